@@ -1,0 +1,53 @@
+# Everything that links the library, found by its place: a file added to one of these folders needs no entry.
+
+# One program for each file of a folder, against the shared library as callers use it.
+function(add_programs folder)
+  file(GLOB files CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/*.c)
+  foreach(file ${files})
+    cmake_path(GET file STEM name)
+    add_executable(${folder}_${name} ${file})
+    set_target_properties(${folder}_${name} PROPERTIES OUTPUT_NAME ${name}
+                          RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/${folder})
+    target_link_libraries(${folder}_${name} PRIVATE qvxruvogen11 ${ARGN})
+  endforeach()
+endfunction()
+
+add_programs(tools)
+add_programs(examples)
+
+find_package(benchmark REQUIRED)
+find_package(spdlog REQUIRED)
+add_programs(bench benchmark::benchmark spdlog::spdlog_header_only)
+
+enable_testing()
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+file(GLOB support CONFIGURE_DEPENDS tests/support/*.cpp)
+add_library(test_support STATIC ${support})
+target_include_directories(test_support PUBLIC tests)
+target_link_libraries(test_support PUBLIC GTest::gmock)
+
+# One test program for each folder that holds tests; ctest runs each test in a process of its own.
+file(GLOB_RECURSE test_files RELATIVE ${PROJECT_SOURCE_DIR}/tests CONFIGURE_DEPENDS tests/*.cpp)
+foreach(file ${test_files})
+  cmake_path(GET file PARENT_PATH folder)
+  list(APPEND test_folders ${folder})
+endforeach()
+list(REMOVE_DUPLICATES test_folders)
+list(REMOVE_ITEM test_folders support)
+foreach(folder ${test_folders})
+  string(REPLACE / _ name test_${folder})
+  file(GLOB files CONFIGURE_DEPENDS tests/${folder}/*.cpp)
+  add_executable(${name} ${files})
+  if(folder STREQUAL interface)
+    target_link_libraries(${name} PRIVATE test_support qvxruvogen11)
+  else()
+    target_link_libraries(${name} PRIVATE test_support inside)
+  endif()
+  gtest_discover_tests(${name} TEST_PREFIX ${folder}/ DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+endforeach()
+
+add_test(NAME interface/exports COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/exports.sh
+         $<TARGET_FILE:qvxruvogen11>)
+add_test(NAME interface/headers COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/headers.sh)

@@ -1,0 +1,35 @@
+#include "platform/clock.h"
+
+#include <algorithm>
+#include <climits>
+#include <ctime>
+
+namespace qvx {
+
+uint32_t tick_ms() {
+  return uint32_t(
+      std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch()).count());
+}
+
+int Deadline::poll_timeout() const {
+  if (is_never()) return -1;
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - Clock::now()).count();
+  return int(std::clamp<int64_t>(left, 0, INT_MAX));
+}
+
+DateStamp local_now() {
+  timespec now;
+  ::clock_gettime(CLOCK_REALTIME, &now);
+  tm local;
+  ::localtime_r(&now.tv_sec, &local);
+  return {local.tm_year + 1900,
+          local.tm_mon + 1,
+          local.tm_mday,
+          local.tm_hour,
+          local.tm_min,
+          local.tm_sec,
+          int(now.tv_nsec / 1'000'000),
+          local.tm_wday};
+}
+
+}  // namespace qvx

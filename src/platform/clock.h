@@ -1,0 +1,48 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace qvx {
+
+using Clock = std::chrono::steady_clock;
+
+/// Milliseconds of the monotonic clock, cut to 32 bits: only the difference of two ticks means anything.
+uint32_t tick_ms();
+
+/// A point in time after which waiting ends, or never.
+class Deadline {
+ public:
+  static Deadline never() { return Deadline(Clock::time_point::max()); }
+  static Deadline after(std::chrono::milliseconds time) {
+    const auto now = Clock::now();
+    const auto longest = std::chrono::floor<std::chrono::milliseconds>(Clock::time_point::max() - now);
+    return time < longest ? Deadline(now + time) : never();
+  }
+
+  bool is_never() const { return end_ == Clock::time_point::max(); }
+  bool passed() const { return !is_never() && Clock::now() >= end_; }
+
+  /// Time left in the form that poll and epoll_wait take: milliseconds rounded up, -1 for ever.
+  int poll_timeout() const;
+
+  /// For wait_until; std::condition_variable takes "never" as it stands.
+  Clock::time_point time() const { return end_; }
+
+  friend auto operator<=>(const Deadline&, const Deadline&) = default;
+
+ private:
+  explicit Deadline(Clock::time_point end) : end_(end) {}
+
+  Clock::time_point end_;
+};
+
+/// Local date and time.
+struct DateStamp {
+  int year, month, day, hour, minute, second, millisecond;  // month and day count from 1
+  int weekday;                                              // 0 is Sunday
+};
+
+DateStamp local_now();
+
+}  // namespace qvx

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+
+namespace qvx {
+
+/// The directory below which all state on disk and all local sockets live: /var/lib/qvxruvogen11, or what
+/// QVX_STATE_DIR names (ignored in programs that run with more rights than their caller).
+std::string state_dir();
+
+/// The path of a folder of the state directory. What is missing is made, the folder itself with exactly
+/// `mode`, if the caller has the right; whether it is there shows when it is used.
+std::string state_folder(const char* name, mode_t mode = 0755);
+
+}  // namespace qvx
