@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace qvx {
+
+/// One row of numbers for all tables. They are odd, so none is ever the address of an object.
+inline uintptr_t next_handle_number() {
+  static std::atomic<uintptr_t> last{0x1001};
+  return last.fetch_add(2, std::memory_order_relaxed);
+}
+
+/// What callers hold of an object: `Handle*` is a number that is never used twice, in the shape of a pointer,
+/// so a stale one finds nothing, and one of another kind neither. Tables are made with `new` and never
+/// destroyed: other threads may still ask while the process exits.
+template <class Handle, class Object>
+class HandleTable {
+ public:
+  Handle* add(std::shared_ptr<Object> object) {
+    const uintptr_t number = next_handle_number();
+    const std::lock_guard lock(mutex_);
+    objects_.emplace(number, std::move(object));
+    return reinterpret_cast<Handle*>(number);
+  }
+
+  /// The object, kept alive while the caller works on it; null when there is none.
+  std::shared_ptr<Object> find(const Handle* handle) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = objects_.find(reinterpret_cast<uintptr_t>(handle));
+    return found == objects_.end() ? nullptr : found->second;
+  }
+
+  /// Ends the handle and gives back what it led to.
+  std::shared_ptr<Object> remove(const Handle* handle) {
+    const std::lock_guard lock(mutex_);
+    const auto node = objects_.extract(reinterpret_cast<uintptr_t>(handle));
+    return node ? std::move(node.mapped()) : nullptr;
+  }
+
+  std::vector<std::shared_ptr<Object>> all() const {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::shared_ptr<Object>> result;
+    for (const auto& [number, object] : objects_) result.push_back(object);
+    return result;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::unordered_map<uintptr_t, std::shared_ptr<Object>> objects_;
+};
+
+}  // namespace qvx
