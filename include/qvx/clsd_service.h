@@ -1,0 +1,106 @@
+#ifndef QVX_CLSD_SERVICE_H
+#define QVX_CLSD_SERVICE_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "qvx/export.h"
+
+// Start and stop of the diagnostic service. A process has one; in a server host (qvx/scls.h) each thread has
+// its own. Whoever starts it first decides on files, levels and mode; the others are counted, get 1, and
+// their settings are ignored. So a program that wants a log of its own starts the service before it
+// initialises anything else, and after it has gone to the background: a forked child does not log until it
+// starts a service of its own.
+
+/// Takes lines of one kind in place of a file, called like printf with "%s\n" and one or several lines. A
+/// negative result means that they were not taken.
+typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
+
+/// Functions of the caller that the service writes through. The record is copied; null entries are left out.
+/// They may be called by any thread, and for a moment after the service has stopped. The file functions
+/// replace the file system when open, close and write are all there; file names come without a directory, and
+/// each write is one or several lines, the last one without its end. Log calls from inside the file functions
+/// are refused.
+typedef struct clsdusrcbk {
+  void* caller_values[2];  ///< kept, never used
+  clsdlinefn alert_line;
+  clsdlinefn log_line;
+  void (*binary_trace)(const char* component, uint32_t id, uint32_t level, const void* data, int32_t length);
+  void (*flush)(const char* component, uint32_t components);
+  clsdlinefn trace_line;
+  void* (*fs_init)(
+      void* argument);  ///< called after the configuration callback; gives the context of the others
+  void (*fs_term)(void* context);
+  void* (*fs_open)(void* context, const char* name, int32_t* status);  ///< null when it failed
+  int32_t (*fs_close)(void* context, void* file);
+  int32_t (*fs_write)(void* context, void* file, const char* text, size_t* length,
+                      uint32_t flags);  ///< 0: written
+  int32_t (*fs_flush)(void* context, void* file);
+  int32_t (*fs_exists)(void* context, const char* name);  ///< other than 0: there is such a file
+  int32_t (*fs_delete)(void* context, const char* name);
+  int32_t (*fs_rename)(void* context, const char* from, const char* to);
+  void (*fs_new_file)(void* context, const char* name, uint32_t, uint32_t,
+                      uint32_t);  ///< after a file was made
+  int32_t (*fs_full_name)(void* context, void* file, char* name, size_t size);
+  void* fs_init_argument;
+  void* thread_context;    ///< not needed
+  uint32_t callback_mode;  ///< CLSD_OUTPUT_...: outputs that must not go without a place or a callback
+} clsdusrcbk;
+
+#define CLSD_OUTPUT_ALERT 2
+#define CLSD_OUTPUT_LOG 4
+#define CLSD_OUTPUT_TRACE 8
+
+/// Makes the settings (qvx/clsd_settings.h), which most of them can only be made here, and returns 0 for
+/// success. `threaded` is 2 when the service will write through a thread of its own. Until it returns, the
+/// service exists for its thread only.
+typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded);
+
+// Flags of clsdinitx. 0x100, 0x200, 0x400 and 0x800 are accepted and change nothing.
+#define CLSD_INIT_THREAD 2        ///< log calls leave their lines to a thread that writes them
+#define CLSD_INIT_NO_THREAD_ID 8  ///< lines carry no thread number
+
+// What is amiss after a start with result 2.
+#define CLSD_STATUS_NO_ALERT 1
+#define CLSD_STATUS_NO_LOG 2
+#define CLSD_STATUS_NO_TRACE 4
+#define CLSD_STATUS_NO_THREAD 0x20
+#define CLSD_STATUS_CONFIG 0x40
+
+/// Starts the service for the user `name`, or counts that user in when it runs. Every pointer but `status`
+/// and `name` may be null; `value` goes to the configuration callback. Returns
+///   0   it runs
+///   1   it ran already, or is being configured by this thread
+///   2   it runs, and `*status` says what is missing
+///   -1  no resources
+/// or what the configuration callback returned when that was not 0: the service runs all the same.
+QVX_API int32_t clsdinitx(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
+                          uint32_t value, uint32_t* status, const char* name);
+
+/// The same for the user "DeFaUlt".
+QVX_API int32_t clsdinit(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
+                         uint32_t value, uint32_t* status);
+
+/// Starts the service without a thread and without callbacks: log and trace file get the name `file` in
+/// `directory` (null: the current one), levels come from the initialisation file `settings` (may be null).
+/// Counts the user "clsdini". 0 it runs; 1 it ran already; -1 no resources; -2 the files could not be set up.
+QVX_API int32_t clsdini(const char* settings, const char* directory, const char* file);
+
+/// 1 while the service exists for the caller, else 0.
+QVX_API int32_t clsdinited(void);
+
+/// Looks again for what is missing: 0, 2 with `*status` as above, or -1 when the service is not running.
+QVX_API int32_t clsdinitcheck(uint32_t* status);
+
+/// Ends the use of "DeFaUlt" or of `name`. Each call counts, whatever the name. The last one writes what was
+/// logged and closes the files.
+QVX_API void clsdterm(void);
+QVX_API void clsdtermx(const char* name);
+
+/// Stops the service whoever uses it, and names the users in the log. `mode` 1 names the components too.
+QVX_API void clsdfinalize(uint32_t mode);
+
+/// Does nothing.
+QVX_API void clsdidle(void);
+
+#endif

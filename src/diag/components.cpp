@@ -1,0 +1,119 @@
+#include "diag/components.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "platform/text.h"
+
+namespace qvx {
+namespace {
+
+constexpr size_t longest_name = sizeof(clsdcid::name) - 1;
+constexpr uint64_t smallest_trace_buffer = 640;
+constexpr uint64_t trace_record_size = 64;
+
+/// The level of `name` in a text of entries "NAME:level" that are separated by semicolons.
+std::optional<uint32_t> level_of(std::string_view name, std::string_view entries) {
+  while (!entries.empty()) {
+    const size_t end = entries.find(';');
+    const std::string_view entry = entries.substr(0, end);
+    entries.remove_prefix(end == entries.npos ? entries.size() : end + 1);
+    const size_t colon = entry.find(':');
+    if (colon == entry.npos || trim(entry.substr(0, colon)).substr(0, longest_name) != name) continue;
+    if (const auto level = to_number<uint32_t>(trim(entry.substr(colon + 1)))) return level;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool is_component(const clsdcid* component) {
+  constexpr uint16_t known =
+      CLSD_COMPONENT_MARKS | CLSD_COMPONENT_TRACE | CLSD_COMPONENT_ARCHIVE | CLSD_COMPONENT_LOG;
+  const uint16_t flags = load(component->flags);
+  return (flags & CLSD_COMPONENT_MARKS) && !(flags & ~known);
+}
+
+uint64_t trace_buffer_size(uint64_t size) {
+  if (size <= smallest_trace_buffer) return smallest_trace_buffer;
+  const uint64_t whole = size / trace_record_size * trace_record_size;
+  return whole == size || whole > UINT64_MAX - trace_record_size ? whole : whole + trace_record_size;
+}
+
+Components::Components() {
+  begin_run();
+  all_ = &records_[0];
+  standard_ = &records_[1];
+}
+
+void Components::begin_run() {
+  const std::lock_guard lock(mutex_);
+  for (Record& record : records_) record.registered = false;
+  registered_.clear();
+  file_log_levels_.clear();
+  file_trace_levels_.clear();
+  add_locked("ID for all components", "allcomp", 3200, {}, 0);
+  add_locked("CLSD default component", "default", 3200, {}, 0);
+}
+
+void Components::set_file_levels(std::string log, std::string trace) {
+  const std::lock_guard lock(mutex_);
+  file_log_levels_ = std::move(log);
+  file_trace_levels_ = std::move(trace);
+}
+
+clsdcid* Components::add(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
+                         uint64_t caller_value) {
+  const std::lock_guard lock(mutex_);
+  return add_locked(description, name, buffer_size, levels, caller_value);
+}
+
+clsdcid* Components::add_locked(const char* description, std::string_view name, uint64_t buffer_size,
+                                Levels levels, uint64_t caller_value) {
+  name = name.substr(0, longest_name);
+  Record* record = find_record(name);
+  if (record && record->registered) return record;
+  registered_.reserve(registered_.size() + 1);
+  const char* kept_description = description ? descriptions_.insert(description).first->c_str() : nullptr;
+  if (!record) {
+    record = &records_.emplace_back();
+    put(record->name, sizeof record->name, name);
+  }
+
+  levels.log = level_of(name, file_log_levels_).value_or(levels.log);
+  levels.trace = level_of(name, file_trace_levels_).value_or(levels.trace);
+  store(record->description, kept_description);
+  store(record->caller_value, caller_value);
+  store(record->log_level, levels.log);
+  store(record->buffer_level, levels.log);
+  store(record->trace_level, uint16_t(levels.trace));
+  store(record->trace_buffer_size, trace_buffer_size(buffer_size));
+  uint16_t switches = CLSD_COMPONENT_LOG | CLSD_COMPONENT_TRACE;
+  if (!registered_.empty()) switches &= load(registered_.front()->flags);  // as "allcomp" has them
+  store(record->flags, uint16_t(CLSD_COMPONENT_MARKS | switches));
+  record->registered = true;
+  registered_.push_back(record);
+  return record;
+}
+
+Components::Record* Components::find_record(std::string_view name) {
+  const auto found = std::find_if(records_.begin(), records_.end(),
+                                  [&](const Record& record) { return name == record.name; });
+  return found == records_.end() ? nullptr : &*found;
+}
+
+clsdcid* Components::find(std::string_view name) const {
+  name = name.substr(0, longest_name);
+  const std::lock_guard lock(mutex_);
+  for (clsdcid* component : registered_) {
+    if (name == component->name) return component;
+  }
+  return nullptr;
+}
+
+std::vector<clsdcid*> Components::registered() const {
+  const std::lock_guard lock(mutex_);
+  return registered_;
+}
+
+}  // namespace qvx

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <deque>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qvx/clsd_component.h"
+
+namespace qvx {
+
+// Log calls read levels and flags of a component without a lock while others change them.
+template <class Field>
+Field load(const Field& field) {
+  return __atomic_load_n(&field, __ATOMIC_RELAXED);
+}
+template <class Field>
+void store(Field& field, Field value) {
+  __atomic_store_n(&field, value, __ATOMIC_RELAXED);
+}
+
+bool is_component(const clsdcid* component);
+
+/// The size that a binary trace buffer gets when `size` bytes are asked for.
+uint64_t trace_buffer_size(uint64_t size);
+
+/// The components of a service. Their records are never freed; each run of the service registers them anew.
+class Components {
+ public:
+  struct Levels {
+    uint32_t trace, log;
+  };
+
+  Components();
+
+  /// Forgets registrations and levels of the last run, and registers "allcomp" and "default".
+  void begin_run();
+
+  /// Levels by component from the initialisation file, "NAME:level;NAME:level".
+  void set_file_levels(std::string log, std::string trace);
+
+  clsdcid* add(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
+               uint64_t caller_value);
+  clsdcid* find(std::string_view name) const;
+  std::vector<clsdcid*> registered() const;
+
+  clsdcid* all() const { return all_; }
+  clsdcid* standard() const { return standard_; }
+
+ private:
+  struct Record : clsdcid {
+    bool registered;
+  };
+
+  Record* find_record(std::string_view name);
+  clsdcid* add_locked(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
+                      uint64_t caller_value);
+
+  mutable std::mutex mutex_;
+  std::deque<Record> records_;
+  std::vector<clsdcid*> registered_;
+  std::set<std::string> descriptions_;
+  std::string file_log_levels_, file_trace_levels_;
+  clsdcid* all_ = nullptr;
+  clsdcid* standard_ = nullptr;
+};
+
+}  // namespace qvx

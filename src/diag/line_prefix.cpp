@@ -1,0 +1,73 @@
+#include "diag/line_prefix.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <cstring>
+#include <ctime>
+
+namespace qvx {
+namespace {
+
+struct ThreadTexts {
+  time_t second = -1;
+  char stamp[stamp_length];
+  size_t thread_length = 0;
+  char thread[12];
+};
+
+thread_local ThreadTexts texts;
+
+char* put_digits(char* out, int number, int digits) {
+  for (int i = digits; i-- > 0; number /= 10) out[i] = char('0' + number % 10);
+  return out + digits;
+}
+
+void keep_second(time_t second) {
+  tm local{};
+  ::localtime_r(&second, &local);
+  char* out = put_digits(texts.stamp, local.tm_year + 1900, 4);
+  const struct {
+    char separator;
+    int number;
+  } fields[] = {{'-', local.tm_mon + 1},
+                {'-', local.tm_mday},
+                {' ', local.tm_hour},
+                {':', local.tm_min},
+                {':', local.tm_sec}};
+  for (const auto& [separator, number] : fields) {
+    *out++ = separator;
+    out = put_digits(out, number, 2);
+  }
+  std::memcpy(out, ".000: ", 6);
+  texts.second = second;
+}
+
+void keep_thread() {
+  static const int registered = ::pthread_atfork(nullptr, nullptr, [] { texts.thread_length = 0; });
+  static_cast<void>(registered);
+  texts.thread[0] = '[';
+  char* end = std::to_chars(texts.thread + 1, texts.thread + sizeof texts.thread - 1, ::gettid()).ptr;
+  *end++ = ']';
+  texts.thread_length = size_t(end - texts.thread);
+}
+
+}  // namespace
+
+char* put_stamp(char* out) {
+  timespec now{};
+  ::clock_gettime(CLOCK_REALTIME, &now);
+  if (now.tv_sec != texts.second) keep_second(now.tv_sec);
+  std::memcpy(out, texts.stamp, stamp_length);
+  put_digits(out + stamp_length - 5, int(now.tv_nsec / 1'000'000), 3);
+  return out + stamp_length;
+}
+
+char* put_thread(char* out) {
+  if (texts.thread_length == 0) keep_thread();
+  std::memcpy(out, texts.thread, texts.thread_length);
+  return out + texts.thread_length;
+}
+
+}  // namespace qvx
