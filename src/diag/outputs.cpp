@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 namespace qvx {
 
@@ -36,6 +37,16 @@ int32_t Outputs::refuses_log() {
 void Outputs::write_log(char* line, size_t length) {
   line[length] = '\0';
   if (const clsdlinefn callback = callbacks_.load()->log_line) callback("%s\n", line);
+}
+
+int32_t Outputs::alerts_have_place() {
+  const clsdusrcbk& callbacks = *callbacks_;
+  if (callbacks.alert_line) return 1;
+  return callbacks.callback_mode & CLSD_OUTPUT_ALERT ? -4 : 0;
+}
+
+void Outputs::write_alert(std::string_view alert) {
+  if (const clsdlinefn callback = callbacks_.load()->alert_line) callback("%s\n", std::string(alert).c_str());
 }
 
 uint32_t Outputs::missing() const {

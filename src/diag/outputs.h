@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <string_view>
 
 #include "qvx/clsd_service.h"
 
@@ -24,6 +25,10 @@ class Outputs {
 
   /// Takes one line of `length` bytes; the byte after it may be changed.
   void write_log(char* line, size_t length);
+
+  /// As the function of the same name in diag/alerts.h, for a running service.
+  int32_t alerts_have_place();
+  void write_alert(std::string_view alert);
 
   /// CLSD_STATUS_... of the outputs that the caller asked for and that have no place.
   uint32_t missing() const;

@@ -54,6 +54,11 @@ int32_t Service::configure(const Start& start) {
   return start.configure(start.context, start.value, start.flags & CLSD_INIT_THREAD);
 }
 
+std::string Service::process_name() const {
+  const std::lock_guard lock(name_mutex_);
+  return process_name_;
+}
+
 void Service::stop(std::string_view user) {
   const std::lock_guard lock(life_);
   if (users_.empty()) return;

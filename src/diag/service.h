@@ -33,6 +33,9 @@ class Service {
   int32_t start(const Start& start, std::string_view user, uint32_t& status);
   void stop(std::string_view user);
 
+  /// The name that the process gave itself, or an empty text.
+  std::string process_name() const;
+
   Components components;
   Outputs outputs;
 
@@ -41,6 +44,8 @@ class Service {
 
   int32_t configure(const Start& start);
 
+  mutable std::mutex name_mutex_;
+  std::string process_name_;
   std::recursive_mutex life_;
   std::deque<std::string> users_;  // newest first
   std::atomic<State> state_{stopped};
