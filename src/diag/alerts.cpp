@@ -21,7 +21,7 @@ std::string process_name() {
   return service ? service->process_name() : std::string();
 }
 
-int32_t raise_alert(int number, std::initializer_list<std::string_view> texts, bool stamped) {
+int32_t raise_alert(int number, const std::vector<std::string>& texts, bool stamped) {
   const int32_t place = alerts_have_place();
   if (place <= 0) return place;
   std::string alert;
@@ -32,7 +32,7 @@ int32_t raise_alert(int number, std::initializer_list<std::string_view> texts, b
   const std::string name = process_name();
   alert += format("[%s(%d)]VOREL-%.4d:", name.empty() ? "unknown process" : name.c_str(), int(thread_id()),
                   number);
-  for (const std::string_view text : texts) alert.append(" ").append(text);
+  for (const std::string& text : texts) alert.append(" ").append(text);
   write_alert(alert);
   return int32_t(alert.size());
 }

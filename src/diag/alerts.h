@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace qvx {
 
@@ -23,6 +23,6 @@ std::string process_name();
 
 /// Raises an alert of the service itself: message `number` of the facility VOREL with `texts` as its
 /// arguments. Results are those of clsd_alertprintft, or of clsd_alertprintf when it isn't `stamped`.
-int32_t raise_alert(int number, std::initializer_list<std::string_view> texts, bool stamped = true);
+int32_t raise_alert(int number, const std::vector<std::string>& texts, bool stamped = true);
 
 }  // namespace qvx
