@@ -9,11 +9,11 @@ namespace qvx {
 
 int32_t alerts_have_place() {
   Service* const service = Service::running();
-  return service ? service->outputs.alerts_have_place() : -4;
+  return service ? service->outputs().alerts_have_place() : -4;
 }
 
 void write_alert(std::string_view alert) {
-  if (Service* const service = Service::running()) service->outputs.write_alert(alert);
+  if (Service* const service = Service::running()) service->outputs().take_alert(alert);
 }
 
 std::string process_name() {

@@ -96,6 +96,17 @@ void clsdset_msglvl(uint32_t level) {
   change(nullptr, [=](clsdcid& one) { store(one.log_level, level); });
 }
 
+void clsdset_trcbufsize(clsdcid* component, uint32_t size) {
+  Service* const service = Service::running();
+  if (!service) return;
+  const uint64_t bytes = trace_buffer_size(size);
+  if (component == service->components.all() && !Service::in_settings()) {
+    store(component->trace_buffer_size, bytes);
+  } else {
+    change(component, [=](clsdcid& one) { store(one.trace_buffer_size, bytes); });
+  }
+}
+
 int32_t clsddefds(void) { return 0; }
 int32_t clsdnewstate(void) { return 0; }
 void clsdchngstate(void) {}

@@ -53,45 +53,93 @@ size_t end_of_part(std::string_view text, size_t room) {
   return space != text.npos && space > 0 && space + 80 > room ? space : room;
 }
 
-/// Writes a text that is too long for one line as several with the same beginning, which stands in `line`.
-void write_parts(Outputs& outputs, char* line, char* after_prefix, std::string_view text) {
-  const size_t room = longest_line - size_t(after_prefix - line);
-  while (!text.empty()) {
-    const size_t length = text.size() <= room ? text.size() : end_of_part(text, room);
-    std::copy_n(text.data(), length, after_prefix);
-    outputs.write_log(line, size_t(after_prefix + length - line));
-    text.remove_prefix(length);
+/// A line that grows behind its beginning: date stamp, name and thread.
+class Line {
+ public:
+  Line(Outputs& outputs, const clsdcid& component, bool stamped, Name name, bool kept)
+      : outputs_(outputs), kept_(kept) {
+    if (stamped) text_ = put_stamp(text_);
+    text_ = put_name(text_, component, name);
+    if (outputs.shows_threads()) text_ = put_thread(text_);
   }
+
+  char* text() { return text_; }
+  size_t room() const { return longest_line - size_t(text_ - line_); }
+
+  /// Writes the line with a text of `length` bytes. Returns the length of the whole, or a refusal.
+  int32_t write(size_t length) {
+    const size_t whole = size_t(text_ - line_) + length;
+    const int32_t refusal = outputs_.write_log(line_, whole, kept_);
+    return refusal ? refusal : int32_t(whole);
+  }
+
+  /// Writes a text that is too long for one line as several with the same beginning. Returns its length.
+  int32_t write_parts(std::string_view text) {
+    const auto length = int32_t(text.size());
+    while (!text.empty()) {
+      const size_t part = text.size() <= room() ? text.size() : end_of_part(text, room());
+      std::copy_n(text.data(), part, text_);
+      if (const int32_t result = write(part); result < 0) return result;
+      text.remove_prefix(part);
+    }
+    return length;
+  }
+
+ private:
+  Outputs& outputs_;
+  const bool kept_;
+  char line_[longest_line + 1];
+  char* text_ = line_;
+};
+
+/// Says in a line of its own that a text could not be formatted.
+int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length) {
+  char line[longest_line + 1];
+  char* const text = stamped ? put_stamp(line) : line;
+  const std::string warning =
+      stamped ? format("WARNING:TS log message too long,len=%d max=%zu", length, longest_line)
+              : format("WARNING:log message too long, len=%d max=%zu", length, longest_line);
+  outputs.write_log(line, size_t(std::copy(warning.begin(), warning.end(), text) - line), true);
+  return longest_line;
+}
+
+bool format_whole(std::string& text, const char* format, va_list arguments) try {
+  text = vformat(format, arguments);
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, const char* format,
-                   va_list arguments) {
+                   va_list arguments) try {
   Service* const service = Service::running();
-  if (!service) return -4;
+  if (!service || service->outputs().lacks_callback(CLSD_OUTPUT_LOG)) return -4;
   int32_t refusal = 0;
   component = writer_of_line(service->components, component, level, refusal);
   if (!component) return refusal;
-  Outputs& outputs = service->outputs;
-  if ((refusal = outputs.refuses_log())) return refusal;
+  Outputs& outputs = service->outputs();
+  if ((refusal = outputs.open_log())) return refusal;
 
-  char line[longest_line + 1];
-  char* text = line;
-  if (stamp == Stamp::always || load(component->log_level) < load(component->buffer_level))
-    text = put_stamp(text);
-  text = put_name(text, *component, name);
-  if (outputs.shows_threads()) text = put_thread(text);
-
-  const size_t room = longest_line - size_t(text - line);
+  const uint32_t log_level = load(component->log_level);
+  const bool stamped = stamp == Stamp::always || log_level < load(component->buffer_level);
+  Line line(outputs, *component, stamped, name, level <= log_level);
   va_list again;
   va_copy(again, arguments);
-  const int length = std::vsnprintf(text, room + 1, format, arguments);
-  if (length >= 0 && size_t(length) <= room) {
-    outputs.write_log(line, size_t(text + length - line));
+  const int length = std::vsnprintf(line.text(), line.room() + 1, format, arguments);
+  int32_t result = 0;
+  std::string whole;
+  if (length >= 0 && size_t(length) <= line.room()) {
+    result = line.write(size_t(length));
+  } else if (length >= 0 && format_whole(whole, format, again)) {
+    result = line.write_parts(whole);
   } else {
-    write_parts(outputs, line, text, vformat(format, again));
+    line.write(::strnlen(line.text(), line.room()));
+    result = warn_of_long_text(outputs, stamped, length);
   }
   va_end(again);
-  return size_t(length) <= room ? int32_t(text + length - line) : length;
+  return result;
+} catch (const std::bad_alloc&) {
+  return -8;
 }
 
 }  // namespace
@@ -151,3 +199,9 @@ int32_t clsdwflv(uint32_t level, const char* format, ...) {
 }
 int32_t clsdwrft(const char* format, ...) { WRITE_LINE(nullptr, 0, Stamp::always, Name::component); }
 int32_t clsdwrf(const char* format, ...) { WRITE_LINE(nullptr, 0, Stamp::when_buffered, Name::component); }
+
+void clsdfflush_to(uint32_t which, uint32_t limit) {
+  if (Service* const service = Service::running())
+    service->outputs().flush(which, std::chrono::milliseconds(limit));
+}
+void clsdfflush(uint32_t which) { clsdfflush_to(which, 5000); }

@@ -2,56 +2,244 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
+#include <system_error>
+
+#include "diag/alerts.h"
+#include "diag/standard_streams.h"
+#include "platform/text.h"
 
 namespace qvx {
-
 namespace {
 
 bool same(const clsdusrcbk& a, const clsdusrcbk& b) {
   return std::memcmp(&a, &b, offsetof(clsdusrcbk, callback_mode) + sizeof a.callback_mode) == 0;
 }
 
+bool has_files(const clsdusrcbk& callbacks) {
+  return callbacks.fs_open && callbacks.fs_close && callbacks.fs_write;
+}
+
+/// Gives whole lines to a function of the caller, which ends the last one itself.
+bool call(clsdlinefn callback, std::span<char> lines) {
+  lines.back() = '\0';
+  const int32_t result = callback("%s\n", lines.data());
+  lines.back() = '\n';
+  return result >= 0;
+}
+
 }  // namespace
 
-Outputs::Outputs() { reset(nullptr, 0); }
+Outputs::Outputs() { set_callbacks({}); }
 
-void Outputs::reset(const clsdusrcbk* callbacks, uint32_t flags) {
-  flags_ = flags;
+void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
+  shows_threads_ = !(flags & CLSD_INIT_NO_THREAD_ID);
   set_callbacks(callbacks ? *callbacks : clsdusrcbk{});
+  caller_files_ = nullptr;
+  caller_files_started_ = false;
+  lost_lines_ = 0;
 }
 
 void Outputs::set_callbacks(const clsdusrcbk& callbacks) {
   auto kept = std::find_if(kept_callbacks_.begin(), kept_callbacks_.end(),
                            [&](const clsdusrcbk& old) { return same(old, callbacks); });
   if (kept == kept_callbacks_.end()) kept = kept_callbacks_.insert(kept, callbacks);
-  callbacks_ = &*kept;
+  callbacks_.store(&*kept, std::memory_order_release);
 }
 
-int32_t Outputs::refuses_log() {
-  const clsdusrcbk& callbacks = *callbacks_;
-  if (callbacks.log_line) return 0;
-  return callbacks.callback_mode & CLSD_OUTPUT_LOG ? -4 : -2;
+void Outputs::add_callbacks(const clsdusrcbk& more) {
+  clsdusrcbk callbacks = this->callbacks();
+  const auto add = [](auto& old, auto added) {
+    if (!old) old = added;
+  };
+  add(callbacks.caller_values[0], more.caller_values[0]);
+  add(callbacks.caller_values[1], more.caller_values[1]);
+  add(callbacks.alert_line, more.alert_line);
+  add(callbacks.log_line, more.log_line);
+  add(callbacks.binary_trace, more.binary_trace);
+  add(callbacks.flush, more.flush);
+  add(callbacks.trace_line, more.trace_line);
+  callbacks.callback_mode = more.callback_mode;
+  if (!has_files(callbacks) && has_files(more)) {
+    callbacks.fs_init = more.fs_init;
+    callbacks.fs_term = more.fs_term;
+    callbacks.fs_open = more.fs_open;
+    callbacks.fs_close = more.fs_close;
+    callbacks.fs_write = more.fs_write;
+    callbacks.fs_flush = more.fs_flush;
+    callbacks.fs_exists = more.fs_exists;
+    callbacks.fs_delete = more.fs_delete;
+    callbacks.fs_rename = more.fs_rename;
+    callbacks.fs_new_file = more.fs_new_file;
+    callbacks.fs_full_name = more.fs_full_name;
+    callbacks.fs_init_argument = more.fs_init_argument;
+  }
+  set_callbacks(callbacks);
 }
 
-void Outputs::write_log(char* line, size_t length) {
-  line[length] = '\0';
-  if (const clsdlinefn callback = callbacks_.load()->log_line) callback("%s\n", line);
+void Outputs::start_caller_files() {
+  const clsdusrcbk& functions = callbacks();
+  if (has_files(functions) && functions.fs_init)
+    caller_files_ = functions.fs_init(functions.fs_init_argument);
+  caller_files_started_ = true;
 }
 
-int32_t Outputs::alerts_have_place() {
-  const clsdusrcbk& callbacks = *callbacks_;
-  if (callbacks.alert_line) return 1;
-  return callbacks.callback_mode & CLSD_OUTPUT_ALERT ? -4 : 0;
+CallerFunctions Outputs::caller_functions() const {
+  return has_files(callbacks()) ? CallerFunctions{&callbacks(), caller_files_} : CallerFunctions{};
 }
 
-void Outputs::write_alert(std::string_view alert) {
-  if (const clsdlinefn callback = callbacks_.load()->alert_line) callback("%s\n", std::string(alert).c_str());
+bool Outputs::start_writer(uint32_t limit) {
+  try {
+    writer_.start(limit);
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+void Outputs::close() {
+  caught_up();
+  log.close();
+  trace.close();
+  alert.close();
+  const clsdusrcbk& functions = callbacks();
+  if (has_files(functions) && functions.fs_term) functions.fs_term(caller_files_);
+}
+
+bool Outputs::lacks_callback(uint32_t output) const {
+  const clsdusrcbk& callbacks = this->callbacks();
+  if (!(callbacks.callback_mode & output)) return false;
+  if (output == CLSD_OUTPUT_LOG) return !callbacks.log_line;
+  return output == CLSD_OUTPUT_ALERT ? !callbacks.alert_line : !callbacks.binary_trace;
 }
 
 uint32_t Outputs::missing() const {
-  const clsdusrcbk& callbacks = *callbacks_;
-  return callbacks.callback_mode & CLSD_OUTPUT_LOG && !callbacks.log_line ? CLSD_STATUS_NO_LOG : 0;
+  uint32_t result = 0;
+  const auto look = [&](uint32_t output, const LogFile& file, uint32_t status) {
+    if (lacks_callback(output) && file.state() == LogFile::State::none) result |= status;
+  };
+  look(CLSD_OUTPUT_ALERT, alert, CLSD_STATUS_NO_ALERT);
+  look(CLSD_OUTPUT_LOG, log, CLSD_STATUS_NO_LOG);
+  look(CLSD_OUTPUT_TRACE, trace, CLSD_STATUS_NO_TRACE);
+  return result;
+}
+
+void Outputs::tell(const Troubles& troubles) {
+  qvx::tell(troubles);
+  if (log.state() != LogFile::State::ended && trace.state() != LogFile::State::ended) return;
+  log.end();
+  trace.end();
+}
+
+int32_t Outputs::open_log() {
+  if (callbacks().log_line) return 0;
+  const LogFile::State state = log.state();
+  if (state == LogFile::State::open || state == LogFile::State::ended) return 0;
+  if (state == LogFile::State::none) return -2;
+  const CallerFunctions functions = caller_functions();
+  if (functions && !caller_files_started_) return -4;
+  Troubles troubles;
+  if (log.open(functions, troubles)) return 0;
+  if (log.end()) {
+    trace.end();
+    const FileNames names{FileKind::log, log.path().value_or("UNKNOWN"), process_name()};
+    troubles.push_back(log_cannot_be_opened(names));
+    troubles.push_back(logging_ended(names));
+    qvx::tell(troubles);
+  }
+  return -8;
+}
+
+int32_t Outputs::write_log(char* line, size_t length, bool kept) {
+  if (!kept && writer_.runs()) return 0;
+  line[length] = '\n';
+  const std::span<char> whole(line, length + 1);
+  switch (writer_.push({line, length + 1})) {
+    case LineWriter::Push::taken:
+      return 0;
+    case LineWriter::Push::full:
+      ++lost_lines_;
+      return 0;
+    case LineWriter::Push::off:
+      break;
+  }
+  if (write_lines(whole) > 0) {
+    caught_up();
+  } else if (log.state() == LogFile::State::none) {
+    return -4;
+  } else {
+    ++lost_lines_;
+  }
+  return 0;
+}
+
+size_t Outputs::write_lines(std::span<char> lines) {
+  if (const clsdlinefn callback = callbacks().log_line) return call(callback, lines) ? lines.size() : 0;
+  Troubles troubles;
+  const size_t taken = log.write({lines.data(), lines.size()}, troubles);
+  if (!troubles.empty()) tell(troubles);
+  return taken;
+}
+
+void Outputs::caught_up() {
+  if (lost_lines_.load(std::memory_order_relaxed) == 0) return;
+  const uint32_t lost = lost_lines_.exchange(0);
+  std::string warning = format("WARNING: %u log messages dropped\n", lost);
+  if (lost > 0 && write_lines(warning) == 0) lost_lines_ += lost;
+}
+
+void Outputs::write_own_line(std::string_view text) {
+  Troubles troubles;
+  const std::string line = std::string(text) + "\n";
+  if (log.state() != LogFile::State::open || log.write(line, troubles) == 0) write_standard_error(line);
+  if (!troubles.empty()) tell(troubles);
+}
+
+bool Outputs::open_trace() {
+  Troubles troubles;
+  const bool result = trace.open(caller_functions(), troubles);
+  qvx::tell(troubles);
+  return result;
+}
+
+bool Outputs::write_trace(std::string text) {
+  if (const clsdlinefn callback = callbacks().trace_line) return call(callback, text);
+  Troubles troubles;
+  const size_t taken = trace.write(text, troubles);
+  if (!troubles.empty()) tell(troubles);
+  return taken == text.size();
+}
+
+int32_t Outputs::alerts_have_place() {
+  if (lacks_callback(CLSD_OUTPUT_ALERT)) return -4;
+  if (callbacks().alert_line || alert.state() == LogFile::State::open) return 1;
+  if (alert.state() == LogFile::State::none) return 0;
+  Troubles troubles;
+  const bool opened = alert.open(caller_functions(), troubles);
+  tell_on_standard_error(troubles);
+  return opened ? 1 : 0;
+}
+
+void Outputs::take_alert(std::string_view alert) {
+  std::string text(alert);
+  text += '\n';
+  if (writer_.push_alert(text) == LineWriter::Push::off && !write_alert(text)) give_up_alert(text);
+}
+
+bool Outputs::write_alert(std::string& alert) {
+  if (const clsdlinefn callback = callbacks().alert_line) return call(callback, alert);
+  Troubles troubles;
+  alert.erase(0, this->alert.write(alert, troubles));
+  return alert.empty();
+}
+
+void Outputs::give_up_alert(const std::string& alert) { write_standard_error(alert); }
+
+void Outputs::flush(uint32_t which, std::chrono::milliseconds limit) {
+  constexpr uint32_t log_only = 1, trace_only = 2, alert_only = 3, all = 4;
+  if (which != trace_only && !writer_.flush(limit)) return;
+  if (which == all || which == log_only) log.flush();
+  if (which == all || which == trace_only) trace.flush();
+  if (which == all || which == alert_only) alert.flush();
 }
 
 }  // namespace qvx

@@ -1,57 +1,157 @@
 #include "diag/service.h"
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <new>
+
+#include "diag/init_file.h"
+#include "diag/standard_streams.h"
+#include "diag/thread_role.h"
+#include "platform/text.h"
+#include "qvx/clsd_settings.h"
 
 namespace qvx {
 namespace {
 
-thread_local bool configures = false;  // whether this thread makes the settings of the service now
+using std::chrono::milliseconds;
+
+constexpr uint32_t usual_waiting_lines = 4096;
+constexpr milliseconds patience(3000), short_patience(1000);
+
+std::atomic<Service*> service_of_process{nullptr};
+std::atomic<Service*> service_of_parent{nullptr};  // before a fork
 
 }  // namespace
 
-Service& Service::current() {
-  static Service& service = *new Service;
-  return service;
+Service::Service() : outputs_(&all_outputs_.emplace_back()) {
+  static const bool registered =
+      std::atexit(at_exit) == 0 && ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
+  static_cast<void>(registered);
 }
 
-Service* Service::running() {
+Service& Service::current() {
+  Service* service = service_of_process.load(std::memory_order_acquire);
+  if (service) return *service;
+  auto made = std::make_unique<Service>();
+  return service_of_process.compare_exchange_strong(service, made.get()) ? *made.release() : *service;
+}
+
+/// The lines that wait are written before the process ends; later ones are written at once.
+void Service::at_exit() {
+  Service* const service = service_of_process;
+  if (service && !service->outputs().stop_writer(patience)) service->state_ = stopped;
+}
+
+/// The child has neither the threads of its parent nor their locks, so it begins with a service of its own.
+void Service::after_fork() { service_of_parent = service_of_process.exchange(nullptr); }
+
+Service* Service::existing() {
   Service& service = current();
   const State state = service.state_.load(std::memory_order_acquire);
-  return state == started || (state == settings && configures) ? &service : nullptr;
+  return state == started || (state != stopped && thread_role != ThreadRole::user) ? &service : nullptr;
 }
+
+Service* Service::running() { return thread_role == ThreadRole::locked_out ? nullptr : existing(); }
+
+bool Service::in_settings() { return thread_role == ThreadRole::worker && current().state_ == settings; }
 
 int32_t Service::start(const Start& start, std::string_view user, uint32_t& status) {
   const std::lock_guard lock(life_);
-  const bool first = users_.empty();
   users_.emplace_front(user);
-  if (!first) return 1;
+  if (uses_++ > 0) {
+    if (state_ != started) return 1;
+    if (start.flags & CLSD_INIT_NO_THREAD_ID) outputs().hide_threads();
+    if (start.flags & CLSD_INIT_THREAD && !outputs().has_writer()) outputs().start_writer(waiting_lines_);
+    return 1;
+  }
+  try {
+    return start_run(start, status);
+  } catch (...) {
+    uses_ = 0;
+    end_run(patience);
+    throw;
+  }
+}
 
+int32_t Service::start_run(const Start& start, uint32_t& status) {
   components.begin_run();
-  outputs.reset(start.callbacks, start.flags);
+  outputs().begin(start.callbacks, start.flags);
+  waiting_lines_ = usual_waiting_lines;
   int32_t result = configure(start);
   if (result != 0) status |= CLSD_STATUS_CONFIG;
-  if (const uint32_t missing = outputs.missing()) {
-    status |= missing;
-    result = 2;
-  }
+  const bool threaded = start.flags & CLSD_INIT_THREAD;
+  if (threaded && !outputs().start_writer(waiting_lines_)) status |= CLSD_STATUS_NO_THREAD;
+  status |= outputs().missing();
+  if (status & ~CLSD_STATUS_CONFIG) result = 2;
   state_ = started;
+  if (uses_ == 0) end_run(patience);  // the callback ended more uses than it began
   return result;
 }
 
 int32_t Service::configure(const Start& start) {
-  if (!start.configure) return 0;
-  struct Window {
-    explicit Window(std::atomic<State>& state) : state(state) {
-      configures = true;
-      state = settings;
+  const ThreadRoleScope scope(ThreadRole::worker);
+  state_ = settings;
+  const int32_t result =
+      start.configure ? start.configure(start.context, start.value, start.flags & CLSD_INIT_THREAD) : 0;
+  outputs().start_caller_files();
+  return result;
+}
+
+void Service::read_settings(const std::string& path) {
+  const InitFile file = read_init_file(path);
+  components.set_file_levels(file.log_levels, file.trace_levels);
+  if (file.waiting_lines && *file.waiting_lines > 0) waiting_lines_ = uint32_t(*file.waiting_lines);
+  if (!file.logging_level) return;
+  store(components.standard()->log_level, uint32_t(*file.logging_level));
+  store(components.standard()->buffer_level, uint32_t(*file.logging_level));
+}
+
+void Service::stop(std::string_view user) {
+  const std::lock_guard lock(life_);
+  if (uses_ == 0) return;
+  const auto found = std::find(users_.begin(), users_.end(), user);
+  if (found != users_.end()) users_.erase(found);
+  if (--uses_ == 0 && state_ == started) end_run(patience);
+}
+
+void Service::stop_for_all(bool name_components) {
+  const std::lock_guard lock(life_);
+  if (state_ != started) return;
+  std::vector<std::string> last_words;
+  for (const std::string& user : users_) {
+    last_words.push_back(format("Termination call missing [%s] !!", user.c_str()));
+  }
+  if (name_components) {
+    for (const clsdcid* component : components.registered()) {
+      last_words.push_back(format("Component [%s] still registered after CLSD termination", component->name));
     }
-    ~Window() {
-      state = stopped;
-      configures = false;
-    }
-    std::atomic<State>& state;
-  } window(state_);
-  return start.configure(start.context, start.value, start.flags & CLSD_INIT_THREAD);
+  }
+  uses_ = 0;
+  end_run(short_patience, last_words);
+}
+
+void Service::end_run(milliseconds limit, const std::vector<std::string>& last_words) {
+  const ThreadRoleScope scope(ThreadRole::worker);
+  state_ = stopping;
+  users_.clear();
+  if (outputs().stop_writer(limit)) {
+    for (const std::string& line : last_words) outputs().write_own_line(line);
+    outputs().close();
+  } else {
+    write_standard_error("logThread took longer than expected to exit, giving up cleanup!\n");
+    outputs_ = &all_outputs_.emplace_back();
+  }
+  const std::lock_guard lock(name_mutex_);
+  process_name_.clear();
+  state_ = stopped;
+}
+
+void Service::set_process_name(std::string_view name) {
+  const std::lock_guard lock(name_mutex_);
+  if (process_name_.empty()) process_name_ = name;
 }
 
 std::string Service::process_name() const {
@@ -59,20 +159,14 @@ std::string Service::process_name() const {
   return process_name_;
 }
 
-void Service::stop(std::string_view user) {
-  const std::lock_guard lock(life_);
-  if (users_.empty()) return;
-  const auto found = std::find(users_.begin(), users_.end(), user);
-  users_.erase(found == users_.end() ? users_.begin() : found);
-  if (users_.empty()) state_ = stopped;
-}
-
 }  // namespace qvx
+
+using namespace qvx;
 
 int32_t clsdinitx(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
                   uint32_t value, uint32_t* status, const char* name) try {
   *status = 0;
-  return qvx::Service::current().start({configure, context, callbacks, flags, value}, name, *status);
+  return Service::current().start({configure, context, callbacks, flags, value}, name, *status);
 } catch (const std::bad_alloc&) {
   return -1;
 }
@@ -82,7 +176,32 @@ int32_t clsdinit(clsdconfigfn configure, void* context, const clsdusrcbk* callba
   return clsdinitx(configure, context, callbacks, flags, value, status, "DeFaUlt");
 }
 
-int32_t clsdinited(void) { return qvx::Service::running() ? 1 : 0; }
+int32_t clsdini(const char* settings, const char* directory, const char* file) {
+  struct Files {
+    const char *settings, *directory, *name;
+  } files{settings, directory, file};
+  const auto configure = [](void* context, uint32_t, uint32_t) -> int32_t {
+    const Files& files = *static_cast<Files*>(context);
+    if (clsdset_logloc(files.directory, files.name, 1) != 0) return -2;
+    if (clsdset_traceloc(files.directory, files.name, 1) != 0) return -2;
+    clsdset_ifile(files.settings);
+    return 0;
+  };
+  uint32_t status = 0;
+  return clsdinitx(configure, &files, nullptr, 0, 0, &status, "clsdini");
+}
+
+int32_t clsdinited(void) { return Service::existing() ? 1 : 0; }
+
+int32_t clsdinitcheck(uint32_t* status) {
+  *status = 0;
+  Service* const service = Service::existing();
+  if (!service) return -1;
+  *status = service->outputs().missing();
+  return *status ? 2 : 0;
+}
 
 void clsdterm(void) { clsdtermx("DeFaUlt"); }
-void clsdtermx(const char* name) { qvx::Service::current().stop(name); }
+void clsdtermx(const char* name) { Service::current().stop(name); }
+void clsdfinalize(uint32_t mode) { Service::current().stop_for_all(mode & 1); }
+void clsdidle(void) {}

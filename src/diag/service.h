@@ -5,6 +5,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "diag/components.h"
 #include "diag/outputs.h"
@@ -24,31 +25,55 @@ class Service {
     uint32_t value = 0;
   };
 
-  /// The service when the calling thread may use it: null while it is stopped and, for other threads, while
-  /// it is being configured.
-  static Service* running();
-
+  Service();
   static Service& current();
 
+  /// The service when the calling thread may use it: null while it is stopped and, for other threads, while
+  /// it is being configured or stopped.
+  static Service* running();
+
+  /// The same for a thread that is in a file function of the caller, which must not log.
+  static Service* existing();
+
+  /// Whether the calling thread makes the settings of a first start now.
+  static bool in_settings();
+
+  /// As clsdinitx and clsdtermx.
   int32_t start(const Start& start, std::string_view user, uint32_t& status);
   void stop(std::string_view user);
 
-  /// The name that the process gave itself, or an empty text.
+  /// As clsdfinalize.
+  void stop_for_all(bool name_components);
+
+  void set_process_name(std::string_view name);
   std::string process_name() const;
+  void read_settings(const std::string& path);
+
+  Outputs& outputs() { return *outputs_.load(std::memory_order_acquire); }
 
   Components components;
-  Outputs outputs;
 
  private:
-  enum State { stopped, settings, started };
+  enum State { stopped, settings, stopping, started };
 
+  static void at_exit();
+  static void after_fork();
+
+  int32_t start_run(const Start& start, uint32_t& status);
   int32_t configure(const Start& start);
+  void end_run(std::chrono::milliseconds limit, const std::vector<std::string>& last_words = {});
+
+  std::recursive_mutex life_;
+  uint32_t uses_ = 0;
+  std::deque<std::string> users_;  // newest first; a use may be ended under another name
+  std::atomic<State> state_{stopped};
+  uint32_t waiting_lines_ = 0;  // how many may wait for the writer
 
   mutable std::mutex name_mutex_;
   std::string process_name_;
-  std::recursive_mutex life_;
-  std::deque<std::string> users_;  // newest first
-  std::atomic<State> state_{stopped};
+
+  std::deque<Outputs> all_outputs_;  // more than one only after a writer thread hung
+  std::atomic<Outputs*> outputs_;
 };
 
 }  // namespace qvx

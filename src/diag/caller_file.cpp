@@ -1,0 +1,67 @@
+#include "diag/caller_file.h"
+
+#include "diag/thread_role.h"
+
+namespace qvx {
+
+bool CallerFile::open(Troubles&) { return open_again(); }
+
+bool CallerFile::open_again() {
+  const ThreadRoleScope scope(ThreadRole::locked_out);
+  const std::string name = place_.file_name();
+  const bool is_new = functions_.fs_exists && functions_.fs_exists(context_, name.c_str()) == 0;
+  int32_t status = 0;
+  file_ = functions_.fs_open(context_, name.c_str(), &status);
+  if (!file_) return false;
+  if (is_new && functions_.fs_new_file) functions_.fs_new_file(context_, name.c_str(), 0, 0, 0);
+  char directory[256] = "";
+  if (functions_.fs_full_name && functions_.fs_full_name(context_, file_, directory, sizeof directory) == 0) {
+    directory[sizeof directory - 1] = '\0';
+    if (*directory) place_.directory = directory;
+  }
+  size_ = 0;
+  begun_ = is_new;
+  return true;
+}
+
+size_t CallerFile::write(std::string_view text) {
+  if (!file_ && !open_again()) return 0;
+  const ThreadRoleScope scope(ThreadRole::locked_out);
+  const std::string lines(text.substr(0, text.size() - 1));  // the caller ends the last line
+  size_t length = lines.size();
+  if (functions_.fs_write(context_, file_, lines.c_str(), &length, 0) != 0) return 0;
+  size_ += text.size();
+  return text.size();
+}
+
+LogStore::Rotation CallerFile::rotate(uint32_t copies, Troubles&) {
+  if (!functions_.fs_exists || !functions_.fs_delete || !functions_.fs_rename) return Rotation::done;
+  close();
+  {
+    const ThreadRoleScope scope(ThreadRole::locked_out);
+    const std::string live = place_.file_name();
+    for (uint32_t i = copies; i > 0; --i) {
+      const std::string from = i > 1 ? place_.copy_of(live, i - 1) : live;
+      const std::string to = place_.copy_of(live, i);
+      if (functions_.fs_exists(context_, to.c_str())) functions_.fs_delete(context_, to.c_str());
+      if (functions_.fs_exists(context_, from.c_str()))
+        functions_.fs_rename(context_, from.c_str(), to.c_str());
+    }
+  }
+  open_again();
+  return Rotation::done;
+}
+
+void CallerFile::flush() {
+  if (!file_ || !functions_.fs_flush) return;
+  const ThreadRoleScope scope(ThreadRole::locked_out);
+  functions_.fs_flush(context_, file_);
+}
+
+void CallerFile::close() {
+  if (!file_) return;
+  const ThreadRoleScope scope(ThreadRole::locked_out);
+  functions_.fs_close(context_, std::exchange(file_, nullptr));
+}
+
+}  // namespace qvx

@@ -1,0 +1,129 @@
+#include "diag/disk_file.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+
+#include "diag/alerts.h"
+
+namespace qvx {
+
+bool DiskFile::open(Troubles& troubles) {
+  std::error_code ignored;  // what is wrong with the directory shows when the file is made
+  std::filesystem::create_directories(place_.directory, ignored);
+  int error = 0;
+  unsigned number = 0;
+  do {
+    path_ = place_.path(number++);
+    error = open_path(place_.append);
+  } while (error == EEXIST);
+  if (error == 0) return true;
+  const bool exists = ::access(path_.c_str(), F_OK) == 0;
+  troubles.push_back(file_system_trouble(exists ? 3 : 23, exists ? "open" : "create default permissions for",
+                                         Phase::opening, names(), error));
+  return false;
+}
+
+/// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
+int DiskFile::open_path(bool reuse) {
+  constexpr int flags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY;
+  UniqueFd file(::open(path_.c_str(), flags | O_CREAT | O_EXCL, 0644));
+  const bool made = bool(file);
+  if (!made && errno == EEXIST && reuse) file = UniqueFd(::open(path_.c_str(), flags));
+  if (!file) return errno;
+  if (made && mode_ != 0) ::fchmod(file.get(), mode_);  // as asked for, whatever the umask says
+  struct stat status {};
+  ::fstat(file.get(), &status);
+  size_ = uint64_t(status.st_size);
+  begun_ = begun_ || made;
+  file_ = std::move(file);
+  return 0;
+}
+
+size_t DiskFile::write(std::string_view text) {
+  size_t written = 0;
+  while (written < text.size()) {
+    const ssize_t result = ::write(file_.get(), text.data() + written, text.size() - written);
+    if (result > 0) {
+      written += size_t(result);
+    } else if (result == 0 || errno != EINTR) {
+      break;
+    }
+  }
+  size_ += written;
+  return written;
+}
+
+bool DiskFile::is_live() const {
+  struct stat mine {
+  }, named{};
+  return ::fstat(file_.get(), &mine) == 0 && ::stat(path_.c_str(), &named) == 0 &&
+         mine.st_ino == named.st_ino && mine.st_dev == named.st_dev;
+}
+
+void DiskFile::look_again() {
+  timespec now{};
+  ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  if (now.tv_sec == looked_) return;
+  looked_ = now.tv_sec;
+  if (!is_live()) {
+    open_path(true);  // when that fails, lines go on in the old file
+  } else if (struct stat status{}; ::fstat(file_.get(), &status) == 0) {
+    size_ = uint64_t(status.st_size);
+  }
+}
+
+LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
+  if (::flock(file_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+    return Rotation::done;  // another process is at it; the next write looks again
+  }
+  if (!is_live()) {
+    open_path(true);
+    return Rotation::done;
+  }
+  for (uint32_t i = copies; i > 0; --i) {
+    const std::string from = i > 1 ? place_.copy_of(path_, i - 1) : path_;
+    const std::string to = place_.copy_of(path_, i);
+    if (::rename(from.c_str(), to.c_str()) == 0) continue;
+    if (errno != ENOENT) {
+      troubles.push_back(rename_trouble(from, to, errno));
+      return keep_file(troubles);
+    }
+    ::unlink(to.c_str());
+  }
+  const int error = open_path(true);
+  if (error == 0) return Rotation::done;
+
+  troubles.push_back(
+      file_system_trouble(23, "create default permissions for", Phase::rotation, names(), error));
+  const std::string newest = place_.copy_of(path_, 1);
+  if (::rename(newest.c_str(), path_.c_str()) == 0) return keep_file(troubles);
+  troubles.push_back(rename_trouble(newest, path_, errno));
+  troubles.push_back(logging_ended(names()));
+  return Rotation::logging_ended;
+}
+
+/// Goes on with the file as it is, for good.
+LogStore::Rotation DiskFile::keep_file(Troubles& troubles) {
+  ::flock(file_.get(), LOCK_UN);
+  troubles.push_back(reopened(names()));
+  troubles.push_back(rotation_ended(names()));
+  return Rotation::ended;
+}
+
+void DiskFile::set_mode(uint32_t mode) {
+  mode_ = mode;
+  if (mode != 0) ::fchmod(file_.get(), mode);
+}
+
+FileNames DiskFile::names() const {
+  const std::string process = process_name();
+  return {place_.kind, path_, process.empty() ? "UNKNOWN" : process};
+}
+
+}  // namespace qvx

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+
+#include "diag/log_store.h"
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// A log file on disk. Several processes may write to one: each write is appended whole, and only one of them
+/// rotates the file.
+class DiskFile : public LogStore {
+ public:
+  /// `mode` 0 leaves the usual one.
+  DiskFile(FilePlace place, mode_t mode) : place_(std::move(place)), mode_(mode) {}
+
+  bool open(Troubles& troubles) override;
+  size_t write(std::string_view text) override;
+  Rotation rotate(uint32_t copies, Troubles& troubles) override;
+  void look_again() override;
+  void set_mode(uint32_t mode) override;
+  std::string directory() const override { return place_.directory; }
+  std::string path() const override { return path_; }
+
+ private:
+  int open_path(bool reuse);
+  bool is_live() const;
+  Rotation keep_file(Troubles& troubles);
+  FileNames names() const;
+
+  const FilePlace place_;
+  mode_t mode_;
+  std::string path_;
+  UniqueFd file_;
+  time_t looked_ = 0;
+};
+
+}  // namespace qvx

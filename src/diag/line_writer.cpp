@@ -1,0 +1,165 @@
+#include "diag/line_writer.h"
+
+#include <pthread.h>
+#include <signal.h>
+
+#include <algorithm>
+
+#include "diag/patient_lock.h"
+#include "diag/thread_role.h"
+
+namespace qvx {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr size_t largest_write = 57342;
+constexpr milliseconds retry_time(100);
+constexpr int most_tries = 30;
+
+/// A thread that is started meanwhile gets none of the process's signals.
+class NoSignals {
+ public:
+  NoSignals() {
+    sigset_t all;
+    ::sigfillset(&all);
+    ::pthread_sigmask(SIG_SETMASK, &all, &before_);
+  }
+  ~NoSignals() { ::pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+
+ private:
+  sigset_t before_;
+};
+
+}  // namespace
+
+void LineWriter::start(uint32_t limit) {
+  const std::lock_guard lock(mutex_);
+  const NoSignals no_signals;
+  limit_ = limit;
+  thread_ = std::thread(&LineWriter::run, this);
+  ::pthread_setname_np(thread_.native_handle(), "clsd-writer");
+  state_ = State::on;
+}
+
+bool LineWriter::accepts(std::unique_lock<std::mutex>& lock) {
+  if (state_ == State::stopping && std::this_thread::get_id() != writer_) {
+    progress_.wait(lock, [this] { return state_ != State::stopping; });
+  }
+  return state_ == State::on;
+}
+
+LineWriter::Push LineWriter::push(std::string_view line) {
+  if (state_ == State::off) return Push::off;
+  auto lock = patient_lock(mutex_);
+  if (!accepts(lock)) return Push::off;
+  if (line_count_ >= limit_) return Push::full;
+  lines_.append(line);
+  ++taken_;
+  if (line_count_++ == 0) wake_.notify_one();
+  return Push::taken;
+}
+
+LineWriter::Push LineWriter::push_alert(std::string_view alert) {
+  std::unique_lock lock(mutex_);
+  if (!accepts(lock)) return Push::off;
+  alerts_.emplace_back(alert);
+  ++taken_;
+  wake_.notify_one();
+  return Push::taken;
+}
+
+bool LineWriter::flush(milliseconds limit) {
+  std::unique_lock lock(mutex_);
+  const uint64_t goal = taken_;
+  return progress_.wait_for(lock, limit, [&] { return done_ >= goal || state_ == State::off; });
+}
+
+bool LineWriter::stop(milliseconds limit) {
+  std::unique_lock lock(mutex_);
+  if (state_ == State::off) return true;
+  if (state_ == State::stopping) {  // by another thread
+    return progress_.wait_for(lock, limit, [this] { return state_ == State::off; });
+  }
+  state_ = State::stopping;
+  wake_.notify_one();
+  if (!progress_.wait_for(lock, limit, [this] { return state_ == State::off; })) {
+    state_ = State::off;
+    progress_.notify_all();
+    thread_.detach();
+    return false;
+  }
+  lock.unlock();
+  thread_.join();
+  return true;
+}
+
+void LineWriter::run() {
+  const ThreadRoleScope scope(ThreadRole::worker);
+  std::string lines;
+  std::vector<std::string> alerts;
+  std::unique_lock lock(mutex_);
+  writer_ = std::this_thread::get_id();
+  while (true) {
+    wake_.wait(lock, [this] { return line_count_ > 0 || !alerts_.empty() || state_ != State::on; });
+    if (line_count_ == 0 && alerts_.empty()) break;
+    lines.swap(lines_);
+    alerts.swap(alerts_);
+    line_count_ = 0;
+    const uint64_t taken = taken_;
+    lock.unlock();
+
+    write_alerts(alerts);
+    write_lines(lines);
+    target_.caught_up();
+    alerts.clear();
+    lines.clear();
+
+    lock.lock();
+    done_ = taken;
+    progress_.notify_all();
+  }
+  state_ = State::off;
+  progress_.notify_all();
+}
+
+void LineWriter::write_alerts(std::vector<std::string>& alerts) {
+  for (std::string& alert : alerts) {
+    int tries = 0;
+    while (!target_.write_alert(alert)) {
+      if (++tries == most_tries) {
+        target_.give_up_alert(alert);
+        break;
+      }
+      std::this_thread::sleep_for(retry_time);
+    }
+  }
+}
+
+void LineWriter::write_lines(std::span<char> lines) {
+  while (!lines.empty()) {
+    size_t length = lines.size();
+    if (length > largest_write) length = std::string_view(lines.data(), largest_write).rfind('\n') + 1;
+    const size_t written = write_patiently(lines.first(length));
+    if (written < length) {
+      // While the thread is being stopped there is no time to try the rest.
+      const size_t end = state_ != State::on ? lines.size() : length;
+      target_.lose_lines(uint32_t(std::count(lines.begin() + written, lines.begin() + end, '\n')));
+      length = end;
+    }
+    lines = lines.subspan(length);
+  }
+}
+
+/// Tries for about three seconds.
+size_t LineWriter::write_patiently(std::span<char> lines) {
+  size_t written = 0;
+  for (int tries = 0; tries < most_tries; ++tries) {
+    if (tries > 0) std::this_thread::sleep_for(retry_time);
+    written += target_.write_lines(lines.subspan(written));
+    if (written == lines.size()) break;
+  }
+  return written;
+}
+
+}  // namespace qvx

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+namespace qvx {
+
+/// Writes log lines and alerts in a thread of its own. Whoever logs only appends to a text in memory.
+class LineWriter {
+ public:
+  /// Where the thread writes to.
+  class Target {
+   public:
+    virtual ~Target() = default;
+    /// Takes whole lines, as many as it can, and says how many bytes that were. The bytes may be changed
+    /// meanwhile.
+    virtual size_t write_lines(std::span<char> lines) = 0;
+    /// Takes an alert; when that fails, only what is left of it is tried again.
+    virtual bool write_alert(std::string& alert) = 0;
+    /// An alert that write_alert didn't take for seconds.
+    virtual void give_up_alert(const std::string& alert) = 0;
+    /// Lines that were not written and never will be.
+    virtual void lose_lines(uint32_t count) = 0;
+    /// Called when what was in the queue is written.
+    virtual void caught_up() = 0;
+  };
+  enum class Push { taken, full, off };
+
+  explicit LineWriter(Target& target) : target_(target) {}
+  LineWriter(const LineWriter&) = delete;
+
+  /// Starts the thread; at most `limit` lines wait for it. Throws std::system_error when there can be no
+  /// thread.
+  void start(uint32_t limit);
+
+  bool runs() const { return state_ != State::off; }
+
+  /// Takes a line with its line end. While the thread is being stopped this waits until it has written
+  /// everything; then it answers `off`, as before a start.
+  Push push(std::string_view line);
+  Push push_alert(std::string_view alert);
+
+  /// Waits until everything that was taken before is written, at most for the given time. Says whether it is.
+  bool flush(std::chrono::milliseconds limit);
+
+  /// Lets the thread write what was taken, and ends it. False when it didn't end in time: it is on its own
+  /// then, and this object must stay.
+  bool stop(std::chrono::milliseconds limit);
+
+ private:
+  enum class State { off, on, stopping };
+
+  bool accepts(std::unique_lock<std::mutex>& lock);
+  void run();
+  void write_alerts(std::vector<std::string>& alerts);
+  void write_lines(std::span<char> lines);
+  size_t write_patiently(std::span<char> lines);
+
+  Target& target_;
+  std::mutex mutex_;
+  std::condition_variable wake_;          // for the thread: there is something to do
+  std::condition_variable progress_;      // for those who wait for the thread
+  std::atomic<State> state_{State::off};  // changed under the mutex
+  std::string lines_;
+  uint32_t line_count_ = 0;
+  uint32_t limit_ = 0;
+  std::vector<std::string> alerts_;
+  uint64_t taken_ = 0;  // lines and alerts, of all time
+  uint64_t done_ = 0;
+  std::thread thread_;
+  std::thread::id writer_;
+};
+
+}  // namespace qvx

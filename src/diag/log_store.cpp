@@ -1,0 +1,20 @@
+#include "diag/log_store.h"
+
+#include "platform/text.h"
+
+namespace qvx {
+
+std::string FilePlace::file_name(unsigned number) const {
+  std::string result = kind == FileKind::alert ? "alert" + name : name;
+  if (number > 0) result += std::to_string(number);
+  return result + (kind == FileKind::trace ? ".trc" : ".log");
+}
+
+std::string FilePlace::path(unsigned number) const { return directory + "/" + file_name(number); }
+
+std::string FilePlace::copy_of(const std::string& live, unsigned number) const {
+  const std::string base = live.substr(0, live.size() - 3);
+  return base + format("%c%02u", kind == FileKind::trace ? 't' : 'l', number);
+}
+
+}  // namespace qvx

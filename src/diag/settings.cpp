@@ -1,0 +1,128 @@
+#include <filesystem>
+
+#include "diag/service.h"
+#include "platform/text.h"
+#include "qvx/clsd_settings.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr size_t longest_text = 127;  // of names and directories that callers give
+
+int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, const char* directory,
+                  const char* name, bool append) try {
+  Service* const service = Service::running();
+  if (!service) return -4;
+  LogFile& log_file = service->outputs().*file;
+  if (log_file.state() != LogFile::State::none) return already_set;
+  if (!Service::in_settings() || !name) return -1;
+  const std::string_view name_text = name, directory_text = directory ? directory : "";
+  if (name_text.size() > longest_text || directory_text.size() > longest_text) return -12;
+  // The current directory may be another one when the file is opened.
+  const std::filesystem::path here = std::filesystem::current_path();
+  const std::filesystem::path place = directory_text.empty() ? here : here / directory_text;
+  log_file.set_place({kind, place.string(), std::string(name_text), append});
+  return 0;
+} catch (const std::exception&) {
+  return -1;
+}
+
+template <class Change>
+void change(bool only_in_settings, Change change) {
+  Service* const service = Service::running();
+  if (service && (!only_in_settings || Service::in_settings())) change(*service);
+}
+
+uint32_t file_mode(uint16_t owner, uint16_t group, uint16_t others) {
+  return uint32_t((owner & 7) << 6 | (group & 7) << 3 | (others & 7));
+}
+
+int32_t get(char* buffer, uint32_t size, LogFile Outputs::*file,
+            std::optional<std::string> (LogFile::*text)() const) {
+  if (!buffer || size == 0) return -1;
+  *buffer = '\0';
+  Service* const service = Service::running();
+  const auto found = service ? (service->outputs().*file.*text)() : std::nullopt;
+  if (!found) return -4;
+  if (found->size() >= size) return -1;
+  put(buffer, size, *found);
+  return int32_t(found->size());
+}
+
+}  // namespace
+
+int32_t clsdset_logloc(const char* directory, const char* name, int append) {
+  return set_place(&Outputs::log, -7, FileKind::log, directory, name, append != 0);
+}
+int32_t clsdset_traceloc(const char* directory, const char* name, int append) {
+  return set_place(&Outputs::trace, -5, FileKind::trace, directory, name, append != 0);
+}
+int32_t clsdset_alertloc(const char* directory, const char* name) {
+  return set_place(&Outputs::alert, -9, FileKind::alert, directory, name, true);
+}
+
+void clsdset_procname(const char* name) {
+  if (name) change(true, [=](Service& service) { service.set_process_name(name); });
+}
+void clsdset_ifile(const char* path) {
+  if (path) change(true, [=](Service& service) { service.read_settings(path); });
+}
+void clsdset_usrcbk(const clsdusrcbk* callbacks) {
+  if (callbacks) change(true, [=](Service& service) { service.outputs().add_callbacks(*callbacks); });
+}
+void clsdset_logrollover(uint32_t copies) {
+  change(true, [=](Service& service) { service.outputs().log.set_copies(copies); });
+}
+void clsdset_trcrollover(uint32_t copies) {
+  change(true, [=](Service& service) { service.outputs().trace.set_copies(copies); });
+}
+void clsdset_alertperm(uint16_t owner, uint16_t group, uint16_t others) {
+  change(true, [=](Service& service) { service.outputs().alert.set_mode(file_mode(owner, group, others)); });
+}
+void clsdset_logperm(uint16_t owner, uint16_t group, uint16_t others) {
+  change(false, [=](Service& service) { service.outputs().log.set_mode(file_mode(owner, group, others)); });
+}
+void clsdset_trcperm(uint16_t owner, uint16_t group, uint16_t others) {
+  change(false, [=](Service& service) { service.outputs().trace.set_mode(file_mode(owner, group, others)); });
+}
+void clsdset_maxlogfilesz(uint64_t size) {
+  change(false, [=](Service& service) { service.outputs().log.set_size_limit(size); });
+}
+void clsdset_maxtrcfilesz(uint64_t size) {
+  change(false, [=](Service& service) { service.outputs().trace.set_size_limit(size); });
+}
+
+int32_t clsdget_logdir(char* buffer, uint32_t size) {
+  return get(buffer, size, &Outputs::log, &LogFile::directory);
+}
+int32_t clsdget_trcdir(char* buffer, uint32_t size) {
+  return get(buffer, size, &Outputs::trace, &LogFile::directory);
+}
+int32_t clsdget_alertdir(char* buffer, uint32_t size) {
+  return get(buffer, size, &Outputs::alert, &LogFile::directory);
+}
+int32_t clsdget_logname(char* buffer, uint32_t size) {
+  return get(buffer, size, &Outputs::log, &LogFile::path);
+}
+int32_t clsdget_trcname(char* buffer, uint32_t size) {
+  return get(buffer, size, &Outputs::trace, &LogFile::path);
+}
+int32_t clsdget_alertname(char* buffer, uint32_t size) {
+  return get(buffer, size, &Outputs::alert, &LogFile::path);
+}
+
+int32_t clsdget_procname(char* buffer, uint32_t size) {
+  Service* const service = Service::existing();
+  if (!service) return -1;
+  const std::string name = service->process_name();
+  if (name.empty()) return 0;
+  if (!buffer || name.size() >= size) return -1;
+  put(buffer, size, name);
+  return int32_t(name.size());
+}
+
+void* clsdget_usrfsctx(void) {
+  Service* const service = Service::existing();
+  return service ? service->outputs().caller_files_context() : nullptr;
+}

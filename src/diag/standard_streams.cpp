@@ -1,0 +1,45 @@
+#include "diag/standard_streams.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+
+#include "qvx/clsd.h"
+
+namespace qvx {
+namespace {
+
+int32_t write_stream(std::FILE* stream, std::string_view text) {
+  const bool written =
+      std::fwrite(text.data(), 1, text.size(), stream) == text.size() && std::fflush(stream) == 0;
+  return written ? int32_t(text.size()) : -2;
+}
+
+int32_t print(std::FILE* stream, const char* format, va_list arguments) {
+  char text[1024];
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  return length < 0 ? -2 : write_stream(stream, {text, std::min(size_t(length), sizeof text - 1)});
+}
+
+}  // namespace
+
+int32_t write_standard_output(std::string_view text) { return write_stream(stdout, text); }
+int32_t write_standard_error(std::string_view text) { return write_stream(stderr, text); }
+
+}  // namespace qvx
+
+int32_t clsdsout(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const int32_t result = qvx::print(stdout, format, arguments);
+  va_end(arguments);
+  return result;
+}
+
+int32_t clsdserr(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const int32_t result = qvx::print(stderr, format, arguments);
+  va_end(arguments);
+  return result;
+}

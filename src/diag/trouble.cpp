@@ -1,0 +1,97 @@
+#include "diag/trouble.h"
+
+#include <system_error>
+
+#include "diag/alerts.h"
+#include "diag/line_prefix.h"
+#include "diag/standard_streams.h"
+#include "platform/text.h"
+
+namespace qvx {
+namespace {
+
+const char* kind_text(FileKind kind) {
+  switch (kind) {
+    case FileKind::log:
+      return "log";
+    case FileKind::alert:
+      return "alert";
+    default:
+      return "trace";
+  }
+}
+
+std::string reason(int error) { return std::generic_category().message(error); }
+
+Trouble ended(int alert, const char* what, const FileNames& file) {
+  return {alert,
+          {file.path},
+          format("CLSD:%s terminated for process %s. Log file: \"%s\"\n", what, file.process.c_str(),
+                 file.path.c_str()),
+          false};
+}
+
+void write_fallback(const Trouble& trouble) {
+  char stamp[stamp_length];
+  std::string text(stamp, put_stamp(stamp));
+  write_standard_error(text.append("\n").append(trouble.fallback));
+}
+
+}  // namespace
+
+void tell(const Troubles& troubles) {
+  for (const Trouble& trouble : troubles) {
+    const int32_t result = raise_alert(trouble.alert, trouble.texts);
+    if (result < 0 || (result == 0 && trouble.tell_without_place)) write_fallback(trouble);
+  }
+}
+
+void tell_on_standard_error(const Troubles& troubles) {
+  for (const Trouble& trouble : troubles) write_fallback(trouble);
+}
+
+Trouble file_system_trouble(int alert, const char* doing, Phase phase, const FileNames& file, int error) {
+  const char* const phase_text = phase == Phase::rotation ? "file rotation" : "open";
+  return {
+      alert,
+      {file.path, reason(error)},
+      format(
+          "CLSD: A file system error occured while attempting to %s file \"%s\" during %s %s processing for "
+          "process \"%s\". Additional diagnostic data: %s\n",
+          doing, file.path.c_str(), kind_text(file.kind), phase_text, file.process.c_str(),
+          reason(error).c_str()),
+      true};
+}
+
+Trouble rename_trouble(const std::string& from, const std::string& to, int error) {
+  return {
+      12,
+      {from, to, reason(error)},
+      format("CLSD:A file system error occurred while attempting to rename file \"%s\" to \"%s\". Additional "
+             "diagnostic data: %s\n",
+             from.c_str(), to.c_str(), reason(error).c_str()),
+      true};
+}
+
+Trouble reopened(const FileNames& file) {
+  return {9,
+          {file.path},
+          format("CLSD:%s file \"%s\" reopened\n", kind_text(file.kind), file.path.c_str()),
+          false};
+}
+
+Trouble log_cannot_be_opened(const FileNames& file) {
+  return {
+      36,
+      {file.path},
+      format(
+          "CLSD:An error was encountered while attempting to open log file \"%s\". Additional diagnostics: "
+          "(:CLSD00157:)\n",
+          file.path.c_str()),
+      true};
+}
+
+Trouble logging_ended(const FileNames& file) { return ended(4, "Logging", file); }
+Trouble rotation_ended(const FileNames& file) { return ended(19, "File rotation", file); }
+
+}  // namespace qvx
