@@ -14,6 +14,7 @@
 #include "platform/key_transaction.h"
 #include "platform/key_value_file.h"
 #include "platform/text.h"
+#include "platform/wire.h"
 
 namespace qvx {
 
@@ -44,6 +45,8 @@ auto on_key(std::string_view key, Work work) {
     return work();
   } catch (const std::system_error& error) {
     throw KeyStoreError(trouble_of(error.code().value()), std::string(key) + ": " + error.what());
+  } catch (const WireError& error) {
+    throw KeyStoreError(KeyTrouble::io, std::string("journal: ") + error.what());
   }
 }
 

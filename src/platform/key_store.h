@@ -155,7 +155,7 @@ class KeyStore {
   void back_up(const std::string& folder) const;
 
   /// For tests of a fail-over: the next call finds the handle gone.
-  void lose_handle() { lost_ = true; }
+  void lose_handle() const { lost_ = true; }
 
  private:
   KeyStore(StoreKind kind, uint32_t level, std::string folder);
