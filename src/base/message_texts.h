@@ -21,7 +21,7 @@ inline constexpr MessageRow clsu_messages[] = {
     {806, Severity::error, "The permissions of a log file could not be changed"},
     {910, Severity::error, "%s"},  // a named error: its name
     {911, Severity::error, "The process received a fault signal: %s"},
-    {912, Severity::error, "An operating-system call failed: %s"},
+    {912, Severity::error, "An operating-system call failed (%s): %s"},
 };
 
 inline constexpr MessageRow vorel_messages[] = {
