@@ -35,11 +35,10 @@ uint32_t account(const std::string& name, Find find) {
 }  // namespace
 
 KeyRights read_rights(int root, const std::string& path) {
-  const Place value = place_below(root, path + "/" + value_file);
+  const UniqueFd file = open_below(root, path + "/" + value_file, O_RDONLY | O_NONBLOCK);
+  if (!file) throw_system_error("ask for a key's rights", ENOENT);
   struct stat found;
-  if (::fstatat(value.folder.get(), value.name.c_str(), &found, AT_SYMLINK_NOFOLLOW) != 0) {
-    throw_system_error("ask for a key's rights");
-  }
+  if (::fstat(file.get(), &found) != 0) throw_system_error("ask for a key's rights");
   return {permission_word(found.st_mode >> 6, KeyRights::all),
           permission_word(found.st_mode >> 3, KeyRights::write | KeyRights::read),
           permission_word(found.st_mode, KeyRights::write | KeyRights::read), user_name(found.st_uid),

@@ -129,8 +129,8 @@ std::string KeyStore::path_to_change(std::string_view key) const {
 }
 
 bool KeyStore::contains(std::string_view key) const {
-  const std::string path = path_of(key);
-  return on_key(key, [&] { return bool(open_below(root_.get(), path, O_PATH)); });
+  const std::string path = path_of(key) + "/" + value_file;
+  return on_key(key, [&] { return bool(open_below(root_.get(), path, O_RDONLY | O_NONBLOCK)); });
 }
 
 std::optional<KeyValue> KeyStore::read(std::string_view key) const {
