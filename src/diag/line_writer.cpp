@@ -107,11 +107,12 @@ void LineWriter::run() {
     alerts.swap(alerts_);
     line_count_ = 0;
     const uint64_t taken = taken_;
+    const uint32_t lost = target_.take_lost_lines();
     lock.unlock();
 
     write_alerts(alerts);
     write_lines(lines);
-    target_.caught_up();
+    target_.report_lost_lines(lost);
     alerts.clear();
     lines.clear();
 

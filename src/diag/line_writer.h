@@ -27,10 +27,11 @@ class LineWriter {
     virtual bool write_alert(std::string& alert) = 0;
     /// An alert that write_alert didn't take for seconds.
     virtual void give_up_alert(const std::string& alert) = 0;
-    /// Lines that were not written and never will be.
+    /// Counts lines that were not written and never will be.
     virtual void lose_lines(uint32_t count) = 0;
-    /// Called when what was in the queue is written.
-    virtual void caught_up() = 0;
+    /// The count, which begins anew, and the line that reports it.
+    virtual uint32_t take_lost_lines() = 0;
+    virtual void report_lost_lines(uint32_t count) = 0;
   };
   enum class Push { taken, full, off };
 

@@ -1,5 +1,6 @@
 #include "diag/log_file.h"
 
+#include "diag/alerts.h"
 #include "diag/disk_file.h"
 #include "diag/patient_lock.h"
 
@@ -32,37 +33,44 @@ void LogFile::set_mode(uint32_t mode) {
   if (store_) store_->set_mode(mode);
 }
 
-bool LogFile::open(const CallerFunctions& functions, Troubles& troubles) {
+LogFile::State LogFile::open(const CallerFunctions& functions, Troubles& troubles) {
   const std::lock_guard lock(mutex_);
-  if (state() != State::closed) return state() == State::open || state() == State::ended;
+  if (state() != State::closed) return state();
   std::unique_ptr<LogStore> store;
   if (functions) {
     store = std::make_unique<CallerFile>(place_, functions);
   } else {
     store = std::make_unique<DiskFile>(place_, mode_);
   }
-  if (!store->open(troubles)) return false;
-  store_ = std::move(store);
-  write_banner();
-  set_state(State::open);
-  return true;
+  if (store->open(troubles)) {
+    store_ = std::move(store);
+    write_banner();
+    set_state(State::open);
+  } else if (place_.kind == FileKind::log) {
+    const FileNames names{place_.kind, store->path(), process_name()};
+    troubles.push_back(log_cannot_be_opened(names));
+    troubles.push_back(logging_ended(names));
+    set_state(State::failed);
+  }
+  return state();
 }
 
-size_t LogFile::write(std::string_view lines, Troubles& troubles) {
+ssize_t LogFile::write(std::string_view lines, Troubles& troubles) {
   const auto lock = patient_lock(mutex_);
-  if (state() == State::ended) return lines.size();
-  if (!store_ || !write_rest()) return 0;
+  if (state() == State::ended) return ssize_t(lines.size());
+  if (!store_) return -1;
+  if (!write_rest()) return 0;
   store_->look_again();
   if (copies_ > 0 && size_limit_ > 0 && store_->size() + lines.size() > size_limit_) {
     const LogStore::Rotation result = store_->rotate(copies_, troubles);
     if (result != LogStore::Rotation::done) copies_ = 0;
     if (result == LogStore::Rotation::logging_ended) {
       set_state(State::ended);
-      return lines.size();
+      return ssize_t(lines.size());
     }
   }
   write_banner();
-  return rest_.empty() ? write_lines(lines) : 0;
+  return rest_.empty() ? ssize_t(write_lines(lines)) : 0;
 }
 
 void LogFile::write_banner() {
@@ -88,12 +96,10 @@ void LogFile::flush() {
   if (store_ && write_rest()) store_->flush();
 }
 
-bool LogFile::end() {
+void LogFile::end() {
   const std::lock_guard lock(mutex_);
-  const State before = state();
-  if (before == State::closed) set_state(State::failed);
-  if (before == State::open) set_state(State::ended);
-  return before == State::closed || before == State::open;
+  if (state() == State::closed) set_state(State::failed);
+  if (state() == State::open) set_state(State::ended);
 }
 
 void LogFile::close() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -31,19 +33,18 @@ class LogFile {
   void set_copies(uint32_t copies);
   void set_mode(uint32_t mode);
 
-  /// Opens the file if need be: on disk, or through the caller's functions. Says whether lines can be
-  /// written, or are forgotten on purpose.
-  bool open(const CallerFunctions& functions, Troubles& troubles);
+  /// Opens the file if need be: on disk, or through the caller's functions. Returns the state after that. A
+  /// log that cannot be opened has failed for good; the others stay closed and are tried again.
+  State open(const CallerFunctions& functions, Troubles& troubles);
 
-  /// Writes whole lines to the open file. Returns how many bytes were taken, always whole lines. What the
-  /// disk took of a line is never written again: the rest follows when there is room.
-  size_t write(std::string_view lines, Troubles& troubles);
+  /// Writes whole lines. Returns how many bytes were taken, always whole lines, or -1 when the file is not
+  /// open. What the disk took of a line is never written again: the rest follows when there is room.
+  ssize_t write(std::string_view lines, Troubles& troubles);
 
   void flush();
 
-  /// Ends logging: an open file forgets all lines from now on, another one never opens. Says whether this is
-  /// new.
-  bool end();
+  /// Ends logging: an open file forgets all lines from now on, another one never opens.
+  void end();
 
   /// Closes the file and forgets all settings.
   void close();

@@ -97,7 +97,7 @@ bool Outputs::start_writer(uint32_t limit) {
 }
 
 void Outputs::close() {
-  caught_up();
+  report_lost_lines(take_lost_lines());
   log.close();
   trace.close();
   alert.close();
@@ -124,29 +124,27 @@ uint32_t Outputs::missing() const {
 }
 
 void Outputs::tell(const Troubles& troubles) {
+  if (troubles.empty()) return;
   qvx::tell(troubles);
-  if (log.state() != LogFile::State::ended && trace.state() != LogFile::State::ended) return;
+  const auto ended = [](const LogFile& file) {
+    return file.state() == LogFile::State::ended || file.state() == LogFile::State::failed;
+  };
+  if (!ended(log) && !ended(trace)) return;
   log.end();
   trace.end();
 }
 
 int32_t Outputs::open_log() {
-  if (callbacks().log_line) return 0;
-  const LogFile::State state = log.state();
-  if (state == LogFile::State::open || state == LogFile::State::ended) return 0;
+  LogFile::State state = log.state();
+  if (callbacks().log_line || state == LogFile::State::open) return 0;
   if (state == LogFile::State::none) return -2;
   const CallerFunctions functions = caller_functions();
   if (functions && !caller_files_started_) return -4;
   Troubles troubles;
-  if (log.open(functions, troubles)) return 0;
-  if (log.end()) {
-    trace.end();
-    const FileNames names{FileKind::log, log.path().value_or("UNKNOWN"), process_name()};
-    troubles.push_back(log_cannot_be_opened(names));
-    troubles.push_back(logging_ended(names));
-    qvx::tell(troubles);
-  }
-  return -8;
+  state = log.open(functions, troubles);
+  tell(troubles);
+  if (state == LogFile::State::none) return -4;
+  return state == LogFile::State::failed ? -8 : 0;
 }
 
 int32_t Outputs::write_log(char* line, size_t length, bool kept) {
@@ -162,51 +160,52 @@ int32_t Outputs::write_log(char* line, size_t length, bool kept) {
     case LineWriter::Push::off:
       break;
   }
-  if (write_lines(whole) > 0) {
-    caught_up();
-  } else if (log.state() == LogFile::State::none) {
-    return -4;
-  } else {
+  const ssize_t written = write_now(whole);
+  if (written < 0) return -4;
+  if (written == 0) {
     ++lost_lines_;
+  } else {
+    report_lost_lines(take_lost_lines());
   }
   return 0;
 }
 
-size_t Outputs::write_lines(std::span<char> lines) {
-  if (const clsdlinefn callback = callbacks().log_line) return call(callback, lines) ? lines.size() : 0;
+/// Returns how many bytes were taken, or -1 when the log is not open.
+ssize_t Outputs::write_now(std::span<char> lines) {
+  if (const clsdlinefn callback = callbacks().log_line)
+    return call(callback, lines) ? ssize_t(lines.size()) : 0;
   Troubles troubles;
-  const size_t taken = log.write({lines.data(), lines.size()}, troubles);
-  if (!troubles.empty()) tell(troubles);
+  const ssize_t taken = log.write({lines.data(), lines.size()}, troubles);
+  tell(troubles);
   return taken;
 }
 
-void Outputs::caught_up() {
-  if (lost_lines_.load(std::memory_order_relaxed) == 0) return;
-  const uint32_t lost = lost_lines_.exchange(0);
-  std::string warning = format("WARNING: %u log messages dropped\n", lost);
-  if (lost > 0 && write_lines(warning) == 0) lost_lines_ += lost;
+void Outputs::report_lost_lines(uint32_t count) {
+  if (count == 0) return;
+  std::string warning = format("WARNING: %u log messages dropped\n", count);
+  if (write_lines(warning) == 0) lost_lines_ += count;
 }
 
 void Outputs::write_own_line(std::string_view text) {
   Troubles troubles;
   const std::string line = std::string(text) + "\n";
-  if (log.state() != LogFile::State::open || log.write(line, troubles) == 0) write_standard_error(line);
-  if (!troubles.empty()) tell(troubles);
+  if (log.state() != LogFile::State::open || log.write(line, troubles) <= 0) write_standard_error(line);
+  tell(troubles);
 }
 
 bool Outputs::open_trace() {
   Troubles troubles;
-  const bool result = trace.open(caller_functions(), troubles);
-  qvx::tell(troubles);
-  return result;
+  const LogFile::State state = trace.open(caller_functions(), troubles);
+  tell(troubles);
+  return state == LogFile::State::open;
 }
 
 bool Outputs::write_trace(std::string text) {
   if (const clsdlinefn callback = callbacks().trace_line) return call(callback, text);
   Troubles troubles;
-  const size_t taken = trace.write(text, troubles);
-  if (!troubles.empty()) tell(troubles);
-  return taken == text.size();
+  const ssize_t taken = trace.write(text, troubles);
+  tell(troubles);
+  return taken == ssize_t(text.size());
 }
 
 int32_t Outputs::alerts_have_place() {
@@ -214,9 +213,9 @@ int32_t Outputs::alerts_have_place() {
   if (callbacks().alert_line || alert.state() == LogFile::State::open) return 1;
   if (alert.state() == LogFile::State::none) return 0;
   Troubles troubles;
-  const bool opened = alert.open(caller_functions(), troubles);
+  const LogFile::State state = alert.open(caller_functions(), troubles);
   tell_on_standard_error(troubles);
-  return opened ? 1 : 0;
+  return state == LogFile::State::open ? 1 : 0;
 }
 
 void Outputs::take_alert(std::string_view alert) {
@@ -228,7 +227,7 @@ void Outputs::take_alert(std::string_view alert) {
 bool Outputs::write_alert(std::string& alert) {
   if (const clsdlinefn callback = callbacks().alert_line) return call(callback, alert);
   Troubles troubles;
-  alert.erase(0, this->alert.write(alert, troubles));
+  alert.erase(0, size_t(std::max<ssize_t>(this->alert.write(alert, troubles), 0)));
   return alert.empty();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
@@ -67,11 +68,15 @@ class Outputs : LineWriter::Target {
   LogFile log, trace, alert;
 
  private:
-  size_t write_lines(std::span<char> lines) override;
+  ssize_t write_now(std::span<char> lines);
+  size_t write_lines(std::span<char> lines) override {
+    return size_t(std::max<ssize_t>(write_now(lines), 0));
+  }
   bool write_alert(std::string& alert) override;
   void give_up_alert(const std::string& alert) override;
   void lose_lines(uint32_t count) override { lost_lines_ += count; }
-  void caught_up() override;
+  uint32_t take_lost_lines() override { return lost_lines_.load() == 0 ? 0 : lost_lines_.exchange(0); }
+  void report_lost_lines(uint32_t count) override;
 
   void set_callbacks(const clsdusrcbk& callbacks);
   CallerFunctions caller_functions() const;

@@ -61,6 +61,37 @@ TEST_F(LogLines, are_refused_for_a_reason) {
   EXPECT_THAT(lines, ElementsAre());
 }
 
+TEST_F(LogLines, are_split_before_a_late_space) {
+  clsdprintf(nullptr, 0, "%s", "");
+  const size_t prefix = lines.at(0).size() - 1, room = 1023 - prefix;
+  const std::string full(room, 'a'), more(100, 'b');
+  struct {
+    std::string text;
+    std::vector<std::string> parts;
+  } const cases[] = {
+      {full, {full}},
+      {full + "b", {full, "b"}},
+      {full + full + more, {full, full, more}},
+      {full.substr(10) + " " + more, {full.substr(10), " " + more}},
+      {full.substr(90) + " " + more, {full.substr(90) + " " + more.substr(11), more.substr(89)}},
+  };
+  for (const auto& [text, parts] : cases) {
+    lines.clear();
+    const int32_t length = clsdprintf(nullptr, 0, "%s", text.c_str());
+    EXPECT_EQ(size_t(length), parts.size() == 1 ? 1023 : text.size());
+    std::vector<std::string> texts;
+    for (const std::string& line : lines) texts.push_back(line.substr(prefix, line.size() - prefix - 1));
+    EXPECT_EQ(texts, parts);
+  }
+}
+
+TEST_F(LogLines, say_so_when_a_text_cannot_be_formatted) {
+  const wchar_t unknown[] = {0x110000, 0};
+  EXPECT_EQ(clsdprintft(nullptr, 0, "begin %ls", unknown), 1023);
+  EXPECT_THAT(lines, ElementsAre(testing::HasSubstr("]begin "),
+                                 EndsWith("WARNING:TS log message too long,len=-1 max=1023\n")));
+}
+
 TEST_F(LogLines, trace_evaluates_arguments_only_when_wanted) {
   int evaluated = 0;
   clsdcid* const component = clsdcompreg(nullptr, "CLSE", 0, 0, 3, 0);

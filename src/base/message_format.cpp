@@ -1,0 +1,40 @@
+#include "base/message_format.h"
+
+#include "platform/text.h"
+
+namespace qvx {
+
+bool MessageArgument::append_to(std::string& out, char placeholder) const {
+  if (const auto* number = std::get_if<int64_t>(&value_)) {
+    if (placeholder == 'd') out += std::to_string(*number);
+    if (placeholder == 'u') out += std::to_string(*number < 0 ? uint32_t(*number) : uint64_t(*number));
+    return placeholder != 's';
+  }
+  if (placeholder != 's') return false;
+  if (const auto* text = std::get_if<std::string_view>(&value_)) {
+    out += *text;
+  } else {
+    out += format("%p", std::get<Address>(value_).value);
+  }
+  return true;
+}
+
+int append_message(std::string& out, std::string_view text, std::span<const MessageArgument> arguments) {
+  const size_t start = out.size();
+  const auto refuse = [&](int code) {
+    out.resize(start);
+    return code;
+  };
+  size_t next = 0;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (text[at] != '%' || at + 1 == text.size()) {
+      out += text[at];
+      continue;
+    }
+    if (next == arguments.size()) return refuse(kWrongArgumentCount);
+    if (!arguments[next++].append_to(out, text[++at])) return refuse(kWrongArgumentType);
+  }
+  return next == arguments.size() ? int(out.size() - start) : refuse(kWrongArgumentCount);
+}
+
+}  // namespace qvx

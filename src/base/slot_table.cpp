@@ -1,0 +1,101 @@
+#include <array>
+#include <atomic>
+#include <mutex>
+
+#include "qvx/clsg.h"
+#include "qvx/scls_attribute.h"
+
+namespace qvx {
+namespace {
+
+/// Lies in static memory, so a late reader finds an empty table and never a dead one.
+struct SlotTable {
+  struct Slot {
+    std::atomic<void*> value{nullptr};
+    std::atomic<int> locked{0};
+  };
+
+  void open() { slots[1].value = this; }
+
+  void close() {
+    for (Slot& slot : slots) {
+      slot.value = nullptr;
+      release(slot);
+    }
+  }
+
+  static void release(Slot& slot) {
+    slot.locked = 0;
+    slot.locked.notify_one();
+  }
+
+  std::atomic<uint32_t> references{0};
+  std::array<Slot, CLSG_SLOTS> slots;
+};
+
+constinit SlotTable process_table;
+constinit thread_local SlotTable thread_table;
+constinit std::mutex life;  // between the first and the last reference
+
+SlotTable& table() {
+  static const bool one_per_thread = [] {
+    uint32_t value = 0;
+    sclsProcessGetAttr(1, &value);
+    sclsProcessLockAttr(1);
+    return value != 0;
+  }();
+  return one_per_thread || sscoreserverflag ? thread_table : process_table;
+}
+
+SlotTable::Slot* slot_of_live_table(int number) {
+  SlotTable& here = table();
+  return here.references != 0 && number >= 0 && number < CLSG_SLOTS ? &here.slots[size_t(number)] : nullptr;
+}
+
+}  // namespace
+}  // namespace qvx
+
+using namespace qvx;
+
+void clsgInit() {
+  const std::lock_guard guard(life);
+  SlotTable& here = table();
+  if (here.references++ == 0) here.open();
+}
+
+void clsgTerm() {
+  const std::lock_guard guard(life);
+  SlotTable& here = table();
+  if (here.references != 0 && --here.references == 0) here.close();
+}
+
+void* clsgGet(int slot) {
+  const auto* const here = slot_of_live_table(slot);
+  return here ? here->value.load(std::memory_order_acquire) : nullptr;
+}
+
+void* clsgSet(int slot, void* value) {
+  auto* const here = slot_of_live_table(slot);
+  if (!here) return nullptr;
+  here->value.store(value, std::memory_order_release);
+  return &table();
+}
+
+int clsgLock(int slot) {
+  while (auto* const here = slot_of_live_table(slot)) {
+    if (here->locked.exchange(1) == 0) return 1;
+    here->locked.wait(1);
+  }
+  return 0;
+}
+
+int clsgUnlock(int slot) {
+  auto* const here = slot_of_live_table(slot);
+  if (!here) return 0;
+  SlotTable::release(*here);
+  return 1;
+}
+
+void sclsgInit() { table(); }
+
+void sclsgTerm() {}

@@ -1,0 +1,175 @@
+#include "diag/registry_helper.h"
+#include "platform/registry.h"
+#include "qvx/clso.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr uint32_t bad_argument = 2;
+constexpr uint32_t cannot_copy = 3;
+constexpr uint32_t exists = 5;
+constexpr size_t longest_name = 1023;
+
+/// Does a step of the copy; when a registry refuses it, `line` says which.
+template <class Step>
+auto attempt(const std::string& line, Step step) {
+  try {
+    return step();
+  } catch (const KeyStoreError& error) {
+    throw registry_failure(line, error);
+  }
+}
+
+/// One copy on its way: everything is read and put into one batch, which then happens whole or not at all.
+class KeyCopy {
+ public:
+  KeyCopy(clsdcid* log, const KeyStore& from, const KeyStore& to, uint32_t flags)
+      : log_(log), from_(from), to_(to), flags_(flags) {}
+
+  void run(const std::string& from_key, const std::string& to_key) {
+    const auto [parent, name] = split_key(to_key);
+    parent_ = parent;
+    check_names(from_key, to_key);
+    learn_rights();
+    make_way(to_key);
+    add(from_key, name);
+    attempt("batchexecute() failed", [&] { to_.run(batch_); });
+    clsdprintft(log_, 2, "[INFO] Batch executed");
+  }
+
+ private:
+  void check_names(const std::string& from_key, const std::string& to_key) const {
+    if (split_key(from_key).first.empty()) {
+      throw HelperFailure{bad_argument, format("source key can't be a rootkey (%s)", from_key.c_str())};
+    }
+    const std::string no_source = format("open_key() for src_keyname [%s] failed", from_key.c_str());
+    if (!attempt(no_source, [&] { return from_.contains(from_key); })) {
+      throw HelperFailure{registry_failed, no_source};
+    }
+    if (parent_.empty()) {
+      throw HelperFailure{bad_argument, format("destination key can't be a rootkey [%s]", to_key.c_str())};
+    }
+    const std::string no_parent = format("open_key() for dst_keyname's parent [%s] failed", parent_.c_str());
+    if (!attempt(no_parent, [&] { return to_.contains(parent_); })) {
+      throw HelperFailure{registry_failed, no_parent};
+    }
+  }
+
+  /// Finds out whom the destination lets own a new key, by making one.
+  void learn_rights() {
+    const std::string probe = parent_ + ".__clso_copykey__";
+    const auto failed = [&](const char* call) {
+      return format("%s for t_clsokey key [%s] failed", call, probe.c_str());
+    };
+    attempt(failed("delete_key(1)"), [&] { to_.remove(probe); });
+    attempt(failed("create_key()"), [&] { to_.create(probe, {}); });
+    rights_ = attempt(failed("get_key_security()"), [&] { return to_.rights(probe); });
+    attempt(failed("delete_key(2)"), [&] { to_.remove(probe); });
+  }
+
+  void make_way(const std::string& to_key) {
+    const char* const name = to_key.c_str();
+    const auto failed = format("open_key() for dst_keyname [%s] failed", name);
+    if (!attempt(failed, [&] { return to_.contains(to_key); })) return;
+    if (!(flags_ & CLSO_COPY_REPLACE)) {
+      throw HelperFailure{exists, format("dst_keyname: [%s] exists, RMDEST flag is not set", name)};
+    }
+    clsdprintft(log_, 2, "[INFO] dst_keyname=%s and its subkeys are being deleted", name);
+    batch_.remove(to_key);
+  }
+
+  /// Adds a key and, if they were asked for, its subkeys. `name` is the new one below the destination's
+  /// parent.
+  void add(const std::string& from_key, const std::string& name) {
+    add_one(from_key, name);
+    if (!(flags_ & CLSO_COPY_SUBKEYS)) return;
+    const auto subkeys = attempt(format("open_key() for keyname [%s] failed", from_key.c_str()),
+                                 [&] { return from_.subkeys(from_key); });
+    for (const std::string& subkey : subkeys.value_or(std::vector<std::string>())) {
+      add(from_key + "." + subkey, name + "." + subkey);
+    }
+  }
+
+  void add_one(const std::string& from_key, const std::string& name) {
+    if (name.size() > longest_name) {
+      throw HelperFailure{cannot_copy, format("dst_keyname exceeds %d characters", int(longest_name))};
+    }
+    const char* const from_name = from_key.c_str();
+    KeyRights rights = rights_;
+    const bool with_rights = !(flags_ & CLSO_COPY_WITHOUT_RIGHTS);
+    if (with_rights) {
+      const KeyRights source = attempt(format("get_key_security() for keyname [%s] failed", from_name),
+                                       [&] { return from_.rights(from_key); });
+      rights.user = source.user;
+      rights.group = source.group;
+      rights.other = source.other;
+    }
+    KeyValue value;
+    const bool with_value = !(flags_ & CLSO_COPY_WITHOUT_VALUES);
+    if (with_value) value = read(from_key);
+    batch_.create(parent_ + "." + name, value, rights);
+    clsdprintft(log_, 2, "[INFO] Copied %s%s%s to %s.%s", from_name, with_value ? " +val" : "",
+                with_rights ? " +perm" : "", parent_.c_str(), name.c_str());
+  }
+
+  KeyValue read(const std::string& key) const {
+    const std::string failed = format("get_value() for key [%s] failed", key.c_str());
+    const auto value = attempt(failed, [&] { return from_.read(key); });
+    if (!value) throw HelperFailure{registry_failed, failed};
+    switch (value->type) {
+      case KeyType::none:
+      case KeyType::number:
+      case KeyType::wide_number:
+      case KeyType::text:
+      case KeyType::bytes:
+        return *value;
+    }
+    throw HelperFailure{cannot_copy, "Unhandled datatype"};
+  }
+
+  clsdcid* log_;
+  const KeyStore& from_;
+  const KeyStore& to_;
+  uint32_t flags_;
+  std::string parent_;  // of the destination key
+  KeyRights rights_;
+  KeyBatch batch_;
+};
+
+void check_levels(const KeyStore& from, const KeyStore& to) {
+  const auto refuse = [](const std::string& line) { throw HelperFailure{bad_argument, line}; };
+  if (from.kind() == to.kind()) {
+    refuse(format("source and destination context types are identical, ctx_type=0x%x", uint32_t(to.kind())));
+  }
+  if (to.boot_level() == 2) refuse(format("invalid dst_bootlevel [%d]", 2));
+}
+
+}  // namespace
+
+uint32_t clso_copykey(const void* meta, qvx_registry* from, qvx_registry* to, const char* from_key,
+                      const char* to_key, uint32_t flags) {
+  return run_helper("clso_copykey", [&](clsdcid* log) {
+    if (!meta) throw HelperFailure{bad_argument, "metactx is NULL"};
+    const auto source = open_registry(from);
+    const auto destination = open_registry(to);
+    if (!source || !destination) {
+      throw HelperFailure{bad_argument, "source and/or destination context is NULL"};
+    }
+    if (!from_key || !to_key) {
+      throw HelperFailure{bad_argument, "source and/or destination keyname is NULL"};
+    }
+    check_levels(*source, *destination);
+    if (flags != 0 && (flags & 15) == 0) {
+      throw HelperFailure{bad_argument, format("invalid flags passed: 0x%x", flags)};
+    }
+    clsdprintft(log, 2, "[INFO] clso_copykey: src_keyname = %s", from_key);
+    clsdprintft(log, 2, "[INFO] clso_copykey: dst_keyname = %s", to_key);
+    clsdprintft(log, 2, "[INFO] clso_copykey: src_bootlevel = %d", int(source->boot_level()));
+    clsdprintft(log, 2, "[INFO] clso_copykey: dst_bootlevel = %d", int(destination->boot_level()));
+    clsdprintft(log, 2, "[INFO] clso_copykey: src_ctx_type = 0x%x", uint32_t(source->kind()));
+    clsdprintft(log, 2, "[INFO] clso_copykey: dst_ctx_type = 0x%x", uint32_t(destination->kind()));
+    clsdprintft(log, 2, "[INFO] clso_copykey: flags = 0x%x", flags);
+    KeyCopy(log, *source, *destination, flags).run(from_key, to_key);
+  });
+}

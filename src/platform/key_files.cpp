@@ -1,0 +1,97 @@
+#include "platform/key_files.h"
+
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include "platform/error.h"
+#include "platform/key_value_file.h"
+
+namespace qvx {
+
+namespace {
+
+bool is_missing(int error) { return error == ENOENT || error == ENOTDIR; }
+
+UniqueFd make_file(const UniqueFd& folder, const char* name) {
+  UniqueFd file(::openat(folder.get(), name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (!file) throw_system_error("make a key's file");
+  return file;
+}
+
+}  // namespace
+
+UniqueFd open_below(int folder, const std::string& path, int flags) {
+  open_how how{};
+  how.flags = uint64_t(flags | O_CLOEXEC);
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+  UniqueFd file(int(::syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how)));
+  if (!file && !is_missing(errno)) throw_system_error("open a key");
+  return file;
+}
+
+Place place_below(int folder, const std::string& path) {
+  const size_t slash = path.rfind('/');
+  const std::string parent = slash == std::string::npos ? "." : path.substr(0, slash);
+  Place place{open_below(folder, parent, O_PATH | O_DIRECTORY), path.substr(slash + 1)};
+  if (!place.folder) throw_system_error("open the parent of a key", ENOENT);
+  return place;
+}
+
+bool move_entry(const Place& from, const Place& to) {
+  const int result =
+      ::renameat2(from.folder.get(), from.name.c_str(), to.folder.get(), to.name.c_str(), RENAME_NOREPLACE);
+  if (result == 0) return true;
+  if (is_missing(errno)) return false;
+  throw_system_error("move a key");
+}
+
+void sync_folder(const Place& place) {
+  UniqueFd folder(::openat(place.folder.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!folder || ::fsync(folder.get()) != 0) throw_system_error("bring a key to disk");
+}
+
+FileLock::FileLock(UniqueFd file) : file_(std::move(file)) {
+  while (::flock(file_.get(), LOCK_EX) != 0) {
+    if (errno != EINTR) throw_system_error("lock a key");
+  }
+}
+
+FileLock FileLock::try_lock(UniqueFd file) {
+  FileLock lock;
+  if (::flock(file.get(), LOCK_EX | LOCK_NB) == 0) lock.file_ = std::move(file);
+  return lock;
+}
+
+FileLock::~FileLock() {
+  // Closing is not enough: a process forked meanwhile still has the file open.
+  if (file_) ::flock(file_.get(), LOCK_UN);
+}
+
+std::optional<LockedValue> lock_value(int root, const std::string& path) {
+  UniqueFd turn = open_below(root, path + "/" + lock_file, O_WRONLY | O_NONBLOCK);
+  if (!turn) return std::nullopt;
+  FileLock lock(std::move(turn));
+  UniqueFd file = open_below(root, path + "/" + value_file, O_RDWR | O_NONBLOCK);
+  if (!file) return std::nullopt;
+  return LockedValue{std::move(lock), std::move(file)};
+}
+
+void make_key(int root, const std::string& path, const KeyValue& value, const KeyRights& rights,
+              const KeyRights& parent) {
+  const Place place = place_below(root, path);
+  if (::mkdirat(place.folder.get(), place.name.c_str(), 0700) != 0) throw_system_error("make a key");
+  const UniqueFd folder = open_below(place.folder.get(), place.name, O_RDONLY | O_DIRECTORY);
+  if (!folder) throw_system_error("open a new key", ENOENT);
+  make_file(folder, lock_file);
+  write_slot(make_file(folder, value_file).get(), {1, value});
+  const bool inherited = rights == KeyRights{};
+  apply_rights(root, path, inherited ? parent : rights,
+               inherited ? Owners::set_if_allowed : Owners::must_be_set);
+  if (::fsync(folder.get()) != 0) throw_system_error("bring a key to disk");
+}
+
+}  // namespace qvx

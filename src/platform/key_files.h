@@ -1,0 +1,72 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+
+#include "platform/key_store.h"
+
+namespace qvx {
+
+// What a key consists of on disk: its folder, and in it the file with the value and one that writers lock.
+// Who may only read can't open the latter, so readers cannot hold up writers.
+inline constexpr char value_file[] = ".value";
+inline constexpr char lock_file[] = ".lock";
+
+/// Opens what lies below `folder`, never through a link. An empty result means that there is none; other
+/// refusals throw std::system_error.
+UniqueFd open_below(int folder, const std::string& path, int flags);
+
+/// The folder that holds `path`, for changes to its entries.
+struct Place {
+  UniqueFd folder;
+  std::string name;
+};
+/// Throws std::system_error (ENOENT) when the folder is missing.
+Place place_below(int folder, const std::string& path);
+
+/// Moves a folder; nothing may stand at the new place. Says no when there is nothing to move.
+bool move_entry(const Place& from, const Place& to);
+
+/// Waits until the entries of a folder are on disk.
+void sync_folder(const Place& place);
+
+/// A lock on a file or a folder, held until the end of the scope.
+class FileLock {
+ public:
+  /// Waits for the lock.
+  explicit FileLock(UniqueFd file);
+  /// Holds nothing when somebody else has the lock.
+  static FileLock try_lock(UniqueFd file);
+
+  FileLock(FileLock&&) noexcept = default;
+  FileLock& operator=(FileLock&&) = delete;
+  ~FileLock();
+
+  explicit operator bool() const { return bool(file_); }
+  int file() const { return file_.get(); }
+
+ private:
+  FileLock() = default;
+  UniqueFd file_;
+};
+
+/// A key's value file, open and locked for writing.
+struct LockedValue {
+  FileLock lock;
+  UniqueFd file;
+};
+std::optional<LockedValue> lock_value(int root, const std::string& path);
+
+/// Makes a new key at `path` and waits until it is on disk. Rights that say nothing are those of `parent`.
+void make_key(int root, const std::string& path, const KeyValue& value, const KeyRights& rights,
+              const KeyRights& parent);
+
+/// Throws std::system_error (ENOENT) when there is no key at `path`.
+KeyRights read_rights(int root, const std::string& path);
+
+/// Owners are changed only where the caller may do that; the permissions alone can always be applied.
+enum class Owners { must_be_set, set_if_allowed };
+void apply_rights(int root, const std::string& path, const KeyRights& rights, Owners owners);
+
+}  // namespace qvx

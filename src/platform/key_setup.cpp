@@ -1,0 +1,91 @@
+#include "platform/key_setup.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "platform/error.h"
+#include "platform/key_names.h"
+#include "platform/key_transaction.h"
+#include "platform/state_dir.h"
+
+namespace qvx {
+
+namespace {
+
+constexpr const char* first_keys[] = {"SYSTEM",     "SYSTEM.WALLET", "SYSTEM.Kiveo",
+                                      "SYSTEM.css", "DATABASE",      "VOREL"};
+
+const char* name_of(StoreKind kind) {
+  return kind == StoreKind::cluster ? "cluster" : kind == StoreKind::local ? "local" : "machine";
+}
+
+/// Makes a folder with exactly this mode, whatever the umask.
+void make_folder(const std::string& path, mode_t mode) {
+  if (::mkdir(path.c_str(), mode) != 0 || ::chmod(path.c_str(), mode) != 0)
+    throw_system_error("make a store");
+}
+
+void make_first_keys(const std::string& folder) {
+  const UniqueFd root(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  KeyTransaction change(root.get(), folder);
+  for (const char* const key : first_keys) change.create(key_path(key, '.', false), {}, {});
+  change.commit();
+}
+
+/// Makes all stores aside and moves them to `top`, unless somebody else was faster.
+void make_stores(const std::string& top) {
+  std::string fresh = top + "-XXXXXX";
+  if (!::mkdtemp(fresh.data())) throw_system_error("make the registries");
+  try {
+    for (const auto kind : {StoreKind::machine, StoreKind::cluster, StoreKind::local}) {
+      const std::string folder = fresh + "/" + name_of(kind);
+      make_store(folder);
+      if (kind != StoreKind::machine) make_first_keys(folder);
+    }
+    std::filesystem::permissions(fresh, std::filesystem::perms(0755));
+    std::filesystem::rename(fresh, top);
+  } catch (...) {
+    std::error_code ignored;
+    std::filesystem::remove_all(fresh, ignored);
+    if (!std::filesystem::exists(top)) throw;
+  }
+}
+
+}  // namespace
+
+void make_store(const std::string& folder) {
+  make_folder(folder, 0755);
+  make_folder(folder + "/" + work_folder, 01777);
+}
+
+std::string store_folder(StoreKind kind) {
+  const std::string home = state_dir();
+  const std::string top = home + "/registry";
+  try {
+    ::mkdir(home.c_str(), 0755);
+    if (!std::filesystem::exists(home)) throw KeyStoreError(KeyTrouble::no_home, "there is no " + home);
+    if (!std::filesystem::exists(top)) make_stores(top);
+  } catch (const std::system_error& error) {
+    throw KeyStoreError(KeyTrouble::unreachable, top + ": " + error.what());
+  }
+  return top + "/" + name_of(kind);
+}
+
+StoreSetup store_setup(StoreKind kind) {
+  StoreSetup setup;
+  setup.location = store_folder(kind);
+  setup.configured = std::filesystem::exists(setup.location);
+  const KeyStore machine = KeyStore::machine();
+  const auto text = [&](const char* name) {
+    const auto value =
+        machine.read(std::string("SOFTWARE\\QUARVEX\\registry\\") + name_of(kind) + "\\" + name);
+    return value ? value->data : "";
+  };
+  setup.home = text("home");
+  setup.local_only = text("local_only") == "1";
+  return setup;
+}
+
+}  // namespace qvx

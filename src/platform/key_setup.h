@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+#include "platform/key_store.h"
+
+namespace qvx {
+
+/// In a store's folder while it is being filled from a backup.
+inline constexpr char importing_file[] = ".importing";
+
+/// The folder of a store. The first program with the right makes all stores of the machine at once, so one
+/// that is absent later is out of reach (not mounted, for instance) and never replaced by an empty one.
+std::string store_folder(StoreKind kind);
+
+/// Makes the folder of an empty store.
+void make_store(const std::string& folder);
+
+}  // namespace qvx

@@ -1,0 +1,243 @@
+#include "platform/key_store.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+#include "platform/error.h"
+#include "platform/key_files.h"
+#include "platform/key_names.h"
+#include "platform/key_setup.h"
+#include "platform/key_transaction.h"
+#include "platform/key_value_file.h"
+#include "platform/text.h"
+#include "platform/wire.h"
+
+namespace qvx {
+
+namespace {
+
+KeyTrouble trouble_of(int error) {
+  switch (error) {
+    case ENOENT:
+    case ENOTDIR:
+      return KeyTrouble::no_such_key;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+      return KeyTrouble::no_right;
+    case ESTALE:
+      return KeyTrouble::handle_gone;
+    case EEXIST:
+      return KeyTrouble::bad_argument;
+    default:
+      return KeyTrouble::io;
+  }
+}
+
+/// Runs `work` on a key and gives what the kernel refuses the numbers that callers know.
+template <class Work>
+auto on_key(std::string_view key, Work work) {
+  try {
+    return work();
+  } catch (const std::system_error& error) {
+    throw KeyStoreError(trouble_of(error.code().value()), std::string(key) + ": " + error.what());
+  } catch (const WireError& error) {
+    throw KeyStoreError(KeyTrouble::io, std::string("journal: ") + error.what());
+  }
+}
+
+StoreKind kind_of(uint32_t level) {
+  if (level == 2 || level == 3 || level == 7) return StoreKind::cluster;
+  if (level == 0x30000 || level == 0x70000) return StoreKind::local;
+  throw KeyStoreError(KeyTrouble::bad_argument, format("no registry has the level 0x%x", level));
+}
+
+void check_value(const KeyValue& value) {
+  const size_t size = value.data.size();
+  const bool fits = value.type == KeyType::none          ? size == 0
+                    : value.type == KeyType::number      ? size == 4
+                    : value.type == KeyType::wide_number ? size == 8
+                                                         : size <= KeyStore::max_value_size;
+  if (!fits) throw KeyStoreError(KeyTrouble::bad_argument, format("a value of %zu bytes", size));
+}
+
+/// The folders of subkeys in a folder, sorted.
+std::vector<std::string> list(int folder) {
+  std::vector<std::string> names;
+  for (const auto& entry : std::filesystem::directory_iterator(format("/proc/self/fd/%d", folder))) {
+    std::string name = entry.path().filename();
+    if (name[0] != '.') names.push_back(std::move(name));
+  }
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+/// Copies a key with its subkeys to the same place of another store.
+void copy_key(int from, int to, const std::string& path) {
+  const UniqueFd value = open_below(from, path + "/" + value_file, O_RDONLY | O_NONBLOCK);
+  const UniqueFd folder = open_below(from, path, O_RDONLY | O_DIRECTORY);
+  if (!value || !folder) return;  // removed meanwhile
+  make_key(to, path, read_newest_slot(value.get()).value, {}, read_rights(from, path));
+  for (const std::string& name : list(folder.get())) copy_key(from, to, path + "/" + name);
+}
+
+}  // namespace
+
+KeyStore::KeyStore(uint32_t level) : KeyStore(kind_of(level), level, store_folder(kind_of(level))) {}
+
+KeyStore KeyStore::machine() { return {StoreKind::machine, 3, store_folder(StoreKind::machine)}; }
+
+KeyStore::KeyStore(StoreKind kind, uint32_t level, std::string folder)
+    : kind_(kind), level_(level), folder_(std::move(folder)) {
+  root_.reset(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!root_) {
+    const KeyTrouble trouble = errno == ENOENT ? KeyTrouble::unreachable : trouble_of(errno);
+    throw KeyStoreError(trouble, folder_ + ": " + std::strerror(errno));
+  }
+  if (::faccessat(root_.get(), importing_file, F_OK, 0) == 0) {
+    throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
+  }
+  on_key("", [&] { KeyTransaction::recover(root_.get(), folder_); });
+}
+
+KeyStore::KeyStore(KeyStore&& other) noexcept
+    : kind_(other.kind_),
+      level_(other.level_),
+      folder_(std::move(other.folder_)),
+      root_(std::move(other.root_)),
+      lost_(other.lost_.load()) {}
+
+KeyStore::~KeyStore() = default;
+
+void KeyStore::check_handle() const {
+  if (lost_.exchange(false)) throw KeyStoreError(KeyTrouble::handle_gone, "the registry's handle is gone");
+}
+
+std::string KeyStore::path_of(std::string_view key) const {
+  check_handle();
+  const bool machine = kind_ == StoreKind::machine;
+  return key_path(key, machine ? '\\' : '.', machine);
+}
+
+std::string KeyStore::path_to_change(std::string_view key) const {
+  if (level_ == 2) throw KeyStoreError(KeyTrouble::no_right, "the registry was opened for reading only");
+  return path_of(key);
+}
+
+bool KeyStore::contains(std::string_view key) const {
+  const std::string path = path_of(key) + "/" + value_file;
+  return on_key(key, [&] { return bool(open_below(root_.get(), path, O_RDONLY | O_NONBLOCK)); });
+}
+
+std::optional<KeyValue> KeyStore::read(std::string_view key) const {
+  const std::string path = path_of(key) + "/" + value_file;
+  return on_key(key, [&]() -> std::optional<KeyValue> {
+    const UniqueFd file = open_below(root_.get(), path, O_RDONLY | O_NONBLOCK);
+    if (!file) return std::nullopt;
+    return read_newest_slot(file.get()).value;
+  });
+}
+
+std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) const {
+  const std::string path = path_of(key);
+  return on_key(key, [&]() -> std::optional<std::vector<std::string>> {
+    const UniqueFd folder = open_below(root_.get(), path, O_RDONLY | O_DIRECTORY);
+    if (!folder) return std::nullopt;
+    std::vector<std::string> names = list(folder.get());
+    for (std::string& name : names) name = key_part(name);
+    return names;
+  });
+}
+
+KeyRights KeyStore::rights(std::string_view key) const {
+  const std::string path = path_of(key);
+  return on_key(key, [&] { return read_rights(root_.get(), path); });
+}
+
+void KeyStore::write(std::string_view key, const KeyValue& value) const {
+  check_value(value);
+  const std::string path = path_to_change(key);
+  on_key(key, [&] {
+    const auto target = lock_value(root_.get(), path);
+    if (!target) throw_system_error("write", ENOENT);
+    write_slot(target->file.get(), {read_newest_slot(target->file.get()).sequence + 1, value});
+  });
+}
+
+bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
+  check_value(value);
+  const std::string path = path_to_change(key);
+  return on_key(key, [&] {
+    try {
+      KeyTransaction change(root_.get(), folder_);
+      change.create(path, value, rights);
+      change.commit();
+      return true;
+    } catch (const std::system_error& error) {
+      if (error.code().value() == EEXIST) return false;
+      throw;
+    }
+  });
+}
+
+void KeyStore::set(std::string_view key, const KeyValue& value) const {
+  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
+  while (!contains(key)) {
+    if (last != std::string_view::npos && !contains(key.substr(0, last))) set(key.substr(0, last), {});
+    if (create(key, value)) return;
+  }
+  write(key, value);
+}
+
+bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
+  const std::string path = path_to_change(key);
+  if (!contains(key)) return false;
+  if (!with_subkeys && !subkeys(key).value_or(std::vector<std::string>()).empty()) {
+    throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
+  }
+  on_key(key, [&] {
+    KeyTransaction change(root_.get(), folder_);
+    change.remove(path);
+    change.commit();
+  });
+  return true;
+}
+
+void KeyStore::set_rights(std::string_view key, const KeyRights& rights) const {
+  const std::string path = path_to_change(key);
+  on_key(key, [&] { apply_rights(root_.get(), path, rights, Owners::must_be_set); });
+}
+
+void KeyStore::run(const KeyBatch& batch) const {
+  std::map<std::string, const KeyValue*> writes;  // in the order in which all batches lock keys
+  for (const auto& change : batch.writes()) {
+    check_value(change.value);
+    writes[path_to_change(change.key)] = &change.value;
+  }
+  on_key("batch", [&] {
+    KeyTransaction change(root_.get(), folder_);
+    for (const std::string& key : batch.removals()) change.remove(path_to_change(key));
+    for (const auto& [key, value, rights] : batch.creations()) {
+      check_value(value);
+      change.create(path_to_change(key), value, rights);
+    }
+    for (const auto& [path, value] : writes) change.write(path, *value);
+    change.commit();
+  });
+}
+
+void KeyStore::back_up(const std::string& folder) const {
+  check_handle();
+  on_key("backup", [&] {
+    make_store(folder);
+    const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!copy) throw_system_error("open the backup");
+    for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
+  });
+}
+
+}  // namespace qvx

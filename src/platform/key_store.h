@@ -1,0 +1,189 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// Why a key store refused. Callers of the library get to see the numbers.
+enum class KeyTrouble : uint32_t {
+  handle_gone = 3,  // this KeyStore is of no use any more: open another
+  no_such_key = 4,
+  no_right = 5,
+  bad_argument = 8,
+  no_home = 20,  // there is no state directory
+  io = 26,
+  bad_name = 27,
+  unreachable = 32,  // the store's directory is absent
+  importing = 47,    // the store is being filled from a backup
+};
+
+class KeyStoreError : public std::runtime_error {
+ public:
+  KeyStoreError(KeyTrouble trouble, const std::string& text) : std::runtime_error(text), trouble_(trouble) {}
+
+  KeyTrouble trouble() const { return trouble_; }
+  uint32_t code() const { return uint32_t(trouble_); }
+
+ private:
+  KeyTrouble trouble_;
+};
+
+enum class KeyType : uint32_t { none = 0, number = 1, wide_number = 2, text = 3, bytes = 5 };
+
+/// What a key holds. A text has no terminator here; numbers are 4 and 8 bytes as they lie in memory.
+struct KeyValue {
+  KeyType type = KeyType::none;
+  std::string data;
+
+  static KeyValue text(std::string_view value) { return {KeyType::text, std::string(value)}; }
+  static KeyValue bytes(std::string_view value) { return {KeyType::bytes, std::string(value)}; }
+  static KeyValue number(uint32_t value) {
+    return {KeyType::number, std::string(reinterpret_cast<const char*>(&value), sizeof value)};
+  }
+
+  /// The 32-bit number; nothing when the value is of another type.
+  std::optional<uint32_t> as_number() const {
+    uint32_t value = 0;
+    if (type != KeyType::number || data.size() != sizeof value) return std::nullopt;
+    std::memcpy(&value, data.data(), sizeof value);
+    return value;
+  }
+
+  bool operator==(const KeyValue&) const = default;
+};
+
+/// Who may do what with a key and who owns it. Each permission word grants reading with any bit of `read` and
+/// reading and writing with any bit of `write`; creating a subkey is writing. All of it zero and empty stands
+/// for the rights of the parent key.
+struct KeyRights {
+  static constexpr uint32_t read = 3;
+  static constexpr uint32_t write = 52;
+  static constexpr uint32_t all = 63;
+
+  uint32_t user = 0;
+  uint32_t group = 0;
+  uint32_t other = 0;
+  std::string owner = {};
+  std::string owner_group = {};
+
+  bool operator==(const KeyRights&) const = default;
+};
+
+/// Changes that happen all or not at all. They are carried out in the order: what is removed, what is
+/// created, what is written. A key may be removed and created anew in one batch; only keys that were there
+/// before can be written.
+class KeyBatch {
+ public:
+  void create(std::string key, KeyValue value, KeyRights rights = {}) {
+    creations_.push_back({std::move(key), std::move(value), std::move(rights)});
+  }
+  void write(std::string key, KeyValue value) { writes_.push_back({std::move(key), std::move(value), {}}); }
+
+  /// Removes a key with all its subkeys.
+  void remove(std::string key) { removals_.push_back(std::move(key)); }
+
+  struct Change {
+    std::string key;
+    KeyValue value;
+    KeyRights rights;
+  };
+  const std::vector<Change>& creations() const { return creations_; }
+  const std::vector<Change>& writes() const { return writes_; }
+  const std::vector<std::string>& removals() const { return removals_; }
+
+ private:
+  std::vector<Change> creations_;
+  std::vector<Change> writes_;
+  std::vector<std::string> removals_;
+};
+
+enum class StoreKind : uint32_t { machine = 0x10000, cluster = 0x20000, local = 0x40000 };
+
+/// One of the machine's registries: keys with dotted names ("SYSTEM.css.node"), each with one value. In the
+/// machine's own store the levels are separated by backslashes and the case of letters doesn't matter.
+///
+/// Everything is on disk before a call returns, and the kernel checks each key's rights: a caller who may not
+/// read a key isn't told whether it is there. Any thread may use one store at any time. Calls throw
+/// KeyStoreError; a missing key is an answer of those that only look.
+class KeyStore {
+ public:
+  static constexpr size_t max_value_size = 716'800;
+
+  /// Opens the store that a level names: 2 (for reading only), 3 and 7 the cluster's, 0x30000 and 0x70000 the
+  /// node's own. Batches that were cut off by a crash are completed first.
+  explicit KeyStore(uint32_t level);
+
+  /// Opens the machine's registry.
+  static KeyStore machine();
+
+  KeyStore(KeyStore&& other) noexcept;
+  ~KeyStore();
+
+  StoreKind kind() const { return kind_; }
+  uint32_t level() const { return level_; }
+  /// The level without what tells the stores apart: 2, 3 or 7.
+  uint32_t boot_level() const { return level_ > 0xffff ? level_ >> 16 : level_; }
+
+  bool contains(std::string_view key) const;
+  /// Nothing when there is no such key.
+  std::optional<KeyValue> read(std::string_view key) const;
+  /// The last name parts of the subkeys, in a stable order. Nothing when there is no such key.
+  std::optional<std::vector<std::string>> subkeys(std::string_view key) const;
+  KeyRights rights(std::string_view key) const;
+
+  /// Replaces the value of a key.
+  void write(std::string_view key, const KeyValue& value) const;
+  /// Makes a key with its value below an existing one. Says no, and changes nothing, when it is there
+  /// already.
+  bool create(std::string_view key, const KeyValue& value, const KeyRights& rights = {}) const;
+  /// Writes a key; makes it first, and those above it, where they are missing.
+  void set(std::string_view key, const KeyValue& value) const;
+  /// Says no when there is no such key. A key that has subkeys goes only together with them.
+  bool remove(std::string_view key, bool with_subkeys = true) const;
+  void set_rights(std::string_view key, const KeyRights& rights) const;
+  void run(const KeyBatch& batch) const;
+
+  /// Copies the whole store, all of which the caller must be able to read, to a new folder.
+  void back_up(const std::string& folder) const;
+
+  /// For tests of a fail-over: the next call finds the handle gone.
+  void lose_handle() const { lost_ = true; }
+
+ private:
+  KeyStore(StoreKind kind, uint32_t level, std::string folder);
+
+  void check_handle() const;
+  std::string path_of(std::string_view key) const;
+  std::string path_to_change(std::string_view key) const;
+
+  StoreKind kind_;
+  uint32_t level_;
+  std::string folder_;
+  UniqueFd root_;
+  mutable std::atomic<bool> lost_ = false;
+};
+
+/// What is known of the cluster-wide or the node-local registry without opening it. The machine's registry
+/// holds it, in the texts "home" and "local_only" ("1") of "SOFTWARE\\QUARVEX\\registry\\cluster" and
+/// "...\\local".
+struct StoreSetup {
+  bool configured = false;
+  bool local_only = false;  // a cluster's registry that no other node shares
+  std::string home;         // where the stack is installed, when that was recorded
+  std::string location;     // the directory of its files
+};
+StoreSetup store_setup(StoreKind kind);
+
+/// Splits a dotted name into the parent's name (empty for a top key) and the last part.
+std::pair<std::string, std::string> split_key(std::string_view key);
+
+}  // namespace qvx

@@ -1,0 +1,161 @@
+#include "platform/key_transaction.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/error.h"
+#include "platform/random.h"
+#include "platform/text.h"
+
+namespace qvx {
+
+namespace {
+
+bool exists(int folder, const std::string& name) {
+  return ::faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+bool is_below(std::string_view path, std::string_view top) {
+  return path.size() > top.size() && path.starts_with(top) && path[top.size()] == '/';
+}
+
+/// Makes an own work folder and locks it, which tells others that somebody is working there.
+std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
+  for (;;) {
+    std::string folder = store + "/" + work_folder + "/" + format("%016lx", random_number<uint64_t>());
+    if (::mkdir(folder.c_str(), 0700) != 0) throw_system_error("prepare a change of a key store");
+    UniqueFd file(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!file) continue;
+    FileLock lock(std::move(file));
+    // Until it was locked, a process that tidies up could take it for a remnant.
+    if (exists(AT_FDCWD, folder)) return {std::move(folder), std::move(lock)};
+  }
+}
+
+/// What a key without a parent gets.
+const KeyRights top_rights{KeyRights::all, KeyRights::write, KeyRights::read, {}, {}};
+
+}  // namespace
+
+KeyTransaction::KeyTransaction(int root, const std::string& store)
+    : KeyTransaction(root, make_work_folder(store)) {}
+
+KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
+    : root_(root), folder_(std::move(work.first)), work_(std::move(work.second)) {}
+
+KeyTransaction::~KeyTransaction() {
+  if (exists(work_.file(), journal_file)) return;
+  std::error_code left_for_the_next_opener;
+  std::filesystem::remove_all(folder_, left_for_the_next_opener);
+}
+
+bool KeyTransaction::is_removed(const std::string& path) const {
+  return std::any_of(moves_.begin(), moves_.end(), [&](const Move& move) {
+    return move.removes && (move.path == path || is_below(path, move.path));
+  });
+}
+
+void KeyTransaction::remove(const std::string& path) {
+  if (is_removed(path) || !open_below(root_, path, O_PATH)) throw_system_error("remove a key", ENOENT);
+  moves_.push_back({true, path, format("old-%zu", moves_.size())});
+}
+
+void KeyTransaction::create(const std::string& path, const KeyValue& value, const KeyRights& rights) {
+  const size_t slash = path.rfind('/');
+  for (const Move& move : moves_) {
+    if (move.removes || !is_below(path, move.path)) continue;
+    const std::string aside = move.aside + path.substr(move.path.size());
+    return make_key(work_.file(), aside, value, rights,
+                    read_rights(work_.file(), aside.substr(0, aside.rfind('/'))));
+  }
+  const bool top = slash == std::string::npos;
+  if (!top && is_removed(path.substr(0, slash))) throw_system_error("create a key", ENOENT);
+  const KeyRights parent = top ? top_rights : read_rights(root_, path.substr(0, slash));
+  if (!is_removed(path) && open_below(root_, path, O_PATH)) throw_system_error("create a key", EEXIST);
+  const std::string aside = format("new-%zu", moves_.size());
+  make_key(work_.file(), aside, value, rights, parent);
+  moves_.push_back({false, path, aside});
+}
+
+void KeyTransaction::write(const std::string& path, const KeyValue& value) {
+  auto target = is_removed(path) ? std::nullopt : lock_value(root_, path);
+  if (!target) throw_system_error("write a key", ENOENT);
+  const uint64_t sequence = read_newest_slot(target->file.get()).sequence + 1;
+  reserve_slot(target->file.get(), sequence, value.data.size());
+  writes_.push_back({path, {sequence, value}, std::move(target)});
+}
+
+void KeyTransaction::commit() {
+  const bool one_step = moves_.size() + writes_.size() <= 1;
+  if (!one_step) {
+    try {
+      write_journal();
+    } catch (...) {
+      end_journal();
+      throw;
+    }
+  }
+  carry_out();
+  if (!one_step) end_journal();
+}
+
+void KeyTransaction::carry_out() {
+  try {
+    make_moves();
+  } catch (...) {
+    undo_moves();
+    end_journal();
+    throw;
+  }
+  for (const Write& write : writes_) {
+    if (write.target) {
+      write_slot(write.target->file.get(), write.slot);
+    } else if (const auto target = lock_value(root_, write.path)) {
+      // After a crash: the key may have been written since, by this batch or by others.
+      const int file = target->file.get();
+      if (read_newest_slot(file).sequence < write.slot.sequence) write_slot(file, write.slot);
+    }
+  }
+}
+
+void KeyTransaction::make_moves() {
+  std::vector<Place> changed;
+  for (const Move& move : moves_) {
+    Place place = place_below(root_, move.path);
+    const Place aside = place_below(work_.file(), move.aside);
+    // A name that is taken in the work folder, or free there again, was moved before a crash.
+    if (move.removes && !exists(work_.file(), move.aside)) move_entry(place, aside);
+    if (!move.removes) move_entry(aside, place);
+    changed.push_back(std::move(place));
+  }
+  for (const Place& place : changed) sync_folder(place);
+}
+
+void KeyTransaction::undo_moves() {
+  for (auto move = moves_.rbegin(); move != moves_.rend(); ++move) {
+    if (exists(work_.file(), move->aside) != move->removes) continue;
+    const Place place = place_below(root_, move->path);
+    const Place aside = place_below(work_.file(), move->aside);
+    move->removes ? move_entry(aside, place) : move_entry(place, aside);
+  }
+}
+
+void KeyTransaction::recover(int root, const std::string& store) {
+  for (const auto& entry : std::filesystem::directory_iterator(store + "/" + work_folder)) {
+    UniqueFd folder(::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat found;
+    // What another account left is carried out with that account's rights only, so by itself.
+    if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
+    FileLock lock = FileLock::try_lock(std::move(folder));
+    if (!lock) continue;
+    KeyTransaction transaction(root, {entry.path(), std::move(lock)});
+    if (!transaction.read_journal()) continue;
+    transaction.carry_out();
+    transaction.end_journal();
+  }
+}
+
+}  // namespace qvx

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <string>
+
+#include "platform/key_files.h"
+#include "platform/key_value_file.h"
+
+namespace qvx {
+
+/// The folder below a store's root in which changes are prepared.
+inline constexpr char work_folder[] = ".work";
+
+/// In a work folder: what has to be completed after a crash.
+inline constexpr char journal_file[] = "journal";
+
+/// A change of a store that happens whole or not at all, also when the process is killed or the machine
+/// stops.
+///
+/// New keys are built in a work folder of their own and removed ones end there, so each appears or goes with
+/// one move. A journal in the folder says what belongs together; whoever opens the store next completes it.
+class KeyTransaction {
+ public:
+  /// `root` is the store's folder, open and at `store`.
+  KeyTransaction(int root, const std::string& store);
+  KeyTransaction(const KeyTransaction&) = delete;
+  ~KeyTransaction();
+
+  // All paths are those of key_path(). What can be refused is refused here, before anything has changed.
+  void remove(const std::string& path);
+  void create(const std::string& path, const KeyValue& value, const KeyRights& rights);
+  /// To be called in the order of paths, so that two transactions never wait for each other.
+  void write(const std::string& path, const KeyValue& value);
+
+  /// Makes it happen. When it throws, the store is as it was; only when the disk fails in the middle it's
+  /// left to whoever opens the store next.
+  void commit();
+
+  /// Completes or clears away what killed processes of this user left behind.
+  static void recover(int root, const std::string& store);
+
+ private:
+  /// A key that moves into the work folder (removed) or out of it (created).
+  struct Move {
+    bool removes;
+    std::string path;
+    std::string aside;
+  };
+  struct Write {
+    std::string path;
+    KeySlot slot;
+    std::optional<LockedValue> target;
+  };
+
+  KeyTransaction(int root, std::pair<std::string, FileLock> work);
+
+  bool is_removed(const std::string& path) const;
+  void write_journal() const;
+  bool read_journal();
+  void end_journal() const;
+  void carry_out();
+  void make_moves();
+  void undo_moves();
+
+  int root_;
+  std::string folder_;
+  FileLock work_;
+  std::vector<Move> moves_;
+  std::vector<Write> writes_;
+};
+
+}  // namespace qvx

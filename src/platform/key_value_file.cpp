@@ -1,0 +1,133 @@
+#include "platform/key_value_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+
+#include "platform/error.h"
+
+namespace qvx {
+
+namespace {
+
+// Both slots begin in the first page, so one read finds small values whole. Larger ones lie behind it, with
+// only their header in the page.
+constexpr size_t page = 4096;
+constexpr size_t slot_size = page / 2;
+constexpr size_t header_size = 24;
+constexpr size_t near_room = slot_size - header_size;
+constexpr size_t far_room = 176 * page;
+static_assert(far_room >= KeyStore::max_value_size);
+
+struct Header {
+  uint64_t sequence = 0;
+  uint32_t type = 0;
+  uint32_t size = 0;
+  uint64_t checksum = 0;
+};
+static_assert(sizeof(Header) == header_size);
+
+off_t header_place(uint64_t sequence) { return off_t(sequence % 2 * slot_size); }
+off_t data_place(uint64_t sequence, size_t size) {
+  return size <= near_room ? header_place(sequence) + off_t(header_size)
+                           : off_t(page + sequence % 2 * far_room);
+}
+
+/// FNV-1a over eight bytes at a time: it only has to tell a whole slot from a torn one.
+uint64_t checksum(const Header& header, std::string_view data) {
+  uint64_t sum = 0xcbf29ce484222325;
+  const auto add = [&sum](uint64_t word) {
+    sum = (sum ^ word) * 0x100000001b3;
+    sum ^= sum >> 32;
+  };
+  add(header.sequence);
+  add(uint64_t(header.type) << 32 | header.size);
+  while (!data.empty()) {
+    uint64_t word = 0;
+    const size_t size = std::min(data.size(), sizeof word);
+    std::memcpy(&word, data.data(), size);
+    add(word);
+    data.remove_prefix(size);
+  }
+  return sum;
+}
+
+/// Reads up to `size` bytes; fewer only at the end of the file.
+size_t read_at(int file, char* out, size_t size, off_t place) {
+  size_t done = 0;
+  while (done < size) {
+    const ssize_t got = ::pread(file, out + done, size - done, place + off_t(done));
+    if (got == 0) break;
+    if (got < 0 && errno != EINTR) throw_system_error("read a key's value");
+    if (got > 0) done += size_t(got);
+  }
+  return done;
+}
+
+void write_at(int file, std::string_view data, off_t place) {
+  while (!data.empty()) {
+    const ssize_t done = ::pwrite(file, data.data(), data.size(), place);
+    if (done < 0 && errno != EINTR) throw_system_error("write a key's value");
+    if (done <= 0) continue;
+    data.remove_prefix(size_t(done));
+    place += done;
+  }
+}
+
+/// The slot of a header if all of it is there and belongs together.
+std::optional<KeySlot> whole_slot(int file, const Header& header, std::string_view first_page) {
+  if (header.sequence == 0 || header.size > KeyStore::max_value_size) return std::nullopt;
+  const off_t place = data_place(header.sequence, header.size);
+  KeySlot slot{header.sequence, {KeyType(header.type), std::string(header.size, '\0')}};
+  std::string& data = slot.value.data;
+  if (header.size <= near_room) {
+    data = first_page.substr(size_t(place), header.size);
+  } else if (read_at(file, data.data(), data.size(), place) != data.size()) {
+    return std::nullopt;
+  }
+  if (checksum(header, data) != header.checksum) return std::nullopt;
+  return slot;
+}
+
+}  // namespace
+
+KeySlot read_newest_slot(int file) {
+  uint64_t last_seen = 0;
+  for (;;) {
+    std::array<char, page> bytes{};
+    read_at(file, bytes.data(), bytes.size(), 0);
+    std::array<Header, 2> headers;
+    for (size_t i = 0; i < 2; ++i) std::memcpy(&headers[i], bytes.data() + i * slot_size, header_size);
+    if (headers[0].sequence < headers[1].sequence) std::swap(headers[0], headers[1]);
+    for (const Header& header : headers) {
+      if (auto slot = whole_slot(file, header, {bytes.data(), bytes.size()})) return std::move(*slot);
+    }
+    // Writers may have overtaken this reader twice; then the sequence has moved on.
+    if (headers[0].sequence == last_seen) throw KeyStoreError(KeyTrouble::io, "a key's value is damaged");
+    last_seen = headers[0].sequence;
+  }
+}
+
+void write_slot(int file, const KeySlot& slot) {
+  const std::string& data = slot.value.data;
+  Header header{slot.sequence, uint32_t(slot.value.type), uint32_t(data.size()), 0};
+  header.checksum = checksum(header, data);
+  const std::string_view head(reinterpret_cast<const char*>(&header), sizeof header);
+  if (data.size() <= near_room) {
+    write_at(file, std::string(head) + data, header_place(slot.sequence));
+  } else {
+    write_at(file, data, data_place(slot.sequence, data.size()));
+    write_at(file, head, header_place(slot.sequence));
+  }
+  if (::fdatasync(file) != 0) throw_system_error("bring a key's value to disk");
+}
+
+void reserve_slot(int file, uint64_t sequence, size_t size) {
+  const int error = size <= near_room ? ::posix_fallocate(file, 0, page)
+                                      : ::posix_fallocate(file, data_place(sequence, size), off_t(size));
+  if (error != 0) throw_system_error("make room for a key's value", error);
+}
+
+}  // namespace qvx

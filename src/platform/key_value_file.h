@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+
+#include "platform/key_store.h"
+
+namespace qvx {
+
+// The file that holds a key's value has two slots. A writer fills the older one, so a reader always finds one
+// that is whole, also after a crash in the middle of a write.
+
+struct KeySlot {
+  uint64_t sequence = 0;  // counts the writes, from 1
+  KeyValue value;
+};
+
+/// The newest whole slot. Throws KeyStoreError when there is none.
+KeySlot read_newest_slot(int file);
+
+/// Writes a slot over the one before the last, and waits until it is on disk. Only one writer at a time.
+void write_slot(int file, const KeySlot& slot);
+
+/// Makes sure that writing a value of this size will not run out of space.
+void reserve_slot(int file, uint64_t sequence, size_t size);
+
+}  // namespace qvx

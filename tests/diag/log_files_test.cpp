@@ -1,0 +1,151 @@
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <fstream>
+
+#include "diag/service_fixture.h"
+#include "platform/text.h"
+#include "support/child.h"
+
+namespace qvx {
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class LogFiles : public ServiceTest {
+ protected:
+  void start_with_copies(uint32_t copies, uint64_t size) {
+    start(0, [=, this] {
+      clsdset_alertloc(dir_.path().c_str(), "s");
+      clsdset_logrollover(copies);
+      clsdset_maxlogfilesz(size);
+    });
+  }
+
+  /// Writes a line that makes any log of 1000 bytes too large for another one.
+  void write_long_line(char letter) { clsdprintft(nullptr, 0, "%s", std::string(600, letter).c_str()); }
+};
+
+TEST_F(LogFiles, move_into_numbered_copies) {
+  start_with_copies(2, 1000);
+  for (const char letter : {'a', 'b', 'c', 'd'}) write_long_line(letter);
+  EXPECT_THAT(read_file(file("test.log")), AllOf(StartsWith("Diagnostics"), EndsWith("ddd\n")));
+  EXPECT_THAT(read_file(file("test.l01")), EndsWith("ccc\n"));
+  EXPECT_THAT(read_file(file("test.l02")), EndsWith("bbb\n"));
+  EXPECT_FALSE(std::filesystem::exists(file("test.l03")));
+}
+
+TEST_F(LogFiles, go_on_when_a_copy_cannot_be_renamed) {
+  std::filesystem::create_directories(file("test.l01/not_empty"));
+  start_with_copies(2, 1000);
+  write_file(file("test.l02"), "");  // a directory can't replace it
+  for (const char letter : {'a', 'b', 'c'}) write_long_line(letter);
+  EXPECT_THAT(read_file(file("test.log")), AllOf(HasSubstr("aaa\n"), HasSubstr("bbb\n"), EndsWith("ccc\n")));
+  const std::string alerts = read_file(file("alerts.log"));
+  for (const char* alert : {"VOREL-0012:", "VOREL-0009:", "VOREL-0019:"})
+    EXPECT_THAT(alerts, HasSubstr(alert));
+  EXPECT_THAT(alerts, HasSubstr("Not a directory"));
+}
+
+TEST_F(LogFiles, without_an_alert_log_tell_on_standard_error) {
+  std::filesystem::create_directories(file("test.log"));
+  start();
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(clsdprintft(nullptr, 0, "x"), -8);
+  EXPECT_EQ(clsdprintft(nullptr, 0, "x"), -8);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              AllOf(HasSubstr("attempting to open file \"" + file("test.log")), HasSubstr("Is a directory"),
+                    HasSubstr("(:CLSD00157:)")));
+}
+
+TEST_F(LogFiles, keep_lines_whole_when_the_disk_is_full) {
+  // A limit on the size of files stands for the disk: the write that reaches it takes a part of a line.
+  std::signal(SIGXFSZ, SIG_IGN);
+  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+    std::filesystem::remove(file("test.log"));
+    start(flags);
+    clsdprintft(nullptr, 0, "first");
+    clsdfflush(1);
+    rlimit before;
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{std::filesystem::file_size(file("test.log")) + 100, before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    for (int i = 0; i < 5; ++i) clsdprintft(nullptr, 0, "line %d of some length", i);
+    if (flags == 0) ::setrlimit(RLIMIT_FSIZE, &before);
+    if (flags != 0) {
+      clsdfflush_to(1, 20);
+      ::setrlimit(RLIMIT_FSIZE, &before);
+    }
+    clsdprintft(nullptr, 0, "last");
+    clsdterm();
+
+    std::ifstream log(file("test.log"));
+    std::vector<std::string> texts;
+    for (std::string line; std::getline(log, line);) texts.push_back(line.substr(line.rfind(']') + 1));
+    if (flags == 0) {
+      EXPECT_THAT(texts, ElementsAre(StartsWith("Diag"), "first", "line 0 of some length",
+                                     "line 1 of some length", "last", "WARNING: 3 log messages dropped"));
+    } else {
+      EXPECT_EQ(texts.size(), 8u);
+      EXPECT_EQ(texts.back(), "last");
+    }
+  }
+}
+
+TEST_F(LogFiles, are_rotated_once_when_processes_share_them) {
+  constexpr int processes = 4, lines = 3000;
+  std::vector<std::unique_ptr<Child>> children;
+  for (int process = 0; process < processes; ++process) {
+    children.push_back(std::make_unique<Child>([=, this] {
+      start_with_copies(99, 20'000);
+      for (int line = 0; line < lines; ++line) clsdprintft(nullptr, 0, "<%d %d>", process, line);
+      clsdterm();
+      return 0;
+    }));
+  }
+  for (const auto& child : children) EXPECT_EQ(child->wait(), 0);
+  std::set<std::string> texts;
+  size_t count = 0;
+  for (const std::string& path : logs()) {
+    std::ifstream log(path);
+    for (std::string line; std::getline(log, line);) {
+      if (line.ends_with('>')) texts.insert(line.substr(line.find('<'))), ++count;
+    }
+  }
+  EXPECT_EQ(texts.size(), size_t(processes * lines));
+  EXPECT_EQ(count, texts.size());
+  EXPECT_LT(logs().size(), 60u);  // 12,000 lines of 60 bytes fill about 36 files
+}
+
+TEST_F(LogFiles, begin_anew_when_someone_removes_them) {
+  start();
+  clsdprintft(nullptr, 0, "first");
+  std::filesystem::rename(file("test.log"), file("moved"));
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (!std::filesystem::exists(file("test.log")) && std::chrono::steady_clock::now() < deadline) {
+    clsdprintft(nullptr, 0, "next");
+  }
+  EXPECT_THAT(read_file(file("test.log")), AllOf(StartsWith("Diagnostics"), EndsWith("next\n")));
+}
+
+TEST_F(LogFiles, find_a_free_name_unless_they_are_continued) {
+  write_file(file("own.log"), "old\n");
+  write_file(file("own1.log"), "old\n");
+  const auto configure = [](void* context, uint32_t, uint32_t) {
+    return clsdset_logloc(static_cast<const char*>(context), "own", 0);
+  };
+  const std::string directory = file("");
+  clsdinit(configure, const_cast<char*>(directory.c_str()), nullptr, 0, 0, &status_);
+  clsdprintft(nullptr, 0, "new");
+  EXPECT_THAT(read_file(file("own2.log")), EndsWith("new\n"));
+  EXPECT_EQ(read_file(file("own.log")), "old\n");
+}
+
+}  // namespace
+}  // namespace qvx

@@ -1,0 +1,192 @@
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cstdarg>
+#include <latch>
+#include <mutex>
+#include <thread>
+
+#include "diag/alerts.h"
+#include "diag/service_fixture.h"
+#include "platform/text.h"
+#include "support/child.h"
+
+namespace qvx {
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+class Service_ : public ServiceTest {};
+
+std::latch first_line_arrived(1), go_on(1);
+std::vector<std::string> writes;
+
+int32_t block_on_first_line(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  writes.push_back(vformat(format, arguments));
+  va_end(arguments);
+  if (writes.size() == 1) {
+    first_line_arrived.count_down();
+    go_on.wait();
+  }
+  return 0;
+}
+
+TEST_F(Service_, drops_and_counts_lines_that_find_no_room) {
+  write_file(file("test.ini"), "logbufsize=4\n");
+  clsdusrcbk callbacks{};
+  callbacks.log_line = block_on_first_line;
+  start(
+      CLSD_INIT_THREAD, [this] { clsdset_ifile(file("test.ini").c_str()); }, &callbacks);
+  clsdset_buflvl(nullptr, 2);
+  clsdwrf("first");
+  first_line_arrived.wait();
+  EXPECT_GT(clsdwflv(1, "accepted, but above the log level"), 0);
+  for (int i = 0; i < 5; ++i) EXPECT_GT(clsdwrf("%d", i), 0);
+  go_on.count_down();
+  clsdterm();
+  ASSERT_EQ(writes.size(), 3u);
+  EXPECT_EQ(std::count(writes[1].begin(), writes[1].end(), '\n'), 4);
+  EXPECT_THAT(writes[1], EndsWith("]3\n"));
+  EXPECT_EQ(writes[2], "WARNING: 1 log messages dropped\n");
+}
+
+TEST_F(Service_, runs_until_its_last_user_leaves) {
+  EXPECT_EQ(clsdinited(), 0);
+  uint32_t status = 0;
+  EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "A"), 0);
+  EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "B"), 1);
+  clsdtermx("B");
+  EXPECT_EQ(clsdinited(), 1);
+  clsdtermx("nobody");
+  EXPECT_EQ(clsdinited(), 0);
+  clsdterm();
+  EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "A"), 0) << "a full start again";
+}
+
+TEST_F(Service_, is_seen_only_by_the_thread_that_configures_it) {
+  int32_t inside = 0, outside = 0, nested = 0;
+  start(0, [&] {
+    inside = clsdwrft("inside");
+    std::thread([&] { outside = clsdwrft("outside"); }).join();
+    uint32_t status = 0;
+    nested = clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "nested");
+  });
+  EXPECT_GT(inside, 0);
+  EXPECT_EQ(outside, -4);
+  EXPECT_EQ(nested, 1);
+  clsdterm();
+  EXPECT_EQ(clsdinited(), 1);
+  clsdtermx("nested");
+  EXPECT_EQ(clsdinited(), 0);
+  EXPECT_EQ(clsdset_logloc("/", "late", 1), -4);
+}
+
+TEST_F(Service_, says_what_is_missing) {
+  clsdusrcbk callbacks{};
+  callbacks.callback_mode = CLSD_OUTPUT_LOG | CLSD_OUTPUT_ALERT;
+  uint32_t status = 0;
+  EXPECT_EQ(clsdinit(nullptr, nullptr, &callbacks, 0, 0, &status), 2);
+  EXPECT_EQ(status, uint32_t(CLSD_STATUS_NO_LOG | CLSD_STATUS_NO_ALERT));
+  EXPECT_EQ(clsdinitcheck(&status), 2);
+  EXPECT_EQ(clsdwrft("x"), -4);
+  EXPECT_EQ(alerts_have_place(), -4);
+}
+
+TEST_F(Service_, names_who_is_left_when_it_is_finalized) {
+  start(CLSD_INIT_THREAD);
+  uint32_t status = 0;
+  clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "second");
+  clsdwrft("last line");
+  clsdfinalize(1);
+  EXPECT_THAT(
+      read_file(file("test.log")),
+      HasSubstr("last line\nTermination call missing [second] !!\nTermination call missing [DeFaUlt] !!\n"
+                "Component [allcomp] still registered after CLSD termination\n"));
+  EXPECT_EQ(clsdinited(), 0);
+}
+
+TEST_F(Service_, is_a_new_one_in_a_forked_child) {
+  start(CLSD_INIT_THREAD);
+  clsdwrft("parent");
+  Child child([this] {
+    const int32_t before = clsdwrft("lost");
+    start(CLSD_INIT_THREAD);
+    clsdwrft("child");
+    std::exit(before == -4 ? 0 : 1);
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  clsdterm();
+  EXPECT_THAT(read_file(file("test.log")), AllOf(HasSubstr("]parent\n"), HasSubstr("]child\n")));
+}
+
+TEST_F(Service_, may_be_started_and_stopped_while_others_log) {
+  std::atomic<bool> done{false};
+  std::atomic<int> written{0};
+  std::vector<std::thread> writers;
+  for (int i = 0; i < 3; ++i) {
+    writers.emplace_back([&] {
+      while (!done) {
+        if (clsdwrft("<line>") > 0) ++written;
+        clsdcompreg("x", "OTHER", 0, 0, 0, 0);
+      }
+    });
+  }
+  for (int run = 0; run < 60; ++run) {
+    start(run % 2 ? CLSD_INIT_THREAD : 0, [] { clsdset_procname("p"); });
+    const int before = written;
+    while (written < before + 20) std::this_thread::yield();
+    raise_alert(1, {"x"});
+    clsdterm();
+  }
+  done = true;
+  for (std::thread& writer : writers) writer.join();
+  std::ifstream log(file("test.log"));
+  int lines = 0;
+  for (std::string line; std::getline(log, line);) lines += line.ends_with("]<line>");
+  EXPECT_EQ(lines, written);
+}
+
+void* hold_functions(void* argument) { return argument; }
+
+TEST_F(Service_, writes_through_the_file_functions_of_the_caller) {
+  static std::vector<std::string> calls;
+  clsdusrcbk callbacks{};
+  callbacks.fs_init = hold_functions;
+  callbacks.fs_init_argument = &calls;
+  callbacks.fs_open = [](void* context, const char* name, int32_t*) -> void* {
+    calls.push_back(std::string("open ") + name);
+    return context;
+  };
+  callbacks.fs_close = [](void*, void*) -> int32_t { return calls.push_back("close"), 0; };
+  callbacks.fs_write = [](void*, void*, const char* text, size_t* length, uint32_t) -> int32_t {
+    const bool refused = clsdwrft("from inside") == -4;
+    calls.push_back(std::string(text, *length).substr(std::string(text).rfind(']') + 1) +
+                    (refused ? "" : "!"));
+    return 0;
+  };
+  callbacks.fs_exists = [](void*, const char* name) -> int32_t { return std::string(name) != "test.l02"; };
+  callbacks.fs_delete = [](void*, const char* name) -> int32_t {
+    return calls.push_back("delete " + std::string(name)), 0;
+  };
+  callbacks.fs_rename = [](void*, const char* from, const char* to) -> int32_t {
+    calls.push_back(std::string(from) + " to " + to);
+    return 0;
+  };
+  start(
+      0, [] { clsdset_logrollover(2), clsdset_maxlogfilesz(60); }, &callbacks);
+  EXPECT_EQ(clsdget_usrfsctx(), &calls);
+  clsdwrft("one");
+  clsdwrft("two");
+  clsdterm();
+  EXPECT_THAT(calls, ElementsAre("open test.log", "one", "close", "test.l01 to test.l02", "delete test.l01",
+                                 "test.log to test.l01", "open test.log", "two", "close"));
+}
+
+}  // namespace
+}  // namespace qvx

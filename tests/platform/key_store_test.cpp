@@ -1,0 +1,194 @@
+#include "platform/key_store.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+#include "support/child.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+constexpr uint32_t cluster = 3;
+constexpr uint32_t local = 0x30000;
+
+class KeyStoreTest : public testing::Test {
+ protected:
+  KeyStoreTest() { ::setenv("QVX_STATE_DIR", dir_.path().c_str(), 1); }
+
+  /// The trouble that a call ends with; 0 when there is none.
+  template <class Call>
+  static uint32_t trouble(Call call) {
+    try {
+      call();
+      return 0;
+    } catch (const KeyStoreError& error) {
+      return error.code();
+    }
+  }
+
+  TempDir dir_;
+};
+
+TEST_F(KeyStoreTest, KeepsValuesOfEveryTypeAndSize) {
+  const KeyStore store(local);
+  const KeyValue values[] = {
+      KeyValue::text("node1"),
+      KeyValue::number(0xfffffffe),
+      {KeyType::wide_number, "12345678"},
+      KeyValue::text(""),
+      KeyValue::bytes(std::string(2024, 'a')),  // the last that fits into the first page
+      KeyValue::bytes(std::string(2025, 'b')),
+      KeyValue::bytes(std::string("\0\xff\n", 3)),
+      KeyValue::bytes(std::string(KeyStore::max_value_size, 'c')),
+      KeyValue::bytes(std::string(KeyStore::max_value_size, 'd')),
+      {},
+  };
+  ASSERT_TRUE(store.create("SYSTEM.css.node", {}));
+  for (const KeyValue& value : values) {
+    store.write("SYSTEM.css.node", value);
+    EXPECT_TRUE(KeyStore(local).read("SYSTEM.css.node") == value) << value.data.size();
+  }
+  EXPECT_EQ(8u, trouble([&] {
+              store.write("SYSTEM.css.node", KeyValue::bytes(std::string(KeyStore::max_value_size + 1, 'e')));
+            }));
+  EXPECT_EQ(KeyValue(), store.read("SYSTEM.css.node"));
+}
+
+TEST_F(KeyStoreTest, CreatesListsAndRemovesKeys) {
+  const KeyStore store(local);
+  EXPECT_EQ((std::vector<std::string>{"Kiveo", "WALLET", "css"}), store.subkeys("SYSTEM"));
+  EXPECT_TRUE(store.create("VOREL.CUR", KeyValue::text("first")));
+  EXPECT_FALSE(store.create("VOREL.CUR", KeyValue::text("second")));
+  EXPECT_EQ(KeyValue::text("first"), store.read("VOREL.CUR"));
+  EXPECT_TRUE(store.create("VOREL.CUR.web!app", {}));
+  EXPECT_EQ(std::vector<std::string>{"web!app"}, store.subkeys("VOREL.CUR"));
+
+  EXPECT_EQ(4u, trouble([&] { store.create("VOREL.OLD.web", {}); }));
+  EXPECT_EQ(4u, trouble([&] { store.write("VOREL.OLD", {}); }));
+  EXPECT_EQ(std::nullopt, store.read("VOREL.OLD"));
+  EXPECT_EQ(std::nullopt, store.subkeys("VOREL.OLD"));
+
+  EXPECT_EQ(8u, trouble([&] { store.remove("VOREL.CUR", false); }));
+  EXPECT_TRUE(store.remove("VOREL.CUR"));
+  EXPECT_FALSE(store.remove("VOREL.CUR"));
+  EXPECT_FALSE(store.contains("VOREL.CUR.web!app"));
+
+  store.set("DATABASE.a.b.c", KeyValue::number(1));
+  store.set("DATABASE.a.b.c", KeyValue::number(2));
+  EXPECT_EQ(KeyValue::number(2), store.read("DATABASE.a.b.c"));
+}
+
+TEST_F(KeyStoreTest, NoNameLeavesTheStore) {
+  const KeyStore store(cluster);
+  for (const char* const name : {"", ".", "SYSTEM.", ".SYSTEM", "SYSTEM..css"}) {
+    EXPECT_EQ(27u, trouble([&] { store.create(name, {}); })) << name;
+  }
+  EXPECT_EQ(27u, trouble([&] { store.create("SYSTEM." + std::string(256, 'a'), {}); }));
+
+  const std::string names[] = {"/etc", "a/b", "%2E%2E", "a b\n", std::string(255, 'a')};
+  for (const std::string& name : names) {
+    EXPECT_TRUE(store.create("VOREL." + name, KeyValue::text(name)));
+    EXPECT_EQ(std::vector<std::string>{name}, store.subkeys("VOREL"));
+    EXPECT_EQ(KeyValue::text(name), store.read("VOREL." + name));
+    EXPECT_TRUE(store.remove("VOREL." + name));
+  }
+
+  const KeyStore machine = KeyStore::machine();  // the only one whose names may hold dots
+  machine.set("..\\..\\evil", {});
+  EXPECT_TRUE(machine.contains("..\\..\\evil"));
+  EXPECT_FALSE(std::filesystem::exists(dir_.file("evil")));
+}
+
+TEST_F(KeyStoreTest, LinksAreNotFollowed) {
+  const KeyStore store(cluster);
+  write_file(dir_.file("secret"), "text");
+  std::filesystem::create_directory_symlink(dir_.path(), dir_.file("registry/cluster/VOREL/link"));
+  EXPECT_EQ(26u, trouble([&] { store.create("VOREL.link.key", {}); }));
+  EXPECT_EQ(26u, trouble([&] { store.read("VOREL.link"); }));
+}
+
+TEST_F(KeyStoreTest, MachineNamesIgnoreCase) {
+  const KeyStore store = KeyStore::machine();
+  store.set("Software\\Quarvex\\SCR\\a.b", KeyValue::text("1"));
+  EXPECT_EQ(KeyValue::text("1"), store.read("SOFTWARE\\QUARVEX\\SCR\\A.B"));
+}
+
+TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
+  EXPECT_EQ(8u, trouble([] { KeyStore(1); }));
+  const KeyStore writer(cluster);
+  const KeyStore reader(2);
+  EXPECT_EQ(5u, trouble([&] { reader.create("VOREL.a", {}); }));
+  EXPECT_EQ(2u, reader.boot_level());
+  EXPECT_EQ(7u, KeyStore(0x70000).boot_level());
+
+  const std::string folder = dir_.file("registry/cluster");
+  write_file(folder + "/.importing", "");
+  EXPECT_EQ(47u, trouble([] { KeyStore(2); }));
+  std::filesystem::rename(folder, folder + "-away");
+  EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
+  EXPECT_FALSE(store_setup(StoreKind::cluster).configured);
+  EXPECT_TRUE(store_setup(StoreKind::local).configured);
+
+  ::setenv("QVX_STATE_DIR", "/proc/nowhere/below", 1);
+  EXPECT_EQ(20u, trouble([] { KeyStore(7); }));
+}
+
+TEST_F(KeyStoreTest, LosesItsHandleOnceWhenAsked) {
+  KeyStore store(cluster);
+  store.lose_handle();
+  EXPECT_EQ(3u, trouble([&] { store.read("SYSTEM"); }));
+  EXPECT_TRUE(KeyStore(cluster).read("SYSTEM"));
+}
+
+TEST_F(KeyStoreTest, BatchHappensWholeOrNotAtAll) {
+  const KeyStore store(cluster);
+  store.create("VOREL.a", KeyValue::number(1));
+  store.create("VOREL.b", KeyValue::number(1));
+  store.create("VOREL.b.old", {});
+
+  KeyBatch batch;
+  batch.remove("VOREL.b");
+  batch.create("VOREL.b", KeyValue::number(2));
+  batch.create("VOREL.b.new", KeyValue::number(2));
+  batch.write("VOREL.a", KeyValue::number(2));
+  KeyBatch refused = batch;
+  refused.create("VOREL.a", {});  // exists: found only when it takes its place
+  EXPECT_EQ(8u, trouble([&] { store.run(refused); }));
+  EXPECT_EQ(KeyValue::number(1), store.read("VOREL.a"));
+  EXPECT_EQ(std::vector<std::string>{"old"}, store.subkeys("VOREL.b"));
+
+  store.run(batch);
+  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.a"));
+  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.b"));
+  EXPECT_EQ(std::vector<std::string>{"new"}, store.subkeys("VOREL.b"));
+  EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
+}
+
+TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
+  const KeyStore store(cluster);
+  store.set("VOREL.CUR.a", KeyValue::text("kept"));
+  store.back_up(dir_.file("backup"));
+  store.set("VOREL.CUR.a", KeyValue::text("changed"));
+
+  std::filesystem::remove_all(dir_.file("registry/cluster"));
+  std::filesystem::rename(dir_.file("backup"), dir_.file("registry/cluster"));
+  const KeyStore restored(cluster);
+  EXPECT_EQ(KeyValue::text("kept"), restored.read("VOREL.CUR.a"));
+  EXPECT_TRUE(restored.create("VOREL.CUR.b", {}));
+}
+
+TEST_F(KeyStoreTest, FirstOpenersAgreeOnOneSetOfStores) {
+  std::vector<std::thread> openers;
+  for (uint32_t i = 0; i < 8; ++i) {
+    openers.emplace_back([i] { KeyStore(cluster).set("VOREL.x" + std::to_string(i), {}); });
+  }
+  for (std::thread& opener : openers) opener.join();
+  EXPECT_EQ(8u, KeyStore(cluster).subkeys("VOREL")->size());
+}
+
+}  // namespace
+}  // namespace qvx

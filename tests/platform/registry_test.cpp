@@ -1,0 +1,46 @@
+#include "qvx/registry.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+TEST(RegistryTest, WritesReadsAndRemovesKeys) {
+  const TempDir dir;
+  ::setenv("QVX_STATE_DIR", dir.path().c_str(), 1);
+  qvx_registry* registry = nullptr;
+  ASSERT_EQ(0u, qvx_registry_open(0x30000, &registry, nullptr, 0));
+  EXPECT_EQ(0u, qvx_registry_write(registry, "VOREL.CUR.web.STATE", QVX_REGISTRY_TEXT, ":ONLINE", 7));
+
+  char value[8] = "";
+  uint32_t type = 0;
+  uint32_t length = 6;
+  EXPECT_EQ(9u, qvx_registry_read(registry, "VOREL.CUR.web.STATE", &type, value, &length));
+  EXPECT_EQ(7u, length);
+  length = sizeof value;
+  EXPECT_EQ(0u, qvx_registry_read(registry, "VOREL.CUR.web.STATE", &type, value, &length));
+  EXPECT_STREQ(":ONLINE", value);
+  EXPECT_EQ(uint32_t(QVX_REGISTRY_TEXT), type);
+
+  EXPECT_EQ(0u, qvx_registry_remove(registry, "VOREL.CUR"));
+  EXPECT_EQ(4u, qvx_registry_read(registry, "VOREL.CUR.web.STATE", &type, value, &length));
+  EXPECT_EQ(0u, qvx_registry_close(registry));
+  EXPECT_EQ(8u, qvx_registry_close(registry));
+  EXPECT_EQ(8u, qvx_registry_remove(registry, "VOREL"));
+}
+
+TEST(RegistryTest, SaysWhyItCannotBeOpened) {
+  ::setenv("QVX_STATE_DIR", "/proc/nowhere/below", 1);
+  qvx_registry* registry = nullptr;
+  char text[64] = "";
+  EXPECT_EQ(20u, qvx_registry_open(3, &registry, text, sizeof text));
+  EXPECT_EQ(nullptr, registry);
+  EXPECT_STREQ("there is no /proc/nowhere/below", text);
+}
+
+}  // namespace
+}  // namespace qvx
