@@ -262,10 +262,10 @@ const char* clskErr::exception_name() const {
   return name_;
 }
 
-const char* clskErr::labelled(const char* word) const {
+const char* clskErr::labelled(int record, const char* word) const {
   const size_t length = std::strlen(word);
-  for (int i = 2; i <= parameter_count(1); ++i) {
-    const clskParm found = *parameter(1, i);
+  for (int i = 2; i <= parameter_count(record); ++i) {
+    const clskParm found = *parameter(record, i);
     const char* text = reinterpret_cast<const char*>(found.value);
     if (found.type == CLSK_ZSTR && std::strncmp(text, word, length) == 0 && text[length] == '=') {
       return text + length + 1;

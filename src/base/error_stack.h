@@ -66,8 +66,8 @@ class clskErr {
   /// The name of the newest record's exception; empty without a record or when it is too long.
   const char* exception_name() const;
 
-  /// What follows "word=" in the newest record's parameters, or null.
-  const char* labelled(const char* word) const;
+  /// What follows "word=" in a text of the record, from its second parameter on; null when there is none.
+  const char* labelled(int record, const char* word) const;
 
  private:
   struct Slot;

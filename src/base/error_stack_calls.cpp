@@ -66,15 +66,15 @@ const char* clskErrGetProd(const clskErr* err) { return clskgeprod(&stack_of(err
 const char* clskErrGetFac(const clskErr* err) { return clskgefac(&stack_of(err), 1); }
 uint32_t clskErrGetEcode(const clskErr* err) { return stack_of(err).code(1); }
 int clskErrGetCount(const clskErr* err) { return stack_of(err).count(); }
-const char* clskErrGetMsg(const clskErr* err) { return stack_of(err).labelled("msg"); }
+const char* clskErrGetMsg(const clskErr* err) { return stack_of(err).labelled(1, "msg"); }
 
 const char* clskErrGetMod(const clskErr* err) {
-  const char* module = stack_of(err).labelled("mod");
+  const char* module = stack_of(err).labelled(1, "mod");
   return module ? module : "(no mod)";
 }
 
 const char* clskErrGetLoc(const clskErr* err) {
-  const char* location = stack_of(err).labelled("loc");
+  const char* location = stack_of(err).labelled(1, "loc");
   return location ? location : "(no loc)";
 }
 

@@ -7,8 +7,7 @@
 
 #include "base/exception_report.h"
 #include "platform/text.h"
-#include "qvx/clsu.h"
-#include "qvx/slos.h"
+#include "qvx/clsu_slos.h"
 
 namespace qvx {
 namespace {
@@ -19,7 +18,7 @@ std::string os_error_text(uint64_t address) {
   slosError os_error;
   std::memcpy(&os_error, reinterpret_cast<const void*>(address), sizeof os_error);
   std::array<char, 314> text{};
-  uint64_t size = text.size();
+  size_t size = text.size();
   clsuSlosFormatUser(&os_error, nullptr, nullptr, nullptr, text.data(), &size);
   std::string line = text.data();
   std::replace(line.begin(), line.end(), '\n', ' ');

@@ -2,8 +2,8 @@
 
 #include <cxxabi.h>
 
+#include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <list>
 #include <mutex>
 #include <utility>
@@ -12,7 +12,6 @@
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/clsg.h"
-#include "qvx/clsu.h"
 
 extern "C" __attribute__((visibility("hidden"))) void* __dso_handle;
 
@@ -96,7 +95,10 @@ clskThr& thread_in(const clskCtx& context) {
 void* clskAlloc(size_t size) {
   const clscb& callbacks = clskGetCtx().callbacks;
   void* memory = callbacks.allocf(callbacks.memctx, size);
-  clsuassertmsg(memory != nullptr, "%s: failed to allocate %u bytes.", "clskAlloc", unsigned(size));
+  if (!memory) {
+    std::fprintf(stderr, "%s: failed to allocate %u bytes.\n", "clskAlloc", unsigned(size));
+    std::abort();
+  }
   return memory;
 }
 

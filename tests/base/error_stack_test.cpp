@@ -1,4 +1,5 @@
 #include <cstdarg>
+#include <cstring>
 #include <memory>
 #include <thread>
 
@@ -156,6 +157,43 @@ TEST_F(ErrorStack, NamesAndTexts) {
   EXPECT_STREQ(clskErrGetBufFormatted(errors.get(), cut, sizeof cut), "1: clskec:r");
   clskErrRecord(errors.get(), std::string(80, 'n').c_str(), nullptr, nullptr, nullptr, nullptr);
   EXPECT_STREQ(clskErrGetEx(errors.get()), "");
+}
+
+std::string extended(const Stack& stack, uint32_t start = 1, uint64_t size = 8192) {
+  std::string text(size + 1, 'x');
+  clskErrGetBufExt(stack.get(), start, text.data(), size);
+  EXPECT_EQ(text.back(), 'x');
+  return text.c_str();
+}
+
+TEST_F(ErrorStack, MessagesForPeopleGoDownAStaircase) {
+  const Stack errors = stack();
+  EXPECT_EQ(extended(errors), "");
+  slosError os_error = {};
+  os_error.category = -2;
+  os_error.oserr = 13;
+  std::strcpy(os_error.operation, "open");
+  clskErrRecord(errors.get(), "RUVO:CLSU:ERR:BADPARM", &os_error, "m", "l", "bad input");
+  clskErrRecordCode(errors.get(), "VOREL", "VOREL", "m", "l", 9, 1, CLSK_ZSTR, "a.log");
+  clskErrRecordCode(errors.get(), "VOREL", "VOREL", "m", "l", 9, 1, CLSK_SB8, int64_t(1));
+  clskErrRecordCode(errors.get(), "ruvo", "NOWHERE", "m", "l", 0, 0);
+  clskErrRecord(errors.get(), "clskec:ruvo:CLSDNSSD:5", nullptr, "m", "l", "from elsewhere");
+  clskErrRecord(errors.get(), "PLAIN", nullptr, "m", "l", nullptr);
+  const std::string newest =
+      "CLSU-00912: An operating-system call failed (ruvo:CLSU:912): "
+      "CLSU-00100: Operating-system call \"open\" failed with error 13\n"
+      "CLSU-00101: Error message of the operating system: Permission denied\n";
+  const std::string rest =
+      "  ERR-00910: bad input\n"
+      "    VOREL-00009: File \"a.log\" was opened again\n"
+      "      VOREL-00009: LSF error -10 with fmt 'File \"%s\" was opened again'\n"
+      "        NOWHERE: NO MESSAGE FOUND\n";
+  EXPECT_EQ(extended(errors),
+            newest + rest + "          CLSDNSSD-00005: from elsewhere\n            PLAIN:  [PLAIN]");
+  EXPECT_EQ(extended(errors, 3) + "\n", newest + rest);
+  EXPECT_EQ(extended(errors, 9), "");
+  EXPECT_EQ(extended(errors, 1, 20), newest.substr(0, 16));
+  EXPECT_EQ(extended(errors, 1, 3), "");
 }
 
 TEST_F(ErrorStack, AnOperatingSystemErrorLiesBelowTheNamedOne) {
