@@ -1,40 +1,72 @@
 #include "diag/alerts.h"
 
+#include "base/message_format.h"
+#include "base/message_table.h"
 #include "diag/line_prefix.h"
 #include "diag/service.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
 
 namespace qvx {
+namespace {
+
+constexpr size_t longest_alert = 1023;
+
+/// Lines within a text are indented, so that none looks like the beginning of an alert.
+void append_text(std::string& alert, std::string_view text) {
+  for (const char c : text) {
+    if (c == '\n') {
+      alert += "\n    ";
+    } else {
+      const auto code = static_cast<unsigned char>(c);
+      alert += code < ' ' || code == 0x7f ? '?' : c;
+    }
+  }
+}
+
+std::string alert_head(const AlertHead& head) {
+  std::string result;
+  if (head.stamped) {
+    char stamp[stamp_length];
+    result.assign(stamp, put_stamp(stamp)).append("\n");
+  }
+  const std::string name = process_name();
+  result += format("[%s(%d)]", name.empty() ? "unknown process" : name.c_str(), int(thread_id()));
+  if (!head.facility.empty()) result.append(head.facility).append(format("-%.4d:", head.number));
+  return result;
+}
+
+}  // namespace
 
 int32_t alerts_have_place() {
   Service* const service = Service::running();
   return service ? service->outputs().alerts_have_place() : -4;
 }
 
-void write_alert(std::string_view alert) {
-  if (Service* const service = Service::running()) service->outputs().take_alert(alert);
+int32_t write_alert(const AlertHead& head, std::string_view text) {
+  const int32_t place = alerts_have_place();
+  if (place <= 0) return place;
+  Outputs& outputs = Service::current().outputs();
+  std::string alert = alert_head(head);
+  append_text(alert, text);
+  const bool fits = alert.size() <= longest_alert;
+  if (!fits) alert.resize(longest_alert);
+  outputs.take_alert(alert);
+  if (!fits) outputs.take_alert("WARNING:Alert message too long");
+  return int32_t(alert.size());
+}
+
+int32_t raise_alert(int number, const std::vector<std::string>& texts) {
+  const MessageRow* const message = find_messages("VOREL", "VOREL")->find(number);
+  const std::vector<MessageArgument> arguments(texts.begin(), texts.end());
+  std::string text;
+  append_message(text, message->text, arguments);
+  return write_alert({true, "VOREL", number}, text);
 }
 
 std::string process_name() {
-  Service* const service = Service::running();
+  Service* const service = Service::existing();
   return service ? service->process_name() : std::string();
-}
-
-int32_t raise_alert(int number, const std::vector<std::string>& texts, bool stamped) {
-  const int32_t place = alerts_have_place();
-  if (place <= 0) return place;
-  std::string alert;
-  if (stamped) {
-    char stamp[stamp_length];
-    alert.assign(stamp, put_stamp(stamp)).append("\n");
-  }
-  const std::string name = process_name();
-  alert += format("[%s(%d)]VOREL-%.4d:", name.empty() ? "unknown process" : name.c_str(), int(thread_id()),
-                  number);
-  for (const std::string& text : texts) alert.append(" ").append(text);
-  write_alert(alert);
-  return int32_t(alert.size());
 }
 
 }  // namespace qvx

@@ -97,6 +97,27 @@ TEST_F(Service_, says_what_is_missing) {
   EXPECT_EQ(alerts_have_place(), -4);
 }
 
+TEST_F(Service_, writes_alerts_that_no_text_can_forge) {
+  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+    std::filesystem::remove(file("alerts.log"));
+    start(flags, [this] {
+      clsdset_alertloc(dir_.path().c_str(), "s");
+      clsdset_procname("p");
+    });
+    const int32_t length = write_alert({false, "VOREL", 7}, "one\n[p(1)]VOREL-0008:\ttwo");
+    write_alert({}, std::string(2000, 'x'));
+    clsdterm();
+    std::string log = read_file(file("alerts.log"));
+    log.erase(0, log.find('\n') + 1);
+    const std::string tid = std::to_string(::getpid());
+    const std::string first = "[p(" + tid + ")]VOREL-0007:one\n    [p(1)]VOREL-0008:?two";
+    EXPECT_EQ(log.substr(0, first.size() + 1), first + "\n");
+    EXPECT_EQ(length, int32_t(first.size()));
+    EXPECT_EQ(log.size(), first.size() + 1 + 1024 + 31);
+    EXPECT_THAT(log, EndsWith("xxx\nWARNING:Alert message too long\n"));
+  }
+}
+
 TEST_F(Service_, names_who_is_left_when_it_is_finalized) {
   start(CLSD_INIT_THREAD);
   uint32_t status = 0;
@@ -115,7 +136,7 @@ TEST_F(Service_, is_a_new_one_in_a_forked_child) {
   clsdwrft("parent");
   Child child([this] {
     const int32_t before = clsdwrft("lost");
-    start(CLSD_INIT_THREAD);
+    start();
     clsdwrft("child");
     std::exit(before == -4 ? 0 : 1);
     return 1;
