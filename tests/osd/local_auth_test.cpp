@@ -92,7 +92,8 @@ TEST_F(LocalAuth, ChallengesThatNameFilesAreRefused) {
   const TempDir dir;
   const std::string file = dir.file("victim");
   write_file(file, "before");
-  for (const std::string& text : std::vector<std::string>{file, "\\\\.\\pipe\\" + file, "\\\\.\\pipe\\..\\..\\x", ""}) {
+  for (const std::string& text :
+       std::vector<std::string>{file, "\\\\.\\pipe\\" + file, "\\\\.\\pipe\\..\\..\\x", ""}) {
     scls_auth handle;
     EXPECT_EQ(scls_auth_response_set(&context_, &error_, 0, &handle, text.c_str(), 1), 1) << text;
     EXPECT_STREQ(error_.location, "respset2");
