@@ -3,15 +3,13 @@
 
 // Try statements:
 //
-//   clskTryFinally
+//   clskTryFinally {
 //     work();
-//   clskCatchCode("ruvo", "CLSU", 5)
-//     recover();
-//   clskCatchAll
-//     clskRethrow;
-//   clskFinally
-//     close();
-//   clskEndTryFinally
+//   }
+//   clskCatchCode("ruvo", "CLSU", 5) { recover(); }
+//   clskCatchAll { clskRethrow; }
+//   clskFinally { close(); }
+//   clskEndTryFinally;
 //
 // Without a finally block the statement is clskTry ... clskEndTry. The first clause that fits takes the
 // error; its records leave the thread's error stack when the statement ends. An error that isn't taken, and
@@ -104,6 +102,11 @@ class clskTryScope {
   operator clskFrame*() { return &frame_; }
   bool thrown() const { return frame_.flags & CLSK_THROWN; }
 
+  /// For a handler: returns when the exception brings the frame its error, else passes the exception on.
+  void receive() {
+    if (!clskExArrived(&frame_)) throw;
+  }
+
  private:
   clskFrame frame_;
 };
@@ -120,14 +123,14 @@ class clskTryScope {
   clsk_again:                                                                                    \
     try {                                                                                        \
       if (!clsk_frame.thrown()) {
-#define CLSK_CLOSE                         \
-  }                                        \
-  }                                        \
-  catch (...) {                            \
-    if (!clskExArrived(clsk_frame)) throw; \
-    goto clsk_again;                       \
-  }                                        \
-  clskDelFunc(clsk_frame);                 \
+#define CLSK_CLOSE         \
+  }                        \
+  }                        \
+  catch (...) {            \
+    clsk_frame.receive();  \
+    goto clsk_again;       \
+  }                        \
+  clskDelFunc(clsk_frame); \
   }
 
 #define clskTry CLSK_OPEN(false)

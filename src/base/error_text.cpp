@@ -1,0 +1,121 @@
+// Error stacks as text.
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+
+#include "base/exception_report.h"
+#include "platform/text.h"
+#include "qvx/clsu_slos.h"
+
+namespace qvx {
+namespace {
+
+constexpr size_t kMostText = 8192;  // with the zero byte
+
+std::string os_error_text(uint64_t address) {
+  slosError os_error;
+  std::memcpy(&os_error, reinterpret_cast<const void*>(address), sizeof os_error);
+  std::array<char, 314> text{};
+  size_t size = text.size();
+  clsuSlosFormatUser(&os_error, nullptr, nullptr, nullptr, text.data(), &size);
+  std::string line = text.data();
+  std::replace(line.begin(), line.end(), '\n', ' ');
+  return line;
+}
+
+/// The parameter as text, or nothing when a buffer of `size` bytes is too small for it.
+std::optional<std::string> parameter_text(const clskErr& errors, int record, int number, uint64_t size) {
+  constexpr uint64_t kPointerSize = 19, kNumberSize = 22;
+  const auto parameter = errors.parameter(record, number);
+  if (!parameter || size == 0) return std::nullopt;
+  switch (parameter->type) {
+    case CLSK_PTR:
+      if (size < kPointerSize) return std::nullopt;
+      return format("%p", reinterpret_cast<void*>(parameter->value));
+    case CLSK_SB8:
+      if (size < kNumberSize) return std::nullopt;
+      return std::to_string(int64_t(parameter->value));
+    case CLSK_SLOS:
+      return os_error_text(parameter->value).substr(0, size - 1);
+    default:
+      if (size < parameter->length) return std::nullopt;
+      return reinterpret_cast<const char*>(parameter->value);
+  }
+}
+
+std::string basic_form(const clskErr& errors, int flags, uint64_t size) {
+  std::string text;
+  const int count = flags & CLSK_NEWEST_ONLY ? std::min(errors.count(), 1) : errors.count();
+  for (int i = 1; i <= count && text.size() < size; ++i) {
+    std::array<char, 101> name;
+    const clskFac& facility = *errors.facility(i);
+    clskMakeExBuf(facility.product, facility.facility, int(errors.code(i)), name.data(), name.size());
+    text += format("%d: %s %d args", i, name.data(), errors.parameter_count(i));
+    for (int j = 1; j <= errors.parameter_count(i) && text.size() + 1 < size; ++j) {
+      text += '[';
+      text += parameter_text(errors, i, j, size - text.size()).value_or("");
+      text += ']';
+    }
+    text += flags & CLSK_ONE_LINE ? ' ' : '\n';
+  }
+  return text;
+}
+
+}  // namespace
+}  // namespace qvx
+
+using namespace qvx;
+
+int clskgeps(const clskErr* err, int i, int j, char* buffer, uint64_t size) {
+  const auto text = parameter_text(*err, i, j, size);
+  return text && put(buffer, size, *text);
+}
+
+void clskbem(const clskErr* err, int flags, char* buffer, uint64_t size) {
+  put(buffer, size, basic_form(*err, flags, size));
+}
+
+char* clskErrGetBufFormatted(const clskErr* err, char* buffer, uint64_t size) {
+  clskbem(err ? err : clskThrGetErr(), 0, buffer, size);
+  return buffer;
+}
+
+char* clskErrGetFormatted(const clskErr* err) {
+  std::array<char, kMostText> text;
+  return clskStrdup(clskErrGetBufFormatted(err, text.data(), text.size()));
+}
+
+char* clskThrGetBufFormatted(char* buffer, uint64_t size) {
+  return clskErrGetBufFormatted(nullptr, buffer, size);
+}
+char* clskThrGetFormatted() { return clskErrGetFormatted(nullptr); }
+
+namespace {
+
+void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) {
+  const clskCtx& context = clskGetCtx();
+  if (level > context.trace_level) return;
+  std::array<char, kMostText> errors;
+  clskErrGetBufFormatted(err, errors.data(), errors.size());
+  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
+  text.append("\n").append(errors.data()).append("\n");
+  clskTraceLine(context, level, text);
+}
+
+}  // namespace
+
+void clskErrTrace(const clskErr* err, uint32_t level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  trace_errors(err, level, format, arguments);
+  va_end(arguments);
+}
+
+void clskThrTrace(uint32_t level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  trace_errors(nullptr, level, format, arguments);
+  va_end(arguments);
+}

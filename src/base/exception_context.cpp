@@ -1,0 +1,166 @@
+#include "base/exception_context.h"
+
+#include <cxxabi.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <list>
+#include <mutex>
+#include <utility>
+
+#include "base/exception_report.h"
+#include "platform/environment.h"
+#include "platform/text.h"
+#include "qvx/clsg.h"
+
+extern "C" __attribute__((visibility("hidden"))) void* __dso_handle;
+
+namespace qvx {
+namespace {
+
+constexpr int kSlot = 20;
+
+class SlotLock {
+ public:
+  SlotLock() { clsgLock(kSlot); }
+  SlotLock(const SlotLock&) = delete;
+  ~SlotLock() { clsgUnlock(kSlot); }
+};
+
+uint64_t next_number() {
+  static std::atomic<uint64_t> last = 0;
+  return ++last;
+}
+
+// Every try statement asks for the record, so it stands behind a plain pointer.
+constinit thread_local clskThr* this_thread __attribute__((tls_model("initial-exec"))) = nullptr;
+
+void drop_errors(clskThr& thread) {
+  ::operator delete(std::exchange(thread.errors, nullptr));
+  thread.context = 0;
+}
+
+void end_thread(void*) {
+  drop_errors(*this_thread);
+  delete std::exchange(this_thread, nullptr);
+}
+
+/// Frames that are open stay: they stand on the thread's stack whatever becomes of the context.
+__attribute__((noinline)) clskThr& renew_thread(const clskCtx& context) {
+  if (!this_thread) {
+    this_thread = new clskThr;
+    // Unlike a thread_local object this works also for a record that is made while the thread is ending.
+    abi::__cxa_thread_atexit(end_thread, nullptr, &__dso_handle);
+  }
+  clskThr& thread = *this_thread;
+  drop_errors(thread);
+  const uint32_t capacity = context.error_space;
+  thread.errors = clskErr::make(::operator new(clskErr::size_for(capacity)), capacity, &thread.innermost);
+  thread.context = context.number;
+  thread.user_pointer = nullptr;
+  for (clskFrame* frame = thread.innermost; frame; frame = frame->prev) frame->mark = 0;
+  clskTrace(context, 1, "created clskThr %p\n", static_cast<void*>(&thread));
+  return thread;
+}
+
+}  // namespace
+
+clskCtx::clskCtx(const clscb& record, void* user)
+    : number(next_number()),
+      callbacks(record),
+      user_pointer(user),
+      trace_level(to_number<uint32_t>(env("CLSK_TRACELEVEL").value_or("0")).value_or(0)) {
+  const clscb& standard = *clskgcbGetDefaultCallbacks();
+  if (!callbacks.allocf || !callbacks.freef) {
+    callbacks.memctx = standard.memctx;
+    callbacks.allocf = standard.allocf;
+    callbacks.freef = standard.freef;
+  }
+}
+
+clskCtx* find_context() { return static_cast<clskCtx*>(clsgGet(kSlot)); }
+
+clskCtx& clskGetCtx() {
+  clskCtx* context = find_context();
+  if (!context) clskGoPanic("No CLSK context - clskInit not called?", "clskGetCtx", "(:CLSK00016:)");
+  return *context;
+}
+
+clskThr& thread_in(const clskCtx& context) {
+  if (this_thread && this_thread->context == context.number) [[likely]]
+    return *this_thread;
+  return renew_thread(context);
+}
+
+void* clskAlloc(size_t size) {
+  const clscb& callbacks = clskGetCtx().callbacks;
+  void* memory = callbacks.allocf(callbacks.memctx, size);
+  if (!memory) {
+    std::fprintf(stderr, "%s: failed to allocate %u bytes.\n", "clskAlloc", unsigned(size));
+    std::abort();
+  }
+  return memory;
+}
+
+char* clskStrdup(std::string_view text) {
+  char* copy = static_cast<char*>(clskAlloc(text.size() + 1));
+  put(copy, text.size() + 1, text);
+  return copy;
+}
+
+const clskFac* clskFacGet(const char* product, const char* facility) {
+  struct Entry {
+    std::string product, facility;
+    clskFac names;
+  };
+  static std::mutex mutex;
+  static auto& entries = *new std::list<Entry>;  // never destroyed: error stacks point to them
+
+  const std::lock_guard lock(mutex);
+  for (const Entry& entry : entries) {
+    if (entry.product == product && entry.facility == facility) return &entry.names;
+  }
+  Entry& entry = entries.emplace_back(product, facility);
+  entry.names = {entry.product.c_str(), entry.facility.c_str()};
+  return &entry.names;
+}
+
+}  // namespace qvx
+
+using namespace qvx;
+
+void clskInit(uint32_t, const clscb* callbacks, void* user_pointer) {
+  clsgInit();
+  {
+    const SlotLock lock;
+    if (clskCtx* context = find_context()) {
+      ++context->references;
+    } else {
+      clsgSet(kSlot, new clskCtx(callbacks ? *callbacks : *clskgcbGetDefaultCallbacks(), user_pointer));
+    }
+  }
+  current_thread();
+}
+
+void clskTerm() {
+  clskCtx& context = clskGetCtx();
+  bool last = false;
+  {
+    const SlotLock lock;
+    last = --context.references == 0;
+    if (last) clsgSet(kSlot, nullptr);
+  }
+  if (last) {
+    clskTrace(context, 1, "Destroying %s clsk context %p\n", "threaded", static_cast<void*>(&context));
+    if (this_thread) drop_errors(*this_thread);
+    delete &context;
+  }
+  clsgTerm();
+}
+
+clskThr* clskGetThr() { return &current_thread(); }
+
+void clskFree(void* memory) {
+  const clscb& callbacks = clskGetCtx().callbacks;
+  callbacks.freef(callbacks.memctx, memory);
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+
+namespace qvx {
+
+/// The account whose process holds the other end of a connected stream socket, as the kernel says: for a
+/// local socket the one that connected or listened, for TCP the owner of the socket at the other end. Nothing
+/// when that end is on another host or already closed, so ask when the connection is new. Throws
+/// std::system_error when the kernel cannot be asked.
+std::optional<uid_t> peer_user(int socket);
+
+}  // namespace qvx

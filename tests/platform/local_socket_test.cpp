@@ -1,0 +1,83 @@
+#include "platform/local_socket.h"
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <pwd.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <set>
+#include <string>
+
+#include "platform/peer_user.h"
+#include "platform/state_dir.h"
+#include "platform/unique_fd.h"
+#include "support/child.h"
+
+namespace qvx {
+namespace {
+
+TEST(LocalSocket, NoNameLeadsOutOfTheFolder) {
+  const std::string folder = state_dir() + "/sockets/";
+  std::set<std::string> paths;
+  for (const std::string name : {"a", "A", "", ".", "..", "../a", "/etc/passwd", "a b", "a%20b", "=a"}) {
+    const std::string path = local_socket_address(name).sun_path;
+    ASSERT_EQ(path.substr(0, folder.size()), folder);
+    EXPECT_EQ(path.find_first_of("/.", folder.size()), path.npos) << path;
+    EXPECT_TRUE(paths.insert(path).second) << path;
+  }
+  EXPECT_STRNE(local_socket_address(std::string(300, 'x')).sun_path,
+               local_socket_address(std::string(301, 'x')).sun_path);
+}
+
+/// A server on 127.0.0.1 or ::1 and a client of it that runs as another user.
+std::optional<uid_t> user_of_tcp_client(int family) {
+  const UniqueFd server(::socket(family, SOCK_STREAM, 0));
+  sockaddr_storage address{};
+  address.ss_family = sa_family_t(family);
+  if (family == AF_INET) {
+    reinterpret_cast<sockaddr_in&>(address).sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  } else {
+    reinterpret_cast<sockaddr_in6&>(address).sin6_addr = in6addr_loopback;
+  }
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  socklen_t size = sizeof address;
+  if (::bind(server.get(), any, size) || ::listen(server.get(), 1) || ::getsockname(server.get(), any, &size))
+    return {};
+  Child client(
+      [&] {
+        const UniqueFd socket(::socket(family, SOCK_STREAM, 0));
+        if (::connect(socket.get(), any, size)) return 1;
+        ::pause();
+        return 0;
+      },
+      ::getuid() == 0 ? "nobody" : nullptr);
+  const UniqueFd connection(::accept(server.get(), nullptr, nullptr));
+  const auto user = peer_user(connection.get());
+  client.kill(SIGKILL);
+  client.wait();
+  EXPECT_EQ(peer_user(connection.get()), std::nullopt) << "a closed end belongs to nobody";
+  return user;
+}
+
+TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
+  const uid_t expected = ::getuid() == 0 ? ::getpwnam("nobody")->pw_uid : ::getuid();
+  EXPECT_EQ(user_of_tcp_client(AF_INET), expected);
+  const UniqueFd ipv6(::socket(AF_INET6, SOCK_STREAM, 0));
+  sockaddr_in6 loopback{};
+  loopback.sin6_family = AF_INET6;
+  loopback.sin6_addr = in6addr_loopback;
+  if (!::bind(ipv6.get(), reinterpret_cast<sockaddr*>(&loopback), sizeof loopback)) {
+    EXPECT_EQ(user_of_tcp_client(AF_INET6), expected);
+  }
+
+  int pair[2];
+  ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
+  const UniqueFd one(pair[0]), two(pair[1]);
+  EXPECT_EQ(peer_user(pair[0]), ::getuid());
+}
+
+}  // namespace
+}  // namespace qvx
