@@ -91,7 +91,6 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
   const bool inherited = rights == KeyRights{};
   apply_rights(root, path, inherited ? parent : rights,
                inherited ? Owners::set_if_allowed : Owners::must_be_set);
-  if (::fsync(folder.get()) != 0) throw_system_error("bring a key to disk");
 }
 
 }  // namespace qvx

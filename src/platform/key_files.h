@@ -58,7 +58,7 @@ struct LockedValue {
 };
 std::optional<LockedValue> lock_value(int root, const std::string& path);
 
-/// Makes a new key at `path` and waits until it is on disk. Rights that say nothing are those of `parent`.
+/// Makes a new key at `path`. Rights that say nothing are those of `parent`.
 void make_key(int root, const std::string& path, const KeyValue& value, const KeyRights& rights,
               const KeyRights& parent);
 

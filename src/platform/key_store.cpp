@@ -1,7 +1,7 @@
 #include "platform/key_store.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -164,7 +164,7 @@ void KeyStore::write(std::string_view key, const KeyValue& value) const {
   on_key(key, [&] {
     const auto target = lock_value(root_.get(), path);
     if (!target) throw_system_error("write", ENOENT);
-    write_slot(target->file.get(), {read_newest_slot(target->file.get()).sequence + 1, value});
+    save_slot(target->file.get(), {read_newest_slot(target->file.get()).sequence + 1, value});
   });
 }
 
@@ -237,6 +237,7 @@ void KeyStore::back_up(const std::string& folder) const {
     const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!copy) throw_system_error("open the backup");
     for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
+    if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
   });
 }
 

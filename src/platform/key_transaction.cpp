@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -68,8 +69,10 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
   for (const Move& move : moves_) {
     if (move.removes || !is_below(path, move.path)) continue;
     const std::string aside = move.aside + path.substr(move.path.size());
-    return make_key(work_.file(), aside, value, rights,
-                    read_rights(work_.file(), aside.substr(0, aside.rfind('/'))));
+    const std::string parent = aside.substr(0, aside.rfind('/'));
+    make_key(work_.file(), aside, value, rights, read_rights(work_.file(), parent));
+    created_.push_back(aside);
+    return;
   }
   const bool top = slash == std::string::npos;
   if (!top && is_removed(path.substr(0, slash))) throw_system_error("create a key", ENOENT);
@@ -77,6 +80,7 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
   if (!is_removed(path) && open_below(root_, path, O_PATH)) throw_system_error("create a key", EEXIST);
   const std::string aside = format("new-%zu", moves_.size());
   make_key(work_.file(), aside, value, rights, parent);
+  created_.push_back(aside);
   moves_.push_back({false, path, aside});
 }
 
@@ -88,7 +92,24 @@ void KeyTransaction::write(const std::string& path, const KeyValue& value) {
   writes_.push_back({path, {sequence, value}, std::move(target)});
 }
 
+void KeyTransaction::sync_created() const {
+  // One by one takes as long for each key as all of the disk does for many.
+  constexpr size_t few = 8;
+  const int folder = work_.file();
+  if (created_.size() > few) {
+    if (::syncfs(folder) != 0) throw_system_error("bring new keys to disk");
+    return;
+  }
+  for (const std::string& path : created_) {
+    for (const std::string& part : {path + "/" + value_file, path}) {
+      const UniqueFd file = open_below(folder, part, O_RDONLY);
+      if (::fsync(file.get()) != 0) throw_system_error("bring a new key to disk");
+    }
+  }
+}
+
 void KeyTransaction::commit() {
+  sync_created();
   const bool one_step = moves_.size() + writes_.size() <= 1;
   if (!one_step) {
     try {
@@ -112,11 +133,11 @@ void KeyTransaction::carry_out() {
   }
   for (const Write& write : writes_) {
     if (write.target) {
-      write_slot(write.target->file.get(), write.slot);
+      save_slot(write.target->file.get(), write.slot);
     } else if (const auto target = lock_value(root_, write.path)) {
       // After a crash: the key may have been written since, by this batch or by others.
       const int file = target->file.get();
-      if (read_newest_slot(file).sequence < write.slot.sequence) write_slot(file, write.slot);
+      if (read_newest_slot(file).sequence < write.slot.sequence) save_slot(file, write.slot);
     }
   }
 }

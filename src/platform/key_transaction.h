@@ -54,6 +54,7 @@ class KeyTransaction {
   KeyTransaction(int root, std::pair<std::string, FileLock> work);
 
   bool is_removed(const std::string& path) const;
+  void sync_created() const;
   void write_journal() const;
   bool read_journal();
   void end_journal() const;
@@ -65,6 +66,7 @@ class KeyTransaction {
   std::string folder_;
   FileLock work_;
   std::vector<Move> moves_;
+  std::vector<std::string> created_;  // in the work folder
   std::vector<Write> writes_;
 };
 

@@ -121,6 +121,10 @@ void write_slot(int file, const KeySlot& slot) {
     write_at(file, data, data_place(slot.sequence, data.size()));
     write_at(file, head, header_place(slot.sequence));
   }
+}
+
+void save_slot(int file, const KeySlot& slot) {
+  write_slot(file, slot);
   if (::fdatasync(file) != 0) throw_system_error("bring a key's value to disk");
 }
 

@@ -17,8 +17,11 @@ struct KeySlot {
 /// The newest whole slot. Throws KeyStoreError when there is none.
 KeySlot read_newest_slot(int file);
 
-/// Writes a slot over the one before the last, and waits until it is on disk. Only one writer at a time.
+/// Writes a slot over the one before the last. Only one writer at a time.
 void write_slot(int file, const KeySlot& slot);
+
+/// The same, and waits until it is on disk.
+void save_slot(int file, const KeySlot& slot);
 
 /// Makes sure that writing a value of this size will not run out of space.
 void reserve_slot(int file, uint64_t sequence, size_t size);
