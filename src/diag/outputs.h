@@ -11,6 +11,7 @@
 
 #include "diag/line_writer.h"
 #include "diag/log_file.h"
+#include "diag/own_errors.h"
 #include "qvx/clsd_service.h"
 
 namespace qvx {
@@ -68,6 +69,7 @@ class Outputs final : LineWriter::Target {
   void flush(uint32_t which, std::chrono::milliseconds limit);
 
   LogFile log, trace, alert;
+  OwnErrors errors;
 
  private:
   void begin_thread() override;
@@ -82,6 +84,7 @@ class Outputs final : LineWriter::Target {
   void report_lost_lines(uint32_t count) override;
 
   void set_callbacks(const clsdusrcbk& callbacks);
+  bool files_are_ready() const;
   CallerFunctions caller_functions() const;
   void tell(const Troubles& troubles);
 

@@ -79,6 +79,7 @@ int32_t Service::configure(const Start& start) {
 
 void Service::read_settings(const std::string& path) {
   const InitFile file = read_init_file(path);
+  if (!file.readable) outputs().errors.add(OwnErrors::no_settings, "clsdset_ifile1");
   components.set_file_levels(file.log_levels, file.trace_levels);
   if (file.waiting_lines && *file.waiting_lines > 0) waiting_lines_ = uint32_t(*file.waiting_lines);
   if (!file.logging_level) return;
@@ -94,14 +95,18 @@ void Service::stop(std::string_view user) {
   if (--uses_ == 0 && state_ == started) end_run(patience);
 }
 
-void Service::stop_for_all(bool name_components) {
+void Service::stop_for_all(bool name_all) {
   const std::lock_guard lock(life_);
   if (state_ != started) return;
   std::vector<std::string> last_words;
+  int number = 0;
+  for (const std::string& error : outputs().errors.all()) {
+    last_words.push_back(format("LEM stack %d: error %s", ++number, error.c_str()));
+  }
   for (const std::string& user : users_) {
     last_words.push_back(format("Termination call missing [%s] !!", user.c_str()));
   }
-  if (name_components) {
+  if (name_all) {
     for (const clsdcid* component : components.registered()) {
       last_words.push_back(format("Component [%s] still registered after CLSD termination", component->name));
     }

@@ -50,7 +50,7 @@ class Service {
   void prepare_exit();
 
   /// As clsdfinalize.
-  void stop_for_all(bool name_components);
+  void stop_for_all(bool name_all);
 
   void set_process_name(std::string_view name);
   std::string process_name() const;
