@@ -1,0 +1,67 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "osd/local_challenge.h"
+#include "platform/clock.h"
+#include "qvx/clsa.h"
+
+namespace qvx {
+
+/// One side of the exchange that proves accounts, without the carrier: it is given the peer's messages and
+/// hands out its own. Results are those of `qvx/clsa.h`; a failure is kept and ends the exchange.
+class Handshake {
+ public:
+  enum class State { idle, start_sent, awaiting_response, awaiting_decision, awaiting_result };
+
+  /// Sends a whole message, whose header it may still fill; says whether that worked.
+  using Send = std::function<bool(std::string& message)>;
+
+  explicit Handshake(Send send) : send_(std::move(send)) {}
+
+  /// Sends the start message and starts the clock. With a `directory` the peer is challenged; `seconds` 0 is
+  /// no limit.
+  uint32_t start(slosError* error, const char* directory, uint32_t seconds);
+
+  /// Acts on one message of the peer, which is `message.size()` bytes long by its own header too. Doesn't
+  /// wait: an honest peer has answered the challenge before it says so.
+  uint32_t take(slosError* error, std::string_view message);
+
+  /// Sends this side's decision on the peer.
+  uint32_t decide(bool authorised);
+
+  /// Keeps a failure of the carrier, or of the caller, as the outcome. Answers `code`.
+  uint32_t fail(uint32_t code);
+
+  State state() const { return state_; }
+  uint32_t last_error() const { return last_error_; }
+  Deadline deadline() const { return deadline_; }
+
+  /// The account that answered this side's challenge; empty before, or when there was none.
+  const std::string& peer_user() const { return peer_user_; }
+
+  /// What the peer's result says of this side.
+  uint32_t verdict() const { return verdict_; }
+
+ private:
+  struct PeerMessage;
+
+  uint32_t take_start(slosError* error, const PeerMessage& message);
+  uint32_t take_response(slosError* error);
+  uint32_t take_result(const PeerMessage& message);
+  bool send_result(uint32_t reason);
+
+  Send send_;
+  State state_ = State::idle;
+  uint32_t last_error_ = clsaretSUCC;
+  Deadline deadline_ = Deadline::never();
+  std::unique_ptr<LocalChallenge> challenge_;  // null when this side sent none
+  uint32_t own_number_ = 0;
+  std::string peer_user_;
+  uint32_t verdict_ = 0;
+};
+
+}  // namespace qvx

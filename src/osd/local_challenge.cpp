@@ -1,0 +1,153 @@
+#include "osd/local_challenge.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+
+#include <cstring>
+#include <optional>
+
+#include "osd/error.h"
+#include "platform/accounts.h"
+#include "platform/local_socket.h"
+#include "platform/peer_user.h"
+#include "platform/random.h"
+#include "platform/text.h"
+
+namespace qvx {
+namespace {
+
+constexpr std::string_view kPrefix = "\\\\.\\pipe\\";
+constexpr size_t kRoomForPrefixAndRandom = 44;
+
+std::optional<std::string> challenge_text(const char* name) {
+  std::string escaped;
+  for (const char c : std::string_view(name)) {
+    if (c == '\\' || c == '/') {
+      escaped += ".s";
+    } else if (c == '.') {
+      escaped += "..";
+    } else if (c == ':') {
+      escaped += ".c";
+    } else {
+      escaped += c;
+    }
+  }
+  if (escaped.size() + kRoomForPrefixAndRandom > LocalChallenge::kTextSize) return std::nullopt;
+  std::string text = std::string(kPrefix) + escaped;
+  uint8_t random[16];
+  random_bytes(random, sizeof random);
+  for (const uint8_t byte : random) text += format("%x", byte);
+  return text;
+}
+
+UniqueFd stream_socket() { return UniqueFd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)); }
+
+/// Whether a descriptor became readable in time.
+bool wait_readable(int fd, Deadline deadline) {
+  pollfd wanted{fd, POLLIN, 0};
+  int ready;
+  while ((ready = ::poll(&wanted, 1, deadline.poll_timeout())) < 0 && errno == EINTR) continue;
+  return ready > 0;
+}
+
+}  // namespace
+
+std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const char* name) {
+  try {
+    std::optional<std::string> text = challenge_text(name);
+    if (!text) {
+      fail(error, kMisuse, 0, "trans_authname_scls", "respprep3", "trans_authname_scls failed");
+      return nullptr;
+    }
+    const sockaddr_un address = local_socket_address(*text);
+    UniqueFd listener = stream_socket();
+    if (!listener || ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) ||
+        ::chmod(address.sun_path, 0666) || ::listen(listener.get(), 1)) {
+      const int reason = errno;
+      fail(error, kSystemCall, reason, "CreateThread", "respprep10", "auth_thread_failed [%d,%d]", 1, reason);
+      return nullptr;
+    }
+    return std::unique_ptr<LocalChallenge>(new LocalChallenge(std::move(*text), std::move(listener)));
+  } catch (const std::system_error& failure) {
+    fail(error, failure, "trans_authname_scls", "respprep3");
+    return nullptr;
+  }
+}
+
+LocalChallenge::~LocalChallenge() { ::unlink(local_socket_address(text_).sun_path); }
+
+bool LocalChallenge::check(slosError* error, Deadline deadline) {
+  if (status_ == Status::waiting) status_ = take_answer(deadline);
+  if (status_ == Status::waiting) {
+    fail(error, kSystemCall, ETIMEDOUT, "WaitForSingleObject", "respcheck2", "WaitForSingleObject failed");
+  } else if (status_ != Status::answered) {
+    fail(error, kSystemCall, reason_, "state0", "respcheck3", "auth_thread_failed [%d, %d]", int(status_),
+         reason_);
+  }
+  return status_ == Status::answered;
+}
+
+LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline) {
+  if (!client_) {
+    if (!wait_readable(listener_.get(), deadline)) return Status::waiting;
+    client_ = UniqueFd(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!client_) return Status::waiting;  // gone again before it was taken
+  }
+  while (bytes_.size() < sizeof answer_) {
+    if (!wait_readable(client_.get(), deadline)) return Status::waiting;
+    char more[sizeof answer_];
+    const ssize_t got = ::recv(client_.get(), more, sizeof answer_ - bytes_.size(), 0);
+    if (got < 0) {
+      reason_ = errno;
+      return Status::read_failed;
+    }
+    if (got == 0) return Status::too_short;
+    bytes_.append(more, size_t(got));
+  }
+  std::memcpy(&answer_, bytes_.data(), sizeof answer_);
+  return take_user();
+}
+
+LocalChallenge::Status LocalChallenge::take_user() {
+  try {
+    const uid_t user = peer_user(client_.get()).value();
+    user_ = user_name(user);
+    // A number, a cut name or a name of somebody else would name the wrong account.
+    const bool is_exact = user_.size() < kUserNameSize && user_id(user_) == user;
+    return is_exact ? Status::answered : Status::no_name;
+  } catch (const std::system_error& failure) {
+    reason_ = failure.code().value();
+    return Status::no_account;
+  }
+}
+
+bool answer_challenge(slosError* error, const char* text, uint32_t answer) {
+  const std::string_view name(text);
+  const bool is_local_name =
+      name.starts_with(kPrefix) && name.find_first_of("/\\", kPrefix.size()) == name.npos;
+  if (!is_local_name) {
+    fail(error, kSystemCall, EINVAL, "CreateFile", "respset2", "CreateFile failed");
+    return false;
+  }
+  try {
+    const sockaddr_un address = local_socket_address(name);
+    const UniqueFd socket = stream_socket();
+    const timeval limit{5, 0};  // also for connecting, should others stand in line
+    if (!socket || ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) ||
+        ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
+      fail(error, kSystemCall, errno, "CreateFile", "respset2", "CreateFile failed");
+      return false;
+    }
+    if (::send(socket.get(), &answer, sizeof answer, MSG_NOSIGNAL) != sizeof answer) {
+      fail(error, kSystemCall, errno, "WriteFile", "respset2", "WriteFile failed");
+      return false;
+    }
+    return true;
+  } catch (const std::system_error& failure) {
+    fail(error, failure, "CreateFile", "respset2");
+    return false;
+  }
+}
+
+}  // namespace qvx

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "platform/clock.h"
+#include "platform/unique_fd.h"
+#include "qvx/slos.h"
+
+namespace qvx {
+
+/// The place where a process on this host proves its account: a local socket that takes one client. Failures
+/// are told in the caller's error record.
+class LocalChallenge {
+ public:
+  static constexpr size_t kTextSize = 512;     ///< longest text with its terminating zero
+  static constexpr size_t kUserNameSize = 80;  ///< the same for the user's name
+
+  /// Opens the place. Null when that fails.
+  static std::unique_ptr<LocalChallenge> prepare(slosError* error, const char* name);
+  ~LocalChallenge();
+
+  /// What the prover must be told.
+  const std::string& text() const { return text_; }
+
+  /// Waits for the answer; true when it is there. After a time-out it may be asked again.
+  bool check(slosError* error, Deadline deadline);
+
+  /// The account that answered, and what it said.
+  const std::string& user() const { return user_; }
+  uint32_t answer() const { return answer_; }
+
+ private:
+  /// How far the client got; the numbers are shown in reports.
+  enum class Status {
+    answered = 0,
+    waiting = 3,
+    read_failed = 4,
+    too_short = 5,
+    no_account = 6,
+    no_name = 7
+  };
+
+  LocalChallenge(std::string text, UniqueFd listener)
+      : text_(std::move(text)), listener_(std::move(listener)) {}
+
+  Status take_answer(Deadline deadline);
+  Status take_user();
+
+  std::string text_;
+  UniqueFd listener_;
+  UniqueFd client_;
+  Status status_ = Status::waiting;
+  int reason_ = 0;
+  std::string bytes_;
+  std::string user_;
+  uint32_t answer_ = 0;
+};
+
+/// Answers a challenge of another process. `text` may come from anybody: it can only name a local socket.
+bool answer_challenge(slosError* error, const char* text, uint32_t answer);
+
+}  // namespace qvx

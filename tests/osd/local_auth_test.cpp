@@ -1,0 +1,115 @@
+#include <gtest/gtest.h>
+#include <pwd.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "osd/local_challenge.h"
+#include "platform/local_socket.h"
+#include "platform/state_dir.h"
+#include "qvx/scls_auth.h"
+#include "support/child.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+class LocalAuth : public testing::Test {
+ protected:
+  LocalAuth() { scls_meta_ctx_init(&context_, &error_, 0); }
+
+  int prepare(const char* name = "C:\\auth/A0012345") {
+    return scls_auth_response_prepare(&context_, &error_, 0, &verifier_, name, challenge_);
+  }
+  int check() { return scls_auth_response_check(&context_, &error_, 0, &verifier_, user_, &answer_); }
+  int cleanup() { return scls_auth_cleanup(&context_, &error_, 0, &verifier_); }
+
+  UniqueFd connect() const {
+    const sockaddr_un address = local_socket_address(challenge_);
+    UniqueFd socket(::socket(AF_UNIX, SOCK_STREAM, 0));
+    EXPECT_EQ(::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    return socket;
+  }
+
+  scls_meta_ctx context_;
+  slosError error_{};
+  scls_auth verifier_;  // as a caller's memory: not cleared
+  char challenge_[512], user_[80];
+  uint32_t answer_ = 0;
+};
+
+TEST_F(LocalAuth, TellsWhoAnswered) {
+  ASSERT_EQ(prepare(), 0);
+  EXPECT_TRUE(std::string(challenge_).starts_with("\\\\.\\pipe\\C.c.sauth.sA0012345")) << challenge_;
+  const char* const user = ::getuid() == 0 ? "nobody" : nullptr;
+  Child prover(
+      [&] {
+        scls_auth handle;
+        const int result = scls_auth_response_set(&context_, &error_, 0, &handle, challenge_, 0xfa3b8654);
+        return result + scls_auth_cleanup(&context_, &error_, 0, &handle);
+      },
+      user);
+  EXPECT_EQ(prover.wait(), 0);
+  ASSERT_EQ(check(), 0) << error_.other;
+  EXPECT_STREQ(user_, user ? user : ::getpwuid(::getuid())->pw_name);
+  EXPECT_EQ(answer_, 0xfa3b8654);
+  EXPECT_EQ(cleanup(), 0);
+  EXPECT_TRUE(std::filesystem::is_empty(state_dir() + "/sockets"));
+  EXPECT_EQ(cleanup(), 1);
+  EXPECT_STREQ(error_.other, "Invalid auth handle");
+}
+
+TEST_F(LocalAuth, AnAnswerMayComeAfterACheckGaveUp) {
+  const auto challenge = LocalChallenge::prepare(&error_, "a");
+  EXPECT_FALSE(challenge->check(&error_, Deadline::after(std::chrono::milliseconds(1))));
+  EXPECT_STREQ(error_.location, "respcheck2");
+  EXPECT_TRUE(answer_challenge(&error_, challenge->text().c_str(), 7));
+  EXPECT_TRUE(challenge->check(&error_, Deadline::after(std::chrono::milliseconds(0))));
+  EXPECT_EQ(challenge->answer(), 7u);
+}
+
+TEST_F(LocalAuth, HalfAnAnswerIsNone) {
+  ASSERT_EQ(prepare(), 0);
+  UniqueFd client = connect();
+  ASSERT_EQ(::send(client.get(), "ab", 2, 0), 2);
+  client.reset();
+  EXPECT_EQ(check(), 1);
+  EXPECT_STREQ(error_.other, "auth_thread_failed [5, 0]");
+  EXPECT_EQ(cleanup(), 0);
+}
+
+TEST_F(LocalAuth, ASilentClientHoldsNobody) {
+  ASSERT_EQ(prepare(), 0);
+  const UniqueFd client = connect();
+  EXPECT_EQ(cleanup(), 0);
+}
+
+TEST_F(LocalAuth, ChallengesThatNameFilesAreRefused) {
+  const TempDir dir;
+  const std::string file = dir.file("victim");
+  write_file(file, "before");
+  for (const std::string& text :
+       std::vector<std::string>{file, "\\\\.\\pipe\\" + file, "\\\\.\\pipe\\..\\..\\x", ""}) {
+    scls_auth handle;
+    EXPECT_EQ(scls_auth_response_set(&context_, &error_, 0, &handle, text.c_str(), 1), 1) << text;
+    EXPECT_STREQ(error_.location, "respset2");
+  }
+  EXPECT_EQ(read_file(file), "before");
+}
+
+TEST_F(LocalAuth, NamesHaveALimit) {
+  EXPECT_EQ(prepare(std::string(468, 'x').c_str()), 0);
+  EXPECT_EQ(cleanup(), 0);
+  EXPECT_EQ(prepare(std::string(469, 'x').c_str()), 1);
+  EXPECT_STREQ(error_.location, "respprep3");
+  EXPECT_EQ(prepare(std::string(235, '.').c_str()), 1);
+  EXPECT_EQ(prepare(nullptr), 1);
+  EXPECT_STREQ(error_.location, "respprep2");
+}
+
+}  // namespace
+}  // namespace qvx
