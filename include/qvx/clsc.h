@@ -1,0 +1,135 @@
+#ifndef QVX_CLSC_H
+#define QVX_CLSC_H
+
+#include <stdint.h>
+
+#include "qvx/export.h"
+
+// The message layer: whole messages between processes, over TCP or local sockets.
+//
+// A context (clscinit) owns blocks (clscugblmini); a block owns connections and is what a thread waits on.
+// Connections are opened by clscconnect here, and answered by a server (qvx/clsc_server.h). Several handles
+// can share one connection. Any thread may use any of them; threads that want speed take a block each.
+// Handles are numbers: one that was given up finds nothing (status 5).
+//
+// An address is "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=61003))" or
+// "(ADDRESS=(PROTOCOL=IPC)(KEY=name))".
+
+typedef struct clscctx clscctx;
+typedef struct clscugblm clscugblm;
+typedef struct clsccon clsccon;
+
+/// Statuses of all functions here.
+enum {
+  CLSC_DONE = 0,
+  CLSC_TIMEOUT = 1,
+  CLSC_FAILED = 2,
+  CLSC_NETWORK = 3,
+  CLSC_MEMORY = 4,
+  CLSC_BAD_ARGUMENT = 5, /**< or no such handle, or a call that the connection's flags don't allow */
+  CLSC_NOT_ACTIVE = 6,
+  CLSC_NO_MESSAGE = 7,
+  CLSC_NO_EVENT = 8,
+  CLSC_UNREACHABLE = 9,
+  CLSC_DISCONNECTED = 10, /**< by the peer */
+  CLSC_LOST = 11,         /**< the connection failed with a transport error */
+  CLSC_TOO_LONG = 12,     /**< the message is larger than the buffer */
+  CLSC_NOT_AUTHORISED = 14,
+  CLSC_NOT_READY = 15,
+  CLSC_NAME_TOO_LONG = 16, /**< the user name does not fit its buffer */
+  CLSC_ADDRESS_IN_USE = 18,
+  CLSC_POSTED = 19 /**< the wait was ended by clscpostcon */
+};
+
+/// The header that begins every message. The caller fills length, type and version; the layer fills the rest
+/// when it sends, in the caller's memory.
+typedef struct clscmsghdr {
+  uint32_t length; /**< of the whole message: 48 to 0x80000000 */
+  uint16_t type;
+  uint16_t flags;
+  uint8_t version[4];
+  uint32_t sequence; /**< of the sending handle, from 1 */
+  uint32_t reserved1;
+  uint16_t connection; /**< number of the sending handle */
+  uint16_t reserved2;
+  uint32_t stamp; /**< when the sending connection was made */
+  uint8_t reserved3[20];
+} clscmsghdr;
+
+/// Flags of clscconnect, clsclisten and clscanswer.
+enum {
+  CLSC_CON_AUTHENTICATE = 0x002,      /**< prove accounts right after connecting */
+  CLSC_CON_AUTH_BACKGROUND = 0x004,   /**< listeners: authenticate in the background */
+  CLSC_CON_ASYNC_CONNECT = 0x008,     /**< return at once; event 5 or clscwaitconnectcompl tells the end */
+  CLSC_CON_LISTENER_OPTIONAL = 0x010, /**< a missing listener is nothing to report */
+  CLSC_CON_MARK_FIRST = 0x100,        /**< first messages carry header flag 0x0100 */
+  CLSC_CON_ASYNC_SEND = 0x400, /**< sends complete later and report through requests (qvx/clsc_send.h) */
+  CLSC_CON_SEND_THREAD = 0x800 /**< sends may have a time limit; only in a threaded context */
+};
+
+/// Takes a trace line: printf-like, with the caller's argument first. It may be called under a lock of the
+/// layer and must not call the layer.
+typedef void (*clsctracefn)(void* argument, const char* format, ...) QVX_PRINTF(2, 3);
+
+/// Asked whether a user may connect; 0 refuses.
+typedef int (*clscauthfn)(void* user_pointer, const char* user);
+
+/// Starts the layer for its caller. Mode 1 is plain; in mode 2 each block has a thread that reads for it.
+/// Without a trace function lines go to the diagnostic service.
+QVX_API uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode);
+
+/// Ends a context with all its blocks.
+QVX_API void clscterm(clscctx* context);
+
+/// Makes a block. Flag 0x4: no thread for it even in a threaded context.
+QVX_API uint32_t clscugblmini(clscctx* context, clscugblm** block, uint32_t flags);
+
+/// Ends a block with all its connections.
+QVX_API uint32_t clscugblmterm(clscugblm* block);
+
+/// 0 when the context is threaded, else 5. `flags` must be 0.
+QVX_API uint32_t clscserverthrds(clscctx* context, void* unused, uint32_t flags);
+
+/// Connects. The peer has to be a message layer too and introduce itself. The four authentication arguments
+/// and the time limit in seconds count only with CLSC_CON_AUTHENTICATE. `connection` is null unless it
+/// answers 0.
+QVX_API uint32_t clscconnect(clscugblm* block, const char* address, void* user_pointer, clsccon** connection,
+                             const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
+                             uint32_t seconds, uint32_t flags);
+
+/// A further handle on the same connection. The peer gets its own with this one's first message.
+QVX_API uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon** shared, uint32_t flags);
+
+/// Waits for the end of an asynchronous connect in a threaded block: `limit` milliseconds, 0 looks only; flag
+/// 0x20 waits without limit.
+QVX_API uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flags);
+
+/// The connection's own address as text, with flag 0x40 the peer's.
+QVX_API uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t flags);
+
+/// Replaces the user pointer that callbacks get.
+QVX_API void clscsetpctx(clsccon* connection, void* user_pointer);
+
+/// Sends a whole message and returns when the network has it, however long the peer doesn't read.
+QVX_API uint32_t clscsend(clsccon* connection, void* message, uint32_t length);
+
+/// Flags of clscreceive.
+enum {
+  CLSC_RECEIVE_ONCE = 0x10, /**< look at the network once */
+  CLSC_RECEIVE_BLOCK = 0x20 /**< wait without limit */
+};
+
+/// Takes the next message. Waits at most `limit` milliseconds; 0 looks only. The poll interval is not used.
+/// With 12 the buffer holds the beginning and the message stays. The buffer may be written although the call
+/// fails.
+QVX_API uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t limit,
+                             uint32_t interval, uint32_t flags);
+
+/// Gives a handle up; the last one ends the connection.
+QVX_API uint32_t clscdisc(clsccon* connection);
+
+/// Stops all traffic on the whole connection, with flag 0x1 only on this handle unless it is the last one.
+/// Messages that wait in a queue can still be received.
+QVX_API uint32_t clscconquiesce(clsccon* connection, uint32_t flags);
+
+#endif

@@ -1,0 +1,42 @@
+#ifndef QVX_CLSC_SELECT_H
+#define QVX_CLSC_SELECT_H
+
+#include "qvx/clsc.h"
+
+// Waiting for many connections at once.
+
+/// What a select callback is told.
+enum {
+  CLSC_EVENT_CONNECTION = 1,    /**< of a listening handle: clscanswer has one */
+  CLSC_EVENT_MESSAGE = 2,       /**< clscreceive has a message, or tells why the connection ended */
+  CLSC_EVENT_SHARED = 3,        /**< of a listening handle: a further handle on a connection that exists */
+  CLSC_EVENT_AUTHENTICATED = 4, /**< of the new handle: clscauthcheck tells the outcome */
+  CLSC_EVENT_CONNECTED = 5,     /**< an asynchronous connect ended */
+  CLSC_EVENT_SENT = 6           /**< clscsendcompl has a request */
+};
+
+/// Runs in the thread that selects, without any lock of the layer: it may call everything here.
+typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* block, void* user_pointer);
+
+enum {
+  CLSC_SELECT_BLOCK = 0x20, /**< wait; in a block without a thread of its own the limit does not count then */
+  CLSC_SELECT_ONE = 0x40    /**< one event for each handle at most */
+};
+
+/// Waits at most `limit` milliseconds (0: none) for events and tells them to the callback. 0 there were
+/// events, or without a callback there are; 1 time-out; 8 nothing, or clscpost; 5 nothing to wait for. The
+/// poll interval is not used.
+QVX_API uint32_t clscselect(clscugblm* block, clscselectfn callback, uint32_t limit, uint32_t interval,
+                            uint32_t flags);
+
+/// Ends a clscselect that waits, or else the next one.
+QVX_API uint32_t clscpost(clscugblm* block);
+
+/// Ends a clscreceive or clscanswer that waits on this handle, or else the next one. Only in a threaded
+/// context.
+QVX_API uint32_t clscpostcon(clsccon* connection);
+
+/// Stops reading from a connection, or taking new ones on a listener; 0 goes on.
+QVX_API uint32_t clscmute(clsccon* connection, int mute);
+
+#endif

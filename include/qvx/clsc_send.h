@@ -1,0 +1,29 @@
+#ifndef QVX_CLSC_SEND_H
+#define QVX_CLSC_SEND_H
+
+#include "qvx/clsc.h"
+
+// Sends with a time limit, and sends that complete later. On a connection with CLSC_CON_ASYNC_SEND each send
+// makes a request: the message belongs to the layer until the request is complete, or clscdisc has returned.
+
+typedef struct clscsendrqh clscsendrqh;
+
+/// As clscsend, with a limit in seconds on a connection with CLSC_CON_SEND_THREAD. `value` is not used.
+QVX_API uint32_t clscsendtimed(clsccon* connection, void* message, uint32_t length, uint32_t seconds,
+                               uint32_t value);
+
+/// The general form. `request` must be given exactly on a connection with CLSC_CON_ASYNC_SEND and without
+/// CLSC_CON_SEND_THREAD; failures of the send are then told by the request.
+QVX_API uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsendrqh** request,
+                           uint32_t seconds, uint32_t value);
+
+/// Takes the oldest complete request of a handle; null when there is none. `flags` must be 0.
+QVX_API uint32_t clscsendcompl(clsccon* connection, clscsendrqh** request, uint32_t flags);
+
+/// The request's status. `state` is 0 new, 1 started, 2 complete; `user_pointer` may be null.
+QVX_API uint32_t clscsendstatus(clscsendrqh* request, uint32_t* state, void** message, void** user_pointer);
+
+/// Frees a complete request; the message stays the caller's. `flags` must be 0.
+QVX_API uint32_t clscsendrqhdest(clscsendrqh* request, uint32_t flags);
+
+#endif

@@ -1,0 +1,34 @@
+#ifndef QVX_CLSC_SERVER_H
+#define QVX_CLSC_SERVER_H
+
+#include "qvx/clsc.h"
+
+// The server's side of the message layer. A listening handle gathers the connections that come in; clscanswer
+// hands them out. Port 0 lets the system choose one; clscgetaddr tells it.
+
+QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
+                            uint32_t flags);
+
+/// The same; a peer that does not introduce itself within `seconds` (0: no limit) is dropped.
+QVX_API uint32_t clsclistentimed(clscugblm* block, const char* address, void* user_pointer, uint32_t seconds,
+                                 clsccon** listener, uint32_t flags);
+
+/// Flags of clscanswer, beside those of clscconnect.
+enum {
+  CLSC_ANSWER_KNOWN = 0x10, /**< a request is known to wait: look at the network first */
+  CLSC_ANSWER_BLOCK = 0x20  /**< wait until there is a connection */
+};
+
+/// Hands out the next connection; 15 when there is none. With CLSC_CON_AUTHENTICATE the peer's account is
+/// asked for: `repository` names the challenge (any path, up to 512 characters), `authorise` decides, `user`
+/// gets the name, all within `seconds`. When the listener authenticates in the background, the handle is good
+/// for nothing until clscauthcheck has answered 0.
+QVX_API uint32_t clscanswer(clsccon* listener, void* user_pointer, clsccon** connection,
+                            const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
+                            uint32_t seconds, uint32_t flags);
+
+/// The outcome of a background authentication, after event 4; 0 opens the connection, 15 says that it still
+/// runs. Name buffer and size are given both or neither.
+QVX_API uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size);
+
+#endif

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+#include "qvx/clsvorel_entity.h"
+#include "qvx/scls.h"
+
+namespace qvx::resapi {
+
+/// What a clsvorel_ctx holds while it is valid.
+struct Context {
+  int32_t debug_level = 0;
+  clsvorel_text_callback callback = nullptr;
+  void* argument = nullptr;
+  bool lower_daemon = false;
+  scls_meta_ctx system = {};
+
+  /// Makes the records of the entities that a reply names; chosen by each request that gets such a reply.
+  uint32_t (*make_entity)(clsvorel_ctx*, const char* name, clsvorel_res** record) = nullptr;
+
+  /// Set by the legacy status query, and from then on sent with every status query.
+  bool legacy_caller = false;
+};
+
+/// Null unless the context is valid.
+Context* find(const clsvorel_ctx* context);
+
+}  // namespace qvx::resapi

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "qvx/clsvorel_list.h"
+#include "resapi/named_chain.h"
+
+struct clsvorel_sp {
+  clsvorel_ctx* context;
+  std::string name;
+  std::optional<std::string> value;
+  clsvorel_sp* next = nullptr;
+  clsvorel_sp* previous = nullptr;
+
+  const char* value_text() const { return value ? value->c_str() : nullptr; }
+};
+
+struct clsvorel_splist {
+  clsvorel_ctx* context;
+  bool is_filter = false;
+  qvx::resapi::NamedChain<clsvorel_sp> pairs = {};
+};
+
+namespace qvx::resapi {
+
+/// Adds a pair also when there is one of that name. 0, 2 or 4.
+uint32_t clsvorel_splist_append_dup(clsvorel_splist* list, const char* name, const char* value);
+
+}  // namespace qvx::resapi

@@ -1,0 +1,61 @@
+#include "resapi/context.h"
+
+#include "platform/environment.h"
+#include "resapi/trace.h"
+#include "support.h"
+
+using namespace qvx::resapi;
+using namespace qvx::resapi_test;
+
+namespace {
+
+TEST(Context, DebugLevelComesFromTheEnvironmentBeforeTheFlag) {
+  struct {
+    const char* setting;
+    uint32_t flags;
+    int32_t level;
+  } cases[] = {{nullptr, 0, 0}, {nullptr, CLSVOREL_DEBUG, 3}, {"2", CLSVOREL_DEBUG, 2}, {"1", 0, 1}};
+  for (const auto& [setting, flags, level] : cases) {
+    setting ? (void)qvx::set_env("_QVX_CLSVOREL_DEBUG", setting) : qvx::unset_env("_QVX_CLSVOREL_DEBUG");
+    TestContext context(flags);
+    EXPECT_EQ(level, find(context)->debug_level);
+  }
+}
+
+TEST(Context, EndsOnceAndCanBeginAgain) {
+  clsvorel_ctx context = {};
+  clsvorel_term(&context);
+  EXPECT_EQ(nullptr, context.valid);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(0u, clsvorel_init(&context, 0, nullptr));
+    clsvorel_splist* list = nullptr;
+    EXPECT_EQ(0u, clsvorel_splist_create(&context, &list));
+    clsvorel_splist_destroy(&list);
+    clsvorel_term(&context);
+    clsvorel_term(&context);
+    EXPECT_EQ(3u, clsvorel_splist_create(&context, &list));
+  }
+  clsvorel_ctx* none = nullptr;
+  EXPECT_EQ(0u, clsvorel_term_vorel(&none));
+}
+
+TEST(Trace, PrintersCutAndObeyTheDebugLevel) {
+  TestContext context;
+  clsvorelDebugMsg(context, "%s", "hidden");
+  EXPECT_TRUE(context.texts.empty());
+  EXPECT_EQ(7, clsvorelMsgPrintf(context, "%s", std::string(600, 'x').c_str()));
+  EXPECT_EQ(Texts{std::string(511, 'x')}, context.texts);
+}
+
+TEST(Trace, LineNamesUnitLineAndLevel) {
+  TestContext context(CLSVOREL_DEBUG);
+  context.texts.clear();
+  clsvorelTrace(context, "unit", 12, 3, "%s", "seen");
+  clsvorelTrace(context, "unit", 12, 4, "%s", "not seen");
+  clsvorelTrace(context, "unit", 12, 1, "%s", std::string(2000, 'x').c_str());
+  ASSERT_EQ(2u, context.texts.size());
+  EXPECT_EQ("CLSVOREL DEBUG [File:unit] [Line:12] [Level:3] seen", context.texts[0]);
+  EXPECT_EQ(1023u, context.texts[1].size());
+}
+
+}  // namespace
