@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "diag/alerts.h"
+#include "diag/service.h"
 #include "diag/standard_streams.h"
 #include "platform/text.h"
 
@@ -29,7 +30,9 @@ bool call(clsdlinefn callback, std::span<char> lines) {
 
 }  // namespace
 
-Outputs::Outputs() { set_callbacks({}); }
+Outputs::Outputs(Service& service) : service_(service) { set_callbacks({}); }
+
+void Outputs::begin_thread() { service_.adopt_thread(); }
 
 void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
   shows_threads_ = !(flags & CLSD_INIT_NO_THREAD_ID);

@@ -15,11 +15,13 @@
 
 namespace qvx {
 
+class Service;
+
 /// Where log lines, trace texts and alerts go: functions of the caller or files, for log lines and alerts by
 /// way of a thread if there is one. Nothing here is ever destroyed: a late log call finds it closed.
-class Outputs : LineWriter::Target {
+class Outputs final : LineWriter::Target {
  public:
-  Outputs();
+  explicit Outputs(Service& service);
 
   // Settings of a run.
   void begin(const clsdusrcbk* callbacks, uint32_t flags);
@@ -68,6 +70,7 @@ class Outputs : LineWriter::Target {
   LogFile log, trace, alert;
 
  private:
+  void begin_thread() override;
   ssize_t write_now(std::span<char> lines);
   size_t write_lines(std::span<char> lines) override {
     return size_t(std::max<ssize_t>(write_now(lines), 0));
@@ -82,6 +85,7 @@ class Outputs : LineWriter::Target {
   CallerFunctions caller_functions() const;
   void tell(const Troubles& troubles);
 
+  Service& service_;
   std::atomic<bool> shows_threads_{true};
   std::atomic<const clsdusrcbk*> callbacks_;  // never null
   std::deque<clsdusrcbk> kept_callbacks_;     // of all runs: a late log call may still look at its own

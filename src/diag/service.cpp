@@ -1,10 +1,6 @@
 #include "diag/service.h"
 
-#include <pthread.h>
-
 #include <algorithm>
-#include <cstdlib>
-#include <memory>
 #include <new>
 
 #include "diag/init_file.h"
@@ -21,32 +17,13 @@ using std::chrono::milliseconds;
 constexpr uint32_t usual_waiting_lines = 4096;
 constexpr milliseconds patience(3000), short_patience(1000);
 
-std::atomic<Service*> service_of_process{nullptr};
-std::atomic<Service*> service_of_parent{nullptr};  // before a fork
-
 }  // namespace
 
-Service::Service() : outputs_(&all_outputs_.emplace_back()) {
-  static const bool registered =
-      std::atexit(at_exit) == 0 && ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
-  static_cast<void>(registered);
-}
+Service::Service() : outputs_(&all_outputs_.emplace_back(*this)) {}
 
-Service& Service::current() {
-  Service* service = service_of_process.load(std::memory_order_acquire);
-  if (service) return *service;
-  auto made = std::make_unique<Service>();
-  return service_of_process.compare_exchange_strong(service, made.get()) ? *made.release() : *service;
+void Service::prepare_exit() {
+  if (!outputs().stop_writer(patience)) state_ = stopped;
 }
-
-/// The lines that wait are written before the process ends; later ones are written at once.
-void Service::at_exit() {
-  Service* const service = service_of_process;
-  if (service && !service->outputs().stop_writer(patience)) service->state_ = stopped;
-}
-
-/// The child has neither the threads of its parent nor their locks, so it begins with a service of its own.
-void Service::after_fork() { service_of_parent = service_of_process.exchange(nullptr); }
 
 Service* Service::existing() {
   Service& service = current();
@@ -142,7 +119,7 @@ void Service::end_run(milliseconds limit, const std::vector<std::string>& last_w
     outputs().close();
   } else {
     write_standard_error("logThread took longer than expected to exit, giving up cleanup!\n");
-    outputs_ = &all_outputs_.emplace_back();
+    outputs_ = &all_outputs_.emplace_back(*this);
   }
   const std::lock_guard lock(name_mutex_);
   process_name_.clear();
