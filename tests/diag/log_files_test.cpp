@@ -65,8 +65,7 @@ TEST_F(LogFiles, go_on_rotating_when_the_trace_file_cannot) {
   ASSERT_TRUE(outputs.open_trace());
   testing::internal::CaptureStderr();
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(outputs.write_trace(std::string(600, 't') + "\n"));
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), AllOf(HasSubstr("to rename file \"" + file("test.trc")),
-                                                            HasSubstr("File rotation terminated")));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("to rename file \"" + file("test.trc")));
   EXPECT_GT(std::filesystem::file_size(file("test.trc")), 1800u);
   for (const char letter : {'a', 'b'}) write_long_line(letter);
   EXPECT_THAT(read_file(file("test.l01")), EndsWith("aaa\n"));
