@@ -111,8 +111,8 @@ Stream::Moved Stream::receive(void* bytes, size_t size) {
 void Stream::shut_down() {
   ::shutdown(fd_.get(), SHUT_RDWR);
   // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
-  char unread[4096];
-  while (receive(unread, sizeof unread).bytes > 0) continue;
+  char unread[65536];
+  for (int i = 0; i < 64 && receive(unread, sizeof unread).bytes > 0; ++i) continue;
 }
 
 Endpoint Stream::local_end() const {

@@ -70,8 +70,8 @@ TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Transports, Streams,
-                         testing::Values(Endpoint::tcp("127.0.0.1", 0),
-                                         Endpoint::local("a key/../of any kind")));
+                         testing::Values("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))",
+                                         "(ADDRESS=(PROTOCOL=ipc)(KEY=a/../b))"));
 
 TEST(LocalStream, TakesTheNameOfADeadServerButNotOfALivingOne) {
   const Endpoint name = Endpoint::local("server");
