@@ -96,6 +96,7 @@ bool LineWriter::stop(milliseconds limit) {
 
 void LineWriter::run() {
   const ThreadRoleScope scope(ThreadRole::worker);
+  target_.begin_thread();
   std::string lines;
   std::vector<std::string> alerts;
   std::unique_lock lock(mutex_);

@@ -20,6 +20,8 @@ class LineWriter {
   class Target {
    public:
     virtual ~Target() = default;
+    /// Called first in the thread.
+    virtual void begin_thread() = 0;
     /// Takes whole lines, as many as it can, and says how many bytes that were. The bytes may be changed
     /// meanwhile.
     virtual size_t write_lines(std::span<char> lines) = 0;

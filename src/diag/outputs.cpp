@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "diag/alerts.h"
+#include "diag/service.h"
 #include "diag/standard_streams.h"
 #include "platform/text.h"
 
@@ -29,7 +30,9 @@ bool call(clsdlinefn callback, std::span<char> lines) {
 
 }  // namespace
 
-Outputs::Outputs() { set_callbacks({}); }
+Outputs::Outputs(Service& service) : service_(service) { set_callbacks({}); }
+
+void Outputs::begin_thread() { service_.adopt_thread(); }
 
 void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
   shows_threads_ = !(flags & CLSD_INIT_NO_THREAD_ID);
@@ -37,6 +40,7 @@ void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
   caller_files_ = nullptr;
   caller_files_started_ = false;
   lost_lines_ = 0;
+  errors.clear();
 }
 
 void Outputs::set_callbacks(const clsdusrcbk& callbacks) {
@@ -83,6 +87,9 @@ void Outputs::start_caller_files() {
   caller_files_started_ = true;
 }
 
+/// The caller's file functions can be used only after the settings are made.
+bool Outputs::files_are_ready() const { return !has_files(callbacks()) || caller_files_started_; }
+
 CallerFunctions Outputs::caller_functions() const {
   return has_files(callbacks()) ? CallerFunctions{&callbacks(), caller_files_} : CallerFunctions{};
 }
@@ -126,6 +133,7 @@ uint32_t Outputs::missing() const {
 void Outputs::tell(const Troubles& troubles) {
   if (troubles.empty()) return;
   qvx::tell(troubles);
+  errors.clear();
   const auto ended = [](const LogFile& file) {
     return file.state() == LogFile::State::ended || file.state() == LogFile::State::failed;
   };
@@ -138,10 +146,9 @@ int32_t Outputs::open_log() {
   LogFile::State state = log.state();
   if (callbacks().log_line || state == LogFile::State::open) return 0;
   if (state == LogFile::State::none) return -2;
-  const CallerFunctions functions = caller_functions();
-  if (functions && !caller_files_started_) return -4;
+  if (!files_are_ready()) return -4;
   Troubles troubles;
-  state = log.open(functions, troubles);
+  state = log.open(caller_functions(), troubles);
   tell(troubles);
   if (state == LogFile::State::none) return -4;
   return state == LogFile::State::failed ? -8 : 0;
@@ -176,6 +183,7 @@ ssize_t Outputs::write_now(std::span<char> lines) {
     return call(callback, lines) ? ssize_t(lines.size()) : 0;
   Troubles troubles;
   const ssize_t taken = log.write({lines.data(), lines.size()}, troubles);
+  if (taken == 0) errors.add(OwnErrors::write_failed, "clsdfwrite1");
   tell(troubles);
   return taken;
 }
@@ -194,6 +202,7 @@ void Outputs::write_own_line(std::string_view text) {
 }
 
 bool Outputs::open_trace() {
+  if (!files_are_ready()) return false;
   Troubles troubles;
   const LogFile::State state = trace.open(caller_functions(), troubles);
   tell(troubles);
@@ -211,7 +220,7 @@ bool Outputs::write_trace(std::string text) {
 int32_t Outputs::alerts_have_place() {
   if (lacks_callback(CLSD_OUTPUT_ALERT)) return -4;
   if (callbacks().alert_line || alert.state() == LogFile::State::open) return 1;
-  if (alert.state() == LogFile::State::none) return 0;
+  if (alert.state() == LogFile::State::none || !files_are_ready()) return 0;
   Troubles troubles;
   const LogFile::State state = alert.open(caller_functions(), troubles);
   tell_on_standard_error(troubles);

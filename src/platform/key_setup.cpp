@@ -56,7 +56,7 @@ void make_stores(const std::string& top) {
 }  // namespace
 
 void make_store(const std::string& folder) {
-  make_folder(folder, 0755);
+  make_folder(folder, 01775);
   make_folder(folder + "/" + work_folder, 01777);
 }
 
@@ -68,7 +68,7 @@ std::string store_folder(StoreKind kind) {
     if (!std::filesystem::exists(home)) throw KeyStoreError(KeyTrouble::no_home, "there is no " + home);
     if (!std::filesystem::exists(top)) make_stores(top);
   } catch (const std::system_error& error) {
-    throw KeyStoreError(KeyTrouble::unreachable, top + ": " + error.what());
+    throw KeyStoreError(KeyTrouble::unreachable, top + ": " + error.what(), error.code().value());
   }
   return top + "/" + name_of(kind);
 }

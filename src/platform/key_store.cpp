@@ -44,7 +44,8 @@ auto on_key(std::string_view key, Work work) {
   try {
     return work();
   } catch (const std::system_error& error) {
-    throw KeyStoreError(trouble_of(error.code().value()), std::string(key) + ": " + error.what());
+    const int code = error.code().value();
+    throw KeyStoreError(trouble_of(code), std::string(key) + ": " + error.what(), code);
   } catch (const WireError& error) {
     throw KeyStoreError(KeyTrouble::io, std::string("journal: ") + error.what());
   }
@@ -96,7 +97,8 @@ KeyStore::KeyStore(StoreKind kind, uint32_t level, std::string folder)
   root_.reset(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!root_) {
     const KeyTrouble trouble = errno == ENOENT ? KeyTrouble::unreachable : trouble_of(errno);
-    throw KeyStoreError(trouble, folder_ + ": " + std::strerror(errno));
+    const int code = errno;
+    throw KeyStoreError(trouble, folder_ + ": " + std::strerror(code), code);
   }
   if (::faccessat(root_.get(), importing_file, F_OK, 0) == 0) {
     throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");

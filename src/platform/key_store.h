@@ -28,13 +28,17 @@ enum class KeyTrouble : uint32_t {
 
 class KeyStoreError : public std::runtime_error {
  public:
-  KeyStoreError(KeyTrouble trouble, const std::string& text) : std::runtime_error(text), trouble_(trouble) {}
+  KeyStoreError(KeyTrouble trouble, const std::string& text, int system_error = 0)
+      : std::runtime_error(text), trouble_(trouble), system_error_(system_error) {}
 
   KeyTrouble trouble() const { return trouble_; }
   uint32_t code() const { return uint32_t(trouble_); }
+  /// The kernel's number when it was the kernel that refused, else 0.
+  int system_error() const { return system_error_; }
 
  private:
   KeyTrouble trouble_;
+  int system_error_;
 };
 
 enum class KeyType : uint32_t { none = 0, number = 1, wide_number = 2, text = 3, bytes = 5 };

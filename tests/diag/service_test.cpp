@@ -9,6 +9,7 @@
 #include "diag/alerts.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
+#include "qvx/scls_attribute.h"
 #include "support/child.h"
 
 namespace qvx {
@@ -169,8 +170,26 @@ TEST_F(Service_, may_be_started_and_stopped_while_others_log) {
   for (std::thread& writer : writers) writer.join();
   std::ifstream log(file("test.log"));
   int lines = 0;
-  for (std::string line; std::getline(log, line);) lines += line.ends_with("]<line>");
+  for (std::string line; std::getline(log, line);) {
+    int dropped = 0;
+    std::sscanf(line.c_str(), "WARNING: %d log messages dropped", &dropped);
+    lines += line.ends_with("]<line>") + dropped;
+  }
   EXPECT_EQ(lines, written);
+}
+
+TEST_F(Service_, belongs_to_one_thread_in_a_server_host) {
+  sscoreserverflag = 1;
+  start(CLSD_INIT_THREAD);
+  std::thread([this] {
+    EXPECT_EQ(clsdwrft("lost"), -4);
+    start(CLSD_INIT_THREAD);
+    clsdwrft("other");
+  }).join();
+  clsdwrft("mine");
+  clsdterm();
+  EXPECT_THAT(read_file(file("test.log")),
+              AllOf(HasSubstr("]other\nTermination call missing [DeFaUlt] !!\n"), HasSubstr("]mine\n")));
 }
 
 void* hold_functions(void* argument) { return argument; }
