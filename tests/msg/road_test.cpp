@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 #include <tuple>
 
 #include "msg/message_layer.h"
@@ -39,6 +40,7 @@ class Road : public testing::TestWithParam<std::tuple<uint32_t, std::string, uin
 TEST_P(Road, CarriesMessagesOfAllSizesAndLeavesNothingBehind) {
   const auto [mode, transport, flags] = GetParam();
   const bool sends_later = flags & CLSC_CON_ASYNC_SEND;
+  std::thread([] {}).join();  // the thread sanitizer starts one of its own with the first
   const size_t descriptors = entries("/proc/self/fd"), threads = entries("/proc/self/task");
   {
     // The listener is there before the server's process, so that the client can connect at once.
@@ -89,7 +91,8 @@ TEST_P(Road, CarriesMessagesOfAllSizesAndLeavesNothingBehind) {
     EXPECT_EQ(server.wait(), 0);
   }
   EXPECT_EQ(entries("/proc/self/fd"), descriptors);
-  EXPECT_EQ(entries("/proc/self/task"), threads);
+  // The kernel lists a thread for a moment after it was joined.
+  while (entries("/proc/self/task") > threads) std::this_thread::yield();
 }
 
 INSTANTIATE_TEST_SUITE_P(
