@@ -47,7 +47,7 @@ auto on_key(std::string_view key, Work work) {
     const int code = error.code().value();
     throw KeyStoreError(trouble_of(code), std::string(key) + ": " + error.what(), code);
   } catch (const WireError& error) {
-    throw KeyStoreError(KeyTrouble::io, std::string("journal: ") + error.what());
+    throw KeyStoreError(KeyTrouble::io, std::string(key) + ": " + error.what());
   }
 }
 
@@ -103,7 +103,7 @@ KeyStore::KeyStore(StoreKind kind, uint32_t level, std::string folder)
   if (::faccessat(root_.get(), importing_file, F_OK, 0) == 0) {
     throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
   }
-  on_key("", [&] { KeyTransaction::recover(root_.get(), folder_); });
+  on_key(folder_ + "/" + work_folder, [&] { KeyTransaction::recover(root_.get(), folder_); });
 }
 
 KeyStore::KeyStore(KeyStore&& other) noexcept

@@ -123,7 +123,7 @@ class KeyStore {
   static constexpr size_t max_value_size = 716'800;
 
   /// Opens the store that a level names: 2 (for reading only), 3 and 7 the cluster's, 0x30000 and 0x70000 the
-  /// node's own. Batches that were cut off by a crash are completed first.
+  /// node's own. Batches of this account that were cut off by a crash are completed first.
   explicit KeyStore(uint32_t level);
 
   /// Opens the machine's registry.
