@@ -76,6 +76,8 @@ class LineWriter {
   uint32_t line_count_ = 0;
   uint32_t limit_ = 0;
   std::vector<std::string> alerts_;
+  std::string lines_in_work_;  // these two belong to the thread
+  std::vector<std::string> alerts_in_work_;
   uint64_t taken_ = 0;  // lines and alerts, of all time
   uint64_t done_ = 0;
   std::thread thread_;
