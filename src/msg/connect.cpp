@@ -65,7 +65,7 @@ uint32_t finish(Lock& lock, Handle& handle, const char* address, const Authentic
       MSG_TRACE(connection.flags & CLSC_CON_LISTENER_OPTIONAL ? 2 : 0,
                 "clsc_connect: (%p) no listener at %s\n", static_cast<void*>(&connection), address);
     }
-    return connection.status == CLSC_FAILED ? uint32_t(CLSC_FAILED) : uint32_t(CLSC_UNREACHABLE);
+    return connection.status == CLSC_FAILED ? CLSC_FAILED : CLSC_UNREACHABLE;
   }
   if (connection.flags & CLSC_CON_AUTHENTICATE) {
     note_peer_user(connection);
@@ -87,8 +87,8 @@ uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void*
   handle->is_active = true;
   uint32_t status = CLSC_UNREACHABLE;
   if (start_stream(lock, *connection, address, deadline)) {
-    status = flags & CLSC_CON_ASYNC_CONNECT ? uint32_t(CLSC_DONE)
-                                            : finish(lock, *handle, address, authentication, deadline);
+    status =
+        flags & CLSC_CON_ASYNC_CONNECT ? CLSC_DONE : finish(lock, *handle, address, authentication, deadline);
   }
   if (status == CLSC_DONE) return status;
   disconnect(lock, handle);

@@ -112,7 +112,7 @@ uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* use
     const bool has_stream = connection->is_usable;
     connection->authenticator.reset();
     disconnect(lock, handle);
-    return has_stream ? uint32_t(CLSC_FAILED) : listen_failed(failure, address);
+    return has_stream ? CLSC_FAILED : listen_failed(failure, address);
   }
   MSG_TRACE(1, "clsc_listen: (%p) Listening on %s\n", static_cast<void*>(handle->number),
             connection->stream.local_end().text().c_str());

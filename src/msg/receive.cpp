@@ -19,7 +19,7 @@ uint32_t end_of(Handle& handle) {
   handle.is_active = false;
   ++handle.taken;
   const uint32_t status = handle.connection->status;
-  return status == CLSC_DONE ? uint32_t(CLSC_NOT_ACTIVE) : status;
+  return status == CLSC_DONE ? CLSC_NOT_ACTIVE : status;
 }
 
 /// What the caller gets without waiting; 7 when waiting makes sense.
@@ -29,7 +29,7 @@ uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
     if (status != CLSC_NO_MESSAGE) return status;
   }
   if (std::exchange(handle.is_posted, false)) return CLSC_POSTED;
-  return can_get_more(handle) ? uint32_t(CLSC_NO_MESSAGE) : end_of(handle);
+  return can_get_more(handle) ? CLSC_NO_MESSAGE : end_of(handle);
 }
 
 }  // namespace

@@ -40,14 +40,14 @@ uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length
     connection.update_interest();
     const bool goes_on = block.wait(lock, deadline, [&] { return connection.has_room || obstacle(handle); });
     connection.writer = nullptr;
-    const uint32_t status = goes_on ? obstacle(handle) : uint32_t(CLSC_TIMEOUT);
+    const uint32_t status = goes_on ? obstacle(handle) : CLSC_TIMEOUT;
     if (status == CLSC_DONE) continue;
     if (written > 0) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
     block.changed();
     return status;
   }
   block.changed();
-  return error ? connection.send_failed(error) : uint32_t(CLSC_DONE);
+  return error ? connection.send_failed(error) : CLSC_DONE;
 }
 
 uint32_t send_later(Lock& lock, Handle& handle, char* message, uint32_t length, Deadline deadline,
@@ -123,7 +123,7 @@ void Connection::flush(Lock& lock) {
     } else if (error == 0) {
       complete(request, CLSC_DONE);
     } else {
-      complete(request, error == EAGAIN ? uint32_t(CLSC_NOT_ACTIVE) : send_failed(error));
+      complete(request, error == EAGAIN ? CLSC_NOT_ACTIVE : send_failed(error));
       if (request->written > 0) fail(CLSC_FAILED);
     }
   }

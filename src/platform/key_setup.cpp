@@ -46,7 +46,7 @@ void make_stores(const std::string& top) {
     }
     std::filesystem::permissions(fresh, std::filesystem::perms(0755));
     std::filesystem::rename(fresh, top);
-  } catch (...) {
+  } catch (const std::system_error&) {
     std::error_code ignored;
     std::filesystem::remove_all(fresh, ignored);
     if (!std::filesystem::exists(top)) throw;
@@ -74,18 +74,10 @@ std::string store_folder(StoreKind kind) {
 }
 
 StoreSetup store_setup(StoreKind kind) {
-  StoreSetup setup;
-  setup.location = store_folder(kind);
-  setup.configured = std::filesystem::exists(setup.location);
   const KeyStore machine = KeyStore::machine();
-  const auto text = [&](const char* name) {
-    const auto value =
-        machine.read(std::string("SOFTWARE\\QUARVEX\\registry\\") + name_of(kind) + "\\" + name);
-    return value ? value->data : "";
-  };
-  setup.home = text("home");
-  setup.local_only = text("local_only") == "1";
-  return setup;
+  const std::string record = std::string("SOFTWARE\\QUARVEX\\registry\\") + name_of(kind);
+  const auto text = [&](const char* name) { return machine.read(record + name).value_or(KeyValue()).data; };
+  return {machine.contains(record), text("\\local_only") == "1", text("\\home"), store_folder(kind)};
 }
 
 }  // namespace qvx

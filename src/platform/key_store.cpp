@@ -54,6 +54,7 @@ auto on_key(std::string_view key, Work work) {
 StoreKind kind_of(uint32_t level) {
   if (level == 2 || level == 3 || level == 7) return StoreKind::cluster;
   if (level == 0x30000 || level == 0x70000) return StoreKind::local;
+  if (level == 0x10000) return StoreKind::machine;
   throw KeyStoreError(KeyTrouble::bad_argument, format("no registry has the level 0x%x", level));
 }
 
@@ -88,12 +89,7 @@ void copy_key(int from, int to, const std::string& path) {
 
 }  // namespace
 
-KeyStore::KeyStore(uint32_t level) : KeyStore(kind_of(level), level, store_folder(kind_of(level))) {}
-
-KeyStore KeyStore::machine() { return {StoreKind::machine, 3, store_folder(StoreKind::machine)}; }
-
-KeyStore::KeyStore(StoreKind kind, uint32_t level, std::string folder)
-    : kind_(kind), level_(level), folder_(std::move(folder)) {
+KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folder_(store_folder(kind_)) {
   root_.reset(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!root_) {
     const KeyTrouble trouble = errno == ENOENT ? KeyTrouble::unreachable : trouble_of(errno);

@@ -95,10 +95,10 @@ TEST_P(Road, CarriesMessagesOfAllSizesAndLeavesNothingBehind) {
   while (entries("/proc/self/task") > threads) std::this_thread::yield();
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Ways, Road,
-    testing::Combine(testing::Values(1u, 2u), testing::Values(std::string("tcp"), std::string("IPC")),
-                     testing::Values(0u, uint32_t(CLSC_CON_ASYNC_SEND), uint32_t(CLSC_CON_SEND_THREAD))));
+INSTANTIATE_TEST_SUITE_P(Ways, Road,
+                         testing::Combine(testing::Values(1u, 2u),
+                                          testing::Values(std::string("tcp"), std::string("IPC")),
+                                          testing::Values(0u, CLSC_CON_ASYNC_SEND, CLSC_CON_SEND_THREAD)));
 
 }  // namespace
 }  // namespace qvx
