@@ -19,6 +19,12 @@ bool MessageArgument::append_to(std::string& out, char placeholder) const {
   return true;
 }
 
+std::string MessageArgument::text() const {
+  std::string text;
+  append_to(text, std::holds_alternative<int64_t>(value_) ? 'd' : 's');
+  return text;
+}
+
 int append_message(std::string& out, std::string_view text, std::span<const MessageArgument> arguments) {
   const size_t start = out.size();
   const auto refuse = [&](int code) {

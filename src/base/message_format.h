@@ -24,6 +24,9 @@ class MessageArgument {
   MessageArgument(const char* text) : value_(std::string_view(text)) {}
   MessageArgument(Address address) : value_(address) {}
 
+  /// The argument as text, whatever its type.
+  std::string text() const;
+
   /// Appends the argument; false when the placeholder wants another type.
   bool append_to(std::string& out, char placeholder) const;
 

@@ -1,0 +1,147 @@
+#include "base/catalogue.h"
+
+#include <cstdlib>
+
+#include "platform/text.h"
+#include "qvx/clsem_gen.h"
+#include "qvx/clsg.h"
+#include "qvx/clsk.h"
+#include "qvx/clsu.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr int kSlot = 22;
+
+HandleTable<clsemcx, Catalogue>& catalogues() {
+  static auto& table = *new HandleTable<clsemcx, Catalogue>;
+  return table;
+}
+
+void trace(const Catalogue& catalogue, uint32_t level, const std::string& text) {
+  if (level >= catalogue.trace_level || !catalogue.callbacks.tracef) return;
+  catalogue.callbacks.tracef(catalogue.callbacks.tracectx, nullptr, level, "%s",
+                             text.substr(0, 2047).c_str());
+}
+
+std::shared_ptr<Catalogue> make(const clscb* callbacks, uint32_t flags) {
+  auto catalogue = std::make_shared<Catalogue>();
+  catalogue->callbacks = callbacks ? *callbacks : *clskgcbGetDefaultCallbacks();
+  catalogue->is_threaded = flags & CLSEM_THREADED;
+  char host[256];
+  clsuhost(host, sizeof host, nullptr);
+  catalogue->host = host;
+  char* id = nullptr;
+  if (clsugetpidstring(&id, nullptr)) catalogue->process_id = id;
+  std::free(id);
+  return catalogue;
+}
+
+uint32_t get_text(clsemcx* context, const char* function, std::string Catalogue::*field, char* buffer,
+                  size_t size) {
+  put(buffer, size, catalogue_of(context, function)->text(field));
+  return CLSEM_OK;
+}
+
+uint32_t set_text(clsemcx* context, const char* function, std::string Catalogue::*field, const char* text) {
+  const auto catalogue = catalogue_of(context, function);
+  const std::lock_guard lock(catalogue->mutex);
+  (*catalogue).*field = text ? text : "";
+  return CLSEM_OK;
+}
+
+/// Language and territory are given together or not at all.
+void check_language(const char* language, const char* territory) {
+  constexpr const char* kFunction = "clsem_getLangInternal";
+  if (language && !territory) catalogue_fatal(format("%s: lang with no terr\n", kFunction));
+  if (territory && !language) catalogue_fatal(format("%s: terr with no lang\n", kFunction));
+}
+
+}  // namespace
+
+namespace qvx {
+
+std::shared_ptr<Catalogue> catalogue_of(clsemcx* context, const char* function) {
+  if (!context) catalogue_fatal(format("unexpected NULL clsemcx at %s %s\n", function, "1"));
+  auto catalogue = catalogues().find(context);
+  if (!catalogue) {
+    catalogue_fatal(format("bad magic in clsemcx %p at %s %s, %s\n", static_cast<void*>(context), function,
+                           "1", "no longer open"));
+  }
+  return catalogue;
+}
+
+void catalogue_fatal(const std::string& text) {
+  const std::string message = "CLSEM FATAL: " + text;
+  clskThrowCodeLSF("ruvo", "clsu", "clsem_fatal", "2665", 220, CLSEM_TEXT, message.c_str(), CLSEM_END);
+}
+
+}  // namespace qvx
+
+uint32_t clsem_init(clsemcx** context, const clscb* callbacks, uint32_t flags, uint32_t, const char* language,
+                    const char* territory) {
+  check_language(language, territory);
+  clsgInit();  // one reference for each life of the catalogue; the others go back below
+  clsgLock(kSlot);
+  *context = static_cast<clsemcx*>(clsgGet(kSlot));
+  const bool is_new = !*context;
+  if (is_new) {
+    *context = catalogues().add(make(callbacks, flags));
+    clsgSet(kSlot, *context);
+  }
+  const auto catalogue = catalogues().find(*context);
+  const uint32_t users = ++catalogue->users;
+  clsgUnlock(kSlot);
+  if (!is_new) clsgTerm();
+  trace(*catalogue, 4, format("clsem %p now has %d references\n", static_cast<void*>(*context), int(users)));
+  return CLSEM_OK;
+}
+
+uint32_t clsem_term(clsemcx* context) {
+  const auto catalogue = catalogue_of(context, "clsem_term");
+  clsgLock(kSlot);
+  const uint32_t left = --catalogue->users;
+  if (left == 0) {
+    clsgSet(kSlot, nullptr);
+    catalogues().remove(context);
+  }
+  clsgUnlock(kSlot);
+  if (left == 0) {
+    clsgTerm();
+  } else {
+    trace(*catalogue, 4, format("clsem_term sees %d left, staying\n", int(left)));
+  }
+  return CLSEM_OK;
+}
+
+uint32_t clsem_getLangContexts(clsemcx* context, const char* language, const char* territory, void** nls,
+                               void** language_handle, void** format_context) {
+  catalogue_of(context, "clsem_getLangContexts");
+  check_language(language, territory);
+  static char english;
+  for (void** const out : {nls, language_handle, format_context}) {
+    if (out) *out = &english;
+  }
+  return CLSEM_OK;
+}
+
+uint32_t clsem_getPrefix(clsemcx* context, char* buffer, size_t size) {
+  return get_text(context, "clsem_getPrefix", &Catalogue::prefix, buffer, size);
+}
+uint32_t clsem_setPrefix(clsemcx* context, const char* prefix) {
+  return set_text(context, "clsem_setPrefix", &Catalogue::prefix, prefix);
+}
+uint32_t clsem_getProcName(clsemcx* context, char* buffer, size_t size) {
+  return get_text(context, "clsem_getProcName", &Catalogue::process_name, buffer, size);
+}
+uint32_t clsem_setProcName(clsemcx* context, const char* name) {
+  return set_text(context, "clsem_setProcName", &Catalogue::process_name, name);
+}
+
+uint32_t clsem_setTraceLevel(clsemcx* context, uint32_t level) {
+  return catalogue_of(context, "clsem_setTraceLevel")->trace_level.exchange(level);
+}
+uint32_t clsem_getTraceLevel(clsemcx* context) {
+  return catalogue_of(context, "clsem_getTraceLevel")->trace_level;
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "platform/handle_table.h"
+#include "qvx/clsem.h"
+
+namespace qvx {
+
+/// What the headers of messages show of the process. One for all users.
+struct Catalogue {
+  /// The text that headers show, cut to `size`; any thread may ask.
+  std::string text(const std::string Catalogue::*field) const {
+    const std::lock_guard lock(mutex);
+    return this->*field;
+  }
+
+  mutable std::mutex mutex;  // of the two texts that can change
+  std::string prefix, process_name;
+  std::string process_id, host;
+  bool is_threaded = false;
+  clscb callbacks;
+  std::atomic<uint32_t> trace_level{0};
+  uint32_t users = 0;  // under the lock of the catalogue's slot
+};
+
+/// The catalogue behind a caller's pointer; throws the fatal error of the catalogue when there is none.
+std::shared_ptr<Catalogue> catalogue_of(clsemcx* context, const char* function);
+
+/// Throws code 220 of ruvo:clsu with this text.
+[[noreturn]] void catalogue_fatal(const std::string& text);
+
+}  // namespace qvx

@@ -1,0 +1,269 @@
+#include "base/message_items.h"
+#include "base/message_table.h"
+#include "base/message_writer.h"
+#include "platform/text.h"
+#include "qvx/clsk_records.h"
+#include "qvx/clsu_slos.h"
+
+using namespace qvx;
+
+namespace {
+
+using Arguments = std::vector<MessageArgument>;
+
+/// What all generators are given.
+struct Request {
+  clsemcx* context;
+  const clsemtime* time;
+  const char* header;
+  uint32_t flags;
+  MessageOutput output;
+};
+
+std::string in_brackets(const Arguments& arguments) {
+  std::string text;
+  for (const MessageArgument& argument : arguments) text += "[" + argument.text() + "]";
+  return text;
+}
+
+std::string identity(const MessageHeader::Subject& subject) {
+  return format("%s:%s-%d", std::string(subject.product).c_str(), std::string(subject.facility).c_str(),
+                int(subject.number));
+}
+
+/// The text with its arguments; what doesn't match is shown all the same.
+std::string fill_in(const MessageHeader::Subject& subject, const char* text, const Arguments& arguments) {
+  std::string body;
+  const int result = append_message(body, text, arguments);
+  if (result >= 0) return body;
+  const bool is_count = result == kWrongArgumentCount;
+  const std::string what = is_count ? "Bad argc" : "Bad type";
+  if (subject.product.empty()) return "(" + what + ") " + in_brackets(arguments);
+  return "(" + what + (is_count ? " for " : " given to ") + identity(subject) + ") " + in_brackets(arguments);
+}
+
+template <class MakeBody>
+uint32_t generate(const Request& request, const MessageHeader::Subject& subject, MakeBody make_body) {
+  const auto catalogue = catalogue_of(request.context, "clsem_Gen");
+  const MessageHeader header(*catalogue, request.time, request.header, subject);
+  if (const uint32_t result = check_layout(header, request.flags, request.output)) return result;
+  return write_message(header, make_body(), request.flags, request.output);
+}
+
+uint32_t generate_numbered(const Request& request, MessageHeader::Subject subject,
+                           const Arguments& arguments) {
+  const MessageFacility* const facility = find_messages(subject.product, subject.facility);
+  const MessageRow* const row = facility ? facility->find(int(subject.number)) : nullptr;
+  if (row && subject.severity == 0) subject.severity = uint32_t(row->severity);
+  return generate(request, subject, [&] {
+    return row ? fill_in(subject, row->text, arguments)
+               : "No msg for " + identity(subject) + " " + in_brackets(arguments);
+  });
+}
+
+uint32_t generate_formatted(const Request& request, const char* text, const Arguments& arguments) {
+  return generate(request, {}, [&] { return fill_in({}, text, arguments); });
+}
+
+uint32_t generate_text(const Request& request, const std::string& text) {
+  constexpr size_t kLongest = 65536;
+  if (request.output.line ? text.size() + 1 >= kLongest : text.size() >= request.output.size) {
+    put(request.output.buffer, request.output.size, "");
+    return request.flags & CLSEM_HDR_EVERY_LINE && request.flags & CLSEM_INDENT ? CLSEM_BAD_FLAGS
+                                                                                : CLSEM_TOO_SHORT;
+  }
+  return generate(request, {}, [&] { return text; });
+}
+
+MessageHeader::Subject subject_of(const char* product, const char* facility, uint32_t number,
+                                  uint32_t severity, const char* druid) {
+  return {product ? product : "", facility ? facility : "", number, severity, druid ? druid : ""};
+}
+
+/// One parameter of an error record as text.
+std::string parameter_text(const clskErr* stack, int record, int parameter) {
+  constexpr size_t kLongest = 314;
+  char text[kLongest] = "";
+  uint32_t type = 0;
+  uint64_t length = 0, value = 0;
+  if (clskgep(stack, record, parameter, &type, &length, &value) && type == CLSK_SLOS) {
+    size_t size = sizeof text;
+    const auto* const error = reinterpret_cast<const slosError*>(value);
+    const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &size);
+    return result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result));
+  }
+  clskgeps(stack, record, parameter, text, sizeof text);
+  return text;
+}
+
+}  // namespace
+
+uint32_t clsem_nlsLSFVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                           const char*, const char*, const char* product, const char* facility,
+                           uint32_t number, uint32_t severity, const char* druid, char* buffer, size_t size,
+                           size_t* length, clsemline line, void* line_context, va_list items) {
+  return generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
+                           subject_of(product, facility, number, severity, druid), read_items(items));
+}
+
+uint32_t clsem_nlsLSFGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                         const char*, const char*, const char* product, const char* facility, uint32_t number,
+                         uint32_t severity, const char* druid, char* buffer, size_t size, size_t* length,
+                         clsemline line, void* line_context, ...) {
+  va_list items;
+  va_start(items, line_context);
+  const Arguments arguments = read_items(items);
+  va_end(items);
+  return generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
+                           subject_of(product, facility, number, severity, druid), arguments);
+}
+
+uint32_t clsem_nlsLSFEnum(clsemcx* context, const clsemtime* time, uint32_t style, uint32_t flags,
+                          const char*, const char*, const char* product, const char* facility,
+                          uint32_t number, uint32_t severity, const char* druid, char* buffer, size_t size,
+                          size_t* length, clsemline line, void* line_context, ...) {
+  va_list items;
+  va_start(items, line_context);
+  const Arguments arguments = read_items(items);
+  va_end(items);
+  return generate_numbered({context,
+                            time,
+                            clsem_getStyleString(context, style),
+                            flags,
+                            {buffer, size, length, line, line_context}},
+                           subject_of(product, facility, number, severity, druid), arguments);
+}
+
+uint32_t clsem_nlsLSFDescGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                             const char*, const char*, const char* product, const char* facility,
+                             uint32_t number, uint32_t severity, const char* druid, char* buffer, size_t size,
+                             size_t* length, clsemline line, void* line_context, const clsemitems* items) {
+  return generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
+                           subject_of(product, facility, number, severity, druid), read_items(*items));
+}
+
+uint32_t clsem_nlsSLOSGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                          const char*, const char*, const char*, char* buffer, size_t size, size_t* length,
+                          clsemline line, void* line_context, const slosError* error) {
+  char text[314];
+  size_t text_size = sizeof text;
+  const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &text_size);
+  return generate_text(
+      {context, time, header, flags, {buffer, size, length, line, line_context}},
+      result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result)));
+}
+
+uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                             const char*, const char*, const char* druid, char* buffer, size_t size,
+                             size_t* length, clsemline line, void* line_context, const clskErr* stack) {
+  constexpr const char* kProduct = "ruvo";
+  constexpr const char* kFacility = "clsu";
+  constexpr uint32_t kInfo = uint32_t(Severity::info);
+  const bool reuses_buffer = line && flags & CLSEM_WRAP;
+  // Each text goes behind those before, unless the lines are gone already.
+  const auto behind = [&] {
+    const size_t used = reuses_buffer ? 0 : std::string_view(buffer).size();
+    return MessageOutput{buffer + used, size - used, nullptr, line, line_context};
+  };
+  const int count = clskges(stack);
+  const MessageOutput whole{buffer, size, nullptr, line, line_context};
+  if (const uint32_t result =
+          generate_numbered({context, time, header, flags, whole},
+                            subject_of(kProduct, kFacility, 200, kInfo, druid), {int64_t(count)})) {
+    return result;
+  }
+  for (int i = 1; i <= count; ++i) {
+    const int parameters = clskgen(stack, i);
+    if (parameters == 0) catalogue_fatal("Unexpected parm count zero\n");
+    std::vector<std::string> texts;
+    for (int j = 1; j <= parameters; ++j) texts.push_back(parameter_text(stack, i, j));
+    const std::string record_header = format("%s [%d] ", header ? header : "", count - i + 1);
+    const MessageOutput place = behind();
+    generate_numbered({context, time, record_header.c_str(), flags, place},
+                      subject_of(clskgeprod(stack, i), clskgefac(stack, i), clskgec(stack, i), 0, druid),
+                      Arguments(texts.begin(), texts.end()));
+    const size_t written = std::string_view(place.buffer).size();
+    if (written > 0 && written + 1 < place.size) put(place.buffer + written, place.size - written, "\n");
+  }
+  const uint32_t result = generate_numbered({context, time, header, flags, behind()},
+                                            subject_of(kProduct, kFacility, 201, kInfo, druid), {});
+  if (length) *length = std::string_view(buffer).size();
+  return result;
+}
+
+uint32_t clsem_fmtLSFVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                           char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                           const char* text, va_list items) {
+  return generate_formatted({context, time, header, flags, {buffer, size, length, line, line_context}}, text,
+                            read_items(items));
+}
+
+uint32_t clsem_fmtLSFGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                         char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                         const char* text, ...) {
+  va_list items;
+  va_start(items, text);
+  const uint32_t result =
+      clsem_fmtLSFVAGen(context, time, header, flags, buffer, size, length, line, line_context, text, items);
+  va_end(items);
+  return result;
+}
+
+uint32_t clsem_fmtLSFEnum(clsemcx* context, const clsemtime* time, uint32_t style, uint32_t flags,
+                          char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                          const char* text, ...) {
+  va_list items;
+  va_start(items, text);
+  const uint32_t result = clsem_fmtLSFVAGen(context, time, clsem_getStyleString(context, style), flags,
+                                            buffer, size, length, line, line_context, text, items);
+  va_end(items);
+  return result;
+}
+
+uint32_t clsem_fmtLSFDescGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                             char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                             const char* text, const clsemitems* items) {
+  return generate_formatted({context, time, header, flags, {buffer, size, length, line, line_context}}, text,
+                            read_items(*items));
+}
+
+uint32_t clsem_fmtPrintfVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                              char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                              const char* text, va_list arguments) {
+  return generate_text({context, time, header, flags, {buffer, size, length, line, line_context}},
+                       vformat(text, arguments));
+}
+
+uint32_t clsem_fmtPrintfGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
+                            char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                            const char* text, ...) {
+  va_list arguments;
+  va_start(arguments, text);
+  const uint32_t result = clsem_fmtPrintfVAGen(context, time, header, flags, buffer, size, length, line,
+                                               line_context, text, arguments);
+  va_end(arguments);
+  return result;
+}
+
+uint32_t clsem_fmtPrintfEnum(clsemcx* context, const clsemtime* time, uint32_t style, uint32_t flags,
+                             char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                             const char* text, ...) {
+  va_list arguments;
+  va_start(arguments, text);
+  const uint32_t result = clsem_fmtPrintfVAGen(context, time, clsem_getStyleString(context, style), flags,
+                                               buffer, size, length, line, line_context, text, arguments);
+  va_end(arguments);
+  return result;
+}
+
+uint32_t clsem_getMsgStr(clsemcx* context, const char*, const char*, const char* product,
+                         const char* facility, uint32_t number, char* buffer, size_t size) {
+  catalogue_of(context, "clsem_getMsgStr");
+  const MessageFacility* const messages = find_messages(product, facility);
+  if (const MessageRow* const row = messages ? messages->find(int(number)) : nullptr) {
+    put(buffer, size, row->text);
+    return CLSEM_OK;
+  }
+  put(buffer, size, "No msg for " + identity(subject_of(product, facility, number, 0, nullptr)));
+  return CLSEM_NO_MESSAGE;
+}

@@ -1,0 +1,146 @@
+#include <cstdarg>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "base/message_format.h"
+#include "base/message_table.h"
+#include "platform/text.h"
+#include "platform/wire.h"
+#include "qvx/clsu_message.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr uint16_t kHeaderSize = 24;
+constexpr uint32_t kMostArguments = 15;
+constexpr int kOtherEnd = 0x7fffffff;
+
+struct MessageRecord {
+  uint32_t number;
+  std::string_view product, facility;
+  std::vector<MessageArgument> arguments;
+};
+
+/// Takes a text and the zero byte behind it.
+std::string_view take_text(std::string_view& texts) {
+  const size_t end = texts.find('\0');
+  if (end == texts.npos) throw WireError("text without an end");
+  const std::string_view text = texts.substr(0, end);
+  texts.remove_prefix(end + 1);
+  return text;
+}
+
+/// Reads a record that another process may have made: nothing outside its own size is looked at.
+MessageRecord read_record(const void* bytes) {
+  uint32_t size;
+  std::memcpy(&size, bytes, sizeof size);
+  WireReader reader(bytes, size);
+  reader.skip(sizeof size);
+  MessageRecord record;
+  record.number = reader.number<uint32_t>();
+  reader.skip(6);  // size of this header, zero, length of the product's name
+  const auto texts_at = reader.number<uint16_t>();
+  reader.skip(4);  // length and place of the facility's name
+  const auto count = reader.number<uint16_t>();
+  reader.skip(2);  // place of the first argument
+  if (texts_at != kHeaderSize || count > kMostArguments) throw WireError("header");
+  std::string_view texts = reader.bytes(reader.left());
+  record.product = take_text(texts);
+  record.facility = take_text(texts);
+  for (uint16_t i = 0; i < count; ++i) record.arguments.emplace_back(take_text(texts));
+  return record;
+}
+
+/// Fills placeholders of all types: the record holds texts only.
+std::string with_text_placeholders(std::string text) {
+  for (size_t at = 0; (at = text.find('%', at)) != text.npos && at + 1 < text.size(); at += 2)
+    text[at + 1] = 's';
+  return text;
+}
+
+}  // namespace
+
+int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facility, clsuerrorfn error,
+                         void* context, void** record, ...) {
+  std::vector<std::string> texts{product ? product : "VOREL", facility ? facility : "VOREL"};
+  va_list items;
+  va_start(items, record);
+  std::string problem;
+  for (int i = 0, type; problem.empty() && (type = va_arg(items, int)) != 0 && type != kOtherEnd; ++i) {
+    if (i == int(kMostArguments)) {
+      problem = format("clsuCreateNLSDataBuf: Too many data arguments passed; %d passed, max %d", i + 1, i);
+    } else if (type == CLSU_MESSAGE_NUMBER) {
+      texts.push_back(std::to_string(va_arg(items, int)));
+    } else if (type == CLSU_MESSAGE_TEXT) {
+      texts.emplace_back(va_arg(items, const char*));
+    } else {
+      problem =
+          format("clsuCreateNLSDataBuf: Invalid data type %d passed as the %d datatype argument", type, i);
+    }
+  }
+  va_end(items);
+
+  std::string bytes;
+  for (const std::string& text : texts) bytes.append(text).push_back('\0');
+  const size_t size = kHeaderSize + bytes.size();
+  if (problem.empty() && texts[0].size() + texts[1].size() + 2 + kHeaderSize > UINT16_MAX) {
+    problem = "clsuCreateNLSDataBuf: Product or facility too long";
+  }
+  void* const memory = problem.empty() ? std::malloc(size) : nullptr;
+  if (problem.empty() && !memory) {
+    problem = format("clsuCreateNLSDataBuf: Unable to malloc memory of size %d", int(size));
+  }
+  if (!memory) {
+    error(context, problem.c_str());
+    return 0;
+  }
+  const auto product_size = uint16_t(texts[0].size() + 1), facility_size = uint16_t(texts[1].size() + 1);
+  const auto facility_at = uint16_t(kHeaderSize + product_size);
+  WireWriter writer;
+  writer.number<uint32_t>(uint32_t(size)).number<uint32_t>(uint32_t(number));
+  writer.number<uint16_t>(kHeaderSize).number<uint16_t>(0);
+  writer.number<uint16_t>(product_size).number<uint16_t>(kHeaderSize);
+  writer.number<uint16_t>(facility_size).number<uint16_t>(facility_at);
+  writer.number<uint16_t>(uint16_t(texts.size() - 2)).number<uint16_t>(uint16_t(facility_at + facility_size));
+  writer.bytes(bytes);
+  std::memcpy(memory, writer.bytes().data(), size);
+  *record = memory;
+  return 1;
+}
+
+int clsuFormatNLSMsgData(const void* bytes, char* buffer, uint32_t* size, void*, void*, void*,
+                         clsuerrorfn error, void* context) {
+  const auto refuse = [&](const std::string& problem) {
+    error(context, problem.c_str());
+    return 0;
+  };
+  try {
+    const MessageRecord record = read_record(bytes);
+    const std::string product(record.product), facility(record.facility);
+    const MessageFacility* const messages = find_messages(product, facility);
+    if (!messages) {
+      return refuse(
+          format("clsuFormatNLSMsgData: Error opening message file for product %s, facility %s: %d, %d",
+                 product.c_str(), facility.c_str(), 1, 0));
+    }
+    const MessageRow* const row = messages->find(int(record.number));
+    if (!row) {
+      return refuse(format("clsuFormatNLSMsgData: LMS error %d, %d accessing msg %u for facility %s", 1, 0,
+                           record.number, facility.c_str()));
+    }
+    std::string text = format("%s-%d: ", facility.c_str(), int(record.number));
+    const int result = append_message(text, with_text_placeholders(row->text), record.arguments);
+    if (result < 0) return refuse(format("clsuFormatNLSMsgData: LSF error %d formatting message", result));
+    if (text.size() >= *size)
+      return refuse(format("clsuFormatNLSMsgData: LSF error %d formatting message", -11));
+    put(buffer, *size, text);
+    *size = uint32_t(text.size());
+    return 1;
+  } catch (const WireError& damage) {
+    return refuse(format("clsuFormatNLSMsgData: Damaged message record: %s", damage.what()));
+  }
+}
+
+void clsuDestroyNLSMsgData(void* record) { std::free(record); }
