@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdarg>
 #include <cstdio>
 
 #include "resapi/context.h"
@@ -24,14 +23,6 @@ QVX_PRINTF(3, 4) size_t print(char* out, size_t size, const char* format, ...) {
   const size_t length = print(out, size, format, arguments);
   va_end(arguments);
   return length;
-}
-
-int hand_over(const clsvorel_ctx* context, const char* format, va_list arguments) {
-  const Context* inside = find(context);
-  if (!inside || !inside->callback) return 0;
-  char text[512];
-  const size_t length = print(text, sizeof text, format, arguments);
-  return inside->callback(inside->argument, text, length);
 }
 
 }  // namespace
@@ -64,19 +55,27 @@ void clsvorelTrace(const clsvorel_ctx* context, const char* unit, int line, int3
   }
 }
 
+int vprint_message(const clsvorel_ctx* context, const char* format, va_list arguments) {
+  const Context* inside = find(context);
+  if (!inside || !inside->callback) return 0;
+  char text[512];
+  const size_t length = print(text, sizeof text, format, arguments);
+  return inside->callback(inside->argument, text, length);
+}
+
 void clsvorelDebugMsg(const clsvorel_ctx* context, const char* format, ...) {
   const Context* inside = find(context);
   if (!inside || inside->debug_level == 0) return;
   va_list arguments;
   va_start(arguments, format);
-  hand_over(context, format, arguments);
+  vprint_message(context, format, arguments);
   va_end(arguments);
 }
 
 int clsvorelMsgPrintf(const clsvorel_ctx* context, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int result = hand_over(context, format, arguments);
+  const int result = vprint_message(context, format, arguments);
   va_end(arguments);
   return result;
 }
