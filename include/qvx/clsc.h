@@ -20,26 +20,24 @@ typedef struct clscugblm clscugblm;
 typedef struct clsccon clsccon;
 
 /// Statuses of all functions here.
-enum {
-  CLSC_DONE = 0,
-  CLSC_TIMEOUT = 1,
-  CLSC_FAILED = 2,
-  CLSC_NETWORK = 3,
-  CLSC_MEMORY = 4,
-  CLSC_BAD_ARGUMENT = 5, /**< or no such handle, or a call that the connection's flags don't allow */
-  CLSC_NOT_ACTIVE = 6,
-  CLSC_NO_MESSAGE = 7,
-  CLSC_NO_EVENT = 8,
-  CLSC_UNREACHABLE = 9,
-  CLSC_DISCONNECTED = 10, /**< by the peer */
-  CLSC_LOST = 11,         /**< the connection failed with a transport error */
-  CLSC_TOO_LONG = 12,     /**< the message is larger than the buffer */
-  CLSC_NOT_AUTHORISED = 14,
-  CLSC_NOT_READY = 15,
-  CLSC_NAME_TOO_LONG = 16, /**< the user name does not fit its buffer */
-  CLSC_ADDRESS_IN_USE = 18,
-  CLSC_POSTED = 19 /**< the wait was ended by clscpostcon */
-};
+#define CLSC_DONE 0u
+#define CLSC_TIMEOUT 1u
+#define CLSC_FAILED 2u
+#define CLSC_NETWORK 3u
+#define CLSC_MEMORY 4u
+#define CLSC_BAD_ARGUMENT 5u  ///< or no such handle, or a call that the connection's flags don't allow
+#define CLSC_NOT_ACTIVE 6u
+#define CLSC_NO_MESSAGE 7u
+#define CLSC_NO_EVENT 8u
+#define CLSC_UNREACHABLE 9u
+#define CLSC_DISCONNECTED 10u  ///< by the peer
+#define CLSC_LOST 11u          ///< the connection failed with a transport error
+#define CLSC_TOO_LONG 12u      ///< the message is larger than the buffer
+#define CLSC_NOT_AUTHORISED 14u
+#define CLSC_NOT_READY 15u
+#define CLSC_NAME_TOO_LONG 16u  ///< the user name does not fit its buffer
+#define CLSC_ADDRESS_IN_USE 18u
+#define CLSC_POSTED 19u  ///< the wait was ended by clscpostcon
 
 /// The header that begins every message. The caller fills length, type and version; the layer fills the rest
 /// when it sends, in the caller's memory.
@@ -57,15 +55,13 @@ typedef struct clscmsghdr {
 } clscmsghdr;
 
 /// Flags of clscconnect, clsclisten and clscanswer.
-enum {
-  CLSC_CON_AUTHENTICATE = 0x002,      /**< prove accounts right after connecting */
-  CLSC_CON_AUTH_BACKGROUND = 0x004,   /**< listeners: authenticate in the background */
-  CLSC_CON_ASYNC_CONNECT = 0x008,     /**< return at once; event 5 or clscwaitconnectcompl tells the end */
-  CLSC_CON_LISTENER_OPTIONAL = 0x010, /**< a missing listener is nothing to report */
-  CLSC_CON_MARK_FIRST = 0x100,        /**< first messages carry header flag 0x0100 */
-  CLSC_CON_ASYNC_SEND = 0x400, /**< sends complete later and report through requests (qvx/clsc_send.h) */
-  CLSC_CON_SEND_THREAD = 0x800 /**< sends may have a time limit; only in a threaded context */
-};
+#define CLSC_CON_AUTHENTICATE 0x002u       ///< prove accounts right after connecting
+#define CLSC_CON_AUTH_BACKGROUND 0x004u    ///< listeners: authenticate in the background
+#define CLSC_CON_ASYNC_CONNECT 0x008u      ///< return at once; event 5 or clscwaitconnectcompl tells the end
+#define CLSC_CON_LISTENER_OPTIONAL 0x010u  ///< a missing listener is nothing to report
+#define CLSC_CON_MARK_FIRST 0x100u         ///< first messages carry header flag 0x0100
+#define CLSC_CON_ASYNC_SEND 0x400u   ///< sends complete later and report through requests (qvx/clsc_send.h)
+#define CLSC_CON_SEND_THREAD 0x800u  ///< sends may have a time limit; only in a threaded context
 
 /// Takes a trace line: printf-like, with the caller's argument first. It may be called under a lock of the
 /// layer and must not call the layer.
@@ -114,10 +110,8 @@ QVX_API void clscsetpctx(clsccon* connection, void* user_pointer);
 QVX_API uint32_t clscsend(clsccon* connection, void* message, uint32_t length);
 
 /// Flags of clscreceive.
-enum {
-  CLSC_RECEIVE_ONCE = 0x10, /**< look at the network once */
-  CLSC_RECEIVE_BLOCK = 0x20 /**< wait without limit */
-};
+#define CLSC_RECEIVE_ONCE 0x10u   ///< look at the network once
+#define CLSC_RECEIVE_BLOCK 0x20u  ///< wait without limit
 
 /// Takes the next message. Waits at most `limit` milliseconds; 0 looks only. The poll interval is not used.
 /// With 12 the buffer holds the beginning and the message stays. The buffer may be written although the call

@@ -6,22 +6,19 @@
 // Waiting for many connections at once.
 
 /// What a select callback is told.
-enum {
-  CLSC_EVENT_CONNECTION = 1,    /**< of a listening handle: clscanswer has one */
-  CLSC_EVENT_MESSAGE = 2,       /**< clscreceive has a message, or tells why the connection ended */
-  CLSC_EVENT_SHARED = 3,        /**< of a listening handle: a further handle on a connection that exists */
-  CLSC_EVENT_AUTHENTICATED = 4, /**< of the new handle: clscauthcheck tells the outcome */
-  CLSC_EVENT_CONNECTED = 5,     /**< an asynchronous connect ended */
-  CLSC_EVENT_SENT = 6           /**< clscsendcompl has a request */
-};
+#define CLSC_EVENT_CONNECTION 1u     ///< of a listening handle: clscanswer has one
+#define CLSC_EVENT_MESSAGE 2u        ///< clscreceive has a message, or tells why the connection ended
+#define CLSC_EVENT_SHARED 3u         ///< of a listening handle: a further handle on a connection that exists
+#define CLSC_EVENT_AUTHENTICATED 4u  ///< of the new handle: clscauthcheck tells the outcome
+#define CLSC_EVENT_CONNECTED 5u      ///< an asynchronous connect ended
+#define CLSC_EVENT_SENT 6u           ///< clscsendcompl has a request
 
 /// Runs in the thread that selects, without any lock of the layer: it may call everything here.
 typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* block, void* user_pointer);
 
-enum {
-  CLSC_SELECT_BLOCK = 0x20, /**< wait; in a block without a thread of its own the limit does not count then */
-  CLSC_SELECT_ONE = 0x40    /**< one event for each handle at most */
-};
+#define CLSC_SELECT_BLOCK \
+  0x20u                        ///< wait; in a block without a thread of its own the limit does not count then
+#define CLSC_SELECT_ONE 0x40u  ///< one event for each handle at most
 
 /// Waits at most `limit` milliseconds (0: none) for events and tells them to the callback. 0 there were
 /// events, or without a callback there are; 1 time-out; 8 nothing, or clscpost; 5 nothing to wait for. The

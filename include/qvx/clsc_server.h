@@ -14,10 +14,8 @@ QVX_API uint32_t clsclistentimed(clscugblm* block, const char* address, void* us
                                  clsccon** listener, uint32_t flags);
 
 /// Flags of clscanswer, beside those of clscconnect.
-enum {
-  CLSC_ANSWER_KNOWN = 0x10, /**< a request is known to wait: look at the network first */
-  CLSC_ANSWER_BLOCK = 0x20  /**< wait until there is a connection */
-};
+#define CLSC_ANSWER_KNOWN 0x10u  ///< a request is known to wait: look at the network first
+#define CLSC_ANSWER_BLOCK 0x20u  ///< wait until there is a connection
 
 /// Hands out the next connection; 15 when there is none. With CLSC_CON_AUTHENTICATE the peer's account is
 /// asked for: `repository` names the challenge (any path, up to 512 characters), `authorise` decides, `user`

@@ -16,11 +16,29 @@
 /// negative result means that they were not taken.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
-/// Functions of the caller that the service writes through. The record is copied; null entries are left out.
-/// They may be called by any thread, and for a moment after the service has stopped. The file functions
-/// replace the file system when open, close and write are all there; file names come without a directory, and
-/// each write is one or several lines, the last one without its end. Log calls from inside the file functions
-/// are refused.
+/// File functions of the caller. They replace the file system when open, close and write are all there; the
+/// rest may be null. Names come without a directory; each write is one or several lines, the last one without
+/// its end. Log calls from inside these functions are refused.
+typedef struct clsdfilefns {
+  void* (*init)(
+      void* argument);  ///< called after the configuration callback; gives the context of the others
+  void (*term)(void* context);
+  void* (*open)(void* context, const char* name, int32_t* status);  ///< null when it failed
+  int32_t (*close)(void* context, void* file);
+  int32_t (*write)(void* context, void* file, const char* text, size_t* length,
+                   uint32_t flags);  ///< 0: written
+  int32_t (*flush)(void* context, void* file);
+  int32_t (*exists)(void* context, const char* name);  ///< other than 0: there is such a file
+  int32_t (*remove)(void* context, const char* name);
+  int32_t (*rename)(void* context, const char* from, const char* to);
+  void (*made)(void* context, const char* name, uint32_t, uint32_t,
+               uint32_t);                                                    ///< after open made a new file
+  int32_t (*directory)(void* context, void* file, char* name, size_t size);  ///< that the file is in; 0: done
+  void* init_argument;
+} clsdfilefns;
+
+/// Functions of the caller that the service writes through. The record is copied; each of them may be null.
+/// They may be called by any thread, and for a moment after the service has stopped.
 typedef struct clsdusrcbk {
   void* caller_values[2];  ///< kept, never used
   clsdlinefn alert_line;
@@ -28,21 +46,7 @@ typedef struct clsdusrcbk {
   void (*binary_trace)(const char* component, uint32_t id, uint32_t level, const void* data, int32_t length);
   void (*flush)(const char* component, uint32_t components);
   clsdlinefn trace_line;
-  void* (*fs_init)(
-      void* argument);  ///< called after the configuration callback; gives the context of the others
-  void (*fs_term)(void* context);
-  void* (*fs_open)(void* context, const char* name, int32_t* status);  ///< null when it failed
-  int32_t (*fs_close)(void* context, void* file);
-  int32_t (*fs_write)(void* context, void* file, const char* text, size_t* length,
-                      uint32_t flags);  ///< 0: written
-  int32_t (*fs_flush)(void* context, void* file);
-  int32_t (*fs_exists)(void* context, const char* name);  ///< other than 0: there is such a file
-  int32_t (*fs_delete)(void* context, const char* name);
-  int32_t (*fs_rename)(void* context, const char* from, const char* to);
-  void (*fs_new_file)(void* context, const char* name, uint32_t, uint32_t,
-                      uint32_t);  ///< after a file was made
-  int32_t (*fs_full_name)(void* context, void* file, char* name, size_t size);
-  void* fs_init_argument;
+  clsdfilefns files;
   void* thread_context;    ///< not needed
   uint32_t callback_mode;  ///< CLSD_OUTPUT_...: outputs that must not go without a place or a callback
 } clsdusrcbk;

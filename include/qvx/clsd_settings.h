@@ -66,6 +66,10 @@ QVX_API int32_t clsdget_alertname(char* buffer, uint32_t size);
 /// buffer is untouched then.
 QVX_API int32_t clsdget_procname(char* buffer, uint32_t size);
 
+/// Copies the text of message `number` of the service, with its placeholders, and sets `*length`, the size of
+/// the buffer, to what was copied. Returns 0, or -1 with an explanation in place of the text.
+QVX_API int32_t clsdget_errmsg(int32_t number, char* buffer, uint32_t* length);
+
 /// What the caller's fs_init returned, or null.
 QVX_API void* clsdget_usrfsctx(void);
 

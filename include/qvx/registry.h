@@ -6,7 +6,8 @@
 
 #include "qvx/export.h"
 
-// The cluster's and the node's registry: keys with dotted names ("SYSTEM.css.node"), each with one value.
+// The cluster's and the node's registry: keys with dotted names ("SYSTEM.css.node"), each with one value. The
+// machine's own registry has backslashes for the dots ("SOFTWARE\QUARVEX") and ignores the case of names.
 // Functions that read or copy registry keys are given an open registry. Any thread may use one at any time.
 //
 // Results of all calls: 0 done; 3 the handle is of no use any more; 4 no such key; 5 no right; 8 wrong

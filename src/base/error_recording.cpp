@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <iterator>
-#include <utility>
 
 #include "base/error_parameters.h"
 #include "base/exception_frames.h"
@@ -73,7 +71,8 @@ void record_code(const Target& target, const char* product, const char* facility
   ErrorParameters parameters;
   parameters.add_text(code_text(product, facility, code));
   parameters.add_list(std::min(count, kMostListed), list);
-  target.write({{{clskFacGet(product, facility), code, parameters}}});
+  const ErrorRecord record{clskFacGet(product, facility), code, parameters};
+  target.write({&record, 1});
 }
 
 void record_items(const Target& target, const char* product, const char* facility, const char* module,
@@ -83,7 +82,8 @@ void record_items(const Target& target, const char* product, const char* facilit
   parameters.add_labelled("mod", module);
   parameters.add_labelled("loc", location);
   parameters.add_items(items);
-  target.write({{{clskFacGet(product, facility), code, parameters}}});
+  const ErrorRecord record{clskFacGet(product, facility), code, parameters};
+  target.write({&record, 1});
 }
 
 }  // namespace
@@ -138,7 +138,8 @@ void clskErrRecordCodeLSFVA(clskErr* err, const char* product, const char* facil
 void clskErrRecordSLOS(clskErr* err, const char*, const char*, const slosError* os_error) {
   ErrorParameters parameters;
   add_os_error(parameters, os_error);
-  recorded(err).write({{{own_facility(), kOsError, parameters}}});
+  const ErrorRecord record{own_facility(), kOsError, parameters};
+  recorded(err).write({&record, 1});
 }
 
 void clskThrRecord(const char* name, const slosError* os_error, const char* module, const char* location,

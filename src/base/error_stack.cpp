@@ -65,6 +65,8 @@ class OwnRecord {
     }
   }
 
+  OwnRecord(OwnRecord&&) = default;
+
   /// Takes that many bytes off the texts, from the last one on.
   void shorten(int64_t excess) {
     for (auto parameter = parameters_.rbegin(); parameter != parameters_.rend() && excess > 0; ++parameter) {

@@ -38,7 +38,6 @@ class clskErr {
   clskErr(const clskErr&) = delete;
 
   uint32_t capacity() const { return capacity_; }
-  uint32_t used() const { return used_; }
   int count() const { return count_; }
 
   /// Adds a record. When there's no room, the newest records give way to one that says so, and further ones

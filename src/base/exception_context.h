@@ -16,6 +16,7 @@ struct clskThr {
   clskErr* errors = nullptr;  // owned
   clskFrame* innermost = nullptr;
   void* user_pointer = nullptr;
+  bool checked = false;  // debug checks were on when the last try statement began
 };
 
 namespace qvx {

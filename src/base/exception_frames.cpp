@@ -142,7 +142,7 @@ using namespace qvx;
 void clskNewFunc(clskFrame* frame, clskThr**, const char* function, const char* location) {
   const clskCtx& context = clskGetCtx();
   clskThr& thread = thread_in(context);
-  const bool checks = context.debug_checks;
+  const bool checks = thread.checked = context.debug_checks;
   if (checks) trace_chain(context, "clskNewFunc", thread, thread.innermost);
 
   clskFrame* const enclosing = thread.innermost;
@@ -200,7 +200,7 @@ void clskRethrower(clskFrame* frame) {
 void clskDelFunc(clskFrame* frame) {
   const bool is_frame = valid(frame);
   clskThr& thread = is_frame ? *frame->thr : current_thread();
-  const clskCtx* checks = checking();
+  const clskCtx* checks = thread.checked ? checking() : nullptr;
   if (checks) trace_chain(*checks, "clskDelFunc:  start", thread, thread.innermost);
   if (!is_frame || thread.innermost != frame) panic_wrong_frame(thread, frame);
 

@@ -2,8 +2,8 @@
 #include <atomic>
 #include <mutex>
 
+#include "osd/state_per_thread.h"
 #include "qvx/clsg.h"
-#include "qvx/scls_attribute.h"
 
 namespace qvx {
 namespace {
@@ -37,15 +37,7 @@ constinit SlotTable process_table;
 constinit thread_local SlotTable thread_table;
 constinit std::mutex life;  // between the first and the last reference
 
-SlotTable& table() {
-  static const bool one_per_thread = [] {
-    uint32_t value = 0;
-    sclsProcessGetAttr(1, &value);
-    sclsProcessLockAttr(1);
-    return value != 0;
-  }();
-  return one_per_thread || sscoreserverflag ? thread_table : process_table;
-}
+SlotTable& table() { return state_is_per_thread() ? thread_table : process_table; }
 
 SlotTable::Slot* slot_of_live_table(int number) {
   SlotTable& here = table();

@@ -9,13 +9,13 @@ bool CallerFile::open(Troubles&) { return open_again(); }
 bool CallerFile::open_again() {
   const ThreadRoleScope scope(ThreadRole::locked_out);
   const std::string name = place_.file_name();
-  const bool is_new = functions_.fs_exists && functions_.fs_exists(context_, name.c_str()) == 0;
+  const bool is_new = functions_.exists && functions_.exists(context_, name.c_str()) == 0;
   int32_t status = 0;
-  file_ = functions_.fs_open(context_, name.c_str(), &status);
+  file_ = functions_.open(context_, name.c_str(), &status);
   if (!file_) return false;
-  if (is_new && functions_.fs_new_file) functions_.fs_new_file(context_, name.c_str(), 0, 0, 0);
+  if (is_new && functions_.made) functions_.made(context_, name.c_str(), 0, 0, 0);
   char directory[256] = "";
-  if (functions_.fs_full_name && functions_.fs_full_name(context_, file_, directory, sizeof directory) == 0) {
+  if (functions_.directory && functions_.directory(context_, file_, directory, sizeof directory) == 0) {
     directory[sizeof directory - 1] = '\0';
     if (*directory) place_.directory = directory;
   }
@@ -29,13 +29,13 @@ size_t CallerFile::write(std::string_view text) {
   const ThreadRoleScope scope(ThreadRole::locked_out);
   const std::string lines(text.substr(0, text.size() - 1));  // the caller ends the last line
   size_t length = lines.size();
-  if (functions_.fs_write(context_, file_, lines.c_str(), &length, 0) != 0) return 0;
+  if (functions_.write(context_, file_, lines.c_str(), &length, 0) != 0) return 0;
   size_ += text.size();
   return text.size();
 }
 
 LogStore::Rotation CallerFile::rotate(uint32_t copies, Troubles&) {
-  if (!functions_.fs_exists || !functions_.fs_delete || !functions_.fs_rename) return Rotation::done;
+  if (!functions_.exists || !functions_.remove || !functions_.rename) return Rotation::done;
   close();
   {
     const ThreadRoleScope scope(ThreadRole::locked_out);
@@ -43,9 +43,8 @@ LogStore::Rotation CallerFile::rotate(uint32_t copies, Troubles&) {
     for (uint32_t i = copies; i > 0; --i) {
       const std::string from = i > 1 ? place_.copy_of(live, i - 1) : live;
       const std::string to = place_.copy_of(live, i);
-      if (functions_.fs_exists(context_, to.c_str())) functions_.fs_delete(context_, to.c_str());
-      if (functions_.fs_exists(context_, from.c_str()))
-        functions_.fs_rename(context_, from.c_str(), to.c_str());
+      if (functions_.exists(context_, to.c_str())) functions_.remove(context_, to.c_str());
+      if (functions_.exists(context_, from.c_str())) functions_.rename(context_, from.c_str(), to.c_str());
     }
   }
   open_again();
@@ -53,15 +52,15 @@ LogStore::Rotation CallerFile::rotate(uint32_t copies, Troubles&) {
 }
 
 void CallerFile::flush() {
-  if (!file_ || !functions_.fs_flush) return;
+  if (!file_ || !functions_.flush) return;
   const ThreadRoleScope scope(ThreadRole::locked_out);
-  functions_.fs_flush(context_, file_);
+  functions_.flush(context_, file_);
 }
 
 void CallerFile::close() {
   if (!file_) return;
   const ThreadRoleScope scope(ThreadRole::locked_out);
-  functions_.fs_close(context_, std::exchange(file_, nullptr));
+  functions_.close(context_, std::exchange(file_, nullptr));
 }
 
 }  // namespace qvx

@@ -9,7 +9,7 @@ namespace qvx {
 
 /// The caller's file functions with their context; false when there are none.
 struct CallerFunctions {
-  const clsdusrcbk* table = nullptr;
+  const clsdfilefns* table = nullptr;
   void* context = nullptr;
 
   explicit operator bool() const { return table; }
@@ -35,7 +35,7 @@ class CallerFile : public LogStore {
   void close();
 
   FilePlace place_;
-  const clsdusrcbk& functions_;
+  const clsdfilefns& functions_;
   void* const context_;
   void* file_ = nullptr;
 };

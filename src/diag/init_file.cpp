@@ -38,7 +38,8 @@ InitFile read_init_file(const std::string& path) {
   std::ifstream file(path);
   if (!file) {
     const int error = errno;
-    if (error != ENOENT) {
+    settings.readable = error == ENOENT;
+    if (!settings.readable) {
       clsdwrft("WARNING: Failed to open init file [%s][%s]", path.c_str(),
                std::generic_category().message(error).c_str());
     }

@@ -8,6 +8,7 @@ namespace qvx {
 
 /// What an initialisation file of the diagnostic service says.
 struct InitFile {
+  bool readable = true;                  ///< or missing
   std::optional<int32_t> logging_level;  ///< of the default component
   std::string log_levels;                ///< by component, "NAME:level;NAME:level"
   std::string trace_levels;

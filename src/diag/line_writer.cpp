@@ -96,25 +96,24 @@ bool LineWriter::stop(milliseconds limit) {
 
 void LineWriter::run() {
   const ThreadRoleScope scope(ThreadRole::worker);
-  std::string lines;
-  std::vector<std::string> alerts;
+  target_.begin_thread();
   std::unique_lock lock(mutex_);
   writer_ = std::this_thread::get_id();
   while (true) {
     wake_.wait(lock, [this] { return line_count_ > 0 || !alerts_.empty() || state_ != State::on; });
     if (line_count_ == 0 && alerts_.empty()) break;
-    lines.swap(lines_);
-    alerts.swap(alerts_);
+    lines_in_work_.swap(lines_);
+    alerts_in_work_.swap(alerts_);
     line_count_ = 0;
     const uint64_t taken = taken_;
     const uint32_t lost = target_.take_lost_lines();
     lock.unlock();
 
-    write_alerts(alerts);
-    write_lines(lines);
+    write_alerts(alerts_in_work_);
+    write_lines(lines_in_work_);
     target_.report_lost_lines(lost);
-    alerts.clear();
-    lines.clear();
+    alerts_in_work_.clear();
+    lines_in_work_.clear();
 
     lock.lock();
     done_ = taken;

@@ -20,6 +20,8 @@ class LineWriter {
   class Target {
    public:
     virtual ~Target() = default;
+    /// Called first in the thread.
+    virtual void begin_thread() = 0;
     /// Takes whole lines, as many as it can, and says how many bytes that were. The bytes may be changed
     /// meanwhile.
     virtual size_t write_lines(std::span<char> lines) = 0;
@@ -74,6 +76,8 @@ class LineWriter {
   uint32_t line_count_ = 0;
   uint32_t limit_ = 0;
   std::vector<std::string> alerts_;
+  std::string lines_in_work_;  // these two belong to the thread
+  std::vector<std::string> alerts_in_work_;
   uint64_t taken_ = 0;  // lines and alerts, of all time
   uint64_t done_ = 0;
   std::thread thread_;

@@ -94,6 +94,7 @@ class Line {
 
 /// Says in a line of its own that a text could not be formatted.
 int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length) {
+  outputs.errors.add(OwnErrors::text_too_long, "clsdprft");
   char line[longest_line + 1];
   char* const text = stamped ? put_stamp(line) : line;
   const std::string warning =

@@ -5,19 +5,20 @@
 #include <system_error>
 
 #include "diag/alerts.h"
+#include "diag/service.h"
 #include "diag/standard_streams.h"
 #include "platform/text.h"
 
 namespace qvx {
 namespace {
 
+static_assert(offsetof(clsdusrcbk, files) == 56 && offsetof(clsdusrcbk, callback_mode) == 160);
+
 bool same(const clsdusrcbk& a, const clsdusrcbk& b) {
   return std::memcmp(&a, &b, offsetof(clsdusrcbk, callback_mode) + sizeof a.callback_mode) == 0;
 }
 
-bool has_files(const clsdusrcbk& callbacks) {
-  return callbacks.fs_open && callbacks.fs_close && callbacks.fs_write;
-}
+bool usable(const clsdfilefns& files) { return files.open && files.close && files.write; }
 
 /// Gives whole lines to a function of the caller, which ends the last one itself.
 bool call(clsdlinefn callback, std::span<char> lines) {
@@ -29,7 +30,9 @@ bool call(clsdlinefn callback, std::span<char> lines) {
 
 }  // namespace
 
-Outputs::Outputs() { set_callbacks({}); }
+Outputs::Outputs(Service& service) : service_(service) { set_callbacks({}); }
+
+void Outputs::begin_thread() { service_.adopt_thread(); }
 
 void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
   shows_threads_ = !(flags & CLSD_INIT_NO_THREAD_ID);
@@ -37,6 +40,7 @@ void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
   caller_files_ = nullptr;
   caller_files_started_ = false;
   lost_lines_ = 0;
+  errors.clear();
 }
 
 void Outputs::set_callbacks(const clsdusrcbk& callbacks) {
@@ -47,44 +51,34 @@ void Outputs::set_callbacks(const clsdusrcbk& callbacks) {
 }
 
 void Outputs::add_callbacks(const clsdusrcbk& more) {
-  clsdusrcbk callbacks = this->callbacks();
-  const auto add = [](auto& old, auto added) {
-    if (!old) old = added;
+  clsdusrcbk merged = callbacks();
+  const auto add = [](auto& present, auto added) {
+    if (!present) present = added;
   };
-  add(callbacks.caller_values[0], more.caller_values[0]);
-  add(callbacks.caller_values[1], more.caller_values[1]);
-  add(callbacks.alert_line, more.alert_line);
-  add(callbacks.log_line, more.log_line);
-  add(callbacks.binary_trace, more.binary_trace);
-  add(callbacks.flush, more.flush);
-  add(callbacks.trace_line, more.trace_line);
-  callbacks.callback_mode = more.callback_mode;
-  if (!has_files(callbacks) && has_files(more)) {
-    callbacks.fs_init = more.fs_init;
-    callbacks.fs_term = more.fs_term;
-    callbacks.fs_open = more.fs_open;
-    callbacks.fs_close = more.fs_close;
-    callbacks.fs_write = more.fs_write;
-    callbacks.fs_flush = more.fs_flush;
-    callbacks.fs_exists = more.fs_exists;
-    callbacks.fs_delete = more.fs_delete;
-    callbacks.fs_rename = more.fs_rename;
-    callbacks.fs_new_file = more.fs_new_file;
-    callbacks.fs_full_name = more.fs_full_name;
-    callbacks.fs_init_argument = more.fs_init_argument;
-  }
-  set_callbacks(callbacks);
+  add(merged.caller_values[0], more.caller_values[0]);
+  add(merged.caller_values[1], more.caller_values[1]);
+  add(merged.alert_line, more.alert_line);
+  add(merged.log_line, more.log_line);
+  add(merged.binary_trace, more.binary_trace);
+  add(merged.flush, more.flush);
+  add(merged.trace_line, more.trace_line);
+  if (!usable(merged.files)) merged.files = more.files;
+  merged.callback_mode = more.callback_mode;
+  set_callbacks(merged);
 }
 
 void Outputs::start_caller_files() {
-  const clsdusrcbk& functions = callbacks();
-  if (has_files(functions) && functions.fs_init)
-    caller_files_ = functions.fs_init(functions.fs_init_argument);
+  const clsdfilefns& files = callbacks().files;
+  if (usable(files) && files.init) caller_files_ = files.init(files.init_argument);
   caller_files_started_ = true;
 }
 
+/// The caller's file functions can be used only after the settings are made.
+bool Outputs::files_are_ready() const { return !usable(callbacks().files) || caller_files_started_; }
+
 CallerFunctions Outputs::caller_functions() const {
-  return has_files(callbacks()) ? CallerFunctions{&callbacks(), caller_files_} : CallerFunctions{};
+  const clsdfilefns& files = callbacks().files;
+  return usable(files) ? CallerFunctions{&files, caller_files_} : CallerFunctions{};
 }
 
 bool Outputs::start_writer(uint32_t limit) {
@@ -101,8 +95,8 @@ void Outputs::close() {
   log.close();
   trace.close();
   alert.close();
-  const clsdusrcbk& functions = callbacks();
-  if (has_files(functions) && functions.fs_term) functions.fs_term(caller_files_);
+  const clsdfilefns& files = callbacks().files;
+  if (usable(files) && files.term) files.term(caller_files_);
 }
 
 bool Outputs::lacks_callback(uint32_t output) const {
@@ -126,6 +120,7 @@ uint32_t Outputs::missing() const {
 void Outputs::tell(const Troubles& troubles) {
   if (troubles.empty()) return;
   qvx::tell(troubles);
+  errors.clear();
   const auto ended = [](const LogFile& file) {
     return file.state() == LogFile::State::ended || file.state() == LogFile::State::failed;
   };
@@ -138,10 +133,9 @@ int32_t Outputs::open_log() {
   LogFile::State state = log.state();
   if (callbacks().log_line || state == LogFile::State::open) return 0;
   if (state == LogFile::State::none) return -2;
-  const CallerFunctions functions = caller_functions();
-  if (functions && !caller_files_started_) return -4;
+  if (!files_are_ready()) return -4;
   Troubles troubles;
-  state = log.open(functions, troubles);
+  state = log.open(caller_functions(), troubles);
   tell(troubles);
   if (state == LogFile::State::none) return -4;
   return state == LogFile::State::failed ? -8 : 0;
@@ -176,6 +170,7 @@ ssize_t Outputs::write_now(std::span<char> lines) {
     return call(callback, lines) ? ssize_t(lines.size()) : 0;
   Troubles troubles;
   const ssize_t taken = log.write({lines.data(), lines.size()}, troubles);
+  if (taken == 0) errors.add(OwnErrors::write_failed, "clsdfwrite1");
   tell(troubles);
   return taken;
 }
@@ -194,6 +189,7 @@ void Outputs::write_own_line(std::string_view text) {
 }
 
 bool Outputs::open_trace() {
+  if (!files_are_ready()) return false;
   Troubles troubles;
   const LogFile::State state = trace.open(caller_functions(), troubles);
   tell(troubles);
@@ -211,7 +207,7 @@ bool Outputs::write_trace(std::string text) {
 int32_t Outputs::alerts_have_place() {
   if (lacks_callback(CLSD_OUTPUT_ALERT)) return -4;
   if (callbacks().alert_line || alert.state() == LogFile::State::open) return 1;
-  if (alert.state() == LogFile::State::none) return 0;
+  if (alert.state() == LogFile::State::none || !files_are_ready()) return 0;
   Troubles troubles;
   const LogFile::State state = alert.open(caller_functions(), troubles);
   tell_on_standard_error(troubles);

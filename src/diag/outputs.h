@@ -11,15 +11,18 @@
 
 #include "diag/line_writer.h"
 #include "diag/log_file.h"
+#include "diag/own_errors.h"
 #include "qvx/clsd_service.h"
 
 namespace qvx {
 
+class Service;
+
 /// Where log lines, trace texts and alerts go: functions of the caller or files, for log lines and alerts by
 /// way of a thread if there is one. Nothing here is ever destroyed: a late log call finds it closed.
-class Outputs : LineWriter::Target {
+class Outputs final : LineWriter::Target {
  public:
-  Outputs();
+  explicit Outputs(Service& service);
 
   // Settings of a run.
   void begin(const clsdusrcbk* callbacks, uint32_t flags);
@@ -66,8 +69,10 @@ class Outputs : LineWriter::Target {
   void flush(uint32_t which, std::chrono::milliseconds limit);
 
   LogFile log, trace, alert;
+  OwnErrors errors;
 
  private:
+  void begin_thread() override;
   ssize_t write_now(std::span<char> lines);
   size_t write_lines(std::span<char> lines) override {
     return size_t(std::max<ssize_t>(write_now(lines), 0));
@@ -79,9 +84,11 @@ class Outputs : LineWriter::Target {
   void report_lost_lines(uint32_t count) override;
 
   void set_callbacks(const clsdusrcbk& callbacks);
+  bool files_are_ready() const;
   CallerFunctions caller_functions() const;
   void tell(const Troubles& troubles);
 
+  Service& service_;
   std::atomic<bool> shows_threads_{true};
   std::atomic<const clsdusrcbk*> callbacks_;  // never null
   std::deque<clsdusrcbk> kept_callbacks_;     // of all runs: a late log call may still look at its own

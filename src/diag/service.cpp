@@ -1,10 +1,6 @@
 #include "diag/service.h"
 
-#include <pthread.h>
-
 #include <algorithm>
-#include <cstdlib>
-#include <memory>
 #include <new>
 
 #include "diag/init_file.h"
@@ -21,32 +17,13 @@ using std::chrono::milliseconds;
 constexpr uint32_t usual_waiting_lines = 4096;
 constexpr milliseconds patience(3000), short_patience(1000);
 
-std::atomic<Service*> service_of_process{nullptr};
-std::atomic<Service*> service_of_parent{nullptr};  // before a fork
-
 }  // namespace
 
-Service::Service() : outputs_(&all_outputs_.emplace_back()) {
-  static const bool registered =
-      std::atexit(at_exit) == 0 && ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
-  static_cast<void>(registered);
-}
+Service::Service() : outputs_(&all_outputs_.emplace_back(*this)) {}
 
-Service& Service::current() {
-  Service* service = service_of_process.load(std::memory_order_acquire);
-  if (service) return *service;
-  auto made = std::make_unique<Service>();
-  return service_of_process.compare_exchange_strong(service, made.get()) ? *made.release() : *service;
+void Service::prepare_exit() {
+  if (!outputs().stop_writer(patience)) state_ = stopped;
 }
-
-/// The lines that wait are written before the process ends; later ones are written at once.
-void Service::at_exit() {
-  Service* const service = service_of_process;
-  if (service && !service->outputs().stop_writer(patience)) service->state_ = stopped;
-}
-
-/// The child has neither the threads of its parent nor their locks, so it begins with a service of its own.
-void Service::after_fork() { service_of_parent = service_of_process.exchange(nullptr); }
 
 Service* Service::existing() {
   Service& service = current();
@@ -102,6 +79,7 @@ int32_t Service::configure(const Start& start) {
 
 void Service::read_settings(const std::string& path) {
   const InitFile file = read_init_file(path);
+  if (!file.readable) outputs().errors.add(OwnErrors::no_settings, "clsdset_ifile1");
   components.set_file_levels(file.log_levels, file.trace_levels);
   if (file.waiting_lines && *file.waiting_lines > 0) waiting_lines_ = uint32_t(*file.waiting_lines);
   if (!file.logging_level) return;
@@ -117,14 +95,18 @@ void Service::stop(std::string_view user) {
   if (--uses_ == 0 && state_ == started) end_run(patience);
 }
 
-void Service::stop_for_all(bool name_components) {
+void Service::stop_for_all(bool name_all) {
   const std::lock_guard lock(life_);
   if (state_ != started) return;
   std::vector<std::string> last_words;
+  int number = 0;
+  for (const std::string& error : outputs().errors.all()) {
+    last_words.push_back(format("LEM stack %d: error %s", ++number, error.c_str()));
+  }
   for (const std::string& user : users_) {
     last_words.push_back(format("Termination call missing [%s] !!", user.c_str()));
   }
-  if (name_components) {
+  if (name_all) {
     for (const clsdcid* component : components.registered()) {
       last_words.push_back(format("Component [%s] still registered after CLSD termination", component->name));
     }
@@ -142,7 +124,7 @@ void Service::end_run(milliseconds limit, const std::vector<std::string>& last_w
     outputs().close();
   } else {
     write_standard_error("logThread took longer than expected to exit, giving up cleanup!\n");
-    outputs_ = &all_outputs_.emplace_back();
+    outputs_ = &all_outputs_.emplace_back(*this);
   }
   const std::lock_guard lock(name_mutex_);
   process_name_.clear();

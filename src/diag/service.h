@@ -26,7 +26,11 @@ class Service {
   };
 
   Service();
+  /// The service of the process, or of the calling thread where each has its own.
   static Service& current();
+
+  /// Makes this the service of the calling thread, which works for it.
+  void adopt_thread();
 
   /// The service when the calling thread may use it: null while it is stopped and, for other threads, while
   /// it is being configured or stopped.
@@ -42,8 +46,11 @@ class Service {
   int32_t start(const Start& start, std::string_view user, uint32_t& status);
   void stop(std::string_view user);
 
+  /// Ends the thread that writes. Lines are written directly from now on.
+  void prepare_exit();
+
   /// As clsdfinalize.
-  void stop_for_all(bool name_components);
+  void stop_for_all(bool name_all);
 
   void set_process_name(std::string_view name);
   std::string process_name() const;
@@ -55,9 +62,6 @@ class Service {
 
  private:
   enum State { stopped, settings, stopping, started };
-
-  static void at_exit();
-  static void after_fork();
 
   int32_t start_run(const Start& start, uint32_t& status);
   int32_t configure(const Start& start);

@@ -1,8 +1,11 @@
+#include <algorithm>
 #include <filesystem>
 
+#include "base/message_table.h"
 #include "diag/service.h"
 #include "platform/text.h"
 #include "qvx/clsd_settings.h"
+#include "qvx/clsd_tools.h"
 
 using namespace qvx;
 
@@ -35,7 +38,9 @@ void change(bool only_in_settings, Change change) {
 }
 
 uint32_t file_mode(uint16_t owner, uint16_t group, uint16_t others) {
-  return uint32_t((owner & 7) << 6 | (group & 7) << 3 | (others & 7));
+  uint32_t mode = 0;
+  sclsdFilePerm(nullptr, owner, group, others, &mode, nullptr, nullptr);
+  return mode;
 }
 
 int32_t get(char* buffer, uint32_t size, LogFile Outputs::*file,
@@ -125,4 +130,15 @@ int32_t clsdget_procname(char* buffer, uint32_t size) {
 void* clsdget_usrfsctx(void) {
   Service* const service = Service::existing();
   return service ? service->outputs().caller_files_context() : nullptr;
+}
+
+int32_t clsdget_errmsg(int32_t number, char* buffer, uint32_t* length) {
+  const MessageRow* const message = find_messages("VOREL", "VOREL")->find(number);
+  const std::string text =
+      message ? message->text
+              : format("Can't find message for prod[VOREL], fac[VOREL], and msg id [%d] (local = %d)", number,
+                       Service::existing() ? 0 : 1);
+  put(buffer, *length, text);
+  *length = uint32_t(std::min<size_t>(text.size(), *length ? *length - 1 : 0));
+  return message ? 0 : -1;
 }

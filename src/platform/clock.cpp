@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <ctime>
 
 namespace qvx {
 
@@ -15,6 +14,14 @@ int Deadline::poll_timeout() const {
   if (is_never()) return -1;
   const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - Clock::now()).count();
   return int(std::clamp<int64_t>(left, 0, INT_MAX));
+}
+
+timespec monotonic_after(uint32_t milliseconds) {
+  timespec time;
+  ::clock_gettime(CLOCK_MONOTONIC, &time);
+  const long nanoseconds = time.tv_nsec + long(milliseconds % 1000) * 1'000'000;
+  return {time.tv_sec + time_t(milliseconds / 1000) + nanoseconds / 1'000'000'000,
+          nanoseconds % 1'000'000'000};
 }
 
 DateStamp local_now() {

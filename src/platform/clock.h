@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <ctime>
 
 namespace qvx {
 
@@ -36,6 +37,9 @@ class Deadline {
 
   Clock::time_point end_;
 };
+
+/// The time `milliseconds` from now, for the waits of the C library that take a point of the monotonic clock.
+timespec monotonic_after(uint32_t milliseconds);
 
 /// Local date and time.
 struct DateStamp {

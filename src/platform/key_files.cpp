@@ -33,10 +33,13 @@ UniqueFd open_below(int folder, const std::string& path, int flags) {
   return file;
 }
 
-Place place_below(int folder, const std::string& path) {
+std::string parent_of(const std::string& path) {
   const size_t slash = path.rfind('/');
-  const std::string parent = slash == std::string::npos ? "." : path.substr(0, slash);
-  Place place{open_below(folder, parent, O_PATH | O_DIRECTORY), path.substr(slash + 1)};
+  return slash == std::string::npos ? "." : path.substr(0, slash);
+}
+
+Place place_below(int folder, const std::string& path) {
+  Place place{open_below(folder, parent_of(path), O_PATH | O_DIRECTORY), path.substr(path.rfind('/') + 1)};
   if (!place.folder) throw_system_error("open the parent of a key", ENOENT);
   return place;
 }

@@ -17,6 +17,9 @@ inline constexpr char lock_file[] = ".lock";
 /// refusals throw std::system_error.
 UniqueFd open_below(int folder, const std::string& path, int flags);
 
+/// The folder above a path; "." for the top.
+std::string parent_of(const std::string& path);
+
 /// The folder that holds `path`, for changes to its entries.
 struct Place {
   UniqueFd folder;

@@ -46,7 +46,7 @@ void make_stores(const std::string& top) {
     }
     std::filesystem::permissions(fresh, std::filesystem::perms(0755));
     std::filesystem::rename(fresh, top);
-  } catch (...) {
+  } catch (const std::system_error&) {
     std::error_code ignored;
     std::filesystem::remove_all(fresh, ignored);
     if (!std::filesystem::exists(top)) throw;
@@ -56,7 +56,7 @@ void make_stores(const std::string& top) {
 }  // namespace
 
 void make_store(const std::string& folder) {
-  make_folder(folder, 0755);
+  make_folder(folder, 01775);
   make_folder(folder + "/" + work_folder, 01777);
 }
 
@@ -68,24 +68,16 @@ std::string store_folder(StoreKind kind) {
     if (!std::filesystem::exists(home)) throw KeyStoreError(KeyTrouble::no_home, "there is no " + home);
     if (!std::filesystem::exists(top)) make_stores(top);
   } catch (const std::system_error& error) {
-    throw KeyStoreError(KeyTrouble::unreachable, top + ": " + error.what());
+    throw KeyStoreError(KeyTrouble::unreachable, top + ": " + error.what(), error.code().value());
   }
   return top + "/" + name_of(kind);
 }
 
 StoreSetup store_setup(StoreKind kind) {
-  StoreSetup setup;
-  setup.location = store_folder(kind);
-  setup.configured = std::filesystem::exists(setup.location);
   const KeyStore machine = KeyStore::machine();
-  const auto text = [&](const char* name) {
-    const auto value =
-        machine.read(std::string("SOFTWARE\\QUARVEX\\registry\\") + name_of(kind) + "\\" + name);
-    return value ? value->data : "";
-  };
-  setup.home = text("home");
-  setup.local_only = text("local_only") == "1";
-  return setup;
+  const std::string record = std::string("SOFTWARE\\QUARVEX\\registry\\") + name_of(kind);
+  const auto text = [&](const char* name) { return machine.read(record + name).value_or(KeyValue()).data; };
+  return {machine.contains(record), text("\\local_only") == "1", text("\\home"), store_folder(kind)};
 }
 
 }  // namespace qvx

@@ -44,15 +44,17 @@ auto on_key(std::string_view key, Work work) {
   try {
     return work();
   } catch (const std::system_error& error) {
-    throw KeyStoreError(trouble_of(error.code().value()), std::string(key) + ": " + error.what());
+    const int code = error.code().value();
+    throw KeyStoreError(trouble_of(code), std::string(key) + ": " + error.what(), code);
   } catch (const WireError& error) {
-    throw KeyStoreError(KeyTrouble::io, std::string("journal: ") + error.what());
+    throw KeyStoreError(KeyTrouble::io, std::string(key) + ": " + error.what());
   }
 }
 
 StoreKind kind_of(uint32_t level) {
   if (level == 2 || level == 3 || level == 7) return StoreKind::cluster;
   if (level == 0x30000 || level == 0x70000) return StoreKind::local;
+  if (level == 0x10000) return StoreKind::machine;
   throw KeyStoreError(KeyTrouble::bad_argument, format("no registry has the level 0x%x", level));
 }
 
@@ -87,21 +89,17 @@ void copy_key(int from, int to, const std::string& path) {
 
 }  // namespace
 
-KeyStore::KeyStore(uint32_t level) : KeyStore(kind_of(level), level, store_folder(kind_of(level))) {}
-
-KeyStore KeyStore::machine() { return {StoreKind::machine, 3, store_folder(StoreKind::machine)}; }
-
-KeyStore::KeyStore(StoreKind kind, uint32_t level, std::string folder)
-    : kind_(kind), level_(level), folder_(std::move(folder)) {
+KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folder_(store_folder(kind_)) {
   root_.reset(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!root_) {
     const KeyTrouble trouble = errno == ENOENT ? KeyTrouble::unreachable : trouble_of(errno);
-    throw KeyStoreError(trouble, folder_ + ": " + std::strerror(errno));
+    const int code = errno;
+    throw KeyStoreError(trouble, folder_ + ": " + std::strerror(code), code);
   }
   if (::faccessat(root_.get(), importing_file, F_OK, 0) == 0) {
     throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
   }
-  on_key("", [&] { KeyTransaction::recover(root_.get(), folder_); });
+  on_key(folder_ + "/" + work_folder, [&] { KeyTransaction::recover(root_.get(), folder_); });
 }
 
 KeyStore::KeyStore(KeyStore&& other) noexcept

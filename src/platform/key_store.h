@@ -28,13 +28,17 @@ enum class KeyTrouble : uint32_t {
 
 class KeyStoreError : public std::runtime_error {
  public:
-  KeyStoreError(KeyTrouble trouble, const std::string& text) : std::runtime_error(text), trouble_(trouble) {}
+  KeyStoreError(KeyTrouble trouble, const std::string& text, int system_error = 0)
+      : std::runtime_error(text), trouble_(trouble), system_error_(system_error) {}
 
   KeyTrouble trouble() const { return trouble_; }
   uint32_t code() const { return uint32_t(trouble_); }
+  /// The kernel's number when it was the kernel that refused, else 0.
+  int system_error() const { return system_error_; }
 
  private:
   KeyTrouble trouble_;
+  int system_error_;
 };
 
 enum class KeyType : uint32_t { none = 0, number = 1, wide_number = 2, text = 3, bytes = 5 };
@@ -119,18 +123,18 @@ class KeyStore {
   static constexpr size_t max_value_size = 716'800;
 
   /// Opens the store that a level names: 2 (for reading only), 3 and 7 the cluster's, 0x30000 and 0x70000 the
-  /// node's own. Batches that were cut off by a crash are completed first.
+  /// node's own, 0x10000 the machine's. Batches of this account that were cut off by a crash are completed
+  /// first.
   explicit KeyStore(uint32_t level);
 
-  /// Opens the machine's registry.
-  static KeyStore machine();
+  static KeyStore machine() { return KeyStore(0x10000); }
 
   KeyStore(KeyStore&& other) noexcept;
   ~KeyStore();
 
   StoreKind kind() const { return kind_; }
   uint32_t level() const { return level_; }
-  /// The level without what tells the stores apart: 2, 3 or 7.
+  /// The level without what tells the stores apart: 1, 2, 3 or 7.
   uint32_t boot_level() const { return level_ > 0xffff ? level_ >> 16 : level_; }
 
   bool contains(std::string_view key) const;
@@ -159,8 +163,6 @@ class KeyStore {
   void lose_handle() const { lost_ = true; }
 
  private:
-  KeyStore(StoreKind kind, uint32_t level, std::string folder);
-
   void check_handle() const;
   std::string path_of(std::string_view key) const;
   std::string path_to_change(std::string_view key) const;
@@ -172,14 +174,13 @@ class KeyStore {
   mutable std::atomic<bool> lost_ = false;
 };
 
-/// What is known of the cluster-wide or the node-local registry without opening it. The machine's registry
-/// holds it, in the texts "home" and "local_only" ("1") of "SOFTWARE\\QUARVEX\\registry\\cluster" and
-/// "...\\local".
+/// How the stack was set up on this node. Whoever installs it records that in the machine's registry: the
+/// texts "home" and "local_only" ("1" or "0") below "SOFTWARE\QUARVEX\registry\cluster" and "...\local".
 struct StoreSetup {
-  bool configured = false;
+  bool configured = false;  // whether there is such a record
   bool local_only = false;  // a cluster's registry that no other node shares
-  std::string home;         // where the stack is installed, when that was recorded
-  std::string location;     // the directory of its files
+  std::string home;         // where the stack is installed
+  std::string location;     // the directory of the registry's files
 };
 StoreSetup store_setup(StoreKind kind);
 

@@ -36,6 +36,17 @@ std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
   }
 }
 
+/// Writes a slot unless the key was written since, by the same batch or by others.
+void write_after_crash(int root, const std::string& path, const KeySlot& slot) try {
+  const auto target = lock_value(root, path);
+  if (target && read_newest_slot(target->file.get()).sequence < slot.sequence) {
+    save_slot(target->file.get(), slot);
+  }
+} catch (const std::system_error& error) {
+  // The right to write the key may have been taken away; the other changes don't wait for it to come back.
+  if (error.code() != std::errc::permission_denied) throw;
+}
+
 /// What a key without a parent gets.
 const KeyRights top_rights{KeyRights::all, KeyRights::write, KeyRights::read, {}, {}};
 
@@ -65,18 +76,16 @@ void KeyTransaction::remove(const std::string& path) {
 }
 
 void KeyTransaction::create(const std::string& path, const KeyValue& value, const KeyRights& rights) {
-  const size_t slash = path.rfind('/');
   for (const Move& move : moves_) {
     if (move.removes || !is_below(path, move.path)) continue;
     const std::string aside = move.aside + path.substr(move.path.size());
-    const std::string parent = aside.substr(0, aside.rfind('/'));
-    make_key(work_.file(), aside, value, rights, read_rights(work_.file(), parent));
+    make_key(work_.file(), aside, value, rights, read_rights(work_.file(), parent_of(aside)));
     created_.push_back(aside);
     return;
   }
-  const bool top = slash == std::string::npos;
-  if (!top && is_removed(path.substr(0, slash))) throw_system_error("create a key", ENOENT);
-  const KeyRights parent = top ? top_rights : read_rights(root_, path.substr(0, slash));
+  const std::string above = parent_of(path);
+  if (is_removed(above)) throw_system_error("create a key", ENOENT);
+  const KeyRights parent = above == "." ? top_rights : read_rights(root_, above);
   if (!is_removed(path) && open_below(root_, path, O_PATH)) throw_system_error("create a key", EEXIST);
   const std::string aside = format("new-%zu", moves_.size());
   make_key(work_.file(), aside, value, rights, parent);
@@ -134,10 +143,8 @@ void KeyTransaction::carry_out() {
   for (const Write& write : writes_) {
     if (write.target) {
       save_slot(write.target->file.get(), write.slot);
-    } else if (const auto target = lock_value(root_, write.path)) {
-      // After a crash: the key may have been written since, by this batch or by others.
-      const int file = target->file.get();
-      if (read_newest_slot(file).sequence < write.slot.sequence) save_slot(file, write.slot);
+    } else {
+      write_after_crash(root_, write.path, write.slot);
     }
   }
 }
@@ -158,24 +165,34 @@ void KeyTransaction::make_moves() {
 void KeyTransaction::undo_moves() {
   for (auto move = moves_.rbegin(); move != moves_.rend(); ++move) {
     if (exists(work_.file(), move->aside) != move->removes) continue;
+    const UniqueFd parent = open_below(root_, parent_of(move->path), O_PATH);
+    if (!parent) continue;  // removed since the crash
     const Place place = place_below(root_, move->path);
     const Place aside = place_below(work_.file(), move->aside);
     move->removes ? move_entry(aside, place) : move_entry(place, aside);
   }
 }
 
+void KeyTransaction::finish() {
+  if (!read_journal()) return;
+  try {
+    carry_out();
+  } catch (const std::system_error&) {
+    // What can no longer be done was undone. Only a disk that fails in the middle leaves the journal.
+    if (exists(work_.file(), journal_file)) throw;
+  }
+  end_journal();
+}
+
 void KeyTransaction::recover(int root, const std::string& store) {
   for (const auto& entry : std::filesystem::directory_iterator(store + "/" + work_folder)) {
     UniqueFd folder(::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat found;
-    // What another account left is carried out with that account's rights only, so by itself.
+    // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
+    // they could make it do anything, or keep it busy.
     if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
     FileLock lock = FileLock::try_lock(std::move(folder));
-    if (!lock) continue;
-    KeyTransaction transaction(root, {entry.path(), std::move(lock)});
-    if (!transaction.read_journal()) continue;
-    transaction.carry_out();
-    transaction.end_journal();
+    if (lock) KeyTransaction(root, {entry.path(), std::move(lock)}).finish();
   }
 }
 

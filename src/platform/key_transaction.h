@@ -35,7 +35,7 @@ class KeyTransaction {
   /// left to whoever opens the store next.
   void commit();
 
-  /// Completes or clears away what killed processes of this user left behind.
+  /// Completes or clears away what killed processes of this account left behind.
   static void recover(int root, const std::string& store);
 
  private:
@@ -61,6 +61,7 @@ class KeyTransaction {
   void carry_out();
   void make_moves();
   void undo_moves();
+  void finish();
 
   int root_;
   std::string folder_;

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <fstream>
 
+#include "diag/service.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
 #include "support/child.h"
@@ -51,6 +52,23 @@ TEST_F(LogFiles, go_on_when_a_copy_cannot_be_renamed) {
   for (const char* alert : {"VOREL-0012:", "VOREL-0009:", "VOREL-0019:"})
     EXPECT_THAT(alerts, HasSubstr(alert));
   EXPECT_THAT(alerts, HasSubstr("Not a directory"));
+}
+
+TEST_F(LogFiles, go_on_rotating_when_the_trace_file_cannot) {
+  std::filesystem::create_directories(file("test.t01/not_empty"));
+  start(0, [this] {
+    clsdset_traceloc(dir_.path().c_str(), "test", 1);
+    clsdset_logrollover(1), clsdset_trcrollover(1);
+    clsdset_maxlogfilesz(1000), clsdset_maxtrcfilesz(1000);
+  });
+  Outputs& outputs = Service::current().outputs();
+  ASSERT_TRUE(outputs.open_trace());
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(outputs.write_trace(std::string(600, 't') + "\n"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("to rename file \"" + file("test.trc")));
+  EXPECT_GT(std::filesystem::file_size(file("test.trc")), 1800u);
+  for (const char letter : {'a', 'b'}) write_long_line(letter);
+  EXPECT_THAT(read_file(file("test.l01")), EndsWith("aaa\n"));
 }
 
 TEST_F(LogFiles, without_an_alert_log_tell_on_standard_error) {

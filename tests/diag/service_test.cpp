@@ -9,6 +9,7 @@
 #include "diag/alerts.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
+#include "qvx/scls_attribute.h"
 #include "support/child.h"
 
 namespace qvx {
@@ -53,6 +54,30 @@ TEST_F(Service_, drops_and_counts_lines_that_find_no_room) {
   EXPECT_EQ(std::count(writes[1].begin(), writes[1].end(), '\n'), 4);
   EXPECT_THAT(writes[1], EndsWith("]3\n"));
   EXPECT_EQ(writes[2], "WARNING: 1 log messages dropped\n");
+}
+
+std::latch release_writer(1);
+
+int32_t hang(const char*, ...) {
+  release_writer.wait();
+  return 0;
+}
+
+TEST_F(Service_, is_stopped_and_started_again_while_its_thread_hangs) {
+  clsdusrcbk callbacks{};
+  callbacks.log_line = hang;
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  clsdwrft("x");
+  testing::internal::CaptureStderr();
+  clsdfinalize(0);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("giving up cleanup!"));
+  EXPECT_EQ(clsdinited(), 0);
+  start(CLSD_INIT_THREAD);
+  clsdwrft("new run");
+  clsdterm();
+  EXPECT_THAT(read_file(file("test.log")), EndsWith("new run\n"));
+  release_writer.count_down();
 }
 
 TEST_F(Service_, runs_until_its_last_user_leaves) {
@@ -169,8 +194,26 @@ TEST_F(Service_, may_be_started_and_stopped_while_others_log) {
   for (std::thread& writer : writers) writer.join();
   std::ifstream log(file("test.log"));
   int lines = 0;
-  for (std::string line; std::getline(log, line);) lines += line.ends_with("]<line>");
+  for (std::string line; std::getline(log, line);) {
+    int dropped = 0;
+    std::sscanf(line.c_str(), "WARNING: %d log messages dropped", &dropped);
+    lines += line.ends_with("]<line>") + dropped;
+  }
   EXPECT_EQ(lines, written);
+}
+
+TEST_F(Service_, belongs_to_one_thread_in_a_server_host) {
+  sscoreserverflag = 1;
+  start(CLSD_INIT_THREAD);
+  std::thread([this] {
+    EXPECT_EQ(clsdwrft("lost"), -4);
+    start(CLSD_INIT_THREAD);
+    clsdwrft("other");
+  }).join();
+  clsdwrft("mine");
+  clsdterm();
+  EXPECT_THAT(read_file(file("test.log")),
+              AllOf(HasSubstr("]other\nTermination call missing [DeFaUlt] !!\n"), HasSubstr("]mine\n")));
 }
 
 void* hold_functions(void* argument) { return argument; }
@@ -178,24 +221,24 @@ void* hold_functions(void* argument) { return argument; }
 TEST_F(Service_, writes_through_the_file_functions_of_the_caller) {
   static std::vector<std::string> calls;
   clsdusrcbk callbacks{};
-  callbacks.fs_init = hold_functions;
-  callbacks.fs_init_argument = &calls;
-  callbacks.fs_open = [](void* context, const char* name, int32_t*) -> void* {
+  callbacks.files.init = hold_functions;
+  callbacks.files.init_argument = &calls;
+  callbacks.files.open = [](void* context, const char* name, int32_t*) -> void* {
     calls.push_back(std::string("open ") + name);
     return context;
   };
-  callbacks.fs_close = [](void*, void*) -> int32_t { return calls.push_back("close"), 0; };
-  callbacks.fs_write = [](void*, void*, const char* text, size_t* length, uint32_t) -> int32_t {
+  callbacks.files.close = [](void*, void*) -> int32_t { return calls.push_back("close"), 0; };
+  callbacks.files.write = [](void*, void*, const char* text, size_t* length, uint32_t) -> int32_t {
     const bool refused = clsdwrft("from inside") == -4;
     calls.push_back(std::string(text, *length).substr(std::string(text).rfind(']') + 1) +
                     (refused ? "" : "!"));
     return 0;
   };
-  callbacks.fs_exists = [](void*, const char* name) -> int32_t { return std::string(name) != "test.l02"; };
-  callbacks.fs_delete = [](void*, const char* name) -> int32_t {
+  callbacks.files.exists = [](void*, const char* name) -> int32_t { return std::string(name) != "test.l02"; };
+  callbacks.files.remove = [](void*, const char* name) -> int32_t {
     return calls.push_back("delete " + std::string(name)), 0;
   };
-  callbacks.fs_rename = [](void*, const char* from, const char* to) -> int32_t {
+  callbacks.files.rename = [](void*, const char* from, const char* to) -> int32_t {
     calls.push_back(std::string(from) + " to " + to);
     return 0;
   };

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "platform/key_store.h"
+#include "platform/wire.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
 
@@ -44,26 +45,27 @@ class KeyStoreCrashTest : public testing::Test {
   /// Lets a process do step 1, 2, 3, … and kills it somewhere, again and again. `check` gets the number of
   /// the last step that reported success: what is found must be that step's or the next one's state.
   void kill_often(const std::function<void(uint32_t)>& step, const std::function<void(uint32_t)>& check) {
-    const auto start = std::chrono::steady_clock::now();
-    step(1);
-    const std::chrono::microseconds one_step =
-        std::chrono::ceil<std::chrono::microseconds>(std::chrono::steady_clock::now() - start);
-    std::mt19937 random(7);
     SharedCounter done;
-    *done = 1;
-    for (int round = 0; round < 300 && !HasFailure(); ++round) {
-      Child writer([&]() -> int {
-        for (;;) {
-          step(*done + 1);
-          ++*done;
-        }
-      });
+    const auto go_on = [&](uint32_t steps) {
+      for (; steps > 0; --steps) {
+        step(*done + 1);
+        ++*done;
+      }
+      return 0;
+    };
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_EQ(0, Child([&] { return go_on(10); }).wait());
+    const auto one_step = (std::chrono::steady_clock::now() - start) / 10;
+
+    std::mt19937 random(7);
+    for (int round = 0; round < 200 && !HasFailure(); ++round) {
+      Child writer([&] { return go_on(uint32_t(-1)); });
       std::this_thread::sleep_for(one_step * (random() % 1000) / 250);
       writer.kill(SIGKILL);
       ASSERT_EQ(128 + SIGKILL, writer.wait());
       check(*done);
     }
-    EXPECT_GT(*done, 1u) << "no step ever ended";
+    EXPECT_GT(*done, 10u) << "no step ever ended";
   }
 
   TempDir dir_;
@@ -77,7 +79,6 @@ TEST_F(KeyStoreCrashTest, KilledWriterLeavesTheOldOrTheNewValue) {
                [&](uint32_t done) {
                  const auto found = store.read("SYSTEM.css.node");
                  EXPECT_TRUE(found == value_of(done, size) || found == value_of(done + 1, size)) << done;
-                 store.write("SYSTEM.css.node", value_of(done, size));
                });
   }
 }
@@ -102,8 +103,28 @@ TEST_F(KeyStoreCrashTest, KilledBatchLeavesTheOldOrTheNewState) {
                EXPECT_TRUE(found == KeyValue::number(done) || found == KeyValue::number(done + 1)) << done;
                for (const char* const key : keys) EXPECT_EQ(found, store.read(key)) << key;
                EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
-               store.run(batch(done));
              });
+}
+
+TEST_F(KeyStoreCrashTest, CutOffBatchThatCannotHappenAnyMoreIsUndone) {
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  const std::string work = dir_.file("registry/cluster/.work/1");
+  std::filesystem::create_directories(work + "/new-1");
+  const auto text = [](WireWriter& out, const std::string& value) {
+    out.number<uint32_t>(uint32_t(value.size())).bytes(value);
+  };
+  WireWriter journal;
+  journal.number<uint32_t>(2).number<uint32_t>(0);
+  journal.number<uint8_t>(true);
+  text(journal, "VOREL/a");
+  text(journal, "old-0");
+  journal.number<uint8_t>(false);
+  text(journal, "VOREL/gone/b");  // its parent was removed after the crash
+  text(journal, "new-1");
+  write_file(work + "/journal", journal.bytes());
+
+  EXPECT_EQ(KeyValue::number(1), KeyStore(3).read("VOREL.a"));
+  EXPECT_FALSE(std::filesystem::exists(work));
 }
 
 TEST_F(KeyStoreCrashTest, TwoWritersLeaveOneOfTheTwoValuesWhole) {

@@ -117,6 +117,17 @@ TEST_F(KeyStoreTest, MachineNamesIgnoreCase) {
   EXPECT_EQ(KeyValue::text("1"), store.read("SOFTWARE\\QUARVEX\\SCR\\A.B"));
 }
 
+TEST_F(KeyStoreTest, KnowsHowTheStackWasSetUp) {
+  EXPECT_FALSE(store_setup(StoreKind::local).configured);
+  const KeyStore machine = KeyStore::machine();
+  machine.set("SOFTWARE\\QUARVEX\\registry\\local\\home", KeyValue::text("/opt/stack"));
+  machine.set("SOFTWARE\\QUARVEX\\registry\\cluster\\local_only", KeyValue::text("1"));
+  EXPECT_TRUE(store_setup(StoreKind::local).configured);
+  EXPECT_EQ("/opt/stack", store_setup(StoreKind::local).home);
+  EXPECT_FALSE(store_setup(StoreKind::local).local_only);
+  EXPECT_TRUE(store_setup(StoreKind::cluster).local_only);
+}
+
 TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
   EXPECT_EQ(8u, trouble([] { KeyStore(1); }));
   const KeyStore writer(cluster);
@@ -130,8 +141,6 @@ TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
   EXPECT_EQ(47u, trouble([] { KeyStore(2); }));
   std::filesystem::rename(folder, folder + "-away");
   EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
-  EXPECT_FALSE(store_setup(StoreKind::cluster).configured);
-  EXPECT_TRUE(store_setup(StoreKind::local).configured);
 
   ::setenv("QVX_STATE_DIR", "/proc/nowhere/below", 1);
   EXPECT_EQ(20u, trouble([] { KeyStore(7); }));

@@ -1,0 +1,42 @@
+#ifndef QVX_CLSP_H
+#define QVX_CLSP_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "qvx/export.h"
+
+// Helpers for small text files and their names. 0 is success and CLSP_FAILED a failure, unless said
+// otherwise.
+
+#define CLSP_FAILED 0xFFFFFFFEu
+#define CLSP_NO_FILE 2u
+
+/// Joins a directory and further components; a null pointer ends them. The path ends with a separator.
+QVX_API uint32_t clsp_addToPath(char* path, size_t size, const char* directory, ...)
+    __attribute__((sentinel));
+
+/// Joins a directory, a file's name and its extension, which may be null or empty.
+QVX_API uint32_t clsp_getFile(char* path, size_t size, const char* directory, const char* name,
+                              const char* extension);
+
+/// 0 when the file exists, CLSP_NO_FILE when it does not.
+QVX_API uint32_t clsp_fileExists(const char* path);
+
+/// Makes an empty file unless it exists.
+QVX_API uint32_t clsp_createFile(const char* directory, const char* name, const char* extension);
+
+/// Makes a directory unless it exists.
+QVX_API uint32_t clsp_createDir(const char* path);
+
+/// Reads the beginning of a file, up to `size` bytes; no terminator is added.
+QVX_API uint32_t clsp_readText(const char* path, char* buffer, size_t size);
+
+/// Replaces what a file holds.
+QVX_API uint32_t clsp_writeText(const char* path, const char* text);
+
+/// Reads lines from standard input up to a line "." or the end, each followed by the byte 1, as long as they
+/// fit.
+QVX_API uint32_t clsp_readStdin(char* buffer, size_t size);
+
+#endif

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace qvx {
+
+/// What went wrong in the service since it last reported something; clsdfinalize names it.
+class OwnErrors {
+ public:
+  enum Code { text_too_long = 104, write_failed = 105, no_settings = 106 };
+
+  void add(Code code, const char* where) {
+    const std::lock_guard lock(mutex_);
+    if (errors_.size() < most_) errors_.push_back("[" + std::to_string(code) + "] [" + where + "]");
+  }
+  void clear() {
+    const std::lock_guard lock(mutex_);
+    errors_.clear();
+  }
+  std::vector<std::string> all() const {
+    const std::lock_guard lock(mutex_);
+    return errors_;
+  }
+
+ private:
+  static constexpr size_t most_ = 64;
+
+  mutable std::mutex mutex_;
+  std::vector<std::string> errors_;
+};
+
+}  // namespace qvx

@@ -1,0 +1,97 @@
+#include <pthread.h>
+
+#include <cstdlib>
+#include <memory>
+
+#include "diag/service.h"
+#include "osd/state_per_thread.h"
+
+namespace qvx {
+namespace {
+
+/// All services of the process: one, or one for each thread that needed it.
+struct Services {
+  std::mutex mutex;
+  std::deque<Service> all;
+  std::vector<Service*> unused;  // of threads that ended
+};
+
+std::atomic<Services*> services{nullptr};  // never destroyed: threads may log until the process is gone
+std::atomic<Services*> services_of_parent{nullptr};
+std::atomic<Service*> service_of_process{nullptr};
+constinit thread_local Service* service_of_thread = nullptr;
+
+/// The lines that wait are written before the process ends; later ones are written at once.
+void at_exit() {
+  Services* const list = services;
+  if (!list) return;
+  const std::lock_guard lock(list->mutex);
+  for (Service& service : list->all) service.prepare_exit();
+}
+
+/// The child has neither the threads of its parent nor their locks, so it begins with services of its own.
+void after_fork() {
+  services_of_parent = services.exchange(nullptr);
+  service_of_process = nullptr;
+  service_of_thread = nullptr;
+}
+
+Services& all_services() {
+  static const bool registered =
+      std::atexit(at_exit) == 0 && ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
+  static_cast<void>(registered);
+  Services* list = services;
+  if (list) return *list;
+  auto made = std::make_unique<Services>();
+  return services.compare_exchange_strong(list, made.get()) ? *made.release() : *list;
+}
+
+Service& make_service_of_process() {
+  Services& list = all_services();
+  const std::lock_guard lock(list.mutex);
+  if (list.all.empty()) service_of_process = &list.all.emplace_back();
+  return list.all.front();
+}
+
+/// Ends the service of a thread with the thread, and leaves it to another one.
+class ThreadEnd {
+ public:
+  explicit ThreadEnd(Service& service) : service_(service) {}
+  ~ThreadEnd() {
+    service_.stop_for_all(false);
+    Services& list = all_services();
+    const std::lock_guard lock(list.mutex);
+    list.unused.push_back(&service_);
+  }
+
+ private:
+  Service& service_;
+};
+
+Service& make_service_of_thread() {
+  Services& list = all_services();
+  {
+    const std::lock_guard lock(list.mutex);
+    if (list.unused.empty()) {
+      service_of_thread = &list.all.emplace_back();
+    } else {
+      service_of_thread = list.unused.back();
+      list.unused.pop_back();
+    }
+  }
+  static thread_local const ThreadEnd end(*service_of_thread);
+  static_cast<void>(end);
+  return *service_of_thread;
+}
+
+}  // namespace
+
+Service& Service::current() {
+  if (state_is_per_thread()) return service_of_thread ? *service_of_thread : make_service_of_thread();
+  Service* const service = service_of_process.load(std::memory_order_acquire);
+  return service ? *service : make_service_of_process();
+}
+
+void Service::adopt_thread() { service_of_thread = this; }
+
+}  // namespace qvx

@@ -1,0 +1,91 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <filesystem>
+#include <iostream>
+
+#include "platform/text.h"
+#include "platform/unique_fd.h"
+#include "qvx/clsp.h"
+
+using namespace qvx;
+
+namespace {
+
+std::string file_path(const char* directory, const char* name, const char* extension) {
+  std::string path = std::filesystem::path(directory) / name;
+  if (extension && *extension) path.append(".").append(extension);
+  return path;
+}
+
+uint32_t result_of(bool success) { return success ? 0 : CLSP_FAILED; }
+
+UniqueFd open_file(const std::string& path, int flags) {
+  return UniqueFd(::open(path.c_str(), flags | O_CLOEXEC, 0666));
+}
+
+}  // namespace
+
+uint32_t clsp_addToPath(char* path, size_t size, const char* directory, ...) {
+  std::filesystem::path joined(directory);
+  va_list components;
+  va_start(components, directory);
+  while (const char* const component = va_arg(components, const char*)) joined /= component;
+  va_end(components);
+  return result_of(put(path, size, (joined / "").string()));
+}
+
+uint32_t clsp_getFile(char* path, size_t size, const char* directory, const char* name,
+                      const char* extension) {
+  return result_of(put(path, size, file_path(directory, name, extension)));
+}
+
+uint32_t clsp_fileExists(const char* path) {
+  struct stat found;
+  if (::stat(path, &found) == 0) return 0;
+  return errno == ENOENT || errno == ENOTDIR ? CLSP_NO_FILE : CLSP_FAILED;
+}
+
+uint32_t clsp_createFile(const char* directory, const char* name, const char* extension) {
+  return result_of(bool(open_file(file_path(directory, name, extension), O_WRONLY | O_CREAT)));
+}
+
+uint32_t clsp_createDir(const char* path) { return result_of(::mkdir(path, 0777) == 0 || errno == EEXIST); }
+
+uint32_t clsp_readText(const char* path, char* buffer, size_t size) {
+  const UniqueFd file = open_file(path, O_RDONLY);
+  ssize_t got = file ? 1 : -1;
+  while (size > 0 && got > 0) {
+    got = ::read(file.get(), buffer, size);
+    if (got > 0) {
+      buffer += got;
+      size -= size_t(got);
+    }
+  }
+  return result_of(got >= 0);
+}
+
+uint32_t clsp_writeText(const char* path, const char* text) {
+  std::string_view rest(text);
+  const UniqueFd file = open_file(path, O_WRONLY | O_CREAT | O_TRUNC);
+  while (file && !rest.empty()) {
+    const ssize_t written = ::write(file.get(), rest.data(), rest.size());
+    if (written < 0) return CLSP_FAILED;
+    rest.remove_prefix(size_t(written));
+  }
+  return result_of(bool(file));
+}
+
+uint32_t clsp_readStdin(char* buffer, size_t size) {
+  std::string lines;
+  for (std::string line; std::getline(std::cin, line) && line != ".";) {
+    line += '\1';
+    if (lines.size() + line.size() >= size) break;
+    lines += line;
+  }
+  put(buffer, size, lines);
+  return 0;
+}

@@ -1,0 +1,37 @@
+#include "msg/authenticate.h"
+
+#include "msg/proof.h"
+#include "msg/receive.h"
+#include "platform/text.h"
+
+namespace qvx {
+namespace {
+
+uint32_t code_of(uint32_t status) { return status == CLSC_TIMEOUT ? clsaretTIMEOUT : clsaretNETFAIL; }
+
+}  // namespace
+
+uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authentication) {
+  Proof proof(handle.shared_from_this(), authentication.authorise,
+              authentication.user ? authentication.user_size : 0);
+  bool goes_on;
+  {
+    const Unlocked unlocked(lock);
+    goes_on = proof.start(authentication.repository, authentication.seconds);
+  }
+  char message[1024];  // the longest one has 57 bytes and a challenge of 512
+  while (goes_on) {
+    const uint32_t status = receive_message(lock, handle, message, sizeof message, proof.deadline());
+    const Unlocked unlocked(lock);
+    if (status == CLSC_DONE) {
+      goes_on = proof.take({message, reinterpret_cast<clscmsghdr*>(message)->length});
+    } else {
+      proof.end(code_of(status));
+      goes_on = false;
+    }
+  }
+  if (authentication.user) put(authentication.user, authentication.user_size, proof.user());
+  return proof.status();
+}
+
+}  // namespace qvx

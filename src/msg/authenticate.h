@@ -1,0 +1,10 @@
+#pragma once
+
+#include "msg/connect.h"
+
+namespace qvx {
+
+/// Runs the whole handshake in the calling thread and fills the caller's name buffer. Answers the status.
+uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authentication);
+
+}  // namespace qvx

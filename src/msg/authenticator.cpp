@@ -1,0 +1,92 @@
+#include "msg/authenticator.h"
+
+#include <algorithm>
+
+#include "msg/receive.h"
+
+namespace qvx {
+
+void Authenticator::start() {
+  thread_ = std::thread([self = shared_from_this()] { self->run(); });
+}
+
+void Authenticator::stop() {
+  {
+    const Lock lock = block_->lock();
+    is_stopping_ = true;
+    block_->changed();
+  }
+  if (thread_.get_id() == std::this_thread::get_id()) {
+    thread_.detach();
+  } else if (thread_.joinable()) {
+    thread_.join();
+  }
+}
+
+void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
+                        uint32_t user_size, uint32_t seconds) {
+  auto proof = std::make_unique<Proof>(handle, authorise, user_size);
+  jobs_.push_back(
+      {std::move(handle), repository ? repository : "", repository != nullptr, seconds, std::move(proof)});
+  block_->changed();
+}
+
+bool Authenticator::Job::is_due() const {
+  const Connection& connection = *handle->connection;
+  return !is_started || !handle->messages.empty() || !connection.is_usable || proof->deadline().passed();
+}
+
+void Authenticator::run() {
+  Lock lock = block_->lock();
+  const auto is_due = [](const Job& job) { return job.is_due(); };
+  while (!is_stopping_) {
+    const auto job = std::find_if(jobs_.begin(), jobs_.end(), is_due);
+    if (job != jobs_.end()) {
+      work(lock, *job);
+      continue;
+    }
+    Deadline nearest = Deadline::never();
+    for (const Job& waiting : jobs_) nearest = std::min(nearest, waiting.proof->deadline());
+    block_->wait(lock, nearest,
+                 [&] { return is_stopping_ || std::any_of(jobs_.begin(), jobs_.end(), is_due); });
+  }
+  while (!jobs_.empty()) {
+    jobs_.front().proof->end(clsaretFAIL);
+    finish(jobs_.front());
+  }
+}
+
+void Authenticator::work(Lock& lock, Job& job) {
+  bool goes_on = false;
+  char message[1024];
+  const bool takes_message =
+      job.is_started && take_message(*job.handle, message, sizeof message) == CLSC_DONE;
+  const bool is_late = job.proof->deadline().passed();
+  {
+    const Unlocked unlocked(lock);
+    if (!job.is_started) {
+      goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.seconds);
+    } else if (takes_message && !is_late) {
+      goes_on = job.proof->take({message, reinterpret_cast<clscmsghdr*>(message)->length});
+    } else {
+      job.proof->end(is_late ? clsaretTIMEOUT : clsaretNETFAIL);
+    }
+  }
+  job.is_started = true;
+  if (!goes_on) finish(job);
+}
+
+void Authenticator::finish(Job& job) {
+  Connection& connection = *job.handle->connection;
+  connection.is_authenticated = true;
+  connection.authentication_status = job.proof->status();
+  connection.peer_verdict = job.proof->verdict();
+  connection.peer_name = job.proof->user();
+  if (const auto listener = listener_.lock(); listener && !job.handle->is_closing) {
+    listener->authenticated.push_back(job.handle);
+    if (const auto listening = listener->primary()) notice(*listening);
+  }
+  jobs_.remove_if([&](const Job& other) { return &other == &job; });
+}
+
+}  // namespace qvx

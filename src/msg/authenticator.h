@@ -1,0 +1,52 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "msg/connection.h"
+#include "msg/proof.h"
+
+namespace qvx {
+
+/// The thread of a listener that authenticates its new connections in the background. It waits for their
+/// messages as everybody does and never for a single peer.
+class Authenticator : public std::enable_shared_from_this<Authenticator> {
+ public:
+  Authenticator(std::shared_ptr<Block> block, std::weak_ptr<Connection> listener)
+      : block_(std::move(block)), listener_(std::move(listener)) {}
+
+  void start();
+
+  /// Ends the thread; connections that it still has fail. Called without the lock, also by the thread itself.
+  void stop();
+
+  /// Takes a connection over. Called with the lock held.
+  void add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise, uint32_t user_size,
+           uint32_t seconds);
+
+ private:
+  struct Job {
+    bool is_due() const;
+
+    std::shared_ptr<Handle> handle;
+    std::string repository;
+    bool has_repository;
+    uint32_t seconds;
+    std::unique_ptr<Proof> proof;
+    bool is_started = false;
+  };
+
+  void run();
+  void work(Lock& lock, Job& job);
+  void finish(Job& job);
+
+  std::shared_ptr<Block> block_;
+  std::weak_ptr<Connection> listener_;
+  std::list<Job> jobs_;
+  bool is_stopping_ = false;
+  std::thread thread_;
+};
+
+}  // namespace qvx

@@ -1,0 +1,207 @@
+#include "msg/connect.h"
+
+#include <new>
+#include <system_error>
+
+#include "msg/authenticate.h"
+#include "msg/network_error.h"
+#include "msg/trace.h"
+#include "platform/peer_user.h"
+#include "platform/text.h"
+
+namespace qvx {
+namespace {
+
+/// Starts the stream of a new connection; false when that failed at once.
+bool start_stream(Lock& lock, Connection& connection, const char* address, Deadline deadline) {
+  try {
+    const auto endpoint = Endpoint::parse(address);
+    if (!endpoint) throw std::system_error(EINVAL, std::generic_category(), "address");
+    Stream stream;
+    bool is_pending;
+    {
+      const Unlocked unlocked(lock);
+      stream = Stream::connect(*endpoint, deadline, is_pending);
+    }
+    connection.is_connecting = is_pending;
+    connection.attach(std::move(stream));
+    if (!is_pending) connection.introduce();
+    return true;
+  } catch (const std::system_error& failure) {
+    const NetworkError numbers = network_error(failure.code().value());
+    const void* const number = &connection;
+    if (numbers.first == kNoListener) {
+      MSG_TRACE(connection.flags & CLSC_CON_LISTENER_OPTIONAL ? 2 : 0,
+                "clsc_connect: (%p) no listener at %s\n", number, address);
+    } else {
+      MSG_TRACE(0, "clsc_connect: (%p) NS err (%d, %d), transport (%d, %d, %d) to %s\n", number,
+                numbers.first, numbers.second, failure.code().value(), 0, 0, address);
+    }
+    connection.status = CLSC_UNREACHABLE;
+    return false;
+  }
+}
+
+void note_peer_user(Connection& connection) {
+  try {
+    connection.peer_user = peer_user(connection.stream.fd());
+  } catch (const std::system_error&) {
+    connection.peer_user.reset();
+  }
+}
+
+/// Waits for the peer's connect message and, if asked, for the handshake.
+uint32_t finish(Lock& lock, Handle& handle, const char* address, const Authentication& authentication,
+                Deadline deadline) {
+  Connection& connection = *handle.connection;
+  const bool was_connecting = connection.is_connecting;
+  const auto has_end = [&] {
+    return connection.is_introduced || !(connection.is_usable || connection.is_connecting) ||
+           connection.block->is_ending();
+  };
+  if (!connection.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
+  if (!connection.is_introduced) {
+    if (was_connecting) {
+      MSG_TRACE(connection.flags & CLSC_CON_LISTENER_OPTIONAL ? 2 : 0,
+                "clsc_connect: (%p) no listener at %s\n", static_cast<void*>(&connection), address);
+    }
+    return connection.status == CLSC_FAILED ? CLSC_FAILED : CLSC_UNREACHABLE;
+  }
+  if (connection.flags & CLSC_CON_AUTHENTICATE) {
+    note_peer_user(connection);
+    if (const uint32_t status = authenticate(lock, handle, authentication)) return status;
+  }
+  connection.is_reported = true;
+  connection.open();
+  return CLSC_DONE;
+}
+
+}  // namespace
+
+uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void* user_pointer, uint32_t flags,
+                 const Authentication& authentication, Deadline deadline, std::shared_ptr<Handle>& handle) {
+  Lock lock = block->lock();
+  const auto connection =
+      std::make_shared<Connection>(block, Connection::Kind::outgoing, flags, user_pointer);
+  handle = connection->add_handle(0, nullptr);
+  handle->is_active = true;
+  uint32_t status = CLSC_UNREACHABLE;
+  if (start_stream(lock, *connection, address, deadline)) {
+    status =
+        flags & CLSC_CON_ASYNC_CONNECT ? CLSC_DONE : finish(lock, *handle, address, authentication, deadline);
+  }
+  if (status == CLSC_DONE) return status;
+  disconnect(lock, handle);
+  handle.reset();
+  return status;
+}
+
+}  // namespace qvx
+
+using namespace qvx;
+
+uint32_t clscconnect(clscugblm* block_number, const char* address, void* user_pointer, clsccon** connection,
+                     const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
+                     uint32_t seconds, uint32_t flags) try {
+  if (!connection) return CLSC_BAD_ARGUMENT;
+  *connection = nullptr;
+  const auto block = blocks().find(block_number);
+  if (!block || !address) return CLSC_BAD_ARGUMENT;
+  if (block->is_ending()) {
+    MSG_TRACE(0, "clscconnect: ugblm (%p) dead\n", static_cast<void*>(block_number));
+    return CLSC_BAD_ARGUMENT;
+  }
+  if (flags & CLSC_CON_SEND_THREAD && !block->is_in_threaded_context()) {
+    MSG_TRACE(0, "clscconnect: Send via thread requested but CLSC not initialized as threaded\n");
+    return CLSC_BAD_ARGUMENT;
+  }
+  if (flags & CLSC_CON_AUTHENTICATE && flags & CLSC_CON_ASYNC_CONNECT) {
+    MSG_TRACE(0, "clscconnect: Local authentication with asynchronous connect not supported\n");
+    return CLSC_BAD_ARGUMENT;
+  }
+  const bool has_limit = flags & CLSC_CON_AUTHENTICATE && seconds > 0;
+  const Deadline deadline = has_limit ? Deadline::after(std::chrono::seconds(seconds)) : Deadline::never();
+  std::shared_ptr<Handle> handle;
+  uint32_t status = connect(block, address, user_pointer, flags,
+                            {repository, authorise, user, user_size, seconds}, deadline, handle);
+  if (handle) *connection = handle->number;
+  if (status != CLSC_DONE && status != CLSC_UNREACHABLE) status = CLSC_FAILED;
+  MSG_TRACE(3, "clscconnect: (%p) con (%p) rc %d\n", static_cast<void*>(block_number),
+            static_cast<void*>(*connection), int(status));
+  return status;
+} catch (const std::bad_alloc&) {
+  return CLSC_FAILED;
+}
+
+uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon** shared, uint32_t) try {
+  if (!shared) return CLSC_BAD_ARGUMENT;
+  *shared = nullptr;
+  const auto handle = handles().find(connection);
+  if (!handle) return CLSC_BAD_ARGUMENT;
+  Connection& inner = *handle->connection;
+  const Lock lock = inner.block->lock();
+  if (!inner.is_usable || inner.is_quiesced || handle->is_closing) {
+    MSG_TRACE(0, "clscconnectshr: (%p) Internal conn (%p) not viable status 0x%08x\n",
+              static_cast<void*>(connection), static_cast<void*>(&inner), inner.status);
+    return CLSC_BAD_ARGUMENT;
+  }
+  const auto further = inner.add_handle(0, user_pointer);
+  if (!further) return CLSC_FAILED;
+  *shared = further->number;
+  return CLSC_DONE;
+} catch (const std::bad_alloc&) {
+  return CLSC_FAILED;
+}
+
+uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flags) {
+  const auto handle = handles().find(connection);
+  if (!handle) return CLSC_BAD_ARGUMENT;
+  Connection& inner = *handle->connection;
+  Lock lock = inner.block->lock();
+  if (inner.is_quiesced || handle->is_closing) {
+    MSG_TRACE(0, "clscwaitconnectcompl: (%p) Internal conn (%p) not viable status 0x%08x\n",
+              static_cast<void*>(connection), static_cast<void*>(&inner), inner.status);
+    return CLSC_BAD_ARGUMENT;
+  }
+  if (!(inner.flags & CLSC_CON_ASYNC_CONNECT) || !inner.block->is_threaded()) {
+    MSG_TRACE(0, "clscwaitconnectcompl: connection isn't ASYNC CONNECT with  active monitor thread");
+    return CLSC_BAD_ARGUMENT;
+  }
+  const auto has_end = [&] { return inner.is_introduced || !(inner.is_usable || inner.is_connecting); };
+  const bool blocks = flags & CLSC_RECEIVE_BLOCK;
+  if (!has_end() && limit == 0 && !blocks) return CLSC_NOT_READY;
+  const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
+  if (!inner.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
+  if (!inner.is_introduced) return inner.status;
+  if (!std::exchange(inner.is_reported, true)) inner.open();
+  return CLSC_DONE;
+}
+
+uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t flags) {
+  constexpr uint32_t kPeers = 0x40;
+  const auto handle = handles().find(connection);
+  if (!handle) return CLSC_BAD_ARGUMENT;
+  const Lock lock = handle->connection->block->lock();
+  const Stream& stream = handle->connection->stream;
+  if (!stream || handle->connection->is_connecting) {
+    MSG_TRACE(0, "clscgetaddr: (%p) Connection not open\n", static_cast<void*>(connection));
+    return CLSC_NOT_ACTIVE;
+  }
+  try {
+    const Endpoint end = flags & kPeers ? stream.peers_end() : stream.local_end();
+    return put(address, size, end.text()) ? CLSC_DONE : CLSC_NETWORK;
+  } catch (const std::system_error& failure) {
+    const NetworkError numbers = network_error(failure.code().value());
+    MSG_TRACE(0, "clscgetaddr: (%p) NS err (%d, %d), transport (%d, %d, %d)\n",
+              static_cast<void*>(connection), numbers.first, numbers.second, failure.code().value(), 0, 0);
+    return CLSC_NETWORK;
+  }
+}
+
+void clscsetpctx(clsccon* connection, void* user_pointer) {
+  const auto handle = handles().find(connection);
+  if (!handle) return;
+  const Lock lock = handle->connection->block->lock();
+  handle->user_pointer = user_pointer;
+  if (handle->id == 1) handle->connection->user_pointer = user_pointer;
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "msg/connection.h"
+
+namespace qvx {
+
+/// What the caller of a connect or an answer wants to know of the peer.
+struct Authentication {
+  const char* repository = nullptr;  ///< where the peer is challenged; null: the peer may stay unknown
+  clscauthfn authorise = nullptr;
+  char* user = nullptr;
+  uint32_t user_size = 0;
+  uint32_t seconds = 0;
+};
+
+/// Connects and waits until the peer has introduced itself, all within the deadline. The handle is null
+/// unless the status is 0.
+uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void* user_pointer, uint32_t flags,
+                 const Authentication& authentication, Deadline deadline, std::shared_ptr<Handle>& handle);
+
+}  // namespace qvx

@@ -1,0 +1,205 @@
+#include "msg/connection.h"
+
+#include <algorithm>
+
+#include "msg/authenticator.h"
+#include "msg/trace.h"
+
+namespace qvx {
+namespace {
+
+/// What a peer may have waiting here before the caller has the connection.
+constexpr size_t kMostUnread = 1 << 20;
+
+}  // namespace
+
+HandleTable<clsccon, Handle>& handles() {
+  static auto& table = *new HandleTable<clsccon, Handle>;
+  return table;
+}
+
+Handle::~Handle() {
+  for (clscsendrqh* const request : requests) send_requests().remove(request);
+}
+
+Connection::Connection(std::shared_ptr<Block> block, Kind kind, uint32_t flags, void* user_pointer)
+    : block(std::move(block)), kind(kind), created(tick_ms()), flags(flags), user_pointer(user_pointer) {}
+
+Connection::~Connection() = default;
+
+std::shared_ptr<Handle> Connection::add_handle(uint16_t id, void* pointer) {
+  if (id == 0) {
+    if (handles.size() == UINT16_MAX) return nullptr;
+    do ++last_id_;
+    while (last_id_ == 0 || handles.contains(last_id_));
+    id = last_id_;
+  }
+  const auto handle = std::make_shared<Handle>(shared_from_this(), id, pointer ? pointer : user_pointer);
+  handle->is_active = is_usable;
+  handle->is_open = is_open;
+  handle->number = qvx::handles().add(handle);
+  handles.emplace(id, handle);
+  MSG_TRACE(2, "clscconinit: created con %p (%p,%u), id %d, conct %d\n", static_cast<void*>(handle->number),
+            static_cast<void*>(this), created, id, int(handles.size()));
+  return handle;
+}
+
+std::shared_ptr<Handle> Connection::primary() const {
+  const auto found = handles.find(1);
+  return found == handles.end() ? nullptr : found->second;
+}
+
+void Connection::attach(Stream new_stream) {
+  stream = std::move(new_stream);
+  number = block->add(*this);
+  update_interest();
+}
+
+void Connection::introduce() {
+  is_usable = true;
+  clscmsghdr message = own_message(kConnectMessage, 0);
+  for (const auto& [id, handle] : handles) {
+    handle->is_active = true;
+    if (id == 1) number_message(*handle, reinterpret_cast<char*>(&message));
+  }
+  if (const Stream::Moved moved = stream.send(&message, sizeof message); moved.bytes < sizeof message) {
+    send_failed(moved.error);
+  }
+  update_interest();
+}
+
+void Connection::number_message(Handle& handle, char* message) {
+  auto* const header = reinterpret_cast<clscmsghdr*>(message);
+  if (handle.sequence == 0)
+    header->flags |= kFirstOfHandle | (flags & CLSC_CON_MARK_FIRST ? kMarkedFirst : 0);
+  header->sequence = ++handle.sequence;
+  header->connection = handle.id;
+  header->reserved2 = 0;
+  header->stamp = created;
+}
+
+void Connection::update_interest() {
+  if (number == 0) return;
+  const bool wants_writing = is_connecting || !has_room;
+  const bool is_flooded = !is_open && unread_ > kMostUnread;
+  const bool wants_reading = kind == Kind::listener ? is_usable && !is_muted && paused_.is_never()
+                                                    : is_usable && !is_muted && !is_flooded;
+  if (wants_reading == watches_reading_ && wants_writing == watches_writing_) return;
+  watches_reading_ = wants_reading;
+  watches_writing_ = wants_writing;
+  if (wants_reading || wants_writing) {
+    block->poller().watch(stream.fd(), number, wants_reading, wants_writing);
+  } else {
+    block->poller().forget(stream.fd());
+  }
+}
+
+void Connection::fail(uint32_t new_status) {
+  if (!is_usable && !is_connecting) return;
+  is_usable = is_connecting = false;
+  has_room = true;
+  status = new_status;
+  update_interest();
+  for (const auto& request : std::exchange(outgoing, {})) complete(request, status);
+  for (const auto& [id, handle] : handles) notice(*handle);
+}
+
+void Connection::open() {
+  is_open = true;
+  unread_ = 0;
+  update_interest();
+  const auto parent = listener.lock();
+  for (const auto& [id, handle] : handles) {
+    handle->is_open = true;
+    notice(*handle);
+    // Further handles that came before the caller had the first one are offered now.
+    if (id == 1 || !parent) continue;
+    parent->pending.push_back(handle);
+    if (const auto listening = parent->primary()) notice(*listening);
+  }
+}
+
+void Connection::close() {
+  if (number == 0) return;
+  const bool tells_peer =
+      is_usable && kind != Kind::listener && !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
+  if (tells_peer) {
+    clscmsghdr message = own_message(kDisconnectMessage, kDisconnect);
+    message.stamp = created;
+    stream.send(&message, sizeof message);
+  }
+  fail(CLSC_NOT_ACTIVE);
+  is_usable = false;
+  block->poller().forget(stream.fd());
+  block->remove(*this);
+  number = 0;
+  stream.shut_down();
+  MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
+}
+
+void notice(Handle& handle) {
+  Block& block = *handle.connection->block;
+  if (!handle.is_listed()) block.eventful.splice(block.eventful.end(), handle.seat);
+  block.changed();
+}
+
+void forget(Handle& handle) {
+  if (handle.is_listed())
+    handle.seat.splice(handle.seat.end(), handle.connection->block->eventful, handle.place);
+}
+
+void quiesce(Handle& handle) {
+  if (handle.is_quiesced) return;
+  handle.is_quiesced = true;
+  Connection& connection = *handle.connection;
+  std::deque<std::shared_ptr<SendRequest>> others;
+  for (const auto& request : std::exchange(connection.outgoing, {})) {
+    if (request->handle.lock().get() != &handle) {
+      others.push_back(request);
+      continue;
+    }
+    if (request->written > 0) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
+    connection.complete(request, CLSC_NOT_ACTIVE);
+  }
+  if (connection.is_usable) {
+    connection.outgoing = std::move(others);
+  } else {
+    for (const auto& request : others) connection.complete(request, connection.status);
+  }
+  notice(handle);
+}
+
+void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
+  if (handle->is_closing) return;
+  const auto connection = handle->connection;
+  quiesce(*handle);
+  handle->is_closing = true;
+  handle->is_active = handle->is_open = false;
+  handle->messages.clear();
+  if (const auto listener = connection->listener.lock()) {
+    for (auto* const queue : {&listener->strangers, &listener->pending, &listener->authenticated}) {
+      std::erase(*queue, handle);
+    }
+  }
+  connection->handles.erase(handle->id);
+  notice(*handle);
+  if (handle->completed.empty()) {
+    forget(*handle);
+    handles().remove(handle->number);
+  }
+  const bool is_last = connection->handles.empty();
+  if (is_last) connection->close();
+  // The message that another thread writes is its caller's again when this returns.
+  connection->block->wait(lock, Deadline::never(), [&] { return connection->writer != handle.get(); });
+  if (!is_last || connection->kind != Connection::Kind::listener) return;
+
+  if (const auto authenticator = std::move(connection->authenticator)) {
+    const Unlocked unlocked(lock);
+    authenticator->stop();
+  }
+  for (auto* const queue : {&connection->strangers, &connection->pending}) {
+    while (!queue->empty()) disconnect(lock, std::shared_ptr(queue->front()));
+  }
+}
+
+}  // namespace qvx

@@ -1,0 +1,210 @@
+#include <cstring>
+#include <new>
+#include <system_error>
+
+#include "msg/authenticate.h"
+#include "msg/authenticator.h"
+#include "msg/network_error.h"
+#include "msg/trace.h"
+#include "platform/text.h"
+#include "qvx/clsc_server.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr size_t kLongestRepository = 512;
+
+uint32_t listen_failed(const std::system_error& failure, const char* address) {
+  const int reason = failure.code().value();
+  const NetworkError numbers = network_error(reason);
+  switch (numbers.first) {
+    case kAddressInUse:
+      MSG_TRACE(0, "clsclisten: Address already in use: %s\n", address);
+      return CLSC_ADDRESS_IN_USE;
+    case kBadAddress:
+      MSG_TRACE(0, "clsclisten: Bad NS address: %s\n", address);
+      break;
+    case kNoPermission:
+      MSG_TRACE(0, "clsclisten: Permission denied for %s\n", address);
+      break;
+    default:
+      MSG_TRACE(0, "clsclisten: Error listening on: %s\n", address);
+      MSG_TRACE(0, "clsclisten: op %d failed, NSerr (%d, %d), transport: (%d, %d, %d)\n", 0, numbers.first,
+                numbers.second, reason, 0, 0);
+  }
+  return CLSC_NETWORK;
+}
+
+/// The next handle that the caller can have, or null.
+std::shared_ptr<Handle> take_pending(Connection& listener) {
+  if (listener.pending.empty()) return nullptr;
+  const auto handle = listener.pending.front();
+  listener.pending.pop_front();
+  if (const auto listening = listener.primary()) ++listening->taken;
+  return handle;
+}
+
+/// Whether the arguments that ask for the peer's account belong together.
+uint32_t check_authentication(const Connection& listener, const Authentication& wanted, const void* number) {
+  if (wanted.repository && std::strlen(wanted.repository) > kLongestRepository) {
+    MSG_TRACE(0, "clscanswer: (%p) invalid authentication repository: %s\n", number, wanted.repository);
+    return CLSC_BAD_ARGUMENT;
+  }
+  const bool has_buffer = wanted.user && wanted.user_size > 0;
+  const bool has_none = !wanted.user && wanted.user_size == 0;
+  const bool is_complete = listener.flags & CLSC_CON_AUTH_BACKGROUND ? wanted.repository != nullptr
+                           : wanted.repository                       ? has_buffer
+                                                                     : has_none;
+  if (is_complete) return CLSC_DONE;
+  MSG_TRACE(0, "clscanswer: (%p) Some authentication parms missing\n", number);
+  return CLSC_BAD_ARGUMENT;
+}
+
+/// Waits as the flags say for a new connection.
+uint32_t wait_for_connection(Lock& lock, Handle& listening, uint32_t flags, std::shared_ptr<Handle>& handle) {
+  Connection& listener = *listening.connection;
+  Block& block = *listener.block;
+  const bool blocks = flags & CLSC_ANSWER_BLOCK;
+  if (listener.pending.empty() && (blocks || !block.is_threaded())) {
+    const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(0));
+    block.wait(lock, deadline, [&] {
+      return !listener.pending.empty() || listening.is_posted || !listener.is_usable || block.is_ending() ||
+             (block.posted && !block.is_threaded());
+    });
+  }
+  handle = take_pending(listener);
+  if (handle) return CLSC_DONE;
+  if (std::exchange(listening.is_posted, false)) return CLSC_POSTED;
+  if (!block.is_threaded()) block.posted = false;
+  return CLSC_NOT_READY;
+}
+
+}  // namespace
+
+uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* user_pointer, uint32_t seconds,
+                         clsccon** listener, uint32_t flags) try {
+  if (!listener) return CLSC_BAD_ARGUMENT;
+  *listener = nullptr;
+  const auto block = blocks().find(block_number);
+  if (!block || !address) return CLSC_BAD_ARGUMENT;
+  Lock lock = block->lock();
+  if (block->is_ending()) {
+    MSG_TRACE(0, "clsclisten: (%p) ugblm dead\n", static_cast<void*>(block_number));
+    return CLSC_BAD_ARGUMENT;
+  }
+  const auto connection =
+      std::make_shared<Connection>(block, Connection::Kind::listener, flags, user_pointer);
+  connection->introduction_seconds = seconds;
+  const auto handle = connection->add_handle(0, nullptr);
+  try {
+    const auto endpoint = Endpoint::parse(address);
+    if (!endpoint) throw std::system_error(EINVAL, std::generic_category(), "address");
+    Stream stream = Stream::listen(*endpoint);
+    connection->is_usable = connection->is_open = true;
+    handle->is_active = handle->is_open = true;
+    connection->attach(std::move(stream));
+    if (flags & CLSC_CON_AUTH_BACKGROUND) {
+      connection->authenticator = std::make_shared<Authenticator>(block, connection);
+      connection->authenticator->start();
+    }
+  } catch (const std::system_error& failure) {
+    const bool has_stream = connection->is_usable;
+    connection->authenticator.reset();
+    disconnect(lock, handle);
+    return has_stream ? CLSC_FAILED : listen_failed(failure, address);
+  }
+  MSG_TRACE(1, "clsc_listen: (%p) Listening on %s\n", static_cast<void*>(handle->number),
+            connection->stream.local_end().text().c_str());
+  *listener = handle->number;
+  return CLSC_DONE;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
+}
+
+uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
+                    uint32_t flags) {
+  return clsclistentimed(block, address, user_pointer, 0, listener, flags);
+}
+
+uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** connection,
+                    const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
+                    uint32_t seconds, uint32_t flags) try {
+  if (!connection) return CLSC_BAD_ARGUMENT;
+  *connection = nullptr;
+  const auto listening = handles().find(listening_number);
+  if (!listening) return CLSC_BAD_ARGUMENT;
+  Connection& listener = *listening->connection;
+  Lock lock = listener.block->lock();
+  const Authentication wanted{repository, authorise, user, user_size, seconds};
+  const bool authenticates = flags & CLSC_CON_AUTHENTICATE;
+  if (authenticates) {
+    if (const uint32_t status = check_authentication(listener, wanted, listening_number)) return status;
+  }
+  if (!listening->is_active || listener.kind != Connection::Kind::listener) {
+    MSG_TRACE(0, "clscanswer: (%p) Connection invalid\n", static_cast<void*>(listening_number));
+    return CLSC_NOT_ACTIVE;
+  }
+  if (listener.block->is_ending()) {
+    MSG_TRACE(0, "clscanswer: (%p) ugblm (%p) for connection dead\n", static_cast<void*>(listening_number),
+              static_cast<void*>(listener.block.get()));
+    return CLSC_NOT_ACTIVE;
+  }
+
+  std::shared_ptr<Handle> handle;
+  if (const uint32_t status = wait_for_connection(lock, *listening, flags, handle)) return status;
+  Connection& answered = *handle->connection;
+  handle->user_pointer = user_pointer;
+  const bool is_primary = handle->id == 1;
+  if (is_primary) {
+    answered.user_pointer = user_pointer;
+    constexpr uint32_t kOwn = CLSC_ANSWER_KNOWN | CLSC_ANSWER_BLOCK;
+    answered.flags |= flags & ~kOwn;
+  }
+  if (is_primary && authenticates) {
+    if (listener.flags & CLSC_CON_AUTH_BACKGROUND) {
+      const auto authenticator = listener.authenticator;
+      if (!authenticator) return disconnect(lock, handle), CLSC_FAILED;
+      authenticator->add(handle, repository, authorise, user_size, seconds);
+      *connection = handle->number;
+      return CLSC_DONE;
+    }
+    if (const uint32_t status = authenticate(lock, *handle, wanted)) {
+      disconnect(lock, handle);
+      return status;
+    }
+  }
+  if (is_primary) answered.open();
+  *connection = handle->number;
+  MSG_TRACE(2, "clscanswer: (%p) newcon (%p)\n", static_cast<void*>(listening_number),
+            static_cast<void*>(*connection));
+  return CLSC_DONE;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
+}
+
+uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) {
+  const auto handle = handles().find(connection);
+  if (!handle) return CLSC_BAD_ARGUMENT;
+  if ((user != nullptr) != (user_size != 0)) {
+    MSG_TRACE(3, "clscauthcheck: (%p) either userid buffer or userid buffer length not supplied\n",
+              static_cast<void*>(connection));
+    return CLSC_BAD_ARGUMENT;
+  }
+  Connection& inner = *handle->connection;
+  const Lock lock = inner.block->lock();
+  if (!inner.is_authenticated) return CLSC_NOT_READY;
+  if (user && inner.peer_name.size() >= user_size) {
+    MSG_TRACE(3, "clscauthcheck: (%p) buffer passed too short, %d/%d\n", static_cast<void*>(connection),
+              int(user_size), int(inner.peer_name.size() + 1));
+    return CLSC_NAME_TOO_LONG;
+  }
+  if (const auto listener = inner.listener.lock()) {
+    if (std::erase(listener->authenticated, handle) > 0) {
+      if (const auto listening = listener->primary()) ++listening->taken;
+    }
+  }
+  if (user) put(user, user_size, inner.peer_name);
+  if (inner.authentication_status == CLSC_DONE && inner.is_usable && !inner.is_open) inner.open();
+  return inner.authentication_status;
+}

@@ -1,0 +1,94 @@
+#include "msg/proof.h"
+
+#include "msg/send.h"
+#include "msg/trace.h"
+#include "platform/accounts.h"
+
+namespace qvx {
+
+Proof::Proof(std::shared_ptr<Handle> handle, clscauthfn authorise, uint32_t user_size)
+    : handle_(std::move(handle)),
+      authorise_(authorise),
+      user_size_(user_size),
+      handshake_([this](std::string& message) { return send(message); }) {}
+
+bool Proof::send(std::string& message) {
+  auto* const header = reinterpret_cast<clscmsghdr*>(message.data());
+  header->flags = kHandshake;
+  Lock lock = handle_->connection->block->lock();
+  return send_message(lock, *handle_, message.data(), uint32_t(message.size()), deadline()) == CLSC_DONE;
+}
+
+bool Proof::start(const char* repository, uint32_t seconds) {
+  challenges_ = repository != nullptr;
+  const uint32_t code = handshake_.start(&error_, repository, seconds);
+  return code == clsaretSUCC || finish(code);
+}
+
+bool Proof::take(std::string_view message) {
+  const uint32_t code = handshake_.take(&error_, message);
+  if (code == clsaretAUTHORIZE) return decide();
+  return code == clsaretSUCC || finish(code);
+}
+
+/// Somebody else may have answered the challenge for the peer: the account must be that of the connection's
+/// other end.
+bool Proof::is_who_connected() const {
+  const auto& user = handle_->connection->peer_user;
+  return !challenges_ || (user && user_name(*user) == handshake_.peer_user());
+}
+
+bool Proof::decide() {
+  const std::string& user = handshake_.peer_user();
+  const bool fits = user_size_ == 0 || user.size() < user_size_;
+  if (!fits) {
+    status_ = CLSC_NAME_TOO_LONG;
+  } else if (!is_who_connected() || (authorise_ && authorise_(handle_->user_pointer, user.c_str()) == 0)) {
+    MSG_TRACE(0, "Rejected connect from user %s\n", user.empty() ? "unknown user" : user.c_str());
+    status_ = CLSC_NOT_AUTHORISED;
+  }
+  const uint32_t code = handshake_.decide(status_ == CLSC_DONE);
+  return code == clsaretSUCC || finish(code);
+}
+
+/// Turns the handshake's result into the status; a refusal of this side stands whatever the peer answered.
+bool Proof::finish(uint32_t code) {
+  if (status_ != CLSC_DONE) return false;
+  status_ = CLSC_FAILED;
+  switch (code) {
+    case clsaretSUCC:
+    case clsaretAUTH:
+      status_ = CLSC_DONE;
+      break;
+    case clsaretPROTERR:
+      MSG_TRACE(0, "Authorization failed, protocol error\n");
+      break;
+    case clsaretNETFAIL:
+      MSG_TRACE(0, "Authorization failed, network error\n");
+      status_ = CLSC_NETWORK;
+      break;
+    case clsaretREJECT:
+      MSG_TRACE(0, "Connect not authorized for %s: %s\n", user().empty() ? "unknown user" : user().c_str(),
+                clsacode2reason(int32_t(verdict())));
+      status_ = CLSC_NOT_AUTHORISED;
+      break;
+    case clsaretTIMEOUT: {
+      const auto took =
+          std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - started_).count();
+      MSG_TRACE(0, "Authorization failed (%p), timed out, start %02d:%02d:%02d.%03d, duration %u\n",
+                static_cast<void*>(handle_->number), started_at_.hour, started_at_.minute, started_at_.second,
+                started_at_.millisecond, unsigned(took));
+      status_ = CLSC_TIMEOUT;
+      break;
+    }
+    case clsaretOSD:
+      MSG_TRACE(0, "Authentication OSD error, op: %s\n loc: %s\n info: %s\ndep: %u", error_.operation,
+                error_.location, error_.other, error_.oserr);
+      break;
+    default:
+      MSG_TRACE(0, "Authentication failed, rc %d\n", int(code));
+  }
+  return false;
+}
+
+}  // namespace qvx

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "msg/connection.h"
+#include "msg/handshake.h"
+
+namespace qvx {
+
+/// The handshake over one connection, up to the status that its caller gets. Used without the block's lock,
+/// by one thread at a time.
+class Proof {
+ public:
+  /// `user_size` is that of the caller's buffer for the peer's name, 0 when there is none.
+  Proof(std::shared_ptr<Handle> handle, clscauthfn authorise, uint32_t user_size);
+
+  // Each step says whether the handshake goes on; when it does not, `status` is the outcome.
+
+  bool start(const char* repository, uint32_t seconds);
+  bool take(std::string_view message);
+
+  /// The carrier failed, or the limit is over.
+  void end(uint32_t code) { finish(code); }
+
+  Deadline deadline() const { return handshake_.deadline(); }
+  uint32_t status() const { return status_; }
+  uint32_t verdict() const { return handshake_.verdict(); }
+  const std::string& user() const { return handshake_.peer_user(); }
+
+ private:
+  bool send(std::string& message);
+  bool decide();
+  bool is_who_connected() const;
+  bool finish(uint32_t code);
+
+  std::shared_ptr<Handle> handle_;
+  clscauthfn authorise_;
+  uint32_t user_size_;
+  bool challenges_ = false;
+  slosError error_{};
+  Handshake handshake_;
+  uint32_t status_ = CLSC_DONE;
+  Clock::time_point started_ = Clock::now();
+  DateStamp started_at_ = local_now();
+};
+
+}  // namespace qvx

@@ -1,0 +1,105 @@
+#include "msg/receive.h"
+
+#include <algorithm>
+#include <new>
+
+#include "msg/trace.h"
+
+namespace qvx {
+namespace {
+
+bool can_get_more(const Handle& handle) {
+  const Connection& connection = *handle.connection;
+  return handle.is_active && !handle.is_quiesced && !connection.is_quiesced &&
+         (connection.is_usable || connection.is_connecting);
+}
+
+/// Why nothing more will come.
+uint32_t end_of(Handle& handle) {
+  handle.is_active = false;
+  ++handle.taken;
+  const uint32_t status = handle.connection->status;
+  return status == CLSC_DONE ? CLSC_NOT_ACTIVE : status;
+}
+
+/// What the caller gets without waiting; 7 when waiting makes sense.
+uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
+  if (handle.is_open || handle.is_quiesced) {
+    const uint32_t status = take_message(handle, buffer, size);
+    if (status != CLSC_NO_MESSAGE) return status;
+  }
+  if (std::exchange(handle.is_posted, false)) return CLSC_POSTED;
+  return can_get_more(handle) ? CLSC_NO_MESSAGE : end_of(handle);
+}
+
+}  // namespace
+
+uint32_t take_message(Handle& handle, void* buffer, uint32_t size) {
+  if (handle.messages.empty()) return CLSC_NO_MESSAGE;
+  Frame& frame = handle.messages.front();
+  std::copy_n(frame.data(), std::min(size, frame.size()), static_cast<char*>(buffer));
+  if (frame.size() > size) return CLSC_TOO_LONG;
+  handle.messages.pop_front();
+  ++handle.taken;
+  return CLSC_DONE;
+}
+
+uint32_t receive_message(Lock& lock, Handle& handle, void* buffer, uint32_t size, Deadline deadline) {
+  Block& block = *handle.connection->block;
+  if (!block.wait(lock, deadline, [&] { return !handle.messages.empty() || !can_get_more(handle); })) {
+    return CLSC_TIMEOUT;
+  }
+  const uint32_t status = take_message(handle, buffer, size);
+  return status == CLSC_NO_MESSAGE ? end_of(handle) : status;
+}
+
+}  // namespace qvx
+
+using namespace qvx;
+
+uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t limit, uint32_t,
+                     uint32_t flags) try {
+  const auto handle = handles().find(connection);
+  if (!handle) return CLSC_BAD_ARGUMENT;
+  if (!message) {
+    MSG_TRACE(0, "clscreceive: (%p) No msg buffer specified\n", static_cast<void*>(connection));
+    return CLSC_BAD_ARGUMENT;
+  }
+  if (size < kHeaderSize) {
+    MSG_TRACE(0, "clscreceive: (%p) Msg buffer size too small, %d\n", static_cast<void*>(connection),
+              int(size));
+    return CLSC_BAD_ARGUMENT;
+  }
+  Block& block = *handle->connection->block;
+  const bool blocks = flags & CLSC_RECEIVE_BLOCK;
+  Lock lock = block.lock();
+  const bool is_strangers = handle->connection->kind == Connection::Kind::answered && !handle->is_open;
+  if (is_strangers && !handle->is_quiesced) {
+    MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", static_cast<void*>(connection));
+    return CLSC_NOT_ACTIVE;
+  }
+  uint32_t status = take_now(*handle, message, size);
+  const bool only_looks = !blocks && limit == 0;
+  if (status == CLSC_NO_MESSAGE && !(only_looks && block.is_threaded())) {
+    const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
+    Landing landing{handle.get(), handle->id, static_cast<char*>(message), size};
+    const auto has_end = [&] {
+      return landing.done || (handle->is_open && !handle->messages.empty()) || handle->is_posted ||
+             !can_get_more(*handle);
+    };
+    const bool is_over = block.wait(lock, deadline, has_end, &landing);
+    if (landing.done) {
+      ++handle->taken;
+      status = CLSC_DONE;
+    } else {
+      handle->connection->inbound.leave(landing);
+      if (is_over) status = take_now(*handle, message, size);
+    }
+  }
+  if (status == CLSC_NO_MESSAGE && limit > 0 && !blocks) status = CLSC_TIMEOUT;
+  MSG_TRACE(3, "clscreceive: (%p,%u) rc = %d\n", static_cast<void*>(connection), handle->connection->created,
+            int(status));
+  return status;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
+}

@@ -1,0 +1,229 @@
+#include "msg/send.h"
+
+#include <algorithm>
+#include <new>
+
+#include "msg/connection.h"
+#include "msg/network_error.h"
+#include "msg/trace.h"
+
+namespace qvx {
+namespace {
+
+bool sends_later(const Connection& connection) {
+  return connection.flags & CLSC_CON_ASYNC_SEND && !(connection.flags & CLSC_CON_SEND_THREAD);
+}
+
+/// Why a handle cannot send now; 0 when it can.
+uint32_t obstacle(const Handle& handle) {
+  const Connection& connection = *handle.connection;
+  if (!connection.is_usable && connection.status != CLSC_DONE) return connection.status;
+  const bool can_send =
+      handle.is_active && connection.is_usable && !handle.is_quiesced && !connection.is_quiesced;
+  return can_send ? CLSC_DONE : CLSC_NOT_ACTIVE;
+}
+
+uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length, Deadline deadline) {
+  Connection& connection = *handle.connection;
+  Block& block = *connection.block;
+  const auto is_free = [&] { return !connection.writer && connection.outgoing.empty(); };
+  if (!is_free() && !block.wait(lock, deadline, [&] { return is_free() || obstacle(handle); }))
+    return CLSC_TIMEOUT;
+  if (const uint32_t status = obstacle(handle)) return status;
+
+  connection.number_message(handle, message);
+  uint32_t written = 0;
+  int error;
+  while ((error = connection.write(lock, handle, message, length, written)) == EAGAIN) {
+    connection.writer = &handle;  // nobody else may write before this message is complete
+    connection.has_room = false;
+    connection.update_interest();
+    const bool goes_on = block.wait(lock, deadline, [&] { return connection.has_room || obstacle(handle); });
+    connection.writer = nullptr;
+    const uint32_t status = goes_on ? obstacle(handle) : CLSC_TIMEOUT;
+    if (status == CLSC_DONE) continue;
+    if (written > 0) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
+    block.changed();
+    return status;
+  }
+  block.changed();
+  return error ? connection.send_failed(error) : CLSC_DONE;
+}
+
+uint32_t send_later(Lock& lock, Handle& handle, char* message, uint32_t length, Deadline deadline,
+                    clscsendrqh** number) {
+  const auto request = std::make_shared<SendRequest>();
+  request->handle = handle.weak_from_this();
+  request->message = message;
+  request->length = length;
+  request->deadline = deadline;
+  request->number = *number = send_requests().add(request);
+  handle.requests.push_back(request->number);
+  Connection& connection = *handle.connection;
+  if (const uint32_t status = obstacle(handle)) {
+    connection.complete(request, status);
+    return CLSC_DONE;
+  }
+  connection.number_message(handle, message);
+  request->state = SendRequest::started;
+  connection.outgoing.push_back(request);
+  if (!deadline.is_never()) connection.block->remind(deadline);
+  connection.flush(lock);
+  connection.update_interest();
+  return CLSC_DONE;
+}
+
+}  // namespace
+
+HandleTable<clscsendrqh, SendRequest>& send_requests() {
+  static auto& table = *new HandleTable<clscsendrqh, SendRequest>;
+  return table;
+}
+
+int Connection::write(Lock& lock, const Handle& handle, const char* message, uint32_t length,
+                      uint32_t& written) {
+  writer = &handle;
+  int error = 0;
+  {
+    const Unlocked unlocked(lock);
+    while (written < length && error == 0) {
+      const Stream::Moved moved = stream.send(message + written, length - written);
+      written += uint32_t(moved.bytes);
+      error = moved.error;
+    }
+  }
+  writer = nullptr;
+  return error;
+}
+
+uint32_t Connection::send_failed(int error) {
+  const NetworkError numbers = network_error(error);
+  if (numbers.second == kTransport) {
+    MSG_TRACE(0, "clsc_send_msg: (%p) NS err (%d, %d), transport (%d, %d, %d)\n", static_cast<void*>(this),
+              numbers.first, numbers.second, error, 0, 0);
+    fail(CLSC_LOST);
+  } else {
+    MSG_TRACE(1, "clsc_send_msg: (%p) connection closed\n", static_cast<void*>(this));
+    fail(CLSC_UNREACHABLE);
+  }
+  return status;
+}
+
+void Connection::flush(Lock& lock) {
+  while (!outgoing.empty() && !writer && has_room && is_usable) {
+    // A message that is being written is not in the queue: nobody else may complete it.
+    const auto request = outgoing.front();
+    outgoing.pop_front();
+    const auto handle = request->handle.lock();
+    if (!handle) continue;
+    const int error = write(lock, *handle, request->message, request->length, request->written);
+    if (error == EAGAIN && is_usable && !handle->is_quiesced) {
+      has_room = false;
+      outgoing.push_front(request);
+    } else if (error == 0) {
+      complete(request, CLSC_DONE);
+    } else {
+      complete(request, error == EAGAIN ? CLSC_NOT_ACTIVE : send_failed(error));
+      if (request->written > 0) fail(CLSC_FAILED);
+    }
+  }
+  block->changed();
+}
+
+void Connection::complete(const std::shared_ptr<SendRequest>& request, uint32_t with_status) {
+  request->state = SendRequest::complete;
+  request->status = with_status;
+  if (const auto handle = request->handle.lock()) {
+    handle->completed.push_back(request);
+    notice(*handle);
+  }
+}
+
+uint32_t send_message(Lock& lock, Handle& handle, void* message, uint32_t length, Deadline deadline) {
+  return send_at_once(lock, handle, static_cast<char*>(message), length, deadline);
+}
+
+}  // namespace qvx
+
+using namespace qvx;
+
+namespace {
+
+/// What all forms of sending ask of their arguments.
+uint32_t check_message(const void* message, uint32_t length) {
+  if (!message) {
+    MSG_TRACE(0, "clscsendx: NULL msg passed as param\n");
+  } else if (length == 0) {
+    MSG_TRACE(0, "clscsendx: NULL msg length passed as param\n");
+  } else if (length < kHeaderSize || static_cast<const clscmsghdr*>(message)->length != length) {
+    MSG_TRACE(0, "clscsendx: msg length param inconsistent with size in header\n");
+  } else if (length > kLongestMessage) {
+    MSG_TRACE(0, "clscsendx: msg length %u exceeds maximum length %u\n", length, kLongestMessage);
+  } else {
+    return CLSC_DONE;
+  }
+  return CLSC_BAD_ARGUMENT;
+}
+
+uint32_t check_form(const Handle& handle, bool has_request, uint32_t seconds) {
+  const void* const number = handle.number;
+  if (seconds && !(handle.connection->flags & (CLSC_CON_ASYNC_SEND | CLSC_CON_SEND_THREAD))) {
+    MSG_TRACE(
+        0,
+        "clscsendx: (%p) timed sends supported only for connections opened with CLSC_CON_SEND_THREAD or "
+        "CLSC_CON_ASYNC_SEND\n",
+        number);
+  } else if (sends_later(*handle.connection) && !has_request) {
+    MSG_TRACE(
+        0, "clscsendx: (%p) send request header required for connections opened with CLSC_CON_ASYNC_SEND\n",
+        number);
+  } else if (!sends_later(*handle.connection) && has_request) {
+    MSG_TRACE(
+        0, "clscsendx: (%p) send request header valid only for connections opened with CLSC_CON_ASYNC_SEND\n",
+        number);
+  } else {
+    return CLSC_DONE;
+  }
+  return CLSC_BAD_ARGUMENT;
+}
+
+/// A limit of whole seconds passes when more than that many have.
+Deadline send_limit(uint32_t seconds) {
+  return seconds ? Deadline::after(std::chrono::seconds(uint64_t(seconds) + 1)) : Deadline::never();
+}
+
+}  // namespace
+
+uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsendrqh** request,
+                   uint32_t seconds, uint32_t) try {
+  const auto handle = handles().find(connection);
+  if (!handle) return CLSC_BAD_ARGUMENT;
+  if (const uint32_t status = check_message(message, length)) return status;
+  if (const uint32_t status = check_form(*handle, request != nullptr, seconds)) return status;
+
+  Lock lock = handle->connection->block->lock();
+  static_cast<clscmsghdr*>(message)->flags = 0;
+  const bool is_strangers = handle->connection->kind == Connection::Kind::answered && !handle->is_open;
+  if (is_strangers || (!handle->is_active && handle->connection->status == CLSC_DONE)) {
+    MSG_TRACE(0, "clscsendx: (%p) Connection not active\n", static_cast<void*>(connection));
+    return CLSC_NOT_ACTIVE;
+  }
+  if (request)
+    return send_later(lock, *handle, static_cast<char*>(message), length, send_limit(seconds), request);
+  const uint32_t status = send_message(lock, *handle, message, length, send_limit(seconds));
+  MSG_TRACE(3, "clscsendx: (%p) sent msg size %u, rc %u\n", static_cast<void*>(connection), length, status);
+  return status;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
+}
+
+uint32_t clscsend(clsccon* connection, void* message, uint32_t length) {
+  return clscsendx(connection, message, length, nullptr, 0, 0);
+}
+
+uint32_t clscsendtimed(clsccon* connection, void* message, uint32_t length, uint32_t seconds,
+                       uint32_t value) {
+  const auto handle = handles().find(connection);
+  if (handle && seconds && !(handle->connection->flags & CLSC_CON_SEND_THREAD)) return CLSC_BAD_ARGUMENT;
+  return clscsendx(connection, message, length, nullptr, seconds, value);
+}

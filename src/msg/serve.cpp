@@ -1,0 +1,200 @@
+// What the thread in the kernel does for everybody: taking new connections, and reading.
+
+#include <algorithm>
+#include <system_error>
+
+#include "msg/connection.h"
+#include "msg/network_error.h"
+#include "msg/trace.h"
+#include "platform/peer_user.h"
+
+namespace qvx {
+namespace {
+
+constexpr auto kAcceptPause = std::chrono::milliseconds(100);
+
+std::optional<uid_t> user_at_the_other_end(const Stream& stream) {
+  try {
+    return peer_user(stream.fd());
+  } catch (const std::system_error&) {
+    return std::nullopt;
+  }
+}
+
+}  // namespace
+
+void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer,
+                       Landing* landing) try {
+  if (kind == Kind::listener) return accept(lock);
+  if (is_connecting) {
+    if (event.writable) finish_connect();
+    return;
+  }
+  if (event.writable && !has_room) {
+    has_room = true;
+    flush(lock);
+    update_interest();
+  }
+  if (event.readable && is_usable) read(lock, buffer, landing);
+  const bool never_introduced = kind == Kind::answered && !is_usable && !is_introduced;
+  if (const auto handle = primary(); never_introduced && handle) disconnect(lock, handle);
+} catch (const std::bad_alloc&) {
+  fail(CLSC_MEMORY);
+}
+
+void Connection::expire(Lock& lock) {
+  if (paused_.passed()) {
+    paused_ = Deadline::never();
+    update_interest();
+  }
+  const auto now = Clock::now();
+  for (const auto& handle : std::deque(strangers)) {
+    const Deadline limit = handle->connection->introduction_deadline;
+    if (limit.time() > now) {
+      block->remind(limit);
+      continue;
+    }
+    MSG_TRACE(0,
+              "clsc_disc_orphans: protocol exchange timed out, time limit %u sec, time since connect %u ms\n",
+              introduction_seconds, tick_ms() - handle->connection->created);
+    disconnect(lock, handle);
+  }
+  for (const auto& request : std::deque(outgoing)) {
+    if (request->deadline.time() > now) {
+      block->remind(request->deadline);
+      continue;
+    }
+    std::erase(outgoing, request);
+    complete(request, CLSC_TIMEOUT);
+    if (request->written > 0) fail(CLSC_FAILED);  // the peer cannot find the next message any more
+  }
+}
+
+void Connection::accept(Lock& lock) {
+  while (is_usable) {
+    std::optional<Stream> incoming;
+    std::optional<uid_t> user;
+    try {
+      const Unlocked unlocked(lock);
+      incoming = stream.accept();
+      if (incoming) user = user_at_the_other_end(*incoming);
+    } catch (const std::system_error& failure) {
+      MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
+      paused_ = Deadline::after(kAcceptPause);
+      block->remind(paused_);
+      return update_interest();
+    }
+    if (!incoming || !is_usable) return;
+    const auto connection =
+        std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
+    connection->listener = weak_from_this();
+    connection->peer_user = user;
+    strangers.push_back(connection->add_handle(0, nullptr));
+    if (introduction_seconds > 0) {
+      connection->introduction_deadline = Deadline::after(std::chrono::seconds(introduction_seconds + 1));
+      block->remind(connection->introduction_deadline);
+    }
+    connection->attach(std::move(*incoming));
+    connection->introduce();
+  }
+}
+
+void Connection::finish_connect() {
+  const int error = stream.connect_result();
+  if (error != 0) {
+    const NetworkError numbers = network_error(error);
+    const bool is_absent = numbers.first == kNoListener || numbers.first == kConnectTimedOut;
+    if (flags & CLSC_CON_ASYNC_CONNECT) {
+      MSG_TRACE(is_absent ? 1 : 0, "clsc_select_ext: (%p) icon (%p) connect failed, NS err (%d, %d)\n",
+                static_cast<void*>(block.get()), static_cast<void*>(this), numbers.first, numbers.second);
+    }
+    return fail(is_absent ? CLSC_UNREACHABLE : CLSC_NETWORK);
+  }
+  is_connecting = false;
+  introduce();
+}
+
+bool Connection::may_land(const Landing& landing) const {
+  const Handle& handle = *landing.handle;
+  return handle.connection.get() == this && is_introduced && handle.is_open && handle.messages.empty();
+}
+
+void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
+  if (landing && !may_land(*landing)) landing = nullptr;
+  std::vector<Frame> complete;
+  Stream::Moved moved;
+  std::string violation;
+  try {
+    const Unlocked unlocked(lock);
+    moved = inbound.read(stream, buffer, landing, complete);
+  } catch (const ProtocolError& error) {
+    violation = error.what();
+  }
+  if (!is_open) unread_ += moved.bytes;
+  for (Frame& frame : complete) {
+    if (is_usable) deliver(std::move(frame));
+  }
+  if (!violation.empty()) {
+    MSG_TRACE(0, "clsc_receive: (%p) %s\n", static_cast<void*>(this), violation.c_str());
+    fail(CLSC_FAILED);
+  } else if (moved.bytes == 0 && moved.error != EAGAIN) {
+    receive_failed(moved);
+  }
+  update_interest();
+}
+
+void Connection::receive_failed(const Stream::Moved& moved) {
+  const NetworkError numbers = network_error(moved.error);
+  if (numbers.second == kTransport) {
+    MSG_TRACE(1, "clsc_receive: (%p) Connection failed, transport error (%d, %d, %d)\n",
+              static_cast<void*>(this), moved.error, 0, 0);
+    fail(CLSC_LOST);
+  } else {
+    MSG_TRACE(1, "clsc_receive: (%p) Disconnected\n", static_cast<void*>(this));
+    fail(CLSC_DISCONNECTED);
+  }
+}
+
+void Connection::deliver(Frame frame) {
+  const clscmsghdr header = frame.header();
+  if (!is_introduced) return welcome(header);
+  if (header.flags & kDisconnect) {
+    MSG_TRACE(1, "clsc_receive: (%p) Remote disconnect\n", static_cast<void*>(this));
+    return fail(CLSC_DISCONNECTED);
+  }
+  if (header.flags & kMarkedFirst) flags |= CLSC_CON_MARK_FIRST;
+
+  const auto found = handles.find(header.connection);
+  if (found != handles.end()) {
+    found->second->messages.push_back(std::move(frame));
+    return notice(*found->second);
+  }
+  const auto parent = listener.lock();
+  if (!(header.flags & kFirstOfHandle) || !parent) return;
+  const auto handle = add_handle(header.connection, nullptr);
+  handle->messages.push_back(std::move(frame));
+  if (!is_open) return;  // offered when the caller has the connection
+  parent->pending.push_back(handle);
+  if (const auto listening = parent->primary()) notice(*listening);
+}
+
+/// The first message of a peer must be its connect message.
+void Connection::welcome(const clscmsghdr& message) {
+  if (message.type != kConnectMessage || !(message.flags & kFirstOfHandle)) {
+    MSG_TRACE(0, "clsc_receive: (%p) initial protocol violation 2, failing connection, type %d, flags 0x%x\n",
+              static_cast<void*>(this), message.type, message.flags);
+    return fail(CLSC_FAILED);
+  }
+  is_introduced = true;
+  peer_stamp = message.stamp;
+  std::copy_n(message.version, 4, peer_version.begin());
+  if (message.flags & kMarkedFirst) flags |= CLSC_CON_MARK_FIRST;
+  const auto parent = listener.lock();
+  const auto handle = primary();
+  if (!parent || !handle) return block->changed();
+  std::erase(parent->strangers, handle);
+  parent->pending.push_back(handle);
+  if (const auto listening = parent->primary()) notice(*listening);
+}
+
+}  // namespace qvx

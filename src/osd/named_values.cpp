@@ -1,0 +1,106 @@
+#include <algorithm>
+
+#include "osd/context.h"
+#include "platform/environment.h"
+#include "platform/key_store.h"
+#include "platform/text.h"
+#include "qvx/scls_scr.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr size_t longest_id = 8;
+constexpr size_t longest_value = 255;
+
+/// What an id holds until its first value is set.
+constexpr char no_value_yet[] = "a3lkfeo131za32aaf32flkjsvh239jffsli23frj23fja";
+
+/// The registry key above all ids. In a development setup each view has one of its own.
+const std::string& scr_key() {
+  static const std::string key = [] {
+    const std::string base = "Software\\Quarvex\\SCR";
+    const auto view =
+        iequals(env("_SCLS_DEVELOPMENT", 63).value_or(""), "TRUE") ? env("MURL_VIEW_NAME", 63) : std::nullopt;
+    return view ? base + "\\" + *view : base;
+  }();
+  return key;
+}
+
+std::string key_of(const char* id) { return scr_key() + "\\" + id; }
+
+int not_found(slosError* error, const char* operation, const char* location, const char* text) {
+  fail(error, kSystemCall, ENOENT, operation, location, "%s", text);
+  return SCLS_NO_ENTRY;
+}
+
+/// The registry refused; `format` takes its error number.
+int refused(slosError* error, const KeyStoreError& refusal, const char* operation, const char* location,
+            const char* call) {
+  const int number = refusal.system_error();
+  return fail(error, kSystemCall, number, operation, location, "%s failed [%d]", call, number);
+}
+
+}  // namespace
+
+int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, const char* value) {
+  if (!usable(context, error, "scrsetval1")) return SCLS_FAILURE;
+  if (!id || !value) {
+    fail(error, kMisuse, 0, "nullid", "scrsetval2", "Invalid null id");
+    return SCLS_BAD_ARGUMENT;
+  }
+  const std::string_view text = value;
+  if (text.size() > longest_value) {
+    fail(error, kMisuse, 0, "badlen", "scrsetval3", "value length exceeds max [%d]", int(text.size()));
+    return SCLS_TOO_SHORT;
+  }
+  if (!std::all_of(text.begin(), text.end(), is_printable)) {
+    fail(error, kMisuse, 0, "value printable", "scrsetval4", "value param is not printable");
+    return SCLS_BAD_ARGUMENT;
+  }
+  try {
+    const KeyStore store = KeyStore::machine();
+    if (!store.contains(scr_key()))
+      return not_found(error, "RegOpenKeyEx", "scrsetval5", "Key does not exist");
+    if (!store.contains(key_of(id)))
+      return not_found(error, "RegQueryValueEx", "scrsetval6", "key not found");
+    store.write(key_of(id), KeyValue::text(text));
+    return SCLS_SUCCESS;
+  } catch (const KeyStoreError& refusal) {
+    if (refusal.trouble() == KeyTrouble::no_right) {
+      return refused(error, refusal, "2RegOpenKeyEx", "scrsetval5", "RegOpenKeyEx");
+    }
+    return fail(error, kSystemCall, refusal.system_error(), "RegSetValueEx", "scrsetval8");
+  }
+}
+
+int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, uint32_t* length, char* value) {
+  if (!usable(context, error, "scrgetval1")) return SCLS_FAILURE;
+  if (!id || !length || !value) {
+    fail(error, kMisuse, 0, "nullid", "scrgetval2", "the id or buff null");
+    return SCLS_BAD_ARGUMENT;
+  }
+  std::string text;
+  try {
+    const KeyStore store = KeyStore::machine();
+    const auto found = store.read(key_of(id));
+    if (!found && !store.contains(scr_key())) {
+      return not_found(error, "RegOpenKeyEx", "scrgetval3", "Key does not exist");
+    }
+    if (!found) return not_found(error, "RegQueryValueEx", "scrgetval4", "key not found");
+    text = found->data;
+  } catch (const KeyStoreError& refusal) {
+    return refused(error, refusal, "2RegOpenKeyEx", "scrgetval3", "RegOpenKeyEx");
+  }
+  if (text.size() >= *length) {
+    fail(error, kMisuse, 0, "smallbuf", "scrgetval6", "Buffer not long enough");
+    return SCLS_TOO_SHORT;
+  }
+  if (text == no_value_yet) {
+    fail(error, kMisuse, 0, "valset", "scrgetval7", "No value yet set for the id");
+    return SCLS_BAD_ARGUMENT;
+  }
+  put(value, *length, text);
+  *length = uint32_t(text.size());
+  return SCLS_SUCCESS;
+}

@@ -1,0 +1,138 @@
+#include "platform/stream.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <memory>
+
+#include "platform/error.h"
+
+namespace qvx {
+namespace {
+
+constexpr int kBacklog = 500;
+
+std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& endpoint, int flags) {
+  addrinfo wanted{};
+  wanted.ai_family = AF_UNSPEC;
+  wanted.ai_socktype = SOCK_STREAM;
+  wanted.ai_flags = flags | AI_NUMERICSERV;
+  addrinfo* found = nullptr;
+  if (::getaddrinfo(endpoint.host.c_str(), std::to_string(endpoint.port).c_str(), &wanted, &found) != 0) {
+    throw_system_error("host name", EHOSTUNREACH);
+  }
+  return {found, &::freeaddrinfo};
+}
+
+/// Small messages go out at once: waiting for more would cost 40 ms an answer.
+void set_no_delay(int fd) {
+  const int on = 1;
+  ::setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+Endpoint endpoint_of(int fd, int (*ask)(int, sockaddr*, socklen_t*)) {
+  sockaddr_storage address{};
+  socklen_t size = sizeof address;
+  char host[NI_MAXHOST], port[NI_MAXSERV];
+  if (ask(fd, reinterpret_cast<sockaddr*>(&address), &size) < 0) throw_system_error("address of a stream");
+  if (::getnameinfo(reinterpret_cast<sockaddr*>(&address), size, host, sizeof host, port, sizeof port,
+                    NI_NUMERICHOST | NI_NUMERICSERV) != 0) {
+    throw_system_error("address of a stream", EINVAL);
+  }
+  return Endpoint::tcp(host, uint16_t(std::stoi(port)));
+}
+
+}  // namespace
+
+Stream& Stream::operator=(Stream&& other) {
+  close();
+  fd_ = std::move(other.fd_);
+  endpoint_ = std::move(other.endpoint_);
+  socket_file_ = std::move(other.socket_file_);
+  return *this;
+}
+
+void Stream::close() {
+  if (fd_ && !socket_file_.empty()) ::unlink(socket_file_.c_str());
+  fd_.reset();
+}
+
+Stream Stream::connect(const Endpoint& to, Deadline deadline, bool& is_pending) {
+  is_pending = false;
+  if (to.is_local()) return connect_locally(to, deadline);
+  const auto addresses = resolve(to, 0);
+  int reason = EHOSTUNREACH;
+  for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
+    UniqueFd fd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (!fd) throw_system_error("socket");
+    set_no_delay(fd.get());
+    if (::connect(fd.get(), address->ai_addr, address->ai_addrlen) == 0) return Stream(std::move(fd), {});
+    reason = errno;
+    if (reason != EINPROGRESS) continue;
+    is_pending = true;
+    return Stream(std::move(fd), {});
+  }
+  throw_system_error("connect", reason);
+}
+
+std::optional<Stream> Stream::accept() {
+  UniqueFd fd(::accept4(fd_.get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+  if (!fd) {
+    const bool is_gone = errno == EAGAIN || errno == ECONNABORTED || errno == EINTR;
+    if (!is_gone) throw_system_error("accept");
+    return std::nullopt;
+  }
+  if (!endpoint_.is_local()) set_no_delay(fd.get());
+  return Stream(std::move(fd), endpoint_);
+}
+
+int Stream::connect_result() const {
+  int result = 0;
+  socklen_t size = sizeof result;
+  return ::getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &result, &size) < 0 ? errno : result;
+}
+
+Stream::Moved Stream::send(const void* bytes, size_t size) {
+  ssize_t sent;
+  while ((sent = ::send(fd_.get(), bytes, size, MSG_NOSIGNAL)) < 0 && errno == EINTR) continue;
+  if (sent >= 0) return {size_t(sent), 0};
+  return {0, errno};
+}
+
+Stream::Moved Stream::receive(void* bytes, size_t size) {
+  ssize_t got;
+  while ((got = ::recv(fd_.get(), bytes, size, 0)) < 0 && errno == EINTR) continue;
+  if (got >= 0) return {size_t(got), 0};
+  return {0, errno};
+}
+
+void Stream::shut_down() {
+  ::shutdown(fd_.get(), SHUT_RDWR);
+  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
+  char unread[65536];
+  for (int i = 0; i < 64 && receive(unread, sizeof unread).bytes > 0; ++i) continue;
+}
+
+Endpoint Stream::local_end() const {
+  return endpoint_.key.empty() ? endpoint_of(fd_.get(), ::getsockname) : endpoint_;
+}
+
+Endpoint Stream::peers_end() const {
+  return endpoint_.key.empty() ? endpoint_of(fd_.get(), ::getpeername) : endpoint_;
+}
+
+Stream Stream::listen(const Endpoint& at) {
+  if (at.is_local()) return listen_locally(at);
+  const auto addresses = resolve(at, AI_PASSIVE);
+  const int on = 1;
+  UniqueFd fd(::socket(addresses->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (!fd || ::setsockopt(fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) ||
+      ::bind(fd.get(), addresses->ai_addr, addresses->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
+    throw_system_error("listen");
+  }
+  return Stream(std::move(fd), {});
+}
+
+}  // namespace qvx

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+
+#include "platform/clock.h"
+#include "platform/endpoint.h"
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// A byte stream between two processes, or the place where such streams come in. No call waits, unless it
+/// says so. Functions without a result of their own throw std::system_error when the kernel refuses.
+class Stream {
+ public:
+  /// What a transfer did. `error` is 0, EAGAIN when nothing could be moved now, or why the stream is broken.
+  /// After a receive, no bytes and no error are the end of the stream.
+  struct Moved {
+    size_t bytes = 0;
+    int error = 0;
+  };
+
+  Stream() = default;
+
+  /// Starts to connect. When that `is_pending`, the stream becomes writable at the end, and connect_result
+  /// tells how it went. A local server whose line is full is waited for, until the deadline.
+  static Stream connect(const Endpoint& to, Deadline deadline, bool& is_pending);
+  static Stream listen(const Endpoint& at);
+
+  Stream(Stream&&) = default;
+  Stream& operator=(Stream&& other);
+  ~Stream() { close(); }
+
+  /// The next stream that came in; nothing when there is none.
+  std::optional<Stream> accept();
+
+  /// 0, or why connecting failed.
+  int connect_result() const;
+
+  Moved send(const void* bytes, size_t size);
+  Moved receive(void* bytes, size_t size);
+
+  /// Ends the stream for both sides and wakes whoever waits for it; the descriptor stays until the object
+  /// goes.
+  void shut_down();
+
+  Endpoint local_end() const;
+  Endpoint peers_end() const;
+
+  int fd() const { return fd_.get(); }
+  explicit operator bool() const { return bool(fd_); }
+
+ private:
+  Stream(UniqueFd fd, Endpoint endpoint) : fd_(std::move(fd)), endpoint_(std::move(endpoint)) {}
+
+  static Stream connect_locally(const Endpoint& to, Deadline deadline);
+  static Stream listen_locally(const Endpoint& at);
+  void close();
+
+  UniqueFd fd_;
+  Endpoint endpoint_;        ///< of a local stream: the kernel knows its encoded name only
+  std::string socket_file_;  ///< of a local listener: removed with it
+};
+
+}  // namespace qvx

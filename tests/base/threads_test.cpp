@@ -1,0 +1,100 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/text.h"
+#include "qvx/cls_thr.h"
+#include "qvx/clsg.h"
+#include "qvx/clst.h"
+#include "qvx/clsu_debug.h"
+
+namespace qvx {
+namespace {
+
+TEST(Threads, EachHasItsOwnNumber) {
+  clsgInit();
+  void* const context = cls_thrInitctx();
+  EXPECT_EQ(cls_thrInitctx(), context);
+  EXPECT_EQ(cls_thrGetKey(), 0u);
+  EXPECT_EQ(cls_thrSetKey(), 1u);
+  cls_thrid id;
+  cls_thrhandle handle;
+  const auto body = [](void* seen) -> void* {
+    cls_thrid own;
+    static_cast<std::atomic<uint32_t>*>(seen)[0] = cls_thrGetid(&own)->thread;
+    static_cast<std::atomic<uint32_t>*>(seen)[1] = cls_thrSetKey();
+    return nullptr;
+  };
+  std::atomic<uint32_t> seen[2]{};
+  ASSERT_EQ(cls_thrSpawn(body, seen, &id, &handle), 0);
+  EXPECT_EQ(cls_thrJoin(&handle), 0);
+  EXPECT_EQ(seen[0], id.thread);
+  EXPECT_EQ(seen[1], 2u);
+  EXPECT_EQ(cls_thrThreadIsCurrent(&id), 0);
+  EXPECT_EQ(cls_thrGetKey(), 1u);
+
+  pthread_mutex_t mutex;
+  pthread_cond_t condition;
+  cls_thrMxinit(&mutex);
+  cls_thrCvtinit(&condition);
+  cls_thrMxlock(&mutex);
+  EXPECT_EQ(cls_thrCvttimewait(&condition, &mutex, 1), 2);
+  cls_thrMxunlock(&mutex);
+  EXPECT_DEATH(cls_thrJoin(nullptr), "tHnd");
+}
+
+TEST(ExclusiveLock, LastComeIsServedFirst) {
+  int context = 0;
+  clstXLock* lock;
+  ASSERT_EQ(clstXLockInit(&context, &lock), 0);
+  ASSERT_EQ(clstXLockGet(lock), 0);
+  EXPECT_EQ(clstXLockGet(lock), CLST_OWNER);
+  std::thread([&] { EXPECT_EQ(clstXLockRelease(lock, 0), CLST_NOT_OWNER); }).join();
+  EXPECT_EQ(clstXLockRelease(lock, 0), 0);
+  EXPECT_EQ(clstXLockDestroy(lock), 0);
+  EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT);
+}
+
+TEST(ExclusiveLock, AForcedReleaseSendsAllWaitersAway) {
+  int context = 0;
+  clstXLock* lock;
+  ASSERT_EQ(clstXLockInit(&context, &lock), 0);
+  ASSERT_EQ(clstXLockGet(lock), 0);
+  std::vector<std::thread> waiters;
+  for (int i = 0; i < 3; ++i) waiters.emplace_back([&] { EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT); });
+  EXPECT_EQ(clstXLockRelease(lock, 1), 0);
+  for (auto& waiter : waiters) waiter.join();
+  EXPECT_EQ(clstXLockRelease(lock, 0), CLST_BAD_ARGUMENT);
+  EXPECT_EQ(clstXLockDestroy(lock), 0);
+}
+
+int append_line(void* text, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  static_cast<std::string*>(text)->append(vformat(format, arguments)).append("\n");
+  va_end(arguments);
+  return 0;
+}
+
+TEST(DebugOutput, DumpsSixteenBytesALine) {
+  std::string text;
+  const char bytes[] = "abcdefgh%jklmnop1234";
+  clsuhexdump(append_line, &text, "title", bytes, 20);
+  char start[32], next[32];
+  std::snprintf(start, sizeof start, "0x%lx", reinterpret_cast<unsigned long>(bytes));
+  std::snprintf(next, sizeof next, "0x%lx", reinterpret_cast<unsigned long>(bytes + 16));
+  EXPECT_EQ(text, "title:  dump of " + std::string(start) + ", len 20\n" + start +
+                      " 61 62 63 64 65 66 67 68 - 25 6a 6b 6c 6d 6e 6f 70 abcdefgh.jklmnop\n" + next +
+                      " 31 32 33 34             - " + std::string(24, ' ') + "1234\n");
+}
+
+TEST(DebugOutput, AFailedAssertionPrintsItsMessageCut) {
+  clsuassertmsg(1, "nothing");
+  EXPECT_DEATH(clsuassertmsg(0, "%s", std::string(200, 'x').c_str()), std::string(150, 'x') + "\n");
+}
+
+}  // namespace
+}  // namespace qvx

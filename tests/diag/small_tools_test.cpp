@@ -1,0 +1,177 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "platform/environment.h"
+#include "platform/key_store.h"
+#include "qvx/clse.h"
+#include "qvx/clsp.h"
+#include "qvx/clsu.h"
+#include "qvx/clsupropmap.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+TEST(SmallTools, BasePortTakesNumbersOnly) {
+  EXPECT_EQ(clsutcpbase(), 61000u);
+  set_env("QVX_VOREL_BASEPORT", "61500");
+  EXPECT_EQ(clsutcpbase(), 61500u);
+  set_env("QVX_VOREL_BASEPORT", "6x");
+  EXPECT_EQ(clsutcpbase(), 61000u);
+}
+
+TEST(SmallTools, HostNamesAreShortAndLowerCase) {
+  set_env("QVX_EMULATED_HOST", "VHost.a");
+  set_env("QVX_ENVIRON_OPTS", "TRUE");
+  char name[64];
+  size_t length = 0;
+  ASSERT_EQ(clsuhost(name, sizeof name, &length), 1);
+  EXPECT_STRNE(name, "vhost");
+  set_env("QVX_NODE_EMULATION", "True");
+  ASSERT_EQ(clsuhost(name, sizeof name, &length), 1);
+  EXPECT_STREQ(name, "vhost");
+  EXPECT_EQ(length, 5u);
+  for (const auto& [given, expected] :
+       {std::pair("Host.Domain", "host"), std::pair("10.0.0.1", "10.0.0.1")}) {
+    std::strcpy(name, given);
+    clsublesshost(name);
+    EXPECT_STREQ(name, expected);
+  }
+}
+
+TEST(SmallTools, KeysSurviveEscaping) {
+  for (const auto& [name, escaped] :
+       {std::pair("a.b|c", "a|db||c"), std::pair("a|d", "a||d"), std::pair("", "")}) {
+    char text[32], back[32];
+    size_t size = 0;
+    EXPECT_EQ(clsuencodekey(name, nullptr, &size), 0);
+    EXPECT_EQ(size, std::strlen(escaped) + 1);
+    EXPECT_EQ(clsuencodekey(name, text, &size), 1);
+    EXPECT_STREQ(text, escaped);
+    size = sizeof back;
+    EXPECT_EQ(clsudecodekey(text, back, &size), 1);
+    EXPECT_STREQ(back, name);
+  }
+}
+
+TEST(SmallTools, HexadecimalTexts) {
+  struct {
+    const char* text;
+    const char* skip;
+    int result;
+    size_t count;
+  } const cases[] = {{"0a1B", nullptr, 1, 2},   {"0a1", nullptr, 0, 0}, {"0a:1b", ":", 1, 2},
+                     {"0a1b2c", nullptr, 1, 3}, {"0a", "b", 0, 0},      {"0ax1", nullptr, 0, 1}};
+  for (const auto& row : cases) {
+    uint8_t bytes[2] = {};
+    size_t count = sizeof bytes;
+    EXPECT_EQ(clsuchar2hex(row.text, bytes, &count, row.skip), row.result) << row.text;
+    EXPECT_EQ(count, row.count) << row.text;
+  }
+  const uint8_t bytes[] = {0xab, 0x01};
+  char text[5];
+  size_t size = 4;
+  EXPECT_EQ(clsuhex2char(bytes, 2, text, &size), 0);
+  size = 5;
+  EXPECT_EQ(clsuhex2char(bytes, 2, text, &size), 1);
+  EXPECT_STREQ(text, "ab01");
+  uint8_t guid[16];
+  EXPECT_EQ(clsuGenerateGUID(guid, 15), 0);
+  ASSERT_EQ(clsuGenerateGUID(guid, 16), 1);
+  EXPECT_EQ(guid[6] >> 4, 4);
+  EXPECT_EQ(guid[8] >> 6, 2);
+}
+
+TEST(PropertyMap, KeepsCountAndHighestMember) {
+  clsupropmap map, other;
+  clsupropmap_initialize(&map, 8, CLSUPROPMAP_THREAD_SAFE);
+  for (const uint16_t number : {3, 1, 2, 8, 8, 9}) clsupropmap_op_property(&map, number, 1);
+  uint16_t list[10];
+  clsupropmap_to_proplist(&map, list);
+  EXPECT_EQ(std::vector<uint16_t>(list, list + 5), (std::vector<uint16_t>{4, 1, 2, 3, 8}));
+  char text[8];
+  EXPECT_EQ(clsupropmap_to_str(&map, text, sizeof text), 0)
+      << "8 bytes hold 1,2,3, but the last one needs a comma too";
+  clsupropmap_op_property(&map, 8, 0);
+  EXPECT_EQ(map.highest, 3);
+  EXPECT_EQ(clsupropmap_to_str(&map, text, sizeof text), 1);
+  EXPECT_STREQ(text, "1,2,3");
+
+  clsupropmap_initialize(&other, 2, 0);
+  EXPECT_EQ(clsuproplist_to_propmap(list, &other), 4);
+  EXPECT_EQ(other.count, 2);
+  EXPECT_EQ(clsupropmap_has_properties(&map, &other), 1);
+  EXPECT_EQ(clsupropmap_has_properties(&other, &map), 0);
+  clsupropmap_copy(&map, &other);
+  EXPECT_EQ(other.highest, 2);
+  clsupropmap_uninitialize(&other);
+  clsupropmap_uninitialize(&map);
+}
+
+TEST(TextFiles, NamesAndContents) {
+  const TempDir dir;
+  char path[300], text[4] = "###";
+  EXPECT_EQ(clsp_addToPath(path, sizeof path, "/a", "log", "x", nullptr), 0u);
+  EXPECT_STREQ(path, "/a/log/x/");
+  EXPECT_EQ(clsp_getFile(path, sizeof path, dir.path().c_str(), "name", "ini"), 0u);
+  EXPECT_EQ(path, dir.file("name.ini"));
+  EXPECT_EQ(clsp_fileExists(path), CLSP_NO_FILE);
+  EXPECT_EQ(clsp_createFile(dir.path().c_str(), "name", "ini"), 0u);
+  EXPECT_EQ(clsp_fileExists(path), 0u);
+  EXPECT_EQ(clsp_writeText(path, "abcdef"), 0u);
+  EXPECT_EQ(clsp_createFile(dir.path().c_str(), "name", "ini"), 0u);
+  EXPECT_EQ(clsp_readText(path, text, 3), 0u);
+  EXPECT_STREQ(text, "abc");
+  EXPECT_EQ(clsp_readText(dir.file("none").c_str(), text, 3), CLSP_FAILED);
+  EXPECT_EQ(clsp_createDir(dir.path().c_str()), 0u);
+  EXPECT_EQ(clsp_createDir(dir.file("no/such").c_str()), CLSP_FAILED);
+}
+
+TEST(TextFiles, LinesOfStandardInputAreWholeWhateverTheirLength) {
+  const TempDir dir;
+  const std::string longer(1000, 'x');
+  write_file(dir.file("in"), longer + "\nb\n.\nc\n");
+  ASSERT_TRUE(std::freopen(dir.file("in").c_str(), "r", stdin));
+  char text[2000];
+  EXPECT_EQ(clsp_readStdin(text, sizeof text), 0u);
+  EXPECT_EQ(text, longer + "\1b\1");
+}
+
+TEST(Homes, ComeFromTheEnvironmentOrTheNodesSetup) {
+  clseCtx context;
+  clse_init(&context);
+  char home[32];
+  size_t size = sizeof home;
+  EXPECT_EQ(clse_get_vorel_home(&context, home, &size), CLSE_NOT_SET);
+  set_env("QVX_VOREL_HOME", "0123456789");
+  size = 10;
+  EXPECT_EQ(clse_get_vorel_home(&context, home, &size), CLSE_TOO_SMALL);
+  size = 11;
+  EXPECT_EQ(clse_get_vorel_home(&context, home, &size), CLSE_SUCCESS);
+  EXPECT_STREQ(home, "0123456789");
+  EXPECT_EQ(clse_init_home_env(&context), CLSE_SUCCESS);
+  EXPECT_EQ(env("QUARVEX_HOME"), "0123456789");
+
+  char host[256], place[600];
+  clsuhost(host, sizeof host, nullptr);
+  uint32_t room = sizeof place;
+  EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
+  EXPECT_EQ(place, "0123456789/auth/css/" + std::string(host));
+
+  unset_env("QVX_VOREL_HOME");
+  KeyStore::machine().set("SOFTWARE\\QUARVEX\\registry\\local\\home", KeyValue::text("/opt/quarvex"));
+  size = 5;
+  EXPECT_EQ(clse_get_vorel_home(&context, home, &size), CLSE_TOO_SMALL);
+  EXPECT_EQ(size, 13u);
+  char message[5];
+  size = sizeof message;
+  EXPECT_EQ(clse_get_error_message(&context, message, &size), CLSE_TOO_SMALL);
+  EXPECT_STREQ(message, "CLSE");
+  clse_close(&context);
+}
+
+}  // namespace
+}  // namespace qvx

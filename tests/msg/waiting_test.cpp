@@ -1,0 +1,166 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "msg/message_layer.h"
+#include "qvx/clsc_select.h"
+
+namespace qvx {
+namespace {
+
+class Waiting : public testing::TestWithParam<uint32_t> {
+ protected:
+  LayerUser server_{GetParam()}, client_{GetParam()};
+};
+
+TEST_P(Waiting, AConnectToNobodyEndsAtOnce) {
+  std::string address;
+  clscdisc(server_.listen("tcp", address));
+  client_.connect(address, 0, CLSC_UNREACHABLE);
+  client_.connect("(ADDRESS=(PROTOCOL=IPC)(KEY=nobody))", 0, CLSC_UNREACHABLE);
+  client_.connect("nonsense", 0, CLSC_UNREACHABLE);
+}
+
+TEST_P(Waiting, APostEndsASelectAlsoWhenItCameFirst) {
+  std::string address;
+  server_.listen("tcp", address);
+  EXPECT_EQ(clscpost(server_.block()), 0u);
+  const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+  EXPECT_EQ(clscselect(server_.block(), ignore, 0, 0, CLSC_SELECT_BLOCK), CLSC_NO_EVENT);
+  std::thread poster([&] { clscpost(server_.block()); });
+  EXPECT_EQ(clscselect(server_.block(), ignore, 0, 0, CLSC_SELECT_BLOCK), CLSC_NO_EVENT);
+  poster.join();
+  EXPECT_EQ(clscselect(server_.block(), ignore, 5, 0, 0), CLSC_TIMEOUT);
+}
+
+/// What the select callback of the test below does, by the text of what happened.
+struct Seen {
+  std::string events;
+  clsccon* answered = nullptr;
+};
+
+TEST_P(Waiting, SelectTellsConnectionsMessagesAndTheEnd) {
+  std::string address;
+  Seen seen;
+  clsccon* listener = nullptr;
+  ASSERT_EQ(
+      clsclisten(server_.block(), "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))", &seen, &listener, 0),
+      0u);
+  char text[512];
+  ASSERT_EQ(clscgetaddr(listener, text, sizeof text, 0), 0u);
+
+  const auto callback = [](clsccon* connection, uint32_t event, clscugblm*, void* user_pointer) {
+    Seen& seen = *static_cast<Seen*>(user_pointer);
+    seen.events += std::to_string(event);
+    char bytes[100];
+    if (event == CLSC_EVENT_CONNECTION) {
+      clscanswer(connection, user_pointer, &seen.answered, nullptr, nullptr, nullptr, 0, 0, 0);
+    } else if (clscreceive(connection, bytes, sizeof bytes, 0, 0, 0) == CLSC_DISCONNECTED) {
+      seen.events += "end";
+      clscdisc(connection);
+    }
+  };
+  const auto select_until = [&](const std::string& events) {
+    while (seen.events.size() < events.size()) {
+      ASSERT_EQ(clscselect(server_.block(), callback, 0, 0, CLSC_SELECT_BLOCK), 0u);
+    }
+    EXPECT_EQ(seen.events, events);
+  };
+  std::thread client([&, address = std::string(text)] {
+    clsccon* const connection = client_.connect(address);
+    EXPECT_EQ(send(connection, message(60)), 0u);
+    EXPECT_EQ(send(connection, message(60)), 0u);
+    EXPECT_EQ(clscdisc(connection), 0u);
+  });
+  select_until("1222end");
+  client.join();
+}
+
+TEST_P(Waiting, AMessageThatIsNotTakenIsToldOncePerSelect) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  std::thread client([&] { EXPECT_EQ(send(client_.connect(address), message(60)), 0u); });
+  clsccon* const connection = LayerUser::answer(listener);
+  static std::atomic<int> calls;
+  clscsetpctx(connection, nullptr);
+  const auto leave = [](clsccon*, uint32_t, clscugblm*, void*) { ++calls; };
+  EXPECT_EQ(clscselect(server_.block(), leave, 0, 0, CLSC_SELECT_BLOCK), 0u);
+  EXPECT_EQ(clscselect(server_.block(), leave, 0, 0, CLSC_SELECT_BLOCK), 0u);
+  EXPECT_EQ(calls, 2);
+  client.join();
+}
+
+TEST_P(Waiting, GivingAHandleUpEndsItsReceiver) {
+  std::string address;
+  clsccon* const listener = server_.listen("IPC", address);
+  std::thread client([&] {
+    clsccon* const connection = client_.connect(address);
+    std::string bytes;
+    EXPECT_EQ(receive(connection, bytes), CLSC_DISCONNECTED);
+  });
+  clsccon* const connection = LayerUser::answer(listener);
+  std::atomic<bool> waits{false};
+  std::thread receiver([&] {
+    char bytes[100];
+    waits = true;
+    EXPECT_NE(clscreceive(connection, bytes, sizeof bytes, 0, 0, CLSC_RECEIVE_BLOCK), 0u);
+  });
+  while (!waits) std::this_thread::yield();
+  EXPECT_EQ(clscdisc(connection), 0u);
+  receiver.join();
+  client.join();
+}
+
+TEST_P(Waiting, ManyThreadsShareABlock) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  constexpr int kThreads = 4, kMessages = 200;
+  std::thread server([&] {
+    std::vector<std::thread> echoes;
+    for (int i = 0; i < kThreads; ++i) {
+      echoes.emplace_back([connection = LayerUser::answer(listener)] {
+        std::string bytes;
+        while (receive(connection, bytes, 20'000) == 0) EXPECT_EQ(send(connection, bytes), 0u);
+        clscdisc(connection);
+      });
+    }
+    for (auto& echo : echoes) echo.join();
+  });
+  std::vector<std::thread> clients;
+  for (int i = 0; i < kThreads; ++i) {
+    clients.emplace_back([&, i] {
+      clsccon* const connection = client_.connect(address);
+      std::string bytes;
+      for (uint32_t n = 0; n < kMessages; ++n) {
+        const std::string sent = message(48 + n * 97 % 20'000, 100, char('a' + i));
+        ASSERT_EQ(send(connection, sent), 0u);
+        ASSERT_EQ(receive(connection, bytes, 20'000), 0u);
+        ASSERT_EQ(bytes.substr(48), sent.substr(48));
+      }
+      clscdisc(connection);
+    });
+  }
+  for (auto& client : clients) client.join();
+  server.join();
+}
+
+TEST_P(Waiting, PeersThatBothSendDoNotBlockEachOther) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  const auto exchange = [](clsccon* connection) {
+    std::string bytes;
+    EXPECT_EQ(send(connection, message(20'000'000)), 0u);
+    EXPECT_EQ(receive(connection, bytes, 20'000'000), 0u);
+  };
+  std::thread client([&] { exchange(client_.connect(address)); });
+  exchange(LayerUser::answer(listener));
+  client.join();
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, Waiting, testing::Values(1u, 2u));
+
+}  // namespace
+}  // namespace qvx
