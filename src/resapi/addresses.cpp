@@ -4,9 +4,9 @@
 
 #include "platform/environment.h"
 #include "platform/text.h"
+#include "qvx/clsu.h"
 #include "resapi/texts.h"
 #include "resapi/trace.h"
-#include "resapi/zz_temp.h"
 
 using namespace qvx::resapi;
 
@@ -53,7 +53,7 @@ uint32_t clsvorel_getconnstr_internal(char* address, const char* key, uint32_t p
   VOREL_TRACE(nullptr, 3, "Entering clsvorel_getconnstr_internal");
   if (!address || !key) return CLSVOREL_NO_ADDRESS;
   return with_memory(CLSVOREL_NO_ADDRESS, [&]() -> uint32_t {
-    const int base = clsutcpbase();
+    const int32_t base = int32_t(clsutcpbase());
     if (base > 0) {
       VOREL_TRACE(nullptr, 2, "clsvorel_getconnstr_internal %s specified", node ? "node" : "port");
       const std::string text = qvx::format("(ADDRESS=(PROTOCOL=tcp)(HOST=%s)(PORT=%d))",

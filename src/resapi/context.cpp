@@ -6,9 +6,10 @@
 
 #include "platform/environment.h"
 #include "platform/text.h"
+#include "qvx/clse.h"
+#include "qvx/clsu.h"
 #include "resapi/texts.h"
 #include "resapi/trace.h"
-#include "resapi/zz_temp.h"
 
 using namespace qvx::resapi;
 
@@ -110,4 +111,14 @@ uint32_t clsvorel_getnodename(clsvorel_ctx*, char* name) {
   if (!name || !clsuhost(host, size, nullptr)) return CLSVOREL_NO_HOST_NAME;
   qvx::put(name, size, host);
   return CLSVOREL_OK;
+}
+
+uint32_t clsvorel_get_vorelhome(clsvorel_ctx* context, char* buffer, size_t* size) {
+  clseCtx environment = {};
+  const bool ready = clse_init(&environment) == 0;
+  const bool found = ready && clse_get_vorel_home(&environment, buffer, size) == 0;
+  if (ready) clse_close(&environment);
+  if (found) return CLSVOREL_OK;
+  clsvorelMsgPrintf(context, "Error getting VOREL home");
+  return CLSVOREL_FAILED;
 }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdio>
 
+#include "qvx/clsu_debug.h"
 #include "resapi/context.h"
 
 namespace qvx::resapi {
@@ -51,7 +52,8 @@ void clsvorelTrace(const clsvorel_ctx* context, const char* unit, int line, int3
     const Context* inside = find(context);
     inside->callback(inside->argument, text, length);
   } else {
-    std::puts(text);
+    int always = 1;
+    clsuslztrace(&always, "%s", text);
   }
 }
 
