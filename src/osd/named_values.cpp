@@ -4,6 +4,7 @@
 #include "platform/environment.h"
 #include "platform/key_store.h"
 #include "platform/text.h"
+#include "qvx/scls_identity.h"
 #include "qvx/scls_scr.h"
 
 using namespace qvx;
@@ -103,4 +104,65 @@ int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, ui
   put(value, *length, text);
   *length = uint32_t(text.size());
   return SCLS_SUCCESS;
+}
+
+namespace {
+
+/// Whether the caller may add and remove ids; tells why not.
+bool may_administer(scls_meta_ctx* context, slosError* error, const char* operation, const char* location) {
+  scls_user_id caller;
+  uint32_t answer = 0;
+  if (scls_idq_get_user_id(context, error, 0, &caller) != SCLS_SUCCESS ||
+      scls_iddb_has_ha_privs(context, error, 0, &caller, &answer) != SCLS_SUCCESS) {
+    return false;
+  }
+  if (!answer) fail(error, kMisuse, 0, operation, location, "user doesnt have ha privs");
+  return answer != 0;
+}
+
+bool is_lower_case(char c) { return c >= 'a' && c <= 'z'; }
+
+}  // namespace
+
+int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) {
+  if (!usable(context, error, "scrcreate1")) return SCLS_FAILURE;
+  if (!id) {
+    fail(error, kMisuse, 0, "nullid", "scrcreate2", "invalid null id");
+    return SCLS_BAD_ARGUMENT;
+  }
+  if (!may_administer(context, error, "nullui", "scrcreate3")) return SCLS_FAILURE;
+  const std::string_view text = id;
+  if (text.size() > longest_id) {
+    fail(error, kMisuse, 0, "buf2short", "scrcreate4", "max id length exceeded [%d]", int(text.size()));
+    return SCLS_TOO_SHORT;
+  }
+  if (text.empty() || !std::all_of(text.begin(), text.end(), is_lower_case)) {
+    fail(error, kMisuse, 0, "nomap", "scrcreate5", "id is not completely lower case a-z");
+    return SCLS_BAD_ARGUMENT;
+  }
+  try {
+    const KeyStore store = KeyStore::machine();
+    if (!store.contains(scr_key())) store.set(scr_key(), {});
+    if (store.create(key_of(id), KeyValue::text(no_value_yet))) return SCLS_SUCCESS;
+    fail(error, kSystemCall, 0, "scls_scr_create", "scrcreate7", "key exists");
+    return SCLS_NO_ENTRY;
+  } catch (const KeyStoreError& refusal) {
+    return fail(error, kSystemCall, refusal.system_error(), "RegSetValueEx", "scrcreate8",
+                "id will not be stored");
+  }
+}
+
+int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) {
+  if (!usable(context, error, "scrdestroy1")) return SCLS_FAILURE;
+  if (!id) return fail(error, kMisuse, 0, "nullid", "scrdestroy2", "the id is null");
+  if (!may_administer(context, error, "has_ha_privs", "scrdestroy3")) return SCLS_FAILURE;
+  try {
+    const KeyStore store = KeyStore::machine();
+    if (!store.contains(scr_key()))
+      return not_found(error, "RegOpenKeyEx", "scrdestroy4", "Key does not exist");
+    if (store.remove(key_of(id))) return SCLS_SUCCESS;
+    return not_found(error, "RegDeleteValue", "scrdestroy5", "Key not found");
+  } catch (const KeyStoreError& refusal) {
+    return refused(error, refusal, "RegDeleteValue", "scrdestroy6", "RegDeleteValue");
+  }
 }

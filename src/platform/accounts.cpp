@@ -2,7 +2,10 @@
 
 #include <grp.h>
 #include <pwd.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <mutex>
 #include <vector>
 
 #include "platform/error.h"
@@ -50,6 +53,42 @@ std::optional<uid_t> user_id(const std::string& name) {
 
 std::optional<gid_t> group_id(const std::string& name) {
   return look_up(::getgrnam_r, name.c_str(), [](const ::group& found) { return found.gr_gid; });
+}
+
+std::vector<gid_t> groups_of(uid_t user) {
+  if (user == ::getuid()) {
+    std::vector<gid_t> groups(size_t(std::max(0, ::getgroups(0, nullptr))));
+    groups.resize(size_t(std::max(0, ::getgroups(int(groups.size()), groups.data()))));
+    groups.push_back(::getgid());
+    return groups;
+  }
+  const auto account = look_up(::getpwuid_r, user, [](const passwd& found) {
+    return std::pair(std::string(found.pw_name), found.pw_gid);
+  });
+  if (!account) return {};
+  std::vector<gid_t> groups(16);
+  auto count = int(groups.size());
+  while (::getgrouplist(account->first.c_str(), account->second, groups.data(), &count) < 0)
+    groups.resize(size_t(count));
+  groups.resize(size_t(count));
+  return groups;
+}
+
+std::vector<std::string> group_members(gid_t group) {
+  auto members = look_up(::getgrgid_r, group, [](const ::group& found) {
+                   std::vector<std::string> names;
+                   for (char** name = found.gr_mem; *name; ++name) names.emplace_back(*name);
+                   return names;
+                 }).value_or(std::vector<std::string>());
+  static constinit std::mutex one_reader;  // the C library has one position in the list of accounts
+  const std::lock_guard lock(one_reader);
+  ::setpwent();
+  while (const passwd* const account = ::getpwent()) {
+    const bool is_new = std::find(members.begin(), members.end(), account->pw_name) == members.end();
+    if (account->pw_gid == group && is_new) members.emplace_back(account->pw_name);
+  }
+  ::endpwent();
+  return members;
 }
 
 }  // namespace qvx

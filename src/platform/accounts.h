@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace qvx {
 
@@ -15,5 +16,11 @@ std::string group_name(gid_t group);
 /// cannot be read.
 std::optional<uid_t> user_id(const std::string& name);
 std::optional<gid_t> group_id(const std::string& name);
+
+/// The groups of a user, the primary one included. The calling process's own are those that it really has.
+std::vector<gid_t> groups_of(uid_t user);
+
+/// The names of a group's members, those whose primary group it is included.
+std::vector<std::string> group_members(gid_t group);
 
 }  // namespace qvx
