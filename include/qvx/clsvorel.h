@@ -7,8 +7,7 @@
 #include "qvx/export.h"
 
 // The cluster resource API: contexts, result codes and addresses of the daemons. Lists and records are in
-// clsvorel_list.h and clsvorel_entity.h, requests in clsvorel_status.h, clsvorel_register.h and
-// clsvorel_control.h.
+// clsvorel_list.h and clsvorel_entity.h, requests in clsvorel_status.h and clsvorel_request.h.
 //
 // A context serves one thread at a time, together with all lists and records that were made with it; they
 // are destroyed before it ends.
@@ -103,6 +102,12 @@ QVX_API uint32_t clsvorel_getconnstrinverted(char* address, const char* key, uin
 /// On another node; null stands for this one.
 QVX_API uint32_t clsvorel_getconnstr_remote(char* address, const char* key, uint32_t port_offset,
                                             const char* node);
+
+/// A request that was built and not sent, or what one carries. It belongs to whoever holds it.
+typedef struct clsvorelmsg clsvorelmsg;
+
+/// Frees a request that is not going to be sent. Always 0.
+QVX_API uint32_t clsvorelmsgFreeMessage(clsvorelmsg* message);
 
 /// Writes a numbered message with its argument, "VOREL-0227: ...", into 1,024 bytes. Returns its length.
 QVX_API int clsvorelGetString(clsvorel_ctx* context, int32_t number, const char* argument, char* text);

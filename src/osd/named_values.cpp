@@ -42,6 +42,20 @@ int refused(slosError* error, const KeyStoreError& refusal, const char* operatio
   return fail(error, kSystemCall, number, operation, location, "%s failed [%d]", call, number);
 }
 
+/// Whether the caller may add and remove ids; tells why not.
+bool may_administer(scls_meta_ctx* context, slosError* error, const char* operation, const char* location) {
+  scls_user_id caller;
+  uint32_t answer = 0;
+  if (scls_idq_get_user_id(context, error, 0, &caller) != SCLS_SUCCESS ||
+      scls_iddb_has_ha_privs(context, error, 0, &caller, &answer) != SCLS_SUCCESS) {
+    return false;
+  }
+  if (!answer) fail(error, kMisuse, 0, operation, location, "user doesnt have ha privs");
+  return answer != 0;
+}
+
+bool is_lower_case(char c) { return c >= 'a' && c <= 'z'; }
+
 }  // namespace
 
 int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, const char* value) {
@@ -106,24 +120,6 @@ int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, ui
   return SCLS_SUCCESS;
 }
 
-namespace {
-
-/// Whether the caller may add and remove ids; tells why not.
-bool may_administer(scls_meta_ctx* context, slosError* error, const char* operation, const char* location) {
-  scls_user_id caller;
-  uint32_t answer = 0;
-  if (scls_idq_get_user_id(context, error, 0, &caller) != SCLS_SUCCESS ||
-      scls_iddb_has_ha_privs(context, error, 0, &caller, &answer) != SCLS_SUCCESS) {
-    return false;
-  }
-  if (!answer) fail(error, kMisuse, 0, operation, location, "user doesnt have ha privs");
-  return answer != 0;
-}
-
-bool is_lower_case(char c) { return c >= 'a' && c <= 'z'; }
-
-}  // namespace
-
 int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) {
   if (!usable(context, error, "scrcreate1")) return SCLS_FAILURE;
   if (!id) {
@@ -160,7 +156,7 @@ int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) {
     const KeyStore store = KeyStore::machine();
     if (!store.contains(scr_key()))
       return not_found(error, "RegOpenKeyEx", "scrdestroy4", "Key does not exist");
-    if (store.remove(key_of(id))) return SCLS_SUCCESS;
+    if (store.remove(key_of(id), false)) return SCLS_SUCCESS;
     return not_found(error, "RegDeleteValue", "scrdestroy5", "Key not found");
   } catch (const KeyStoreError& refusal) {
     return refused(error, refusal, "RegDeleteValue", "scrdestroy6", "RegDeleteValue");

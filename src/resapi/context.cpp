@@ -1,9 +1,13 @@
 #include "resapi/context.h"
 
+#include <cstdarg>
 #include <memory>
 #include <utility>
 
 #include "platform/environment.h"
+#include "platform/text.h"
+#include "qvx/clse.h"
+#include "qvx/clsu.h"
 #include "resapi/texts.h"
 #include "resapi/trace.h"
 
@@ -25,6 +29,14 @@ int32_t debug_level(uint32_t flags) {
   return level;
 }
 
+/// The message layer's traces reach the caller whatever the debug level is.
+void trace_messages(void* context, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  vprint_message(static_cast<const clsvorel_ctx*>(context), format, arguments);
+  va_end(arguments);
+}
+
 }  // namespace
 
 Context* qvx::resapi::find(const clsvorel_ctx* context) {
@@ -33,26 +45,35 @@ Context* qvx::resapi::find(const clsvorel_ctx* context) {
 
 size_t clsvorel_ctxsize() { return sizeof(clsvorel_ctx); }
 
-uint32_t clsvorel_init_api(clsvorel_ctx* context, uint64_t, clscctx*, clsvorel_text_callback callback,
-                           void* argument, uint32_t flags) {
+uint32_t clsvorel_init_api(clsvorel_ctx* context, uint64_t, clscctx* messages,
+                           clsvorel_text_callback callback, void* argument, uint32_t flags) {
   if (!context) return CLSVOREL_FAILED;
   *context = {};
-  return with_memory(CLSVOREL_FAILED, [&] {
-    auto inside = std::make_unique<Context>();
-    inside->callback = callback;
-    inside->argument = argument;
-    inside->debug_level = debug_level(flags);
-    inside->lower_daemon = flags & CLSVOREL_LOWER_DAEMON;
+  return with_memory(CLSVOREL_FAILED, [&]() -> uint32_t {
+    auto made = std::make_unique<Context>();
+    made->callback = callback;
+    made->argument = argument;
+    made->debug_level = debug_level(flags);
+    made->lower_daemon = flags & CLSVOREL_LOWER_DAEMON;
+    made->messages = messages;
+    *context = {kValid, made.release()};
+
+    Context& inside = *find(context);
+    VOREL_TRACE(context, 2, "clsvorel_init_api: debug level = %d", int(inside.debug_level));
+    clsvorelDebugMsg(context, "Initializing API to VOREL");
     slosError error = {};
     scls_meta_init(&error);
-    scls_meta_ctx_init(&inside->system, &error, 0);
-    *context = {kValid, inside.release()};
+    scls_meta_ctx_init(&inside.system, &error, 0);
+    const bool threaded = flags & CLSVOREL_THREADED;
+    clsvorelDebugMsg(context, threaded ? "Using threading enabled APIs" : "Using non-threading APIs");
+    if (messages) return CLSVOREL_OK;
 
-    VOREL_TRACE(context, 2, "clsvorel_init_api: debug level = %d", find(context)->debug_level);
-    clsvorelDebugMsg(context, "Initializing API to VOREL");
-    clsvorelDebugMsg(context,
-                     flags & CLSVOREL_THREADED ? "Using threading enabled APIs" : "Using non-threading APIs");
-    return CLSVOREL_OK;
+    const uint32_t code = clscinit(context, trace_messages, &inside.messages, threaded ? 2 : 1);
+    inside.owns_messages = code == CLSC_DONE;
+    if (inside.owns_messages) return CLSVOREL_OK;
+    clsvorelDebugMsg(context, "Unable to initialize clsc context [%d]", int(code));
+    clsvorel_term(context);
+    return CLSVOREL_FAILED;
   });
 }
 
@@ -70,6 +91,7 @@ uint32_t clsvorel_init_vorel(clsvorel_ctx** context, clsvorel_text_callback call
 uint32_t clsvorel_term(clsvorel_ctx* context) {
   const std::unique_ptr<Context> inside(find(context));
   if (!inside) return CLSVOREL_OK;
+  if (inside->owns_messages) clscterm(inside->messages);
   slosError error = {};
   scls_meta_ctx_destroy(&inside->system, &error);
   *context = {kInvalid, nullptr};
@@ -81,4 +103,22 @@ uint32_t clsvorel_term_vorel(clsvorel_ctx** context) {
   clsvorel_term(*context);
   delete std::exchange(*context, nullptr);
   return CLSVOREL_OK;
+}
+
+uint32_t clsvorel_getnodename(clsvorel_ctx*, char* name) {
+  constexpr size_t size = 257;
+  char host[size];
+  if (!name || !clsuhost(host, size, nullptr)) return CLSVOREL_NO_HOST_NAME;
+  qvx::put(name, size, host);
+  return CLSVOREL_OK;
+}
+
+uint32_t clsvorel_get_vorelhome(clsvorel_ctx* context, char* buffer, size_t* size) {
+  clseCtx environment = {};
+  const bool ready = clse_init(&environment) == 0;
+  const bool found = ready && clse_get_vorel_home(&environment, buffer, size) == 0;
+  if (ready) clse_close(&environment);
+  if (found) return CLSVOREL_OK;
+  clsvorelMsgPrintf(context, "Error getting VOREL home");
+  return CLSVOREL_FAILED;
 }

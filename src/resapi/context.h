@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "qvx/clsc.h"
 #include "qvx/clsvorel_entity.h"
 #include "qvx/scls.h"
 
@@ -14,6 +15,8 @@ struct Context {
   void* argument = nullptr;
   bool lower_daemon = false;
   scls_meta_ctx system = {};
+  clscctx* messages = nullptr;
+  bool owns_messages = false;
 
   /// Makes the records of the entities that a reply names; chosen by each request that gets such a reply.
   uint32_t (*make_entity)(clsvorel_ctx*, const char* name, clsvorel_res** record) = nullptr;

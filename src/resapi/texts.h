@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <new>
+#include <stdexcept>
 #include <string_view>
 #include <vector>
 
@@ -23,12 +24,14 @@ std::vector<std::string_view> words(std::string_view text);
 /// The number at the start of a text, as near as it fits; 0 when there is none.
 int32_t clsvorelStrToInt(std::string_view text);
 
-/// Runs the body of an exported function; answers `code` when memory runs out.
+/// Runs the body of an exported function; answers `code` when memory runs out or a text gets too long.
 template <class Body>
 uint32_t with_memory(uint32_t code, Body body) {
   try {
     return body();
   } catch (const std::bad_alloc&) {
+    return code;
+  } catch (const std::length_error&) {
     return code;
   }
 }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdarg>
 #include <cstdio>
 
+#include "qvx/clsu_debug.h"
 #include "resapi/context.h"
 
 namespace qvx::resapi {
@@ -24,14 +24,6 @@ QVX_PRINTF(3, 4) size_t print(char* out, size_t size, const char* format, ...) {
   const size_t length = print(out, size, format, arguments);
   va_end(arguments);
   return length;
-}
-
-int hand_over(const clsvorel_ctx* context, const char* format, va_list arguments) {
-  const Context* inside = find(context);
-  if (!inside || !inside->callback) return 0;
-  char text[512];
-  const size_t length = print(text, sizeof text, format, arguments);
-  return inside->callback(inside->argument, text, length);
 }
 
 }  // namespace
@@ -60,8 +52,17 @@ void clsvorelTrace(const clsvorel_ctx* context, const char* unit, int line, int3
     const Context* inside = find(context);
     inside->callback(inside->argument, text, length);
   } else {
-    std::puts(text);
+    int always = 1;
+    clsuslztrace(&always, "%s", text);
   }
+}
+
+int vprint_message(const clsvorel_ctx* context, const char* format, va_list arguments) {
+  const Context* inside = find(context);
+  if (!inside || !inside->callback) return 0;
+  char text[512];
+  const size_t length = print(text, sizeof text, format, arguments);
+  return inside->callback(inside->argument, text, length);
 }
 
 void clsvorelDebugMsg(const clsvorel_ctx* context, const char* format, ...) {
@@ -69,14 +70,14 @@ void clsvorelDebugMsg(const clsvorel_ctx* context, const char* format, ...) {
   if (!inside || inside->debug_level == 0) return;
   va_list arguments;
   va_start(arguments, format);
-  hand_over(context, format, arguments);
+  vprint_message(context, format, arguments);
   va_end(arguments);
 }
 
 int clsvorelMsgPrintf(const clsvorel_ctx* context, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int result = hand_over(context, format, arguments);
+  const int result = vprint_message(context, format, arguments);
   va_end(arguments);
   return result;
 }

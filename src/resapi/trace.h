@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdarg>
 #include <cstdint>
 
 #include "qvx/clsvorel.h"
@@ -18,6 +19,8 @@ void clsvorelDebugMsg(const clsvorel_ctx* context, const char* format, ...) QVX_
 
 /// Hands a text to the context's callback and returns what that returns; 0 without one.
 int clsvorelMsgPrintf(const clsvorel_ctx* context, const char* format, ...) QVX_PRINTF(2, 3);
+
+int vprint_message(const clsvorel_ctx* context, const char* format, va_list arguments) QVX_PRINTF(2, 0);
 
 /// The level of traces that are made without a context; -1 prints none.
 void set_process_debug_level(int32_t level);

@@ -19,6 +19,10 @@ class NamedValuesTest : public testing::Test {
     scls_meta_ctx_init(&context_, &error_, 0);
   }
 
+  void SetUp() override {
+    if (::geteuid() != 0) GTEST_SKIP() << "only administrators can create named values";
+  }
+
   int read(const char* id, uint32_t size = 300) {
     length_ = size;
     return scls_scr_getval(&context_, &error_, id, &length_, value_);
@@ -31,53 +35,68 @@ class NamedValuesTest : public testing::Test {
   char value_[300] = "";
 };
 
-TEST_F(NamedValuesTest, AreSharedByProcesses) {
-  KeyStore::machine().set("SOFTWARE\\QUARVEX\\SCR\\testmode", KeyValue::text("0"));
-  Child setter([&] { return scls_scr_setval(&context_, &error_, "TestMode", "1"); });
+TEST_F(NamedValuesTest, LiveFromCreateToDestroyForAllProcesses) {
+  EXPECT_EQ(8, read("testmode"));
+  ASSERT_EQ(0, scls_scr_create(&context_, &error_, "testmode"));
+  EXPECT_EQ(5, read("testmode"));
+  EXPECT_STREQ("No value yet set for the id", error_.other);
+
+  Child setter([&] { return scls_scr_setval(&context_, &error_, "testmode", "two words"); });
   EXPECT_EQ(0, setter.wait());
+  EXPECT_EQ(0, read("TestMode"));
+  EXPECT_STREQ("two words", value_);
+  EXPECT_EQ(9u, length_);
+  EXPECT_EQ(2, read("testmode", 9));
+  EXPECT_EQ(0, read("testmode", 10));
+
+  EXPECT_EQ(8, scls_scr_create(&context_, &error_, "testmode"));
+  EXPECT_STREQ("key exists", error_.other);
   EXPECT_EQ(0, read("testmode"));
-  EXPECT_STREQ("1", value_);
-  EXPECT_EQ(1u, length_);
-  EXPECT_EQ(2, read("testmode", 1));
+
+  Child destroyer([&] { return scls_scr_destroy(&context_, &error_, "testmode"); });
+  EXPECT_EQ(0, destroyer.wait());
+  EXPECT_EQ(8, read("testmode"));
+  EXPECT_EQ(8, scls_scr_destroy(&context_, &error_, "testmode"));
 }
 
-TEST_F(NamedValuesTest, LiveFromCreationToRemoval) {
-  const auto create = [&](const char* id) { return scls_scr_create(&context_, &error_, id); };
-  const auto set = [&](const std::string& value) {
-    return scls_scr_setval(&context_, &error_, "abcdefgh", value.c_str());
-  };
-  for (const auto& [id, result] : {std::pair("abcdefghi", 2), std::pair("abc1", 5), std::pair("Abc", 5)}) {
-    EXPECT_EQ(create(id), result) << id;
+TEST_F(NamedValuesTest, ChecksIdsAndValues) {
+  const struct {
+    const char* id;
+    int result;
+  } ids[] = {{"abcdefgh", 0}, {"abcdefghi", 2}, {"abc1", 5}, {"Abc", 5}, {"", 5}, {nullptr, 5}};
+  for (const auto& [id, result] : ids) {
+    EXPECT_EQ(result, scls_scr_create(&context_, &error_, id)) << (id ? id : "null");
   }
-  EXPECT_EQ(read("abcdefgh"), 8);
-  EXPECT_EQ(set("x"), 8);
-  EXPECT_EQ(create("abcdefgh"), 0);
-  EXPECT_EQ(read("abcdefgh"), 5);
-  EXPECT_EQ(set(std::string(256, 'x')), 2);
-  EXPECT_EQ(set("a\tb"), 5);
-  EXPECT_EQ(set(std::string(255, 'x')), 0);
-  EXPECT_EQ(create("abcdefgh"), 8);
-  EXPECT_EQ(read("abcdefgh"), 0);
-  EXPECT_EQ(length_, 255u);
-  EXPECT_EQ(scls_scr_destroy(&context_, &error_, "abcdefgh"), 0);
-  EXPECT_EQ(scls_scr_destroy(&context_, &error_, "abcdefgh"), 8);
+  const struct {
+    std::string value;
+    int result;
+  } values[] = {{std::string(255, 'v'), 0}, {std::string(256, 'v'), 2}, {"a\tb", 5}, {"", 0}};
+  for (const auto& [value, result] : values) {
+    EXPECT_EQ(result, scls_scr_setval(&context_, &error_, "abcdefgh", value.c_str())) << value;
+  }
+  EXPECT_EQ(0, read("abcdefgh"));
+  EXPECT_STREQ("", value_);
+  EXPECT_EQ(8, scls_scr_setval(&context_, &error_, "never", "1"));
+  EXPECT_STREQ("key not found", error_.other);
 }
 
-TEST_F(NamedValuesTest, OnlyAdministratorsAddAndRemoveIds) {
-  if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
-  ASSERT_EQ(scls_scr_create(&context_, &error_, "mine"), 0);
-  ASSERT_EQ(scls_scr_setval(&context_, &error_, "mine", "1"), 0);
-  Child stranger(
-      [&] {
-        const bool refused = scls_scr_create(&context_, &error_, "other") == 1 &&
-                             scls_scr_destroy(&context_, &error_, "mine") == 1 &&
-                             scls_scr_setval(&context_, &error_, "mine", "2") == 1;
-        return refused ? read("mine") : 9;
-      },
-      "nobody");
-  EXPECT_EQ(stranger.wait(), 0);
-  EXPECT_EQ(read("mine"), 0);
-  EXPECT_STREQ(value_, "1");
+TEST_F(NamedValuesTest, AreManagedByAdministratorsOnly) {
+  ASSERT_EQ(0, scls_scr_create(&context_, &error_, "shared"));
+  ASSERT_EQ(0, scls_scr_setval(&context_, &error_, "shared", "1"));
+  const auto as_stranger = [](const std::function<int()>& call) { return Child(call, "nobody").wait(); };
+  EXPECT_EQ(1, as_stranger([&] { return scls_scr_create(&context_, &error_, "theirs"); }));
+  EXPECT_EQ(1, as_stranger([&] { return scls_scr_destroy(&context_, &error_, "shared"); }));
+  EXPECT_EQ(1, as_stranger([&] { return scls_scr_setval(&context_, &error_, "shared", "2"); }));
+  EXPECT_EQ(0, as_stranger([&] { return read("shared"); }));
+  EXPECT_EQ(0, read("shared"));
+  EXPECT_STREQ("1", value_);
+}
+
+TEST_F(NamedValuesTest, DevelopmentViewsHaveTheirOwn) {
+  ::setenv("_SCLS_DEVELOPMENT", "true", 1);
+  ::setenv("MURL_VIEW_NAME", "my.view", 1);
+  ASSERT_EQ(0, scls_scr_create(&context_, &error_, "a"));
+  EXPECT_TRUE(KeyStore::machine().contains("SOFTWARE\\QUARVEX\\SCR\\my.view\\a"));
 }
 
 }  // namespace

@@ -1,0 +1,89 @@
+#include "resapi/request_runs.h"
+
+#include "resapi/context.h"
+#include "resapi/texts.h"
+#include "resapi/trace.h"
+
+namespace qvx::resapi {
+namespace {
+
+constexpr char kUnit[] = "clsvorelapi";
+
+/// Builds a request and has `use` take it; answers why not, or what `use` does.
+template <class Use>
+uint32_t with_request(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display,
+                      uint32_t* step, Use use) {
+  if (!find(context)) return CLSVOREL_INVALID;
+  return with_memory(CLSVOREL_OUT_OF_MEMORY, [&]() -> uint32_t {
+    try {
+      return use(build_request(context, form, input, display));
+    } catch (const Refusal& refusal) {
+      if (step) *step = refusal.step;
+      return refuse(context, refusal.result, refusal.complaint);
+    }
+  });
+}
+
+/// Checks the lists that a caller gave; 0 when the request can be built.
+uint32_t check_lists(const clsvorel_ctx* context, const Form& form, const clsvorel_splist* names,
+                     const clsvorel_reslist* results) {
+  if (!names) return refuse(context, form.without_names, form.complaints.no_list);
+  if (!results && form.needs_results) return refuse(context, CLSVOREL_FAILED, form.complaints.no_results);
+  if (results && form.needs_fresh_results && !results->is_fresh()) {
+    return refuse(context, CLSVOREL_LIST_IN_USE, form.complaints.not_fresh);
+  }
+  return CLSVOREL_OK;
+}
+
+}  // namespace
+
+uint32_t refuse(const clsvorel_ctx* context, uint32_t result, const char* complaint) {
+  VOREL_TRACE(context, 1, "%s", complaint);
+  return result;
+}
+
+Form with_command(Form form, const char* command) {
+  form.command = command;
+  return form;
+}
+
+uint32_t build_only(clsvorel_ctx* context, const Form& form, const Input& input, clsvorelmsg** request,
+                    uint32_t* step) {
+  if (!request) return CLSVOREL_INVALID;
+  *request = nullptr;
+  return with_request(context, form, input, Display(), step, [&](Message built) {
+    *request = new clsvorelmsg(std::move(built));
+    return CLSVOREL_OK;
+  });
+}
+
+uint32_t run(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display,
+             clsvorel_reslist* results) {
+  return with_request(context, form, input, display, nullptr, [&](Message request) {
+    const uint32_t result = with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
+      return clsvorelcmd_doAPI2(context, std::move(request), display, form.reply, results);
+    });
+    const bool as_it_is = form.tells_single_code || result == CLSVOREL_OK || result == CLSVOREL_UNREACHABLE;
+    return as_it_is ? result : uint32_t(CLSVOREL_FAILED);
+  });
+}
+
+uint32_t run_for(const clsvorel_splist* names, const Form& form, Input input, const Display& display,
+                 clsvorel_reslist* results) {
+  clsvorel_ctx* const context = names ? names->context : nullptr;
+  const uint32_t refusal = check_lists(context, form, names, results);
+  if (refusal != CLSVOREL_OK) return refusal;
+  return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
+    input.names = names_of(*names);
+    input.is_filter = names->is_filter;
+    return run(context, form, input, display, results);
+  });
+}
+
+uint32_t run_shown(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display) {
+  return with_request(context, form, input, display, nullptr, [&](Message request) {
+    return clsvorelcmd_doAPI(context, std::move(request), display);
+  });
+}
+
+}  // namespace qvx::resapi

@@ -1,0 +1,91 @@
+#include "resapi/runner.h"
+
+#include <cerrno>
+
+#include "qvx/scls_pid.h"
+#include "resapi/context.h"
+#include "resapi/exchange.h"
+#include "resapi/reply.h"
+#include "resapi/trace.h"
+
+namespace qvx::resapi {
+namespace {
+
+constexpr char kUnit[] = "clsvorelcmd";
+
+std::string process_id(Context& inside) {
+  slosError error = {};
+  scls_pid pid = {};
+  char text[65] = "";
+  uint32_t length = sizeof text;
+  const bool known = scls_pid_get_self(&inside.system, &error, 0, &pid) == SCLS_SUCCESS &&
+                     scls_pid_to_string(&inside.system, &error, 0, &pid, text, &length) == SCLS_SUCCESS;
+  return known ? text : "Unknown PID";
+}
+
+void add_identity(clsvorel_ctx* context, Message& request) {
+  const std::string name = program_invocation_short_name;
+  const std::string id = process_id(*find(context));
+  VOREL_TRACE(context, 2, "Process name: %s", name.c_str());
+  VOREL_TRACE(context, 2, "Process id: %s", id.c_str());
+  request.set("CLIENT_NAME", name);
+  request.set("CLIENT_PID", id);
+}
+
+uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
+                    clsvorel_reslist* results) {
+  if (kind == ReplyKind::entities || kind == ReplyKind::permissions) {
+    clsvorelmsgProcEngineData(context, reply, results);
+  }
+  if (kind == ReplyKind::nodes) clsvorelmsgProcRuvoEngineData(context, reply, results);
+  if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return clsvorelcmdReturnCode(*results);
+
+  const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+  add_outcomes(context, outcomes, display, results);
+  return clsvorelmsgReturnCode(outcomes);
+}
+
+/// Runs the exchange and hands over the reply, unless the request wants none. Answers the result.
+template <class Take>
+uint32_t run(clsvorel_ctx* context, const Message& request, const Display& display, Take take) {
+  Message reply;
+  const ExchangeStatus status = clsvorelconInvokeCmd(context, request, display, reply);
+  if (status != ExchangeStatus::done) {
+    clsvorelDebugMsg(context, "Failed to invoke stat err %d\n", int(status));
+    return status == ExchangeStatus::timed_out ? CLSVOREL_FAILED : CLSVOREL_UNREACHABLE;
+  }
+  if (request.has_tag("ASYNC")) return CLSVOREL_OK;
+  if (find(context)->debug_level != 0) clsvorelmsgPrint(context, reply);
+  return take(reply);
+}
+
+}  // namespace
+
+uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Display& display, ReplyKind kind,
+                            clsvorel_reslist* results) {
+  request.set("LOCALE", locale_name());
+  request.set("CLIENT", "");
+  add_identity(context, request);
+  request.set("API_HDR_VER", "2");
+  const uint32_t result = run(context, request, display, [&](const Message& reply) {
+    return take_reply(context, reply, display, kind, results);
+  });
+  VOREL_TRACE(context, 3, "Exiting clsvorelcmd_doAPI2 result=%d", int(result));
+  return result;
+}
+
+uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display& display) {
+  request.set("LOCALE", locale_name());
+  request.set("STDOUT", "");  // no files: the output of scripts is not captured
+  request.set("STDERR", "");
+  request.set("CLIENT", "");
+  const uint32_t result = run(context, request, display, [&](const Message& reply) {
+    const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+    show_failures(outcomes, display);
+    return clsvorelmsgReturnCode(outcomes);
+  });
+  VOREL_TRACE(context, 3, "Exiting clsvorelcmd_doAPI %d", int(result));
+  return result;
+}
+
+}  // namespace qvx::resapi
