@@ -6,6 +6,7 @@
 #include "diag/init_file.h"
 #include "diag/standard_streams.h"
 #include "diag/thread_role.h"
+#include "diag/trace_buffers.h"
 #include "platform/text.h"
 #include "qvx/clsd_settings.h"
 
@@ -54,6 +55,7 @@ int32_t Service::start(const Start& start, std::string_view user, uint32_t& stat
 }
 
 int32_t Service::start_run(const Start& start, uint32_t& status) {
+  forget_trace_records(components);
   components.begin_run();
   outputs().begin(start.callbacks, start.flags);
   waiting_lines_ = usual_waiting_lines;

@@ -1,0 +1,19 @@
+#ifndef QVX_CLSU_LEVEL_H
+#define QVX_CLSU_LEVEL_H
+
+#include <stdint.h>
+
+#include "qvx/clsd_component.h"
+#include "qvx/export.h"
+
+// Levels of components from QVX_DAEMON_LOGGING_LEVELS and QVX_DAEMON_TRACING_LEVELS: "NAME=level,NAME=level".
+// The last entry of a name counts.
+
+/// 0 and the level; 1 when the variable has none for this module, 3 for a null argument.
+QVX_API int clsu_get_ENV_level(const char* variable, const char* module, uint32_t* level);
+
+/// Registers a component for each module that the two variables name, with its levels. Tells on `log` what it
+/// does.
+QVX_API int clsu_load_ENV_levels(clsdcid* log);
+
+#endif

@@ -1,0 +1,167 @@
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/environment.h"
+#include "platform/text.h"
+#include "qvx/clscfp.h"
+#include "qvx/clsd.h"
+#include "qvx/clsd_settings.h"
+#include "qvx/clsu.h"
+#include "qvx/clsu_debug.h"
+
+using namespace qvx;
+
+static_assert(sizeof(vorelwcfg) == 96);
+
+namespace {
+
+constexpr const char* kClient = "client";
+constexpr size_t kLongestFileName = 127;
+
+std::string process_id() {
+  char* text = nullptr;
+  const int known = clsugetpidstring(&text, nullptr);
+  clsuassertmsg(known, "clscfpinit: no process id");
+  const std::string id = text;
+  std::free(text);
+  return id;
+}
+
+void tell_what_is_missing(int32_t result, uint32_t status) {
+  switch (status) {
+    case 1:
+      clsdserr("clscfpinit: Output to global alert is not available\n");
+      break;
+    case 2:
+      clsdserr("clscfpinit: Output to per-process log not available\n");
+      break;
+    case 4:
+      clsdserr("clscfpinit: Output to trace archiving not available\n");
+      break;
+    case 8:
+      clsdserr("clscfpinit: Threading init conflict of clsdinitx()\n");
+      break;
+    case 16:
+      clsdserr("clscfpinit: NLS initialization failed.\n");
+      break;
+  }
+  if (result != 2) clsdserr("clscfpinit: Failed clsdinitx [%d] ecode [%d]\n", result, int(status));
+}
+
+void log_start(const std::string& program, const char* name, const std::string& id, const char* extra) {
+  const bool is_client = !name || iequals(name, kClient);
+  const std::string role = is_client         ? std::string(" ") + kClient
+                           : name == program ? ""
+                                             : std::string(" ") + name;
+  const std::string line =
+      format("%s%s START pid=%s %s", program.c_str(), role.c_str(), id.c_str(), extra ? extra : "");
+  clsdprintft(nullptr, 0, "\n\n%s", std::string(80, '=').c_str());
+  clsdprintft(nullptr, 0, "%s", line.c_str());
+  if (is_client) return;
+  int always = 1;
+  clsuslztrace(&always, "%s", line.c_str());
+  std::fflush(stderr);
+  std::fflush(stdout);
+}
+
+}  // namespace
+
+int32_t vorelwconfig(void* config, uint32_t, uint32_t) {
+  constexpr size_t kLongestHome = 513;
+  const vorelwcfg& wanted = *static_cast<const vorelwcfg*>(config);
+  char host[256];
+  clsuhost(host, sizeof host, nullptr);
+  const auto home = env("QUARVEX_HOME", kLongestHome);
+  if (!home && !(wanted.log_directory && wanted.trace_directory && wanted.alert_directory)) return -1;
+  const std::filesystem::path host_logs =
+      home ? std::filesystem::path(*home) / "log" / host : std::filesystem::path();
+  const std::string process_logs = host_logs / (wanted.process_name ? wanted.process_name : "");
+  const auto choose = [](const char* given, const std::string& usual) {
+    return given ? given : usual.c_str();
+  };
+
+  if (wanted.log_name) {
+    clsdset_logloc(choose(wanted.log_directory, process_logs), wanted.log_name, wanted.flags & 1 ? 1 : 0);
+  }
+  if (wanted.trace_name) {
+    clsdset_traceloc(choose(wanted.trace_directory, process_logs), wanted.trace_name,
+                     wanted.flags & 2 ? 1 : 0);
+  }
+  if (wanted.alerts) clsdset_alertloc(choose(wanted.alert_directory, host_logs), host);
+  if (wanted.process_name) clsdset_procname(wanted.process_name);
+  const std::string settings =
+      host_logs / "admin" / (std::string(wanted.log_name ? wanted.log_name : "") + ".ini");
+  clsdset_ifile(choose(wanted.settings_file, settings));
+  clsdset_alertperm(6, 6, 4);
+  clsdset_logperm(6, 4, 4);
+  clsdset_trcperm(6, 4, 0);
+  if (wanted.max_log_size) clsdset_maxlogfilesz(wanted.max_log_size);
+  if (wanted.max_trace_size) clsdset_maxtrcfilesz(wanted.max_trace_size);
+  if (wanted.log_copies) clsdset_logrollover(wanted.log_copies);
+  if (wanted.trace_copies) clsdset_trcrollover(wanted.trace_copies);
+  return 0;
+}
+
+int32_t clscfpinit(const char* program, const char* name, const char* extra, const clsdusrcbk* callbacks,
+                   uint32_t init_flags, uint32_t options, const clscfpcfg* given) {
+  constexpr uint32_t kCopies = 10, kSize = 10'485'760;
+  clscfpcfg config{0, vorelwconfig, 3, kCopies, kCopies, kSize, kSize};
+  if (given && options & CLSCFP_SETTINGS) config = *given;
+  if (given) {
+    config.value = given->value;
+    config.configure = given->configure ? given->configure : vorelwconfig;
+  }
+  const std::string program_name = program ? program : "";
+  std::string file = program_name.substr(0, kLongestFileName);
+  if (options & CLSCFP_PID) file = (file + "_" + process_id()).substr(0, kLongestFileName);
+  const char* const user = name ? name : kClient;
+  vorelwcfg settings{};
+  settings.log_name = settings.trace_name = file.c_str();
+  settings.alerts = program_name.c_str();
+  settings.process_name = user;
+  settings.max_log_size = config.max_log_size;
+  settings.max_trace_size = config.max_trace_size;
+  settings.log_copies = config.log_copies;
+  settings.trace_copies = config.trace_copies;
+  settings.flags = config.flags;
+
+  uint32_t status = 0;
+  const int32_t result =
+      clsdinitx(config.configure, &settings, callbacks, init_flags, config.value, &status, user);
+  if (result != 0 && result != 1) {
+    tell_what_is_missing(result, status);
+    if (result != 2) return result;
+  }
+  clsdset_trcperm(6, 4, 4);
+  clsdset_logperm(6, 4, 4);
+  if (options & CLSCFP_BANNER) log_start(program_name, name, process_id(), extra);
+  return result;
+}
+
+void clscfpterm(const char* name) { clsdtermx(name ? name : kClient); }
+
+void vorelwset_pegralvl(uint32_t code) {
+  constexpr const char* components[] = {"PEGRAAPI", "PEGRACLI", "PEGRASRV", "PEGRAMAS", "PEGRAMSG",
+                                        "PEGRACAC", "PEGRARAW", "PEGRAUTL", "PEGRAOSD"};
+  constexpr uint32_t kCodesEach = 20, kTraceCodes = 10;
+  if (code >= kCodesEach * std::size(components)) {
+    clsdprintft(nullptr, 0, "Invalid level passed %d. No clsd changes made.", int(code));
+    return;
+  }
+  const char* const name = components[code / kCodesEach];
+  clsdcid* const component = clsdgetcompid(name);
+  if (!component) {
+    clsdprintft(nullptr, 0, "Component %s has not been registered yet. No clsd changes made.", name);
+    return;
+  }
+  const uint32_t level = code % kCodesEach;
+  if (level < kTraceCodes) {
+    clsdset_loglvl(component, level);
+  } else {
+    clsdset_tracelvl(component, uint16_t(level - kTraceCodes));
+  }
+}
+
+void vorelwset_csslvl(uint32_t) {}
+void vorelwset_vorellvl(uint32_t) {}

@@ -1,0 +1,197 @@
+#include "diag/trace_buffers.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <ctime>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "diag/alerts.h"
+#include "diag/service.h"
+#include "platform/clock.h"
+#include "platform/text.h"
+#include "qvx/clsd_trace.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr size_t kDataSize = 48;
+
+struct TraceRecord {
+  enum Kind : uint16_t { data_record = 0, time_record = 1 };
+
+  uint32_t time;
+  uint32_t sequence;
+  uint16_t id;
+  uint16_t length;
+  Kind kind;
+  uint16_t reserved;
+  uint8_t data[kDataSize];
+};
+static_assert(sizeof(TraceRecord) == 64);
+
+/// The latest records of one component. When the end is reached they begin anew, with a record of the local
+/// time.
+class TraceBuffer {
+ public:
+  explicit TraceBuffer(uint64_t bytes) : records_(std::max<uint64_t>(bytes / sizeof(TraceRecord), 2)) {}
+
+  void add(const TraceRecord& record) {
+    const std::lock_guard lock(mutex_);
+    if (next_ == 0) records_[next_++] = time_record(record);
+    records_[next_++] = record;
+    if (next_ < records_.size()) return;
+    next_ = 0;
+    has_wrapped_ = true;
+  }
+
+  /// The records, the oldest first.
+  std::vector<TraceRecord> all() const {
+    const std::lock_guard lock(mutex_);
+    const auto middle = records_.begin() + std::ptrdiff_t(next_);
+    std::vector<TraceRecord> result;
+    if (has_wrapped_) result.assign(middle, records_.end());
+    result.insert(result.end(), records_.begin(), middle);
+    return result;
+  }
+
+ private:
+  static TraceRecord time_record(const TraceRecord& before) {
+    const DateStamp now = local_now();
+    const uint16_t fields[] = {
+        uint16_t(now.year),   uint16_t(now.month),  uint16_t(now.day),         uint16_t(now.hour),
+        uint16_t(now.minute), uint16_t(now.second), uint16_t(now.millisecond), 0};
+    TraceRecord record{before.time, before.sequence, 0, sizeof fields, TraceRecord::time_record, 0, {}};
+    std::memcpy(record.data, fields, sizeof fields);
+    return record;
+  }
+
+  mutable std::mutex mutex_;
+  std::vector<TraceRecord> records_;
+  size_t next_ = 0;
+  bool has_wrapped_ = false;
+};
+
+/// The buffers of all components that traced. Never destroyed: any thread may trace at any time.
+struct TraceBuffers {
+  std::shared_ptr<TraceBuffer> find(const clsdcid* component) {
+    const std::lock_guard lock(mutex);
+    const auto found = buffers.find(component);
+    return found == buffers.end() ? nullptr : found->second;
+  }
+
+  std::shared_ptr<TraceBuffer> find_or_make(const clsdcid* component) {
+    const std::lock_guard lock(mutex);
+    auto& buffer = buffers[component];
+    if (!buffer) buffer = std::make_shared<TraceBuffer>(load(component->trace_buffer_size));
+    return buffer;
+  }
+
+  std::mutex mutex;
+  std::map<const clsdcid*, std::shared_ptr<TraceBuffer>> buffers;
+  std::atomic<uint32_t> sequence{0};
+};
+
+TraceBuffers& trace_buffers() {
+  static auto& buffers = *new TraceBuffers;
+  return buffers;
+}
+
+std::string words_of(const TraceRecord& record) {
+  std::string text;
+  for (size_t at = 0; at < kDataSize; at += sizeof(uint32_t)) {
+    uint32_t word;
+    std::memcpy(&word, record.data + at, sizeof word);
+    text += format("%s%x", at == 0 ? "" : " ", word);
+  }
+  return text;
+}
+
+std::string line_of(const clsdcid& component, const TraceRecord& record) {
+  constexpr uint32_t kRoom = 1024;
+  std::string line = format("%08X:%08X %8s %3u ", record.time, record.sequence, component.name, record.id);
+  if (record.kind == TraceRecord::time_record) {
+    uint16_t now[8];
+    std::memcpy(now, record.data, sizeof now);
+    line += format("%04d-%02d-%02d %02d:%02d:%02d (%d msec)", now[0], now[1], now[2], now[3], now[4], now[5],
+                   now[6]);
+  } else if (const auto formatter = reinterpret_cast<clsdformatter>(component.caller_value)) {
+    char text[kRoom] = "";
+    formatter(record.id, record.data, text, uint32_t(kRoom - line.size()));
+    line += text;
+  } else {
+    line += words_of(record);
+  }
+  return line + "\n";
+}
+
+/// Writes the records of a component; false when they could not be written.
+bool dump(Outputs& outputs, const clsdcid& component) {
+  const auto buffer = trace_buffers().find(&component);
+  if (!buffer || !outputs.open_trace()) return true;
+  std::string lines;
+  for (const TraceRecord& record : buffer->all()) lines += line_of(component, record);
+  return lines.empty() || outputs.write_trace(std::move(lines));
+}
+
+/// The running service, if it takes binary traces: a caller who wants to have them must have said how.
+Service* tracing_service() {
+  Service* const service = Service::running();
+  return service && !service->outputs().lacks_callback(CLSD_OUTPUT_TRACE) ? service : nullptr;
+}
+
+}  // namespace
+
+namespace qvx {
+
+void forget_trace_records(const Components& components) {
+  const std::lock_guard lock(trace_buffers().mutex);
+  for (const clsdcid* const component : components.registered()) trace_buffers().buffers.erase(component);
+}
+
+}  // namespace qvx
+
+void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data, int32_t length) {
+  Service* const service = tracing_service();
+  if (!service) return;
+  const clsdcid* const all = service->components.all();
+  if (!component) component = service->components.standard();
+  if (component == all || !is_component(component)) return;
+  const bool is_on = load(component->flags) & load(all->flags) & CLSD_COMPONENT_TRACE;
+  if (!is_on || load(component->trace_level) < uint16_t(level)) return;
+  if (const auto take = service->outputs().callbacks().binary_trace) {
+    return take(component->name, id, level, data, length);
+  }
+  TraceRecord record{uint32_t(std::time(nullptr)),
+                     trace_buffers().sequence++,
+                     uint16_t(id),
+                     uint16_t(length),
+                     TraceRecord::data_record,
+                     0,
+                     {}};
+  if (data && length > 0) std::memcpy(record.data, data, std::min(size_t(length), kDataSize));
+  trace_buffers().find_or_make(component)->add(record);
+}
+
+void clsdflush(clsdcid* component) {
+  Service* const service = tracing_service();
+  if (!service) return;
+  Outputs& outputs = service->outputs();
+  const clsdcid* const all = service->components.all();
+  if (!component) component = service->components.standard();
+  if (!is_component(component)) return;
+  if (outputs.callbacks().binary_trace) {
+    if (const auto flush = outputs.callbacks().flush) flush(component->name, clsdget_regcomp());
+    return;
+  }
+  if (component != all) {
+    if (!dump(outputs, *component)) raise_alert(1, {component->name});
+    return;
+  }
+  for (const clsdcid* const one : service->components.registered()) {
+    if (!dump(outputs, *one)) return void(raise_alert(1, {"allcomp"}));
+  }
+}

@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <string>
+
+#include "platform/environment.h"
+#include "platform/text.h"
+#include "qvx/clscfp.h"
+#include "qvx/clsd.h"
+#include "qvx/clsu.h"
+#include "qvx/clsu_level.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+class ClientLog : public testing::Test {
+ protected:
+  ClientLog() {
+    set_env("QUARVEX_HOME", home_.path().c_str());
+    char host[256];
+    clsuhost(host, sizeof host, nullptr);
+    logs_ = home_.file("log/" + std::string(host));
+    alerts_ = logs_ + "/alert" + host + ".log";
+  }
+
+  TempDir home_;
+  std::string logs_, alerts_;
+};
+
+TEST_F(ClientLog, IsNamedAfterTheProgram) {
+  EXPECT_EQ(clscfpinit("app", nullptr, "extra", nullptr, 0, CLSCFP_PID | CLSCFP_BANNER, nullptr), 0);
+  const std::string id = std::to_string(::getpid());
+  const std::string log = read_file(logs_ + "/client/app_" + id + ".log");
+  EXPECT_NE(log.find("app client START pid=" + id + " extra\n"), log.npos) << log;
+  clscfpterm(nullptr);
+  EXPECT_EQ(clsdinited(), 0);
+}
+
+TEST_F(ClientLog, LongNamesAreCut) {
+  EXPECT_EQ(clscfpinit(std::string(200, 'x').c_str(), "tool", nullptr, nullptr, 0, 0, nullptr), 0);
+  clsdwrft("a line");
+  EXPECT_TRUE(std::filesystem::exists(logs_ + "/tool/" + std::string(127, 'x') + ".log"));
+  clscfpterm("tool");
+}
+
+TEST_F(ClientLog, WithoutAHomeAllDirectoriesMustBeGiven) {
+  unset_env("QUARVEX_HOME");
+  vorelwcfg config{};
+  config.log_directory = home_.path().c_str();
+  EXPECT_EQ(vorelwconfig(&config, 0, 0), -1);
+}
+
+TEST_F(ClientLog, LevelsComeFromTheEnvironment) {
+  struct {
+    const char* list;
+    const char* module;
+    int result;
+    uint32_t level;
+  } const cases[] = {{"RD=2,RD=4", "RD", 0, 4},    {"XRD=2", "RD", 1, 0}, {"RD", "RD", 1, 0},
+                     {" RD = 3 ,A=1", "RD", 0, 3}, {"", "RD", 1, 0},      {"RD=x", "RD", 1, 0}};
+  for (const auto& row : cases) {
+    set_env("QVX_DAEMON_LOGGING_LEVELS", row.list);
+    uint32_t level = 9;
+    EXPECT_EQ(clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", row.module, &level), row.result) << row.list;
+    EXPECT_EQ(level, row.level) << row.list;
+  }
+  ASSERT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  set_env("QVX_DAEMON_LOGGING_LEVELS", "XRD=3,RD=2,NEG=-1");
+  set_env("QVX_DAEMON_TRACING_LEVELS", "RD=5,OTHER=1,,");
+  clsu_load_ENV_levels(nullptr);
+  for (const auto& [name, log, trace] : {std::tuple("XRD", 3u, 0), std::tuple("RD", 2u, 5),
+                                         std::tuple("NEG", 0u, 0), std::tuple("OTHER", 0u, 1)}) {
+    const clsdcid* const component = clsdgetcompid(name);
+    ASSERT_TRUE(component) << name;
+    EXPECT_EQ(component->log_level, log) << name;
+    EXPECT_EQ(component->trace_level, trace) << name;
+  }
+
+  clsdcid* const client = clsdcompreg(nullptr, "PEGRACLI", 0, 0, 0, 0);
+  vorelwset_pegralvl(25);
+  vorelwset_pegralvl(37);
+  vorelwset_pegralvl(180);
+  EXPECT_EQ(client->log_level, 5u);
+  EXPECT_EQ(client->trace_level, 7);
+  clscfpterm(nullptr);
+}
+
+}  // namespace
+}  // namespace qvx
