@@ -60,6 +60,8 @@ std::array<PlainEnd, 2> plain_ends(bool is_tcp) {
   int ends[2];
   if (!is_tcp) {
     check(::socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0, "socketpair");
+    const int room = 512 * 1024;  // as the layer has
+    for (const int end : ends) ::setsockopt(end, SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
     return {PlainEnd{ends[0]}, PlainEnd{ends[1]}};
   }
   sockaddr_in address{};
