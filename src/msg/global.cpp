@@ -25,6 +25,8 @@ uint32_t users = 0;
 struct CallersWriter {
   clsctracefn write;
   void* argument;
+
+  bool operator==(const CallersWriter&) const = default;
 };
 
 void write_to_caller(void* context, uint32_t, const char* text) {
@@ -39,8 +41,10 @@ uint32_t open_message_global(clsctracefn trace, void* argument) {
   if (users++ > 0) return CLSC_DONE;
   clsgInit();
   Tracer& tracer = message_tracer();
-  if (trace) {
-    tracer.context = new CallersWriter{trace, argument};
+  const CallersWriter writer = {trace, argument};
+  const bool is_known = tracer.writer && *static_cast<CallersWriter*>(tracer.context) == writer;
+  if (trace && !is_known) {
+    tracer.context = new CallersWriter(writer);
     tracer.writer = write_to_caller;
   }
   const auto level = env("CLSC_TRACE_LVL", 9);

@@ -1,6 +1,5 @@
 #include "resapi/context.h"
 
-#include <cstdarg>
 #include <memory>
 #include <utility>
 
@@ -27,14 +26,6 @@ int32_t debug_level(uint32_t flags) {
   const int32_t level = clsvorelStrToInt(*setting);
   set_process_debug_level(level);
   return level;
-}
-
-/// The message layer's traces reach the caller whatever the debug level is.
-void trace_messages(void* context, const char* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  vprint_message(static_cast<const clsvorel_ctx*>(context), format, arguments);
-  va_end(arguments);
 }
 
 }  // namespace
@@ -68,7 +59,8 @@ uint32_t clsvorel_init_api(clsvorel_ctx* context, uint64_t, clscctx* messages,
     clsvorelDebugMsg(context, threaded ? "Using threading enabled APIs" : "Using non-threading APIs");
     if (messages) return CLSVOREL_OK;
 
-    const uint32_t code = clscinit(context, trace_messages, &inside.messages, threaded ? 2 : 1);
+    const MessageLayerTraces traces(context);
+    const uint32_t code = clscinit(nullptr, MessageLayerTraces::write, &inside.messages, threaded ? 2 : 1);
     inside.owns_messages = code == CLSC_DONE;
     if (inside.owns_messages) return CLSVOREL_OK;
     clsvorelDebugMsg(context, "Unable to initialize clsc context [%d]", int(code));
@@ -91,7 +83,10 @@ uint32_t clsvorel_init_vorel(clsvorel_ctx** context, clsvorel_text_callback call
 uint32_t clsvorel_term(clsvorel_ctx* context) {
   const std::unique_ptr<Context> inside(find(context));
   if (!inside) return CLSVOREL_OK;
-  if (inside->owns_messages) clscterm(inside->messages);
+  if (inside->owns_messages) {
+    const MessageLayerTraces traces(context);
+    clscterm(inside->messages);
+  }
   slosError error = {};
   scls_meta_ctx_destroy(&inside->system, &error);
   *context = {kInvalid, nullptr};

@@ -182,6 +182,7 @@ ExchangeStatus clsvorelconRequestReply(const clsvorel_ctx* context, clscugblm* b
 ExchangeStatus clsvorelconInvokeCmd(const clsvorel_ctx* context, const Message& request,
                                     const Display& display, Message& reply) {
   VOREL_TRACE(context, 3, "Entering clsvorelconInvokeCmd");
+  const MessageLayerTraces traces(context);
   const Block block = make_block(context);
   const Connection connection = block ? clsvorelconConnect(context, block.get()) : nullptr;
   const ExchangeStatus status =

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdarg>
 #include <cstdio>
+#include <utility>
 
+#include "qvx/clsd.h"
 #include "qvx/clsu_debug.h"
 #include "resapi/context.h"
 
@@ -25,6 +28,16 @@ QVX_PRINTF(3, 4) size_t print(char* out, size_t size, const char* format, ...) {
   va_end(arguments);
   return length;
 }
+
+int hand_over(const clsvorel_ctx* context, const char* format, va_list arguments) {
+  const Context* inside = find(context);
+  if (!inside || !inside->callback) return 0;
+  char text[512];
+  const size_t length = print(text, sizeof text, format, arguments);
+  return inside->callback(inside->argument, text, length);
+}
+
+thread_local const clsvorel_ctx* traced_context = nullptr;
 
 }  // namespace
 
@@ -57,29 +70,38 @@ void clsvorelTrace(const clsvorel_ctx* context, const char* unit, int line, int3
   }
 }
 
-int vprint_message(const clsvorel_ctx* context, const char* format, va_list arguments) {
-  const Context* inside = find(context);
-  if (!inside || !inside->callback) return 0;
-  char text[512];
-  const size_t length = print(text, sizeof text, format, arguments);
-  return inside->callback(inside->argument, text, length);
-}
-
 void clsvorelDebugMsg(const clsvorel_ctx* context, const char* format, ...) {
   const Context* inside = find(context);
   if (!inside || inside->debug_level == 0) return;
   va_list arguments;
   va_start(arguments, format);
-  vprint_message(context, format, arguments);
+  hand_over(context, format, arguments);
   va_end(arguments);
 }
 
 int clsvorelMsgPrintf(const clsvorel_ctx* context, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int result = vprint_message(context, format, arguments);
+  const int result = hand_over(context, format, arguments);
   va_end(arguments);
   return result;
+}
+
+MessageLayerTraces::MessageLayerTraces(const clsvorel_ctx* context)
+    : outer_(std::exchange(traced_context, context)) {}
+MessageLayerTraces::~MessageLayerTraces() { traced_context = outer_; }
+
+void MessageLayerTraces::write(void*, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  if (traced_context) {
+    hand_over(traced_context, format, arguments);
+  } else {
+    char text[512];
+    print(text, sizeof text, format, arguments);
+    clsdprintf(nullptr, 0, "%s", text);
+  }
+  va_end(arguments);
 }
 
 }  // namespace qvx::resapi

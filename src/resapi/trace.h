@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdarg>
 #include <cstdint>
 
 #include "qvx/clsvorel.h"
@@ -20,7 +19,20 @@ void clsvorelDebugMsg(const clsvorel_ctx* context, const char* format, ...) QVX_
 /// Hands a text to the context's callback and returns what that returns; 0 without one.
 int clsvorelMsgPrintf(const clsvorel_ctx* context, const char* format, ...) QVX_PRINTF(2, 3);
 
-int vprint_message(const clsvorel_ctx* context, const char* format, va_list arguments) QVX_PRINTF(2, 0);
+/// While it lives, this thread's traces of the message layer go to the context's callback. The layer has one
+/// trace function for the whole process, which may outlive every context.
+class MessageLayerTraces {
+ public:
+  explicit MessageLayerTraces(const clsvorel_ctx* context);
+  MessageLayerTraces(const MessageLayerTraces&) = delete;
+  ~MessageLayerTraces();
+
+  /// For clscinit. Lines that belong to no context go to the diagnostic service.
+  static void write(void* unused, const char* format, ...) QVX_PRINTF(2, 3);
+
+ private:
+  const clsvorel_ctx* outer_;
+};
 
 /// The level of traces that are made without a context; -1 prints none.
 void set_process_debug_level(int32_t level);

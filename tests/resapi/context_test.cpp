@@ -1,6 +1,9 @@
 #include "resapi/context.h"
 
+#include <memory>
+
 #include "platform/environment.h"
+#include "qvx/clsvorel_request.h"
 #include "resapi/trace.h"
 #include "support.h"
 
@@ -37,6 +40,21 @@ TEST(Context, EndsOnceAndCanBeginAgain) {
   }
   clsvorel_ctx* none = nullptr;
   EXPECT_EQ(0u, clsvorel_term_vorel(&none));
+}
+
+// The message layer knows one trace function, that of the first context.
+TEST(Context, MessageLayerTracesGoToTheContextThatIsUsed) {
+  qvx::set_env("CLSC_TRACE_LVL", "3");
+  qvx::set_env("QVX_VOREL_BASEPORT", "1");
+  auto first = std::make_unique<TestContext>();
+  TestContext second;
+  const size_t texts_of_first = first->texts.size();
+  second.texts.clear();
+  EXPECT_EQ(184u, clsvorel_start_upgrade(second));
+  EXPECT_FALSE(second.texts.empty());
+  EXPECT_EQ(texts_of_first, first->texts.size());
+  first.reset();
+  EXPECT_EQ(184u, clsvorel_start_upgrade(second));
 }
 
 TEST(Trace, PrintersCutAndObeyTheDebugLevel) {
