@@ -16,4 +16,8 @@ QVX_API int clsu_get_ENV_level(const char* variable, const char* module, uint32_
 /// does.
 QVX_API int clsu_load_ENV_levels(clsdcid* log);
 
+/// Sets levels in a running daemon (a key of qvx/clsdm.h): log levels when `of_log` is not 0, else trace
+/// levels. A module without "=level" gets 0. 0 when all were set; 1 at the first one that could not be.
+QVX_API int clsu_set_daemon_levels(clsdcid* log, uint32_t daemon, int of_log, const char* levels);
+
 #endif

@@ -20,13 +20,14 @@ struct SlotTable {
   void close() {
     for (Slot& slot : slots) {
       slot.value = nullptr;
-      release(slot);
+      send_away(slot);
     }
   }
 
-  static void release(Slot& slot) {
+  /// Frees the lock of a table that has ended, for all who wait for it.
+  static void send_away(Slot& slot) {
     slot.locked = 0;
-    slot.locked.notify_one();
+    slot.locked.notify_all();
   }
 
   std::atomic<uint32_t> references{0};
@@ -75,8 +76,13 @@ void* clsgSet(int slot, void* value) {
 
 int clsgLock(int slot) {
   while (auto* const here = slot_of_live_table(slot)) {
-    if (here->locked.exchange(1) == 0) return 1;
-    here->locked.wait(1);
+    if (here->locked.exchange(1) != 0) {
+      here->locked.wait(1);
+    } else if (slot_of_live_table(slot)) {
+      return 1;
+    } else {
+      SlotTable::send_away(*here);  // it ended meanwhile: the next table must not begin with a lock taken
+    }
   }
   return 0;
 }
@@ -84,7 +90,8 @@ int clsgLock(int slot) {
 int clsgUnlock(int slot) {
   auto* const here = slot_of_live_table(slot);
   if (!here) return 0;
-  SlotTable::release(*here);
+  here->locked = 0;
+  here->locked.notify_one();
   return 1;
 }
 

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <iostream>
 
@@ -15,8 +16,13 @@ using namespace qvx;
 
 namespace {
 
+/// Stays below the directory also when the component begins with a separator.
+std::filesystem::path join(const std::filesystem::path& directory, const char* component) {
+  return directory / std::filesystem::path(component).relative_path();
+}
+
 std::string file_path(const char* directory, const char* name, const char* extension) {
-  std::string path = std::filesystem::path(directory) / name;
+  std::string path = join(directory, name);
   if (extension && *extension) path.append(".").append(extension);
   return path;
 }
@@ -33,7 +39,7 @@ uint32_t clsp_addToPath(char* path, size_t size, const char* directory, ...) {
   std::filesystem::path joined(directory);
   va_list components;
   va_start(components, directory);
-  while (const char* const component = va_arg(components, const char*)) joined /= component;
+  while (const char* const component = va_arg(components, const char*)) joined = join(joined, component);
   va_end(components);
   return result_of(put(path, size, (joined / "").string()));
 }
@@ -86,6 +92,7 @@ uint32_t clsp_readStdin(char* buffer, size_t size) {
     if (lines.size() + line.size() >= size) break;
     lines += line;
   }
+  std::memset(buffer, 0, size);
   put(buffer, size, lines);
   return 0;
 }

@@ -44,11 +44,26 @@ uint32_t take_message(Handle& handle, void* buffer, uint32_t size) {
   return CLSC_DONE;
 }
 
+namespace {
+
+bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
+  return handle.connection->block->wait(lock, deadline,
+                                        [&] { return !handle.messages.empty() || !can_get_more(handle); });
+}
+
+}  // namespace
+
+uint32_t receive_frame(Lock& lock, Handle& handle, Frame& frame, Deadline deadline) {
+  if (!wait_for_message(lock, handle, deadline)) return CLSC_TIMEOUT;
+  if (handle.messages.empty()) return end_of(handle);
+  frame = std::move(handle.messages.front());
+  handle.messages.pop_front();
+  ++handle.taken;
+  return CLSC_DONE;
+}
+
 uint32_t receive_message(Lock& lock, Handle& handle, void* buffer, uint32_t size, Deadline deadline) {
-  Block& block = *handle.connection->block;
-  if (!block.wait(lock, deadline, [&] { return !handle.messages.empty() || !can_get_more(handle); })) {
-    return CLSC_TIMEOUT;
-  }
+  if (!wait_for_message(lock, handle, deadline)) return CLSC_TIMEOUT;
   const uint32_t status = take_message(handle, buffer, size);
   return status == CLSC_NO_MESSAGE ? end_of(handle) : status;
 }

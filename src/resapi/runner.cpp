@@ -2,7 +2,9 @@
 
 #include <cerrno>
 
+#include "platform/text.h"
 #include "qvx/scls_pid.h"
+#include "resapi/capture.h"
 #include "resapi/context.h"
 #include "resapi/exchange.h"
 #include "resapi/reply.h"
@@ -61,6 +63,17 @@ uint32_t run(clsvorel_ctx* context, const Message& request, const Display& displ
   return take(reply);
 }
 
+/// Tells the daemon where scripts may print. A request whose channel cannot be opened runs without it.
+void open_channel(clsvorel_ctx* context, Message& request, const Display& display, clsvorel_channel& channel,
+                  const char* key, const char* suffix) {
+  constexpr int32_t cannot_capture = 224;
+  const uint32_t code = channel.clsvorelcapStart(request.name, suffix);
+  request.set(key, code == CLSVOREL_OK ? channel.file_name() : "");
+  if (code == CLSVOREL_OK) return;
+  clsvorellogMessage(context, display, cannot_capture,
+                     format("%s: %d\n", channel.file_name().c_str(), int(code)));
+}
+
 }  // namespace
 
 uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Display& display, ReplyKind kind,
@@ -78,8 +91,9 @@ uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Displa
 
 uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display& display) {
   request.set("LOCALE", locale_name());
-  request.set("STDOUT", "");  // no files: the output of scripts is not captured
-  request.set("STDERR", "");
+  clsvorel_channel output(context, display), errors(context, display);
+  open_channel(context, request, display, output, "STDOUT", "stdout");
+  open_channel(context, request, display, errors, "STDERR", "stderr");
   request.set("CLIENT", "");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
     const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);

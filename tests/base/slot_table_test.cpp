@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <list>
 #include <thread>
 #include <vector>
 
 #include "qvx/clsg.h"
 #include "qvx/scls_attribute.h"
+#include "support/waiter.h"
 
 namespace {
 
@@ -49,9 +51,14 @@ TEST(SlotTable, OneSlotsLockDoesNotHoldAnother) {
 TEST(SlotTable, EndOfTheTableFreesItsWaiters) {
   clsgInit();
   ASSERT_EQ(clsgLock(6), 1);
-  std::thread waiter([] { EXPECT_EQ(clsgLock(6), 0); });
+  {
+    std::list<qvx::Waiter> waiters;
+    for (int i = 0; i < 3; ++i) waiters.emplace_back([] { EXPECT_EQ(clsgLock(6), 0); });
+    clsgTerm();
+  }
+  clsgInit();
+  EXPECT_EQ(clsgLock(6), 1) << "a new table begins with free locks";
   clsgTerm();
-  waiter.join();
 }
 
 TEST(SlotTable, EightThreadsMakeOneSingleton) {

@@ -1,15 +1,16 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <list>
 #include <string>
 #include <thread>
-#include <vector>
 
 #include "platform/text.h"
 #include "qvx/cls_thr.h"
 #include "qvx/clsg.h"
 #include "qvx/clst.h"
 #include "qvx/clsu_debug.h"
+#include "support/waiter.h"
 
 namespace qvx {
 namespace {
@@ -46,7 +47,7 @@ TEST(Threads, EachHasItsOwnNumber) {
   EXPECT_DEATH(cls_thrJoin(nullptr), "tHnd");
 }
 
-TEST(ExclusiveLock, LastComeIsServedFirst) {
+TEST(ExclusiveLock, KnowsItsOwner) {
   int context = 0;
   clstXLock* lock;
   ASSERT_EQ(clstXLockInit(&context, &lock), 0);
@@ -58,17 +59,62 @@ TEST(ExclusiveLock, LastComeIsServedFirst) {
   EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT);
 }
 
+TEST(ExclusiveLock, LastComeIsServedFirst) {
+  int context = 0;
+  clstXLock* lock;
+  ASSERT_EQ(clstXLockInit(&context, &lock), 0);
+  ASSERT_EQ(clstXLockGet(lock), 0);
+  std::string order;
+  {
+    std::list<Waiter> waiters;
+    for (const char name : {'a', 'b', 'c'}) {
+      waiters.emplace_back([&, name] {
+        EXPECT_EQ(clstXLockGet(lock), 0);
+        order += name;
+        EXPECT_EQ(clstXLockRelease(lock, 0), 0);
+      });
+    }
+    EXPECT_EQ(clstXLockRelease(lock, 0), 0);
+  }
+  EXPECT_EQ(order, "cba");
+  EXPECT_EQ(clstXLockDestroy(lock), 0);
+}
+
 TEST(ExclusiveLock, AForcedReleaseSendsAllWaitersAway) {
   int context = 0;
   clstXLock* lock;
   ASSERT_EQ(clstXLockInit(&context, &lock), 0);
   ASSERT_EQ(clstXLockGet(lock), 0);
-  std::vector<std::thread> waiters;
-  for (int i = 0; i < 3; ++i) waiters.emplace_back([&] { EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT); });
-  EXPECT_EQ(clstXLockRelease(lock, 1), 0);
-  for (auto& waiter : waiters) waiter.join();
+  {
+    std::list<Waiter> waiters;
+    for (int i = 0; i < 3; ++i) {
+      waiters.emplace_back([&] { EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT); });
+    }
+    EXPECT_EQ(clstXLockRelease(lock, 1), 0);
+  }
   EXPECT_EQ(clstXLockRelease(lock, 0), CLST_BAD_ARGUMENT);
   EXPECT_EQ(clstXLockDestroy(lock), 0);
+}
+
+TEST(WakingCondition, RemembersWhoWokeTheOthers) {
+  clsucv condition{PTHREAD_COND_INITIALIZER, 0};
+  pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
+  ::pthread_mutex_lock(&mutex);
+  EXPECT_EQ(clsucvwait(nullptr, &condition, &mutex), 0) << "also when nobody wakes it";
+  EXPECT_EQ(clsucvtimewait(nullptr, &condition, &mutex, 1), -1);
+  ::pthread_mutex_unlock(&mutex);
+  {
+    const Waiter waiter([&] {
+      ::pthread_mutex_lock(&mutex);
+      EXPECT_EQ(clsucvtimewait(nullptr, &condition, &mutex, 60'000), 0);
+      ::pthread_mutex_unlock(&mutex);
+    });
+    ::pthread_mutex_lock(&mutex);
+    EXPECT_EQ(clsucvbroadcast(nullptr, &condition), 0);
+    EXPECT_EQ(condition.waker, uint32_t(thread_id()));
+    ::pthread_mutex_unlock(&mutex);
+  }
+  EXPECT_EQ(condition.waker, 0u);
 }
 
 int append_line(void* text, const char* format, ...) {

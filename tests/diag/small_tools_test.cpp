@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -39,6 +40,54 @@ TEST(SmallTools, HostNamesAreShortAndLowerCase) {
     std::strcpy(name, given);
     clsublesshost(name);
     EXPECT_STREQ(name, expected);
+  }
+}
+
+TEST(SmallTools, DevelopmentSettingsCountInDevelopmentOnly) {
+  set_env("SETTING", "value");
+  char text[6];
+  size_t size = sizeof text;
+  EXPECT_EQ(clsuGetDevEnv("SETTING", text, &size), 0);
+  EXPECT_EQ(size, 1u);
+  EXPECT_STREQ(text, "");
+  set_env("RUVO_DEVELOPMENT_ENVIRONMENT", "True");
+  size = sizeof text;
+  EXPECT_EQ(clsuGetDevEnv("SETTING", text, &size), 1);
+  EXPECT_EQ(size, 6u);
+  EXPECT_STREQ(text, "value");
+  size = 5;
+  EXPECT_EQ(clsuGetDevEnv("SETTING", text, &size), 0) << "a cut value is none";
+}
+
+TEST(SmallTools, ProcessIdAsObjectAndText) {
+  scls_pid* pid = nullptr;
+  char* text = nullptr;
+  size_t length = 0;
+  ASSERT_EQ(clsugetpidandpidstring(&pid, &text, &length), 1);
+  EXPECT_EQ(text, std::to_string(::getpid()));
+  EXPECT_EQ(length, std::strlen(text));
+  std::free(pid);
+  std::free(text);
+}
+
+TEST(SmallTools, ConfigurationTypeOfTheNode) {
+  int registry = 0;
+  uint32_t type = 0;
+  EXPECT_EQ(clsugetconf(nullptr, nullptr, &type), 3);
+  EXPECT_EQ(clsugetconf(&registry, nullptr, nullptr), 3);
+  EXPECT_EQ(clsugetconf(&registry, nullptr, &type), 0);
+  EXPECT_EQ(type, 2u);
+  struct {
+    const char* key;
+    const char* value;
+    uint32_t type;
+  } const steps[] = {
+      {"local\\home", "/opt", 3}, {"cluster\\local_only", "1", 3}, {"cluster\\local_only", "0", 4}};
+  for (const auto& step : steps) {
+    KeyStore::machine().set(std::string("SOFTWARE\\QUARVEX\\registry\\") + step.key,
+                            KeyValue::text(step.value));
+    EXPECT_EQ(clsugetconf(&registry, nullptr, &type), 0);
+    EXPECT_EQ(type, step.type) << step.key << " " << step.value;
   }
 }
 
@@ -116,6 +165,10 @@ TEST(TextFiles, NamesAndContents) {
   char path[300], text[4] = "###";
   EXPECT_EQ(clsp_addToPath(path, sizeof path, "/a", "log", "x", nullptr), 0u);
   EXPECT_STREQ(path, "/a/log/x/");
+  EXPECT_EQ(clsp_addToPath(path, sizeof path, "/a", "/log", nullptr), 0u);
+  EXPECT_STREQ(path, "/a/log/");
+  EXPECT_EQ(clsp_getFile(path, sizeof path, "/a", "/etc/name", nullptr), 0u);
+  EXPECT_STREQ(path, "/a/etc/name");
   EXPECT_EQ(clsp_getFile(path, sizeof path, dir.path().c_str(), "name", "ini"), 0u);
   EXPECT_EQ(path, dir.file("name.ini"));
   EXPECT_EQ(clsp_fileExists(path), CLSP_NO_FILE);

@@ -103,7 +103,27 @@ TEST(StatusToolTest, PrintsWhatTheDaemonsQueryAnswers) {
   store.set("VOREL.CUR.app.HOSTING_MEMBERS", KeyValue::text(std::string(900, 'n')));
 
   const std::vector<std::vector<const char*>> command_lines = {
-      {}, {"-v"}, {"-p"}, {"app", "db.lsnr"}, {"-c", "node2"}, {"nothing"}, {"-x"}, {"-v", "-i", ".lsnr"}};
+      {},
+      {"-v"},
+      {"-p"},
+      {"-u", "-v", "app"},
+      {"app", "db.lsnr"},
+      {"nothing"},
+      {"-c", "node2"},
+      {"-c", "node1"},
+      {"-v", "-c", "node2"},
+      {"-c", "node2", "db.lsnr"},
+      {"-v", "-i", ".lsnr"},
+      {"-g", "app"},
+      {"-g", "nothing"},
+      {"-r", "app"},
+      {"-a", "-r", "db.lsnr"},
+      {"-r"},
+      {"-a"},
+      {"-x"},
+      {"-c"},
+      {"a name with blanks", ""},
+  };
   StatusDaemon daemon;
   for (const auto& command_line : command_lines) {
     uint32_t expected_status = 0;
@@ -123,6 +143,7 @@ TEST(StatusToolTest, PrintsWhatTheDaemonsQueryAnswers) {
         begin_reply(exchange);
         const uint32_t status =
             vorel_qstat_pegra(&query, count, arguments.data(), vorel_qstat_addToMsg, &exchange);
+        if (exchange.used == sizeof(vorel_qstatmsg)) vorel_qstat_addToMsg(&exchange, 0, "", 1);
         send_reply(exchange, status, [](vorel_qstatmsg&) {});
         vorel_qstat_term(&query);
 

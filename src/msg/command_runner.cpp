@@ -1,0 +1,133 @@
+#include "msg/command_runner.h"
+
+#include <cstdlib>
+
+#include "msg/trace.h"
+#include "platform/text.h"
+#include "qvx/clsd.h"
+
+namespace qvx {
+namespace {
+
+constexpr int32_t kRefused = -6, kNoComponent = -13, kNoSuchCommand = -14;
+constexpr uint32_t kNotifyTag = 3;
+
+/// The names of all components, asked for again when one came in between.
+std::vector<std::string> component_names() {
+  std::vector<const char*> names;
+  uint32_t count;
+  int32_t result;
+  do {
+    count = clsdget_regcomp();
+    names.resize(count);
+    result = clsdget_complist(names.data(), &count);
+  } while (result > 0);
+  if (result < 0) return {};
+  names.resize(std::min<size_t>(names.size(), count));
+  return {names.begin(), names.end()};
+}
+
+}  // namespace
+
+void CommandRunner::run(const std::vector<Command>& commands) {
+  for (const Command& command : commands) {
+    if (!iequals(command.key, "all")) {
+      run(command);
+      continue;
+    }
+    for (const Command& one : for_all(command)) run(one);
+  }
+}
+
+/// A record for each component that isn't left out. "allcomp" would reach those that are, so it goes with
+/// them.
+std::vector<Command> CommandRunner::for_all(const Command& command) const {
+  const uint32_t level = to_number<uint32_t>(command.value).value_or(0);
+  std::vector<std::string> names = component_names();
+  const size_t left_out = std::erase_if(names, [&](const std::string& name) {
+    return callbacks_.leave_out && callbacks_.leave_out(user_, name.c_str(), level, command.type);
+  });
+  if (left_out > 0) std::erase(names, clsdallcomp()->name);
+  std::vector<Command> commands;
+  for (std::string& name : names) commands.push_back({command.type, std::move(name), command.value});
+  return commands;
+}
+
+void CommandRunner::run(const Command& command) {
+  std::string shown = command.value;
+  int32_t status = kRefused;
+  if (exit_value_) {
+    MSG_TRACE(4, "Invalid mesg type [%d] rcv'd after exit", int(command.type));
+  } else {
+    status = carry_out(command, to_number<uint32_t>(command.value).value_or(0), shown);
+  }
+  statuses_.push_back(status);
+  text_ += command_text(command.type, command.key, shown);
+}
+
+int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::string& shown) {
+  const char* const key = command.key.c_str();
+  const bool is_default = iequals(command.key, "default");
+  clsdcid* const component = is_default ? nullptr : clsdgetcompid(key);
+  const bool needs_component =
+      command.type >= CLSDM_COMMAND_SET_LOG && command.type <= CLSDM_COMMAND_GET_TRACE;
+  if (needs_component && !component && !is_default) return kNoComponent;
+  const auto show = [&](uint32_t value) { shown = format("%0*u", int(command.value.size()), value); };
+  switch (command.type) {
+    case CLSDM_COMMAND_TEST:
+      if (callbacks_.notify) callbacks_.notify(user_, key, level, tag_);
+      return 0;
+    case CLSDM_COMMAND_CHECK:
+      has_checked_ = true;
+      return callbacks_.check ? callbacks_.check(user_, key, level, tag_) : 0;
+    case CLSDM_COMMAND_SET_LOG:
+      clsdset_loglvl(component, level);
+      if (callbacks_.notify) callbacks_.notify(user_, key, level, tag_);
+      return 0;
+    case CLSDM_COMMAND_SET_TRACE:
+      clsdset_tracelvl(component, uint16_t(level));
+      return 0;
+    case CLSDM_COMMAND_GET_LOG:
+      show(component ? component->log_level : 0);
+      return 0;
+    case CLSDM_COMMAND_GET_TRACE:
+      show(component ? component->trace_level : 0);
+      return 0;
+    case CLSDM_COMMAND_OWN:
+      if (callbacks_.own) callbacks_.own();
+      return 0;
+    case CLSDM_COMMAND_NOTIFY:
+      tag_ = kNotifyTag;
+      if (callbacks_.notify) callbacks_.notify(user_, key, level, tag_);
+      return 0;
+    case CLSDM_COMMAND_EXIT:
+      if (!callbacks_.exit) {
+        MSG_TRACE(0, "No exit callback specified by user");
+        return kRefused;
+      }
+      exit_value_ = command.value;
+      return 0;
+    case CLSDM_COMMAND_CHECK_DATA:
+      has_checked_ = true;
+      return check_with_data(command, level);
+    default:
+      MSG_TRACE(4, "Unrecognized mesg type [%d] rcv'd", int(command.type));
+      return kNoSuchCommand;
+  }
+}
+
+int32_t CommandRunner::check_with_data(const Command& command, uint32_t level) {
+  if (!callbacks_.check_data) return 0;
+  void* data = nullptr;
+  uint64_t length = 0;
+  const int32_t status =
+      callbacks_.check_data(user_, command.key.c_str(), level, tag_, &data, &length, std::malloc);
+  if (data) {
+    data_.assign(static_cast<const char*>(data), length);
+    data_index_ = uint32_t(statuses_.size());
+    std::free(data);
+  }
+  return status;
+}
+
+}  // namespace qvx

@@ -1,0 +1,265 @@
+#include <unistd.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <new>
+#include <system_error>
+#include <thread>
+
+#include "msg/command_messages.h"
+#include "msg/command_runner.h"
+#include "msg/connection.h"
+#include "msg/process_file.h"
+#include "msg/receive.h"
+#include "msg/trace.h"
+#include "platform/accounts.h"
+#include "platform/environment.h"
+#include "platform/text.h"
+#include "platform/wire.h"
+#include "qvx/clsc_select.h"
+#include "qvx/clsc_server.h"
+#include "qvx/scls_identity.h"
+
+using namespace qvx;
+
+namespace {
+
+/// For the second message of a client that sent the first.
+constexpr auto kPatience = std::chrono::seconds(30);
+
+constexpr int32_t kNotAllowed = -16, kWrongForm = -20;
+
+/// A program that is started to carry out one action of an agent: it goes on when it got its first check, and
+/// ends with its server.
+struct AgentAction {
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool has_begun = false;
+};
+
+AgentAction& agent_action() {
+  static auto& action = *new AgentAction;
+  return action;
+}
+
+bool is_agent_action(uint32_t daemon) {
+  const bool excluded = daemon == CLSDM_LOGD || daemon == CLSDM_PROXY || daemon == CLSDM_HOVRAD;
+  return !excluded && env("_QVX_AGENT_ACTION", 255) == "TRUE";
+}
+
+class CommandServer {
+ public:
+  CommandServer(uint32_t key, const clsdmcallbacks* callbacks, void* user)
+      : key_(key), callbacks_(callbacks ? *callbacks : clsdmcallbacks{}), user_(user) {}
+  CommandServer(const CommandServer&) = delete;
+  ~CommandServer() {
+    is_stopping_ = true;
+    if (clscugblm* const block = block_) clscpost(block);
+    if (thread_.joinable()) thread_.join();
+  }
+
+  void start() {
+    thread_ = std::thread([this] { run(); });
+  }
+
+  /// Serves until it is stopped, or cannot.
+  void run();
+
+ private:
+  void serve(clsccon* connection);
+  void take_commands(clsccon* connection, Handle& handle, std::string_view message,
+                     const RequestSizes& sizes);
+  bool is_allowed(const Connection& connection, const std::string& claimed_user) const;
+  void drop_silent_clients();
+  static void on_event(clsccon* connection, uint32_t event, clscugblm* block, void* server);
+
+  struct Waiting {
+    RequestSizes sizes;
+    Deadline deadline;
+  };
+
+  const uint32_t key_;
+  const clsdmcallbacks callbacks_;
+  void* const user_;
+  std::atomic<clscugblm*> block_{nullptr};
+  std::atomic<bool> is_stopping_{false};
+  std::map<clsccon*, Waiting> waiting_;  // clients who sent their first message
+  std::thread thread_;
+};
+
+HandleTable<clsdmctx, CommandServer>& servers() {
+  static auto& table = *new HandleTable<clsdmctx, CommandServer>;
+  return table;
+}
+
+uint32_t send_all(clsccon* connection, std::string message) {
+  const uint32_t status = clscsend(connection, message.data(), uint32_t(message.size()));
+  if (status != CLSC_DONE) MSG_TRACE(0, "Failed to send ack message back to user [%d]", int(status));
+  return status;
+}
+
+void CommandServer::run() {
+  const CommandDaemon& daemon = *command_daemon(key_);
+  const std::string address = command_address(daemon);
+  clscctx* context = nullptr;
+  clscugblm* block = nullptr;
+  clsccon* listener = nullptr;
+  const bool has_layer =
+      clscinit(nullptr, nullptr, &context, 2) == CLSC_DONE && clscugblmini(context, &block, 0) == CLSC_DONE;
+  block_ = block;
+  bool serves = has_layer && clsclisten(block, address.c_str(), this, &listener, 0) == CLSC_DONE;
+  if (!has_layer) {
+    MSG_TRACE(0, "Failed to initialize communication layer");
+  } else if (!serves) {
+    MSG_TRACE(0, "Fail to listen to %s", address.c_str());
+  }
+  const bool is_action = is_agent_action(key_);
+  if (serves && daemon.process_file && !write_process_file(daemon.process_file) && is_action) {
+    MSG_TRACE(0, "Failed to record pid for %s", daemon.name);
+    serves = false;
+  }
+  while (serves && !is_stopping_) {
+    constexpr uint32_t kLookAgain = 1000;  // for clients that fell silent
+    const uint32_t status =
+        clscselect(block, on_event, waiting_.empty() ? 0 : kLookAgain, 0, CLSC_SELECT_BLOCK);
+    if (status != CLSC_DONE && status != CLSC_NO_EVENT && status != CLSC_TIMEOUT) {
+      MSG_TRACE(0, "connection error [%d] by dynamic control message thread", int(status));
+    }
+    drop_silent_clients();
+  }
+  if (is_action && !is_stopping_) {
+    if (callbacks_.exit) callbacks_.exit("clsdms_thdmai", 13);
+    std::_Exit(1);
+  }
+  block_ = nullptr;
+  if (block) clscugblmterm(block);
+  if (context) clscterm(context);
+}
+
+void CommandServer::drop_silent_clients() {
+  for (auto next = waiting_.begin(); next != waiting_.end();) {
+    const auto client = next++;
+    if (!client->second.deadline.passed()) continue;
+    clscdisc(client->first);
+    waiting_.erase(client);
+  }
+}
+
+void CommandServer::on_event(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
+  auto* const server = static_cast<CommandServer*>(pointer);
+  if (event == CLSC_EVENT_CONNECTION) {
+    clsccon* client = nullptr;
+    const uint32_t status = clscanswer(connection, server, &client, nullptr, nullptr, nullptr, 0, 0, 0);
+    if (status != CLSC_DONE) MSG_TRACE(0, "Failed [%d] to answer a connection requestion", int(status));
+  } else if (event == CLSC_EVENT_MESSAGE) {
+    server->serve(connection);
+  }
+}
+
+/// One message of a client: sizes first, then the commands. Whoever sends something else is disconnected.
+void CommandServer::serve(clsccon* connection) {
+  const auto handle = handles().find(connection);
+  if (!handle) return;
+  Frame frame;
+  uint32_t status;
+  {
+    Lock lock = handle->connection->block->lock();
+    status = receive_frame(lock, *handle, frame, Deadline::after(std::chrono::milliseconds(0)));
+  }
+  const auto known = waiting_.find(connection);
+  const auto sizes = known == waiting_.end() ? std::nullopt : std::optional(known->second.sizes);
+  if (sizes) waiting_.erase(known);
+  try {
+    if (status != CLSC_DONE) throw WireError("disconnected");
+    const std::string_view message(frame.data(), frame.size());
+    if (sizes) return take_commands(connection, *handle, message, *sizes);
+    waiting_.insert_or_assign(connection, Waiting{read_request(message), Deadline::after(kPatience)});
+  } catch (const WireError& error) {
+    MSG_TRACE(status == CLSC_DONE ? 0 : 4, "A client of the command server ended: %s", error.what());
+    clscdisc(connection);
+  }
+}
+
+/// The name that a request claims must be that of the account at the other end.
+bool CommandServer::is_allowed(const Connection& connection, const std::string& claimed_user) const {
+  if (!connection.peer_user || user_name(*connection.peer_user) != claimed_user) return false;
+  if (*connection.peer_user == ::getuid()) return true;
+  scls_meta_ctx context;
+  slosError error;
+  scls_user_id id;
+  uint32_t answer = 0;
+  scls_meta_ctx_init(&context, &error, 0);
+  return scls_iddb_get_user_id_by_name(&context, &error, 0, claimed_user.c_str(), &id) == SCLS_SUCCESS &&
+         scls_iddb_has_ha_privs(&context, &error, 0, &id, &answer) == SCLS_SUCCESS && answer != 0;
+}
+
+void CommandServer::take_commands(clsccon* connection, Handle& handle, std::string_view message,
+                                  const RequestSizes& sizes) {
+  const CommandBatch batch = read_commands(message, sizes);
+  if (!is_allowed(*handle.connection, batch.user)) {
+    MSG_TRACE(0, "Unauthenticated incoming message");
+    send_all(connection, reply_message({kNotAllowed, 0, 0}));
+    return;
+  }
+  const auto commands = parse_commands(batch.text);
+  if (!commands) {
+    MSG_TRACE(0, "Invalid syntax in the incoming message");
+    send_all(connection, reply_message({kWrongForm, 0, 0}));
+    return;
+  }
+  CommandRunner runner(callbacks_, user_, key_);
+  runner.run(*commands);
+  if (runner.has_checked()) {
+    AgentAction& action = agent_action();
+    const std::lock_guard lock(action.mutex);
+    action.has_begun = true;
+    action.changed.notify_all();
+  }
+  const auto count = uint32_t(runner.statuses().size()), size = uint32_t(runner.text().size());
+  const std::string& data = runner.data();
+  const bool sent = send_all(connection, reply_message({0, count, size})) == CLSC_DONE &&
+                    send_all(connection, results_message(runner.statuses(), runner.text())) == CLSC_DONE &&
+                    send_all(connection, extra_size_message(data.size())) == CLSC_DONE;
+  if (sent && !data.empty()) send_all(connection, extra_data_message(runner.data_index(), data));
+  if (const auto& exit = runner.exit_value()) callbacks_.exit(exit->c_str(), uint32_t(exit->size()));
+}
+
+}  // namespace
+
+clsdmctx* clsdms_init(void*, void*, void*, uint32_t daemon, uint32_t options, const clsdmcallbacks* callbacks,
+                      void* user, int32_t* error) try {
+  constexpr int32_t kCannotStart = -4;
+  *error = 0;
+  if (!command_daemon(daemon)) {
+    *error = kCannotStart;
+    return nullptr;
+  }
+  const auto server = std::make_shared<CommandServer>(daemon, callbacks, user);
+  if (options & CLSDMS_IN_CALLER) {
+    server->run();
+    return servers().add(server);
+  }
+  try {
+    server->start();
+  } catch (const std::system_error&) {
+    *error = kCannotStart;
+    return nullptr;
+  }
+  if (is_agent_action(daemon)) {
+    AgentAction& action = agent_action();
+    std::unique_lock lock(action.mutex);
+    action.changed.wait(lock, [&] { return action.has_begun; });
+  }
+  return servers().add(server);
+} catch (const std::bad_alloc&) {
+  *error = -1;
+  return nullptr;
+}
+
+int32_t clsdms_term(clsdmctx* context) {
+  servers().remove(context);
+  return 0;
+}

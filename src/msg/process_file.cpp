@@ -1,0 +1,42 @@
+#include "msg/process_file.h"
+
+#include <cstdlib>
+
+#include "msg/trace.h"
+#include "platform/environment.h"
+#include "qvx/clsp.h"
+#include "qvx/clsu.h"
+
+namespace qvx {
+
+bool write_process_file(const std::string& name) {
+  char* text = nullptr;
+  const std::string id = clsugetpidstring(&text, nullptr) ? text : "";
+  std::free(text);
+  const auto home = env("QVX_VOREL_HOME", 255);
+  if (!home) {
+    MSG_TRACE(0, "Error0 %d writing PID [%s] for the home [%s] ", 0, id.c_str(), "");
+    return false;
+  }
+  char host[255], directory[255], file[512];
+  if (!clsuhost(host, sizeof host, nullptr)) {
+    MSG_TRACE(0, "Error1 writing PID [%s] for the host [%s] ", id.c_str(), host);
+    return false;
+  }
+  if (const uint32_t result =
+          clsp_addToPath(directory, sizeof directory, home->c_str(), name.c_str(), "init", nullptr)) {
+    MSG_TRACE(0, "Error2 %d writing PID [%s] to the file [%s] ", int(result), id.c_str(), directory);
+    return false;
+  }
+  if (const uint32_t result = clsp_createFile(directory, host, "pid")) {
+    MSG_TRACE(0, "Error3 %d writing PID [%s] to the file [%s] ", int(result), id.c_str(), directory);
+    return false;
+  }
+  if (const uint32_t result = clsp_getFile(file, sizeof file, directory, host, "pid")) {
+    MSG_TRACE(0, "Error4 %d writing PID [%s] to the file [%s] ", int(result), id.c_str(), directory);
+    return false;
+  }
+  return clsp_writeText(file, id.c_str()) == 0;
+}
+
+}  // namespace qvx

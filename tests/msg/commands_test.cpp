@@ -1,0 +1,232 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "diag/service_fixture.h"
+#include "msg/command_messages.h"
+#include "msg/message_layer.h"
+#include "platform/environment.h"
+#include "platform/stream.h"
+#include "qvx/clsd.h"
+#include "qvx/clsdm.h"
+#include "qvx/clsu_level.h"
+#include "support/child.h"
+
+namespace qvx {
+namespace {
+
+struct Free {
+  void operator()(void* memory) const { std::free(memory); }
+};
+using Answer = std::unique_ptr<void, Free>;
+
+/// A daemon with two components that takes commands on a free port.
+class Commands : public ServiceTest {
+ protected:
+  Commands() {
+    // The port stays free for a while after its listener has gone.
+    std::string address;
+    {
+      LayerUser user(2);
+      clscdisc(user.listen("tcp", address));
+    }
+    const int port = std::atoi(address.c_str() + address.find("PORT=") + 5);
+    set_env("QVX_VOREL_BASEPORT", std::to_string(port - command_daemon(CLSDM_TEST)->port_offset).c_str());
+    ServiceTest::start();
+    clsdcompreg("Pump of the test", "pump", 0, 0, 0, 0);
+    clsdcompreg("Valve of the test", "valve", 0, 0, 0, 0);
+  }
+  ~Commands() override { stop(); }
+
+  void start() {
+    static const clsdmcallbacks callbacks{
+        .notify = nullptr,
+        .check = [](void*, const char* key, uint32_t,
+                    uint32_t) { return key == std::string("valve") ? 7 : 0; },
+        .check_data = check_data,
+        .leave_out = [](void*, const char* component, uint32_t,
+                        uint32_t) { return int(component == std::string("valve")); },
+        .own = nullptr,
+        .exit = [](const char* text, uint32_t length) { last_words().assign(text, length); }};
+    int32_t error = 1;
+    daemon_ = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, &callbacks, nullptr, &error);
+    ASSERT_NE(daemon_, nullptr) << error;
+  }
+
+  void stop() {
+    if (daemon_) clsdms_term(daemon_);
+    daemon_ = nullptr;
+  }
+
+  static std::string& last_words() {
+    static std::string words;
+    return words;
+  }
+
+  static int32_t check_data(void*, const char*, uint32_t, uint32_t, void** data, uint64_t* length,
+                            void* (*allocate)(size_t)) {
+    *length = 100'000;
+    *data = allocate(*length);
+    std::memset(*data, 'd', *length);
+    return 0;
+  }
+
+  clsdmctx* daemon_ = nullptr;
+};
+
+class Client {
+ public:
+  Client() : context_(clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error_)) { EXPECT_EQ(error_, 0); }
+  Client(const Client&) = delete;
+  ~Client() { clsdmc_term(context_); }
+
+  /// Waits for a daemon that has only just been started.
+  Answer send(const std::vector<Command>& commands) {
+    for (int attempt = 0; attempt < 500; ++attempt) {
+      Answer answer = try_to_send(commands);
+      if (answer || error_ != -7) return answer;
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return nullptr;
+  }
+
+  Answer try_to_send(const std::vector<Command>& commands) {
+    clsdmlist* list = nullptr;
+    data_.clear();
+    for (const auto& [type, key, value] : commands) {
+      if (list) {
+        EXPECT_EQ(clsdmc_msgadd(list, key.data(), key.size(), value.data(), value.size(), type, &error_), 0u);
+      } else {
+        list = clsdmc_msgfab(context_, key.data(), key.size(), value.data(), value.size(), type, &error_,
+                             nullptr, nullptr);
+      }
+    }
+    void* data = nullptr;
+    uint32_t size = 0, length = sizeof text_;
+    Answer answer(clsdmc_send2(context_, list, 20'000, &error_, text_, &length, &data, &size));
+    if (data) data_.assign(static_cast<char*>(data), size);
+    std::free(data);
+    return answer;
+  }
+
+  /// "component=value" and the status where it isn't 0, for each result.
+  std::string results(const Answer& answer) {
+    std::string all;
+    clsdmresult result;
+    for (uint64_t i = 0;; ++i) {
+      uint32_t length = sizeof text_;
+      if (clsdmc_respget(context_, answer.get(), i, &result, &error_, text_, &length) != 0) return all;
+      all +=
+          std::string(result.key, result.key_length) + "=" + std::string(result.value, result.value_length);
+      all += error_ ? "(" + std::to_string(error_) + ") " : " ";
+    }
+  }
+
+  int32_t error() const { return error_; }
+  const std::string& data() const { return data_; }
+
+ private:
+  int32_t error_ = 1;
+  char text_[512] = "";
+  std::string data_;
+  clsdmctx* context_;
+};
+
+TEST_F(Commands, SetAndReadLevels) {
+  start();
+  Client client;
+  Answer answer = client.send({{CLSDM_COMMAND_SET_LOG, "pump", "3"},
+                               {CLSDM_COMMAND_SET_TRACE, "valve", "4"},
+                               {CLSDM_COMMAND_GET_LOG, "pump", "00"},
+                               {CLSDM_COMMAND_GET_TRACE, "valve", "0"},
+                               {CLSDM_COMMAND_GET_LOG, "gauge", "0"}});
+  ASSERT_TRUE(answer) << client.error();
+  EXPECT_EQ(client.results(answer), "pump=3 valve=4 pump=03 valve=4 gauge=0(-15) ");
+  EXPECT_EQ(client.error(), -18);
+
+  answer = client.send({{CLSDM_COMMAND_SET_LOG, "all", "2"}});
+  EXPECT_EQ(client.results(answer), "default=2 pump=2 ");
+  EXPECT_EQ(clsdgetcompid("pump")->log_level, 2);
+  EXPECT_NE(clsdgetcompid("valve")->log_level, 2) << "is left out of commands for all";
+}
+
+TEST_F(Commands, CarryALevelForEachEntryOfAText) {
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3, valve"), 0);
+  EXPECT_EQ(clsdgetcompid("pump")->log_level, 3);
+  EXPECT_EQ(clsdgetcompid("valve")->log_level, 0);
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 0, "gauge=1,pump=5"), 1);
+  EXPECT_NE(clsdgetcompid("pump")->trace_level, 5) << "follows a failure";
+}
+
+TEST_F(Commands, BringBackChecksAndTheirData) {
+  start();
+  Client client;
+  Answer answer = client.send({{CLSDM_COMMAND_CHECK, "pump", "0"}, {CLSDM_COMMAND_CHECK, "valve", "0"}});
+  EXPECT_EQ(client.results(answer), "pump=0 valve=0(7) ");
+  answer = client.send({{CLSDM_COMMAND_CHECK_DATA, "pump", "0"}});
+  ASSERT_TRUE(answer) << client.error();
+  EXPECT_EQ(client.data(), std::string(100'000, 'd'));
+}
+
+TEST_F(Commands, AfterExitAreRefused) {
+  start();
+  Client client;
+  const Answer answer = client.send({{CLSDM_COMMAND_TEST, "pump", "0"},
+                                     {CLSDM_COMMAND_EXIT, "pump", "farewell"},
+                                     {CLSDM_COMMAND_TEST, "pump", "0"}});
+  ASSERT_TRUE(answer) << client.error();
+  EXPECT_EQ(client.results(answer), "pump=0 pump=farewell pump=0(-15) ");
+  stop();
+  EXPECT_EQ(last_words(), "farewell");
+}
+
+TEST_F(Commands, ReachADaemonThatWasRestarted) {
+  start();
+  Client client;
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  stop();
+  EXPECT_FALSE(client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  start();
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
+}
+
+TEST_F(Commands, OfASilentClientDoNotStopTheNext) {
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  LayerUser silent(2);
+  clsccon* const connection = silent.connect(command_address(*command_daemon(CLSDM_TEST)));
+  EXPECT_EQ(send(connection, request_message({4, 20})), 0u);
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+}
+
+TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  Child nobody(
+      [] {
+        LayerUser user(2);
+        clsccon* const connection = user.connect(command_address(*command_daemon(CLSDM_TEST)));
+        const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
+        send(connection, request_message({4, uint32_t(command.size())}));
+        send(connection, commands_message(1, "root", command));
+        std::string reply;
+        return receive(connection, reply) == 0 ? -read_reply(reply).status : 99;
+      },
+      "nobody");
+  EXPECT_EQ(nobody.wait(), 16);
+  EXPECT_NE(clsdgetcompid("pump")->log_level, 5);
+}
+
+}  // namespace
+}  // namespace qvx
