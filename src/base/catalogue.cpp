@@ -51,13 +51,6 @@ uint32_t set_text(clsemcx* context, const char* function, std::string Catalogue:
   return CLSEM_OK;
 }
 
-/// Language and territory are given together or not at all.
-void check_language(const char* language, const char* territory) {
-  constexpr const char* kFunction = "clsem_getLangInternal";
-  if (language && !territory) catalogue_fatal(format("%s: lang with no terr\n", kFunction));
-  if (territory && !language) catalogue_fatal(format("%s: terr with no lang\n", kFunction));
-}
-
 }  // namespace
 
 namespace qvx {
@@ -72,6 +65,12 @@ std::shared_ptr<Catalogue> catalogue_of(clsemcx* context, const char* function) 
   return catalogue;
 }
 
+void check_language(const char* language, const char* territory) {
+  constexpr const char* kFunction = "clsem_getLangInternal";
+  if (language && !territory) catalogue_fatal(format("%s: lang with no terr\n", kFunction));
+  if (territory && !language) catalogue_fatal(format("%s: terr with no lang\n", kFunction));
+}
+
 void catalogue_fatal(const std::string& text) {
   const std::string message = "CLSEM FATAL: " + text;
   clskThrowCodeLSF("ruvo", "clsu", "clsem_fatal", "2665", 220, CLSEM_TEXT, message.c_str(), CLSEM_END);
@@ -81,11 +80,15 @@ void catalogue_fatal(const std::string& text) {
 
 uint32_t clsem_init(clsemcx** context, const clscb* callbacks, uint32_t flags, uint32_t, const char* language,
                     const char* territory) {
-  check_language(language, territory);
   clsgInit();  // one reference for each life of the catalogue; the others go back below
   clsgLock(kSlot);
   *context = static_cast<clsemcx*>(clsgGet(kSlot));
   const bool is_new = !*context;
+  if (is_new && !language != !territory) {
+    clsgUnlock(kSlot);
+    clsgTerm();
+    check_language(language, territory);  // throws
+  }
   if (is_new) {
     *context = catalogues().add(make(callbacks, flags));
     clsgSet(kSlot, *context);

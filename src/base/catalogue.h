@@ -29,6 +29,9 @@ struct Catalogue {
 /// The catalogue behind a caller's pointer; throws the fatal error of the catalogue when there is none.
 std::shared_ptr<Catalogue> catalogue_of(clsemcx* context, const char* function);
 
+/// Throws the same error unless language and territory are given together or not at all.
+void check_language(const char* language, const char* territory);
+
 /// Throws code 220 of ruvo:clsu with this text.
 [[noreturn]] void catalogue_fatal(const std::string& text);
 

@@ -66,12 +66,10 @@ uint32_t generate_formatted(const Request& request, const char* text, const Argu
 }
 
 uint32_t generate_text(const Request& request, const std::string& text) {
-  constexpr size_t kLongest = 65536;
-  if (request.output.line ? text.size() + 1 >= kLongest : text.size() >= request.output.size) {
-    put(request.output.buffer, request.output.size, "");
-    return request.flags & CLSEM_HDR_EVERY_LINE && request.flags & CLSEM_INDENT ? CLSEM_BAD_FLAGS
-                                                                                : CLSEM_TOO_SHORT;
-  }
+  constexpr size_t kLongest = 65536;  // of what doesn't fit into the caller's buffer
+  constexpr uint32_t kBadFlags = CLSEM_HDR_EVERY_LINE | CLSEM_INDENT;
+  const bool fits = text.size() < request.output.size || (request.output.line && text.size() + 1 < kLongest);
+  if (!fits && (request.flags & kBadFlags) != kBadFlags) return too_short(request.output);
   return generate(request, {}, [&] { return text; });
 }
 
@@ -80,17 +78,21 @@ MessageHeader::Subject subject_of(const char* product, const char* facility, uin
   return {product ? product : "", facility ? facility : "", number, severity, druid ? druid : ""};
 }
 
-/// One parameter of an error record as text.
+/// One parameter of an error record as text, cut where it must be.
 std::string parameter_text(const clskErr* stack, int record, int parameter) {
-  constexpr size_t kLongest = 314;
-  char text[kLongest] = "";
+  constexpr size_t kLongest = 313;
+  char text[kLongest + 1] = "";
   uint32_t type = 0;
   uint64_t length = 0, value = 0;
-  if (clskgep(stack, record, parameter, &type, &length, &value) && type == CLSK_SLOS) {
+  if (!clskgep(stack, record, parameter, &type, &length, &value)) return "";
+  if (type == CLSK_SLOS) {
     size_t size = sizeof text;
     const auto* const error = reinterpret_cast<const slosError*>(value);
     const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &size);
     return result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result));
+  }
+  if (type == CLSK_ZSTR || type == CLSK_RAW) {
+    return std::string(reinterpret_cast<const char*>(value)).substr(0, kLongest);
   }
   clskgeps(stack, record, parameter, text, sizeof text);
   return text;
@@ -99,17 +101,20 @@ std::string parameter_text(const clskErr* stack, int record, int parameter) {
 }  // namespace
 
 uint32_t clsem_nlsLSFVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
-                           const char*, const char*, const char* product, const char* facility,
-                           uint32_t number, uint32_t severity, const char* druid, char* buffer, size_t size,
-                           size_t* length, clsemline line, void* line_context, va_list items) {
+                           const char* language, const char* territory, const char* product,
+                           const char* facility, uint32_t number, uint32_t severity, const char* druid,
+                           char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                           va_list items) {
+  check_language(language, territory);
   return generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
                            subject_of(product, facility, number, severity, druid), read_items(items));
 }
 
 uint32_t clsem_nlsLSFGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
-                         const char*, const char*, const char* product, const char* facility, uint32_t number,
-                         uint32_t severity, const char* druid, char* buffer, size_t size, size_t* length,
-                         clsemline line, void* line_context, ...) {
+                         const char* language, const char* territory, const char* product,
+                         const char* facility, uint32_t number, uint32_t severity, const char* druid,
+                         char* buffer, size_t size, size_t* length, clsemline line, void* line_context, ...) {
+  check_language(language, territory);
   va_list items;
   va_start(items, line_context);
   const Arguments arguments = read_items(items);
@@ -119,9 +124,11 @@ uint32_t clsem_nlsLSFGen(clsemcx* context, const clsemtime* time, const char* he
 }
 
 uint32_t clsem_nlsLSFEnum(clsemcx* context, const clsemtime* time, uint32_t style, uint32_t flags,
-                          const char*, const char*, const char* product, const char* facility,
-                          uint32_t number, uint32_t severity, const char* druid, char* buffer, size_t size,
-                          size_t* length, clsemline line, void* line_context, ...) {
+                          const char* language, const char* territory, const char* product,
+                          const char* facility, uint32_t number, uint32_t severity, const char* druid,
+                          char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                          ...) {
+  check_language(language, territory);
   va_list items;
   va_start(items, line_context);
   const Arguments arguments = read_items(items);
@@ -135,16 +142,19 @@ uint32_t clsem_nlsLSFEnum(clsemcx* context, const clsemtime* time, uint32_t styl
 }
 
 uint32_t clsem_nlsLSFDescGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
-                             const char*, const char*, const char* product, const char* facility,
-                             uint32_t number, uint32_t severity, const char* druid, char* buffer, size_t size,
-                             size_t* length, clsemline line, void* line_context, const clsemitems* items) {
+                             const char* language, const char* territory, const char* product,
+                             const char* facility, uint32_t number, uint32_t severity, const char* druid,
+                             char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
+                             const clsemitems* items) {
+  check_language(language, territory);
   return generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
                            subject_of(product, facility, number, severity, druid), read_items(*items));
 }
 
 uint32_t clsem_nlsSLOSGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
-                          const char*, const char*, const char*, char* buffer, size_t size, size_t* length,
-                          clsemline line, void* line_context, const slosError* error) {
+                          const char* language, const char* territory, const char*, char* buffer, size_t size,
+                          size_t* length, clsemline line, void* line_context, const slosError* error) {
+  check_language(language, territory);
   char text[314];
   size_t text_size = sizeof text;
   const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &text_size);
@@ -154,8 +164,10 @@ uint32_t clsem_nlsSLOSGen(clsemcx* context, const clsemtime* time, const char* h
 }
 
 uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
-                             const char*, const char*, const char* druid, char* buffer, size_t size,
-                             size_t* length, clsemline line, void* line_context, const clskErr* stack) {
+                             const char* language, const char* territory, const char* druid, char* buffer,
+                             size_t size, size_t* length, clsemline line, void* line_context,
+                             const clskErr* stack) {
+  check_language(language, territory);
   constexpr const char* kProduct = "ruvo";
   constexpr const char* kFacility = "clsu";
   constexpr uint32_t kInfo = uint32_t(Severity::info);
@@ -256,14 +268,16 @@ uint32_t clsem_fmtPrintfEnum(clsemcx* context, const clsemtime* time, uint32_t s
   return result;
 }
 
-uint32_t clsem_getMsgStr(clsemcx* context, const char*, const char*, const char* product,
+uint32_t clsem_getMsgStr(clsemcx* context, const char* language, const char* territory, const char* product,
                          const char* facility, uint32_t number, char* buffer, size_t size) {
+  check_language(language, territory);
   catalogue_of(context, "clsem_getMsgStr");
-  const MessageFacility* const messages = find_messages(product, facility);
+  const MessageHeader::Subject subject = subject_of(product, facility, number, 0, nullptr);
+  const MessageFacility* const messages = find_messages(subject.product, subject.facility);
   if (const MessageRow* const row = messages ? messages->find(int(number)) : nullptr) {
     put(buffer, size, row->text);
     return CLSEM_OK;
   }
-  put(buffer, size, "No msg for " + identity(subject_of(product, facility, number, 0, nullptr)));
+  put(buffer, size, "No msg for " + identity(subject));
   return CLSEM_NO_MESSAGE;
 }

@@ -43,4 +43,11 @@ int append_message(std::string& out, std::string_view text, std::span<const Mess
   return next == arguments.size() ? int(out.size() - start) : refuse(kWrongArgumentCount);
 }
 
+int append_message_of_texts(std::string& out, std::string text, std::span<const MessageArgument> arguments) {
+  for (size_t at = 0; (at = text.find('%', at)) != text.npos && at + 1 < text.size(); at += 2) {
+    text[at + 1] = 's';
+  }
+  return append_message(out, text, arguments);
+}
+
 }  // namespace qvx

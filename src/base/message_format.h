@@ -43,4 +43,7 @@ enum : int {
 /// negative code; then nothing is.
 int append_message(std::string& out, std::string_view text, std::span<const MessageArgument> arguments);
 
+/// The same for arguments that are texts already, whatever the placeholders ask for.
+int append_message_of_texts(std::string& out, std::string text, std::span<const MessageArgument> arguments);
+
 }  // namespace qvx

@@ -53,13 +53,6 @@ MessageRecord read_record(const void* bytes) {
   return record;
 }
 
-/// Fills placeholders of all types: the record holds texts only.
-std::string with_text_placeholders(std::string text) {
-  for (size_t at = 0; (at = text.find('%', at)) != text.npos && at + 1 < text.size(); at += 2)
-    text[at + 1] = 's';
-  return text;
-}
-
 }  // namespace
 
 int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facility, clsuerrorfn error,
@@ -131,7 +124,7 @@ int clsuFormatNLSMsgData(const void* bytes, char* buffer, uint32_t* size, void*,
                            record.number, facility.c_str()));
     }
     std::string text = format("%s-%d: ", facility.c_str(), int(record.number));
-    const int result = append_message(text, with_text_placeholders(row->text), record.arguments);
+    const int result = append_message_of_texts(text, row->text, record.arguments);
     if (result < 0) return refuse(format("clsuFormatNLSMsgData: LSF error %d formatting message", result));
     if (text.size() >= *size)
       return refuse(format("clsuFormatNLSMsgData: LSF error %d formatting message", -11));

@@ -7,9 +7,9 @@
 namespace qvx {
 namespace {
 
-uint32_t too_short(const MessageOutput& output) {
+void clear(const MessageOutput& output) {
   put(output.buffer, output.size, "");
-  return CLSEM_TOO_SHORT;
+  if (output.length) *output.length = 0;
 }
 
 /// Takes text off the front, up to and with its next line end, as far as there is room.
@@ -22,8 +22,13 @@ std::string take_line(std::string_view& text, size_t room) {
 
 }  // namespace
 
+uint32_t too_short(const MessageOutput& output) {
+  clear(output);
+  return CLSEM_TOO_SHORT;
+}
+
 uint32_t check_layout(const MessageHeader& header, uint32_t flags, const MessageOutput& output) {
-  put(output.buffer, output.size, "");
+  clear(output);
   if (flags & CLSEM_HDR_EVERY_LINE && flags & CLSEM_INDENT) return CLSEM_BAD_FLAGS;
   if (output.size < 2) return CLSEM_TOO_SHORT;
   const size_t room = output.size - 2;
@@ -38,6 +43,9 @@ uint32_t write_message(const MessageHeader& header, std::string body, uint32_t f
   const std::string later = flags & CLSEM_HDR_EVERY_LINE ? header.text()
                             : flags & CLSEM_INDENT       ? std::string(header.last_line_width(), ' ')
                                                          : std::string();
+  const size_t last_line = later.size() - (later.rfind('\n') + 1);
+  // A repeated header that fills the buffer would never let the body on.
+  if (!body.empty() && last_line >= output.size - 1) return too_short(output);
   std::string_view head = header.text(), rest = body;
   std::string all;
   for (;;) {

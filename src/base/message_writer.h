@@ -15,6 +15,9 @@ struct MessageOutput {
   void* line_context;
 };
 
+/// Empties the output and answers 2.
+uint32_t too_short(const MessageOutput& output);
+
 /// Whether flags and sizes allow a message with this header at all: 0, or the result to answer.
 uint32_t check_layout(const MessageHeader& header, uint32_t flags, const MessageOutput& output);
 

@@ -60,7 +60,7 @@ int32_t raise_alert(int number, const std::vector<std::string>& texts) {
   const MessageRow* const message = find_messages("VOREL", "VOREL")->find(number);
   const std::vector<MessageArgument> arguments(texts.begin(), texts.end());
   std::string text;
-  append_message(text, message->text, arguments);
+  append_message_of_texts(text, message->text, arguments);
   return write_alert({true, "VOREL", number}, text);
 }
 

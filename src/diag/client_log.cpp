@@ -50,10 +50,9 @@ void tell_what_is_missing(int32_t result, uint32_t status) {
 }
 
 void log_start(const std::string& program, const char* name, const std::string& id, const char* extra) {
-  const bool is_client = !name || iequals(name, kClient);
-  const std::string role = is_client         ? std::string(" ") + kClient
-                           : name == program ? ""
-                                             : std::string(" ") + name;
+  const bool is_program = name && name == program;
+  const bool is_client = !is_program && (!name || iequals(name, kClient));
+  const std::string role = is_program ? "" : std::string(" ") + (is_client ? kClient : name);
   const std::string line =
       format("%s%s START pid=%s %s", program.c_str(), role.c_str(), id.c_str(), extra ? extra : "");
   clsdprintft(nullptr, 0, "\n\n%s", std::string(80, '=').c_str());
@@ -118,7 +117,7 @@ int32_t clscfpinit(const char* program, const char* name, const char* extra, con
   const char* const user = name ? name : kClient;
   vorelwcfg settings{};
   settings.log_name = settings.trace_name = file.c_str();
-  settings.alerts = program_name.c_str();
+  settings.alerts = program;
   settings.process_name = user;
   settings.max_log_size = config.max_log_size;
   settings.max_trace_size = config.max_trace_size;

@@ -20,7 +20,12 @@ struct Entry {
   std::optional<int> level;
 };
 
-/// The entries of a list "NAME=level,NAME=level"; a level may stand between apostrophes.
+/// The number that a text begins with.
+std::optional<int> leading_number(std::string_view text) {
+  return to_number<int>(text.substr(0, text.find_first_not_of("0123456789", text.starts_with('-'))));
+}
+
+/// The entries of a list "NAME=level,NAME=level"; an apostrophe may stand for the "=".
 std::vector<Entry> entries_of(const char* variable) {
   const std::string list = env(variable, kLongestList).value_or("");
   std::vector<Entry> entries;
@@ -31,7 +36,7 @@ std::vector<Entry> entries_of(const char* variable) {
     const std::string_view name = trim(entry.substr(0, end)).substr(0, kLongestName);
     if (name.empty()) continue;
     const std::string_view level = end == entry.npos ? "" : trim(entry.substr(end + 1));
-    entries.push_back({std::string(name), to_number<int>(level)});
+    entries.push_back({std::string(name), leading_number(level)});
   }
   return entries;
 }

@@ -84,7 +84,11 @@ std::optional<Stream> Stream::accept() {
     if (!is_gone) throw_system_error("accept");
     return std::nullopt;
   }
-  if (!endpoint_.is_local()) set_no_delay(fd.get());
+  if (endpoint_.is_local()) {
+    set_local_room(fd.get());
+  } else {
+    set_no_delay(fd.get());
+  }
   return Stream(std::move(fd), endpoint_);
 }
 

@@ -2,7 +2,9 @@
 
 #include <cerrno>
 
+#include "platform/text.h"
 #include "qvx/scls_pid.h"
+#include "resapi/capture.h"
 #include "resapi/context.h"
 #include "resapi/exchange.h"
 #include "resapi/reply.h"
@@ -24,12 +26,13 @@ std::string process_id(Context& inside) {
 }
 
 void add_identity(clsvorel_ctx* context, Message& request) {
-  const std::string name = program_invocation_short_name;
-  const std::string id = process_id(*find(context));
-  VOREL_TRACE(context, 2, "Process name: %s", name.c_str());
-  VOREL_TRACE(context, 2, "Process id: %s", id.c_str());
-  request.set("CLIENT_NAME", name);
-  request.set("CLIENT_PID", id);
+  constexpr size_t longest_name = 260;
+  const std::string_view name = program_invocation_short_name;
+  const bool is_usable = name.size() <= longest_name;
+  request.set("CLIENT_NAME", is_usable ? name : "UNKNOWN");
+  request.set("CLIENT_PID", is_usable ? process_id(*find(context)) : "UNKNOWN");
+  VOREL_TRACE(context, 2, "Process name: %s", request.text("CLIENT_NAME")->c_str());
+  VOREL_TRACE(context, 2, "Process id: %s", request.text("CLIENT_PID")->c_str());
 }
 
 uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
@@ -41,6 +44,7 @@ uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& 
   if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return clsvorelcmdReturnCode(*results);
 
   const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+  clsvorelmsgPrintMapKey(context, outcomes);
   add_outcomes(context, outcomes, display, results);
   return clsvorelmsgReturnCode(outcomes);
 }
@@ -57,6 +61,17 @@ uint32_t run(clsvorel_ctx* context, const Message& request, const Display& displ
   if (request.has_tag("ASYNC")) return CLSVOREL_OK;
   if (find(context)->debug_level != 0) clsvorelmsgPrint(context, reply);
   return take(reply);
+}
+
+/// Tells the daemon where scripts may print. A request whose channel cannot be opened runs without it.
+void open_channel(clsvorel_ctx* context, Message& request, const Display& display, clsvorel_channel& channel,
+                  const char* key, const char* suffix) {
+  constexpr int32_t cannot_capture = 224;
+  const uint32_t code = channel.clsvorelcapStart(request.name, suffix);
+  request.set(key, code == CLSVOREL_OK ? channel.file_name() : "");
+  if (code == CLSVOREL_OK) return;
+  clsvorellogMessage(context, display, cannot_capture,
+                     format("%s: %d\n", channel.file_name().c_str(), int(code)));
 }
 
 }  // namespace
@@ -76,11 +91,13 @@ uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Displa
 
 uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display& display) {
   request.set("LOCALE", locale_name());
-  request.set("STDOUT", "");  // no files: the output of scripts is not captured
-  request.set("STDERR", "");
+  clsvorel_channel output(context, display), errors(context, display);
+  open_channel(context, request, display, output, "STDOUT", "stdout");
+  open_channel(context, request, display, errors, "STDERR", "stderr");
   request.set("CLIENT", "");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
     const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+    clsvorelmsgPrintMapKey(context, outcomes);
     show_failures(outcomes, display);
     return clsvorelmsgReturnCode(outcomes);
   });

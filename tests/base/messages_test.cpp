@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -32,11 +34,12 @@ class Messages : public testing::Test {
   std::string print(const char* header, uint32_t flags, const char* text, uint32_t expected = 0,
                     size_t size = 500, std::vector<std::string>* lines = nullptr) {
     std::string buffer(size, '#');
-    size_t length = 0;
+    size_t length = 999;
     EXPECT_EQ(clsem_fmtPrintfGen(catalogue_, &kAfternoon, header, flags, buffer.data(), size, &length,
                                  lines ? take_line : nullptr, lines, "%s", text),
               expected)
         << header;
+    EXPECT_EQ(length, size ? std::strlen(buffer.c_str()) : 0) << header;
     return size ? buffer.c_str() : "";
   }
 
@@ -69,6 +72,35 @@ TEST_F(Messages, HeadersShowTheirWords) {
   EXPECT_STREQ(text, "12:15 PM");
 }
 
+TEST_F(Messages, StylesAreHeadersByNumber) {
+  const std::string id = std::to_string(::getpid());
+  const std::string cases[] = {"",
+                               "2024-03-05 14:07:09.045\n[MYPROC(" + id + ")]NFAC-0:",
+                               "2024-03-05 14:07:09.045: ",
+                               "14:07:09 ",
+                               "14:07:09.045 ",
+                               "05-Mar-24 14:07 ",
+                               "05-Mar-24 14:07:09 ",
+                               "05-Mar-24 14:07:09.045 "};
+  for (uint32_t style = 0; style < std::size(cases); ++style) {
+    char text[100];
+    EXPECT_EQ(clsem_fmtPrintfEnum(catalogue_, &kAfternoon, style, 0, text, sizeof text, nullptr, nullptr,
+                                  nullptr, "%d", 7),
+              0u);
+    EXPECT_EQ(text, cases[style] + "7");
+  }
+}
+
+TEST_F(Messages, DruidsFillFifteenPlaces) {
+  for (const auto& [druid, shown] :
+       {std::pair("abc", "abc            "), std::pair("0123456789abcdefghij", "(:789abcdefghij")}) {
+    char text[100];
+    clsem_nlsLSFGen(catalogue_, nullptr, "Druid|", 0, nullptr, nullptr, "ruvo", "clsu", 220, 0, druid, text,
+                    sizeof text, nullptr, nullptr, nullptr, CLSEM_TEXT, "x", CLSEM_END);
+    EXPECT_EQ(text, std::string(shown) + "|x");
+  }
+}
+
 TEST_F(Messages, FlagsLayOutTheLines) {
   struct {
     uint32_t flags;
@@ -97,7 +129,14 @@ TEST_F(Messages, SmallBuffersGetNothingOrPieces) {
   std::vector<std::string> lines;
   print("", CLSEM_WRAP, "0123456789", 0, 5, &lines);
   EXPECT_EQ(lines, (std::vector<std::string>{"0123", "4567", "89"}));
-  print("", 0, std::string(70000, 'x').c_str(), CLSEM_TOO_SHORT, 500, &lines);
+  const std::string huge(70000, 'x');
+  print("", 0, huge.c_str(), CLSEM_TOO_SHORT, 500, &lines);
+  EXPECT_EQ(print("", 0, huge.c_str(), 0, 80000, &lines), huge);
+}
+
+TEST_F(Messages, AHeaderThatFillsTheBufferEndsTheMessage) {
+  std::vector<std::string> lines;
+  EXPECT_EQ(print("SevLetter: ", CLSEM_WRAP | CLSEM_HDR_EVERY_LINE, "body", CLSEM_TOO_SHORT, 4, &lines), "");
 }
 
 TEST_F(Messages, CatalogueTextsTakeTypedArguments) {
@@ -126,7 +165,7 @@ TEST_F(Messages, AnErrorStackIsToldFromTheNewestRecord) {
   slosError error;
   fail(&error, kSystemCall, 2, "open", "here");
   clskErrRecordSLOS(stack, "module", "place", &error);
-  clskErrRecord(stack, "RUVO:TEST:ERR:NAME", nullptr, "module", "place", "what happened");
+  clskErrRecord(stack, "RUVO:TEST:ERR:NAME", nullptr, "module", "place", std::string(500, 'x').c_str());
   char text[2000];
   EXPECT_EQ(clsem_nlsCLSKErrGen(catalogue_, nullptr, ">", 0, nullptr, nullptr, nullptr, text, sizeof text,
                                 nullptr, nullptr, nullptr, stack),
@@ -136,6 +175,7 @@ TEST_F(Messages, AnErrorStackIsToldFromTheNewestRecord) {
   EXPECT_TRUE(all.starts_with(">Error stack with 2 entries")) << all;
   EXPECT_LT(first, second);
   EXPECT_NE(all.find("RUVO:TEST:ERR:NAME", first), all.npos) << all;
+  EXPECT_NE(all.find(std::string(200, 'x'), first), all.npos) << all;
   EXPECT_NE(all.find("Operating-system call \"open\" failed", second), all.npos) << all;
   clskErrDelete(stack);
 }
@@ -149,9 +189,13 @@ TEST_F(Messages, MisuseIsThrown) {
     return code;
   };
   clsemcx* other = nullptr;
-  EXPECT_EQ(code_of([&] { clsem_init(&other, nullptr, 0, 0, "ENGLISH", nullptr); }), 220u);
+  char text[100];
+  EXPECT_EQ(code_of([&] {
+              clsem_getMsgStr(catalogue_, "ENGLISH", nullptr, "VOREL", "VOREL", 4, text, sizeof text);
+            }),
+            220u);
   EXPECT_EQ(code_of([&] { clsem_getTraceLevel(nullptr); }), 220u);
-  clsem_init(&other, nullptr, 0, 0, nullptr, nullptr);
+  clsem_init(&other, nullptr, 0, 0, "ENGLISH", nullptr);  // only the first user's language is looked at
   EXPECT_EQ(other, catalogue_);
   clsem_term(other);
   EXPECT_EQ(clsem_getTraceLevel(catalogue_), 0u);

@@ -1,3 +1,5 @@
+#include "diag/alerts.h"
+
 #include <thread>
 
 #include "diag/service_fixture.h"
@@ -40,6 +42,13 @@ TEST_F(Alerts, TakeTheArgumentsThatTheirTextsAskFor) {
                           origin_ + "Can't find message for prod[VOREL], fac[VOREL], and msg id [777]\n" +
                           origin_ + "CLSU-0103:Error location: here\n" + origin_ +
                           "VOREL-0004:Logging ended. Log file: \"a.log\"\n");
+}
+
+TEST_F(Alerts, OfTheServiceItselfTakeTextsForNumbersToo) {
+  start_with_alerts();
+  raise_alert(8009, {"a.rec", "12", "3"});
+  EXPECT_NE(alerts().find("VOREL-8009:File \"a.rec\" with 12 bytes holds no valid record (stage 3)\n"),
+            std::string::npos);
 }
 
 TEST_F(Alerts, TextsFromOutsideForgeNothing) {

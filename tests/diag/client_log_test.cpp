@@ -8,6 +8,7 @@
 #include "platform/text.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
+#include "qvx/clsd_settings.h"
 #include "qvx/clsu.h"
 #include "qvx/clsu_level.h"
 #include "support/temp_dir.h"
@@ -38,6 +39,22 @@ TEST_F(ClientLog, IsNamedAfterTheProgram) {
   EXPECT_EQ(clsdinited(), 0);
 }
 
+TEST_F(ClientLog, ServiceNamedAsTheProgramIsNotRepeated) {
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(clscfpinit("client", "client", nullptr, nullptr, 0, CLSCFP_BANNER, nullptr), 0);
+  const std::string banner = "client START pid=" + std::to_string(::getpid());
+  EXPECT_NE(testing::internal::GetCapturedStdout().find(banner), std::string::npos);
+  EXPECT_EQ(read_file(logs_ + "/client/client.log").find("client " + banner), std::string::npos);
+  clscfpterm("client");
+}
+
+TEST_F(ClientLog, WithoutAProgramHasNoAlertLog) {
+  EXPECT_EQ(clscfpinit(nullptr, nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  char name[300];
+  EXPECT_EQ(clsdget_alertname(name, sizeof name), -4);
+  clscfpterm(nullptr);
+}
+
 TEST_F(ClientLog, LongNamesAreCut) {
   EXPECT_EQ(clscfpinit(std::string(200, 'x').c_str(), "tool", nullptr, nullptr, 0, 0, nullptr), 0);
   clsdwrft("a line");
@@ -59,7 +76,8 @@ TEST_F(ClientLog, LevelsComeFromTheEnvironment) {
     int result;
     uint32_t level;
   } const cases[] = {{"RD=2,RD=4", "RD", 0, 4},    {"XRD=2", "RD", 1, 0}, {"RD", "RD", 1, 0},
-                     {" RD = 3 ,A=1", "RD", 0, 3}, {"", "RD", 1, 0},      {"RD=x", "RD", 1, 0}};
+                     {" RD = 3 ,A=1", "RD", 0, 3}, {"", "RD", 1, 0},      {"RD=x", "RD", 1, 0},
+                     {"RD=3;A=1", "RD", 0, 3}};
   for (const auto& row : cases) {
     set_env("QVX_DAEMON_LOGGING_LEVELS", row.list);
     uint32_t level = 9;

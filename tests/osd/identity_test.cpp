@@ -1,6 +1,7 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -81,6 +82,25 @@ TEST_F(Identity, MembershipCountsPrimaryAndSupplementaryGroups) {
             1);
 }
 
+TEST_F(Identity, AccountsThatCannotBeReadAreAFailure) {
+  scls_user_id id;
+  uint32_t value, length;
+  char text[300];
+  user("root");  // loads what the C library needs for the answer
+  const scls_user_id root = user("root");
+  rlimit files;
+  ::getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = 0;
+  ::setrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_EQ(scls_iddb_get_user_id_by_name(&context_, &error_, 0, "root", &id), 1);
+  EXPECT_EQ(error_.oserr, uint32_t(EMFILE));
+  EXPECT_EQ(scls_iddb_get_user_name_by_id(&context_, &error_, 0, &root, text, sizeof text, &length), 1);
+  EXPECT_EQ(scls_iddb_get_privgrp_id_by_name(&context_, &error_, 0, "root", &id), 1);
+  EXPECT_EQ(scls_iddb_get_privgrp_holder_count(&context_, &error_, 0, "root", &value), 1);
+  EXPECT_EQ(scls_iddb_has_privgrp_by_name(&context_, &error_, 0, "nobody", "root", &value), 1);
+  EXPECT_EQ(value, 0u);
+}
+
 TEST_F(Identity, AdministratorsAreRootAndTheMembersOfTheirGroup) {
   EXPECT_EQ(has_privileges(user("root")), 1u);
   EXPECT_EQ(has_privileges(user("nobody")), 0u);
@@ -118,6 +138,19 @@ TEST(ToolIdentity, SharesOneContextAndExplainsFailures) {
   clshterm();
   clsgTerm();
   EXPECT_DEATH(clsh_getUserID("root", id), "cx != ");
+  EXPECT_DEATH(clshterm(), "cx != ");
+}
+
+TEST(ToolIdentity, LeavesTheContextOfAnotherComponentAlone) {
+  scls_meta_ctx others;
+  slosError error;
+  scls_meta_ctx_init(&others, &error, 0);
+  clsgInit();
+  clsgSet(2, &others);
+  EXPECT_EQ(clshinit(), &others);
+  clshterm();
+  EXPECT_EQ(clsgGet(2), &others);
+  EXPECT_EQ(others.initialised, 1u);
 }
 
 }  // namespace

@@ -2,12 +2,18 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <netinet/in.h>
 #include <pwd.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cstddef>
+#include <iterator>
 #include <set>
 #include <string>
 
@@ -32,8 +38,9 @@ TEST(LocalSocket, NoNameLeadsOutOfTheFolder) {
                local_socket_address(std::string(301, 'x')).sun_path);
 }
 
-/// A server on 127.0.0.1 or ::1 and a client of it that runs as another user.
-std::optional<uid_t> user_of_tcp_client(int family) {
+/// A server on 127.0.0.1 or ::1 and a client of it that runs as another user. The client of an IPv4 server
+/// may have an IPv6 socket.
+std::optional<uid_t> user_of_tcp_client(int family, bool has_ipv6_socket = false) {
   const UniqueFd server(::socket(family, SOCK_STREAM, 0));
   sockaddr_storage address{};
   address.ss_family = sa_family_t(family);
@@ -48,7 +55,15 @@ std::optional<uid_t> user_of_tcp_client(int family) {
     return {};
   Child client(
       [&] {
-        const UniqueFd socket(::socket(family, SOCK_STREAM, 0));
+        if (has_ipv6_socket) {
+          const in_port_t port = reinterpret_cast<sockaddr_in&>(address).sin_port;
+          auto& mapped = reinterpret_cast<sockaddr_in6&>(address) = {};
+          mapped.sin6_family = AF_INET6;
+          mapped.sin6_port = port;
+          ::inet_pton(AF_INET6, "::ffff:127.0.0.1", &mapped.sin6_addr);
+          size = sizeof mapped;
+        }
+        const UniqueFd socket(::socket(address.ss_family, SOCK_STREAM, 0));
         if (::connect(socket.get(), any, size)) return 1;
         ::pause();
         return 0;
@@ -62,7 +77,7 @@ std::optional<uid_t> user_of_tcp_client(int family) {
   return user;
 }
 
-TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
+void expect_owners_of_tcp_clients() {
   const uid_t expected = ::getuid() == 0 ? ::getpwnam("nobody")->pw_uid : ::getuid();
   EXPECT_EQ(user_of_tcp_client(AF_INET), expected);
   const UniqueFd ipv6(::socket(AF_INET6, SOCK_STREAM, 0));
@@ -71,8 +86,33 @@ TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
   loopback.sin6_addr = in6addr_loopback;
   if (!::bind(ipv6.get(), reinterpret_cast<sockaddr*>(&loopback), sizeof loopback)) {
     EXPECT_EQ(user_of_tcp_client(AF_INET6), expected);
+    EXPECT_EQ(user_of_tcp_client(AF_INET, true), expected);
   }
+}
 
+/// Makes the kernel refuse netlink sockets to this process from now on.
+bool forbid_socket_diagnostics() {
+  sock_filter steps[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  const sock_fprog program{std::size(steps), steps};
+  return ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
+         ::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0 &&
+         ::socket(AF_NETLINK, SOCK_DGRAM, 0) < 0;
+}
+
+TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
+  if (!forbid_socket_diagnostics()) GTEST_SKIP() << "this machine has no system call filters";
+  expect_owners_of_tcp_clients();
+}
+
+TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
+  expect_owners_of_tcp_clients();
   int pair[2];
   ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
   const UniqueFd one(pair[0]), two(pair[1]);
