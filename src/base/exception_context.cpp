@@ -120,7 +120,7 @@ const clskFac* clskFacGet(const char* product, const char* facility) {
   for (const Entry& entry : entries) {
     if (entry.product == product && entry.facility == facility) return &entry.names;
   }
-  Entry& entry = entries.emplace_back(product, facility);
+  Entry& entry = entries.emplace_back(Entry{product, facility, {}});
   entry.names = {entry.product.c_str(), entry.facility.c_str()};
   return &entry.names;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "msg/authenticator.h"
+#include "msg/network_trace.h"
 #include "msg/trace.h"
 
 namespace qvx {
@@ -52,6 +53,7 @@ std::shared_ptr<Handle> Connection::primary() const {
 void Connection::attach(Stream new_stream) {
   stream = std::move(new_stream);
   number = block->add(*this);
+  NETWORK_TRACE(1, "socket %d: opened", stream.fd());
   update_interest();
 }
 
@@ -137,6 +139,7 @@ void Connection::close() {
   block->poller().forget(stream.fd());
   block->remove(*this);
   number = 0;
+  NETWORK_TRACE(1, "socket %d: closed", stream.fd());
   stream.shut_down();
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
 }

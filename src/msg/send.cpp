@@ -5,6 +5,7 @@
 
 #include "msg/connection.h"
 #include "msg/network_error.h"
+#include "msg/network_trace.h"
 #include "msg/trace.h"
 
 namespace qvx {
@@ -90,6 +91,7 @@ int Connection::write(Lock& lock, const Handle& handle, const char* message, uin
       const Stream::Moved moved = stream.send(message + written, length - written);
       written += uint32_t(moved.bytes);
       error = moved.error;
+      NETWORK_TRACE(2, "socket %d: sent %zu bytes, error %d", stream.fd(), moved.bytes, moved.error);
     }
   }
   writer = nullptr;

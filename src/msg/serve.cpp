@@ -5,6 +5,7 @@
 
 #include "msg/connection.h"
 #include "msg/network_error.h"
+#include "msg/network_trace.h"
 #include "msg/trace.h"
 #include "platform/peer_user.h"
 
@@ -142,6 +143,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   try {
     const Unlocked unlocked(lock);
     moved = inbound.read(stream, buffer, landing, complete);
+    NETWORK_TRACE(2, "socket %d: received %zu bytes, error %d", stream.fd(), moved.bytes, moved.error);
   } catch (const ProtocolError& error) {
     violation = error.what();
   }

@@ -38,4 +38,10 @@ struct Context {
 /// Null unless the context is valid.
 Context* find(const clsvorel_ctx* context);
 
+/// The context that a list or record was made with; null without one.
+template <class Made>
+const clsvorel_ctx* context_of(const Made* made) {
+  return made ? made->context : nullptr;
+}
+
 }  // namespace qvx::resapi

@@ -19,6 +19,9 @@ using Outcomes = std::vector<Outcome>;
 /// All outcomes in a reply: those of a container before those of the containers inside it.
 Outcomes clsvorelmsgCreateMapKey(const Message& reply);
 
+/// Traces them.
+void clsvorelmsgPrintMapKey(const clsvorel_ctx* context, const Outcomes& outcomes);
+
 /// The single outcome's code; of several, 200 when one is not 0.
 uint32_t clsvorelmsgReturnCode(const Outcomes& outcomes);
 

@@ -26,12 +26,13 @@ std::string process_id(Context& inside) {
 }
 
 void add_identity(clsvorel_ctx* context, Message& request) {
-  const std::string name = program_invocation_short_name;
-  const std::string id = process_id(*find(context));
-  VOREL_TRACE(context, 2, "Process name: %s", name.c_str());
-  VOREL_TRACE(context, 2, "Process id: %s", id.c_str());
-  request.set("CLIENT_NAME", name);
-  request.set("CLIENT_PID", id);
+  constexpr size_t longest_name = 260;
+  const std::string_view name = program_invocation_short_name;
+  const bool is_usable = name.size() <= longest_name;
+  request.set("CLIENT_NAME", is_usable ? name : "UNKNOWN");
+  request.set("CLIENT_PID", is_usable ? process_id(*find(context)) : "UNKNOWN");
+  VOREL_TRACE(context, 2, "Process name: %s", request.text("CLIENT_NAME")->c_str());
+  VOREL_TRACE(context, 2, "Process id: %s", request.text("CLIENT_PID")->c_str());
 }
 
 uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
@@ -43,6 +44,7 @@ uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& 
   if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return clsvorelcmdReturnCode(*results);
 
   const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+  clsvorelmsgPrintMapKey(context, outcomes);
   add_outcomes(context, outcomes, display, results);
   return clsvorelmsgReturnCode(outcomes);
 }
@@ -95,6 +97,7 @@ uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display
   request.set("CLIENT", "");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
     const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+    clsvorelmsgPrintMapKey(context, outcomes);
     show_failures(outcomes, display);
     return clsvorelmsgReturnCode(outcomes);
   });

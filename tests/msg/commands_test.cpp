@@ -32,17 +32,14 @@ using Answer = std::unique_ptr<void, Free>;
 class Commands : public ServiceTest {
  protected:
   Commands() {
-    // The port stays free for a while after its listener has gone.
-    std::string address;
-    {
-      LayerUser user(2);
-      clscdisc(user.listen("tcp", address));
-    }
-    const int port = std::atoi(address.c_str() + address.find("PORT=") + 5);
-    set_env("QVX_VOREL_BASEPORT", std::to_string(port - command_daemon(CLSDM_TEST)->port_offset).c_str());
     ServiceTest::start();
     clsdcompreg("Pump of the test", "pump", 0, 0, 0, 0);
     clsdcompreg("Valve of the test", "valve", 0, 0, 0, 0);
+    // The port stays free for a while after its listener has gone.
+    std::string address;
+    clscdisc(LayerUser(2).listen("tcp", address));
+    const int port = std::atoi(address.c_str() + address.find("PORT=") + 5);
+    set_env("QVX_VOREL_BASEPORT", std::to_string(port - command_daemon(CLSDM_TEST)->port_offset).c_str());
   }
   ~Commands() override { stop(); }
 
@@ -153,7 +150,7 @@ TEST_F(Commands, SetAndReadLevels) {
   EXPECT_EQ(client.error(), -18);
 
   answer = client.send({{CLSDM_COMMAND_SET_LOG, "all", "2"}});
-  EXPECT_EQ(client.results(answer), "default=2 pump=2 ");
+  EXPECT_EQ(client.results(answer), "default=2 pump=2 COMMVORE=2 COMMNS=2 ");
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 2);
   EXPECT_NE(clsdgetcompid("valve")->log_level, 2) << "is left out of commands for all";
 }
