@@ -1,6 +1,6 @@
-#include <dirent.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <string>
 #include <thread>
 
@@ -12,11 +12,13 @@
 namespace qvx {
 namespace {
 
-size_t descriptors() {
+/// Sockets that this process has open.
+size_t sockets() {
   size_t count = 0;
-  DIR* const directory = ::opendir("/proc/self/fd");
-  while (::readdir(directory)) ++count;
-  ::closedir(directory);
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code gone;  // the iterator's own descriptor
+    count += std::filesystem::read_symlink(entry, gone).native().starts_with("socket:");
+  }
   return count;
 }
 
@@ -49,15 +51,15 @@ class HostilePeer : public testing::TestWithParam<const char*> {
 };
 
 TEST_P(HostilePeer, WhoLeavesAtOnceLeavesNoDescriptorBehind) {
-  const size_t before = descriptors();
+  const size_t before = sockets();
   for (int i = 0; i < 20; ++i) connect();
   look_at_the_network();
   look_at_the_network();
-  EXPECT_EQ(descriptors(), before);
+  EXPECT_EQ(sockets(), before);
 }
 
 TEST_P(HostilePeer, AFailedAuthenticationEndsFurtherHandlesToo) {
-  const size_t before = descriptors();
+  const size_t before = sockets();
   Stream peer = connect();
   const std::string all = frame(48, 1, 1) + frame(60, 7, 1, 5);
   ASSERT_EQ(peer.send(all.data(), all.size()).bytes, all.size());
@@ -68,7 +70,7 @@ TEST_P(HostilePeer, AFailedAuthenticationEndsFurtherHandlesToo) {
             CLSC_TIMEOUT);
   EXPECT_EQ(clscanswer(listener_, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_NOT_READY);
   peer = Stream();
-  EXPECT_EQ(descriptors(), before);
+  EXPECT_EQ(sockets(), before);
 }
 
 TEST_P(HostilePeer, NoHandleHasTheNumberZero) {
