@@ -1,7 +1,6 @@
 // What a resource daemon answers, from the bytes to the caller's records.
 
 #include "platform/wire.h"
-#include "resapi/context.h"
 #include "resapi/reply.h"
 
 using namespace qvx::resapi;
@@ -14,7 +13,6 @@ clsvorel_ctx* context() {
     clsvorel_init(&context, 0, nullptr);
     return context;
   }();
-  find(&made)->make_entity = clsvorel_res_internal_create;
   return &made;
 }
 
@@ -29,7 +27,7 @@ std::string with_header(std::string_view body) {
 
 void take(const Message& reply) {
   clsvorel_reslist described{context()}, answered{context()}, outcomes{context()};
-  clsvorelmsgProcEngineData(context(), reply, &described);
+  clsvorelmsgProcEngineData(context(), reply, clsvorel_res_create, &described);
   clsvorelmsgProcRuvoEngineData(context(), reply, &answered);
   add_outcomes(context(), clsvorelmsgCreateMapKey(reply), Display(), &outcomes);
 }

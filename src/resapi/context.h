@@ -26,9 +26,6 @@ struct Context {
   clscctx* messages = nullptr;
   bool owns_messages = false;
 
-  /// Makes the records of the entities that a reply names; chosen by each request that gets such a reply.
-  uint32_t (*make_entity)(clsvorel_ctx*, const char* name, clsvorel_res** record) = nullptr;
-
   /// Set by the legacy status query, and from then on sent with every status query.
   bool legacy_caller = false;
 

@@ -47,10 +47,6 @@ uint32_t register_kind(uint32_t kind, const char* mismatch, const char* command,
 
 uint32_t unregister(const char* command, const clsvorel_splist* names, uint32_t flags, const Display& display,
                     clsvorel_reslist* results) {
-  const bool is_fresh = !results || results->is_fresh();
-  if (names && names->is_filter && names->pairs.count() > 0 && is_fresh) {
-    return refuse(names->context, CLSVOREL_BAD_ENTITY, "clsvorel_unregister filter specified");
-  }
   return run_for(names, with_command(kUnregister, command), {.flags = flags}, display, results);
 }
 

@@ -158,9 +158,6 @@ uint32_t clsvorel_fail_resource(const clsvorel_splist* names, uint64_t, clsvorel
 uint32_t clsvorel_getperm(const clsvorel_splist* names, int32_t identity_kind, const char* identity,
                           clsvorel_progress_callback progress, clsvorel_reslist* results) {
   VOREL_TRACE_CALL(context_of(names));
-  if (Context* const inside = names ? find(names->context) : nullptr) {
-    inside->make_entity = clsvorel_res_internal_create;
-  }
   const Input input = {.target = identity_kind == 1 ? identity : nullptr,
                        .user_group = identity_kind == 2 ? identity : nullptr};
   return run_for(names, kPermissions, input, told_to(progress), results);
@@ -171,9 +168,6 @@ uint32_t clsvorel_remote_exec(clsvorel_ctx* context, const clsvorel_splist* node
                               clsvorel_reslist* results, const char* time_limit) {
   VOREL_TRACE_CALL(context);
   if (!nodes || !results) return refuse(context, CLSVOREL_FAILED, "clsvorel_remote_exec param is null");
-  Context* const inside = find(context);
-  if (!inside) return CLSVOREL_INVALID;
-  inside->make_entity = clsvorel_res_internal_create;
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
     const Input input = {.names = names_of(*nodes), .time_limit = time_limit, .payload = payload};
     return run(context, kRemoteCommand, input, told_to(progress), results);

@@ -7,7 +7,6 @@
 #include "resapi/capture.h"
 #include "resapi/context.h"
 #include "resapi/exchange.h"
-#include "resapi/reply.h"
 #include "resapi/trace.h"
 
 namespace qvx::resapi {
@@ -36,9 +35,9 @@ void add_identity(clsvorel_ctx* context, Message& request) {
 }
 
 uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
-                    clsvorel_reslist* results) {
+                    clsvorel_reslist* results, EntityMaker make) {
   if (kind == ReplyKind::entities || kind == ReplyKind::permissions) {
-    clsvorelmsgProcEngineData(context, reply, results);
+    clsvorelmsgProcEngineData(context, reply, make, results);
   }
   if (kind == ReplyKind::nodes) clsvorelmsgProcRuvoEngineData(context, reply, results);
   if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return clsvorelcmdReturnCode(*results);
@@ -77,13 +76,13 @@ void open_channel(clsvorel_ctx* context, Message& request, const Display& displa
 }  // namespace
 
 uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Display& display, ReplyKind kind,
-                            clsvorel_reslist* results) {
+                            clsvorel_reslist* results, EntityMaker make) {
   request.set("LOCALE", locale_name());
   request.set("CLIENT", "");
   add_identity(context, request);
   request.set("API_HDR_VER", "2");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
-    return take_reply(context, reply, display, kind, results);
+    return take_reply(context, reply, display, kind, results, make);
   });
   VOREL_TRACE(context, 3, "Exiting clsvorelcmd_doAPI2 result=%d", int(result));
   return result;

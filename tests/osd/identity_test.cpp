@@ -1,7 +1,7 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
-#include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -14,6 +14,7 @@
 #include "qvx/scls_identity.h"
 #include "qvx/scls_scr.h"
 #include "support/child.h"
+#include "support/refuse_call.h"
 
 namespace qvx {
 namespace {
@@ -88,10 +89,7 @@ TEST_F(Identity, AccountsThatCannotBeReadAreAFailure) {
   char text[300];
   user("root");  // loads what the C library needs for the answer
   const scls_user_id root = user("root");
-  rlimit files;
-  ::getrlimit(RLIMIT_NOFILE, &files);
-  files.rlim_cur = 0;
-  ::setrlimit(RLIMIT_NOFILE, &files);
+  if (!refuse_call(SYS_openat, EMFILE)) GTEST_SKIP() << "this machine has no system call filters";
   EXPECT_EQ(scls_iddb_get_user_id_by_name(&context_, &error_, 0, "root", &id), 1);
   EXPECT_EQ(error_.oserr, uint32_t(EMFILE));
   EXPECT_EQ(scls_iddb_get_user_name_by_id(&context_, &error_, 0, &root, text, sizeof text, &length), 1);

@@ -2,18 +2,13 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <linux/filter.h>
-#include <linux/seccomp.h>
 #include <netinet/in.h>
 #include <pwd.h>
 #include <signal.h>
-#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <cstddef>
-#include <iterator>
 #include <set>
 #include <string>
 
@@ -21,6 +16,7 @@
 #include "platform/state_dir.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
+#include "support/refuse_call.h"
 
 namespace qvx {
 namespace {
@@ -90,24 +86,8 @@ void expect_owners_of_tcp_clients() {
   }
 }
 
-/// Makes the kernel refuse netlink sockets to this process from now on.
-bool forbid_socket_diagnostics() {
-  sock_filter steps[] = {
-      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
-      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
-      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-  };
-  const sock_fprog program{std::size(steps), steps};
-  return ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 &&
-         ::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0 &&
-         ::socket(AF_NETLINK, SOCK_DGRAM, 0) < 0;
-}
-
 TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
-  if (!forbid_socket_diagnostics()) GTEST_SKIP() << "this machine has no system call filters";
+  if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
   expect_owners_of_tcp_clients();
 }
 

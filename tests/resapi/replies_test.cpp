@@ -85,6 +85,12 @@ TEST_F(Replies, StatusBecomesRecords) {
   EXPECT_EQ(77u, sequence);
 }
 
+TEST_F(Replies, ErrorIsToldWhateverTheNameIs) {
+  StandInDaemon daemon({message("REPLY", {nested("ERROR", {attribute("no/such:thing", "5")})})});
+  EXPECT_EQ(200u, ask());
+  EXPECT_EQ(1u, describe(results).size());
+}
+
 TEST_F(Replies, ErrorTakesThePlaceOfTheRecord) {
   StandInDaemon daemon(
       {message("REPLY", {nested("r1", {}), nested("r2", {}), nested("ERROR", {attribute("r1", "5")}),
