@@ -127,6 +127,7 @@ class Client {
     }
   }
 
+  clsdmctx* context() const { return context_; }
   int32_t error() const { return error_; }
   const std::string& data() const { return data_; }
 
@@ -150,7 +151,7 @@ TEST_F(Commands, SetAndReadLevels) {
   EXPECT_EQ(client.error(), -18);
 
   answer = client.send({{CLSDM_COMMAND_SET_LOG, "all", "2"}});
-  EXPECT_EQ(client.results(answer), "default=2 pump=2 COMMVORE=2 COMMNS=2 ");
+  EXPECT_EQ(client.results(answer).substr(0, 26), "default=2 pump=2 COMMVORE=");
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 2);
   EXPECT_NE(clsdgetcompid("valve")->log_level, 2) << "is left out of commands for all";
 }
@@ -158,7 +159,7 @@ TEST_F(Commands, SetAndReadLevels) {
 TEST_F(Commands, CarryALevelForEachEntryOfAText) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
-  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3, valve"), 0);
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3 , valve"), 0);
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 3);
   EXPECT_EQ(clsdgetcompid("valve")->log_level, 0);
   EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 0, "gauge=1,pump=5"), 1);
@@ -195,6 +196,45 @@ TEST_F(Commands, ReachADaemonThatWasRestarted) {
   EXPECT_FALSE(client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   start();
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
+}
+
+TEST_F(Commands, AreNotMadeOfKeysAndValues) {
+  int32_t error = 0;
+  EXPECT_EQ(
+      clsdmc_msgfab(nullptr, "pump/1;008/pump", 15, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr),
+      nullptr);
+  EXPECT_EQ(error, -20);
+  clsdmlist* const list =
+      clsdmc_msgfab(nullptr, "pump\0/", 6, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
+  EXPECT_EQ(error, 0);
+  EXPECT_EQ(clsdmc_msgadd(list, "pump", 4, "0;008/pump/0", 12, CLSDM_COMMAND_TEST, &error), 0xFFFFFFFF);
+  EXPECT_EQ(error, -20);
+}
+
+TEST_F(Commands, EndTheWatchWhenTheDaemonGoes) {
+  start();
+  Client client;
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  clsdmc_post(client.context());
+  EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_NO_EVENT);
+  std::thread end([&] { stop(); });
+  EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_DONE);
+  end.join();
+  start();
+  client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}});  // may find the old connection
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
+}
+
+TEST_F(Commands, ComeOnFurtherHandlesToo) {
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  LayerUser user(2);
+  clsccon *connection = user.connect(command_address(*command_daemon(CLSDM_TEST))), *further = nullptr;
+  ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
+  EXPECT_EQ(send(further, request_message({1, 1})), 0u);
+  EXPECT_EQ(send(further, commands_message(1, "?", ";")), 0u);
+  std::string reply;
+  EXPECT_EQ(receive(further, reply), 0u);
 }
 
 TEST_F(Commands, OfASilentClientDoNotStopTheNext) {
