@@ -7,13 +7,16 @@ foreach(tool ${tools})
   install(TARGETS tools_${name})
 endforeach()
 
+file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
 configure_file(cmake/qvxruvogen11.pc.in qvxruvogen11.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/qvxruvogen11.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 
 # The state directory, with the folder of local sockets open to every user as /tmp is.
 install(CODE [[
   set(state "$ENV{DESTDIR}/var/lib/qvxruvogen11")
-  file(MAKE_DIRECTORY ${state}/sockets)
-  execute_process(COMMAND chmod 755 ${state} COMMAND_ERROR_IS_FATAL ANY)
-  execute_process(COMMAND chmod 1777 ${state}/sockets COMMAND_ERROR_IS_FATAL ANY)
+  execute_process(COMMAND sh -c "install -d -m 755 '${state}' && install -d -m 1777 '${state}/sockets'"
+                  RESULT_VARIABLE result ERROR_QUIET)
+  if(result)
+    message(WARNING "${state} cannot be made: programs will need QVX_STATE_DIR")
+  endif()
 ]])

@@ -6,7 +6,7 @@
 // A look into the message layer.
 
 /// Sets the trace level (0 to 4) and that of the network below. Level 0 takes the number in CLSC_TRACE_LVL,
-/// or CLSC_NSTRACE_LVL. The network's lines go to "clscns.trc" in `directory`, else in the log directory.
+/// or CLSC_NSTRACE_LVL. The network's lines go to "clscns_PID.trc" in `directory`, else in the log directory.
 QVX_API void clsctrace(clscctx* context, uint16_t level, uint16_t option, uint32_t network_level,
                        const char* directory, const char* file);
 

@@ -87,7 +87,8 @@ QVX_API int32_t clsdinit(clsdconfigfn configure, void* context, const clsdusrcbk
 
 /// Starts the service without a thread and without callbacks: log and trace file get the name `file` in
 /// `directory` (null: the current one), levels come from the initialisation file `settings` (may be null).
-/// Counts the user "clsdini". 0 it runs; 1 it ran already; -1 no resources; -2 the files could not be set up.
+/// Counts the user "clsdini". 0 it runs; 1 it ran already; -1 no resources; -2 there can be no such log, -3
+/// no such trace file.
 QVX_API int32_t clsdini(const char* settings, const char* directory, const char* file);
 
 /// 1 while the service exists for the caller, else 0.

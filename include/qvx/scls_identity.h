@@ -49,13 +49,13 @@ QVX_API int scls_iddb_is_a_privgrp_member_by_id(scls_meta_ctx* context, slosErro
 
 /// Whether a user may administer the high-availability stack: root, and the members of the administrators
 /// group. That is group 0 unless the text "administrators" below "SOFTWARE\QUARVEX" in the machine's registry
-/// names another.
+/// names another; one that does not exist has no members.
 QVX_API int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                    const scls_user_id* user, uint32_t* answer);
 
 /// The accounts that own the stack: root, or the caller's own when the named value "testmode" is 1.
-QVX_API int scls_idq_get_quarvex_user_id(scls_meta_ctx* context, slosError* error, uint32_t unused1,
-                                         uint32_t unused2, scls_user_id* id);
+QVX_API int scls_idq_get_quarvex_user_id(scls_meta_ctx* context, slosError* error, uint32_t reserved,
+                                         uint32_t unused1, uint32_t unused2, scls_user_id* id);
 QVX_API int scls_idq_get_vorel_user_id(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                        scls_user_id* id);
 

@@ -12,11 +12,19 @@ typedef struct scls_pid {
   uint64_t created; /**< when the thread was made, in 100 nanoseconds since 1601; only in a server host */
 } scls_pid;
 
-/// A process that was started by the library.
-typedef struct scls_process scls_process;
+/// A process that was started by the library; the caller owns the memory, the rest is the library's.
+typedef struct scls_process {
+  uint32_t state; /**< 1 once a process was started */
+  uint32_t pid;
+  uint64_t inside[6];
+} scls_process;
 
 QVX_API int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t reserved, scls_pid* pid);
 QVX_API int scls_pid_get_parent(scls_meta_ctx* context, slosError* error, uint32_t reserved, scls_pid* pid);
+
+/// The id of a process that was started into `process`.
+QVX_API int scls_pid_from_hdl(scls_meta_ctx* context, slosError* error, uint32_t reserved,
+                              const scls_process* process, scls_pid* pid);
 
 /// The texts have at most 63 characters and a terminating zero; `length` gets the number of characters.
 QVX_API int scls_pid_to_string(scls_meta_ctx* context, slosError* error, uint32_t reserved,
@@ -27,7 +35,7 @@ QVX_API int scls_tid_to_string(scls_meta_ctx* context, slosError* error, uint32_
 QVX_API int scls_pid_from_string(scls_meta_ctx* context, slosError* error, uint32_t reserved, scls_pid* pid,
                                  const char* text);
 
-/// A text that does not begin with a number gives the id 0 and result 1.
+/// A text that does not begin with a number of 32 bits gives the id 0 and result 1.
 QVX_API int scls_tid_from_string(scls_meta_ctx* context, slosError* error, uint32_t reserved, uint32_t* tid,
                                  const char* text);
 

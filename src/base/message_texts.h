@@ -60,6 +60,7 @@ inline constexpr MessageRow vorel_messages[] = {
 
     // The resource API: what the resource daemon reports by number, and what the library refuses itself.
     {200, Severity::error, "The request failed %s"},
+    {210, Severity::error, "Could not find resource %s."},
     {224, Severity::error, "The output of the request cannot be shown: %s"},
     {226, Severity::error, "Memory could not be allocated %s"},
     {227, Severity::error, "\"%s\" is not a valid name for a resource or server"},

@@ -9,8 +9,6 @@
 #include <ctime>
 #include <filesystem>
 
-#include "diag/alerts.h"
-
 namespace qvx {
 
 bool DiskFile::open(Troubles& troubles) {
@@ -32,9 +30,15 @@ bool DiskFile::open(Troubles& troubles) {
 /// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
 int DiskFile::open_path(bool reuse) {
   constexpr int flags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY;
-  UniqueFd file(::open(path_.c_str(), flags | O_CREAT | O_EXCL, 0644));
-  const bool made = bool(file);
-  if (!made && errno == EEXIST && reuse) file = UniqueFd(::open(path_.c_str(), flags));
+  UniqueFd file;
+  bool made = false;
+  for (int tries = 0; !file && tries < 100; ++tries) {  // another process may rotate the file in between
+    file = UniqueFd(::open(path_.c_str(), flags | O_CREAT | O_EXCL, 0644));
+    made = bool(file);
+    if (made || errno != EEXIST || !reuse) break;
+    file = UniqueFd(::open(path_.c_str(), flags));
+    if (!file && errno != ENOENT) break;
+  }
   if (!file) return errno;
   if (made && mode_ != 0) ::fchmod(file.get(), mode_);  // as asked for, whatever the umask says
   struct stat status {};
@@ -101,9 +105,20 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
 
   troubles.push_back(
       file_system_trouble(23, "create default permissions for", Phase::rotation, names(), error));
+  return take_back(troubles);
+}
+
+/// Gives the file its name back after no new one could be made.
+LogStore::Rotation DiskFile::take_back(Troubles& troubles) {
   const std::string newest = place_.copy_of(path_, 1);
-  if (::rename(newest.c_str(), path_.c_str()) == 0) return keep_file(troubles);
-  troubles.push_back(rename_trouble(newest, path_, errno));
+  if (::renameat2(AT_FDCWD, newest.c_str(), AT_FDCWD, path_.c_str(), RENAME_NOREPLACE) == 0) {
+    return keep_file(troubles);
+  }
+  const int error = errno;
+  ::flock(file_.get(), LOCK_UN);
+  if (error == EEXIST)
+    return Rotation::done;  // another process made the new file; the next write looks again
+  troubles.push_back(rename_trouble(newest, path_, error));
   troubles.push_back(logging_ended(names()));
   return Rotation::logging_ended;
 }
@@ -119,11 +134,6 @@ LogStore::Rotation DiskFile::keep_file(Troubles& troubles) {
 void DiskFile::set_mode(uint32_t mode) {
   mode_ = mode;
   if (mode != 0) ::fchmod(file_.get(), mode);
-}
-
-FileNames DiskFile::names() const {
-  const std::string process = process_name();
-  return {place_.kind, path_, process.empty() ? "UNKNOWN" : process};
 }
 
 }  // namespace qvx

@@ -27,8 +27,9 @@ class DiskFile : public LogStore {
  private:
   int open_path(bool reuse);
   bool is_live() const;
+  Rotation take_back(Troubles& troubles);
   Rotation keep_file(Troubles& troubles);
-  FileNames names() const;
+  FileNames names() const { return {place_.kind, path_}; }
 
   const FilePlace place_;
   mode_t mode_;

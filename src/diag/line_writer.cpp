@@ -49,24 +49,27 @@ bool LineWriter::accepts(std::unique_lock<std::mutex>& lock) {
   return state_ == State::on;
 }
 
-LineWriter::Push LineWriter::push(std::string_view line) {
-  if (state_ == State::off) return Push::off;
+bool LineWriter::push(std::string_view line) {
+  if (state_ == State::off) return false;
   auto lock = patient_lock(mutex_);
-  if (!accepts(lock)) return Push::off;
-  if (line_count_ >= limit_) return Push::full;
+  if (!accepts(lock)) return false;
+  if (line_count_ >= limit_) {
+    target_.lose_lines(1);  // under the lock, so that a stop finds it counted
+    return true;
+  }
   lines_.append(line);
   ++taken_;
   if (line_count_++ == 0) wake_.notify_one();
-  return Push::taken;
+  return true;
 }
 
-LineWriter::Push LineWriter::push_alert(std::string_view alert) {
+bool LineWriter::push_alert(std::string_view alert) {
   std::unique_lock lock(mutex_);
-  if (!accepts(lock)) return Push::off;
+  if (!accepts(lock)) return false;
   alerts_.emplace_back(alert);
   ++taken_;
   wake_.notify_one();
-  return Push::taken;
+  return true;
 }
 
 bool LineWriter::flush(milliseconds limit) {
@@ -77,20 +80,25 @@ bool LineWriter::flush(milliseconds limit) {
 
 bool LineWriter::stop(milliseconds limit) {
   std::unique_lock lock(mutex_);
-  if (state_ == State::off) return true;
-  if (state_ == State::stopping) {  // by another thread
-    return progress_.wait_for(lock, limit, [this] { return state_ == State::off; });
-  }
+  const auto ended = [this] { return state_ == State::off; };
+  if (state_ == State::stopping) return progress_.wait_for(lock, limit, ended);  // by another thread
+  if (ended()) return true;
   state_ = State::stopping;
   wake_.notify_one();
-  if (!progress_.wait_for(lock, limit, [this] { return state_ == State::off; })) {
+  uint64_t writes = 0;
+  do {
+    writes = writes_;
+  } while (!progress_.wait_for(lock, limit, ended) && writes != writes_);
+
+  std::thread thread = std::move(thread_);
+  if (!ended()) {
     state_ = State::off;
     progress_.notify_all();
-    thread_.detach();
+    thread.detach();
     return false;
   }
   lock.unlock();
-  thread_.join();
+  thread.join();
   return true;
 }
 
@@ -133,6 +141,7 @@ void LineWriter::write_alerts(std::vector<std::string>& alerts) {
       }
       std::this_thread::sleep_for(retry_time);
     }
+    if (tries < most_tries) ++writes_;
   }
 }
 
@@ -156,7 +165,9 @@ size_t LineWriter::write_patiently(std::span<char> lines) {
   size_t written = 0;
   for (int tries = 0; tries < most_tries; ++tries) {
     if (tries > 0) std::this_thread::sleep_for(retry_time);
-    written += target_.write_lines(lines.subspan(written));
+    const size_t taken = target_.write_lines(lines.subspan(written));
+    if (taken > 0) ++writes_;
+    written += taken;
     if (written == lines.size()) break;
   }
   return written;

@@ -29,14 +29,12 @@ class LineWriter {
     virtual bool write_alert(std::string& alert) = 0;
     /// An alert that write_alert didn't take for seconds.
     virtual void give_up_alert(const std::string& alert) = 0;
-    /// Counts lines that were not written and never will be.
+    /// Counts lines that were not written and never will be. Also called by threads that log.
     virtual void lose_lines(uint32_t count) = 0;
     /// The count, which begins anew, and the line that reports it.
     virtual uint32_t take_lost_lines() = 0;
     virtual void report_lost_lines(uint32_t count) = 0;
   };
-  enum class Push { taken, full, off };
-
   explicit LineWriter(Target& target) : target_(target) {}
   LineWriter(const LineWriter&) = delete;
 
@@ -46,16 +44,16 @@ class LineWriter {
 
   bool runs() const { return state_ != State::off; }
 
-  /// Takes a line with its line end. While the thread is being stopped this waits until it has written
-  /// everything; then it answers `off`, as before a start.
-  Push push(std::string_view line);
-  Push push_alert(std::string_view alert);
+  /// Takes a line with its line end, or counts it as lost when too many wait. False when there is no thread;
+  /// while it is being stopped, this waits until it has written everything.
+  bool push(std::string_view line);
+  bool push_alert(std::string_view alert);
 
   /// Waits until everything that was taken before is written, at most for the given time. Says whether it is.
   bool flush(std::chrono::milliseconds limit);
 
-  /// Lets the thread write what was taken, and ends it. False when it didn't end in time: it is on its own
-  /// then, and this object must stay.
+  /// Lets the thread write what was taken, and ends it. False when it wrote nothing for the given time: it is
+  /// on its own then, and this object must stay.
   bool stop(std::chrono::milliseconds limit);
 
  private:
@@ -80,6 +78,7 @@ class LineWriter {
   std::vector<std::string> alerts_in_work_;
   uint64_t taken_ = 0;  // lines and alerts, of all time
   uint64_t done_ = 0;
+  std::atomic<uint64_t> writes_{0};  // that succeeded
   std::thread thread_;
   std::thread::id writer_;
 };

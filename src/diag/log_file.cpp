@@ -1,6 +1,5 @@
 #include "diag/log_file.h"
 
-#include "diag/alerts.h"
 #include "diag/disk_file.h"
 #include "diag/patient_lock.h"
 
@@ -47,7 +46,7 @@ LogFile::State LogFile::open(const CallerFunctions& functions, Troubles& trouble
     write_banner();
     set_state(State::open);
   } else if (place_.kind == FileKind::log) {
-    const FileNames names{place_.kind, store->path(), process_name()};
+    const FileNames names{place_.kind, store->path()};
     troubles.push_back(log_cannot_be_opened(names));
     troubles.push_back(logging_ended(names));
     set_state(State::failed);

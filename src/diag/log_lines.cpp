@@ -155,13 +155,11 @@ void trace(clsdcid* component, uint32_t level, const char* format, ...) {
 void trace(const Tracer& tracer, uint32_t level, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  if (tracer.writer) {
-    tracer.writer(tracer.context, level, vformat(format, arguments).c_str());
-  } else {
-    write_line(static_cast<clsdcid*>(tracer.context), level, Stamp::always, Name::component, format,
-               arguments);
-  }
+  std::string text = vformat(format, arguments);
   va_end(arguments);
+  if (tracer.writer) return tracer.writer(tracer.context, level, text.c_str());
+  if (text.ends_with('\n')) text.pop_back();  // the service ends its lines itself
+  trace(static_cast<clsdcid*>(tracer.context), level, "%s", text.c_str());
 }
 
 }  // namespace qvx

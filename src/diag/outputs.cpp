@@ -39,6 +39,7 @@ void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
   set_callbacks(callbacks ? *callbacks : clsdusrcbk{});
   caller_files_ = nullptr;
   caller_files_started_ = false;
+  lacks_writer_ = false;
   lost_lines_ = 0;
   errors.clear();
 }
@@ -81,12 +82,12 @@ CallerFunctions Outputs::caller_functions() const {
   return usable(files) ? CallerFunctions{&files, caller_files_} : CallerFunctions{};
 }
 
-bool Outputs::start_writer(uint32_t limit) {
+void Outputs::start_writer(uint32_t limit) {
   try {
     writer_.start(limit);
-    return true;
+    lacks_writer_ = false;
   } catch (const std::system_error&) {
-    return false;
+    lacks_writer_ = true;
   }
 }
 
@@ -107,7 +108,7 @@ bool Outputs::lacks_callback(uint32_t output) const {
 }
 
 uint32_t Outputs::missing() const {
-  uint32_t result = 0;
+  uint32_t result = lacks_writer_ ? CLSD_STATUS_NO_THREAD : 0;
   const auto look = [&](uint32_t output, const LogFile& file, uint32_t status) {
     if (lacks_callback(output) && file.state() == LogFile::State::none) result |= status;
   };
@@ -145,15 +146,7 @@ int32_t Outputs::write_log(char* line, size_t length, bool kept) {
   if (!kept && writer_.runs()) return 0;
   line[length] = '\n';
   const std::span<char> whole(line, length + 1);
-  switch (writer_.push({line, length + 1})) {
-    case LineWriter::Push::taken:
-      return 0;
-    case LineWriter::Push::full:
-      ++lost_lines_;
-      return 0;
-    case LineWriter::Push::off:
-      break;
-  }
+  if (writer_.push({whole.data(), whole.size()})) return 0;
   const ssize_t written = write_now(whole);
   if (written < 0) return -4;
   if (written == 0) {
@@ -218,7 +211,7 @@ int32_t Outputs::alerts_have_place() {
 void Outputs::take_alert(std::string_view alert) {
   std::string text(alert);
   text += '\n';
-  if (writer_.push_alert(text) == LineWriter::Push::off && !write_alert(text)) give_up_alert(text);
+  if (!writer_.push_alert(text) && !write_alert(text)) give_up_alert(text);
 }
 
 bool Outputs::write_alert(std::string& alert) {

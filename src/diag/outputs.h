@@ -29,7 +29,8 @@ class Outputs final : LineWriter::Target {
   void add_callbacks(const clsdusrcbk& callbacks);
   void hide_threads() { shows_threads_ = false; }
   void start_caller_files();
-  bool start_writer(uint32_t limit);
+  /// Without a thread lines are written directly; `missing` says so.
+  void start_writer(uint32_t limit);
 
   /// Writes what was taken and ends the thread. False when it hangs: then these outputs must be left alone.
   bool stop_writer(std::chrono::milliseconds limit) { return writer_.stop(limit); }
@@ -43,7 +44,7 @@ class Outputs final : LineWriter::Target {
   /// Whether the caller's functions must serve an output (CLSD_OUTPUT_...) and there is none for it.
   bool lacks_callback(uint32_t output) const;
 
-  /// CLSD_STATUS_... of the outputs that the caller asked for and that have no place.
+  /// CLSD_STATUS_... of what the caller asked for and there isn't: places of outputs, the thread.
   uint32_t missing() const;
 
   /// Opens the log if need be: 0, or the result of a log call that has nowhere to write to.
@@ -94,7 +95,8 @@ class Outputs final : LineWriter::Target {
   std::deque<clsdusrcbk> kept_callbacks_;     // of all runs: a late log call may still look at its own
   std::atomic<void*> caller_files_{nullptr};
   std::atomic<bool> caller_files_started_{false};
-  std::atomic<uint32_t> lost_lines_{0};  // not yet reported in the log
+  std::atomic<bool> lacks_writer_{false};  // it could not be started
+  std::atomic<uint32_t> lost_lines_{0};    // not yet reported in the log
   LineWriter writer_{*this};
 };
 

@@ -6,7 +6,6 @@
 #include "diag/init_file.h"
 #include "diag/standard_streams.h"
 #include "diag/thread_role.h"
-#include "diag/trace_buffers.h"
 #include "platform/text.h"
 #include "qvx/clsd_settings.h"
 
@@ -16,7 +15,8 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr uint32_t usual_waiting_lines = 4096;
-constexpr milliseconds patience(3000), short_patience(1000);
+constexpr milliseconds patience(4000);  // longer than the writer tries lines that the log doesn't take
+constexpr milliseconds short_patience(1000);
 
 }  // namespace
 
@@ -39,8 +39,9 @@ bool Service::in_settings() { return thread_role == ThreadRole::worker && curren
 int32_t Service::start(const Start& start, std::string_view user, uint32_t& status) {
   const std::lock_guard lock(life_);
   users_.emplace_front(user);
-  if (uses_++ > 0) {
-    if (state_ != started) return 1;
+  ++uses_;
+  if (state_ != stopped) {
+    if (state_ != started) return 1;  // a callback of this thread's own start or stop calls
     if (start.flags & CLSD_INIT_NO_THREAD_ID) outputs().hide_threads();
     if (start.flags & CLSD_INIT_THREAD && !outputs().has_writer()) outputs().start_writer(waiting_lines_);
     return 1;
@@ -48,21 +49,19 @@ int32_t Service::start(const Start& start, std::string_view user, uint32_t& stat
   try {
     return start_run(start, status);
   } catch (...) {
-    uses_ = 0;
     end_run(patience);
     throw;
   }
 }
 
 int32_t Service::start_run(const Start& start, uint32_t& status) {
-  forget_trace_records(components);
+  traces.clear();
   components.begin_run();
   outputs().begin(start.callbacks, start.flags);
   waiting_lines_ = usual_waiting_lines;
   int32_t result = configure(start);
   if (result != 0) status |= CLSD_STATUS_CONFIG;
-  const bool threaded = start.flags & CLSD_INIT_THREAD;
-  if (threaded && !outputs().start_writer(waiting_lines_)) status |= CLSD_STATUS_NO_THREAD;
+  if (start.flags & CLSD_INIT_THREAD) outputs().start_writer(waiting_lines_);
   status |= outputs().missing();
   if (status & ~CLSD_STATUS_CONFIG) result = 2;
   state_ = started;
@@ -83,7 +82,7 @@ void Service::read_settings(const std::string& path) {
   const InitFile file = read_init_file(path);
   if (!file.readable) outputs().errors.add(OwnErrors::no_settings, "clsdset_ifile1");
   components.set_file_levels(file.log_levels, file.trace_levels);
-  if (file.waiting_lines && *file.waiting_lines > 0) waiting_lines_ = uint32_t(*file.waiting_lines);
+  waiting_lines_ = file.waiting_lines > 0 ? uint32_t(*file.waiting_lines) : usual_waiting_lines;
   if (!file.logging_level) return;
   store(components.standard()->log_level, uint32_t(*file.logging_level));
   store(components.standard()->buffer_level, uint32_t(*file.logging_level));
@@ -113,14 +112,12 @@ void Service::stop_for_all(bool name_all) {
       last_words.push_back(format("Component [%s] still registered after CLSD termination", component->name));
     }
   }
-  uses_ = 0;
   end_run(short_patience, last_words);
 }
 
 void Service::end_run(milliseconds limit, const std::vector<std::string>& last_words) {
   const ThreadRoleScope scope(ThreadRole::worker);
   state_ = stopping;
-  users_.clear();
   if (outputs().stop_writer(limit)) {
     for (const std::string& line : last_words) outputs().write_own_line(line);
     outputs().close();
@@ -130,6 +127,8 @@ void Service::end_run(milliseconds limit, const std::vector<std::string>& last_w
   }
   const std::lock_guard lock(name_mutex_);
   process_name_.clear();
+  users_.clear();
+  uses_ = 0;
   state_ = stopped;
 }
 
@@ -167,7 +166,7 @@ int32_t clsdini(const char* settings, const char* directory, const char* file) {
   const auto configure = [](void* context, uint32_t, uint32_t) -> int32_t {
     const Files& files = *static_cast<Files*>(context);
     if (clsdset_logloc(files.directory, files.name, 1) != 0) return -2;
-    if (clsdset_traceloc(files.directory, files.name, 1) != 0) return -2;
+    if (clsdset_traceloc(files.directory, files.name, 1) != 0) return -3;
     clsdset_ifile(files.settings);
     return 0;
   };

@@ -9,6 +9,7 @@
 
 #include "diag/components.h"
 #include "diag/outputs.h"
+#include "diag/trace_buffers.h"
 #include "qvx/clsd_service.h"
 
 namespace qvx {
@@ -59,6 +60,7 @@ class Service {
   Outputs& outputs() { return *outputs_.load(std::memory_order_acquire); }
 
   Components components;
+  TraceBuffers traces;
 
  private:
   enum State { stopped, settings, stopping, started };

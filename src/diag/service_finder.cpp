@@ -54,18 +54,14 @@ Service& make_service_of_process() {
 }
 
 /// Ends the service of a thread with the thread, and leaves it to another one.
-class ThreadEnd {
- public:
-  explicit ThreadEnd(Service& service) : service_(service) {}
+struct ThreadEnd {
   ~ThreadEnd() {
-    service_.stop_for_all(false);
+    if (!service_of_thread) return;  // it is the parent's
+    service_of_thread->stop_for_all(false);
     Services& list = all_services();
     const std::lock_guard lock(list.mutex);
-    list.unused.push_back(&service_);
+    list.unused.push_back(service_of_thread);
   }
-
- private:
-  Service& service_;
 };
 
 Service& make_service_of_thread() {
@@ -79,7 +75,7 @@ Service& make_service_of_thread() {
       list.unused.pop_back();
     }
   }
-  static thread_local const ThreadEnd end(*service_of_thread);
+  static thread_local const ThreadEnd end{};
   static_cast<void>(end);
   return *service_of_thread;
 }

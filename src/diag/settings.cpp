@@ -23,8 +23,12 @@ int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, co
   const std::string_view name_text = name, directory_text = directory ? directory : "";
   if (name_text.size() > longest_text || directory_text.size() > longest_text) return -12;
   // The current directory may be another one when the file is opened.
-  const std::filesystem::path here = std::filesystem::current_path();
-  const std::filesystem::path place = directory_text.empty() ? here : here / directory_text;
+  std::filesystem::path place = directory_text;
+  if (directory_text.empty()) {
+    place = std::filesystem::current_path();
+  } else if (place.is_relative()) {
+    place = std::filesystem::current_path() / place;
+  }
   log_file.set_place({kind, place.string(), std::string(name_text), append});
   return 0;
 } catch (const std::exception&) {

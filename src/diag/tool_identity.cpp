@@ -1,6 +1,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <new>
 #include <utility>
 
 #include "base/assertion.h"
@@ -21,10 +22,10 @@ struct ToolContext {
   bool owns_layer;
 };
 
-scls_meta_ctx* layer() {
-  const auto* const context = static_cast<ToolContext*>(clsgGet(kOwnSlot));
+ToolContext& own_context() {
+  auto* const context = static_cast<ToolContext*>(clsgGet(kOwnSlot));
   if (!context) assertion_failed("cx != ((void *)0)", "clsh", __LINE__);
-  return context->layer;
+  return *context;
 }
 
 int print(FILE* file, const char* format, va_list arguments) {
@@ -39,11 +40,19 @@ scls_user_id* new_id(const char* function, FILE* file) {
   std::exit(3);
 }
 
+/// What clshinit makes; without the memory for it the process ends with `status`.
+template <class Type>
+Type* allocate(int status) {
+  if (auto* const made = new (std::nothrow) Type()) return made;
+  std::fputs("clshinit: cannot allocate memory\n", stderr);
+  std::exit(status);
+}
+
 using LookUp = int (*)(scls_meta_ctx*, slosError*, uint32_t, const char*, scls_user_id*);
 
 int get_id(LookUp look_up, const char* function, const char* name, scls_user_id* id) {
   slosError error{};
-  if (look_up(layer(), &error, 0, name, id) == SCLS_SUCCESS) return 0;
+  if (look_up(own_context().layer, &error, 0, name, id) == SCLS_SUCCESS) return 0;
   clsh_eprintf("%s: scls failure category: %d, op: %s, loc: %s, OS error: %d, info: %s\n", function,
                error.category, error.operation, error.location, int(error.oserr), error.other);
   return 1;
@@ -59,11 +68,12 @@ scls_meta_ctx* clshinit() {
   for (const int slot : {kProductSlot, kFilesSlot}) {
     if (!clsgGet(slot)) clsgSet(slot, &marker);
   }
-  auto* const context = new ToolContext{static_cast<scls_meta_ctx*>(clsgGet(kLayerSlot)), false};
+  auto* const context = allocate<ToolContext>(1);
+  context->layer = static_cast<scls_meta_ctx*>(clsgGet(kLayerSlot));
   if (!context->layer) {
     slosError error;
     context->owns_layer = true;
-    context->layer = new scls_meta_ctx;
+    context->layer = allocate<scls_meta_ctx>(2);
     scls_meta_ctx_init(context->layer, &error, 0);
     clsgSet(kLayerSlot, context->layer);
   }
@@ -72,15 +82,15 @@ scls_meta_ctx* clshinit() {
 }
 
 void clshterm() {
-  auto* const context = static_cast<ToolContext*>(clsgGet(kOwnSlot));
-  if (context && context->owns_layer) {
+  ToolContext& context = own_context();
+  if (context.owns_layer) {
     slosError error;
     clsgSet(kLayerSlot, nullptr);
-    scls_meta_ctx_destroy(context->layer, &error);
-    delete context->layer;
+    scls_meta_ctx_destroy(context.layer, &error);
+    delete context.layer;
   }
   clsgSet(kOwnSlot, nullptr);
-  delete context;
+  delete &context;
   clsgTerm();
 }
 

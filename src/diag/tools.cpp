@@ -2,9 +2,9 @@
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
 #include <thread>
 
+#include "base/assertion.h"
 #include "diag/line_prefix.h"
 #include "diag/service.h"
 #include "diag/standard_streams.h"
@@ -29,8 +29,7 @@ uint32_t sclsdGetThreadId(void) { return uint32_t(thread_id()); }
 
 void sclsdGetDateStamp(char* buffer, size_t size) {
   if (size < stamp_length + 2) {
-    write_standard_error("clsdc:311: the buffer for a date stamp is too small\n");
-    std::abort();
+    assertion_failed("date_buffer_size >= sizeof(\"0000-00-00 00:00:00.000: \") + 1", "clsdc", 311);
   }
   *put_stamp(buffer) = '\0';
 }

@@ -1,13 +1,10 @@
 #include "diag/trace_buffers.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <ctime>
-#include <map>
-#include <memory>
-#include <mutex>
 #include <utility>
+#include <vector>
 
 #include "diag/alerts.h"
 #include "diag/service.h"
@@ -34,6 +31,10 @@ struct TraceRecord {
   uint8_t data[kDataSize];
 };
 static_assert(sizeof(TraceRecord) == 64);
+
+}  // namespace
+
+namespace qvx {
 
 /// The latest records of one component. When the end is reached they begin anew, with a record of the local
 /// time.
@@ -77,30 +78,27 @@ class TraceBuffer {
   bool has_wrapped_ = false;
 };
 
-/// The buffers of all components that traced. Never destroyed: any thread may trace at any time.
-struct TraceBuffers {
-  std::shared_ptr<TraceBuffer> find(const clsdcid* component) {
-    const std::lock_guard lock(mutex);
-    const auto found = buffers.find(component);
-    return found == buffers.end() ? nullptr : found->second;
-  }
-
-  std::shared_ptr<TraceBuffer> find_or_make(const clsdcid* component) {
-    const std::lock_guard lock(mutex);
-    auto& buffer = buffers[component];
-    if (!buffer) buffer = std::make_shared<TraceBuffer>(load(component->trace_buffer_size));
-    return buffer;
-  }
-
-  std::mutex mutex;
-  std::map<const clsdcid*, std::shared_ptr<TraceBuffer>> buffers;
-  std::atomic<uint32_t> sequence{0};
-};
-
-TraceBuffers& trace_buffers() {
-  static auto& buffers = *new TraceBuffers;
-  return buffers;
+std::shared_ptr<TraceBuffer> TraceBuffers::find(const clsdcid* component) {
+  const std::lock_guard lock(mutex_);
+  const auto found = buffers_.find(component);
+  return found == buffers_.end() ? nullptr : found->second;
 }
+
+std::shared_ptr<TraceBuffer> TraceBuffers::find_or_make(const clsdcid* component) {
+  const std::lock_guard lock(mutex_);
+  auto& buffer = buffers_[component];
+  if (!buffer) buffer = std::make_shared<TraceBuffer>(load(component->trace_buffer_size));
+  return buffer;
+}
+
+void TraceBuffers::clear() {
+  const std::lock_guard lock(mutex_);
+  buffers_.clear();
+}
+
+}  // namespace qvx
+
+namespace {
 
 std::string words_of(const TraceRecord& record) {
   std::string text;
@@ -131,15 +129,15 @@ std::string line_of(const clsdcid& component, const TraceRecord& record, size_t 
 }
 
 /// Writes the records of a component; false when they could not be written.
-bool dump(Outputs& outputs, const clsdcid& component) {
-  const auto buffer = trace_buffers().find(&component);
-  if (!buffer || !outputs.open_trace()) return true;
+bool dump(Service& service, const clsdcid& component) {
+  const auto buffer = service.traces.find(&component);
+  if (!buffer || !service.outputs().open_trace()) return true;
   std::string lines;
   for (const TraceRecord& record : buffer->all()) {
     lines += line_of(component, record, kMostText - lines.size());
-    if (lines.size() > kEnoughText && !outputs.write_trace(std::exchange(lines, {}))) return false;
+    if (lines.size() > kEnoughText && !service.outputs().write_trace(std::exchange(lines, {}))) return false;
   }
-  return lines.empty() || outputs.write_trace(std::move(lines));
+  return lines.empty() || service.outputs().write_trace(std::move(lines));
 }
 
 /// The running service, if it takes binary traces: a caller who wants to have them must have said how.
@@ -149,15 +147,6 @@ Service* tracing_service() {
 }
 
 }  // namespace
-
-namespace qvx {
-
-void forget_trace_records(const Components& components) {
-  const std::lock_guard lock(trace_buffers().mutex);
-  for (const clsdcid* const component : components.registered()) trace_buffers().buffers.erase(component);
-}
-
-}  // namespace qvx
 
 void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data, int32_t length) {
   Service* const service = tracing_service();
@@ -171,32 +160,32 @@ void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data
     return take(component->name, id, level, data, length);
   }
   TraceRecord record{uint32_t(std::time(nullptr)),
-                     trace_buffers().sequence++,
+                     service->traces.next_sequence(),
                      uint16_t(id),
                      uint16_t(length),
                      TraceRecord::data_record,
                      0,
                      {}};
   if (data && length > 0) std::memcpy(record.data, data, std::min(size_t(length), kDataSize));
-  trace_buffers().find_or_make(component)->add(record);
+  service->traces.find_or_make(component)->add(record);
 }
 
 void clsdflush(clsdcid* component) {
   Service* const service = tracing_service();
   if (!service) return;
-  Outputs& outputs = service->outputs();
   const clsdcid* const all = service->components.all();
   if (!component) component = service->components.standard();
   if (!is_component(component)) return;
-  if (outputs.callbacks().binary_trace) {
-    if (const auto flush = outputs.callbacks().flush) flush(component->name, clsdget_regcomp());
+  const clsdusrcbk& callbacks = service->outputs().callbacks();
+  if (callbacks.binary_trace) {
+    if (const auto flush = callbacks.flush) flush(component->name, clsdget_regcomp());
     return;
   }
   if (component != all) {
-    if (!dump(outputs, *component)) raise_alert(1, {component->name});
+    if (!dump(*service, *component)) raise_alert(1, {component->name});
     return;
   }
   for (const clsdcid* const one : service->components.registered()) {
-    if (!dump(outputs, *one)) return void(raise_alert(1, {"allcomp"}));
+    if (!dump(*service, *one)) return void(raise_alert(1, {"allcomp"}));
   }
 }

@@ -21,12 +21,17 @@ const char* kind_text(FileKind kind) {
   }
 }
 
+std::string process() {
+  const std::string name = process_name();
+  return name.empty() ? "UNKNOWN" : name;
+}
+
 std::string reason(int error) { return std::generic_category().message(error); }
 
 Trouble ended(int alert, const char* what, const FileNames& file) {
   return {alert,
           {file.path},
-          format("CLSD:%s terminated for process %s. Log file: \"%s\"\n", what, file.process.c_str(),
+          format("CLSD:%s terminated for process %s. Log file: \"%s\"\n", what, process().c_str(),
                  file.path.c_str()),
           false};
 }
@@ -58,7 +63,7 @@ Trouble file_system_trouble(int alert, const char* doing, Phase phase, const Fil
       format(
           "CLSD: A file system error occured while attempting to %s file \"%s\" during %s %s processing for "
           "process \"%s\". Additional diagnostic data: %s\n",
-          doing, file.path.c_str(), kind_text(file.kind), phase_text, file.process.c_str(),
+          doing, file.path.c_str(), kind_text(file.kind), phase_text, process().c_str(),
           reason(error).c_str()),
       true};
 }

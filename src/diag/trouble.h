@@ -21,11 +21,10 @@ void tell_on_standard_error(const Troubles& troubles);
 
 enum class FileKind { trace = 1, log = 2, alert = 3 };
 
-/// What reports name: the file, its kind and the process it belongs to.
+/// The file that a report is about.
 struct FileNames {
   FileKind kind;
   std::string path;
-  std::string process;
 };
 
 enum class Phase { opening, rotation };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "msg/authenticator.h"
+#include "msg/network_trace.h"
 #include "msg/trace.h"
 
 namespace qvx {
@@ -52,7 +53,12 @@ std::shared_ptr<Handle> Connection::primary() const {
 void Connection::attach(Stream new_stream) {
   stream = std::move(new_stream);
   number = block->add(*this);
+  NETWORK_TRACE(1, "socket %d: opened", stream.fd());
   update_interest();
+}
+
+void Connection::take_back(Landing& landing) try { inbound.leave(landing); } catch (const std::bad_alloc&) {
+  fail(CLSC_MEMORY);
 }
 
 void Connection::introduce() {
@@ -133,6 +139,7 @@ void Connection::close() {
   block->poller().forget(stream.fd());
   block->remove(*this);
   number = 0;
+  NETWORK_TRACE(1, "socket %d: closed", stream.fd());
   stream.shut_down();
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
 }
@@ -183,6 +190,11 @@ void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   }
   connection->handles.erase(handle->id);
   notice(*handle);
+  // Nobody can get the further handles of a connection that no caller had.
+  const bool was_offered = connection->is_open || connection->kind != Connection::Kind::answered;
+  while (!was_offered && !connection->handles.empty()) {
+    disconnect(lock, std::shared_ptr(connection->handles.begin()->second));
+  }
   if (handle->completed.empty()) {
     forget(*handle);
     handles().remove(handle->number);

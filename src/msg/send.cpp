@@ -5,6 +5,7 @@
 
 #include "msg/connection.h"
 #include "msg/network_error.h"
+#include "msg/network_trace.h"
 #include "msg/trace.h"
 
 namespace qvx {
@@ -90,6 +91,7 @@ int Connection::write(Lock& lock, const Handle& handle, const char* message, uin
       const Stream::Moved moved = stream.send(message + written, length - written);
       written += uint32_t(moved.bytes);
       error = moved.error;
+      NETWORK_TRACE(2, "socket %d: sent %zu bytes, error %d", stream.fd(), moved.bytes, moved.error);
     }
   }
   writer = nullptr;
@@ -123,7 +125,7 @@ void Connection::flush(Lock& lock) {
     } else if (error == 0) {
       complete(request, CLSC_DONE);
     } else {
-      complete(request, error == EAGAIN ? CLSC_NOT_ACTIVE : send_failed(error));
+      complete(request, error != EAGAIN ? send_failed(error) : is_usable ? CLSC_NOT_ACTIVE : status);
       if (request->written > 0) fail(CLSC_FAILED);
     }
   }

@@ -1,11 +1,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
-#include <system_error>
+#include <optional>
 
 #include "osd/context.h"
 #include "platform/accounts.h"
+#include "platform/error.h"
 #include "platform/host.h"
 #include "platform/key_store.h"
 #include "platform/text.h"
@@ -42,12 +42,24 @@ int put_name(const std::string& name, char* buffer, uint32_t size, uint32_t* len
   return put(buffer, size, name) ? SCLS_SUCCESS : SCLS_TOO_SHORT;
 }
 
+// The next four throw std::system_error when the account isn't there, as when accounts cannot be read.
+
+template <class Number>
+Number existing(std::optional<Number> number) {
+  if (!number) throw_system_error("account", ENOENT);
+  return *number;
+}
+
+uid_t known_user(const char* name) { return existing(name ? user_id(bare_name(name)) : std::nullopt); }
+gid_t known_group(const char* name) { return existing(name ? group_id(bare_name(name)) : std::nullopt); }
+
 /// The name that belongs to a number, if the number belongs to it too: an account that is gone has none.
 template <class Number>
-std::optional<std::string> exact_name(Number number, std::string (*name_of)(Number),
-                                      std::optional<Number> (*number_of)(const std::string&)) {
+std::string exact_name(Number number, std::string (*name_of)(Number),
+                       std::optional<Number> (*number_of)(const std::string&)) {
   std::string name = name_of(number);
-  return number_of(name) == number ? std::optional(std::move(name)) : std::nullopt;
+  if (existing(number_of(name)) != number) throw_system_error("account", ENOENT);
+  return name;
 }
 
 bool is_member(uid_t user, gid_t group) {
@@ -55,10 +67,11 @@ bool is_member(uid_t user, gid_t group) {
   return std::find(groups.begin(), groups.end(), group) != groups.end();
 }
 
-gid_t administrators() {
+/// The group of the administrators; nothing when the one that was chosen does not exist.
+std::optional<gid_t> administrators() {
   try {
     const auto name = KeyStore::machine().read("SOFTWARE\\QUARVEX\\administrators");
-    if (name && name->type == KeyType::text) return group_id(name->data).value_or(0);
+    if (name && name->type == KeyType::text) return group_id(name->data);
   } catch (const KeyStoreError&) {
   }
   return 0;
@@ -85,7 +98,13 @@ int scls_idq_get_user_id(scls_meta_ctx* context, slosError* error, uint32_t, scl
 int scls_idq_get_user_name(scls_meta_ctx* context, slosError* error, uint32_t, char* name, uint32_t size,
                            uint32_t* length) {
   if (!usable(context, error, "getusrname1", kNoContext, "badctx")) return SCLS_FAILURE;
-  if (put_name(user_name(::getuid()), name, size, length) == SCLS_SUCCESS) return SCLS_SUCCESS;
+  try {
+    if (put_name(exact_name(::getuid(), user_name, user_id), name, size, length) == SCLS_SUCCESS)
+      return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    return fail(error, kMisuse, failure.code().value(), "GetUserName_scls", "getusrname2",
+                "GetUserName_scls failed");
+  }
   *length = 0;
   fail(error, kMisuse, 0, "scls_idq_get_user_name", "getusrname3", "out buffer to small");
   return SCLS_TOO_SHORT;
@@ -97,23 +116,26 @@ int scls_iddb_get_user_id_by_name(scls_meta_ctx* context, slosError* error, uint
   if (!name)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "usridbynam2", "failed to convert username");
   *id = {};
-  const auto number = user_id(bare_name(name));
-  if (!number) {
-    return fail(error, kAccountLookup, ENOENT, "scls_iddb_get_user_id_by_name", "LookupAccountName",
-                "LookupAccountName failed");
+  try {
+    *id = make_id(kUser, known_user(name));
+    return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    return fail(error, kAccountLookup, failure.code().value(), "scls_iddb_get_user_id_by_name",
+                "LookupAccountName", "LookupAccountName failed");
   }
-  *id = make_id(kUser, *number);
-  return SCLS_SUCCESS;
 }
 
 int scls_iddb_get_user_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t, const scls_user_id* id,
                                   char* name, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
-  const auto found =
-      id && id->kind == kUser ? exact_name(uid_t(id->number), user_name, user_id) : std::nullopt;
-  if (!found)
-    return fail(error, kSystemCall, ENOENT, "LookupAccountSid", "usrnambyid2", "LookupAccountSid failed");
-  if (put_name(*found, name, size, length) == SCLS_SUCCESS) return SCLS_SUCCESS;
+  try {
+    if (!id || id->kind != kUser) throw_system_error("user", EINVAL);
+    if (put_name(exact_name(uid_t(id->number), user_name, user_id), name, size, length) == SCLS_SUCCESS)
+      return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    return fail(error, kSystemCall, failure.code().value(), "LookupAccountSid", "usrnambyid2",
+                "LookupAccountSid failed");
+  }
   fail(error, kMisuse, 0, "buf2short", "usrnambyid3", "user_name buffer to short");
   return SCLS_TOO_SHORT;
 }
@@ -122,23 +144,26 @@ int scls_iddb_get_privgrp_id_by_name(scls_meta_ctx* context, slosError* error, u
                                      scls_user_id* id) {
   if (!usable(context, error, "grpidbynam1", kNoContext, "badctx")) return SCLS_FAILURE;
   *id = {};
-  const auto number = name ? group_id(bare_name(name)) : std::nullopt;
-  if (!number) {
-    return fail(error, kAccountLookup, ENOENT, "scls_iddb_get_privgrp_id_by_name", "LookupAccountName",
-                "LookupAccountName failed");
+  try {
+    *id = make_id(kGroup, known_group(name));
+    return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    return fail(error, kAccountLookup, failure.code().value(), "scls_iddb_get_privgrp_id_by_name",
+                "LookupAccountName", "LookupAccountName failed");
   }
-  *id = make_id(kGroup, *number);
-  return SCLS_SUCCESS;
 }
 
 int scls_iddb_get_privgrp_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t,
                                      const scls_user_id* id, char* name, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "grpidbyid1", "Invalid Context", "bacctx")) return SCLS_FAILURE;
-  const auto found =
-      id && id->kind == kGroup ? exact_name(gid_t(id->number), group_name, group_id) : std::nullopt;
-  if (!found)
-    return fail(error, kSystemCall, ENOENT, "LookupAccountSid", "grpidbyid2", "LookupAccountSid failed");
-  if (put_name(*found, name, size, length) == SCLS_SUCCESS) return SCLS_SUCCESS;
+  try {
+    if (!id || id->kind != kGroup) throw_system_error("group", EINVAL);
+    if (put_name(exact_name(gid_t(id->number), group_name, group_id), name, size, length) == SCLS_SUCCESS)
+      return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    return fail(error, kSystemCall, failure.code().value(), "LookupAccountSid", "grpidbyid2",
+                "LookupAccountSid failed");
+  }
   fail(error, kSystemCall, 0, "buf2short", "grpidbyid3", "group_name buffer to short");
   return SCLS_TOO_SHORT;
 }
@@ -146,24 +171,26 @@ int scls_iddb_get_privgrp_name_by_id(scls_meta_ctx* context, slosError* error, u
 int scls_iddb_get_privgrp_holder_count(scls_meta_ctx* context, slosError* error, uint32_t, const char* group,
                                        uint32_t* count) {
   if (!usable(context, error, "privgrpcnt1", kNoContext, "badctx")) return SCLS_FAILURE;
-  const auto number = group_id(bare_name(group));
-  if (!number) {
-    return fail(error, kSystemCall, ENOENT, "NetLocalGroupGetMembers", "privgrpcnt2",
-                "NetLocalGroupGetMembers failed [%d]", ENOENT);
+  try {
+    *count = uint32_t(group_members(known_group(group)).size());
+    return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    const int reason = failure.code().value();
+    return fail(error, kSystemCall, reason, "NetLocalGroupGetMembers", "privgrpcnt2",
+                "NetLocalGroupGetMembers failed [%d]", reason);
   }
-  *count = uint32_t(group_members(*number).size());
-  return SCLS_SUCCESS;
 }
 
 int scls_iddb_get_privgrp_holder_info(scls_meta_ctx* context, slosError* error, uint32_t, const char* group,
                                       uint32_t index, char* text, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "grphldrnfo1", kNoContext, "badctx")) return SCLS_FAILURE;
-  const auto number = group_id(bare_name(group));
-  if (!number) {
-    return fail(error, kSystemCall, ENOENT, "NetLocalGroupGetMembers", "grphldrnfo2",
+  std::vector<std::string> members;
+  try {
+    members = group_members(known_group(group));
+  } catch (const std::system_error& failure) {
+    return fail(error, kSystemCall, failure.code().value(), "NetLocalGroupGetMembers", "grphldrnfo2",
                 "NetLocalGroupGetMembers failed");
   }
-  const std::vector<std::string> members = group_members(*number);
   if (index >= members.size()) {
     return fail(error, kSystemCall, 0, "NetLocalGroupGetMem", "grphldrnfo4", "NetLocalGroupGetMem failed");
   }
@@ -182,13 +209,15 @@ int scls_iddb_has_privgrp_by_name(scls_meta_ctx* context, slosError* error, uint
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "privgrpnam2", "failed to convert username");
   if (!group)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "privgrpnam18", "failed to convert groupname");
-  const auto group_number = group_id(bare_name(group));
-  if (!group_number) {
-    return fail(error, kSystemCall, ENOENT, "NetLocalGroupGetMembers", "privgrpnam6", "failed to enumerate");
+  try {
+    const gid_t group_number = known_group(group);
+    const std::optional<uid_t> user_number = user_id(bare_name(user));
+    *answer = user_number && is_member(*user_number, group_number);
+    return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    return fail(error, kSystemCall, failure.code().value(), "NetLocalGroupGetMembers", "privgrpnam6",
+                "failed to enumerate");
   }
-  const auto user_number = user_id(bare_name(user));
-  *answer = user_number && is_member(*user_number, *group_number);
-  return SCLS_SUCCESS;
 }
 
 int scls_iddb_is_a_privgrp_member_by_id(scls_meta_ctx* context, slosError* error, uint32_t flags,
@@ -210,13 +239,20 @@ int scls_iddb_is_a_privgrp_member_by_id(scls_meta_ctx* context, slosError* error
 
 int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t, const scls_user_id* user,
                            uint32_t* answer) {
-  *answer = 0;
-  if (!usable(context, error, "hashapriv1", kNoContext, "badctx")) return SCLS_FAILURE;
-  *answer = user->kind == kUser && (user->number == 0 || is_member(user->number, administrators()));
-  return SCLS_SUCCESS;
+  *answer = error && user->kind == kUser && user->number == 0;  // root needs no context
+  if (*answer) return SCLS_SUCCESS;
+  if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
+  try {
+    const std::optional<gid_t> group = administrators();
+    *answer = group && user->kind == kUser && is_member(user->number, *group);
+    return SCLS_SUCCESS;
+  } catch (const std::system_error& failure) {
+    return fail(error, kSystemCall, failure.code().value(), "CheckTokenMembership", "hashapriv4",
+                "CheckTokenMembership for Admin Group failed");
+  }
 }
 
-int scls_idq_get_quarvex_user_id(scls_meta_ctx* context, slosError* error, uint32_t, uint32_t,
+int scls_idq_get_quarvex_user_id(scls_meta_ctx* context, slosError* error, uint32_t, uint32_t, uint32_t,
                                  scls_user_id* id) {
   return owner_id(context, error, id);
 }

@@ -1,5 +1,6 @@
 #include "osd/local_challenge.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -41,13 +42,26 @@ std::optional<std::string> challenge_text(const char* name) {
   return text;
 }
 
-UniqueFd stream_socket() { return UniqueFd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)); }
+UniqueFd stream_socket(int flags = 0) {
+  return UniqueFd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
+}
 
-/// Whether a descriptor became readable in time.
+/// Connects to the socket at `address` itself: a link in its place could lead to any other socket. False,
+/// with the reason in errno, when there is none that has room.
+bool connect_to_file(int socket, const sockaddr_un& address) {
+  const UniqueFd file(::open(address.sun_path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!file) return false;
+  sockaddr_un opened{.sun_family = AF_UNIX, .sun_path = ""};
+  put(opened.sun_path, sizeof opened.sun_path, format("/proc/self/fd/%d", file.get()));
+  return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
+}
+
+/// Whether a descriptor became readable in time; if not, errno says why.
 bool wait_readable(int fd, Deadline deadline) {
   pollfd wanted{fd, POLLIN, 0};
   int ready;
   while ((ready = ::poll(&wanted, 1, deadline.poll_timeout())) < 0 && errno == EINTR) continue;
+  if (ready == 0) errno = ETIMEDOUT;
   return ready > 0;
 }
 
@@ -60,27 +74,34 @@ std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const 
       fail(error, kMisuse, 0, "trans_authname_scls", "respprep3", "trans_authname_scls failed");
       return nullptr;
     }
-    const sockaddr_un address = local_socket_address(*text);
-    UniqueFd listener = stream_socket();
-    if (!listener || ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) ||
-        ::chmod(address.sun_path, 0666) || ::listen(listener.get(), 1)) {
-      const int reason = errno;
-      fail(error, kSystemCall, reason, "CreateThread", "respprep10", "auth_thread_failed [%d,%d]", 1, reason);
-      return nullptr;
-    }
-    return std::unique_ptr<LocalChallenge>(new LocalChallenge(std::move(*text), std::move(listener)));
+    std::unique_ptr<LocalChallenge> challenge(new LocalChallenge(std::move(*text)));
+    if (challenge->listen()) return challenge;
+    const int reason = errno;
+    fail(error, kSystemCall, reason, "CreateThread", "respprep10", "auth_thread_failed [%d,%d]", 1, reason);
+    return nullptr;
   } catch (const std::system_error& failure) {
     fail(error, failure, "trans_authname_scls", "respprep3");
     return nullptr;
   }
 }
 
-LocalChallenge::~LocalChallenge() { ::unlink(local_socket_address(text_).sun_path); }
+LocalChallenge::~LocalChallenge() {
+  if (!socket_file_.empty()) ::unlink(socket_file_.c_str());
+}
+
+bool LocalChallenge::listen() {
+  const sockaddr_un address = local_socket_address(text_);
+  listener_ = stream_socket();
+  if (!listener_ || ::bind(listener_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address))
+    return false;
+  socket_file_ = address.sun_path;
+  return ::chmod(address.sun_path, 0666) == 0 && ::listen(listener_.get(), 1) == 0;
+}
 
 bool LocalChallenge::check(slosError* error, Deadline deadline) {
   if (status_ == Status::waiting) status_ = take_answer(deadline);
   if (status_ == Status::waiting) {
-    fail(error, kSystemCall, ETIMEDOUT, "WaitForSingleObject", "respcheck2", "WaitForSingleObject failed");
+    fail(error, kSystemCall, errno, "WaitForSingleObject", "respcheck2", "WaitForSingleObject failed");
   } else if (status_ != Status::answered) {
     fail(error, kSystemCall, reason_, "state0", "respcheck3", "auth_thread_failed [%d, %d]", int(status_),
          reason_);
@@ -92,7 +113,7 @@ LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline) {
   if (!client_) {
     if (!wait_readable(listener_.get(), deadline)) return Status::waiting;
     client_ = UniqueFd(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
-    if (!client_) return Status::waiting;  // gone again before it was taken
+    if (!client_) return Status::waiting;
   }
   while (bytes_.size() < sizeof answer_) {
     if (!wait_readable(client_.get(), deadline)) return Status::waiting;
@@ -123,7 +144,7 @@ LocalChallenge::Status LocalChallenge::take_user() {
 }
 
 bool answer_challenge(slosError* error, const char* text, uint32_t answer) {
-  const std::string_view name(text);
+  const std::string_view name = text ? text : "";
   const bool is_local_name =
       name.starts_with(kPrefix) && name.find_first_of("/\\", kPrefix.size()) == name.npos;
   if (!is_local_name) {
@@ -132,10 +153,9 @@ bool answer_challenge(slosError* error, const char* text, uint32_t answer) {
   }
   try {
     const sockaddr_un address = local_socket_address(name);
-    const UniqueFd socket = stream_socket();
-    const timeval limit{5, 0};  // also for connecting, should others stand in line
-    if (!socket || ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) ||
-        ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address)) {
+    // Whoever named the socket must not be able to hold this process up with a full line before it.
+    const UniqueFd socket = stream_socket(SOCK_NONBLOCK);
+    if (!socket || !connect_to_file(socket.get(), address)) {
       fail(error, kSystemCall, errno, "CreateFile", "respset2", "CreateFile failed");
       return false;
     }

@@ -42,13 +42,16 @@ class LocalChallenge {
     no_name = 7
   };
 
-  LocalChallenge(std::string text, UniqueFd listener)
-      : text_(std::move(text)), listener_(std::move(listener)) {}
+  explicit LocalChallenge(std::string text) : text_(std::move(text)) {}
 
+  /// Makes the socket; false, with the reason in errno, when the kernel refuses.
+  bool listen();
+  /// When it answers `waiting`, errno says why.
   Status take_answer(Deadline deadline);
   Status take_user();
 
   std::string text_;
+  std::string socket_file_;  // empty until it exists
   UniqueFd listener_;
   UniqueFd client_;
   Status status_ = Status::waiting;

@@ -3,6 +3,7 @@
 
 #include <charconv>
 #include <climits>
+#include <cstring>
 
 #include "osd/context.h"
 #include "platform/process_info.h"
@@ -41,7 +42,7 @@ void put_text(const std::string& value, char* text, uint32_t* length) {
 
 }  // namespace
 
-static_assert(sizeof(scls_pid) == 16);
+static_assert(sizeof(scls_pid) == 16 && sizeof(scls_process) == 56);
 
 int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_pid* pid) {
   if (!usable(context, error, "pidgetself1", kNoContext)) return SCLS_FAILURE;
@@ -60,6 +61,14 @@ int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_p
 int scls_pid_get_parent(scls_meta_ctx*, slosError* error, uint32_t, scls_pid* pid) {
   if (!pid) return fail(error, kMisuse, 0, "badpid", "pidgetprnt4", "pid == NULL");
   pid->process = uint32_t(::getppid());
+  pid->thread = 0;
+  return SCLS_SUCCESS;
+}
+
+int scls_pid_from_hdl(scls_meta_ctx* context, slosError* error, uint32_t, const scls_process* process,
+                      scls_pid* pid) {
+  if (!usable(context, error, "pidfromhdl1", kNoContext, "scls_pid_from_hdl")) return SCLS_FAILURE;
+  pid->process = process->pid;
   pid->thread = 0;
   return SCLS_SUCCESS;
 }
@@ -107,9 +116,9 @@ int scls_tid_from_string(scls_meta_ctx* context, slosError* error, uint32_t, uin
                          const char* text) {
   if (!usable(context, error, "tid2str1", kNoContext)) return SCLS_FAILURE;
   if (!text) return fail(error, kMisuse, 0, "badstr", "tid2str2", "string is NULL");
-  *tid = leading_number<uint32_t>(text);
-  if (is_digit(*text)) return SCLS_SUCCESS;
-  return fail(error, kMisuse, 0, "badstr", "tid2str3", "string does not begin with a number");
+  *tid = 0;
+  if (std::from_chars(text, text + std::strlen(text), *tid).ec == std::errc()) return SCLS_SUCCESS;
+  return fail(error, kMisuse, 0, "badstr", "tid2str3", "string does not begin with a thread id");
 }
 
 int scls_process_kill_by_pid(scls_meta_ctx*, slosError* error, uint32_t, const scls_pid* pid) {

@@ -43,6 +43,11 @@ bool is_dead(const sockaddr_un& address) {
 
 }  // namespace
 
+void Stream::set_local_room(int fd) {
+  const int bytes = 512 * 1024;
+  ::setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &bytes, sizeof bytes);
+}
+
 Stream Stream::connect_locally(const Endpoint& to, Deadline deadline) {
   const sockaddr_un address = local_socket_address(to.key);
   UniqueFd fd = local_socket(SOCK_NONBLOCK);
@@ -50,6 +55,7 @@ Stream Stream::connect_locally(const Endpoint& to, Deadline deadline) {
       (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0)) {
     throw_system_error("connect");
   }
+  set_local_room(fd.get());
   return Stream(std::move(fd), to);
 }
 

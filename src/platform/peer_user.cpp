@@ -90,10 +90,10 @@ std::string text(const End& end) {
   return result + format(":%04X", ntohs(end.port));
 }
 
-std::optional<uid_t> owner_by_table(const End& local, const End& remote) {
-  std::ifstream table(local.family == AF_INET ? "/proc/net/tcp" : "/proc/net/tcp6");
+std::optional<uid_t> owner_in(const char* path, const std::string& wanted_local,
+                              const std::string& wanted_remote) {
+  std::ifstream table(path);
   if (!table) throw_system_error("table of TCP connections", ENOENT);
-  const std::string wanted_local = text(local), wanted_remote = text(remote);
   for (std::string line; std::getline(table, line);) {
     std::istringstream fields(line);
     std::string number, here, there, state, queues, timer, retransmits, user, timeout, inode;
@@ -102,6 +102,15 @@ std::optional<uid_t> owner_by_table(const End& local, const End& remote) {
     return to_number<uid_t>(user);
   }
   return std::nullopt;
+}
+
+std::optional<uid_t> owner_by_table(const End& local, const End& remote) {
+  if (local.family == AF_INET6) return owner_in("/proc/net/tcp6", text(local), text(remote));
+  const auto owner = owner_in("/proc/net/tcp", text(local), text(remote));
+  if (owner || ::access("/proc/net/tcp6", F_OK) != 0) return owner;
+  // An IPv6 socket may hold the end of an IPv4 connection.
+  const std::string mapped = format("%08X%08X%08X", 0u, 0u, htonl(0xffff));
+  return owner_in("/proc/net/tcp6", mapped + text(local), mapped + text(remote));
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <ctime>
 #include <fstream>
 #include <sstream>
 #include <string>
@@ -28,13 +27,21 @@ uint64_t start_ticks(pid_t thread) {
   return std::stoull(field);
 }
 
+/// When the machine was started, in seconds since 1970.
+uint64_t boot_time() {
+  std::ifstream file("/proc/stat");
+  for (std::string word; file >> word;) {
+    uint64_t seconds;
+    if (word == "btime" && file >> seconds) return seconds;
+  }
+  throw_system_error("start of the machine", ENODATA);
+}
+
 }  // namespace
 
 uint64_t thread_creation_time(pid_t thread) {
-  timespec now, running;
-  ::clock_gettime(CLOCK_REALTIME, &now);
-  ::clock_gettime(CLOCK_BOOTTIME, &running);
-  const auto started_at = uint64_t(now.tv_sec - running.tv_sec);
+  // Read once: it moves when the clock is set, and a thread's creation time must not.
+  static const uint64_t started_at = boot_time();
   return (started_at + kSecondsFrom1601To1970) * kUnitsPerSecond +
          start_ticks(thread) * kUnitsPerSecond / uint64_t(::sysconf(_SC_CLK_TCK));
 }

@@ -54,6 +54,8 @@ class Stream {
  private:
   Stream(UniqueFd fd, Endpoint endpoint) : fd_(std::move(fd)), endpoint_(std::move(endpoint)) {}
 
+  /// Lets large messages go out in few pieces: each stop costs both ends a switch.
+  static void set_local_room(int fd);
   static Stream connect_locally(const Endpoint& to, Deadline deadline);
   static Stream listen_locally(const Endpoint& at);
   void close();

@@ -26,9 +26,6 @@ struct Context {
   clscctx* messages = nullptr;
   bool owns_messages = false;
 
-  /// Makes the records of the entities that a reply names; chosen by each request that gets such a reply.
-  uint32_t (*make_entity)(clsvorel_ctx*, const char* name, clsvorel_res** record) = nullptr;
-
   /// Set by the legacy status query, and from then on sent with every status query.
   bool legacy_caller = false;
 
@@ -37,5 +34,11 @@ struct Context {
 
 /// Null unless the context is valid.
 Context* find(const clsvorel_ctx* context);
+
+/// The context that a list or record was made with; null without one.
+template <class Made>
+const clsvorel_ctx* context_of(const Made* made) {
+  return made ? made->context : nullptr;
+}
 
 }  // namespace qvx::resapi

@@ -1,4 +1,3 @@
-#include "resapi/context.h"
 #include "resapi/reply.h"
 #include "resapi/reply_keys.h"
 #include "resapi/texts.h"
@@ -10,15 +9,10 @@ namespace {
 
 using Record = std::unique_ptr<clsvorel_res>;
 
-Record make_named(clsvorel_ctx* context, const std::string& name) {
+Record make_record(clsvorel_ctx* context, const std::string& name,
+                   EntityMaker make = clsvorel_res_internal_create) {
   clsvorel_res* record = nullptr;
-  find(context)->make_entity(context, name.c_str(), &record);
-  return Record(record);
-}
-
-Record make_resource(clsvorel_ctx* context, const std::string& name) {
-  clsvorel_res* record = nullptr;
-  clsvorel_res_create(context, name.c_str(), &record);
+  make(context, name.c_str(), &record);
   return Record(record);
 }
 
@@ -30,7 +24,7 @@ void add(clsvorel_reslist* list, Record record) {
 void add_errors(const Message& errors, clsvorel_reslist* records) {
   for (const Attribute& error : errors.attributes) {
     if (!error.text()) continue;
-    Record record = make_resource(records->context, error.key);
+    Record record = make_record(records->context, error.key);  // whatever the name: a failure must be told
     if (!record) continue;
     const int32_t code = clsvorelStrToInt(*error.text());
     clsvorel_res_set_op_status(record.get(), uint32_t(code), message_text(code, error.key).c_str());
@@ -42,7 +36,7 @@ void add_errors(const Message& errors, clsvorel_reslist* records) {
 void add_existing(const Message& entities, clsvorel_reslist* records) {
   for (const Attribute& entity : entities.attributes) {
     if (!entity.text()) continue;
-    Record record = make_resource(records->context, entity.key);
+    Record record = make_record(records->context, entity.key, clsvorel_res_create);
     if (!record) continue;
     record->registered = clsvorelStrToInt(*entity.text()) != 0;
     clsvorel_res_set_op_status(record.get(), 0, nullptr);
@@ -95,7 +89,7 @@ clsvorel_reslist* records_of(clsvorel_ctx* context, const Message& answer) {
     ++next;
   }
   if (next != end && next->key != kErrors && next->key != kResult) {
-    for (; next != end; ++next) add(records.get(), make_named(context, next->key));
+    for (; next != end; ++next) add(records.get(), make_record(context, next->key));
   }
   fill_records(answer, records.get());
   return records.release();
@@ -103,21 +97,22 @@ clsvorel_reslist* records_of(clsvorel_ctx* context, const Message& answer) {
 
 }  // namespace
 
-void clsvorelmsgProcEngineData(clsvorel_ctx* context, const Message& reply, clsvorel_reslist* results) {
+void clsvorelmsgProcEngineData(clsvorel_ctx* context, const Message& reply, EntityMaker make,
+                               clsvorel_reslist* results) {
   for (const Attribute& attribute : reply.attributes) {
     if (attribute.text() && attribute.key == kSequenceNumber) {
       results->sequence_number = uint32_t(clsvorelStrToInt(*attribute.text()));
     }
     const bool names_entity = attribute.container() && attribute.key != kErrors && attribute.key != kResult &&
                               attribute.key != kExists;
-    if (names_entity) add(results, make_named(context, attribute.key));
+    if (names_entity) add(results, make_record(context, attribute.key, make));
   }
   fill_records(reply, results);
 }
 
 void clsvorelmsgProcRuvoEngineData(clsvorel_ctx* context, const Message& reply, clsvorel_reslist* results) {
   for (const Attribute& node : reply.attributes) {
-    Record record = make_named(context, node.key);
+    Record record = make_record(context, node.key);
     if (!record) continue;
     if (node.container()) record->children.reset(records_of(context, *node.container()));
     clsvorel_res_set_op_status(record.get(), 0, node.text() ? node.text()->c_str() : nullptr);

@@ -10,8 +10,6 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelutl";
 
-const clsvorel_ctx* context_of(const clsvorel_res* record) { return record ? record->context : nullptr; }
-
 uint32_t create(clsvorel_ctx* context, const char* name, uint32_t kind, bool any_name,
                 clsvorel_res** record) {
   if (record) *record = nullptr;

@@ -9,8 +9,6 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelutl";
 
-const clsvorel_ctx* context_of(const clsvorel_reslist* list) { return list ? list->context : nullptr; }
-
 clsvorel_res* look_up(const clsvorel_reslist* list, const char* name) {
   clsvorel_res* const record = list->records.find(name);
   if (!record) VOREL_TRACE(list->context, 1, "clsvorel_reslist_next count not find");

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "resapi/context.h"
 #include "resapi/texts.h"
 #include "resapi/trace.h"
 
@@ -10,10 +11,6 @@ using namespace qvx::resapi;
 namespace {
 
 constexpr char kUnit[] = "clsvorelenv";
-
-const clsvorel_ctx* context_of(const clsvorel_env* environment) {
-  return environment ? environment->context : nullptr;
-}
 
 /// The separator would make another name of what follows it in a request.
 bool is_entry_text(const char* text) { return text && !std::strchr(text, kNameSeparator); }

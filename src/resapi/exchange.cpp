@@ -118,8 +118,7 @@ class Progress {
     if (display_.text) {
       if (text) display_.show(*text);
     } else {
-      display_.show_progress(object ? object->c_str() : nullptr, text ? text->c_str() : nullptr,
-                             uint32_t(type_));
+      display_.show_progress(object ? object->c_str() : nullptr, text ? text->c_str() : "", uint32_t(type_));
     }
   }
 

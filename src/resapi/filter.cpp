@@ -73,7 +73,7 @@ uint32_t clsvorel_compfilter_create(clsvorel_ctx* context, const char* attribute
 
 uint32_t clsvorel_exprfilter_create(const clsvorel_splist* first, uint32_t operation,
                                     const clsvorel_splist* second, clsvorel_splist** filter) {
-  VOREL_TRACE_CALL(first ? first->context : nullptr);
+  VOREL_TRACE_CALL(context_of(first));
   if (filter) *filter = nullptr;
   const char* const combination = token(kCombinations, operation);
   if (!first || !second || !filter || !combination) return CLSVOREL_BAD_ARGUMENT;
@@ -90,7 +90,7 @@ uint32_t clsvorel_exprfilter_create(const clsvorel_splist* first, uint32_t opera
 uint32_t clsvorel_filter_destroy(clsvorel_splist** filter) { return clsvorel_splist_destroy(filter); }
 
 uint32_t clsvorel_filter_print(const clsvorel_splist* filter) {
-  VOREL_TRACE_CALL(filter ? filter->context : nullptr);
+  VOREL_TRACE_CALL(context_of(filter));
   if (!filter) return CLSVOREL_BAD_ARGUMENT;
   for (const clsvorel_sp* pair = filter->pairs.first(); pair; pair = pair->next) {
     std::printf("%s ", pair->name.c_str());

@@ -3,6 +3,7 @@
 #include "resapi/reply.h"
 #include "resapi/reply_keys.h"
 #include "resapi/texts.h"
+#include "resapi/trace.h"
 
 namespace qvx::resapi {
 namespace {
@@ -23,6 +24,12 @@ Outcomes clsvorelmsgCreateMapKey(const Message& reply) {
   Outcomes outcomes;
   collect(reply, outcomes);
   return outcomes;
+}
+
+void clsvorelmsgPrintMapKey(const clsvorel_ctx* context, const Outcomes& outcomes) {
+  for (const auto& [name, code] : outcomes) {
+    clsvorelDebugMsg(context, "key=%s\tmsg_code=%d\n", name.c_str(), int(code));
+  }
 }
 
 uint32_t clsvorelmsgReturnCode(const Outcomes& outcomes) {

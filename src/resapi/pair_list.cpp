@@ -10,9 +10,6 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelutl";
 
-const clsvorel_ctx* context_of(const clsvorel_splist* list) { return list ? list->context : nullptr; }
-const clsvorel_ctx* context_of(const clsvorel_sp* pair) { return pair ? pair->context : nullptr; }
-
 std::optional<std::string> value_of(const char* text) {
   return text ? std::optional<std::string>(text) : std::nullopt;
 }

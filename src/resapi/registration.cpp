@@ -1,4 +1,5 @@
 #include "qvx/clsvorel_request.h"
+#include "resapi/context.h"
 #include "resapi/request_runs.h"
 #include "resapi/texts.h"
 #include "resapi/trace.h"
@@ -46,10 +47,6 @@ uint32_t register_kind(uint32_t kind, const char* mismatch, const char* command,
 
 uint32_t unregister(const char* command, const clsvorel_splist* names, uint32_t flags, const Display& display,
                     clsvorel_reslist* results) {
-  const bool is_fresh = !results || results->is_fresh();
-  if (names && names->is_filter && names->pairs.count() > 0 && is_fresh) {
-    return refuse(names->context, CLSVOREL_BAD_ENTITY, "clsvorel_unregister filter specified");
-  }
   return run_for(names, with_command(kUnregister, command), {.flags = flags}, display, results);
 }
 
@@ -57,14 +54,15 @@ uint32_t unregister(const char* command, const clsvorel_splist* names, uint32_t 
 
 uint32_t clsvorel_register_resource(const clsvorel_reslist* records, uint32_t flags,
                                     clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(records));
   if (!records) return CLSVOREL_NO_INPUT;
-  VOREL_TRACE_CALL(records->context);
   return register_entities("UI_REGISTER", records, flags, Display(), results);
 }
 
 uint32_t clsvorel_register_resource2(const clsvorel_reslist* records, uint32_t flags,
                                      clsvorel_progress_callback progress, void* argument,
                                      clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(records));
   return register_kind(CLSVOREL_RESOURCE, "clsvorel_register_resource2 stat mismatch", "UI_REGISTER", records,
                        flags, told_to(progress, argument), results);
 }
@@ -72,6 +70,7 @@ uint32_t clsvorel_register_resource2(const clsvorel_reslist* records, uint32_t f
 uint32_t clsvorel_register_type(const clsvorel_reslist* records, uint32_t flags,
                                 clsvorel_progress_callback progress, void* argument,
                                 clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(records));
   return register_kind(CLSVOREL_TYPE, "clsvorel_register_type stat mismatch", "UI_REGISTER_TYPE", records,
                        flags, told_to(progress, argument), results);
 }
@@ -79,6 +78,7 @@ uint32_t clsvorel_register_type(const clsvorel_reslist* records, uint32_t flags,
 uint32_t clsvorel_register_serverpool(const clsvorel_reslist* records, uint32_t flags,
                                       clsvorel_progress_callback progress, void* argument,
                                       clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(records));
   return register_kind(CLSVOREL_SERVER_POOL, "clsvorel_register_serverpool entity mismatch",
                        "UI_REGISTER_SERVERPOOL", records, flags, told_to(progress, argument), results);
 }
@@ -101,23 +101,27 @@ uint32_t clsvorel_register_internal(clsvorel_ctx* context, clsvorelmsg** request
 
 uint32_t clsvorel_unregister_resource(const clsvorel_splist* names, uint32_t flags,
                                       clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return unregister("UI_UNREGISTER", names, flags, Display(), results);
 }
 
 uint32_t clsvorel_unregister_resource2(const clsvorel_splist* names, uint32_t flags,
                                        clsvorel_progress_callback progress, void* argument,
                                        clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return unregister("UI_UNREGISTER", names, flags, told_to(progress, argument), results);
 }
 
 uint32_t clsvorel_unregister_type(const clsvorel_splist* names, uint32_t flags,
                                   clsvorel_progress_callback progress, void* argument,
                                   clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return unregister("UI_UNREGISTER_TYPE", names, flags, told_to(progress, argument), results);
 }
 
 uint32_t clsvorel_unregister_serverpool(const clsvorel_splist* names, uint32_t flags,
                                         clsvorel_progress_callback progress, void* argument,
                                         clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return unregister("UI_UNREGISTER_SERVERPOOL", names, flags, told_to(progress, argument), results);
 }

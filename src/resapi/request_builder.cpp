@@ -1,5 +1,6 @@
 #include "resapi/request_builder.h"
 
+#include <cstdio>
 #include <cstring>
 
 #include "qvx/clsvorel_request.h"
@@ -20,7 +21,7 @@ std::optional<std::string> clsvorelcmd_getPrimaryGroup(clsvorel_ctx* context) {
   std::string name(1024, '\0');
   size_t needed = 0;
   const auto ask = [&] {
-    return scls_idq_get_primary_privgrp_name(&find(context)->system, &error, name.data(), name.size(),
+    return scls_idq_get_primary_privgrp_name(&find(context)->system, &error, 0, name.data(), name.size(),
                                              &needed);
   };
   int answer = ask();
@@ -30,6 +31,8 @@ std::optional<std::string> clsvorelcmd_getPrimaryGroup(clsvorel_ctx* context) {
   }
   if (answer == SCLS_SUCCESS) return name.c_str();
   if (answer == SCLS_NO_SUCH_INFO) return "";
+  std::fprintf(stderr, "category: %d, operation: %s, loc: %s, OS error: %d, other: %s\n", int(error.category),
+               error.operation, error.location, int(error.oserr), error.other);
   VOREL_TRACE(context, 1, "clsvorelcmd_getPrimaryGroup getgroup error");
   return std::nullopt;
 }
@@ -41,6 +44,11 @@ class Builder {
 
   void add(const Field& field) {
     switch (field.source) {
+      case Source::names_only:
+        if (input_.is_filter && !input_.names.empty()) {
+          throw Refusal{CLSVOREL_BAD_ENTITY, CLSVOREL_BAD_ENTITY, "clsvorel_unregister filter specified"};
+        }
+        [[fallthrough]];
       case Source::names:
         return add_names(field.key);
       case Source::names_or_filter_or_all:

@@ -30,7 +30,7 @@ constexpr Field kRegisterFields[] = {
     {flag, "EVAL_ONLY", CLSVOREL_EVALUATE_ONLY},
     kNoWait,
 };
-constexpr Field kUnregisterFields[] = {{names, "RESOURCE"}, kGroup, kQueue, kAsync, kForce, kNoWait};
+constexpr Field kUnregisterFields[] = {{names_only, "RESOURCE"}, kGroup, kQueue, kAsync, kForce, kNoWait};
 
 constexpr Field kStartFields[] = {
     {names_or_filter_or_all, "RESOURCE"},

@@ -10,6 +10,7 @@ namespace qvx::resapi {
 /// Where a field of a request comes from.
 enum class Source {
   names,                   // a filter's tokens too
+  names_only,              // a filter is refused
   names_or_filter,         // a filter goes under a key of its own
   names_or_filter_or_all,  // with CLSVOREL_ALL names are not needed
   attributes,              // of the records that are registered

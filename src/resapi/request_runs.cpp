@@ -25,8 +25,8 @@ uint32_t with_request(clsvorel_ctx* context, const Form& form, const Input& inpu
 }
 
 /// Checks the lists that a caller gave; 0 when the request can be built.
-uint32_t check_lists(const clsvorel_ctx* context, const Form& form, const clsvorel_splist* names,
-                     const clsvorel_reslist* results) {
+uint32_t check_lists(const Form& form, const clsvorel_splist* names, const clsvorel_reslist* results) {
+  const clsvorel_ctx* const context = context_of(names);
   if (!names) return refuse(context, form.without_names, form.complaints.no_list);
   if (!results && form.needs_results) return refuse(context, CLSVOREL_FAILED, form.complaints.no_results);
   if (results && form.needs_fresh_results && !results->is_fresh()) {
@@ -70,13 +70,12 @@ uint32_t run(clsvorel_ctx* context, const Form& form, const Input& input, const 
 
 uint32_t run_for(const clsvorel_splist* names, const Form& form, Input input, const Display& display,
                  clsvorel_reslist* results) {
-  clsvorel_ctx* const context = names ? names->context : nullptr;
-  const uint32_t refusal = check_lists(context, form, names, results);
+  const uint32_t refusal = check_lists(form, names, results);
   if (refusal != CLSVOREL_OK) return refusal;
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
     input.names = names_of(*names);
     input.is_filter = names->is_filter;
-    return run(context, form, input, display, results);
+    return run(names->context, form, input, display, results);
   });
 }
 

@@ -81,6 +81,7 @@ uint32_t clsvorel_stop_all(clsvorel_ctx* context, uint64_t, clsvorel_text_callba
 uint32_t clsvorel_start_resource2(const clsvorel_splist* names, const char* host,
                                   const clsvorel_env* environment, clsvorel_progress_callback progress,
                                   void* argument, uint32_t flags, clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return run_for(names, kStart, {.environment = environment, .flags = flags, .target = host},
                  told_to(progress, argument), results);
 }
@@ -88,6 +89,7 @@ uint32_t clsvorel_start_resource2(const clsvorel_splist* names, const char* host
 uint32_t clsvorel_stop_resource2(const clsvorel_splist* names, const clsvorel_env* environment,
                                  clsvorel_progress_callback progress, void* argument, uint32_t flags,
                                  clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return run_for(names, kStop, {.environment = environment, .flags = flags}, told_to(progress, argument),
                  results);
 }
@@ -111,6 +113,7 @@ uint32_t clsvorel_stop_resource_internal(clsvorel_ctx* context, clsvorelmsg** re
 uint32_t clsvorel_relocate_resource2(const clsvorel_splist* names, const char* host,
                                      const clsvorel_env* environment, clsvorel_progress_callback progress,
                                      void* argument, uint32_t flags, clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return run_for(names, kRelocate, {.environment = environment, .flags = flags, .target = host},
                  told_to(progress, argument), results);
 }
@@ -118,6 +121,7 @@ uint32_t clsvorel_relocate_resource2(const clsvorel_splist* names, const char* h
 uint32_t clsvorel_relocate_server(const clsvorel_splist* servers, const char* pool,
                                   const clsvorel_env* environment, clsvorel_progress_callback progress,
                                   void* argument, uint32_t flags, clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(servers));
   return run_for(servers, kRelocateServer, {.environment = environment, .flags = flags, .target = pool},
                  told_to(progress, argument), results);
 }
@@ -135,24 +139,25 @@ uint32_t clsvorel_stop_all_abort(clsvorel_ctx* context, clsvorel_progress_callba
 
 uint32_t clsvorel_check_resource(const clsvorel_splist* names, uint32_t delay, uint64_t,
                                  clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return run_for(names, kCheckSimply, {.delay = delay}, Display(), results);
 }
 
 uint32_t clsvorel_check_resource2(const clsvorel_splist* names, const char* host, uint32_t delay,
                                   clsvorel_progress_callback progress, uint32_t flags,
                                   clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return run_for(names, kCheck, {.flags = flags, .delay = delay, .target = host}, told_to(progress), results);
 }
 
 uint32_t clsvorel_fail_resource(const clsvorel_splist* names, uint64_t, clsvorel_reslist* results) {
+  VOREL_TRACE_CALL(context_of(names));
   return run_for(names, kFail, {}, Display(), results);
 }
 
 uint32_t clsvorel_getperm(const clsvorel_splist* names, int32_t identity_kind, const char* identity,
                           clsvorel_progress_callback progress, clsvorel_reslist* results) {
-  if (Context* const inside = names ? find(names->context) : nullptr) {
-    inside->make_entity = clsvorel_res_internal_create;
-  }
+  VOREL_TRACE_CALL(context_of(names));
   const Input input = {.target = identity_kind == 1 ? identity : nullptr,
                        .user_group = identity_kind == 2 ? identity : nullptr};
   return run_for(names, kPermissions, input, told_to(progress), results);
@@ -163,9 +168,6 @@ uint32_t clsvorel_remote_exec(clsvorel_ctx* context, const clsvorel_splist* node
                               clsvorel_reslist* results, const char* time_limit) {
   VOREL_TRACE_CALL(context);
   if (!nodes || !results) return refuse(context, CLSVOREL_FAILED, "clsvorel_remote_exec param is null");
-  Context* const inside = find(context);
-  if (!inside) return CLSVOREL_INVALID;
-  inside->make_entity = clsvorel_res_internal_create;
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
     const Input input = {.names = names_of(*nodes), .time_limit = time_limit, .payload = payload};
     return run(context, kRemoteCommand, input, told_to(progress), results);

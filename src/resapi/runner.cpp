@@ -7,7 +7,6 @@
 #include "resapi/capture.h"
 #include "resapi/context.h"
 #include "resapi/exchange.h"
-#include "resapi/reply.h"
 #include "resapi/trace.h"
 
 namespace qvx::resapi {
@@ -26,23 +25,25 @@ std::string process_id(Context& inside) {
 }
 
 void add_identity(clsvorel_ctx* context, Message& request) {
-  const std::string name = program_invocation_short_name;
-  const std::string id = process_id(*find(context));
-  VOREL_TRACE(context, 2, "Process name: %s", name.c_str());
-  VOREL_TRACE(context, 2, "Process id: %s", id.c_str());
-  request.set("CLIENT_NAME", name);
-  request.set("CLIENT_PID", id);
+  constexpr size_t longest_name = 260;
+  const std::string_view name = program_invocation_short_name;
+  const bool is_usable = name.size() <= longest_name;
+  request.set("CLIENT_NAME", is_usable ? name : "UNKNOWN");
+  request.set("CLIENT_PID", is_usable ? process_id(*find(context)) : "UNKNOWN");
+  VOREL_TRACE(context, 2, "Process name: %s", request.text("CLIENT_NAME")->c_str());
+  VOREL_TRACE(context, 2, "Process id: %s", request.text("CLIENT_PID")->c_str());
 }
 
 uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
-                    clsvorel_reslist* results) {
+                    clsvorel_reslist* results, EntityMaker make) {
   if (kind == ReplyKind::entities || kind == ReplyKind::permissions) {
-    clsvorelmsgProcEngineData(context, reply, results);
+    clsvorelmsgProcEngineData(context, reply, make, results);
   }
   if (kind == ReplyKind::nodes) clsvorelmsgProcRuvoEngineData(context, reply, results);
   if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return clsvorelcmdReturnCode(*results);
 
   const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+  clsvorelmsgPrintMapKey(context, outcomes);
   add_outcomes(context, outcomes, display, results);
   return clsvorelmsgReturnCode(outcomes);
 }
@@ -75,13 +76,13 @@ void open_channel(clsvorel_ctx* context, Message& request, const Display& displa
 }  // namespace
 
 uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Display& display, ReplyKind kind,
-                            clsvorel_reslist* results) {
+                            clsvorel_reslist* results, EntityMaker make) {
   request.set("LOCALE", locale_name());
   request.set("CLIENT", "");
   add_identity(context, request);
   request.set("API_HDR_VER", "2");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
-    return take_reply(context, reply, display, kind, results);
+    return take_reply(context, reply, display, kind, results, make);
   });
   VOREL_TRACE(context, 3, "Exiting clsvorelcmd_doAPI2 result=%d", int(result));
   return result;
@@ -95,6 +96,7 @@ uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display
   request.set("CLIENT", "");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
     const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+    clsvorelmsgPrintMapKey(context, outcomes);
     show_failures(outcomes, display);
     return clsvorelmsgReturnCode(outcomes);
   });

@@ -15,7 +15,7 @@ constexpr char kUnit[] = "clsvorelstat";
 
 struct Kind {
   const char* tag;
-  uint32_t (*make_entity)(clsvorel_ctx*, const char*, clsvorel_res**);
+  EntityMaker make;
 };
 
 constexpr Kind kKinds[] = {
@@ -90,14 +90,14 @@ uint32_t with_request(clsvorel_ctx* context, const Query& query, Use use) {
   if (!find(context)) return CLSVOREL_INVALID;
   const uint32_t refusal = check(context, query);
   if (refusal != CLSVOREL_OK) return refusal;
-  find(context)->make_entity = kKinds[query.kind - 1].make_entity;
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] { return use(build(context, query)); });
 }
 
 uint32_t ask(const Query& query, clsvorel_reslist* results) {
   clsvorel_ctx* const context = results->context;
   return with_request(context, query, [&](Message request) {
-    return clsvorelcmd_doAPI2(context, std::move(request), Display(), ReplyKind::entities, results);
+    return clsvorelcmd_doAPI2(context, std::move(request), Display(), ReplyKind::entities, results,
+                              kKinds[query.kind - 1].make);
   });
 }
 

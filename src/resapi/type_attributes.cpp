@@ -117,7 +117,7 @@ constexpr std::span<const char* const> kFixedLists[] = {{}, kExistence, kConfigu
 
 uint32_t clsvorel_type_set_attr(clsvorel_res* type, const char* name, uint32_t data_type,
                                 const char* default_value, uint32_t flags) {
-  VOREL_TRACE_CALL(type ? type->context : nullptr);
+  VOREL_TRACE_CALL(context_of(type));
   if (!type || !type->attributes || !name || !is_plain(name)) return CLSVOREL_BAD_ARGUMENT;
   if (std::string_view(name).size() >= 255) return CLSVOREL_NAME_TOO_LONG;
   if (data_type >= kDataTypes.size()) return CLSVOREL_BAD_ARGUMENT;
@@ -139,7 +139,7 @@ uint32_t clsvorel_type_set_attr(clsvorel_res* type, const char* name, uint32_t d
 
 uint32_t clsvorel_type_get_attr(const clsvorel_res* type, const char* name, uint32_t* data_type, char* value,
                                 uint32_t* flags) {
-  VOREL_TRACE_CALL(type ? type->context : nullptr);
+  VOREL_TRACE_CALL(context_of(type));
   if (!value || !type) return CLSVOREL_BAD_ARGUMENT;
   const char* definition = nullptr;
   const uint32_t result = clsvorel_splist_find(type->attributes.get(), name, &definition);

@@ -68,13 +68,16 @@ Message read_container(WireReader& reader, int depth) {
   container.name = read_text(reader);
   container.attributes.reserve(std::min<size_t>(count, reader.left() / smallest_attribute));
   for (uint32_t i = 0; i < count; ++i) {
-    std::string key(read_text(reader));
+    Attribute& attribute = container.attributes.emplace_back();
+    attribute.key = read_text(reader);
     const std::string_view type = read_text(reader);
-    if (type == kContainer) {
-      container.attributes.push_back({std::move(key), read_container(reader, depth + 1)});
-    } else if (type == kText) {
-      container.attributes.push_back({std::move(key), std::string(read_text(reader))});
-    }  // an attribute of any other type has no value
+    if (type == kText) {
+      std::get<std::string>(attribute.value) = read_text(reader);
+    } else if (type == kContainer) {
+      attribute.value = read_container(reader, depth + 1);
+    } else {
+      container.attributes.pop_back();  // attributes of other types have no value
+    }
   }
   return container;
 }

@@ -111,6 +111,19 @@ TEST_F(Service_, is_seen_only_by_the_thread_that_configures_it) {
   EXPECT_EQ(clsdset_logloc("/", "late", 1), -4);
 }
 
+TEST_F(Service_, counts_who_leaves_and_comes_while_it_is_configured) {
+  int32_t second = 0;
+  start(0, [&] {
+    clsdterm();
+    uint32_t status = 0;
+    second = clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "second");
+  });
+  EXPECT_EQ(second, 1);
+  EXPECT_GT(clsdwrft("the log has its place still"), 0);
+  clsdtermx("second");
+  EXPECT_EQ(clsdinited(), 0);
+}
+
 TEST_F(Service_, says_what_is_missing) {
   clsdusrcbk callbacks{};
   callbacks.callback_mode = CLSD_OUTPUT_LOG | CLSD_OUTPUT_ALERT;
@@ -214,6 +227,22 @@ TEST_F(Service_, belongs_to_one_thread_in_a_server_host) {
   clsdterm();
   EXPECT_THAT(read_file(file("test.log")),
               AllOf(HasSubstr("]other\nTermination call missing [DeFaUlt] !!\n"), HasSubstr("]mine\n")));
+}
+
+TEST_F(Service_, of_a_thread_is_not_ended_by_a_forked_child) {
+  sscoreserverflag = 1;
+  start(CLSD_INIT_THREAD);
+  Child child([this] {
+    start();
+    clsdwrft("child");
+    std::exit(0);
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  clsdwrft("parent");
+  clsdterm();
+  EXPECT_THAT(read_file(file("test.log")),
+              AllOf(HasSubstr("]child\nTermination call missing [DeFaUlt] !!\n"), EndsWith("]parent\n")));
 }
 
 void* hold_functions(void* argument) { return argument; }

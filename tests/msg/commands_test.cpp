@@ -32,17 +32,14 @@ using Answer = std::unique_ptr<void, Free>;
 class Commands : public ServiceTest {
  protected:
   Commands() {
-    // The port stays free for a while after its listener has gone.
-    std::string address;
-    {
-      LayerUser user(2);
-      clscdisc(user.listen("tcp", address));
-    }
-    const int port = std::atoi(address.c_str() + address.find("PORT=") + 5);
-    set_env("QVX_VOREL_BASEPORT", std::to_string(port - command_daemon(CLSDM_TEST)->port_offset).c_str());
     ServiceTest::start();
     clsdcompreg("Pump of the test", "pump", 0, 0, 0, 0);
     clsdcompreg("Valve of the test", "valve", 0, 0, 0, 0);
+    // The port stays free for a while after its listener has gone.
+    std::string address;
+    clscdisc(LayerUser(2).listen("tcp", address));
+    const int port = std::atoi(address.c_str() + address.find("PORT=") + 5);
+    set_env("QVX_VOREL_BASEPORT", std::to_string(port - command_daemon(CLSDM_TEST)->port_offset).c_str());
   }
   ~Commands() override { stop(); }
 
@@ -130,6 +127,7 @@ class Client {
     }
   }
 
+  clsdmctx* context() const { return context_; }
   int32_t error() const { return error_; }
   const std::string& data() const { return data_; }
 
@@ -153,7 +151,7 @@ TEST_F(Commands, SetAndReadLevels) {
   EXPECT_EQ(client.error(), -18);
 
   answer = client.send({{CLSDM_COMMAND_SET_LOG, "all", "2"}});
-  EXPECT_EQ(client.results(answer), "default=2 pump=2 ");
+  EXPECT_EQ(client.results(answer).substr(0, 26), "default=2 pump=2 COMMVORE=");
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 2);
   EXPECT_NE(clsdgetcompid("valve")->log_level, 2) << "is left out of commands for all";
 }
@@ -161,7 +159,7 @@ TEST_F(Commands, SetAndReadLevels) {
 TEST_F(Commands, CarryALevelForEachEntryOfAText) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
-  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3, valve"), 0);
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3 , valve"), 0);
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 3);
   EXPECT_EQ(clsdgetcompid("valve")->log_level, 0);
   EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 0, "gauge=1,pump=5"), 1);
@@ -200,6 +198,45 @@ TEST_F(Commands, ReachADaemonThatWasRestarted) {
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
 }
 
+TEST_F(Commands, AreNotMadeOfKeysAndValues) {
+  int32_t error = 0;
+  EXPECT_EQ(
+      clsdmc_msgfab(nullptr, "pump/1;008/pump", 15, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr),
+      nullptr);
+  EXPECT_EQ(error, -20);
+  clsdmlist* const list =
+      clsdmc_msgfab(nullptr, "pump\0/", 6, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
+  EXPECT_EQ(error, 0);
+  EXPECT_EQ(clsdmc_msgadd(list, "pump", 4, "0;008/pump/0", 12, CLSDM_COMMAND_TEST, &error), 0xFFFFFFFF);
+  EXPECT_EQ(error, -20);
+}
+
+TEST_F(Commands, EndTheWatchWhenTheDaemonGoes) {
+  start();
+  Client client;
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  clsdmc_post(client.context());
+  EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_NO_EVENT);
+  std::thread end([&] { stop(); });
+  EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_DONE);
+  end.join();
+  start();
+  client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}});  // may find the old connection
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
+}
+
+TEST_F(Commands, ComeOnFurtherHandlesToo) {
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  LayerUser user(2);
+  clsccon *connection = user.connect(command_address(*command_daemon(CLSDM_TEST))), *further = nullptr;
+  ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
+  EXPECT_EQ(send(further, request_message({1, 1})), 0u);
+  EXPECT_EQ(send(further, commands_message(1, "?", ";")), 0u);
+  std::string reply;
+  EXPECT_EQ(receive(further, reply), 0u);
+}
+
 TEST_F(Commands, OfASilentClientDoNotStopTheNext) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
@@ -215,7 +252,7 @@ TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   Child nobody(
       [] {
-        LayerUser user(2);
+        LayerUser user(1);
         clsccon* const connection = user.connect(command_address(*command_daemon(CLSDM_TEST)));
         const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
         send(connection, request_message({4, uint32_t(command.size())}));

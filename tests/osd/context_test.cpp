@@ -64,14 +64,21 @@ TEST_F(OsLayer, ReadsTheProcessIdsThatItWrites) {
   EXPECT_EQ(scls_pid_get_self(&context_, &error_, 0, &self), 0);
   EXPECT_EQ(self.thread, uint32_t(::getpid()));
   EXPECT_GT(self.created, 130'000'000'000'000'000u);  // this century
+  const scls_process started{1, 4242, {}};
+  EXPECT_EQ(scls_pid_from_hdl(&context_, &error_, 0, &started, &self), 0);
+  EXPECT_EQ(self.process, 4242u);
+  EXPECT_EQ(self.thread, 0u);
 }
 
 TEST_F(OsLayer, ThreadIdsNeedANumber) {
   uint32_t tid = 7;
   EXPECT_EQ(scls_tid_from_string(&context_, &error_, 0, &tid, "123"), 0);
   EXPECT_EQ(tid, 123u);
-  EXPECT_EQ(scls_tid_from_string(&context_, &error_, 0, &tid, "x"), 1);
-  EXPECT_EQ(tid, 0u);
+  for (const char* const bad : {"x", "", "4294967296"}) {
+    tid = 7;
+    EXPECT_EQ(scls_tid_from_string(&context_, &error_, 0, &tid, bad), 1) << bad;
+    EXPECT_EQ(tid, 0u) << bad;
+  }
 }
 
 TEST_F(OsLayer, KillsOneProcessAndNeverAGroup) {

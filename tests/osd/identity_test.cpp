@@ -1,6 +1,7 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -13,6 +14,7 @@
 #include "qvx/scls_identity.h"
 #include "qvx/scls_scr.h"
 #include "support/child.h"
+#include "support/refuse_call.h"
 
 namespace qvx {
 namespace {
@@ -81,6 +83,22 @@ TEST_F(Identity, MembershipCountsPrimaryAndSupplementaryGroups) {
             1);
 }
 
+TEST_F(Identity, AccountsThatCannotBeReadAreAFailure) {
+  scls_user_id id;
+  uint32_t value, length;
+  char text[300];
+  user("root");  // loads what the C library needs for the answer
+  const scls_user_id root = user("root");
+  if (!refuse_call(SYS_openat, EMFILE)) GTEST_SKIP() << "this machine has no system call filters";
+  EXPECT_EQ(scls_iddb_get_user_id_by_name(&context_, &error_, 0, "root", &id), 1);
+  EXPECT_EQ(error_.oserr, uint32_t(EMFILE));
+  EXPECT_EQ(scls_iddb_get_user_name_by_id(&context_, &error_, 0, &root, text, sizeof text, &length), 1);
+  EXPECT_EQ(scls_iddb_get_privgrp_id_by_name(&context_, &error_, 0, "root", &id), 1);
+  EXPECT_EQ(scls_iddb_get_privgrp_holder_count(&context_, &error_, 0, "root", &value), 1);
+  EXPECT_EQ(scls_iddb_has_privgrp_by_name(&context_, &error_, 0, "nobody", "root", &value), 1);
+  EXPECT_EQ(value, 0u);
+}
+
 TEST_F(Identity, AdministratorsAreRootAndTheMembersOfTheirGroup) {
   EXPECT_EQ(has_privileges(user("root")), 1u);
   EXPECT_EQ(has_privileges(user("nobody")), 0u);
@@ -118,6 +136,19 @@ TEST(ToolIdentity, SharesOneContextAndExplainsFailures) {
   clshterm();
   clsgTerm();
   EXPECT_DEATH(clsh_getUserID("root", id), "cx != ");
+  EXPECT_DEATH(clshterm(), "cx != ");
+}
+
+TEST(ToolIdentity, LeavesTheContextOfAnotherComponentAlone) {
+  scls_meta_ctx others;
+  slosError error;
+  scls_meta_ctx_init(&others, &error, 0);
+  clsgInit();
+  clsgSet(2, &others);
+  EXPECT_EQ(clshinit(), &others);
+  clshterm();
+  EXPECT_EQ(clsgGet(2), &others);
+  EXPECT_EQ(others.initialised, 1u);
 }
 
 }  // namespace

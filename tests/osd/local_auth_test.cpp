@@ -101,6 +101,19 @@ TEST_F(LocalAuth, ChallengesThatNameFilesAreRefused) {
   EXPECT_EQ(read_file(file), "before");
 }
 
+TEST_F(LocalAuth, ALinkToAnotherSocketIsNotFollowed) {
+  const TempDir dir;
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = ""};
+  dir.file("service").copy(address.sun_path, sizeof address.sun_path - 1);
+  const UniqueFd service(::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0));
+  ASSERT_EQ(::bind(service.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(::listen(service.get(), 1), 0);
+  const char* const challenge = "\\\\.\\pipe\\x";
+  std::filesystem::create_symlink(address.sun_path, local_socket_address(challenge).sun_path);
+  EXPECT_FALSE(answer_challenge(&error_, challenge, 1));
+  EXPECT_LT(::accept(service.get(), nullptr, nullptr), 0);
+}
+
 TEST_F(LocalAuth, NamesHaveALimit) {
   EXPECT_EQ(prepare(std::string(468, 'x').c_str()), 0);
   EXPECT_EQ(cleanup(), 0);

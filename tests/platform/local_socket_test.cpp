@@ -6,6 +6,7 @@
 #include <pwd.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <set>
@@ -15,6 +16,7 @@
 #include "platform/state_dir.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
+#include "support/refuse_call.h"
 
 namespace qvx {
 namespace {
@@ -32,8 +34,9 @@ TEST(LocalSocket, NoNameLeadsOutOfTheFolder) {
                local_socket_address(std::string(301, 'x')).sun_path);
 }
 
-/// A server on 127.0.0.1 or ::1 and a client of it that runs as another user.
-std::optional<uid_t> user_of_tcp_client(int family) {
+/// A server on 127.0.0.1 or ::1 and a client of it that runs as another user. The client of an IPv4 server
+/// may have an IPv6 socket.
+std::optional<uid_t> user_of_tcp_client(int family, bool has_ipv6_socket = false) {
   const UniqueFd server(::socket(family, SOCK_STREAM, 0));
   sockaddr_storage address{};
   address.ss_family = sa_family_t(family);
@@ -48,7 +51,15 @@ std::optional<uid_t> user_of_tcp_client(int family) {
     return {};
   Child client(
       [&] {
-        const UniqueFd socket(::socket(family, SOCK_STREAM, 0));
+        if (has_ipv6_socket) {
+          const in_port_t port = reinterpret_cast<sockaddr_in&>(address).sin_port;
+          auto& mapped = reinterpret_cast<sockaddr_in6&>(address) = {};
+          mapped.sin6_family = AF_INET6;
+          mapped.sin6_port = port;
+          ::inet_pton(AF_INET6, "::ffff:127.0.0.1", &mapped.sin6_addr);
+          size = sizeof mapped;
+        }
+        const UniqueFd socket(::socket(address.ss_family, SOCK_STREAM, 0));
         if (::connect(socket.get(), any, size)) return 1;
         ::pause();
         return 0;
@@ -62,7 +73,7 @@ std::optional<uid_t> user_of_tcp_client(int family) {
   return user;
 }
 
-TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
+void expect_owners_of_tcp_clients() {
   const uid_t expected = ::getuid() == 0 ? ::getpwnam("nobody")->pw_uid : ::getuid();
   EXPECT_EQ(user_of_tcp_client(AF_INET), expected);
   const UniqueFd ipv6(::socket(AF_INET6, SOCK_STREAM, 0));
@@ -71,8 +82,17 @@ TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
   loopback.sin6_addr = in6addr_loopback;
   if (!::bind(ipv6.get(), reinterpret_cast<sockaddr*>(&loopback), sizeof loopback)) {
     EXPECT_EQ(user_of_tcp_client(AF_INET6), expected);
+    EXPECT_EQ(user_of_tcp_client(AF_INET, true), expected);
   }
+}
 
+TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
+  if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
+  expect_owners_of_tcp_clients();
+}
+
+TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
+  expect_owners_of_tcp_clients();
   int pair[2];
   ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
   const UniqueFd one(pair[0]), two(pair[1]);

@@ -32,7 +32,7 @@ Texts describe(const clsvorel_reslist* records) {
 }
 
 struct Replies : testing::Test {
-  Replies() { clsvorel_reslist_create(context, &results); }
+  explicit Replies(uint32_t flags = 0) : context(flags) { clsvorel_reslist_create(context, &results); }
   ~Replies() override {
     clsvorel_reslist_destroy(&results);
     clsvorel_splist_destroy(&names);
@@ -53,6 +53,12 @@ struct Replies : testing::Test {
   clsvorel_reslist* results = nullptr;
   clsvorel_splist* names = nullptr;
 };
+
+/// Exchanges whose timing counts, with and without a thread of the message layer.
+struct Exchanges : Replies, testing::WithParamInterface<uint32_t> {
+  Exchanges() : Replies(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(Modes, Exchanges, testing::Values(0, CLSVOREL_THREADED));
 
 const std::string kMissing = ": The VOREL message catalog entry is missing.";
 
@@ -77,6 +83,12 @@ TEST_F(Replies, StatusBecomesRecords) {
   uint32_t sequence = 0;
   clsvorel_reslist_get_seqnumber(results, &sequence);
   EXPECT_EQ(77u, sequence);
+}
+
+TEST_F(Replies, ErrorIsToldWhateverTheNameIs) {
+  StandInDaemon daemon({message("REPLY", {nested("ERROR", {attribute("no/such:thing", "5")})})});
+  EXPECT_EQ(200u, ask());
+  EXPECT_EQ(1u, describe(results).size());
 }
 
 TEST_F(Replies, ErrorTakesThePlaceOfTheRecord) {
@@ -157,7 +169,7 @@ TEST_F(Replies, NodesAnswerWithTextOrRecords) {
   EXPECT_EQ(5u, sequence);
 }
 
-TEST_F(Replies, ProgressIsShownAndBoundsTheWait) {
+TEST_P(Exchanges, ProgressIsShownAndBoundsTheWait) {
   // The limit and the type hold until another message sets them.
   StandInDaemon daemon(
       {message("ORDER", {attribute("MESSAGE", "starting"), attribute("OBJID", "r1")}),
@@ -169,7 +181,7 @@ TEST_F(Replies, ProgressIsShownAndBoundsTheWait) {
   EXPECT_EQ((Texts{"r1 starting 3", "- soon 4", "- now 4"}), context.texts);
 }
 
-TEST_F(Replies, ReplyRightBehindProgressIsNotMissed) {
+TEST_P(Exchanges, ReplyRightBehindProgressIsNotMissed) {
   // So many seconds don't fit 32 bits as milliseconds.
   StandInDaemon daemon({message("ORDER", {attribute("MESSAGE", "a"), attribute("WAIT", "4294968")}),
                         message("ORDER", {attribute("MESSAGE", "b")}),
@@ -178,7 +190,7 @@ TEST_F(Replies, ReplyRightBehindProgressIsNotMissed) {
   EXPECT_EQ(2u, context.texts.size());
 }
 
-TEST_F(Replies, DaemonThatFailsIsUnreachable) {
+TEST_P(Exchanges, DaemonThatFailsIsUnreachable) {
   using End = StandInDaemon::End;
   const auto ask_daemon = [&](std::vector<std::string> script, End end) {
     StandInDaemon daemon(std::move(script), end);
@@ -194,7 +206,7 @@ TEST_F(Replies, DaemonThatFailsIsUnreachable) {
   EXPECT_EQ(184u, clsvorel_stop_all(context, 0, nullptr, nullptr, 0));
 }
 
-TEST_F(Replies, LongReplyIsTakenWhole) {
+TEST_P(Exchanges, LongReplyIsTakenWhole) {
   constexpr int count = 2000;
   std::string body = number(count) + text("REPLY");
   for (int i = 0; i < count; ++i) {

@@ -5,6 +5,7 @@
 #include "qvx/clsvorel_request.h"
 #include "qvx/clsvorel_status.h"
 #include "reply_bytes.h"
+#include "resapi/context.h"
 #include "stand_in_daemon.h"
 #include "support.h"
 
@@ -385,6 +386,33 @@ TEST_F(Requests, StartAndStopWithArrays) {
       },
       {"LOCALE=de_DE.UTF-8", "STDOUT=", "STDERR=", "CLIENT="});
   EXPECT_EQ("VOREL-0229: These options cannot be combined: ALL + FORCE", context.texts.back());
+}
+
+TEST_F(Requests, WithoutTheCallersGroup) {
+  qvx::resapi::find(context)->system = {};
+  const char* const names_of_one[] = {"r1"};
+  run(
+      {
+          {"start",
+           [&] {
+             return clsvorel_start_resource2(names({"r1"}), nullptr, nullptr, nullptr, nullptr, 0, fresh());
+           },
+           254},
+          {"start from an array",
+           [&] {
+             return clsvorel_start_resource(context, names_of_one, 1, nullptr, nullptr, TestContext::keep,
+                                            &context.texts, 0);
+           },
+           254},
+          {"permissions",
+           [&] { return clsvorel_getperm(names({"r1"}), 0, nullptr, nullptr, fresh()); },
+           0,
+           {"UI_GETPERM", "RESOURCE=r1"}},
+      },
+      {"LOCALE=de_DE.UTF-8", "CLIENT=", "CLIENT_NAME=test_resapi", "CLIENT_PID=Unknown PID",
+       "API_HDR_VER=2"});
+  ASSERT_EQ(1u, context.texts.size());
+  EXPECT_TRUE(context.texts[0].starts_with("VOREL-0254: "));
 }
 
 TEST_F(Requests, RegistrationIsBuiltForTheCaller) {

@@ -3,6 +3,7 @@
 #include "platform/wire.h"
 #include "reply_bytes.h"
 #include "resapi/message.h"
+#include "support.h"
 
 using namespace qvx::resapi;
 using namespace qvx::resapi_test;
@@ -39,6 +40,21 @@ TEST(WireFormat, SettingAnAttributeAgainKeepsItsPlace) {
   EXPECT_EQ("2", *message.text("A"));
   EXPECT_TRUE(message.has_tag("B"));
   EXPECT_FALSE(message.has_tag("A"));
+}
+
+TEST(WireFormat, DumpShowsHeaderAndBytes) {
+  TestContext context(CLSVOREL_DEBUG);
+  context.texts.clear();
+  clsvorelmsgDump(context, "Sent", message_of(text("ABCDEFGHIJKL") + "MNO\n"));
+  EXPECT_EQ((Texts{
+                "Sent:",
+                "Fixed size:   160 type 5a51 flags 0000 vers 11.2 2.0",
+                "  kind 0, typelen 9, typenm 'Container', varlen 20",
+                "Data:\n",
+                "0c 00 00 00 41 42 43 44 45 46 47 48 49 4a 4b 4c    ....ABCDEFGHIJKL",
+                "4d 4e 4f 0a                                        MNO.",
+            }),
+            context.texts);
 }
 
 TEST(WireFormat, BrokenMessagesAreRefused) {

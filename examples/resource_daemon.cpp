@@ -1,0 +1,184 @@
+// A small resource daemon. It keeps resources in the node's registry and tells their state to whoever asks
+// through the resource API (examples/status_query.c) or with the status tool vorelqstat. It serves until it
+// is killed.
+
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+#include <vector>
+
+#include "message.h"
+#include "qvx/clsc_select.h"
+#include "qvx/clsc_server.h"
+#include "qvx/clsvorel.h"
+#include "qvx/vorel_qstat_client.h"
+
+namespace {
+
+constexpr uint32_t kLongestRequest = 65536;
+
+constexpr struct {
+  const char *name, *target, *state;
+} kResources[] = {
+    {"database", ":ONLINE,", "node1:ONLINE,"},
+    {"listener", ":ONLINE,", "node2:ONLINE,"},
+    {"backup", ":OFFLINE,", ":OFFLINE,"},
+};
+constexpr const char* kCommonAttributes[][2] = {
+    {"IS_UNREGISTERING", "0"},  {"RESTART_ATTEMPTS", "1"},          {"CURRENT_RCOUNT", "0"},
+    {"FAILURE_THRESHOLD", "0"}, {"HOSTING_MEMBERS", "node1 node2"}, {"OPTIONAL_RESOURCES", ""},
+    {"USR_QVX_SRV", ""},        {"USR_QVX_PRECONNECT", ""},
+};
+
+qvx_registry* registry = nullptr;
+
+void check(uint32_t status, const char* what) {
+  if (status == 0) return;
+  std::fprintf(stderr, "resource_daemon: %s: status %u\n", what, status);
+  std::exit(1);
+}
+
+void keep(const std::string& resource, const char* attribute, const std::string& value) {
+  const std::string key = "VOREL.CUR." + resource + "." + attribute;
+  check(qvx_registry_write(registry, key.c_str(), QVX_REGISTRY_TEXT, value.data(), uint32_t(value.size())),
+        key.c_str());
+}
+
+using Attributes = std::map<std::string, std::string>;
+
+/// All resources that the registry holds, by their names.
+std::map<std::string, Attributes> resources() {
+  std::stringstream lines;
+  const auto collect = [](void* out, uint32_t, const char* text, uint32_t length) {
+    static_cast<std::stringstream*>(out)->write(text, length);
+    return uint8_t(0);
+  };
+  vorel_qstatctx query;
+  vorel_qstat_init(&query, registry);
+  vorel_qstat_pegra(&query, 0, nullptr, collect, &lines);
+  vorel_qstat_term(&query);
+
+  std::map<std::string, Attributes> found;
+  std::string key, value, name;
+  while (std::getline(lines >> std::ws, key, '=') && std::getline(lines, value)) {
+    if (key == "NAME") name = value;
+    found[name][key] = value;
+  }
+  return found;
+}
+
+/// Answers a status query for all resources or for those that are named. Other requests get no answer.
+void answer_api(clsccon* connection) {
+  std::string bytes(kLongestRequest, '\0');
+  if (clscreceive(connection, bytes.data(), kLongestRequest, 0, 0, 0) != CLSC_DONE) return;
+  Request request(bytes);
+  auto& asked = request.attributes;
+  const bool is_simple = asked["HOST"].empty() && asked["FILTER"].empty() && asked["ATTR_LIST"].empty();
+  if (request.name != "UI_STAT" || asked["ENTITY_TAG"] != "ENTITY_RES" || !is_simple) return;
+
+  const auto known = resources();
+  std::string names = asked["RESOURCE"];
+  if (names.empty()) {
+    for (const auto& [name, attributes] : known) names += name + '\1';
+  }
+  Container reply("REPLY"), errors("ERROR");
+  std::stringstream rest(names);
+  for (std::string name; std::getline(rest, name, '\1');) {
+    const auto found = known.find(name);
+    if (found == known.end()) {
+      errors.add(name, "210");  // the number of a message: could not find it
+      continue;
+    }
+    Container resource(name);
+    for (const auto& [key, value] : found->second) resource.add(key, value);
+    reply.add(name, resource);
+  }
+  reply.add("ERROR", errors);
+  std::string message = reply.message();
+  clscsend(connection, message.data(), uint32_t(message.size()));
+}
+
+/// Runs the command line that the status tool sends, and sends back what it prints.
+void answer_tool(clsccon* connection) {
+  vorel_qstatctx query;
+  vorel_qstat_init(&query, registry);
+  vorel_qstatconctx exchange = {};
+  exchange.query = &query;
+  exchange.connection = connection;
+  vorel_qstatmsg header;
+  void* request = nullptr;
+  if (vorel_qstat_getmsg(&exchange, &header, VOREL_QSTAT_REQUEST, kLongestRequest, &request) == 0) {
+    const std::string command_line(static_cast<char*>(request) + sizeof header, header.variable_length);
+    std::vector<const char*> arguments;
+    for (size_t at = sizeof(uint32_t); at < command_line.size(); at += std::strlen(arguments.back()) + 1) {
+      arguments.push_back(&command_line[at]);
+    }
+    const auto add = [&](const void* data, size_t size) {
+      vorel_qstat_addToMsg(&exchange, 0, static_cast<const char*>(data), uint32_t(size));
+    };
+    add(&header, sizeof header);
+    header.status = vorel_qstat_pegra(&query, uint32_t(arguments.size()), arguments.data(),
+                                      vorel_qstat_addToMsg, &exchange);
+    if (exchange.used == sizeof header) add("", 1);  // an answer is never empty
+    header.frame.type = VOREL_QSTAT_REPLY;
+    header.frame.length = uint32_t(exchange.used);
+    header.variable_length = uint32_t(exchange.used - sizeof header);
+    std::memcpy(exchange.message, &header, sizeof header);
+    vorel_qstat_sendreq(&exchange);
+  }
+  std::free(request);
+  std::free(exchange.message);
+  vorel_qstat_term(&query);
+}
+
+struct Service {
+  void (*answer)(clsccon* connection);
+  uint32_t flags;
+};
+Service api = {answer_api, CLSC_CON_AUTHENTICATE};
+Service tool = {answer_tool, 0};
+
+/// Each connection carries one request. None is waited for, so a silent client holds nobody up.
+void serve(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
+  const Service& service = *static_cast<Service*>(pointer);
+  if (event == CLSC_EVENT_CONNECTION) {
+    clsccon* accepted = nullptr;
+    clscanswer(connection, pointer, &accepted, "resource_daemon", nullptr, nullptr, 0, 10,
+               CLSC_ANSWER_KNOWN | service.flags);
+  } else if (event == CLSC_EVENT_AUTHENTICATED) {
+    if (clscauthcheck(connection, nullptr, 0) != CLSC_DONE) clscdisc(connection);
+  } else if (event == CLSC_EVENT_MESSAGE) {
+    try {
+      service.answer(connection);
+    } catch (const std::exception& error) {
+      std::fprintf(stderr, "resource_daemon: %s\n", error.what());
+    }
+    clscdisc(connection);
+  }
+}
+
+}  // namespace
+
+int main() {
+  check(qvx_registry_open(0x30000, &registry, nullptr, 0), "registry");
+  for (const auto& [name, target, state] : kResources) {
+    keep(name, "TARGET", target);
+    keep(name, "STATE", state);
+    for (const auto& [attribute, value] : kCommonAttributes) keep(name, attribute, value);
+  }
+
+  clscctx* context = nullptr;
+  clscugblm* block = nullptr;
+  clsccon* listener = nullptr;
+  char api_address[256], tool_address[256];
+  check(clsvorel_getconnstr(api_address, "VORELD_UI_SOCKET", 3), "address");
+  vorel_qstat_connstr(nullptr, nullptr, tool_address);
+  check(clscinit(nullptr, nullptr, &context, 1), "clscinit");
+  check(clscugblmini(context, &block, 0), "clscugblmini");
+  check(clsclisten(block, api_address, &api, &listener, CLSC_CON_AUTH_BACKGROUND), api_address);
+  check(clsclisten(block, tool_address, &tool, &listener, 0), tool_address);
+
+  std::puts("ready");
+  std::fflush(stdout);
+  for (;;) clscselect(block, serve, 0, 0, CLSC_SELECT_BLOCK);
+}

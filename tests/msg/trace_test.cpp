@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include <cstdarg>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "msg/message_layer.h"
+#include "platform/environment.h"
+#include "platform/text.h"
+#include "qvx/clsc_trace.h"
+#include "qvx/clsd.h"
+#include "qvx/clsd_service.h"
+#include "qvx/clsg.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+void collect(void* lines, const char* text, ...) {
+  va_list arguments;
+  va_start(arguments, text);
+  static_cast<std::string*>(lines)->append(vformat(text, arguments) + "\n");
+  va_end(arguments);
+}
+
+/// All files below a directory whose names begin so, one after the other.
+std::string content(const std::string& directory, const std::string& name) {
+  std::string all;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
+    if (!entry.path().filename().string().starts_with(name)) continue;
+    std::ifstream file(entry.path());
+    all.append(std::istreambuf_iterator<char>(file), {});
+  }
+  return all;
+}
+
+bool has(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
+
+class MessageTrace : public testing::Test {
+ protected:
+  MessageTrace() { set_env("QUARVEX_HOME", dir_.path().c_str()); }
+
+  void exchange(const LayerUser& user) {
+    std::string address;
+    clsccon* const listener = user.listen("IPC", address);
+    clsccon* const connection = user.connect(address);
+    send(connection, message(100));
+    clscdisc(connection);
+    clscdisc(listener);
+  }
+
+  TempDir dir_;
+};
+
+TEST_F(MessageTrace, GoesToTheLogAndTheNetworksToAFileBesideIt) {
+  set_env("CLSC_TRACE_LVL", "3");
+  set_env("CLSC_NSTRACE_LVL", "2");
+  {
+    LayerUser user(1);
+    exchange(user);
+  }
+  EXPECT_EQ(clsdinited(), 0);
+  EXPECT_TRUE(has(content(dir_.path(), "clsc.log"), "[COMMVORE")) << "the first 8 characters of its name";
+  EXPECT_TRUE(has(content(dir_.path(), "clscns_"), ": sent 100 bytes")) << content(dir_.path(), "clscns");
+}
+
+TEST_F(MessageTrace, FollowsTheLevelsOfItsComponents) {
+  LayerUser user(1);
+  clsdset_loglvl(clsdgetcompid("COMMVOREL"), 3);
+  clsdset_loglvl(clsdgetcompid("COMMNS"), 1);
+  clscparse_dbgcmd("COMMVOREL", nullptr, 1);
+  clscparse_dbgcmd("COMMNS", nullptr, 1);
+  clscparse_dbgcmd("default", nullptr, 1);
+  exchange(user);
+  clsdset_loglvl(clsdgetcompid("COMMNS"), 0);
+  clscparse_dbgcmd("COMMNS", nullptr, 1);
+  exchange(user);
+  const std::string log = content(dir_.path(), "clsc.log"), network = content(dir_.path(), "clscns_");
+  EXPECT_TRUE(has(log, "Caller 1 changing component COMMVOREL trace level from 0 to 3")) << log;
+  EXPECT_TRUE(has(log, "disconnected")) << log;
+  EXPECT_FALSE(has(network, "sent 100"));
+  EXPECT_TRUE(has(network, ": opened")) << "before it was switched off";
+}
+
+TEST_F(MessageTrace, GoesToTheFirstCallersWriter) {
+  std::string lines;
+  clscctx *first = nullptr, *second = nullptr;
+  ASSERT_EQ(clscinit(&lines, collect, &first, 1), 0u);
+  ASSERT_EQ(clscinit(nullptr, nullptr, &second, 1), 0u);
+  clsctrace(second, 3, 0, 0, nullptr, nullptr);
+  EXPECT_TRUE(has(lines, "trace level set to 3")) << lines;
+
+  lines.clear();
+  set_env("CLSC_TRACE_LVL", "abc");
+  clsctrace(first, 0, 0, 0, nullptr, nullptr);
+  clscterm(first);
+  EXPECT_EQ(lines, "");
+  EXPECT_NE(clsgGet(6), nullptr);
+  clscterm(second);
+  EXPECT_EQ(clsgGet(6), nullptr);
+}
+
+TEST_F(MessageTrace, DumpsEveryRecordOnTheWay) {
+  LayerUser user(1);
+  std::string address, lines;
+  user.listen("IPC", address);
+  user.connect(address);
+  clscctxDump(collect, &lines, "mine", user.context());
+  for (const char* label : {"mine:", "mine->gctx:", "mine->ugblmq:", "mine->ugblmq->iconq:",
+                            "mine->ugblmq->iconq->uid:", "mine->ugblmq->iconq->shconq:"}) {
+    EXPECT_TRUE(has(lines, std::string(label) + "  dump of 0x")) << label << '\n' << lines;
+  }
+  lines.clear();
+  clscconDump(collect, &lines, nullptr, nullptr);
+  EXPECT_EQ(lines, "dump of 0x0, len 0\n");
+}
+
+TEST(ReturnCode, HasAName) {
+  EXPECT_STREQ(clsret_translate(9), "clsretSystem");
+  EXPECT_STREQ(clsret_translate(10), "(uknown)");
+  EXPECT_STREQ(clsret_translate(0x7fffffff), "clsretUnknown");
+}
+
+}  // namespace
+}  // namespace qvx
