@@ -73,7 +73,7 @@ TEST_F(Replies, StatusBecomesRecords) {
                 nested("EXISTS", {attribute("r4", "1"), attribute("r5", "0"), attribute("r1", "1")})})});
   EXPECT_EQ(200u, ask());
   EXPECT_EQ((Texts{
-                "r1 registered 0 Success STATE=offline INSIDE=1 NAME=r1",
+                "r1 registered 0 Success STATE=online STATE=offline INSIDE=1 NAME=r1",
                 "r2 registered 0 Success NAME=r2 r2=unnamed",
                 "r3 unknown 213 VOREL-0213" + kMissing,
                 "r4 registered 0 Success",
