@@ -80,6 +80,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // What became of it.
   bool is_connecting = false;  ///< the kernel has not finished yet
+  int connect_error = 0;       ///< errno, when it told a failure later
   bool is_introduced = false;  ///< the peer's connect message has come
   bool is_usable = false;      ///< bytes can flow
   bool is_open = false;        ///< the caller has it
@@ -169,6 +170,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline paused_ = Deadline::never();  ///< a listener that cannot accept
 };
+
+/// The account that holds the other end of a new stream, if the kernel knows.
+std::optional<uid_t> user_at_the_other_end(const Stream& stream);
 
 /// Puts a handle on the list of those that select looks at, and wakes who waits.
 void notice(Handle& handle);

@@ -14,15 +14,13 @@ namespace {
 
 constexpr auto kAcceptPause = std::chrono::milliseconds(100);
 
-std::optional<uid_t> user_at_the_other_end(const Stream& stream) {
-  try {
-    return peer_user(stream.fd());
-  } catch (const std::system_error&) {
-    return std::nullopt;
-  }
-}
-
 }  // namespace
+
+std::optional<uid_t> user_at_the_other_end(const Stream& stream) try {
+  return peer_user(stream.fd());
+} catch (const std::system_error&) {
+  return std::nullopt;
+}
 
 void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer,
                        Landing* landing) try {
@@ -101,9 +99,9 @@ void Connection::accept(Lock& lock) {
 }
 
 void Connection::finish_connect() {
-  const int error = stream.connect_result();
-  if (error != 0) {
-    const NetworkError numbers = network_error(error);
+  connect_error = stream.connect_result();
+  if (connect_error != 0) {
+    const NetworkError numbers = network_error(connect_error);
     const bool is_absent = numbers.first == kNoListener || numbers.first == kConnectTimedOut;
     if (flags & CLSC_CON_ASYNC_CONNECT) {
       MSG_TRACE(is_absent ? 1 : 0, "clsc_select_ext: (%p) icon (%p) connect failed, NS err (%d, %d)\n",
