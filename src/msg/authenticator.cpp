@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "msg/receive.h"
+#include "msg/trace.h"
 
 namespace qvx {
 
@@ -80,6 +81,14 @@ void Authenticator::finish(Job& job) {
   Connection& connection = *job.handle->connection;
   connection.is_authenticated = true;
   connection.authentication_status = job.proof->status();
+  const auto& left = job.handle->messages;
+  const auto count = std::count_if(left.begin(), left.end(),
+                                   [](const Frame& frame) { return frame.header().flags & kHandshake; });
+  if (count > 0 && connection.authentication_status == CLSC_DONE) {
+    MSG_TRACE(0, "clsc_authent_thrd: (%p) con (%p) has %d msgs at compl\n", static_cast<void*>(this),
+              static_cast<void*>(job.handle->number), int(count));
+    connection.authentication_status = CLSC_FAILED;
+  }
   connection.peer_verdict = job.proof->verdict();
   connection.peer_name = job.proof->user();
   if (const auto listener = listener_.lock(); listener && !job.handle->is_closing) {

@@ -57,6 +57,10 @@ void Connection::attach(Stream new_stream) {
   update_interest();
 }
 
+void Connection::take_back(Landing& landing) try { inbound.leave(landing); } catch (const std::bad_alloc&) {
+  fail(CLSC_MEMORY);
+}
+
 void Connection::introduce() {
   is_usable = true;
   clscmsghdr message = own_message(kConnectMessage, 0);
@@ -186,6 +190,11 @@ void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   }
   connection->handles.erase(handle->id);
   notice(*handle);
+  // Nobody can get the further handles of a connection that no caller had.
+  const bool was_offered = connection->is_open || connection->kind != Connection::Kind::answered;
+  while (!was_offered && !connection->handles.empty()) {
+    disconnect(lock, std::shared_ptr(connection->handles.begin()->second));
+  }
   if (handle->completed.empty()) {
     forget(*handle);
     handles().remove(handle->number);

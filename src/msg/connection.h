@@ -101,6 +101,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// Starts to watch the stream.
   void attach(Stream new_stream);
 
+  /// Takes a receiver's buffer back, whatever it holds.
+  void take_back(Landing& landing);
+
   /// The connection takes traffic: sends the connect message.
   void introduce();
 
@@ -158,6 +161,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
  private:
   void accept(Lock& lock);
+  void greet(Lock& lock, Stream incoming, std::optional<uid_t> user);
   void finish_connect();
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);
   void deliver(Frame frame);

@@ -152,7 +152,7 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   const bool is_primary = handle->id == 1;
   if (is_primary) {
     answered.user_pointer = user_pointer;
-    constexpr uint32_t kOwn = CLSC_ANSWER_KNOWN | CLSC_ANSWER_BLOCK;
+    constexpr uint32_t kOwn = CLSC_ANSWER_KNOWN | CLSC_ANSWER_BLOCK | CLSC_CON_ASYNC_CONNECT;
     answered.flags |= flags & ~kOwn;
   }
   if (is_primary && authenticates) {

@@ -14,6 +14,13 @@ bool can_get_more(const Handle& handle) {
          (connection.is_usable || connection.is_connecting);
 }
 
+/// Lends a receiver's buffer to its connection; the stack must not be written when something throws.
+struct Loan {
+  Connection& connection;
+  Landing& landing;
+  ~Loan() { connection.take_back(landing); }
+};
+
 /// Why nothing more will come.
 uint32_t end_of(Handle& handle) {
   handle.is_active = false;
@@ -96,19 +103,25 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
   uint32_t status = take_now(*handle, message, size);
   const bool only_looks = !blocks && limit == 0;
   if (status == CLSC_NO_MESSAGE && !(only_looks && block.is_threaded())) {
-    const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
+    const bool looks_once = flags & CLSC_RECEIVE_ONCE && !block.is_threaded();
+    const Deadline deadline = blocks && !looks_once
+                                  ? Deadline::never()
+                                  : Deadline::after(std::chrono::milliseconds(looks_once ? 0 : limit));
     Landing landing{handle.get(), handle->id, static_cast<char*>(message), size};
     const auto has_end = [&] {
       return landing.done || (handle->is_open && !handle->messages.empty()) || handle->is_posted ||
              !can_get_more(*handle);
     };
-    const bool is_over = block.wait(lock, deadline, has_end, &landing);
+    bool is_over;
+    {
+      const Loan loan{*handle->connection, landing};
+      is_over = block.wait(lock, deadline, has_end, &landing);
+    }
     if (landing.done) {
       ++handle->taken;
       status = CLSC_DONE;
-    } else {
-      handle->connection->inbound.leave(landing);
-      if (is_over) status = take_now(*handle, message, size);
+    } else if (is_over) {
+      status = take_now(*handle, message, size);
     }
   }
   if (status == CLSC_NO_MESSAGE && limit > 0 && !blocks) status = CLSC_TIMEOUT;

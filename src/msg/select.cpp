@@ -98,15 +98,11 @@ class Pass {
   const bool one_each_;
 };
 
-Deadline select_deadline(const Block& block, clscselectfn callback, uint32_t limit, bool blocks) {
-  constexpr auto kNothingToWaitFor = std::chrono::milliseconds(3);
-  const auto within = [](uint32_t milliseconds) {
-    return Deadline::after(std::chrono::milliseconds(milliseconds));
-  };
-  if (!block.is_threaded()) return blocks ? Deadline::never() : within(limit);
-  if (!callback) return within(0);
-  if (!block.has_connections()) return Deadline::after(kNothingToWaitFor);
-  return limit > 0 ? within(limit) : blocks ? Deadline::never() : within(0);
+Deadline select_deadline(const Block& block, uint32_t limit, bool blocks) {
+  constexpr uint32_t kNothingToWaitFor = 3;
+  if (blocks && (limit == 0 || !block.is_threaded())) return Deadline::never();
+  const bool is_empty = block.is_threaded() && !block.has_connections();
+  return Deadline::after(std::chrono::milliseconds(is_empty ? kNothingToWaitFor : limit));
 }
 
 }  // namespace
@@ -119,8 +115,10 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
     MSG_TRACE(0, "clscselect: (%p) No active connections\n", static_cast<void*>(number));
     return CLSC_BAD_ARGUMENT;
   }
-  const bool blocks = flags & CLSC_SELECT_BLOCK;
-  const Deadline deadline = select_deadline(*block, callback, limit, blocks);
+  const bool only_asks = block->is_threaded() && !callback;
+  if (only_asks) limit = 0;
+  const bool blocks = flags & CLSC_SELECT_BLOCK && !only_asks;
+  const Deadline deadline = select_deadline(*block, limit, blocks);
   const auto has_end = [&] {
     const auto& eventful = block->eventful;
     return block->posted || block->is_ending() ||

@@ -125,7 +125,7 @@ void Connection::flush(Lock& lock) {
     } else if (error == 0) {
       complete(request, CLSC_DONE);
     } else {
-      complete(request, error == EAGAIN ? CLSC_NOT_ACTIVE : send_failed(error));
+      complete(request, error != EAGAIN ? send_failed(error) : is_usable ? CLSC_NOT_ACTIVE : status);
       if (request->written > 0) fail(CLSC_FAILED);
     }
   }

@@ -10,7 +10,7 @@ uint32_t clscsendcompl(clsccon* connection, clscsendrqh** request, uint32_t flag
     MSG_TRACE(0, "clscsendcompl: (%p) No flags supported 0x%08x\n", static_cast<void*>(connection), flags);
     return CLSC_BAD_ARGUMENT;
   }
-  if (!(handle->connection->flags & CLSC_CON_ASYNC_SEND)) {
+  if (!(handle->connection->flags & (CLSC_CON_ASYNC_SEND | CLSC_CON_SEND_THREAD))) {
     MSG_TRACE(0, "clscsendcompl: (%p) Async sends not specified for con\n", static_cast<void*>(connection));
     return CLSC_BAD_ARGUMENT;
   }

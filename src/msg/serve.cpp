@@ -39,6 +39,8 @@ void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>
   if (const auto handle = primary(); never_introduced && handle) disconnect(lock, handle);
 } catch (const std::bad_alloc&) {
   fail(CLSC_MEMORY);
+} catch (const std::system_error&) {
+  fail(CLSC_NETWORK);
 }
 
 void Connection::expire(Lock& lock) {
@@ -69,33 +71,46 @@ void Connection::expire(Lock& lock) {
   }
 }
 
-void Connection::accept(Lock& lock) {
+/// Out of descriptors or memory, a listener pauses; it must not end for that.
+void Connection::accept(Lock& lock) try {
   while (is_usable) {
     std::optional<Stream> incoming;
     std::optional<uid_t> user;
-    try {
+    {
       const Unlocked unlocked(lock);
       incoming = stream.accept();
       if (incoming) user = user_at_the_other_end(*incoming);
-    } catch (const std::system_error& failure) {
-      MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
-      paused_ = Deadline::after(kAcceptPause);
-      block->remind(paused_);
-      return update_interest();
     }
     if (!incoming || !is_usable) return;
-    const auto connection =
-        std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
-    connection->listener = weak_from_this();
-    connection->peer_user = user;
-    strangers.push_back(connection->add_handle(0, nullptr));
+    greet(lock, std::move(*incoming), user);
+  }
+} catch (const std::exception& failure) {
+  MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
+  paused_ = Deadline::after(kAcceptPause);
+  block->remind(paused_);
+  update_interest();
+}
+
+void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user) {
+  const auto connection =
+      std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
+  connection->listener = weak_from_this();
+  connection->peer_user = user;
+  const auto handle = connection->add_handle(0, nullptr);
+  try {
+    strangers.push_back(handle);
     if (introduction_seconds > 0) {
-      connection->introduction_deadline = Deadline::after(std::chrono::seconds(introduction_seconds + 1));
+      connection->introduction_deadline =
+          Deadline::after(std::chrono::seconds(uint64_t(introduction_seconds) + 1));
       block->remind(connection->introduction_deadline);
     }
-    connection->attach(std::move(*incoming));
+    connection->attach(std::move(incoming));
     connection->introduce();
+  } catch (...) {
+    disconnect(lock, handle);
+    throw;
   }
+  if (!connection->is_usable) disconnect(lock, handle);  // the peer is gone already
 }
 
 void Connection::finish_connect() {
@@ -170,7 +185,7 @@ void Connection::deliver(Frame frame) {
     return notice(*found->second);
   }
   const auto parent = listener.lock();
-  if (!(header.flags & kFirstOfHandle) || !parent) return;
+  if (!(header.flags & kFirstOfHandle) || header.connection == 0 || !parent) return;
   const auto handle = add_handle(header.connection, nullptr);
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection

@@ -130,10 +130,14 @@ Endpoint Stream::peers_end() const {
 Stream Stream::listen(const Endpoint& at) {
   if (at.is_local()) return listen_locally(at);
   const auto addresses = resolve(at, AI_PASSIVE);
+  // A name may stand for both families; clients come to 127.0.0.1.
+  const addrinfo* address = addresses.get();
+  while (address && address->ai_family != AF_INET) address = address->ai_next;
+  if (!address) address = addresses.get();
   const int on = 1;
-  UniqueFd fd(::socket(addresses->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  UniqueFd fd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!fd || ::setsockopt(fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) ||
-      ::bind(fd.get(), addresses->ai_addr, addresses->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
+      ::bind(fd.get(), address->ai_addr, address->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
     throw_system_error("listen");
   }
   return Stream(std::move(fd), {});
