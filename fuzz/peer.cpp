@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "msg/connection.h"
 #include "platform/stream.h"
@@ -14,19 +15,21 @@ namespace {
 
 using namespace qvx;
 
+void be_silent(void*, const char*, ...) {}
+
 /// A plain block that listens, so that one thread plays both ends.
 class Server {
  public:
   Server() {
-    char directory[] = "/tmp/fuzz-peer-XXXXXX";
-    ::setenv("QVX_STATE_DIR", ::mkdtemp(directory), 1);
+    ::setenv("QVX_STATE_DIR", ::mkdtemp(directory_), 1);
     clscctx* context;
-    const auto be_silent = [](void*, const char*, ...) {};
     const bool listens = clscinit(nullptr, be_silent, &context, 1) == CLSC_DONE &&
                          clscugblmini(context, &block_, 0) == CLSC_DONE &&
                          clsclisten(block_, address_, nullptr, &listener_, 0) == CLSC_DONE;
     if (!listens) std::abort();
   }
+
+  ~Server() { std::filesystem::remove_all(directory_); }
 
   static Stream connect() {
     bool is_pending;
@@ -56,6 +59,7 @@ class Server {
 
  private:
   static constexpr const char* address_ = "(ADDRESS=(PROTOCOL=IPC)(KEY=fuzz))";
+  char directory_[30] = "/tmp/fuzz-peer-XXXXXX";
   clscugblm* block_;
   clsccon* listener_;
 };
@@ -71,22 +75,36 @@ void empty(clsccon* connection, size_t most) {
   }
 }
 
+/// Makes messages of the input, so that the fuzzer gets beyond their lengths: each is told by four bytes for
+/// type, flags, handle and size of the body, which follows.
+std::string messages_from(std::string_view input) {
+  std::string all;
+  while (input.size() >= 4) {
+    clscmsghdr header = own_message(uint8_t(input[0]), uint8_t(input[1]));
+    header.connection = uint8_t(input[2]);
+    const std::string_view body = input.substr(4, uint8_t(input[3]));
+    header.length += uint32_t(body.size());
+    all.append(reinterpret_cast<const char*>(&header), sizeof header).append(body);
+    input.remove_prefix(4 + body.size());
+  }
+  return all;
+}
+
 }  // namespace
 
-/// The first byte says whether the peer introduces itself and is asked for its account, and where its bytes
-/// are split.
+/// The first byte says whether the peer introduces itself, whether it is asked for its account and whether
+/// the input stands for messages; the second one where its bytes are split.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   static const Server server;
-  if (size == 0) return 0;
-  const auto form = uint8_t(data[0]);
-  clscmsghdr hello = own_message(kConnectMessage, kFirstOfHandle);
-  hello.connection = 1;
-  std::string bytes(data + 1, size - 1);
-  if (form & 1) bytes.insert(0, reinterpret_cast<const char*>(&hello), sizeof hello);
+  if (size < 2) return 0;
+  const bool is_polite = data[0] & 1, is_asked = data[0] & 2, is_sound = data[0] & 4;
+  const std::string_view input(data + 2, size - 2);
+  std::string bytes = is_sound ? messages_from(input) : std::string(input);
+  if (is_polite) bytes.insert(0, messages_from({"\1\1\1\0", 4}));
 
   Stream peer = Server::connect();
   const std::string_view all = bytes;
-  const size_t first = std::min<size_t>(form >> 2, all.size());
+  const size_t first = std::min<size_t>(uint8_t(data[1]), all.size());
   write(peer, all.substr(0, first));
   server.look();
   server.look();
@@ -95,7 +113,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
 
   std::vector<clsccon*> answered;
   for (int looks = 0; looks < 4; ++looks) {
-    while (clsccon* const connection = server.answer(form & 2 ? CLSC_CON_AUTHENTICATE : 0)) {
+    while (clsccon* const connection = server.answer(is_asked ? CLSC_CON_AUTHENTICATE : 0)) {
       answered.push_back(connection);
       empty(connection, all.size());
     }

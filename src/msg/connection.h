@@ -123,15 +123,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool has_room = true;
   std::deque<std::shared_ptr<SendRequest>> outgoing;
 
-  /// Fills the header of the next message of a handle.
-  void number_message(Handle& handle, char* message);
+  /// Fills the header of a handle's next message. It counts once the first byte is out: the peer must see the
+  /// handle's first message marked as such, also after one that was given up.
+  void number_message(const Handle& handle, char* message) const;
 
   /// Writes what waits in `outgoing`, as far as there is room.
   void flush(Lock& lock);
 
   /// Writes the rest of a message with the lock given back, as far as there is room. Says what stopped it: 0
   /// when all is written, or errno.
-  int write(Lock& lock, const Handle& handle, const char* message, uint32_t length, uint32_t& written);
+  int write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written);
 
   /// Completes a request and hands it to its handle.
   void complete(const std::shared_ptr<SendRequest>& request, uint32_t with_status);

@@ -199,6 +199,7 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) {
     }
   }
   if (user) put(user, user_size, inner.peer_name);
-  if (inner.authentication_status == CLSC_DONE && inner.is_usable && !inner.is_open) inner.open();
+  // A peer that has gone since may have left messages.
+  if (inner.authentication_status == CLSC_DONE && !inner.is_open) inner.open();
   return inner.authentication_status;
 }

@@ -48,6 +48,7 @@ void Connection::expire(Lock& lock) {
     paused_ = Deadline::never();
     update_interest();
   }
+  block->remind(paused_);
   const auto now = Clock::now();
   for (const auto& handle : std::deque(strangers)) {
     const Deadline limit = handle->connection->introduction_deadline;
@@ -65,7 +66,7 @@ void Connection::expire(Lock& lock) {
       block->remind(request->deadline);
       continue;
     }
-    std::erase(outgoing, request);
+    if (std::erase(outgoing, request) == 0) continue;  // failed with the one before
     complete(request, CLSC_TIMEOUT);
     if (request->written > 0) fail(CLSC_FAILED);  // the peer cannot find the next message any more
   }
