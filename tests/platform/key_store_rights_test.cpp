@@ -90,6 +90,11 @@ TEST_F(KeyStoreRightsTest, RecordsComeBackAndEmptyOnesAreTheParents) {
   EXPECT_EQ((KeyRights{63, 0, 0, "root", "root"}), store.rights("VOREL.a.b"));
   EXPECT_EQ(0, as_stranger([](const KeyStore& owner) { owner.write("VOREL.a", KeyValue::text("x")); }));
 
+  const KeyRights nameless{63, 3, 0, "54321", "54321"};
+  store.create("VOREL.n", {}, nameless);
+  store.create("VOREL.n.b", {});
+  EXPECT_EQ(nameless, store.rights("VOREL.n.b"));
+
   try {
     store.create("VOREL.c", {}, {63, 3, 3, "no such user", ""});
     ADD_FAILURE() << "an unknown owner was accepted";
