@@ -5,9 +5,9 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/random.h"
 #include "platform/text.h"
 
@@ -65,8 +65,7 @@ KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
 
 KeyTransaction::~KeyTransaction() {
   if (exists(work_.file(), journal_file)) return;
-  std::error_code left_for_the_next_opener;
-  std::filesystem::remove_all(folder_, left_for_the_next_opener);
+  remove_tree(folder_.c_str());  // the next opener takes what is left
 }
 
 bool KeyTransaction::is_removed(const std::string& path) const {
@@ -190,14 +189,16 @@ void KeyTransaction::finish() {
 }
 
 void KeyTransaction::recover(int root, const std::string& store) {
-  for (const auto& entry : std::filesystem::directory_iterator(store + "/" + work_folder)) {
-    UniqueFd folder(::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  const std::string work = store + "/" + work_folder;
+  for (const std::string& name : names_in(work)) {
+    const std::string path = work + "/" + name;
+    UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat found;
     // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
     // they could make it do anything, or keep it busy.
     if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
     FileLock lock = FileLock::try_lock(std::move(folder));
-    if (lock) KeyTransaction(root, {entry.path(), std::move(lock)}).finish();
+    if (lock) KeyTransaction(root, {path, std::move(lock)}).finish();
   }
 }
 

@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <new>
 
+#include "qvx/export.h"
 #include "support/child.h"
 
 #ifdef __SANITIZE_ADDRESS__
@@ -69,7 +70,7 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end) 
   auto& plan = *static_cast<Shortage*>(shared);
   void* frame;
   ::backtrace(&frame, 1);  // loads what it needs
-  int faults = 0;  // told at the end: a child would take an earlier failure of the test for its own
+  int faults = 0;          // told at the end: a child would take an earlier failure of the test for its own
   for (const bool lasts : {false, true}) {
     uint32_t first = 0;
     do {
@@ -105,19 +106,17 @@ void* operator new(size_t size) { return qvx::allocate("_Znwm", size); }
 void* operator new[](size_t size) { return qvx::allocate("_Znam", size); }
 
 // The linker puts these in the place of the C functions (cmake/programs.cmake).
-extern "C" {
 
-void* __real_malloc(size_t size);
-void* __real_calloc(size_t count, size_t size);
-void* __real_realloc(void* memory, size_t size);
-char* __real_strdup(const char* text);
+extern "C" void* __real_malloc(size_t size);
+extern "C" void* __real_calloc(size_t count, size_t size);
+extern "C" void* __real_realloc(void* memory, size_t size);
+extern "C" char* __real_strdup(const char* text);
 
-void* __wrap_malloc(size_t size) { return qvx::is_refused() ? nullptr : __real_malloc(size); }
-void* __wrap_calloc(size_t count, size_t size) {
+QVX_API void* __wrap_malloc(size_t size) { return qvx::is_refused() ? nullptr : __real_malloc(size); }
+QVX_API void* __wrap_calloc(size_t count, size_t size) {
   return qvx::is_refused() ? nullptr : __real_calloc(count, size);
 }
-void* __wrap_realloc(void* memory, size_t size) {
+QVX_API void* __wrap_realloc(void* memory, size_t size) {
   return qvx::is_refused() ? nullptr : __real_realloc(memory, size);
 }
-char* __wrap_strdup(const char* text) { return qvx::is_refused() ? nullptr : __real_strdup(text); }
-}
+QVX_API char* __wrap_strdup(const char* text) { return qvx::is_refused() ? nullptr : __real_strdup(text); }
