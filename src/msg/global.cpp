@@ -45,11 +45,10 @@ struct CallersWriter {
   bool operator==(const CallersWriter&) const = default;
 };
 
-/// Keeps a writer once, however often contexts come and go with it.
-CallersWriter* kept(const CallersWriter& writer) {
-  static auto& writers = *new std::list<CallersWriter>;
-  const auto known = std::find(writers.begin(), writers.end(), writer);
-  return known == writers.end() ? &writers.emplace_back(writer) : &*known;
+CallersWriter* keep(const CallersWriter& writer) {
+  static auto& kept = *new std::list<CallersWriter>;
+  const auto known = std::ranges::find(kept, writer);
+  return known == kept.end() ? &kept.emplace_back(writer) : &*known;
 }
 
 void write_to_caller(void* context, uint32_t, const char* text) {
@@ -137,7 +136,7 @@ uint32_t begin(MessageGlobal& global, clsctracefn trace, void* argument) {
     global.traces_to_diagnostics = !trace;
   }
   if (trace) {
-    tracer.context = kept({trace, argument});
+    tracer.context = keep({trace, argument});
     tracer.writer = write_to_caller;
   }
   if (global.traces_to_diagnostics) set_levels_from_environment(global);

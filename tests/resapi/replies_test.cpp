@@ -220,4 +220,12 @@ TEST_P(Exchanges, LongReplyIsTakenWhole) {
   EXPECT_EQ("resource1999 registered 0 Success NAME=resource1999 STATE=online", records.back());
 }
 
+TEST(LowerDaemon, HasAPortOfItsOwn) {
+  StandInDaemon daemon({message("REPLY", {})});
+  const int base = std::stoi(*qvx::env("QVX_VOREL_BASEPORT"));
+  qvx::set_env("QVX_VOREL_BASEPORT", std::to_string(base + 3 - 13).c_str());
+  TestContext context(CLSVOREL_LOWER_DAEMON);
+  EXPECT_EQ(0u, clsvorel_start_upgrade(context));
+}
+
 }  // namespace
