@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cstring>
+
 #include "base/message_items.h"
 #include "base/message_table.h"
 #include "base/message_writer.h"
@@ -78,24 +81,66 @@ MessageHeader::Subject subject_of(const char* product, const char* facility, uin
   return {product ? product : "", facility ? facility : "", number, severity, druid ? druid : ""};
 }
 
+std::string os_error_text(const slosError& error) {
+  char text[1570];
+  size_t size = sizeof text;
+  const int result = clsuSlosFormatUser(&error, nullptr, nullptr, nullptr, text, &size);
+  return result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result));
+}
+
 /// One parameter of an error record as text, cut where it must be.
 std::string parameter_text(const clskErr* stack, int record, int parameter) {
   constexpr size_t kLongest = 313;
-  char text[kLongest + 1] = "";
   uint32_t type = 0;
   uint64_t length = 0, value = 0;
   if (!clskgep(stack, record, parameter, &type, &length, &value)) return "";
   if (type == CLSK_SLOS) {
-    size_t size = sizeof text;
-    const auto* const error = reinterpret_cast<const slosError*>(value);
-    const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &size);
-    return result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result));
+    return os_error_text(*reinterpret_cast<const slosError*>(value)).substr(0, kLongest);
   }
   if (type == CLSK_ZSTR || type == CLSK_RAW) {
     return std::string(reinterpret_cast<const char*>(value)).substr(0, kLongest);
   }
-  clskgeps(stack, record, parameter, text, sizeof text);
-  return text;
+  char number[32] = "";
+  clskgeps(stack, record, parameter, number, sizeof number);
+  return number;
+}
+
+/// Whether a parameter only says where the error comes from. Message 912 takes its own name.
+bool tells_origin(const MessageHeader::Subject& subject, std::string_view parameter) {
+  constexpr uint32_t kOsError = 912;
+  const std::string own = std::string(subject.product) + ":" + std::string(subject.facility) + ":" +
+                          std::to_string(int(subject.number));
+  return parameter.starts_with("mod=") || parameter.starts_with("loc=") ||
+         (parameter == own && subject.number != kOsError);
+}
+
+/// The message of an error record. Parameters that it doesn't take follow in brackets.
+std::string record_body(const MessageHeader::Subject& subject, const char* text,
+                        std::vector<std::string> parameters) {
+  std::stable_partition(parameters.begin(), parameters.end(),
+                        [&](const std::string& one) { return !tells_origin(subject, one); });
+  Arguments arguments(parameters.begin(), parameters.end());
+  const size_t taken = std::min(arguments.size(), size_t(std::count(text, text + std::strlen(text), '%')));
+  const Arguments further(arguments.begin() + std::ptrdiff_t(taken), arguments.end());
+  std::string body;
+  if (append_message_of_texts(body, text, std::span(arguments).first(taken)) < 0) {
+    return fill_in(subject, text, arguments);
+  }
+  return further.empty() ? body : body + " " + in_brackets(further);
+}
+
+uint32_t generate_record(const Request& request, const clskErr* stack, int record, const char* druid) {
+  const int count = clskgen(stack, record);
+  if (count == 0) catalogue_fatal("Unexpected parm count zero\n");
+  std::vector<std::string> parameters;
+  for (int i = 1; i <= count; ++i) parameters.push_back(parameter_text(stack, record, i));
+  auto subject =
+      subject_of(clskgeprod(stack, record), clskgefac(stack, record), clskgec(stack, record), 0, druid);
+  const MessageFacility* const facility = find_messages(subject.product, subject.facility);
+  const MessageRow* const row = facility ? facility->find(int(subject.number)) : nullptr;
+  if (!row) return generate_numbered(request, subject, Arguments(parameters.begin(), parameters.end()));
+  subject.severity = uint32_t(row->severity);
+  return generate(request, subject, [&] { return record_body(subject, row->text, std::move(parameters)); });
 }
 
 }  // namespace
@@ -155,12 +200,8 @@ uint32_t clsem_nlsSLOSGen(clsemcx* context, const clsemtime* time, const char* h
                           const char* language, const char* territory, const char*, char* buffer, size_t size,
                           size_t* length, clsemline line, void* line_context, const slosError* error) {
   check_language(language, territory);
-  char text[314];
-  size_t text_size = sizeof text;
-  const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &text_size);
-  return generate_text(
-      {context, time, header, flags, {buffer, size, length, line, line_context}},
-      result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result)));
+  return generate_text({context, time, header, flags, {buffer, size, length, line, line_context}},
+                       os_error_text(*error));
 }
 
 uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
@@ -171,34 +212,28 @@ uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char
   constexpr const char* kProduct = "ruvo";
   constexpr const char* kFacility = "clsu";
   constexpr uint32_t kInfo = uint32_t(Severity::info);
-  const bool reuses_buffer = line && flags & CLSEM_WRAP;
   // Each text goes behind those before, unless the lines are gone already.
   const auto behind = [&] {
-    const size_t used = reuses_buffer ? 0 : std::string_view(buffer).size();
+    const size_t used = line ? 0 : std::string_view(buffer).size();
     return MessageOutput{buffer + used, size - used, nullptr, line, line_context};
   };
+  const auto end_line = [&] {
+    const std::string_view text = buffer;
+    if (!line && !text.ends_with('\n')) put(buffer + text.size(), size - text.size(), "\n");
+  };
   const int count = clskges(stack);
-  const MessageOutput whole{buffer, size, nullptr, line, line_context};
-  if (const uint32_t result =
-          generate_numbered({context, time, header, flags, whole},
-                            subject_of(kProduct, kFacility, 200, kInfo, druid), {int64_t(count)})) {
-    return result;
-  }
+  const MessageOutput whole{buffer, size, length, line, line_context};
+  uint32_t result = generate_numbered({context, time, header, flags, whole},
+                                      subject_of(kProduct, kFacility, 200, kInfo, druid), {int64_t(count)});
+  if (result != CLSEM_OK) return result;
+  end_line();
   for (int i = 1; i <= count; ++i) {
-    const int parameters = clskgen(stack, i);
-    if (parameters == 0) catalogue_fatal("Unexpected parm count zero\n");
-    std::vector<std::string> texts;
-    for (int j = 1; j <= parameters; ++j) texts.push_back(parameter_text(stack, i, j));
     const std::string record_header = format("%s [%d] ", header ? header : "", count - i + 1);
-    const MessageOutput place = behind();
-    generate_numbered({context, time, record_header.c_str(), flags, place},
-                      subject_of(clskgeprod(stack, i), clskgefac(stack, i), clskgec(stack, i), 0, druid),
-                      Arguments(texts.begin(), texts.end()));
-    const size_t written = std::string_view(place.buffer).size();
-    if (written > 0 && written + 1 < place.size) put(place.buffer + written, place.size - written, "\n");
+    result |= generate_record({context, time, record_header.c_str(), flags, behind()}, stack, i, druid);
+    end_line();
   }
-  const uint32_t result = generate_numbered({context, time, header, flags, behind()},
-                                            subject_of(kProduct, kFacility, 201, kInfo, druid), {});
+  result |= generate_numbered({context, time, header, flags, behind()},
+                              subject_of(kProduct, kFacility, 201, kInfo, druid), {});
   if (length) *length = std::string_view(buffer).size();
   return result;
 }

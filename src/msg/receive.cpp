@@ -31,7 +31,7 @@ uint32_t end_of(Handle& handle) {
 
 /// What the caller gets without waiting; 7 when waiting makes sense.
 uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
-  if (handle.is_open || handle.is_quiesced) {
+  if (handle.is_open) {
     const uint32_t status = take_message(handle, buffer, size);
     if (status != CLSC_NO_MESSAGE) return status;
   }
@@ -96,7 +96,7 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
   const bool blocks = flags & CLSC_RECEIVE_BLOCK;
   Lock lock = block.lock();
   const bool is_strangers = handle->connection->kind == Connection::Kind::answered && !handle->is_open;
-  if (is_strangers && !handle->is_quiesced) {
+  if (is_strangers) {
     MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }

@@ -75,10 +75,13 @@ FileLock::~FileLock() {
 }
 
 std::optional<LockedValue> lock_value(int root, const std::string& path) {
-  UniqueFd turn = open_below(root, path + "/" + lock_file, O_WRONLY | O_NONBLOCK);
+  // Both files from one folder: while this waits, another key may take the place of the one at `path`.
+  const UniqueFd folder = open_below(root, path, O_PATH | O_DIRECTORY);
+  if (!folder) return std::nullopt;
+  UniqueFd turn = open_below(folder.get(), lock_file, O_WRONLY | O_NONBLOCK);
   if (!turn) return std::nullopt;
   FileLock lock(std::move(turn));
-  UniqueFd file = open_below(root, path + "/" + value_file, O_RDWR | O_NONBLOCK);
+  UniqueFd file = open_below(folder.get(), value_file, O_RDWR | O_NONBLOCK);
   if (!file) return std::nullopt;
   return LockedValue{std::move(lock), std::move(file)};
 }

@@ -38,7 +38,8 @@ std::string key_path(std::string_view key, char separator, bool any_case) {
 std::string key_part(std::string_view folder) {
   std::string part;
   while (!folder.empty()) {
-    const auto code = folder[0] == '%' ? to_number<uint8_t>(folder.substr(1, 2), 16) : std::nullopt;
+    const bool encoded = folder.size() >= 3 && folder[0] == '%';
+    const auto code = encoded ? to_number<uint8_t>(folder.substr(1, 2), 16) : std::nullopt;
     part += code ? char(*code) : folder[0];
     folder.remove_prefix(code ? 3 : 1);
   }

@@ -51,6 +51,7 @@ void make_stores(const std::string& top) {
     std::filesystem::remove_all(fresh, ignored);
     if (!std::filesystem::exists(top)) throw;
   }
+  sync_folder({UniqueFd(::open(parent_of(top).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)), {}});
 }
 
 }  // namespace

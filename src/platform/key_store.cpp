@@ -232,10 +232,16 @@ void KeyStore::back_up(const std::string& folder) const {
   check_handle();
   on_key("backup", [&] {
     make_store(folder);
-    const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!copy) throw_system_error("open the backup");
-    for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
-    if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
+    try {
+      const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+      if (!copy) throw_system_error("open the backup");
+      for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
+      if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
+    } catch (...) {
+      std::error_code ignored;
+      std::filesystem::remove_all(folder, ignored);  // half of a store must not pass for a whole one
+      throw;
+    }
   });
 }
 

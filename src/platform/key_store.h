@@ -115,9 +115,8 @@ enum class StoreKind : uint32_t { machine = 0x10000, cluster = 0x20000, local = 
 /// One of the machine's registries: keys with dotted names ("SYSTEM.css.node"), each with one value. In the
 /// machine's own store the levels are separated by backslashes and the case of letters doesn't matter.
 ///
-/// Everything is on disk before a call returns, and the kernel checks each key's rights: a caller who may not
-/// read a key isn't told whether it is there. Any thread may use one store at any time. Calls throw
-/// KeyStoreError; a missing key is an answer of those that only look.
+/// Everything is on disk before a call returns, and the kernel checks each key's rights. Any thread may use
+/// one store at any time. Calls throw KeyStoreError; a missing key is an answer of those that only look.
 class KeyStore {
  public:
   static constexpr size_t max_value_size = 716'800;

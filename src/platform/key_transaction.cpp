@@ -29,7 +29,12 @@ std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
     std::string folder = store + "/" + work_folder + "/" + format("%016lx", random_number<uint64_t>());
     if (::mkdir(folder.c_str(), 0700) != 0) throw_system_error("prepare a change of a key store");
     UniqueFd file(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (!file) continue;
+    if (!file && errno == ENOENT) continue;
+    if (!file) {
+      const int reason = errno;
+      ::rmdir(folder.c_str());
+      throw_system_error("prepare a change of a key store", reason);
+    }
     FileLock lock(std::move(file));
     // Until it was locked, a process that tidies up could take it for a remnant.
     if (exists(AT_FDCWD, folder)) return {std::move(folder), std::move(lock)};

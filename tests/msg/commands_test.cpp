@@ -252,7 +252,7 @@ TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   Child nobody(
       [] {
-        LayerUser user(2);
+        LayerUser user(1);
         clsccon* const connection = user.connect(command_address(*command_daemon(CLSDM_TEST)));
         const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
         send(connection, request_message({4, uint32_t(command.size())}));

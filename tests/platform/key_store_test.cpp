@@ -109,6 +109,22 @@ TEST_F(KeyStoreTest, LinksAreNotFollowed) {
   std::filesystem::create_directory_symlink(dir_.path(), dir_.file("registry/cluster/VOREL/link"));
   EXPECT_EQ(26u, trouble([&] { store.create("VOREL.link.key", {}); }));
   EXPECT_EQ(26u, trouble([&] { store.read("VOREL.link"); }));
+
+  store.create("VOREL.key", {});
+  const std::string value = dir_.file("registry/cluster/VOREL/key/.value");
+  std::filesystem::remove(value);
+  std::filesystem::create_symlink(dir_.file("secret"), value);
+  const auto mode = std::filesystem::status(dir_.file("secret")).permissions();
+  EXPECT_EQ(26u, trouble([&] { store.set_rights("VOREL.key", {63, 0, 0, "", ""}); }));
+  EXPECT_EQ(mode, std::filesystem::status(dir_.file("secret")).permissions());
+}
+
+TEST_F(KeyStoreTest, ListsFoldersThatItDidNotMake) {
+  const KeyStore store(cluster);
+  for (const char* const name : {"%", "%2", "%zz"}) {
+    std::filesystem::create_directory(dir_.file(std::string("registry/cluster/VOREL/") + name));
+  }
+  EXPECT_EQ((std::vector<std::string>{"%", "%2", "%zz"}), store.subkeys("VOREL"));
 }
 
 TEST_F(KeyStoreTest, MachineNamesIgnoreCase) {

@@ -16,6 +16,8 @@ TEST(RegistryTest, WritesReadsAndRemovesKeys) {
   ASSERT_EQ(0u, qvx_registry_open(0x30000, &registry, nullptr, 0));
   EXPECT_EQ(0u, qvx_registry_write(registry, "VOREL.CUR.web.STATE", QVX_REGISTRY_TEXT, ":ONLINE", 7));
 
+  EXPECT_EQ(8u, qvx_registry_write(registry, "VOREL.CUR.web.STATE", 4, "x", 1));
+
   char value[8] = "";
   uint32_t type = 0;
   uint32_t length = 6;
