@@ -86,12 +86,13 @@ void Connection::number_message(const Handle& handle, char* message) const {
   header->stamp = created;
 }
 
+bool Connection::is_flooded() const { return !is_open && unread_ > kMostUnread; }
+
 void Connection::update_interest() {
   if (number == 0) return;
   const bool wants_writing = is_connecting || !has_room;
-  const bool is_flooded = !is_open && unread_ > kMostUnread;
   const bool wants_reading = kind == Kind::listener ? is_usable && !is_muted && paused_.is_never()
-                                                    : is_usable && !is_muted && !is_flooded;
+                                                    : is_usable && !is_muted && !is_flooded();
   if (wants_reading == watches_reading_ && wants_writing == watches_writing_) return;
   watches_reading_ = wants_reading;
   watches_writing_ = wants_writing;

@@ -169,6 +169,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
+  bool is_flooded() const;
 
   uint16_t last_id_ = 0;
   size_t unread_ = 0;  ///< bytes that wait for a caller who does not have the connection yet

@@ -147,6 +147,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
     violation = error.what();
   }
   if (!is_open) unread_ += moved.bytes;
+  if (!is_introduced && is_flooded()) violation = "msg too long for the first";
   for (Frame& frame : complete) {
     if (is_usable) deliver(std::move(frame));
   }
