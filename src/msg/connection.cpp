@@ -86,12 +86,13 @@ void Connection::number_message(const Handle& handle, char* message) const {
   header->stamp = created;
 }
 
+bool Connection::is_flooded() const { return !is_open && unread_ > kMostUnread; }
+
 void Connection::update_interest() {
   if (number == 0) return;
   const bool wants_writing = is_connecting || !has_room;
-  const bool is_flooded = !is_open && unread_ > kMostUnread;
   const bool wants_reading = kind == Kind::listener ? is_usable && !is_muted && paused_.is_never()
-                                                    : is_usable && !is_muted && !is_flooded;
+                                                    : is_usable && !is_muted && !is_flooded();
   if (wants_reading == watches_reading_ && wants_writing == watches_writing_) return;
   watches_reading_ = wants_reading;
   watches_writing_ = wants_writing;
@@ -112,16 +113,22 @@ void Connection::fail(uint32_t new_status) {
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 
+void Handle::open() {
+  is_open = true;
+  notice(*this);
+}
+
 void Connection::open() {
   is_open = true;
   unread_ = 0;
   update_interest();
   const auto parent = listener.lock();
   for (const auto& [id, handle] : handles) {
-    handle->is_open = true;
-    notice(*handle);
+    if (id == 1 || !parent) {
+      handle->open();
+      continue;
+    }
     // Further handles that came before the caller had the first one are offered now.
-    if (id == 1 || !parent) continue;
     parent->pending.push_back(handle);
     if (const auto listening = parent->primary()) notice(*listening);
   }

@@ -53,6 +53,9 @@ struct Handle : std::enable_shared_from_this<Handle> {
   const std::list<Handle*>::iterator place = seat.begin();
   bool is_listed() const { return seat.empty(); }
 
+  /// Lets the caller use it.
+  void open();
+
   uint32_t sequence = 0;  ///< of the last message sent
   uint32_t taken = 0;     ///< how often the caller took something
   std::deque<Frame> messages;
@@ -169,6 +172,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
+  bool is_flooded() const;
 
   uint16_t last_id_ = 0;
   size_t unread_ = 0;  ///< bytes that wait for a caller who does not have the connection yet

@@ -26,7 +26,16 @@ uint32_t end_of(Handle& handle) {
   handle.is_active = false;
   ++handle.taken;
   const uint32_t status = handle.connection->status;
-  return status == CLSC_DONE ? CLSC_NOT_ACTIVE : status;
+  const void* const number = handle.number;
+  if (status == CLSC_DONE) {
+    MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", number);
+    return CLSC_NOT_ACTIVE;
+  }
+  if (status != CLSC_DISCONNECTED && status != CLSC_FAILED) {
+    MSG_TRACE(2, "clscreceive: (%p) Physical connection (%p) not active, rc %d\n", number,
+              static_cast<void*>(handle.connection.get()), int(status));
+  }
+  return status;
 }
 
 /// What the caller gets without waiting; 7 when waiting makes sense.
@@ -125,6 +134,11 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
     }
   }
   if (status == CLSC_NO_MESSAGE && limit > 0 && !blocks) status = CLSC_TIMEOUT;
+  if (status == CLSC_TOO_LONG) {
+    const auto* const header = static_cast<const clscmsghdr*>(message);
+    MSG_TRACE(2, "clscreceive: (%p) EMSGSZ error, msg type %d, size %d, bufsize %d",
+              static_cast<void*>(connection), header->type, int(header->length), int(size));
+  }
   MSG_TRACE(3, "clscreceive: (%p,%u) rc = %d\n", static_cast<void*>(connection), handle->connection->created,
             int(status));
   return status;

@@ -147,6 +147,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
     violation = error.what();
   }
   if (!is_open) unread_ += moved.bytes;
+  if (!is_introduced && is_flooded()) violation = "msg too long for the first";
   for (Frame& frame : complete) {
     if (is_usable) deliver(std::move(frame));
   }
@@ -188,6 +189,7 @@ void Connection::deliver(Frame frame) {
   const auto parent = listener.lock();
   if (!(header.flags & kFirstOfHandle) || header.connection == 0 || !parent) return;
   const auto handle = add_handle(header.connection, nullptr);
+  handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
   parent->pending.push_back(handle);

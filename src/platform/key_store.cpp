@@ -179,12 +179,20 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
 }
 
 void KeyStore::set(std::string_view key, const KeyValue& value) const {
-  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
-  while (!contains(key)) {
-    if (last != std::string_view::npos && !contains(key.substr(0, last))) set(key.substr(0, last), {});
+  if (!contains(key)) {
+    make_above(key);
     if (create(key, value)) return;
   }
   write(key, value);
+}
+
+void KeyStore::make_above(std::string_view key) const {
+  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
+  if (last == std::string_view::npos) return;
+  const std::string_view above = key.substr(0, last);
+  if (contains(above)) return;
+  make_above(above);
+  create(above, {});  // or somebody else does, whose value stays
 }
 
 bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
@@ -228,10 +236,16 @@ void KeyStore::back_up(const std::string& folder) const {
   check_handle();
   on_key("backup", [&] {
     make_store(folder);
-    const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!copy) throw_system_error("open the backup");
-    for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
-    if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
+    try {
+      const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+      if (!copy) throw_system_error("open the backup");
+      for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
+      if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
+    } catch (...) {
+      std::error_code ignored;
+      std::filesystem::remove_all(folder, ignored);  // half of a store must not pass for a whole one
+      throw;
+    }
   });
 }
 
