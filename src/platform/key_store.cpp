@@ -242,8 +242,7 @@ void KeyStore::back_up(const std::string& folder) const {
       for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
       if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
     } catch (...) {
-      std::error_code ignored;
-      std::filesystem::remove_all(folder, ignored);  // half of a store must not pass for a whole one
+      remove_tree(folder.c_str());  // half of a store must not pass for a whole one
       throw;
     }
   });
