@@ -31,8 +31,11 @@ Place place_below(int folder, const std::string& path);
 /// Moves a folder; nothing may stand at the new place. Says no when there is nothing to move.
 bool move_entry(const Place& from, const Place& to);
 
-/// Waits until the entries of a folder are on disk.
-void sync_folder(const Place& place);
+/// Waits until a folder and its entries are on disk, if there is one.
+void sync_folder(int folder, const std::string& path);
+
+/// Makes an empty file that only its owner may use.
+UniqueFd make_file(int folder, const char* name);
 
 /// A lock on a file or a folder, held until the end of the scope.
 class FileLock {

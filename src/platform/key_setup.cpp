@@ -51,7 +51,8 @@ void make_stores(const std::string& top) {
     std::filesystem::remove_all(fresh, ignored);
     if (!std::filesystem::exists(top)) throw;
   }
-  sync_folder({UniqueFd(::open(parent_of(top).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)), {}});
+  const UniqueFd above(::open(parent_of(top).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  sync_folder(above.get(), ".");
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "platform/error.h"
 #include "platform/random.h"
@@ -41,15 +42,23 @@ std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
   }
 }
 
+/// Whether a failure says something about the machine's state and not about one key.
+bool is_general(const std::error_code& error) {
+  constexpr int general[] = {EIO, ENOSPC, EDQUOT, EROFS, ENOMEM, EMFILE, ENFILE};
+  return std::find(std::begin(general), std::end(general), error.value()) != std::end(general);
+}
+
 /// Writes a slot unless the key was written since, by the same batch or by others.
 void write_after_crash(int root, const std::string& path, const KeySlot& slot) try {
   const auto target = lock_value(root, path);
   if (target && read_newest_slot(target->file.get()).sequence < slot.sequence) {
     save_slot(target->file.get(), slot);
   }
+} catch (const KeyStoreError&) {
+  // Damaged by somebody else who may write it, or the right to do that was taken away: the other changes
+  // don't wait for this one.
 } catch (const std::system_error& error) {
-  // The right to write the key may have been taken away; the other changes don't wait for it to come back.
-  if (error.code() != std::errc::permission_denied) throw;
+  if (is_general(error.code())) throw;
 }
 
 /// What a key without a parent gets.
@@ -154,27 +163,32 @@ void KeyTransaction::carry_out() {
   }
 }
 
+bool KeyTransaction::is_done(const Move& move) const {
+  return exists(work_.file(), move.aside) == move.removes;
+}
+
 void KeyTransaction::make_moves() {
-  std::vector<Place> changed;
+  std::set<std::string> changed;
   for (const Move& move : moves_) {
-    Place place = place_below(root_, move.path);
+    changed.insert(parent_of(move.path));
+    if (is_done(move)) continue;  // before a crash
+    const Place place = place_below(root_, move.path);
     const Place aside = place_below(work_.file(), move.aside);
-    // A name that is taken in the work folder, or free there again, was moved before a crash.
-    if (move.removes && !exists(work_.file(), move.aside)) move_entry(place, aside);
-    if (!move.removes) move_entry(aside, place);
-    changed.push_back(std::move(place));
+    move.removes ? move_entry(place, aside) : move_entry(aside, place);
   }
-  for (const Place& place : changed) sync_folder(place);
+  for (const std::string& folder : changed) sync_folder(root_, folder);
 }
 
 void KeyTransaction::undo_moves() {
   for (auto move = moves_.rbegin(); move != moves_.rend(); ++move) {
-    if (exists(work_.file(), move->aside) != move->removes) continue;
-    const UniqueFd parent = open_below(root_, parent_of(move->path), O_PATH);
-    if (!parent) continue;  // removed since the crash
+    if (!is_done(*move) || !open_below(root_, parent_of(move->path), O_PATH)) continue;
     const Place place = place_below(root_, move->path);
     const Place aside = place_below(work_.file(), move->aside);
-    move->removes ? move_entry(aside, place) : move_entry(place, aside);
+    if (!move->removes) {
+      move_entry(place, aside);
+    } else if (!exists(place.folder.get(), place.name)) {  // else it was created anew since the crash
+      move_entry(aside, place);
+    }
   }
 }
 

@@ -54,6 +54,7 @@ class KeyTransaction {
   KeyTransaction(int root, std::pair<std::string, FileLock> work);
 
   bool is_removed(const std::string& path) const;
+  bool is_done(const Move& move) const;
   void sync_created() const;
   void write_journal() const;
   bool read_journal();

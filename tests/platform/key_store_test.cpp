@@ -125,6 +125,9 @@ TEST_F(KeyStoreTest, ListsFoldersThatItDidNotMake) {
     std::filesystem::create_directory(dir_.file(std::string("registry/cluster/VOREL/") + name));
   }
   EXPECT_EQ((std::vector<std::string>{"%", "%2", "%zz"}), store.subkeys("VOREL"));
+
+  std::filesystem::create_directory(dir_.file("registry/cluster/VOREL/odd"));
+  EXPECT_EQ(26u, trouble([&] { store.set("VOREL.odd", {}); }));
 }
 
 TEST_F(KeyStoreTest, MachineNamesIgnoreCase) {
@@ -157,15 +160,23 @@ TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
   EXPECT_EQ(47u, trouble([] { KeyStore(2); }));
   std::filesystem::rename(folder, folder + "-away");
   EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
+  std::filesystem::create_directory(folder);  // where it is mounted
+  EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
 
   ::setenv("QVX_STATE_DIR", "/proc/nowhere/below", 1);
   EXPECT_EQ(20u, trouble([] { KeyStore(7); }));
 }
 
-TEST_F(KeyStoreTest, LosesItsHandleOnceWhenAsked) {
-  KeyStore store(cluster);
+TEST_F(KeyStoreTest, LosesItsHandleWhenAskedOrReplaced) {
+  const KeyStore store(cluster);
   store.lose_handle();
   EXPECT_EQ(3u, trouble([&] { store.read("SYSTEM"); }));
+  EXPECT_TRUE(store.read("SYSTEM"));
+
+  store.back_up(dir_.file("backup"));
+  std::filesystem::rename(dir_.file("registry/cluster"), dir_.file("old"));
+  std::filesystem::rename(dir_.file("backup"), dir_.file("registry/cluster"));
+  EXPECT_EQ(3u, trouble([&] { store.write("SYSTEM", {}); }));
   EXPECT_TRUE(KeyStore(cluster).read("SYSTEM"));
 }
 
@@ -204,6 +215,13 @@ TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
   const KeyStore restored(cluster);
   EXPECT_EQ(KeyValue::text("kept"), restored.read("VOREL.CUR.a"));
   EXPECT_TRUE(restored.create("VOREL.CUR.b", {}));
+
+  // One that ends half-way is never taken for a store.
+  std::filesystem::resize_file(dir_.file("registry/cluster/VOREL/CUR/b/.value"), 0);
+  EXPECT_EQ(26u, trouble([&] { restored.back_up(dir_.file("half")); }));
+  std::filesystem::remove_all(dir_.file("registry/cluster"));
+  std::filesystem::rename(dir_.file("half"), dir_.file("registry/cluster"));
+  EXPECT_EQ(47u, trouble([] { KeyStore{cluster}; }));
 }
 
 TEST_F(KeyStoreTest, FirstOpenersAgreeOnOneSetOfStores) {
