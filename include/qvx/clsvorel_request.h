@@ -112,7 +112,7 @@ QVX_API uint32_t clsvorel_relocate_server(const clsvorel_splist* servers, const 
                                           clsvorel_reslist* results);
 
 QVX_API uint32_t clsvorel_start_upgrade(clsvorel_ctx* context);
-/// Takes this server out of the cluster.
+/// Asks for the fencing of this server.
 QVX_API uint32_t clsvorel_stop_all_abort(clsvorel_ctx* context, clsvorel_progress_callback progress,
                                          void* argument, uint32_t flags);
 

@@ -1,6 +1,7 @@
 #include "msg/authenticator.h"
 
 #include <algorithm>
+#include <new>
 
 #include "msg/receive.h"
 #include "msg/trace.h"
@@ -63,7 +64,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   const bool takes_message =
       job.is_started && take_message(*job.handle, message, sizeof message) == CLSC_DONE;
   const bool is_late = job.proof->deadline().passed();
-  {
+  try {
     const Unlocked unlocked(lock);
     if (!job.is_started) {
       goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.seconds);
@@ -72,6 +73,8 @@ void Authenticator::work(Lock& lock, Job& job) {
     } else {
       job.proof->end(is_late ? clsaretTIMEOUT : clsaretNETFAIL);
     }
+  } catch (const std::bad_alloc&) {
+    job.proof->end(clsaretFAIL);
   }
   job.is_started = true;
   if (!goes_on) finish(job);

@@ -53,6 +53,9 @@ struct Handle : std::enable_shared_from_this<Handle> {
   const std::list<Handle*>::iterator place = seat.begin();
   bool is_listed() const { return seat.empty(); }
 
+  /// Lets the caller use it.
+  void open();
+
   uint32_t sequence = 0;  ///< of the last message sent
   uint32_t taken = 0;     ///< how often the caller took something
   std::deque<Frame> messages;
@@ -80,6 +83,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // What became of it.
   bool is_connecting = false;  ///< the kernel has not finished yet
+  int connect_error = 0;       ///< errno, when it told a failure later
   bool is_introduced = false;  ///< the peer's connect message has come
   bool is_usable = false;      ///< bytes can flow
   bool is_open = false;        ///< the caller has it
@@ -122,15 +126,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool has_room = true;
   std::deque<std::shared_ptr<SendRequest>> outgoing;
 
-  /// Fills the header of the next message of a handle.
-  void number_message(Handle& handle, char* message);
+  /// Fills the header of a handle's next message. It counts once the first byte is out: the peer must see the
+  /// handle's first message marked as such, also after one that was given up.
+  void number_message(const Handle& handle, char* message) const;
 
   /// Writes what waits in `outgoing`, as far as there is room.
   void flush(Lock& lock);
 
   /// Writes the rest of a message with the lock given back, as far as there is room. Says what stopped it: 0
   /// when all is written, or errno.
-  int write(Lock& lock, const Handle& handle, const char* message, uint32_t length, uint32_t& written);
+  int write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written);
 
   /// Completes a request and hands it to its handle.
   void complete(const std::shared_ptr<SendRequest>& request, uint32_t with_status);
@@ -167,12 +172,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
+  bool is_flooded() const;
 
   uint16_t last_id_ = 0;
   size_t unread_ = 0;  ///< bytes that wait for a caller who does not have the connection yet
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline paused_ = Deadline::never();  ///< a listener that cannot accept
 };
+
+/// The account that holds the other end of a new stream, if the kernel knows.
+std::optional<uid_t> user_at_the_other_end(const Stream& stream);
 
 /// Puts a handle on the list of those that select looks at, and wakes who waits.
 void notice(Handle& handle);

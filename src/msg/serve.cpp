@@ -14,15 +14,13 @@ namespace {
 
 constexpr auto kAcceptPause = std::chrono::milliseconds(100);
 
-std::optional<uid_t> user_at_the_other_end(const Stream& stream) {
-  try {
-    return peer_user(stream.fd());
-  } catch (const std::system_error&) {
-    return std::nullopt;
-  }
-}
-
 }  // namespace
+
+std::optional<uid_t> user_at_the_other_end(const Stream& stream) try {
+  return peer_user(stream.fd());
+} catch (const std::system_error&) {
+  return std::nullopt;
+}
 
 void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer,
                        Landing* landing) try {
@@ -50,6 +48,7 @@ void Connection::expire(Lock& lock) {
     paused_ = Deadline::never();
     update_interest();
   }
+  block->remind(paused_);
   const auto now = Clock::now();
   for (const auto& handle : std::deque(strangers)) {
     const Deadline limit = handle->connection->introduction_deadline;
@@ -67,7 +66,7 @@ void Connection::expire(Lock& lock) {
       block->remind(request->deadline);
       continue;
     }
-    std::erase(outgoing, request);
+    if (std::erase(outgoing, request) == 0) continue;  // failed with the one before
     complete(request, CLSC_TIMEOUT);
     if (request->written > 0) fail(CLSC_FAILED);  // the peer cannot find the next message any more
   }
@@ -116,9 +115,9 @@ void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user) {
 }
 
 void Connection::finish_connect() {
-  const int error = stream.connect_result();
-  if (error != 0) {
-    const NetworkError numbers = network_error(error);
+  connect_error = stream.connect_result();
+  if (connect_error != 0) {
+    const NetworkError numbers = network_error(connect_error);
     const bool is_absent = numbers.first == kNoListener || numbers.first == kConnectTimedOut;
     if (flags & CLSC_CON_ASYNC_CONNECT) {
       MSG_TRACE(is_absent ? 1 : 0, "clsc_select_ext: (%p) icon (%p) connect failed, NS err (%d, %d)\n",
@@ -148,6 +147,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
     violation = error.what();
   }
   if (!is_open) unread_ += moved.bytes;
+  if (!is_introduced && is_flooded()) violation = "msg too long for the first";
   for (Frame& frame : complete) {
     if (is_usable) deliver(std::move(frame));
   }
@@ -189,6 +189,7 @@ void Connection::deliver(Frame frame) {
   const auto parent = listener.lock();
   if (!(header.flags & kFirstOfHandle) || header.connection == 0 || !parent) return;
   const auto handle = add_handle(header.connection, nullptr);
+  handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
   parent->pending.push_back(handle);

@@ -18,6 +18,12 @@ namespace {
 
 bool is_missing(int error) { return error == ENOENT || error == ENOTDIR; }
 
+UniqueFd make_file(int folder, const char* name) {
+  UniqueFd file(::openat(folder, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (!file) throw_system_error("make a key's file");
+  return file;
+}
+
 }  // namespace
 
 UniqueFd open_below(int folder, const std::string& path, int flags) {
@@ -51,12 +57,6 @@ bool move_entry(const Place& from, const Place& to) {
 void sync_folder(int folder, const std::string& path) {
   const UniqueFd found = open_below(folder, path, O_RDONLY | O_DIRECTORY);
   if (found && ::fsync(found.get()) != 0) throw_system_error("bring a key to disk");
-}
-
-UniqueFd make_file(int folder, const char* name) {
-  UniqueFd file(::openat(folder, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-  if (!file) throw_system_error("make a key's file");
-  return file;
 }
 
 FileLock::FileLock(UniqueFd file) : file_(std::move(file)) {

@@ -34,9 +34,6 @@ bool move_entry(const Place& from, const Place& to);
 /// Waits until a folder and its entries are on disk, if there is one.
 void sync_folder(int folder, const std::string& path);
 
-/// Makes an empty file that only its owner may use.
-UniqueFd make_file(int folder, const char* name);
-
 /// A lock on a file or a folder, held until the end of the scope.
 class FileLock {
  public:

@@ -41,7 +41,7 @@ void make_stores(const std::string& top) {
   try {
     for (const auto kind : {StoreKind::machine, StoreKind::cluster, StoreKind::local}) {
       const std::string folder = fresh + "/" + name_of(kind);
-      make_store(folder);
+      make_store(folder, [](int) {});
       if (kind != StoreKind::machine) make_first_keys(folder);
     }
     std::filesystem::permissions(fresh, std::filesystem::perms(0755));
@@ -57,9 +57,19 @@ void make_stores(const std::string& top) {
 
 }  // namespace
 
-void make_store(const std::string& folder) {
+void make_store(const std::string& folder, const std::function<void(int root)>& fill) {
   make_folder(folder, 01775);
-  make_folder(folder + "/" + work_folder, 01777);
+  try {
+    const UniqueFd root(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!root) throw_system_error("open a new store");
+    fill(root.get());
+    make_folder(folder + "/" + work_folder, 01777);  // what has none is no store
+    sync_folder(root.get(), ".");
+  } catch (...) {
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
+    throw;
+  }
 }
 
 std::string store_folder(StoreKind kind) {

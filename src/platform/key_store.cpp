@@ -270,15 +270,10 @@ void KeyStore::run(const KeyBatch& batch) const {
 void KeyStore::back_up(const std::string& folder) const {
   begin();
   on_key("backup", [&] {
-    make_store(folder);
-    const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!copy) throw_system_error("open the backup");
-    // Until it is whole, nobody can take it for a store.
-    make_file(copy.get(), importing_file);
-    for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
-    if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
-    if (::unlinkat(copy.get(), importing_file, 0) != 0) throw_system_error("complete the backup");
-    sync_folder(copy.get(), ".");
+    make_store(folder, [&](int copy) {
+      for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy, name);
+      if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
+    });
   });
 }
 

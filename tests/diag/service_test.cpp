@@ -176,8 +176,8 @@ TEST_F(Service_, is_a_new_one_in_a_forked_child) {
     const int32_t before = clsdwrft("lost");
     start();
     clsdwrft("child");
-    std::exit(before == -4 ? 0 : 1);
-    return 1;
+    clsdterm();
+    return before == -4 ? 0 : 1;
   });
   EXPECT_EQ(child.wait(), 0);
   clsdterm();

@@ -98,6 +98,27 @@ TEST_F(RawPeer, AFirstMessageOfANewHandleMakesOne) {
   EXPECT_EQ(send(first, message(48)), 0u);
 }
 
+TEST_F(RawPeer, AListenerThatAuthenticatesInTheBackgroundOpensNothingUnasked) {
+  listener_ = server_.listen("IPC", address_, CLSC_CON_AUTH_BACKGROUND);
+  bool pending;
+  peer_ = Stream::connect(*Endpoint::parse(address_), Deadline::never(), pending);
+  write({kHello, frame(60, 7, 0)});
+  clsccon* const connection = LayerUser::answer(listener_);
+  clscconquiesce(connection, 0);
+  std::string bytes;
+  EXPECT_EQ(receive(connection, bytes), CLSC_NOT_ACTIVE);
+}
+
+TEST_F(RawPeer, WhoBeginsWithAnEndlessMessageIsCutOff) {
+  const std::string start = frame(0x80000000, 1, 1) + std::string(100'000, 'b');
+  ASSERT_EQ(peer_.send(start.data(), start.size()).bytes, start.size());
+  Stream::Moved moved;
+  const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+  while ((moved = peer_.send(start.data(), start.size())).error == 0 || moved.error == EAGAIN) {
+    clscselect(server_.block(), ignore, 1, 0, 0);
+  }
+}
+
 TEST_F(RawPeer, WhoDoesNotIntroduceHimselfIsNeverHandedOut) {
   write({frame(48, 3, 1)});
   clsccon* connection = nullptr;

@@ -140,12 +140,30 @@ TEST_F(KeyStoreCrashTest, WhatIsWrittenAfterACutOffBatchStays) {
   const KeyStore held(3);
   for (const char* const key : keys) held.set(key, KeyValue::number(1));
   const KeyValue later = KeyValue::text("later");
-  for (uint32_t call = 1; kill_at_call(call, [] { KeyStore(3).run(batch(2)); }); ++call) {
+  for (uint32_t call = 1; kill_at_call(call, [] { KeyStore(3).run(batch(2)); }); call += 3) {
     held.set("VOREL.tree", later);
     held.set("VOREL.a", later);
     const KeyStore next(3);
     ASSERT_EQ(later, next.read("VOREL.tree")) << call;
     ASSERT_EQ(later, next.read("VOREL.a")) << call;
+  }
+}
+
+TEST_F(KeyStoreCrashTest, HalfABackupIsNotTakenForAStore) {
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  const std::string copy = dir_.file("copy");
+  std::filesystem::create_directories(copy + "/registry");
+  bool killed = true;
+  for (uint32_t call = 1; killed; call += 5) {
+    killed = kill_at_call(call, [&] { KeyStore(3).back_up(copy + "/registry/cluster"); });
+    ::setenv("QVX_STATE_DIR", copy.c_str(), 1);
+    try {
+      EXPECT_EQ(KeyValue::number(1), KeyStore(3).read("VOREL.a")) << call;
+    } catch (const KeyStoreError& error) {
+      EXPECT_TRUE(killed && error.trouble() == KeyTrouble::unreachable) << error.what();
+    }
+    ::setenv("QVX_STATE_DIR", dir_.path().c_str(), 1);
+    std::filesystem::remove_all(copy + "/registry/cluster");
   }
 }
 

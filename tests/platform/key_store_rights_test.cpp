@@ -67,6 +67,15 @@ TEST_F(KeyStoreRightsTest, WhoMayCreateSubkeysCannotRemoveThoseOfOthers) {
   EXPECT_TRUE(store.contains("VOREL.open.mine"));
 }
 
+TEST_F(KeyStoreRightsTest, ABackupIsWholeOrNotThere) {
+  KeyStore(3).create("VOREL.secret", {}, {63, 0, 0, "", ""});
+  const std::string open_folder = dir_.file("open");
+  std::filesystem::create_directory(open_folder);
+  std::filesystem::permissions(open_folder, std::filesystem::perms::all);
+  EXPECT_EQ(5, as_stranger([&](const KeyStore& store) { store.back_up(open_folder + "/copy"); }));
+  EXPECT_TRUE(std::filesystem::is_empty(open_folder));
+}
+
 TEST_F(KeyStoreRightsTest, ReadersCannotHoldUpWriters) {
   const KeyStore store(3);
   store.create("VOREL.seen", {}, {63, 3, 3, "", ""});

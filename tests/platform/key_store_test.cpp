@@ -215,13 +215,6 @@ TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
   const KeyStore restored(cluster);
   EXPECT_EQ(KeyValue::text("kept"), restored.read("VOREL.CUR.a"));
   EXPECT_TRUE(restored.create("VOREL.CUR.b", {}));
-
-  // One that ends half-way is never taken for a store.
-  std::filesystem::resize_file(dir_.file("registry/cluster/VOREL/CUR/b/.value"), 0);
-  EXPECT_EQ(26u, trouble([&] { restored.back_up(dir_.file("half")); }));
-  std::filesystem::remove_all(dir_.file("registry/cluster"));
-  std::filesystem::rename(dir_.file("half"), dir_.file("registry/cluster"));
-  EXPECT_EQ(47u, trouble([] { KeyStore{cluster}; }));
 }
 
 TEST_F(KeyStoreTest, FirstOpenersAgreeOnOneSetOfStores) {
