@@ -204,25 +204,21 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
   });
 }
 
-void KeyStore::make_parents(std::string_view key) const {
-  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
-  if (last == std::string_view::npos || contains(key.substr(0, last))) return;
-  make_parents(key.substr(0, last));
-  create(key.substr(0, last), {});
+void KeyStore::set(std::string_view key, const KeyValue& value) const {
+  if (!contains(key)) {
+    make_above(key);
+    if (create(key, value)) return;
+  }
+  write(key, value);
 }
 
-void KeyStore::set(std::string_view key, const KeyValue& value) const {
-  // Others may create and remove the key meanwhile, but hardly each time.
-  for (int attempt = 0; attempt < 10; ++attempt) {
-    try {
-      if (contains(key)) return write(key, value);
-      make_parents(key);
-      if (create(key, value)) return;
-    } catch (const KeyStoreError& error) {
-      if (error.trouble() != KeyTrouble::no_such_key) throw;
-    }
-  }
-  throw KeyStoreError(KeyTrouble::io, std::string(key) + " has no value and cannot get one");
+void KeyStore::make_above(std::string_view key) const {
+  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
+  if (last == std::string_view::npos) return;
+  const std::string_view above = key.substr(0, last);
+  if (contains(above)) return;
+  make_above(above);
+  create(above, {});  // or somebody else does, whose value stays
 }
 
 bool KeyStore::remove(std::string_view key, bool with_subkeys) const {

@@ -167,7 +167,7 @@ class KeyStore {
   void begin_change() const;
   void complete_batches() const;
   std::string path_of(std::string_view key) const;
-  void make_parents(std::string_view key) const;
+  void make_above(std::string_view key) const;
 
   StoreKind kind_;
   uint32_t level_;

@@ -12,6 +12,7 @@
 
 #include "diag/service_fixture.h"
 #include "msg/command_messages.h"
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "platform/environment.h"
 #include "platform/stream.h"
@@ -246,19 +247,22 @@ TEST_F(Commands, OfASilentClientDoNotStopTheNext) {
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
 }
 
+std::string from_first_handle(std::string message) {
+  reinterpret_cast<clscmsghdr*>(message.data())->connection = 1;
+  return message;
+}
+
 TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
   if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   Child nobody(
       [] {
-        LayerUser user(1);
-        clsccon* const connection = user.connect(command_address(*command_daemon(CLSDM_TEST)));
+        HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
         const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
-        send(connection, request_message({4, uint32_t(command.size())}));
-        send(connection, commands_message(1, "root", command));
-        std::string reply;
-        return receive(connection, reply) == 0 ? -read_reply(reply).status : 99;
+        peer.write(from_first_handle(request_message({4, uint32_t(command.size())})));
+        peer.write(from_first_handle(commands_message(1, "root", command)));
+        return -read_reply(peer.take()).status;
       },
       "nobody");
   EXPECT_EQ(nobody.wait(), 16);
