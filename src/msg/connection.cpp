@@ -113,16 +113,22 @@ void Connection::fail(uint32_t new_status) {
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 
+void Handle::open() {
+  is_open = true;
+  notice(*this);
+}
+
 void Connection::open() {
   is_open = true;
   unread_ = 0;
   update_interest();
   const auto parent = listener.lock();
   for (const auto& [id, handle] : handles) {
-    handle->is_open = true;
-    notice(*handle);
+    if (id == 1 || !parent) {
+      handle->open();
+      continue;
+    }
     // Further handles that came before the caller had the first one are offered now.
-    if (id == 1 || !parent) continue;
     parent->pending.push_back(handle);
     if (const auto listening = parent->primary()) notice(*listening);
   }

@@ -53,6 +53,9 @@ struct Handle : std::enable_shared_from_this<Handle> {
   const std::list<Handle*>::iterator place = seat.begin();
   bool is_listed() const { return seat.empty(); }
 
+  /// Lets the caller use it.
+  void open();
+
   uint32_t sequence = 0;  ///< of the last message sent
   uint32_t taken = 0;     ///< how often the caller took something
   std::deque<Frame> messages;

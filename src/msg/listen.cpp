@@ -168,7 +168,11 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
       return status;
     }
   }
-  if (is_primary && !(listener.flags & CLSC_CON_AUTH_BACKGROUND)) answered.open();
+  if (!is_primary) {
+    handle->open();
+  } else if (!(listener.flags & CLSC_CON_AUTH_BACKGROUND)) {
+    answered.open();
+  }
   *connection = handle->number;
   MSG_TRACE(2, "clscanswer: (%p) newcon (%p)\n", static_cast<void*>(listening_number),
             static_cast<void*>(*connection));

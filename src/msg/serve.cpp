@@ -189,6 +189,7 @@ void Connection::deliver(Frame frame) {
   const auto parent = listener.lock();
   if (!(header.flags & kFirstOfHandle) || header.connection == 0 || !parent) return;
   const auto handle = add_handle(header.connection, nullptr);
+  handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
   parent->pending.push_back(handle);

@@ -183,12 +183,20 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
 }
 
 void KeyStore::set(std::string_view key, const KeyValue& value) const {
-  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
-  while (!contains(key)) {
-    if (last != std::string_view::npos && !contains(key.substr(0, last))) set(key.substr(0, last), {});
+  if (!contains(key)) {
+    make_above(key);
     if (create(key, value)) return;
   }
   write(key, value);
+}
+
+void KeyStore::make_above(std::string_view key) const {
+  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
+  if (last == std::string_view::npos) return;
+  const std::string_view above = key.substr(0, last);
+  if (contains(above)) return;
+  make_above(above);
+  create(above, {});  // or somebody else does, whose value stays
 }
 
 bool KeyStore::remove(std::string_view key, bool with_subkeys) const {

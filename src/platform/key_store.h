@@ -165,6 +165,7 @@ class KeyStore {
   void check_handle() const;
   std::string path_of(std::string_view key) const;
   std::string path_to_change(std::string_view key) const;
+  void make_above(std::string_view key) const;
 
   StoreKind kind_;
   uint32_t level_;

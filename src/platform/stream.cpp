@@ -14,16 +14,19 @@ namespace {
 
 constexpr int kBacklog = 500;
 
+/// IPv4 addresses of a name that has both kinds, so that clients and servers on one host meet.
 std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& endpoint, int flags) {
   addrinfo wanted{};
-  wanted.ai_family = AF_UNSPEC;
   wanted.ai_socktype = SOCK_STREAM;
   wanted.ai_flags = flags | AI_NUMERICSERV;
-  addrinfo* found = nullptr;
-  if (::getaddrinfo(endpoint.host.c_str(), std::to_string(endpoint.port).c_str(), &wanted, &found) != 0) {
-    throw_system_error("host name", EHOSTUNREACH);
+  const std::string port = std::to_string(endpoint.port);
+  for (const int family : {AF_INET, AF_UNSPEC}) {
+    wanted.ai_family = family;
+    addrinfo* found = nullptr;
+    if (::getaddrinfo(endpoint.host.c_str(), port.c_str(), &wanted, &found) == 0)
+      return {found, &::freeaddrinfo};
   }
-  return {found, &::freeaddrinfo};
+  throw_system_error("host name", EHOSTUNREACH);
 }
 
 /// Small messages go out at once: waiting for more would cost 40 ms an answer.
@@ -130,14 +133,10 @@ Endpoint Stream::peers_end() const {
 Stream Stream::listen(const Endpoint& at) {
   if (at.is_local()) return listen_locally(at);
   const auto addresses = resolve(at, AI_PASSIVE);
-  // A name may stand for both families; clients come to 127.0.0.1.
-  const addrinfo* address = addresses.get();
-  while (address && address->ai_family != AF_INET) address = address->ai_next;
-  if (!address) address = addresses.get();
   const int on = 1;
-  UniqueFd fd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  UniqueFd fd(::socket(addresses->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!fd || ::setsockopt(fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) ||
-      ::bind(fd.get(), address->ai_addr, address->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
+      ::bind(fd.get(), addresses->ai_addr, addresses->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
     throw_system_error("listen");
   }
   return Stream(std::move(fd), {});

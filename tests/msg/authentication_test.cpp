@@ -7,9 +7,9 @@
 #include <string>
 #include <thread>
 
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "osd/local_challenge.h"
-#include "platform/poller.h"
 #include "platform/stream.h"
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
@@ -97,8 +97,7 @@ TEST_P(Authentication_, ARefusalIsHeardOnBothSides) {
 }
 
 TEST_P(Authentication_, ASilentPeerHoldsNobodyBeyondTheLimit) {
-  bool pending;
-  Stream silent = Stream::connect(*Endpoint::parse(address_), Deadline::never(), pending);
+  Stream silent = connect_to(address_);
   clscmsghdr introduction{};
   introduction.length = 48;
   introduction.type = introduction.flags = 1;
@@ -106,48 +105,6 @@ TEST_P(Authentication_, ASilentPeerHoldsNobodyBeyondTheLimit) {
   ASSERT_EQ(silent.send(&introduction, 48).bytes, 48u);
   EXPECT_EQ(answer(nullptr, 1).status, CLSC_TIMEOUT);
 }
-
-/// A peer that writes its handshake by hand, and so can say what it likes.
-class HandwritingPeer {
- public:
-  explicit HandwritingPeer(const std::string& address) {
-    bool pending;
-    stream_ = Stream::connect(*Endpoint::parse(address), Deadline::never(), pending);
-    poller_.watch(stream_.fd(), 1, true, false);
-    give(1, 1);
-    take();
-  }
-
-  /// The next message; empty when the server has gone.
-  std::string take() {
-    std::string bytes = read(sizeof(clscmsghdr));
-    if (!bytes.empty()) bytes += read(WireReader(bytes).number<uint32_t>() - bytes.size());
-    return bytes;
-  }
-
-  void give(uint16_t type, uint16_t flags, const std::string& body = {}) {
-    WireWriter writer;
-    writer.number<uint32_t>(uint32_t(48 + body.size())).number<uint16_t>(type).number<uint16_t>(flags);
-    writer.zeros(12).number<uint16_t>(1).zeros(26).bytes(body);
-    stream_.send(writer.bytes().data(), writer.size());
-  }
-
- private:
-  std::string read(size_t size) {
-    std::string bytes(size, '\0');
-    for (size_t have = 0; have < size;) {
-      const Stream::Moved moved = stream_.receive(bytes.data() + have, size - have);
-      if (moved.bytes == 0 && moved.error != EAGAIN) return {};
-      have += moved.bytes;
-      Poller::Event events[1];
-      if (moved.bytes == 0) poller_.wait(events, Deadline::never());
-    }
-    return bytes;
-  }
-
-  Stream stream_;
-  Poller poller_;
-};
 
 /// Answers the challenge in a start message with the account of the calling process.
 bool prove(const std::string& start) {

@@ -12,6 +12,7 @@
 
 #include "diag/service_fixture.h"
 #include "msg/command_messages.h"
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "platform/environment.h"
 #include "platform/stream.h"
@@ -85,17 +86,7 @@ class Client {
   Client(const Client&) = delete;
   ~Client() { clsdmc_term(context_); }
 
-  /// Waits for a daemon that has only just been started.
   Answer send(const std::vector<Command>& commands) {
-    for (int attempt = 0; attempt < 500; ++attempt) {
-      Answer answer = try_to_send(commands);
-      if (answer || error_ != -7) return answer;
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
-    return nullptr;
-  }
-
-  Answer try_to_send(const std::vector<Command>& commands) {
     clsdmlist* list = nullptr;
     data_.clear();
     for (const auto& [type, key, value] : commands) {
@@ -193,7 +184,7 @@ TEST_F(Commands, ReachADaemonThatWasRestarted) {
   Client client;
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   stop();
-  EXPECT_FALSE(client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  EXPECT_FALSE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   start();
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
 }
@@ -221,7 +212,7 @@ TEST_F(Commands, EndTheWatchWhenTheDaemonGoes) {
   EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_DONE);
   end.join();
   start();
-  client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}});  // may find the old connection
+  client.send({{CLSDM_COMMAND_TEST, "pump", "0"}});  // may find the old connection
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
 }
 
@@ -246,19 +237,22 @@ TEST_F(Commands, OfASilentClientDoNotStopTheNext) {
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
 }
 
+std::string from_first_handle(std::string message) {
+  reinterpret_cast<clscmsghdr*>(message.data())->connection = 1;
+  return message;
+}
+
 TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
   if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   Child nobody(
       [] {
-        LayerUser user(1);
-        clsccon* const connection = user.connect(command_address(*command_daemon(CLSDM_TEST)));
+        HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
         const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
-        send(connection, request_message({4, uint32_t(command.size())}));
-        send(connection, commands_message(1, "root", command));
-        std::string reply;
-        return receive(connection, reply) == 0 ? -read_reply(reply).status : 99;
+        peer.write(from_first_handle(request_message({4, uint32_t(command.size())})));
+        peer.write(from_first_handle(commands_message(1, "root", command)));
+        return -read_reply(peer.take()).status;
       },
       "nobody");
   EXPECT_EQ(nobody.wait(), 16);

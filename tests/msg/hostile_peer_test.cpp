@@ -4,8 +4,8 @@
 #include <string>
 #include <thread>
 
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
-#include "platform/stream.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
 
@@ -22,23 +22,11 @@ size_t sockets() {
   return count;
 }
 
-/// A header as a peer writes it, with a body if the length says so.
-std::string frame(uint32_t length, uint16_t type, uint16_t flags, uint16_t connection = 1) {
-  std::string bytes = message(length, type);
-  auto* const header = reinterpret_cast<clscmsghdr*>(bytes.data());
-  header->flags = flags;
-  header->connection = connection;
-  return bytes;
-}
-
 class HostilePeer : public testing::TestWithParam<const char*> {
  protected:
   HostilePeer() : listener_(server_.listen(GetParam(), address_)) {}
 
-  Stream connect() const {
-    bool pending;
-    return Stream::connect(*Endpoint::parse(address_), Deadline::never(), pending);
-  }
+  Stream connect() const { return connect_to(address_); }
 
   void look_at_the_network() {
     const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};

@@ -125,6 +125,8 @@ TEST_F(KeyStoreTest, ListsFoldersThatItDidNotMake) {
     std::filesystem::create_directory(dir_.file(std::string("registry/cluster/VOREL/") + name));
   }
   EXPECT_EQ((std::vector<std::string>{"%", "%2", "%zz"}), store.subkeys("VOREL"));
+  std::filesystem::create_directory(dir_.file("registry/cluster/VOREL/plain"));
+  EXPECT_EQ(4u, trouble([&] { store.set("VOREL.plain", {}); }));
 }
 
 TEST_F(KeyStoreTest, MachineNamesIgnoreCase) {
@@ -204,6 +206,17 @@ TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
   const KeyStore restored(cluster);
   EXPECT_EQ(KeyValue::text("kept"), restored.read("VOREL.CUR.a"));
   EXPECT_TRUE(restored.create("VOREL.CUR.b", {}));
+}
+
+TEST_F(KeyStoreTest, MakingAKeyLeavesTheValuesAboveItAlone) {
+  const KeyStore store(cluster);
+  for (int round = 0; round < 50; ++round) {
+    std::thread below([&] { store.set("VOREL.a.b", {}); });
+    store.set("VOREL.a", KeyValue::number(1));
+    below.join();
+    ASSERT_EQ(KeyValue::number(1), store.read("VOREL.a")) << round;
+    store.remove("VOREL.a");
+  }
 }
 
 TEST_F(KeyStoreTest, FirstOpenersAgreeOnOneSetOfStores) {
