@@ -33,16 +33,16 @@ TEST(NoMemory, Registry) {
 
 TEST(NoMemory, RegistryBatches) {
   const KeyStore store(3);
-  store.set("VOREL.written", KeyValue::text("old"));
-  store.set("VOREL.removed", {});
+  store.set("VOREL.a_key_that_is_written", KeyValue::text("old"));
+  store.set("VOREL.a_key_that_is_removed", {});
   run_short_of_memory([&] {
     KeyBatch batch;
     {
       const EnoughMemory for_the_batch;
-      batch.create("VOREL.made", KeyValue::text("new"));
-      batch.create("VOREL.made.below", {});
-      batch.write("VOREL.written", KeyValue::text("new"));
-      batch.remove("VOREL.removed");
+      batch.create("VOREL.a_key_that_is_made", KeyValue::text("new"));
+      batch.create("VOREL.a_key_that_is_made.below", {});
+      batch.write("VOREL.a_key_that_is_written", KeyValue::text("new"));
+      batch.remove("VOREL.a_key_that_is_removed");
     }
     bool done = true;
     try {
@@ -52,13 +52,13 @@ TEST(NoMemory, RegistryBatches) {
     }
     const EnoughMemory for_the_checks;
     const KeyStore seen(3);  // completes what was begun
-    EXPECT_EQ(seen.contains("VOREL.made.below"), done);
-    EXPECT_EQ(seen.contains("VOREL.removed"), !done);
-    EXPECT_EQ(seen.read("VOREL.written"), KeyValue::text(done ? "new" : "old"));
+    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_made.below"), done);
+    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_removed"), !done);
+    EXPECT_EQ(seen.read("VOREL.a_key_that_is_written"), KeyValue::text(done ? "new" : "old"));
     EXPECT_TRUE(std::filesystem::is_empty(state_dir() + "/registry/cluster/.work"));
-    if (!seen.contains("VOREL.removed")) seen.set("VOREL.removed", {});
-    if (seen.contains("VOREL.made")) seen.remove("VOREL.made");
-    seen.write("VOREL.written", KeyValue::text("old"));
+    if (!seen.contains("VOREL.a_key_that_is_removed")) seen.set("VOREL.a_key_that_is_removed", {});
+    if (seen.contains("VOREL.a_key_that_is_made")) seen.remove("VOREL.a_key_that_is_made");
+    seen.write("VOREL.a_key_that_is_written", KeyValue::text("old"));
   });
 }
 
