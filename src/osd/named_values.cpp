@@ -75,7 +75,7 @@ bool is_lower_case(char c) { return c >= 'a' && c <= 'z'; }
 
 }  // namespace
 
-int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, const char* value) {
+int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, const char* value) try {
   if (!usable(context, error, "scrsetval1")) return SCLS_FAILURE;
   if (!id || !value) {
     fail(error, kMisuse, 0, "nullid", "scrsetval2", "Invalid null id");
@@ -104,9 +104,12 @@ int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, co
   } catch (const KeyStoreError& refusal) {
     return refused(error, refusal, opening, step);
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
-int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, uint32_t* length, char* value) {
+int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, uint32_t* length,
+                    char* value) try {
   if (!usable(context, error, "scrgetval1")) return SCLS_FAILURE;
   if (!id || !length || !value) {
     fail(error, kMisuse, 0, "nullid", "scrgetval2", "the id or buff null");
@@ -138,9 +141,11 @@ int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, ui
   put(value, *length, text);
   *length = uint32_t(text.size());
   return SCLS_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
-int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) {
+int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) try {
   if (!usable(context, error, "scrcreate1")) return SCLS_FAILURE;
   if (!id) {
     fail(error, kMisuse, 0, "nullid", "scrcreate2", "invalid null id");
@@ -167,9 +172,11 @@ int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) {
   } catch (const KeyStoreError& refusal) {
     return fail(error, kSystemCall, refusal.system_error(), step.operation, step.location, "%s", step.text);
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
-int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) {
+int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) try {
   if (!usable(context, error, "scrdestroy1")) return SCLS_FAILURE;
   if (!id) return fail(error, kMisuse, 0, "nullid", "scrdestroy2", "the id is null");
   if (!may_administer(context, error, "has_ha_privs", "scrdestroy3")) return SCLS_FAILURE;
@@ -185,4 +192,6 @@ int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) {
   } catch (const KeyStoreError& refusal) {
     return refused(error, refusal, opening, step);
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }

@@ -44,10 +44,8 @@ Place place_below(int folder, const std::string& path) {
   return place;
 }
 
-bool move_entry(const Place& from, const Place& to) {
-  const int result =
-      ::renameat2(from.folder.get(), from.name.c_str(), to.folder.get(), to.name.c_str(), RENAME_NOREPLACE);
-  if (result == 0) return true;
+bool move_entry(int from, const char* name, int to, const char* new_name) {
+  if (::renameat2(from, name, to, new_name, RENAME_NOREPLACE) == 0) return true;
   if (is_missing(errno)) return false;
   throw_system_error("move a key");
 }

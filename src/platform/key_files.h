@@ -28,8 +28,9 @@ struct Place {
 /// Throws std::system_error (ENOENT) when the folder is missing.
 Place place_below(int folder, const std::string& path);
 
-/// Moves a folder; nothing may stand at the new place. Says no when there is nothing to move.
-bool move_entry(const Place& from, const Place& to);
+/// Moves an entry from one folder to another; nothing may stand at the new place. Says no when there is
+/// nothing to move.
+bool move_entry(int from, const char* name, int to, const char* new_name);
 
 /// Waits until a folder and its entries are on disk, if there is one.
 void sync_folder(int folder, const std::string& path);

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/key_names.h"
 #include "platform/key_transaction.h"
 #include "platform/state_dir.h"
@@ -46,9 +47,8 @@ void make_stores(const std::string& top) {
     }
     std::filesystem::permissions(fresh, std::filesystem::perms(0755));
     std::filesystem::rename(fresh, top);
-  } catch (const std::system_error&) {
-    std::error_code ignored;
-    std::filesystem::remove_all(fresh, ignored);
+  } catch (const std::exception&) {
+    remove_tree(fresh.c_str());
     if (!std::filesystem::exists(top)) throw;
   }
   const UniqueFd above(::open(parent_of(top).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
@@ -66,8 +66,7 @@ void make_store(const std::string& folder, const std::function<void(int root)>& 
     make_folder(folder + "/" + work_folder, 01777);  // what has none is no store
     sync_folder(root.get(), ".");
   } catch (...) {
-    std::error_code ignored;
-    std::filesystem::remove_all(folder, ignored);
+    remove_tree(folder.c_str());
     throw;
   }
 }

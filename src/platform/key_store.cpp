@@ -5,10 +5,10 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/key_files.h"
 #include "platform/key_names.h"
 #include "platform/key_setup.h"
@@ -70,12 +70,8 @@ void check_value(const KeyValue& value) {
 
 /// The folders of subkeys in a folder, sorted.
 std::vector<std::string> list(int folder) {
-  std::vector<std::string> names;
-  for (const auto& entry : std::filesystem::directory_iterator(format("/proc/self/fd/%d", folder))) {
-    std::string name = entry.path().filename();
-    if (name[0] != '.') names.push_back(std::move(name));
-  }
-  std::sort(names.begin(), names.end());
+  std::vector<std::string> names = names_in(folder);
+  std::erase_if(names, [](const std::string& name) { return name[0] == '.'; });
   return names;
 }
 

@@ -5,10 +5,9 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <set>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/random.h"
 #include "platform/text.h"
 
@@ -16,9 +15,12 @@ namespace qvx {
 
 namespace {
 
-bool exists(int folder, const std::string& name) {
-  return ::faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+bool exists(int folder, const char* name) {
+  return ::faccessat(folder, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
 }
+
+/// The last part of a path.
+const char* name_of(const std::string& path) { return path.c_str() + path.rfind('/') + 1; }
 
 bool is_below(std::string_view path, std::string_view top) {
   return path.size() > top.size() && path.starts_with(top) && path[top.size()] == '/';
@@ -38,7 +40,7 @@ std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
     }
     FileLock lock(std::move(file));
     // Until it was locked, a process that tidies up could take it for a remnant.
-    if (exists(AT_FDCWD, folder)) return {std::move(folder), std::move(lock)};
+    if (exists(AT_FDCWD, folder.c_str())) return {std::move(folder), std::move(lock)};
   }
 }
 
@@ -73,8 +75,7 @@ KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
 
 KeyTransaction::~KeyTransaction() {
   if (exists(work_.file(), journal_file)) return;
-  std::error_code left_for_the_next_opener;
-  std::filesystem::remove_all(folder_, left_for_the_next_opener);
+  remove_tree(folder_.c_str());  // the next opener takes what is left
 }
 
 bool KeyTransaction::is_removed(const std::string& path) const {
@@ -132,6 +133,7 @@ void KeyTransaction::sync_created() const {
 
 void KeyTransaction::commit() {
   sync_created();
+  for (const Move& move : moves_) folder_of(move);  // the moves themselves must not need memory
   const bool one_step = moves_.size() + writes_.size() <= 1;
   if (!one_step) {
     try {
@@ -163,31 +165,44 @@ void KeyTransaction::carry_out() {
 }
 
 bool KeyTransaction::is_done(const Move& move) const {
-  return exists(work_.file(), move.aside) == move.removes;
+  return exists(work_.file(), move.aside.c_str()) == move.removes;
+}
+
+/// The folder that holds the key in the store; -1 when it's missing.
+int KeyTransaction::folder_of(const Move& move) {
+  const size_t slash = move.path.rfind('/');
+  const auto above = slash == std::string::npos ? "." : std::string_view(move.path).substr(0, slash);
+  auto found = parents_.find(above);
+  if (found == parents_.end()) found = parents_.emplace(above, UniqueFd()).first;
+  if (!found->second) found->second = open_below(root_, found->first, O_PATH | O_DIRECTORY);
+  return found->second.get();
+}
+
+void KeyTransaction::move_key(const Move& move, bool out_of_store) {
+  const int folder = folder_of(move), work = work_.file();
+  const char* const aside = move.aside.c_str();
+  out_of_store ? move_entry(folder, name_of(move.path), work, aside)
+               : move_entry(work, aside, folder, name_of(move.path));
 }
 
 void KeyTransaction::make_moves() {
-  std::set<std::string> changed;
   for (const Move& move : moves_) {
-    changed.insert(parent_of(move.path));
+    const int folder = folder_of(move);
     if (is_done(move)) continue;  // before a crash
-    const Place place = place_below(root_, move.path);
-    const Place aside = place_below(work_.file(), move.aside);
-    move.removes ? move_entry(place, aside) : move_entry(aside, place);
+    if (folder < 0) throw_system_error("open the parent of a key", ENOENT);
+    move_key(move, move.removes);
   }
-  for (const std::string& folder : changed) sync_folder(root_, folder);
+  for (const auto& [path, folder] : parents_) {
+    if (folder) sync_folder(folder.get(), ".");
+  }
 }
 
 void KeyTransaction::undo_moves() {
   for (auto move = moves_.rbegin(); move != moves_.rend(); ++move) {
-    if (!is_done(*move) || !open_below(root_, parent_of(move->path), O_PATH)) continue;
-    const Place place = place_below(root_, move->path);
-    const Place aside = place_below(work_.file(), move->aside);
-    if (!move->removes) {
-      move_entry(place, aside);
-    } else if (!exists(place.folder.get(), place.name)) {  // else it was created anew since the crash
-      move_entry(aside, place);
-    }
+    const int folder = folder_of(*move);
+    if (!is_done(*move) || folder < 0) continue;
+    // A key that was removed may have been created anew since the crash.
+    if (!move->removes || !exists(folder, name_of(move->path))) move_key(*move, !move->removes);
   }
 }
 
@@ -203,14 +218,16 @@ void KeyTransaction::finish() {
 }
 
 void KeyTransaction::recover(int root, const std::string& store) {
-  for (const auto& entry : std::filesystem::directory_iterator(store + "/" + work_folder)) {
-    UniqueFd folder(::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  const std::string work = store + "/" + work_folder;
+  for (const std::string& name : names_in(work)) {
+    const std::string path = work + "/" + name;
+    UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat found;
     // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
     // they could make it do anything, or keep it busy.
     if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
     FileLock lock = FileLock::try_lock(std::move(folder));
-    if (lock) KeyTransaction(root, {entry.path(), std::move(lock)}).finish();
+    if (lock) KeyTransaction(root, {path, std::move(lock)}).finish();
   }
 }
 
