@@ -116,7 +116,9 @@ void write_slot(int file, const KeySlot& slot) {
   header.checksum = checksum(header, data);
   const std::string_view head(reinterpret_cast<const char*>(&header), sizeof header);
   if (data.size() <= near_room) {
-    write_at(file, std::string(head) + data, header_place(slot.sequence));
+    std::array<char, slot_size> whole;  // a batch that has begun must not need memory
+    const auto end = std::copy(data.begin(), data.end(), std::copy(head.begin(), head.end(), whole.begin()));
+    write_at(file, {whole.begin(), end}, header_place(slot.sequence));
   } else {
     write_at(file, data, data_place(slot.sequence, data.size()));
     write_at(file, head, header_place(slot.sequence));

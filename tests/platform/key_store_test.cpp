@@ -159,15 +159,23 @@ TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
   EXPECT_EQ(47u, trouble([] { KeyStore(2); }));
   std::filesystem::rename(folder, folder + "-away");
   EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
+  std::filesystem::create_directory(folder);  // where it is mounted
+  EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
 
   ::setenv("QVX_STATE_DIR", "/proc/nowhere/below", 1);
   EXPECT_EQ(20u, trouble([] { KeyStore(7); }));
 }
 
-TEST_F(KeyStoreTest, LosesItsHandleOnceWhenAsked) {
-  KeyStore store(cluster);
+TEST_F(KeyStoreTest, LosesItsHandleWhenAskedOrReplaced) {
+  const KeyStore store(cluster);
   store.lose_handle();
   EXPECT_EQ(3u, trouble([&] { store.read("SYSTEM"); }));
+  EXPECT_TRUE(store.read("SYSTEM"));
+
+  store.back_up(dir_.file("backup"));
+  std::filesystem::rename(dir_.file("registry/cluster"), dir_.file("old"));
+  std::filesystem::rename(dir_.file("backup"), dir_.file("registry/cluster"));
+  EXPECT_EQ(3u, trouble([&] { store.write("SYSTEM", {}); }));
   EXPECT_TRUE(KeyStore(cluster).read("SYSTEM"));
 }
 
