@@ -179,7 +179,7 @@ void KeyStore::write(std::string_view key, const KeyValue& value) const {
   on_key(key, [&] {
     const auto target = lock_value(root_.get(), path);
     if (!target) throw_system_error("write", ENOENT);
-    save_slot(target->file.get(), {read_newest_slot(target->file.get()).sequence + 1, value});
+    save_slot(target->file.get(), {next_sequence(target->file.get()), value});
   });
 }
 
