@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdlib>
+#include <future>
 #include <map>
 #include <mutex>
 #include <new>
@@ -62,8 +63,10 @@ class CommandServer {
     if (thread_.joinable()) thread_.join();
   }
 
+  /// Returns when clients can connect, or never will.
   void start() {
     thread_ = std::thread([this] { run(); });
+    ready_.get_future().wait();
   }
 
   /// Serves until it is stopped, or cannot.
@@ -88,6 +91,7 @@ class CommandServer {
   std::atomic<bool> is_stopping_{false};
   clsdcid* log_ = nullptr;
   std::map<clsccon*, Waiting> waiting_;  // clients who sent their first message
+  std::promise<void> ready_;
   std::thread thread_;
 };
 
@@ -125,6 +129,7 @@ void CommandServer::run() {
     QVX_TRACE(log_, 0, "Failed to record pid for %s", daemon.name);
     serves = false;
   }
+  ready_.set_value();
   while (serves && !is_stopping_) {
     constexpr uint32_t kLookAgain = 1000;  // for clients that fell silent
     const uint32_t status =

@@ -86,17 +86,7 @@ class Client {
   Client(const Client&) = delete;
   ~Client() { clsdmc_term(context_); }
 
-  /// Waits for a daemon that has only just been started.
   Answer send(const std::vector<Command>& commands) {
-    for (int attempt = 0; attempt < 500; ++attempt) {
-      Answer answer = try_to_send(commands);
-      if (answer || error_ != -7) return answer;
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
-    return nullptr;
-  }
-
-  Answer try_to_send(const std::vector<Command>& commands) {
     clsdmlist* list = nullptr;
     data_.clear();
     for (const auto& [type, key, value] : commands) {
@@ -194,7 +184,7 @@ TEST_F(Commands, ReachADaemonThatWasRestarted) {
   Client client;
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   stop();
-  EXPECT_FALSE(client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  EXPECT_FALSE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   start();
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
 }
@@ -222,7 +212,7 @@ TEST_F(Commands, EndTheWatchWhenTheDaemonGoes) {
   EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_DONE);
   end.join();
   start();
-  client.try_to_send({{CLSDM_COMMAND_TEST, "pump", "0"}});  // may find the old connection
+  client.send({{CLSDM_COMMAND_TEST, "pump", "0"}});  // may find the old connection
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
 }
 
