@@ -80,9 +80,10 @@ std::optional<gid_t> administrators() {
 int owner_id(scls_meta_ctx* context, slosError* error, scls_user_id* id) {
   char value[256];
   uint32_t length = sizeof value;
-  slosError unset;
-  const bool is_set = scls_scr_getval(context, &unset, "testmode", &length, value) == SCLS_SUCCESS;
-  if (is_set && value[0] == '1') return scls_idq_get_user_id(context, error, 0, id);
+  slosError unset{};
+  const int result = scls_scr_getval(context, &unset, "testmode", &length, value);
+  if (result == SCLS_FAILURE && unset.oserr == ENOMEM) return no_memory(error);
+  if (result == SCLS_SUCCESS && value[0] == '1') return scls_idq_get_user_id(context, error, 0, id);
   *id = make_id(kUser, 0);
   return SCLS_SUCCESS;
 }
@@ -96,7 +97,7 @@ int scls_idq_get_user_id(scls_meta_ctx* context, slosError* error, uint32_t, scl
 }
 
 int scls_idq_get_user_name(scls_meta_ctx* context, slosError* error, uint32_t, char* name, uint32_t size,
-                           uint32_t* length) {
+                           uint32_t* length) try {
   if (!usable(context, error, "getusrname1", kNoContext, "badctx")) return SCLS_FAILURE;
   try {
     if (put_name(exact_name(::getuid(), user_name, user_id), name, size, length) == SCLS_SUCCESS)
@@ -108,10 +109,12 @@ int scls_idq_get_user_name(scls_meta_ctx* context, slosError* error, uint32_t, c
   *length = 0;
   fail(error, kMisuse, 0, "scls_idq_get_user_name", "getusrname3", "out buffer to small");
   return SCLS_TOO_SHORT;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_get_user_id_by_name(scls_meta_ctx* context, slosError* error, uint32_t, const char* name,
-                                  scls_user_id* id) {
+                                  scls_user_id* id) try {
   if (!usable(context, error, "usridbynam1", kNoContext, "badctx")) return SCLS_FAILURE;
   if (!name)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "usridbynam2", "failed to convert username");
@@ -123,10 +126,12 @@ int scls_iddb_get_user_id_by_name(scls_meta_ctx* context, slosError* error, uint
     return fail(error, kAccountLookup, failure.code().value(), "scls_iddb_get_user_id_by_name",
                 "LookupAccountName", "LookupAccountName failed");
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_get_user_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t, const scls_user_id* id,
-                                  char* name, uint32_t size, uint32_t* length) {
+                                  char* name, uint32_t size, uint32_t* length) try {
   if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
   try {
     if (!id || id->kind != kUser) throw_system_error("user", EINVAL);
@@ -138,10 +143,12 @@ int scls_iddb_get_user_name_by_id(scls_meta_ctx* context, slosError* error, uint
   }
   fail(error, kMisuse, 0, "buf2short", "usrnambyid3", "user_name buffer to short");
   return SCLS_TOO_SHORT;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_get_privgrp_id_by_name(scls_meta_ctx* context, slosError* error, uint32_t, const char* name,
-                                     scls_user_id* id) {
+                                     scls_user_id* id) try {
   if (!usable(context, error, "grpidbynam1", kNoContext, "badctx")) return SCLS_FAILURE;
   *id = {};
   try {
@@ -151,10 +158,13 @@ int scls_iddb_get_privgrp_id_by_name(scls_meta_ctx* context, slosError* error, u
     return fail(error, kAccountLookup, failure.code().value(), "scls_iddb_get_privgrp_id_by_name",
                 "LookupAccountName", "LookupAccountName failed");
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_get_privgrp_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t,
-                                     const scls_user_id* id, char* name, uint32_t size, uint32_t* length) {
+                                     const scls_user_id* id, char* name, uint32_t size,
+                                     uint32_t* length) try {
   if (!usable(context, error, "grpidbyid1", "Invalid Context", "bacctx")) return SCLS_FAILURE;
   try {
     if (!id || id->kind != kGroup) throw_system_error("group", EINVAL);
@@ -166,10 +176,12 @@ int scls_iddb_get_privgrp_name_by_id(scls_meta_ctx* context, slosError* error, u
   }
   fail(error, kSystemCall, 0, "buf2short", "grpidbyid3", "group_name buffer to short");
   return SCLS_TOO_SHORT;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_get_privgrp_holder_count(scls_meta_ctx* context, slosError* error, uint32_t, const char* group,
-                                       uint32_t* count) {
+                                       uint32_t* count) try {
   if (!usable(context, error, "privgrpcnt1", kNoContext, "badctx")) return SCLS_FAILURE;
   try {
     *count = uint32_t(group_members(known_group(group)).size());
@@ -179,10 +191,12 @@ int scls_iddb_get_privgrp_holder_count(scls_meta_ctx* context, slosError* error,
     return fail(error, kSystemCall, reason, "NetLocalGroupGetMembers", "privgrpcnt2",
                 "NetLocalGroupGetMembers failed [%d]", reason);
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_get_privgrp_holder_info(scls_meta_ctx* context, slosError* error, uint32_t, const char* group,
-                                      uint32_t index, char* text, uint32_t size, uint32_t* length) {
+                                      uint32_t index, char* text, uint32_t size, uint32_t* length) try {
   if (!usable(context, error, "grphldrnfo1", kNoContext, "badctx")) return SCLS_FAILURE;
   std::vector<std::string> members;
   try {
@@ -199,10 +213,12 @@ int scls_iddb_get_privgrp_holder_info(scls_meta_ctx* context, slosError* error, 
   *length = 0;
   fail(error, kSystemCall, 0, "buf2short", "grphldrnfo3", "group_name buffer is too short");
   return SCLS_TOO_SHORT;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_has_privgrp_by_name(scls_meta_ctx* context, slosError* error, uint32_t, const char* user,
-                                  const char* group, uint32_t* answer) {
+                                  const char* group, uint32_t* answer) try {
   if (!usable(context, error, "privgrpnam1", kNoContext, "badctx")) return SCLS_FAILURE;
   *answer = 0;
   if (!user)
@@ -218,6 +234,8 @@ int scls_iddb_has_privgrp_by_name(scls_meta_ctx* context, slosError* error, uint
     return fail(error, kSystemCall, failure.code().value(), "NetLocalGroupGetMembers", "privgrpnam6",
                 "failed to enumerate");
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_iddb_is_a_privgrp_member_by_id(scls_meta_ctx* context, slosError* error, uint32_t flags,
@@ -238,7 +256,7 @@ int scls_iddb_is_a_privgrp_member_by_id(scls_meta_ctx* context, slosError* error
 }
 
 int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t, const scls_user_id* user,
-                           uint32_t* answer) {
+                           uint32_t* answer) try {
   *answer = error && user->kind == kUser && user->number == 0;  // root needs no context
   if (*answer) return SCLS_SUCCESS;
   if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
@@ -250,6 +268,8 @@ int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t, c
     return fail(error, kSystemCall, failure.code().value(), "CheckTokenMembership", "hashapriv4",
                 "CheckTokenMembership for Admin Group failed");
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_idq_get_quarvex_user_id(scls_meta_ctx* context, slosError* error, uint32_t, uint32_t, uint32_t,

@@ -74,13 +74,15 @@ int scls_pid_from_hdl(scls_meta_ctx* context, slosError* error, uint32_t, const 
 }
 
 int scls_pid_to_string(scls_meta_ctx* context, slosError* error, uint32_t, const scls_pid* pid, char* text,
-                       uint32_t* length) {
+                       uint32_t* length) try {
   if (!usable(context, error, "pid2str1", kNoContext)) return SCLS_FAILURE;
   put_text(sscoreserverflag
                ? format("%u-%u-%llu", pid->process, pid->thread, (unsigned long long)pid->created)
                : format("%d", int(pid->process)),
            text, length);
   return SCLS_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_tid_to_string(scls_meta_ctx* context, slosError* error, uint32_t, const uint32_t* tid, char* text,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <string>
 
 #include "platform/key_files.h"
@@ -54,6 +55,9 @@ class KeyTransaction {
   KeyTransaction(int root, std::pair<std::string, FileLock> work);
 
   bool is_removed(const std::string& path) const;
+  bool is_done(const Move& move) const;
+  int folder_of(const Move& move);
+  void move_key(const Move& move, bool out_of_store);
   void sync_created() const;
   void write_journal() const;
   bool read_journal();
@@ -69,6 +73,7 @@ class KeyTransaction {
   std::vector<Move> moves_;
   std::vector<std::string> created_;  // in the work folder
   std::vector<Write> writes_;
+  std::map<std::string, UniqueFd, std::less<>> parents_;  // the folders that moves change, where they exist
 };
 
 }  // namespace qvx

@@ -76,8 +76,12 @@ TEST_F(NamedValuesTest, ChecksIdsAndValues) {
   }
   EXPECT_EQ(0, read("abcdefgh"));
   EXPECT_STREQ("", value_);
-  EXPECT_EQ(8, scls_scr_setval(&context_, &error_, "never", "1"));
-  EXPECT_STREQ("key not found", error_.other);
+  for (const char* const id : {"never", "", "view\\a", "muchtoolong"}) {
+    EXPECT_EQ(8, scls_scr_setval(&context_, &error_, id, "1")) << id;
+    EXPECT_STREQ("key not found", error_.other);
+    EXPECT_EQ(8, read(id)) << id;
+    EXPECT_EQ(8, scls_scr_destroy(&context_, &error_, id)) << id;
+  }
 }
 
 TEST_F(NamedValuesTest, AreManagedByAdministratorsOnly) {
@@ -97,6 +101,15 @@ TEST_F(NamedValuesTest, DevelopmentViewsHaveTheirOwn) {
   ::setenv("MURL_VIEW_NAME", "my.view", 1);
   ASSERT_EQ(0, scls_scr_create(&context_, &error_, "a"));
   EXPECT_TRUE(KeyStore::machine().contains("SOFTWARE\\QUARVEX\\SCR\\my.view\\a"));
+}
+
+TEST_F(NamedValuesTest, TellWhatFailedWithoutARegistry) {
+  ASSERT_EQ(8, read("a"));  // makes the registry
+  std::filesystem::remove_all(dir_.file("registry/machine"));
+  EXPECT_EQ(1, scls_scr_create(&context_, &error_, "a"));
+  EXPECT_STREQ("cant create SCR reg root", error_.other);
+  EXPECT_EQ(1, scls_scr_setval(&context_, &error_, "a", "1"));
+  EXPECT_STREQ("RegOpenKeyEx failed [2]", error_.other);
 }
 
 }  // namespace
