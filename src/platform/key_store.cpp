@@ -200,6 +200,16 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
   });
 }
 
+KeyRights KeyStore::rights_when_created(std::string_view key) const {
+  begin_change();
+  const std::string path = path_of(key);
+  return on_key(key, [&] {
+    KeyTransaction never_committed(root_.get(), folder_);
+    never_committed.create(path, {}, {});
+    return never_committed.rights_of_created();
+  });
+}
+
 void KeyStore::set(std::string_view key, const KeyValue& value) const {
   if (!contains(key)) {
     make_above(key);
