@@ -7,8 +7,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <chrono>
-
 #include "platform/error.h"
 #include "platform/key_value_file.h"
 
@@ -93,10 +91,8 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
   const UniqueFd folder = open_below(place.folder.get(), place.name, O_RDONLY | O_DIRECTORY);
   if (!folder) throw_system_error("open a new key", ENOENT);
   make_file(folder.get(), lock_file);
-  // Later than all of a key that was here before: no batch that was cut off then may write over this one.
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  write_slot(make_file(folder.get(), value_file).get(),
-             {uint64_t(std::chrono::nanoseconds(now).count()), value});
+  const UniqueFd file = make_file(folder.get(), value_file);
+  write_slot(file.get(), {next_sequence(file.get()), value});
   const bool inherited = rights == KeyRights{};
   apply_rights(root, path, inherited ? parent : rights,
                inherited ? Owners::set_if_allowed : Owners::must_be_set);

@@ -179,7 +179,7 @@ void KeyStore::write(std::string_view key, const KeyValue& value) const {
   on_key(key, [&] {
     const auto target = lock_value(root_.get(), path);
     if (!target) throw_system_error("write", ENOENT);
-    save_slot(target->file.get(), {read_newest_slot(target->file.get()).sequence + 1, value});
+    save_slot(target->file.get(), {next_sequence(target->file.get()), value});
   });
 }
 
@@ -197,6 +197,16 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
       if (error.code().value() == EEXIST) return false;
       throw;
     }
+  });
+}
+
+KeyRights KeyStore::rights_when_created(std::string_view key) const {
+  begin_change();
+  const std::string path = path_of(key);
+  return on_key(key, [&] {
+    KeyTransaction never_committed(root_.get(), folder_);
+    never_committed.create(path, {}, {});
+    return never_committed.rights_of_created();
   });
 }
 

@@ -149,6 +149,8 @@ class KeyStore {
   /// Makes a key with its value below an existing one. Says no, and changes nothing, when it is there
   /// already.
   bool create(std::string_view key, const KeyValue& value, const KeyRights& rights = {}) const;
+  /// The rights that a key would get if it were created now without any of its own.
+  KeyRights rights_when_created(std::string_view key) const;
   /// Writes a key; makes it first, and those above it, where they are missing.
   void set(std::string_view key, const KeyValue& value) const;
   /// Says no when there is no such key. A key that has subkeys goes only together with them.

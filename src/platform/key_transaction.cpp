@@ -53,13 +53,12 @@ bool is_general(const std::error_code& error) {
 /// Writes a slot unless the key was written since, by the same batch or by others.
 void write_after_crash(int root, const std::string& path, const KeySlot& slot) try {
   const auto target = lock_value(root, path);
-  if (target && read_newest_slot(target->file.get()).sequence < slot.sequence) {
+  if (target && !is_before(slot.sequence, next_sequence(target->file.get()))) {
     save_slot(target->file.get(), slot);
   }
-} catch (const KeyStoreError&) {
-  // Damaged by somebody else who may write it, or the right to do that was taken away: the other changes
-  // don't wait for this one.
 } catch (const std::system_error& error) {
+  // The right to write the key may have been taken away, or its owner has put something odd in its place: the
+  // other changes don't wait for this one.
   if (is_general(error.code())) throw;
 }
 
@@ -111,7 +110,7 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
 void KeyTransaction::write(const std::string& path, const KeyValue& value) {
   auto target = is_removed(path) ? std::nullopt : lock_value(root_, path);
   if (!target) throw_system_error("write a key", ENOENT);
-  const uint64_t sequence = read_newest_slot(target->file.get()).sequence + 1;
+  const uint64_t sequence = next_sequence(target->file.get());
   reserve_slot(target->file.get(), sequence, value.data.size());
   writes_.push_back({path, {sequence, value}, std::move(target)});
 }

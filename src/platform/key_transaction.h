@@ -29,6 +29,8 @@ class KeyTransaction {
   // All paths are those of key_path(). What can be refused is refused here, before anything has changed.
   void remove(const std::string& path);
   void create(const std::string& path, const KeyValue& value, const KeyRights& rights);
+  /// Those of the key that was created last.
+  KeyRights rights_of_created() const { return read_rights(work_.file(), created_.back()); }
   /// To be called in the order of paths, so that two transactions never wait for each other.
   void write(const std::string& path, const KeyValue& value);
 

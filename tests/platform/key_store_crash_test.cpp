@@ -149,6 +149,15 @@ TEST_F(KeyStoreCrashTest, WhatIsWrittenAfterACutOffBatchStays) {
   }
 }
 
+TEST_F(KeyStoreCrashTest, HalfMadeStoresDoNotStandInTheWay) {
+  bool killed = true;
+  for (uint32_t call = 1; killed; call += 5) {
+    killed = kill_at_call(call, [] { KeyStore{3}; });
+    EXPECT_TRUE(KeyStore(0x30000).contains("SYSTEM.css")) << call;
+    std::filesystem::remove_all(dir_.file("registry"));
+  }
+}
+
 TEST_F(KeyStoreCrashTest, HalfABackupIsNotTakenForAStore) {
   KeyStore(3).set("VOREL.a", KeyValue::number(1));
   const std::string copy = dir_.file("copy");

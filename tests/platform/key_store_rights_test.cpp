@@ -93,7 +93,8 @@ TEST_F(KeyStoreRightsTest, RecordsComeBackAndEmptyOnesAreTheParents) {
   const KeyRights record{63, 3, 0, "nobody", "daemon"};
   store.create("VOREL.a", {}, record);
   EXPECT_EQ(record, store.rights("VOREL.a"));
-  store.create("VOREL.a.b", {});
+  EXPECT_EQ(record, store.rights_when_created("VOREL.a.b"));
+  EXPECT_TRUE(store.create("VOREL.a.b", {}));
   EXPECT_EQ(record, store.rights("VOREL.a.b"));
   store.set_rights("VOREL.a.b", {63, 0, 0, "root", "root"});
   EXPECT_EQ((KeyRights{63, 0, 0, "root", "root"}), store.rights("VOREL.a.b"));

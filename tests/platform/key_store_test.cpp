@@ -1,11 +1,13 @@
 #include "platform/key_store.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
 
+#include "platform/key_value_file.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
 
@@ -117,6 +119,24 @@ TEST_F(KeyStoreTest, LinksAreNotFollowed) {
   const auto mode = std::filesystem::status(dir_.file("secret")).permissions();
   EXPECT_EQ(26u, trouble([&] { store.set_rights("VOREL.key", {63, 0, 0, "", ""}); }));
   EXPECT_EQ(mode, std::filesystem::status(dir_.file("secret")).permissions());
+}
+
+TEST_F(KeyStoreTest, WritesCountWhateverOthersDidToTheFile) {
+  const KeyStore store(cluster);
+  ASSERT_TRUE(store.create("VOREL.key", KeyValue::number(1)));
+  const std::string path = dir_.file("registry/cluster/VOREL/key/.value");
+  std::filesystem::resize_file(path, 0);
+  EXPECT_EQ(26u, trouble([&] { store.read("VOREL.key"); }));
+  store.write("VOREL.key", KeyValue::number(2));
+  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.key"));
+
+  const UniqueFd file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+  write_slot(file.get(), {UINT64_MAX, KeyValue::number(3)});  // no write could be later
+  write_slot(file.get(), {UINT64_MAX - 1, KeyValue::number(3)});
+  for (const uint32_t number : {4, 5, 6}) {
+    store.write("VOREL.key", KeyValue::number(number));
+    EXPECT_EQ(KeyValue::number(number), store.read("VOREL.key"));
+  }
 }
 
 TEST_F(KeyStoreTest, ListsFoldersThatItDidNotMake) {
