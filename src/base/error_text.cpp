@@ -12,8 +12,6 @@
 namespace qvx {
 namespace {
 
-constexpr size_t kMostText = 8192;  // with the zero byte
-
 std::string os_error_text(uint64_t address) {
   slosError os_error;
   std::memcpy(&os_error, reinterpret_cast<const void*>(address), sizeof os_error);
@@ -64,6 +62,16 @@ std::string basic_form(const clskErr& errors, int flags, uint64_t size) noexcept
   return text;
 }
 
+void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) noexcept {
+  const clskCtx& context = clskGetCtx();
+  if (level > context.trace_level) return;
+  std::array<char, kMostText> errors;
+  clskErrGetBufFormatted(err, errors.data(), errors.size());
+  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
+  text.append("\n").append(errors.data()).append("\n");
+  clskTraceLine(context, level, text);
+}
+
 }  // namespace
 }  // namespace qvx
 
@@ -92,20 +100,6 @@ char* clskThrGetBufFormatted(char* buffer, uint64_t size) {
   return clskErrGetBufFormatted(nullptr, buffer, size);
 }
 char* clskThrGetFormatted() { return clskErrGetFormatted(nullptr); }
-
-namespace {
-
-void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) noexcept {
-  const clskCtx& context = clskGetCtx();
-  if (level > context.trace_level) return;
-  std::array<char, kMostText> errors;
-  clskErrGetBufFormatted(err, errors.data(), errors.size());
-  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
-  text.append("\n").append(errors.data()).append("\n");
-  clskTraceLine(context, level, text);
-}
-
-}  // namespace
 
 void clskErrTrace(const clskErr* err, uint32_t level, const char* format, ...) {
   va_list arguments;
