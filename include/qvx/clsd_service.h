@@ -6,11 +6,12 @@
 
 #include "qvx/export.h"
 
-// Start and stop of the diagnostic service. A process has one; in a server host (qvx/scls.h) each thread has
-// its own. Whoever starts it first decides on files, levels and mode; the others are counted, get 1, and
-// their settings are ignored. So a program that wants a log of its own starts the service before it
-// initialises anything else, and after it has gone to the background: a forked child does not log until it
-// starts a service of its own.
+// Start and stop of the diagnostic service. clsdini here and clscfpinit (qvx/clscfp.h) give a program a log
+// in one call; clsdinitx leaves every setting to the caller. A process has one service; in a server host
+// (qvx/scls.h) each thread has its own. Whoever starts it first decides on files, levels and mode; the others
+// are counted, get 1, and their settings are ignored. So a program that wants a log of its own starts the
+// service before it initialises anything else, and after it has gone to the background: a forked child does
+// not log until it starts a service of its own.
 
 /// Takes lines of one kind in place of a file, called like printf with "%s\n" and one or several lines. A
 /// negative result means that they were not taken.
@@ -71,8 +72,8 @@ typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded
 #define CLSD_STATUS_NO_THREAD 0x20
 #define CLSD_STATUS_CONFIG 0x40
 
-/// Starts the service for the user `name`, or counts that user in when it runs. Every pointer but `status`
-/// and `name` may be null; `value` goes to the configuration callback. Returns
+/// Starts the service for the user `name`, or counts that user in when it runs. Every pointer but `name` may
+/// be null; `value` goes to the configuration callback. Returns
 ///   0   it runs
 ///   1   it ran already, or is being configured by this thread
 ///   2   it runs, and `*status` says what is missing

@@ -10,7 +10,8 @@
 // The message catalogue: one for the process, shared by all who start it. It holds what the headers of
 // messages show of the process; qvx/clsem_gen.h makes the messages. There is one language, English; languages
 // and territories are accepted and change nothing, but one without the other is an error. Errors are thrown
-// as code 220 of ruvo:clsu (qvx/clsk_try.h); all other calls answer 0.
+// as code 220 of ruvo:clsu (qvx/clsk_try.h), so clskInit (qvx/clsk.h) comes first: without it an error ends
+// the process, as does a lack of memory. All other calls answer 0.
 
 typedef struct clsemcx clsemcx;
 

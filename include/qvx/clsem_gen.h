@@ -13,6 +13,9 @@
 // SevEnglish, SevNLS, Druid, yyyy, yy, mon, mm, dd, hh24, hh, mi, ss, f to fffffff, AM, PM, Proc, Pid, Tid,
 // Host. The Enum forms take the number of a style instead.
 //
+// The time may be null (now), and so may the header, language and territory, the druid (an id that the word
+// of that name shows), and the line function.
+//
 // The message goes into the buffer; with a line function it goes there line by line, each time through the
 // buffer. `length` (may be null) is that of the text left in the buffer. Severity 0 takes the catalogue's
 // own. Results:

@@ -73,7 +73,7 @@ QVX_API void clskErrRecordCodeVA(clskErr* err, const char* product, const char* 
 
 /// The same with module and location (each may be null) and a list of message items: a type (int), then for 1
 /// an int64_t, for 23 and 24 a pointer, for 25 a text, for 30 a pointer to bytes and one to their uint32_t
-/// length. Type 0 ends the list.
+/// length. Type 0 ends the list. The items must be those that the message's text asks for.
 QVX_API void clskErrRecordCodeLSF(clskErr* err, const char* product, const char* facility, const char* module,
                                   const char* location, uint32_t code, ...);
 QVX_API void clskErrRecordCodeLSFVA(clskErr* err, const char* product, const char* facility,

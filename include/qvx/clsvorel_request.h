@@ -12,6 +12,8 @@
 // Results of all: 0 done. 184 the daemon could not be reached. 200 something failed; the records tell what.
 // When the reply names a single entity, its own code, unless said otherwise. Refused before anything is sent:
 // 225 and 200 for lists that are missing, 227 without a name that can be one, 254 without the caller's group.
+//
+// Hosts, environments and progress functions may be null; a relocation needs its host.
 
 enum {
   CLSVOREL_ASYNC = 0x1, /**< return when the request is sent: no records, and 0 says nothing of the outcome */

@@ -32,6 +32,7 @@ QVX_API int scls_pid_to_string(scls_meta_ctx* context, slosError* error, uint32_
 QVX_API int scls_tid_to_string(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                const uint32_t* tid, char* text, uint32_t* length);
 
+/// Reads up to the first character that is no digit; a text without a number gives the process 0.
 QVX_API int scls_pid_from_string(scls_meta_ctx* context, slosError* error, uint32_t reserved, scls_pid* pid,
                                  const char* text);
 

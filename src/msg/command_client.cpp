@@ -293,6 +293,7 @@ Memory copy_of(const std::string& bytes) {
 /// commands of it.
 std::optional<Command> make_command(uint32_t type, const char* key, size_t key_length, const char* value,
                                     size_t value_length) {
+  if (!key || !value) return std::nullopt;
   Command command{type, std::string(key, ::strnlen(key, key_length)),
                   std::string(value, ::strnlen(value, value_length))};
   const bool is_sound =

@@ -180,7 +180,7 @@ uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flag
 uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t flags) {
   constexpr uint32_t kPeers = 0x40;
   const auto handle = handles().find(connection);
-  if (!handle) return CLSC_BAD_ARGUMENT;
+  if (!handle || !address) return CLSC_BAD_ARGUMENT;
   const Lock lock = handle->connection->block->lock();
   const Stream& stream = handle->connection->stream;
   if (!stream || handle->connection->is_connecting) {

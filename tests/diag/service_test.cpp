@@ -84,7 +84,7 @@ TEST_F(Service_, runs_until_its_last_user_leaves) {
   EXPECT_EQ(clsdinited(), 0);
   uint32_t status = 0;
   EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "A"), 0);
-  EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "B"), 1);
+  EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, nullptr, "B"), 1);
   clsdtermx("B");
   EXPECT_EQ(clsdinited(), 1);
   clsdtermx("nobody");

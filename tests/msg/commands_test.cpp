@@ -195,6 +195,8 @@ TEST_F(Commands, AreNotMadeOfKeysAndValues) {
       clsdmc_msgfab(nullptr, "pump/1;008/pump", 15, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr),
       nullptr);
   EXPECT_EQ(error, -20);
+  EXPECT_EQ(clsdmc_msgfab(nullptr, "pump", 4, nullptr, 0, CLSDM_COMMAND_TEST, &error, nullptr, nullptr),
+            nullptr);
   clsdmlist* const list =
       clsdmc_msgfab(nullptr, "pump\0/", 6, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
   EXPECT_EQ(error, 0);

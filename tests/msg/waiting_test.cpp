@@ -24,6 +24,15 @@ TEST_P(Waiting, AConnectToNobodyEndsAtOnce) {
   client_.connect("nonsense", 0, CLSC_UNREACHABLE);
 }
 
+TEST_P(Waiting, WhatIsMissingIsABadArgument) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  EXPECT_EQ(clscinit(nullptr, nullptr, nullptr, GetParam()), CLSC_BAD_ARGUMENT);
+  EXPECT_EQ(clscugblmini(server_.context(), nullptr, 0), CLSC_BAD_ARGUMENT);
+  EXPECT_EQ(clscgetaddr(listener, nullptr, 100, 0), CLSC_BAD_ARGUMENT);
+  EXPECT_EQ(clscanswer(listener, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_BAD_ARGUMENT);
+}
+
 TEST_P(Waiting, APostEndsASelectAlsoWhenItCameFirst) {
   std::string address;
   server_.listen("tcp", address);
