@@ -11,7 +11,7 @@
 // messages show of the process; qvx/clsem_gen.h makes the messages. There is one language, English; languages
 // and territories are accepted and change nothing, but one without the other is an error. Errors are thrown
 // as code 220 of ruvo:clsu (qvx/clsk_try.h), so clskInit (qvx/clsk.h) comes first: without it an error ends
-// the process. All other calls answer 0.
+// the process, as does a lack of memory. All other calls answer 0.
 
 typedef struct clsemcx clsemcx;
 

@@ -1,5 +1,7 @@
 #include "base/catalogue.h"
 
+#include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 
 #include "platform/text.h"
@@ -14,18 +16,22 @@ namespace {
 
 constexpr int kSlot = 22;
 
-HandleTable<clsemcx, Catalogue>& catalogues() {
+HandleTable<clsemcx, Catalogue>& catalogues() noexcept {
   static auto& table = *new HandleTable<clsemcx, Catalogue>;
   return table;
 }
 
-void trace(const Catalogue& catalogue, uint32_t level, const std::string& text) {
+QVX_PRINTF(3, 4) void trace(const Catalogue& catalogue, uint32_t level, const char* format, ...) {
   if (level >= catalogue.trace_level || !catalogue.callbacks.tracef) return;
-  catalogue.callbacks.tracef(catalogue.callbacks.tracectx, nullptr, level, "%s",
-                             text.substr(0, 2047).c_str());
+  va_list arguments;
+  va_start(arguments, format);
+  char text[2048];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  catalogue.callbacks.tracef(catalogue.callbacks.tracectx, nullptr, level, "%s", text);
 }
 
-std::shared_ptr<Catalogue> make(const clscb* callbacks, uint32_t flags) {
+clsemcx* make(const clscb* callbacks, uint32_t flags) noexcept {
   auto catalogue = std::make_shared<Catalogue>();
   catalogue->callbacks = callbacks ? *callbacks : *clskgcbGetDefaultCallbacks();
   catalogue->is_threaded = flags & CLSEM_THREADED;
@@ -35,7 +41,7 @@ std::shared_ptr<Catalogue> make(const clscb* callbacks, uint32_t flags) {
   char* id = nullptr;
   if (clsugetpidstring(&id, nullptr)) catalogue->process_id = id;
   std::free(id);
-  return catalogue;
+  return catalogues().add(std::move(catalogue));
 }
 
 uint32_t get_text(clsemcx* context, const char* function, std::string Catalogue::*field, char* buffer,
@@ -44,10 +50,12 @@ uint32_t get_text(clsemcx* context, const char* function, std::string Catalogue:
   return CLSEM_OK;
 }
 
+void assign(std::string& field, const char* text) noexcept { field = text; }
+
 uint32_t set_text(clsemcx* context, const char* function, std::string Catalogue::*field, const char* text) {
   const auto catalogue = catalogue_of(context, function);
   const std::lock_guard lock(catalogue->mutex);
-  (*catalogue).*field = text ? text : "";
+  assign((*catalogue).*field, text ? text : "");
   return CLSEM_OK;
 }
 
@@ -90,14 +98,14 @@ uint32_t clsem_init(clsemcx** context, const clscb* callbacks, uint32_t flags, u
     check_language(language, territory);  // throws
   }
   if (is_new) {
-    *context = catalogues().add(make(callbacks, flags));
+    *context = make(callbacks, flags);
     clsgSet(kSlot, *context);
   }
   const auto catalogue = catalogues().find(*context);
   const uint32_t users = ++catalogue->users;
   clsgUnlock(kSlot);
   if (!is_new) clsgTerm();
-  trace(*catalogue, 4, format("clsem %p now has %d references\n", static_cast<void*>(*context), int(users)));
+  trace(*catalogue, 4, "clsem %p now has %d references\n", static_cast<void*>(*context), int(users));
   return CLSEM_OK;
 }
 
@@ -113,7 +121,7 @@ uint32_t clsem_term(clsemcx* context) {
   if (left == 0) {
     clsgTerm();
   } else {
-    trace(*catalogue, 4, format("clsem_term sees %d left, staying\n", int(left)));
+    trace(*catalogue, 4, "clsem_term sees %d left, staying\n", int(left));
   }
   return CLSEM_OK;
 }

@@ -133,7 +133,7 @@ void clskErr::push(const ErrorRecord& record) {
   if (!append(record)) clskNoSpace();
 }
 
-void clskErr::place(std::span<const ErrorRecord> records) {
+void clskErr::place(std::span<const ErrorRecord> records) noexcept {
   const int added = int(records.size());
   int64_t needed = 0;
   for (const ErrorRecord& record : records) needed += int64_t(stored_length(record.parameters));

@@ -46,7 +46,7 @@ class clskErr {
 
   /// Adds records that must not get lost: older ones give way, and what is too long for the whole stack is
   /// cut.
-  void place(std::span<const qvx::ErrorRecord> records);
+  void place(std::span<const qvx::ErrorRecord> records) noexcept;
 
   /// Keeps the `count` oldest records.
   void truncate(int count);

@@ -26,7 +26,8 @@ std::string os_error_text(uint64_t address) {
 }
 
 /// The parameter as text, or nothing when a buffer of `size` bytes is too small for it.
-std::optional<std::string> parameter_text(const clskErr& errors, int record, int number, uint64_t size) {
+std::optional<std::string> parameter_text(const clskErr& errors, int record, int number,
+                                          uint64_t size) noexcept {
   constexpr uint64_t kPointerSize = 19, kNumberSize = 22;
   const auto parameter = errors.parameter(record, number);
   if (!parameter || size == 0) return std::nullopt;
@@ -45,7 +46,7 @@ std::optional<std::string> parameter_text(const clskErr& errors, int record, int
   }
 }
 
-std::string basic_form(const clskErr& errors, int flags, uint64_t size) {
+std::string basic_form(const clskErr& errors, int flags, uint64_t size) noexcept {
   std::string text;
   const int count = flags & CLSK_NEWEST_ONLY ? std::min(errors.count(), 1) : errors.count();
   for (int i = 1; i <= count && text.size() < size; ++i) {
@@ -94,7 +95,7 @@ char* clskThrGetFormatted() { return clskErrGetFormatted(nullptr); }
 
 namespace {
 
-void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) {
+void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) noexcept {
   const clskCtx& context = clskGetCtx();
   if (level > context.trace_level) return;
   std::array<char, kMostText> errors;

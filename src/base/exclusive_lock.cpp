@@ -39,7 +39,7 @@ int clstXLockInit(void* context, clstXLock** lock) try {
   return CLST_FAILED;
 }
 
-int clstXLockGet(clstXLock* number) {
+int clstXLockGet(clstXLock* number) try {
   const auto lock = locks().find(number);
   if (!lock) return CLST_BAD_ARGUMENT;
   std::unique_lock guard(lock->mutex);
@@ -52,6 +52,8 @@ int clstXLockGet(clstXLock* number) {
   if (lock->is_dead) return CLST_BAD_ARGUMENT;
   lock->owner = thread_id();
   return 0;
+} catch (const std::bad_alloc&) {
+  return CLST_FAILED;
 }
 
 int clstXLockRelease(clstXLock* number, int force) {

@@ -148,7 +148,7 @@ std::string coded_message(const clskErr& errors, int record) {
   return line;
 }
 
-std::string extended_form(const clskErr& errors, int start) {
+std::string extended_form(const clskErr& errors, int start) noexcept {
   Staircase stairs;
   for (int i = errors.count(); i >= start; --i) {
     const clskFac& facility = *errors.facility(i);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/assertion.h"
 #include "base/message_items.h"
 #include "base/message_table.h"
 #include "base/message_writer.h"
@@ -46,11 +47,13 @@ std::string fill_in(const MessageHeader::Subject& subject, const char* text, con
 }
 
 template <class MakeBody>
-uint32_t generate(const Request& request, const MessageHeader::Subject& subject, MakeBody make_body) {
+uint32_t generate(const Request& request, const MessageHeader::Subject& subject, MakeBody make_body) try {
   const auto catalogue = catalogue_of(request.context, "clsem_Gen");
   const MessageHeader header(*catalogue, request.time, request.header, subject);
   if (const uint32_t result = check_layout(header, request.flags, request.output)) return result;
   return write_message(header, make_body(), request.flags, request.output);
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }
 
 uint32_t generate_numbered(const Request& request, MessageHeader::Subject subject,
@@ -81,7 +84,7 @@ MessageHeader::Subject subject_of(const char* product, const char* facility, uin
   return {product ? product : "", facility ? facility : "", number, severity, druid ? druid : ""};
 }
 
-std::string os_error_text(const slosError& error) {
+std::string os_error_text(const slosError& error) noexcept {
   char text[1570];
   size_t size = sizeof text;
   const int result = clsuSlosFormatUser(&error, nullptr, nullptr, nullptr, text, &size);
@@ -207,7 +210,7 @@ uint32_t clsem_nlsSLOSGen(clsemcx* context, const clsemtime* time, const char* h
 uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
                              const char* language, const char* territory, const char* druid, char* buffer,
                              size_t size, size_t* length, clsemline line, void* line_context,
-                             const clskErr* stack) {
+                             const clskErr* stack) try {
   check_language(language, territory);
   constexpr const char* kProduct = "ruvo";
   constexpr const char* kFacility = "clsu";
@@ -236,6 +239,8 @@ uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char
                               subject_of(kProduct, kFacility, 201, kInfo, druid), {});
   if (length) *length = std::string_view(buffer).size();
   return result;
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }
 
 uint32_t clsem_fmtLSFVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
@@ -276,9 +281,11 @@ uint32_t clsem_fmtLSFDescGen(clsemcx* context, const clsemtime* time, const char
 
 uint32_t clsem_fmtPrintfVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
                               char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
-                              const char* text, va_list arguments) {
+                              const char* text, va_list arguments) try {
   return generate_text({context, time, header, flags, {buffer, size, length, line, line_context}},
                        vformat(text, arguments));
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }
 
 uint32_t clsem_fmtPrintfGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
@@ -304,7 +311,7 @@ uint32_t clsem_fmtPrintfEnum(clsemcx* context, const clsemtime* time, uint32_t s
 }
 
 uint32_t clsem_getMsgStr(clsemcx* context, const char* language, const char* territory, const char* product,
-                         const char* facility, uint32_t number, char* buffer, size_t size) {
+                         const char* facility, uint32_t number, char* buffer, size_t size) try {
   check_language(language, territory);
   catalogue_of(context, "clsem_getMsgStr");
   const MessageHeader::Subject subject = subject_of(product, facility, number, 0, nullptr);
@@ -315,4 +322,6 @@ uint32_t clsem_getMsgStr(clsemcx* context, const char* language, const char* ter
   }
   put(buffer, size, "No msg for " + identity(subject));
   return CLSEM_NO_MESSAGE;
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }

@@ -98,9 +98,11 @@ void clsnCloseMessageFile(clsnMessageFile* file) {
   *file = {kInvalid, kFile, sizeof *file, nullptr, nullptr};
 }
 
-uint32_t clsnGetDateString(const clsnCtx*, const char* format, char* buffer, size_t size, size_t* room) {
+uint32_t clsnGetDateString(const clsnCtx*, const char* format, char* buffer, size_t size, size_t* room) try {
   const std::string text = date_text(format ? format : "FMDy Mon dd FMhh24:mi:ss YYYY", local_now());
   if (!put(buffer, size, text) || text.size() > *room) return CLSN_DATE_FAILED;
   *room -= text.size();
   return 0;
+} catch (const std::bad_alloc&) {
+  return CLSN_DATE_FAILED;
 }

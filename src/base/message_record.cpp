@@ -1,6 +1,7 @@
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "base/message_format.h"
@@ -56,7 +57,7 @@ MessageRecord read_record(const void* bytes) {
 }  // namespace
 
 int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facility, clsuerrorfn error,
-                         void* context, void** record, ...) {
+                         void* context, void** record, ...) try {
   std::vector<std::string> texts{product ? product : "VOREL", facility ? facility : "VOREL"};
   va_list items;
   va_start(items, record);
@@ -81,7 +82,7 @@ int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facili
   if (problem.empty() && texts[0].size() + texts[1].size() + 2 + kHeaderSize > UINT16_MAX) {
     problem = "clsuCreateNLSDataBuf: Product or facility too long";
   }
-  void* const memory = problem.empty() ? std::malloc(size) : nullptr;
+  std::unique_ptr<void, void (*)(void*)> memory(problem.empty() ? std::malloc(size) : nullptr, std::free);
   if (problem.empty() && !memory) {
     problem = format("clsuCreateNLSDataBuf: Unable to malloc memory of size %d", int(size));
   }
@@ -98,13 +99,16 @@ int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facili
   writer.number<uint16_t>(facility_size).number<uint16_t>(facility_at);
   writer.number<uint16_t>(uint16_t(texts.size() - 2)).number<uint16_t>(uint16_t(facility_at + facility_size));
   writer.bytes(bytes);
-  std::memcpy(memory, writer.bytes().data(), size);
-  *record = memory;
+  std::memcpy(memory.get(), writer.bytes().data(), size);
+  *record = memory.release();
   return 1;
+} catch (const std::bad_alloc&) {
+  error(context, "clsuCreateNLSDataBuf: Unable to malloc memory");
+  return 0;
 }
 
 int clsuFormatNLSMsgData(const void* bytes, char* buffer, uint32_t* size, void*, void*, void*,
-                         clsuerrorfn error, void* context) {
+                         clsuerrorfn error, void* context) try {
   const auto refuse = [&](const std::string& problem) {
     error(context, problem.c_str());
     return 0;
@@ -134,6 +138,9 @@ int clsuFormatNLSMsgData(const void* bytes, char* buffer, uint32_t* size, void*,
   } catch (const WireError& damage) {
     return refuse(format("clsuFormatNLSMsgData: Damaged message record: %s", damage.what()));
   }
+} catch (const std::bad_alloc&) {
+  error(context, "clsuFormatNLSMsgData: Unable to malloc memory");
+  return 0;
 }
 
 void clsuDestroyNLSMsgData(void* record) { std::free(record); }

@@ -1,9 +1,11 @@
 #include <atomic>
 #include <cerrno>
 #include <memory>
+#include <new>
 #include <string>
 
 #include "base/assertion.h"
+#include "osd/state_per_thread.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
@@ -16,10 +18,13 @@ namespace {
 
 constexpr int kSlot = 7;
 
-/// Lies in the slot table for as long as the process.
+/// What the slot table holds.
 struct ThreadContext {
   std::atomic<uint32_t> last_key{0};
 };
+
+constinit ThreadContext process_context;
+constinit thread_local ThreadContext thread_context;
 
 thread_local uint32_t own_key = 0;
 
@@ -55,7 +60,9 @@ void* cls_thrInitctx() {
   clsgLock(kSlot);
   void* found = clsgGet(kSlot);
   if (!found) {
-    found = new ThreadContext;
+    ThreadContext& made = state_is_per_thread() ? thread_context : process_context;
+    made.last_key = 0;
+    found = &made;
     insist(clsgSet(kSlot, found), "((void *)0) != sltsctx_xarp");
   }
   clsgUnlock(kSlot);
@@ -69,7 +76,7 @@ int cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cls_th
 }
 
 int ext_cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cls_thrhandle* handle,
-                     uint32_t) {
+                     uint32_t) try {
   context();
   const auto start = std::make_shared<Start>();
   start->function = function;
@@ -86,6 +93,8 @@ int ext_cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cl
     ::pthread_detach(thread);
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return ENOMEM;
 }
 
 int cls_thrJoin(cls_thrhandle* handle) {

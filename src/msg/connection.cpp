@@ -78,8 +78,10 @@ void Connection::introduce() {
 
 void Connection::number_message(const Handle& handle, char* message) const {
   auto* const header = reinterpret_cast<clscmsghdr*>(message);
-  if (handle.sequence == 0)
-    header->flags |= kFirstOfHandle | (flags & CLSC_CON_MARK_FIRST ? kMarkedFirst : 0);
+  if (handle.sequence == 0) {
+    header->flags |= kFirstOfHandle;
+    if (marks_first || flags & CLSC_CON_MARK_FIRST) header->flags |= kMarkedFirst;
+  }
   header->sequence = handle.sequence + 1;
   header->connection = handle.id;
   header->reserved2 = 0;
@@ -185,6 +187,12 @@ void quiesce(Handle& handle) {
   notice(handle);
 }
 
+void end_if_collected(Handle& handle) {
+  if (!handle.is_given_up || !handle.completed.empty()) return;
+  forget(handle);
+  handles().remove(handle.number);
+}
+
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   if (handle->is_closing) return;
   const auto connection = handle->connection;
@@ -208,10 +216,8 @@ void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   if (is_last) connection->close();
   // The message that another thread writes is its caller's again when this returns.
   connection->block->wait(lock, Deadline::never(), [&] { return connection->writer != handle.get(); });
-  if (handle->completed.empty()) {
-    forget(*handle);
-    handles().remove(handle->number);
-  }
+  handle->is_given_up = true;
+  end_if_collected(*handle);
   if (!is_last || connection->kind != Connection::Kind::listener) return;
 
   if (const auto authenticator = std::move(connection->authenticator)) {

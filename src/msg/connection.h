@@ -45,6 +45,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
   bool is_active = false;    ///< traffic is possible
   bool is_open = false;      ///< the caller may use it
   bool is_closing = false;   ///< given up by the caller
+  bool is_given_up = false;  ///< that has ended: only requests to collect keep it
   bool is_quiesced = false;  ///< no new traffic
   bool is_posted = false;
 
@@ -85,6 +86,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool is_connecting = false;  ///< the kernel has not finished yet
   int connect_error = 0;       ///< errno, when it told a failure later
   bool is_introduced = false;  ///< the peer's connect message has come
+  bool marks_first = false;    ///< the peer does as CLSC_CON_MARK_FIRST says, so this side does too
   bool is_usable = false;      ///< bytes can flow
   bool is_open = false;        ///< the caller has it
   bool is_quiesced = false;
@@ -188,6 +190,9 @@ void notice(Handle& handle);
 
 /// Takes it off that list.
 void forget(Handle& handle);
+
+/// Ends a handle that was given up and has nothing left to collect.
+void end_if_collected(Handle& handle);
 
 /// Gives up a handle and, with the last one, its connection. What the caller did not collect yet stays.
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle);

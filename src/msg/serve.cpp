@@ -179,7 +179,7 @@ void Connection::deliver(Frame frame) {
     MSG_TRACE(1, "clsc_receive: (%p) Remote disconnect\n", static_cast<void*>(this));
     return fail(CLSC_DISCONNECTED);
   }
-  if (header.flags & kMarkedFirst) flags |= CLSC_CON_MARK_FIRST;
+  if (header.flags & kMarkedFirst) marks_first = true;
 
   const auto found = handles.find(header.connection);
   if (found != handles.end()) {
@@ -206,7 +206,7 @@ void Connection::welcome(const clscmsghdr& message) {
   is_introduced = true;
   peer_stamp = message.stamp;
   std::copy_n(message.version, 4, peer_version.begin());
-  if (message.flags & kMarkedFirst) flags |= CLSC_CON_MARK_FIRST;
+  if (message.flags & kMarkedFirst) marks_first = true;
   const auto parent = listener.lock();
   const auto handle = primary();
   if (!parent || !handle) return block->changed();

@@ -18,6 +18,7 @@ namespace {
 /// Calls `use` with the name of each entry. False, with the reason in errno, when not all could be read.
 template <class Use>
 bool for_each_entry(UniqueFd folder, Use use) {
+  if (!folder) return false;
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(::fdopendir(folder.get()), ::closedir);
   if (!entries) return false;
   folder.release();

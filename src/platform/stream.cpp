@@ -47,6 +47,11 @@ Endpoint endpoint_of(int fd, int (*ask)(int, sockaddr*, socklen_t*)) {
   return Endpoint::tcp(host, uint16_t(std::stoi(port)));
 }
 
+Stream::Moved moved(ssize_t result) {
+  if (result < 0) return {0, errno};
+  return {size_t(result), 0};
+}
+
 }  // namespace
 
 Stream& Stream::operator=(Stream&& other) {
@@ -102,17 +107,11 @@ int Stream::connect_result() const {
 }
 
 Stream::Moved Stream::send(const void* bytes, size_t size) {
-  ssize_t sent;
-  while ((sent = ::send(fd_.get(), bytes, size, MSG_NOSIGNAL)) < 0 && errno == EINTR) continue;
-  if (sent >= 0) return {size_t(sent), 0};
-  return {0, errno};
+  return moved(TEMP_FAILURE_RETRY(::send(fd_.get(), bytes, size, MSG_NOSIGNAL)));
 }
 
 Stream::Moved Stream::receive(void* bytes, size_t size) {
-  ssize_t got;
-  while ((got = ::recv(fd_.get(), bytes, size, 0)) < 0 && errno == EINTR) continue;
-  if (got >= 0) return {size_t(got), 0};
-  return {0, errno};
+  return moved(TEMP_FAILURE_RETRY(::recv(fd_.get(), bytes, size, 0)));
 }
 
 void Stream::shut_down() {
@@ -123,11 +122,11 @@ void Stream::shut_down() {
 }
 
 Endpoint Stream::local_end() const {
-  return endpoint_.key.empty() ? endpoint_of(fd_.get(), ::getsockname) : endpoint_;
+  return endpoint_.is_local() ? endpoint_ : endpoint_of(fd_.get(), ::getsockname);
 }
 
 Endpoint Stream::peers_end() const {
-  return endpoint_.key.empty() ? endpoint_of(fd_.get(), ::getpeername) : endpoint_;
+  return endpoint_.is_local() ? endpoint_ : endpoint_of(fd_.get(), ::getpeername);
 }
 
 Stream Stream::listen(const Endpoint& at) {

@@ -104,6 +104,11 @@ EnoughMemory::~EnoughMemory() { --enough; }
 
 void* operator new(size_t size) { return qvx::allocate("_Znwm", size); }
 void* operator new[](size_t size) { return qvx::allocate("_Znam", size); }
+void* operator new(size_t size, const std::nothrow_t&) noexcept try {
+  return operator new(size);
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
 
 // The linker puts these in the place of the C functions (cmake/programs.cmake).
 
