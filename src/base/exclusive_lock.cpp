@@ -65,7 +65,10 @@ int clstXLockRelease(clstXLock* number, int force) {
   return 0;
 }
 
-int clstXLockDestroy(clstXLock* number) { return locks().remove(number) ? 0 : CLST_BAD_ARGUMENT; }
+int clstXLockDestroy(clstXLock* number) {
+  clstXLockRelease(number, 1);  // nobody must wait for it any more
+  return locks().remove(number) ? 0 : CLST_BAD_ARGUMENT;
+}
 
 int clsucvbroadcast(void*, clsucv* condition) {
   condition->waker = uint32_t(thread_id());
