@@ -2,8 +2,6 @@
 
 #include <cxxabi.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <list>
 #include <mutex>
 #include <utility>
@@ -12,6 +10,7 @@
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/clsg.h"
+#include "qvx/clsu_debug.h"
 
 extern "C" __attribute__((visibility("hidden"))) void* __dso_handle;
 
@@ -95,10 +94,7 @@ clskThr& thread_in(const clskCtx& context) {
 void* clskAlloc(size_t size) {
   const clscb& callbacks = clskGetCtx().callbacks;
   void* memory = callbacks.allocf(callbacks.memctx, size);
-  if (!memory) {
-    std::fprintf(stderr, "%s: failed to allocate %u bytes.\n", "clskAlloc", unsigned(size));
-    std::abort();
-  }
+  clsuassertmsg(memory != nullptr, "%s: failed to allocate %u bytes.", "clskAlloc", unsigned(size));
   return memory;
 }
 
