@@ -180,7 +180,7 @@ void measure(bool is_tcp, uint32_t mode) {
 int main() {
   std::string state = std::filesystem::temp_directory_path() / "messages-XXXXXX";
   check(::mkdtemp(state.data()) != nullptr, "mkdtemp");
-  ::setenv("QVX_STATE_DIR", state.c_str(), 1);
+  for (const char* const home : {"QVX_STATE_DIR", "QUARVEX_HOME"}) ::setenv(home, state.c_str(), 1);
   cpu_set_t one;
   CPU_ZERO(&one);
   CPU_SET(::sched_getcpu(), &one);

@@ -27,6 +27,9 @@ file(GLOB support CONFIGURE_DEPENDS tests/support/*.cpp)
 add_library(test_support STATIC ${support})
 target_include_directories(test_support PUBLIC tests)
 target_link_libraries(test_support PUBLIC GTest::gmock)
+# Tests can let allocations fail (tests/support/short_of_memory.cpp).
+target_link_options(test_support INTERFACE
+                    -Wl,-u,__wrap_malloc,--wrap=malloc,--wrap=calloc,--wrap=realloc,--wrap=strdup)
 
 # One test program for each folder that holds tests; ctest runs each test in a process of its own.
 file(GLOB_RECURSE test_files RELATIVE ${PROJECT_SOURCE_DIR}/tests CONFIGURE_DEPENDS tests/*.cpp)

@@ -42,15 +42,15 @@ typedef struct clsccon clsccon;
 /// The header that begins every message. The caller fills length, type and version; the layer fills the rest
 /// when it sends, in the caller's memory.
 typedef struct clscmsghdr {
-  uint32_t length; /**< of the whole message: 48 to 0x80000000 */
+  uint32_t length;  ///< of the whole message: 48 to 0x80000000
   uint16_t type;
   uint16_t flags;
   uint8_t version[4];
-  uint32_t sequence; /**< of the sending handle, from 1 */
+  uint32_t sequence;  ///< of the sending handle, from 1
   uint32_t reserved1;
-  uint16_t connection; /**< number of the sending handle */
+  uint16_t connection;  ///< number of the sending handle
   uint16_t reserved2;
-  uint32_t stamp; /**< when the sending connection was made */
+  uint32_t stamp;  ///< when the sending connection was made
   uint8_t reserved3[20];
 } clscmsghdr;
 
@@ -71,7 +71,8 @@ typedef void (*clsctracefn)(void* argument, const char* format, ...) QVX_PRINTF(
 typedef int (*clscauthfn)(void* user_pointer, const char* user);
 
 /// Starts the layer for its caller. Mode 1 is plain; in mode 2 each block has a thread that reads for it.
-/// Without a trace function lines go to the diagnostic service.
+/// Without a trace function lines go to the diagnostic service, which the layer starts if nobody did: then
+/// each process gets a log "clsc" of its own in log/HOST/client below QUARVEX_HOME.
 QVX_API uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode);
 
 /// Ends a context with all its blocks.
@@ -86,9 +87,13 @@ QVX_API uint32_t clscugblmterm(clscugblm* block);
 /// 0 when the context is threaded, else 5. `flags` must be 0.
 QVX_API uint32_t clscserverthrds(clscctx* context, void* unused, uint32_t flags);
 
-/// Connects. The peer has to be a message layer too and introduce itself. The four authentication arguments
-/// and the time limit in seconds count only with CLSC_CON_AUTHENTICATE. `connection` is null unless it
-/// answers 0.
+/// Connects. The peer has to be a message layer too and introduce itself. `connection` is null unless it
+/// answers 0; 9 nobody there, 2 any other failure, also a refusal.
+///
+/// With CLSC_CON_AUTHENTICATE, which both sides must use, the accounts are proved within `seconds` (0: no
+/// limit). A side that gives `repository` (any path, up to 512 characters) learns the peer's account: its
+/// name is put into `user`, and `authorise` decides; without `authorise` everybody may connect. A side that
+/// doesn't ask gives null and 0 for all of these.
 QVX_API uint32_t clscconnect(clscugblm* block, const char* address, void* user_pointer, clsccon** connection,
                              const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
                              uint32_t seconds, uint32_t flags);

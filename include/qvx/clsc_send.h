@@ -13,7 +13,7 @@ QVX_API uint32_t clscsendtimed(clsccon* connection, void* message, uint32_t leng
                                uint32_t value);
 
 /// The general form. `request` must be given exactly on a connection with CLSC_CON_ASYNC_SEND and without
-/// CLSC_CON_SEND_THREAD; failures of the send are then told by the request.
+/// CLSC_CON_SEND_THREAD. It tells how the send ended; without one, the connection had failed before.
 QVX_API uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsendrqh** request,
                            uint32_t seconds, uint32_t value);
 

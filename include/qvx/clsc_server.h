@@ -17,10 +17,10 @@ QVX_API uint32_t clsclistentimed(clscugblm* block, const char* address, void* us
 #define CLSC_ANSWER_KNOWN 0x10u  ///< a request is known to wait: look at the network first
 #define CLSC_ANSWER_BLOCK 0x20u  ///< wait until there is a connection
 
-/// Hands out the next connection; 15 when there is none. With CLSC_CON_AUTHENTICATE the peer's account is
-/// asked for: `repository` names the challenge (any path, up to 512 characters), `authorise` decides, `user`
-/// gets the name, all within `seconds`. When the listener authenticates in the background, the handle is good
-/// for nothing until clscauthcheck has answered 0.
+/// Hands out the next connection; 15 when there is none, 14 when the peer was refused. With
+/// CLSC_CON_AUTHENTICATE the arguments are those of clscconnect. A call with wrong ones answers 5 and leaves
+/// the connection waiting. When the listener authenticates in the background, `repository` is needed and
+/// `user` is not used; the handle is good for nothing until clscauthcheck has answered 0.
 QVX_API uint32_t clscanswer(clsccon* listener, void* user_pointer, clsccon** connection,
                             const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
                             uint32_t seconds, uint32_t flags);

@@ -12,11 +12,11 @@
 //
 // A line is a date stamp, the component's name, the number of the thread and the text. It has at most 1023
 // bytes; a longer text is split into several lines with the same beginning. A null component means "default".
+// Level 0 is for what must not be missed, higher ones are for details.
 //
 // Results of all of them:
-//   above 0  the length of the line, or of the text alone when it was split; 1023 when it could not be
-//   formatted
-//            and was cut
+//   above 0  the length of the line, or of the text alone when it was split; 1023 when the text could not be
+//            formatted
 //   -1       not a component that can log
 //   -2       the component's log output is off, or the service has no log
 //   -4       the service is not running, or is being configured by another thread

@@ -7,7 +7,8 @@
 
 // Alerts: the few messages that an operator must see. An alert is a numbered message; the arguments that
 // follow the number are what its text asks for: const char* for %s, int for %d, unsigned for %u. Line ends
-// within them cannot forge another alert.
+// within them cannot forge another alert. clsem_getMsgStr (qvx/clsem_gen.h) tells the text of a number;
+// without one the alert says that there is no such message.
 //
 // Results: the length of the alert; 1023 when it was too long and was cut; 0 when there is no alert log; -4
 // when the diagnostic service (qvx/clsd_service.h) is not running.

@@ -6,11 +6,12 @@
 
 #include "qvx/export.h"
 
-// Start and stop of the diagnostic service. A process has one; in a server host (qvx/scls.h) each thread has
-// its own. Whoever starts it first decides on files, levels and mode; the others are counted, get 1, and
-// their settings are ignored. So a program that wants a log of its own starts the service before it
-// initialises anything else, and after it has gone to the background: a forked child does not log until it
-// starts a service of its own.
+// Start and stop of the diagnostic service. clsdini here and clscfpinit (qvx/clscfp.h) give a program a log
+// in one call; clsdinitx leaves every setting to the caller. A process has one service; in a server host
+// (qvx/scls.h) each thread has its own. Whoever starts it first decides on files, levels and mode; the others
+// are counted, get 1, and their settings are ignored. So a program that wants a log of its own starts the
+// service before it initialises anything else, and after it has gone to the background: a forked child does
+// not log until it starts a service of its own.
 
 /// Takes lines of one kind in place of a file, called like printf with "%s\n" and one or several lines. A
 /// negative result means that they were not taken.
@@ -20,19 +21,19 @@ typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 /// rest may be null. Names come without a directory; each write is one or several lines, the last one without
 /// its end. Log calls from inside these functions are refused.
 typedef struct clsdfilefns {
-  void* (*init)(
-      void* argument);  ///< called after the configuration callback; gives the context of the others
+  /// Called after the configuration callback; gives the context of the others.
+  void* (*init)(void* argument);
   void (*term)(void* context);
   void* (*open)(void* context, const char* name, int32_t* status);  ///< null when it failed
   int32_t (*close)(void* context, void* file);
-  int32_t (*write)(void* context, void* file, const char* text, size_t* length,
-                   uint32_t flags);  ///< 0: written
+  /// 0: written.
+  int32_t (*write)(void* context, void* file, const char* text, size_t* length, uint32_t flags);
   int32_t (*flush)(void* context, void* file);
   int32_t (*exists)(void* context, const char* name);  ///< other than 0: there is such a file
   int32_t (*remove)(void* context, const char* name);
   int32_t (*rename)(void* context, const char* from, const char* to);
-  void (*made)(void* context, const char* name, uint32_t, uint32_t,
-               uint32_t);                                                    ///< after open made a new file
+  /// Called after open made a new file.
+  void (*made)(void* context, const char* name, uint32_t, uint32_t, uint32_t);
   int32_t (*directory)(void* context, void* file, char* name, size_t size);  ///< that the file is in; 0: done
   void* init_argument;
 } clsdfilefns;
@@ -71,8 +72,8 @@ typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded
 #define CLSD_STATUS_NO_THREAD 0x20
 #define CLSD_STATUS_CONFIG 0x40
 
-/// Starts the service for the user `name`, or counts that user in when it runs. Every pointer but `status`
-/// and `name` may be null; `value` goes to the configuration callback. Returns
+/// Starts the service for the user `name`, or counts that user in when it runs. Every pointer but `name` may
+/// be null; `value` goes to the configuration callback. Returns
 ///   0   it runs
 ///   1   it ran already, or is being configured by this thread
 ///   2   it runs, and `*status` says what is missing
@@ -87,8 +88,8 @@ QVX_API int32_t clsdinit(clsdconfigfn configure, void* context, const clsdusrcbk
 
 /// Starts the service without a thread and without callbacks: log and trace file get the name `file` in
 /// `directory` (null: the current one), levels come from the initialisation file `settings` (may be null).
-/// Counts the user "clsdini". 0 it runs; 1 it ran already; -1 no resources; -2 there can be no such log, -3
-/// no such trace file.
+/// Counts the user "clsdini". 0 it runs; 1 it ran already; -1 no resources. It also runs when there can
+/// be no such log (-2) or no such trace file (-3).
 QVX_API int32_t clsdini(const char* settings, const char* directory, const char* file);
 
 /// 1 while the service exists for the caller, else 0.

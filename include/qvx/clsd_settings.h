@@ -26,7 +26,7 @@ QVX_API void clsdset_procname(const char* name);
 
 /// Reads an initialisation file: lines "key=value", "#" begins a comment. Keys:
 ///   mesg_logging_level  log and buffer level of the default component
-///   comploglvl          log levels of components that are registered later, "NAME:level;NAME:level"
+///   comploglvl          log levels of components that are registered later: NAME:level;NAME:level
 ///   comptrclvl          their trace levels
 ///   logbufsize          how many lines may wait for the service's thread, 4096 unless given
 /// A missing file changes nothing.
@@ -48,7 +48,9 @@ QVX_API void clsdset_alertperm(uint16_t owner, uint16_t group, uint16_t others);
 QVX_API void clsdset_logperm(uint16_t owner, uint16_t group, uint16_t others);
 QVX_API void clsdset_trcperm(uint16_t owner, uint16_t group, uint16_t others);
 
-/// Sets the size in bytes that the log or trace file doesn't exceed while copies are kept; 0 is no limit.
+/// Sets the size in bytes above which the log or trace file becomes a numbered copy and a new one begins, if
+/// copies are kept; 0 is no limit. What is written at once stays together: with CLSD_INIT_THREAD up to 57,342
+/// bytes.
 QVX_API void clsdset_maxlogfilesz(uint64_t size);
 QVX_API void clsdset_maxtrcfilesz(uint64_t size);
 

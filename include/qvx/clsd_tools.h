@@ -14,6 +14,9 @@ QVX_API void clsdcwe(const char* format, ...) QVX_PRINTF(1, 2);
 /// Writes the local time as "YYYY-MM-DD hh:mm:ss.mmm: ". The process ends when `size` is below 27.
 QVX_API void sclsdGetDateStamp(char* buffer, size_t size);
 
+/// The operating system's number of the calling thread, as alerts show it.
+QVX_API uint32_t sclsdGetThreadId(void);
+
 /// Sleeps for at least that many milliseconds.
 QVX_API void sclsdSleepMs(uint32_t milliseconds);
 

@@ -38,7 +38,7 @@ enum {
   CLSDM_COMMAND_CHECK = 1,
   CLSDM_COMMAND_SET_LOG = 2,
   CLSDM_COMMAND_SET_TRACE = 3,
-  CLSDM_COMMAND_GET_LOG = 4, /**< the answer is as wide as the command's value */
+  CLSDM_COMMAND_GET_LOG = 4,  ///< the value is a "0" for each digit that the answer shall have
   CLSDM_COMMAND_GET_TRACE = 5,
   CLSDM_COMMAND_OWN = 6,
   CLSDM_COMMAND_NOTIFY = 7,
@@ -48,11 +48,11 @@ enum {
 
 // The client. A context belongs to one thread, but for clsdmc_post. Where a function takes `error`, `text`
 // and `length`, a failure is told as a negative number and as text: `*length` is the size of the buffer and
-// then the length of the text.
+// then the length of the text. The last two may be null.
 //
-//   -1 no memory   -5 no message layer   -6 no commands   -7 no connection   -9 and -10 not sent   -11 and
-//   -17 no answer -12 time-out   -13 no such component   -14 no such command   -15 the command failed   -16
-//   not allowed -18 no such result   -19 damaged result   -20 a command has a wrong form
+//   -1 no memory, -5 no message layer or no such daemon, -6 no commands, -7 no connection, -9 and -10 not
+//   sent, -11 and -17 no answer, -12 time-out, -13 no such component, -14 no such command, -15 the command
+//   failed, -16 not allowed, -18 no such result, -19 damaged result, -20 a command has a wrong form
 
 /// `core` and `format` are not used; the low 4 bits of `flags` are added to the levels of routine traces.
 QVX_API clsdmctx* clsdmc_init(void* core, void* format, uint32_t daemon, uint32_t flags, int32_t* error);
@@ -98,20 +98,21 @@ QVX_API uint32_t clsdmc_post(clsdmctx* context);
 typedef struct clsdmcallbacks {
   void (*notify)(void* user, const char* key, uint32_t level, uint32_t tag);
   int32_t (*check)(void* user, const char* key, uint32_t level, uint32_t tag);
-  /** The data is made with `allocate` and freed by the server. */
+  /// The data is made with `allocate` and freed by the server.
   int32_t (*check_data)(void* user, const char* key, uint32_t level, uint32_t tag, void** data,
                         uint64_t* length, void* (*allocate)(size_t size));
-  /** Not 0 leaves a component out of a command for all. */
+  /// Not 0 leaves a component out of a command for all.
   int (*leave_out)(void* user, const char* component, uint32_t level, uint32_t type);
   void (*own)(void);
   void (*exit)(const char* text, uint32_t length);
 } clsdmcallbacks;
 
-#define CLSDMS_IN_CALLER 0x10u /* serve in the calling thread; clsdms_init returns when that ends */
+#define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread; clsdms_init returns when that ends
 
-/// Starts a daemon's command server, which also writes the daemon's process-id file. The pointers to contexts
-/// are not used; the low 4 bits of `options` are as for the client. Null with -1 (no memory) or -4 (no such
-/// daemon, or no thread). Users who are neither the daemon's own nor administrators are refused.
+/// Starts a daemon's command server, which takes commands from then on and also writes the daemon's
+/// process-id file. The pointers to contexts are not used, the callbacks may be null; the low 4 bits of
+/// `options` are as for the client. Null with -1 (no memory) or -4 (no such daemon, or no thread). Users who
+/// are neither the daemon's own nor administrators are refused.
 QVX_API clsdmctx* clsdms_init(void* core, void* format, void* threads, uint32_t daemon, uint32_t options,
                               const clsdmcallbacks* callbacks, void* user, int32_t* error);
 QVX_API int32_t clsdms_term(clsdmctx* context);

@@ -20,7 +20,7 @@
 /// Keeps the outcome of the last call. Belongs to its caller and one thread at a time.
 typedef struct clseCtx {
   uint32_t status;
-  uint32_t detail; /**< length of the value found, or the registry's result */
+  uint32_t detail;  ///< length of the value found, or the registry's result
   char message[1024];
   uint32_t environment_error;
   clsdcid* component;
@@ -38,7 +38,8 @@ QVX_API uint32_t clse_set_quarvex_home(clseCtx* context, const char* home);
 QVX_API uint32_t clse_init_home_env(clseCtx* context);
 
 /// Where local authentication files lie: what the key of the node's registry says, else "auth", the given
-/// directory and the host's name below the home. Context and registry may be null.
+/// directory and the host's name below the home. Context and registry may be null; a registry must have been
+/// opened with level 0x70000.
 QVX_API uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* registry, const char* key,
                                    const char* directory, char* buffer, uint32_t* size);
 

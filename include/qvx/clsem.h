@@ -10,11 +10,12 @@
 // The message catalogue: one for the process, shared by all who start it. It holds what the headers of
 // messages show of the process; qvx/clsem_gen.h makes the messages. There is one language, English; languages
 // and territories are accepted and change nothing, but one without the other is an error. Errors are thrown
-// as code 220 of ruvo:clsu (qvx/clsk_try.h); all other calls answer 0.
+// as code 220 of ruvo:clsu (qvx/clsk_try.h), so clskInit (qvx/clsk.h) comes first: without it an error ends
+// the process, as does a lack of memory. All other calls answer 0.
 
 typedef struct clsemcx clsemcx;
 
-#define CLSEM_THREADED 1u /* headers show the thread's number */
+#define CLSEM_THREADED 1u  ///< headers show the thread's number
 
 /// Starts the catalogue or counts another user, whose other arguments are then ignored. `callbacks` may be
 /// null.

@@ -8,6 +8,8 @@
 //   clsk_thr.h      throwing, and the calling thread's error stack
 //   clsk_err.h      error stacks
 //   clsk_records.h  their single records
+//
+// When memory runs out, the process ends.
 
 #include "qvx/clsk_err.h"
 #include "qvx/clsk_records.h"

@@ -14,7 +14,8 @@ QVX_API void clskThrRecordCode(const char* product, const char* facility, const 
 QVX_API void clskThrRecordCodeVA(const char* product, const char* facility, const char* function,
                                  const char* location, uint32_t code, uint32_t count, va_list parameters);
 
-/// The same with module and location, and a list of message items that type 0 ends.
+/// The same with module and location, and a list of message items that type 0 ends. They must be those that
+/// the message's text asks for.
 QVX_API void clskThrRecordCodeLSF(const char* product, const char* facility, const char* module,
                                   const char* location, uint32_t code, ...);
 QVX_API void clskThrRecordCodeLSFVA(const char* product, const char* facility, const char* module,
@@ -41,21 +42,21 @@ QVX_API void clskThrowCodeLSF(const char* product, const char* facility, const c
                               const char* location, uint32_t code, ...) __attribute__((noreturn));
 
 /// Throws an error that has a name. With `with_stack` the record also holds the thread's stack trace.
-/// `format` may be null.
+/// `format` may be null; then people see no more than a number.
 QVX_API void clskThrowPrintf(const char* name, const struct slosError* os_error, uint32_t with_stack,
                              const char* module, const char* location, const char* format, ...)
     QVX_PRINTF(6, 7) __attribute__((noreturn));
 
 // The newest record, which is the exception while one is handled. Texts hold until the stack changes.
 
-QVX_API uint32_t clskThrGetEcode(void);    // 0 when there is no record
-QVX_API int clskThrGetCount(void);         // the number of records
-QVX_API const char* clskThrGetFac(void);   // null when there is no record
-QVX_API const char* clskThrGetProd(void);  // null when there is no record
-QVX_API const char* clskThrGetEx(void);    // its name; empty when there is no record
-QVX_API const char* clskThrGetMsg(void);   // null when there is none
-QVX_API const char* clskThrGetLoc(void);   // "(no loc)" when there is none
-QVX_API const char* clskThrGetMod(void);   // "(no mod)" when there is none
+QVX_API uint32_t clskThrGetEcode(void);    ///< 0 when there is no record
+QVX_API int clskThrGetCount(void);         ///< the number of records
+QVX_API const char* clskThrGetFac(void);   ///< null when there is no record
+QVX_API const char* clskThrGetProd(void);  ///< null when there is no record
+QVX_API const char* clskThrGetEx(void);    ///< its name; empty when there is no record
+QVX_API const char* clskThrGetMsg(void);   ///< null when there is none
+QVX_API const char* clskThrGetLoc(void);   ///< "(no loc)" when there is none
+QVX_API const char* clskThrGetMod(void);   ///< "(no mod)" when there is none
 
 // The stack as text, as for any error stack. New texts are released with `clskFree`.
 

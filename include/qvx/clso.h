@@ -30,11 +30,12 @@ QVX_API uint32_t clso_get_vorel_user(qvx_registry* local, char* user, uint32_t* 
 #define CLSO_COPY_REPLACE 8  ///< remove a key that is there already
 
 /// Copies a key from one registry to another of a different kind, whole or not at all: when it fails, the
-/// destination is as it was. Owner and group of the new keys are those that the destination gives to new
-/// keys. `meta` only has to be there.
+/// destination is as it was. Neither key may be a top one, whose name has no dot, and the key above the new
+/// one must exist. Owner and group of the new keys are those that the destination gives to new keys. `meta`
+/// only has to be there.
 ///
 /// Returns 0; 2 for a wrong argument; 3 without memory, for a name that gets too long or a value of an
-/// unknown type; 5 when the destination exists; 6 when a registry failed.
+/// unknown type; 5 when the destination exists; 6 when a registry failed or has no such key.
 QVX_API uint32_t clso_copykey(const void* meta, qvx_registry* from, qvx_registry* to, const char* from_key,
                               const char* to_key, uint32_t flags);
 

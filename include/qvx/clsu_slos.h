@@ -13,7 +13,8 @@
 // each line with a newline. The callback forms hand over each line without one. The arguments `nls`,
 // `language` and `messages` are not used.
 //
-// Results: 0 written whole; 1 the record holds no error; 3 the buffer is too small, the text was cut.
+// Results: 0 written whole; 1 the record holds no error; 3 the text was cut: the buffer is too small, or
+// there is no memory.
 
 /// Takes one line.
 typedef void (*clsuSlosLine)(void* argument, const char* line);

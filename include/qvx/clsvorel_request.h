@@ -12,14 +12,16 @@
 // Results of all: 0 done. 184 the daemon could not be reached. 200 something failed; the records tell what.
 // When the reply names a single entity, its own code, unless said otherwise. Refused before anything is sent:
 // 225 and 200 for lists that are missing, 227 without a name that can be one, 254 without the caller's group.
+//
+// Hosts, environments and progress functions may be null; a relocation needs its host.
 
 enum {
-  CLSVOREL_ASYNC = 0x1, /**< return when the request is sent: no records, and 0 says nothing of the outcome */
+  CLSVOREL_ASYNC = 0x1,  ///< return when the request is sent: no records, and 0 says nothing of the outcome
   CLSVOREL_FORCE = 0x2,
-  CLSVOREL_UPDATE = 0x10, /**< registration of what is registered already */
+  CLSVOREL_UPDATE = 0x10,  ///< registration of what is registered already
   CLSVOREL_EVENT = 0x20,
   CLSVOREL_QUEUE = 0x40,
-  CLSVOREL_ALL = 0x100, /**< start and stop: everything, whatever is named */
+  CLSVOREL_ALL = 0x100,  ///< start and stop: everything, whatever is named
   CLSVOREL_PURGE = 0x200,
   CLSVOREL_KEEP_TARGETS = 0x400,
   CLSVOREL_HA_PREPARE = 0x800,
@@ -112,7 +114,7 @@ QVX_API uint32_t clsvorel_relocate_server(const clsvorel_splist* servers, const 
                                           clsvorel_reslist* results);
 
 QVX_API uint32_t clsvorel_start_upgrade(clsvorel_ctx* context);
-/// Takes this server out of the cluster.
+/// Asks for the fencing of this server.
 QVX_API uint32_t clsvorel_stop_all_abort(clsvorel_ctx* context, clsvorel_progress_callback progress,
                                          void* argument, uint32_t flags);
 

@@ -32,8 +32,8 @@ QVX_API uint32_t clsvorel_entity_id_create(clsvorel_ctx* context, const char* na
 QVX_API uint32_t clsvorel_entity_id_destroy(clsvorel_ctx* context, char** identifier);
 /// Leaves `kind` as it is when the text is no identifier. Three words make an instance, whatever they are.
 QVX_API uint32_t clsvorel_get_entity_type(const char* identifier, uint32_t* kind);
-/// The three words of an instance. `*size` is the size of each buffer; with 17 it becomes what is needed. 12
-/// when there are fewer.
+/// The three words of an instance. `*size` is the size of each buffer; with 17 it becomes what the first
+/// word that didn't fit needs. 12 when there are fewer.
 QVX_API uint32_t clsvorel_get_resource_instance_details(const char* identifier, char* first, char* second,
                                                         char* third, uint64_t* size);
 /// The same; at least one of the buffers must be given.

@@ -1,6 +1,9 @@
 #ifndef QVX_EXPORT_H
 #define QVX_EXPORT_H
 
+// What holds in all headers: a pointer may be null only where a comment says so, but for values that are only
+// handed back to the caller's own functions. Texts end with a zero byte, sizes are in bytes.
+
 /// Stands on the declaration of every exported function; everything else in the library is hidden.
 #ifdef __cplusplus
 #define QVX_API extern "C" __attribute__((visibility("default")))

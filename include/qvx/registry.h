@@ -10,17 +10,17 @@
 // machine's own registry has backslashes for the dots ("SOFTWARE\QUARVEX") and ignores the case of names.
 // Functions that read or copy registry keys are given an open registry. Any thread may use one at any time.
 //
-// Results of all calls: 0 done; 3 the handle is of no use any more; 4 no such key; 5 no right; 8 wrong
-// argument; 9 buffer too small; 12 no memory; 20 no state directory; 26 input or output; 27 not a key's name;
-// 32 the registry cannot be reached; 47 the registry is being imported.
+// Results of all calls: 0 done; 3 the registry was lost, open it again; 4 no such key; 5 no right; 8 wrong
+// argument or a closed registry; 9 buffer too small; 12 no memory; 20 no state directory; 26 input or output;
+// 27 not a key's name; 32 the registry cannot be reached; 47 the registry is being imported.
 
 typedef struct qvx_registry qvx_registry;
 
 /// Types of values. A text's length does not count a terminator.
 enum {
-  QVX_REGISTRY_NONE = 0,
-  QVX_REGISTRY_NUMBER = 1,       // 4 bytes
-  QVX_REGISTRY_WIDE_NUMBER = 2,  // 8 bytes
+  QVX_REGISTRY_NONE = 0,         ///< a key that was only made for those below it
+  QVX_REGISTRY_NUMBER = 1,       ///< 4 bytes
+  QVX_REGISTRY_WIDE_NUMBER = 2,  ///< 8 bytes
   QVX_REGISTRY_TEXT = 3,
   QVX_REGISTRY_BYTES = 5
 };

@@ -50,8 +50,8 @@ typedef struct vorel_qstatctx {
 /// The size of a record: 0 vorel_qstatctx, 2 vorel_qstatconctx. Any other kind ends the process.
 QVX_API uint32_t vorel_qstat_qsize(uint32_t kind);
 
-/// Prepares a record, with output to the standard streams. The registry stays the caller's. Returns 0, also
-/// when the registry can't be read: then it says so, and queries fail.
+/// Prepares a record, with output to the standard streams. The registry stays the caller's; the tool's side
+/// has none (null). Returns 0, also when the registry can't be read: then it says so, and queries fail.
 QVX_API uint32_t vorel_qstat_init(vorel_qstatctx* query, qvx_registry* registry);
 QVX_API uint32_t vorel_qstat_term(vorel_qstatctx* query);
 

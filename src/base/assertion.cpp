@@ -11,4 +11,9 @@ void assertion_failed(const char* expression, const char* source, int line) {
   std::abort();
 }
 
+void out_of_memory(const char* function) {
+  std::fprintf(stderr, "%s: failed to allocate memory.\n", function);
+  assertion_failed("0", "clsu", __LINE__);
+}
+
 }  // namespace qvx

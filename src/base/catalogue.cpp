@@ -1,5 +1,7 @@
 #include "base/catalogue.h"
 
+#include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 
 #include "platform/text.h"
@@ -14,18 +16,22 @@ namespace {
 
 constexpr int kSlot = 22;
 
-HandleTable<clsemcx, Catalogue>& catalogues() {
+HandleTable<clsemcx, Catalogue>& catalogues() noexcept {
   static auto& table = *new HandleTable<clsemcx, Catalogue>;
   return table;
 }
 
-void trace(const Catalogue& catalogue, uint32_t level, const std::string& text) {
+QVX_PRINTF(3, 4) void trace(const Catalogue& catalogue, uint32_t level, const char* format, ...) {
   if (level >= catalogue.trace_level || !catalogue.callbacks.tracef) return;
-  catalogue.callbacks.tracef(catalogue.callbacks.tracectx, nullptr, level, "%s",
-                             text.substr(0, 2047).c_str());
+  va_list arguments;
+  va_start(arguments, format);
+  char text[2048];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  catalogue.callbacks.tracef(catalogue.callbacks.tracectx, nullptr, level, "%s", text);
 }
 
-std::shared_ptr<Catalogue> make(const clscb* callbacks, uint32_t flags) {
+clsemcx* make(const clscb* callbacks, uint32_t flags) noexcept {
   auto catalogue = std::make_shared<Catalogue>();
   catalogue->callbacks = callbacks ? *callbacks : *clskgcbGetDefaultCallbacks();
   catalogue->is_threaded = flags & CLSEM_THREADED;
@@ -35,7 +41,7 @@ std::shared_ptr<Catalogue> make(const clscb* callbacks, uint32_t flags) {
   char* id = nullptr;
   if (clsugetpidstring(&id, nullptr)) catalogue->process_id = id;
   std::free(id);
-  return catalogue;
+  return catalogues().add(std::move(catalogue));
 }
 
 uint32_t get_text(clsemcx* context, const char* function, std::string Catalogue::*field, char* buffer,
@@ -44,10 +50,12 @@ uint32_t get_text(clsemcx* context, const char* function, std::string Catalogue:
   return CLSEM_OK;
 }
 
+void assign(std::string& field, const char* text) noexcept { field = text; }
+
 uint32_t set_text(clsemcx* context, const char* function, std::string Catalogue::*field, const char* text) {
   const auto catalogue = catalogue_of(context, function);
   const std::lock_guard lock(catalogue->mutex);
-  (*catalogue).*field = text ? text : "";
+  assign((*catalogue).*field, text ? text : "");
   return CLSEM_OK;
 }
 
@@ -56,19 +64,18 @@ uint32_t set_text(clsemcx* context, const char* function, std::string Catalogue:
 namespace qvx {
 
 std::shared_ptr<Catalogue> catalogue_of(clsemcx* context, const char* function) {
-  if (!context) catalogue_fatal(format("unexpected NULL clsemcx at %s %s\n", function, "1"));
+  if (!context) catalogue_fatal(format("unexpected NULL clsemcx at %s 1\n", function));
   auto catalogue = catalogues().find(context);
   if (!catalogue) {
-    catalogue_fatal(format("bad magic in clsemcx %p at %s %s, %s\n", static_cast<void*>(context), function,
-                           "1", "no longer open"));
+    catalogue_fatal(
+        format("bad magic in clsemcx %p at %s 1, no longer open\n", static_cast<void*>(context), function));
   }
   return catalogue;
 }
 
 void check_language(const char* language, const char* territory) {
-  constexpr const char* kFunction = "clsem_getLangInternal";
-  if (language && !territory) catalogue_fatal(format("%s: lang with no terr\n", kFunction));
-  if (territory && !language) catalogue_fatal(format("%s: terr with no lang\n", kFunction));
+  if (language && !territory) catalogue_fatal("clsem_getLangInternal: lang with no terr\n");
+  if (territory && !language) catalogue_fatal("clsem_getLangInternal: terr with no lang\n");
 }
 
 void catalogue_fatal(const std::string& text) {
@@ -90,14 +97,14 @@ uint32_t clsem_init(clsemcx** context, const clscb* callbacks, uint32_t flags, u
     check_language(language, territory);  // throws
   }
   if (is_new) {
-    *context = catalogues().add(make(callbacks, flags));
+    *context = make(callbacks, flags);
     clsgSet(kSlot, *context);
   }
   const auto catalogue = catalogues().find(*context);
   const uint32_t users = ++catalogue->users;
   clsgUnlock(kSlot);
   if (!is_new) clsgTerm();
-  trace(*catalogue, 4, format("clsem %p now has %d references\n", static_cast<void*>(*context), int(users)));
+  trace(*catalogue, 4, "clsem %p now has %d references\n", static_cast<void*>(*context), int(users));
   return CLSEM_OK;
 }
 
@@ -113,7 +120,7 @@ uint32_t clsem_term(clsemcx* context) {
   if (left == 0) {
     clsgTerm();
   } else {
-    trace(*catalogue, 4, format("clsem_term sees %d left, staying\n", int(left)));
+    trace(*catalogue, 4, "clsem_term sees %d left, staying\n", int(left));
   }
   return CLSEM_OK;
 }

@@ -12,21 +12,27 @@ namespace {
 
 constexpr size_t kBytesPerLine = 16;
 
-std::string stamped(const char* text, va_list arguments) {
+// None of this needs memory: it may be what tells that there is none.
+
+/// Writes the time and a text, cut to the buffer.
+template <size_t size>
+void put_stamped(char (&line)[size], const char* text, va_list arguments) {
   const DateStamp now = local_now();
-  return format("%04d-%02d-%02d %02d:%02d:%02d.%03d: ", now.year, now.month, now.day, now.hour, now.minute,
-                now.second, now.millisecond) +
-         vformat(text, arguments);
+  const int length = std::snprintf(line, size, "%04d-%02d-%02d %02d:%02d:%02d.%03d: ", now.year, now.month,
+                                   now.day, now.hour, now.minute, now.second, now.millisecond);
+  std::vsnprintf(line + length, size - size_t(length), text, arguments);
 }
 
-std::string dump_line(const uint8_t* bytes, size_t count) {
-  std::string digits = format("0x%lx ", reinterpret_cast<unsigned long>(bytes)), characters;
+void put_dump_line(char* out, const uint8_t* bytes, size_t count) {
+  out += std::sprintf(out, "0x%lx ", reinterpret_cast<unsigned long>(bytes));
   for (size_t i = 0; i < kBytesPerLine; ++i) {
-    if (i == kBytesPerLine / 2) digits += "- ";
-    digits += i < count ? format("%02x ", bytes[i]) : "   ";
-    if (i < count) characters += is_printable(char(bytes[i])) && bytes[i] != '%' ? char(bytes[i]) : '.';
+    if (i == kBytesPerLine / 2) out += std::sprintf(out, "- ");
+    out += i < count ? std::sprintf(out, "%02x ", bytes[i]) : std::sprintf(out, "   ");
   }
-  return digits + characters;
+  for (size_t i = 0; i < count; ++i) {
+    *out++ = is_printable(char(bytes[i])) && bytes[i] != '%' ? char(bytes[i]) : '.';
+  }
+  *out = '\0';
 }
 
 }  // namespace
@@ -36,10 +42,10 @@ void clsuassertmsg(int condition, const char* text, ...) {
   if (text) {
     va_list arguments;
     va_start(arguments, text);
-    std::string message = vformat(text, arguments).substr(0, 150);
+    char message[151];
+    std::vsnprintf(message, sizeof message, text, arguments);
     va_end(arguments);
-    if (!message.ends_with('\n')) message += '\n';
-    std::fputs(message.c_str(), stderr);
+    std::fprintf(stderr, std::string_view(message).ends_with('\n') ? "%s" : "%s\n", message);
   }
   assertion_failed("0", "clsu", __LINE__);
 }
@@ -59,7 +65,9 @@ void clsuhexdump(clsuwriter writer, void* argument, const char* title, const voi
   if (!address) return;
   const auto* const bytes = static_cast<const uint8_t*>(address);
   for (size_t at = 0; at < length; at += kBytesPerLine) {
-    writer(argument, "%s", dump_line(bytes + at, std::min(length - at, kBytesPerLine)).c_str());
+    char line[100];
+    put_dump_line(line, bytes + at, std::min(length - at, kBytesPerLine));
+    writer(argument, "%s", line);
   }
 }
 
@@ -67,9 +75,10 @@ int clsuslztrace(void* flag, const char* text, ...) {
   if (!flag || *static_cast<const int*>(flag) == 0) return 0;
   va_list arguments;
   va_start(arguments, text);
-  const std::string line = stamped(text, arguments).substr(0, 1023) + "\n";
+  char line[1024];
+  put_stamped(line, text, arguments);
   va_end(arguments);
-  return std::fputs(line.c_str(), stdout);
+  return std::puts(line);
 }
 
 int clsuslzfntrace(const char* name, const slosError* error, const char* text, ...) {
@@ -91,9 +100,10 @@ int clsulfitrace(FILE* file, const char* text, ...) {
   if (!file) return 0;
   va_list arguments;
   va_start(arguments, text);
-  const std::string line = stamped(text, arguments).substr(0, 149);
+  char line[150];
+  put_stamped(line, text, arguments);
   va_end(arguments);
-  std::fputs(line.c_str(), file);
+  std::fputs(line, file);
   return std::fflush(file);
 }
 

@@ -35,7 +35,7 @@ std::string code_text(const char* product, const char* facility, uint32_t code) 
   return format("%s:%s:%d", product, facility, int(code));
 }
 
-std::string message_text(const char* message, va_list arguments) {
+std::string message_text(const char* message, va_list arguments) noexcept {
   std::string text = message ? vformat(message, arguments) : "";
   if (text.size() > kMostMessage) text.resize(kMostMessage);
   return text;
@@ -49,7 +49,7 @@ void add_os_error(ErrorParameters& parameters, const slosError* os_error) {
 
 /// Records a named error, above the operating-system error when there is one.
 void clskRecordNamed(const Target& target, const char* name, const slosError* os_error, bool with_stack,
-                     const char* module, const char* location, const char* message) {
+                     const char* module, const char* location, const char* message) noexcept {
   ErrorParameters cause;
   const bool caused = os_error && os_error->category != 0;
   if (caused) add_os_error(cause, os_error);
@@ -67,7 +67,7 @@ void clskRecordNamed(const Target& target, const char* name, const slosError* os
 }
 
 void record_code(const Target& target, const char* product, const char* facility, uint32_t code,
-                 uint32_t count, va_list list) {
+                 uint32_t count, va_list list) noexcept {
   ErrorParameters parameters;
   parameters.add_text(code_text(product, facility, code));
   parameters.add_list(std::min(count, kMostListed), list);
@@ -76,13 +76,20 @@ void record_code(const Target& target, const char* product, const char* facility
 }
 
 void record_items(const Target& target, const char* product, const char* facility, const char* module,
-                  const char* location, uint32_t code, va_list items) {
+                  const char* location, uint32_t code, va_list items) noexcept {
   ErrorParameters parameters;
   parameters.add_text(code_text(product, facility, code));
   parameters.add_labelled("mod", module);
   parameters.add_labelled("loc", location);
   parameters.add_items(items);
   const ErrorRecord record{clskFacGet(product, facility), code, parameters};
+  target.write({&record, 1});
+}
+
+void record_os_error(const Target& target, const slosError* os_error) noexcept {
+  ErrorParameters parameters;
+  add_os_error(parameters, os_error);
+  const ErrorRecord record{own_facility(), kOsError, parameters};
   target.write({&record, 1});
 }
 
@@ -136,10 +143,7 @@ void clskErrRecordCodeLSFVA(clskErr* err, const char* product, const char* facil
 }
 
 void clskErrRecordSLOS(clskErr* err, const char*, const char*, const slosError* os_error) {
-  ErrorParameters parameters;
-  add_os_error(parameters, os_error);
-  const ErrorRecord record{own_facility(), kOsError, parameters};
-  recorded(err).write({&record, 1});
+  record_os_error(recorded(err), os_error);
 }
 
 void clskThrRecord(const char* name, const slosError* os_error, const char* module, const char* location,

@@ -11,11 +11,10 @@
 
 namespace {
 
-using qvx::ErrorRecord;
+using qvx::ErrorRecord, qvx::kNotice;
 
 constexpr uint32_t kMostParameters = 8;
 constexpr uint32_t kAlignment = 8;
-constexpr char kNotice[] = "RUVO:CLSU:ERR:ERRSPACE";
 constexpr int64_t kRoomForNotice = 208;
 
 constexpr uint32_t align(uint32_t size) { return (size + kAlignment - 1) / kAlignment * kAlignment; }
@@ -133,7 +132,7 @@ void clskErr::push(const ErrorRecord& record) {
   if (!append(record)) clskNoSpace();
 }
 
-void clskErr::place(std::span<const ErrorRecord> records) {
+void clskErr::place(std::span<const ErrorRecord> records) noexcept {
   const int added = int(records.size());
   int64_t needed = 0;
   for (const ErrorRecord& record : records) needed += int64_t(stored_length(record.parameters));

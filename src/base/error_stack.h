@@ -17,8 +17,10 @@ struct ErrorRecord {
   std::span<const clskParm> parameters;
 };
 
-constexpr uint32_t kNamedError = 910;  // of facility "CLSU"
-constexpr uint32_t kOsError = 912;     // of product "ruvo", facility "CLSU"
+constexpr char kNotice[] = "RUVO:CLSU:ERR:ERRSPACE";  // the name of the error that tells of lost ones
+constexpr size_t kMostText = 8192;                    // of a stack as text, with the zero byte
+constexpr uint32_t kNamedError = 910;                 // of facility "CLSU"
+constexpr uint32_t kOsError = 912;                    // of product "ruvo", facility "CLSU"
 
 }  // namespace qvx
 
@@ -46,7 +48,7 @@ class clskErr {
 
   /// Adds records that must not get lost: older ones give way, and what is too long for the whole stack is
   /// cut.
-  void place(std::span<const qvx::ErrorRecord> records);
+  void place(std::span<const qvx::ErrorRecord> records) noexcept;
 
   /// Keeps the `count` oldest records.
   void truncate(int count);

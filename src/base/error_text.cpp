@@ -12,8 +12,6 @@
 namespace qvx {
 namespace {
 
-constexpr size_t kMostText = 8192;  // with the zero byte
-
 std::string os_error_text(uint64_t address) {
   slosError os_error;
   std::memcpy(&os_error, reinterpret_cast<const void*>(address), sizeof os_error);
@@ -26,7 +24,8 @@ std::string os_error_text(uint64_t address) {
 }
 
 /// The parameter as text, or nothing when a buffer of `size` bytes is too small for it.
-std::optional<std::string> parameter_text(const clskErr& errors, int record, int number, uint64_t size) {
+std::optional<std::string> parameter_text(const clskErr& errors, int record, int number,
+                                          uint64_t size) noexcept {
   constexpr uint64_t kPointerSize = 19, kNumberSize = 22;
   const auto parameter = errors.parameter(record, number);
   if (!parameter || size == 0) return std::nullopt;
@@ -45,7 +44,7 @@ std::optional<std::string> parameter_text(const clskErr& errors, int record, int
   }
 }
 
-std::string basic_form(const clskErr& errors, int flags, uint64_t size) {
+std::string basic_form(const clskErr& errors, int flags, uint64_t size) noexcept {
   std::string text;
   const int count = flags & CLSK_NEWEST_ONLY ? std::min(errors.count(), 1) : errors.count();
   for (int i = 1; i <= count && text.size() < size; ++i) {
@@ -61,6 +60,16 @@ std::string basic_form(const clskErr& errors, int flags, uint64_t size) {
     text += flags & CLSK_ONE_LINE ? ' ' : '\n';
   }
   return text;
+}
+
+void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) noexcept {
+  const clskCtx& context = clskGetCtx();
+  if (level > context.trace_level) return;
+  std::array<char, kMostText> errors;
+  clskErrGetBufFormatted(err, errors.data(), errors.size());
+  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
+  text.append("\n").append(errors.data()).append("\n");
+  clskTraceLine(context, level, text);
 }
 
 }  // namespace
@@ -91,20 +100,6 @@ char* clskThrGetBufFormatted(char* buffer, uint64_t size) {
   return clskErrGetBufFormatted(nullptr, buffer, size);
 }
 char* clskThrGetFormatted() { return clskErrGetFormatted(nullptr); }
-
-namespace {
-
-void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) {
-  const clskCtx& context = clskGetCtx();
-  if (level > context.trace_level) return;
-  std::array<char, kMostText> errors;
-  clskErrGetBufFormatted(err, errors.data(), errors.size());
-  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
-  text.append("\n").append(errors.data()).append("\n");
-  clskTraceLine(context, level, text);
-}
-
-}  // namespace
 
 void clskErrTrace(const clskErr* err, uint32_t level, const char* format, ...) {
   va_list arguments;

@@ -47,6 +47,8 @@ void set_number(std::atomic<uint32_t>& place, const Attribute& attribute, uint32
   place = value;
 }
 
+void set_text(std::string& place, const char* text) noexcept { place = text; }
+
 /// Signals stay with the operating system, whatever is asked for.
 void check_signals(const char* mode) {
   if (!mode || iequals(mode, "osd") || iequals(mode, "panic") || iequals(mode, "throw")) return;
@@ -71,7 +73,7 @@ void clskSetAttr(const char* name, const void* value) {
     } else if (const auto* pointer = std::get_if<Pointer>(&attribute->place)) {
       context.** pointer = const_cast<void*>(value);
     } else {
-      context.*std::get<Text>(attribute->place) = static_cast<const char*>(value);
+      set_text(context.*std::get<Text>(attribute->place), static_cast<const char*>(value));
     }
   } else {
     clskThrowPrintf("RUVO:CLSU:ERR:BADATTR", nullptr, 0, "clskSetAttr", "(:CLSK00006:)", "attr=%s", name);

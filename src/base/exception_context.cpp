@@ -45,7 +45,7 @@ void end_thread(void*) {
 }
 
 /// Frames that are open stay: they stand on the thread's stack whatever becomes of the context.
-__attribute__((noinline)) clskThr& renew_thread(const clskCtx& context) {
+__attribute__((noinline)) clskThr& renew_thread(const clskCtx& context) noexcept {
   if (!this_thread) {
     this_thread = new clskThr;
     // Unlike a thread_local object this works also for a record that is made while the thread is ending.
@@ -104,7 +104,7 @@ char* clskStrdup(std::string_view text) {
   return copy;
 }
 
-const clskFac* clskFacGet(const char* product, const char* facility) {
+const clskFac* clskFacGet(const char* product, const char* facility) noexcept {
   struct Entry {
     std::string product, facility;
     clskFac names;
@@ -125,6 +125,10 @@ const clskFac* clskFacGet(const char* product, const char* facility) {
 
 using namespace qvx;
 
+static clskCtx* make_context(const clscb& callbacks, void* user_pointer) noexcept {
+  return new clskCtx(callbacks, user_pointer);
+}
+
 void clskInit(uint32_t, const clscb* callbacks, void* user_pointer) {
   clsgInit();
   {
@@ -132,7 +136,7 @@ void clskInit(uint32_t, const clscb* callbacks, void* user_pointer) {
     if (clskCtx* context = find_context()) {
       ++context->references;
     } else {
-      clsgSet(kSlot, new clskCtx(callbacks ? *callbacks : *clskgcbGetDefaultCallbacks(), user_pointer));
+      clsgSet(kSlot, make_context(callbacks ? *callbacks : *clskgcbGetDefaultCallbacks(), user_pointer));
     }
   }
   current_thread();
@@ -147,7 +151,7 @@ void clskTerm() {
     if (last) clsgSet(kSlot, nullptr);
   }
   if (last) {
-    clskTrace(context, 1, "Destroying %s clsk context %p\n", "threaded", static_cast<void*>(&context));
+    clskTrace(context, 1, "Destroying threaded clsk context %p\n", static_cast<void*>(&context));
     if (this_thread) drop_errors(*this_thread);
     delete &context;
   }

@@ -21,6 +21,9 @@ struct clskThr {
 
 namespace qvx {
 
+// Without memory the process ends, here and in all of the layer: what needs some is `noexcept`, as far as it
+// throws nothing else.
+
 /// The exception layer's context, in its slot of the slot table. What callers may set is atomic because other
 /// threads read it.
 struct clskCtx {
@@ -54,6 +57,6 @@ void* clskAlloc(size_t size);
 char* clskStrdup(std::string_view text);
 
 /// The entry of a product and facility. Entries last as long as the process.
-const clskFac* clskFacGet(const char* product, const char* facility);
+const clskFac* clskFacGet(const char* product, const char* facility) noexcept;
 
 }  // namespace qvx

@@ -21,7 +21,7 @@ bool valid(const clskFrame* frame) {
   return frame && std::memcmp(frame->magic, kMagic, sizeof frame->magic) == 0;
 }
 
-void clskDumpFr(const clskCtx& context, const char* label, const clskFrame* frame) {
+void clskDumpFr(const clskCtx& context, const char* label, const clskFrame* frame) noexcept {
   if (!valid(frame)) clskGoPanic("BAD FRAME MAGIC", "clskDumpFr", "(:CLSK00032:)");
   static constexpr struct {
     uint32_t flag;
@@ -73,7 +73,7 @@ bool takes_errors(const clskFrame& frame) {
   clskSignal(thread);
 }
 
-[[noreturn]] void panic_wrong_frame(const clskThr& thread, const clskFrame* frame) {
+[[noreturn]] void panic_wrong_frame(const clskThr& thread, const clskFrame* frame) noexcept {
   const clskFrame* innermost = thread.innermost;
   const auto* address = static_cast<const void*>(frame);
   const auto* expected = static_cast<const void*>(innermost);

@@ -13,10 +13,9 @@
 namespace qvx {
 namespace {
 
-constexpr size_t kMostText = 8192;  // with the zero byte
 constexpr size_t kMostStackDump = 32768;
 
-std::string prefixed(const char* format, va_list arguments) {
+std::string prefixed(const char* format, va_list arguments) noexcept {
   std::string text = "CLSK: " + vformat(format, arguments);
   if (text.size() >= kMostText) text.resize(kMostText - 1);
   return text;
@@ -52,7 +51,7 @@ void clskLog(const clskCtx& context, const char* format, ...) {
   context.callbacks.logf(context.callbacks.logctx, "%s", text.c_str());
 }
 
-void report_unhandled(const char* reason, const char* module, const char* location) {
+void report_unhandled(const char* reason, const char* module, const char* location) noexcept {
   const clskCtx& context = clskGetCtx();
   tell(context.unhandled_callback, context.unhandled_argument, reason, module, location);
   const clskThr& thread = current_thread();
@@ -63,7 +62,7 @@ void report_unhandled(const char* reason, const char* module, const char* locati
   clskGoPanic(text.c_str(), module, location);
 }
 
-std::string clskStackDump() {
+std::string clskStackDump() noexcept {
   std::array<void*, 128> calls;
   const int count = ::backtrace(calls.data(), int(calls.size()));
   const std::unique_ptr<char*, decltype(&std::free)> lines(::backtrace_symbols(calls.data(), count),

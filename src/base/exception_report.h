@@ -17,9 +17,9 @@ void clskTraceLine(const clskCtx& context, uint32_t level, const std::string& te
 void clskLog(const clskCtx& context, const char* format, ...) QVX_PRINTF(2, 3);
 
 /// Ends the process because no try statement takes the thread's newest error.
-[[noreturn]] void report_unhandled(const char* reason, const char* module, const char* location);
+[[noreturn]] void report_unhandled(const char* reason, const char* module, const char* location) noexcept;
 
 /// The calls that the thread is in, one a line.
-std::string clskStackDump();
+std::string clskStackDump() noexcept;
 
 }  // namespace qvx

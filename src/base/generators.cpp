@@ -1,3 +1,8 @@
+#include <algorithm>
+#include <cstring>
+
+#include "base/assertion.h"
+#include "base/error_stack.h"
 #include "base/message_items.h"
 #include "base/message_table.h"
 #include "base/message_writer.h"
@@ -43,11 +48,13 @@ std::string fill_in(const MessageHeader::Subject& subject, const char* text, con
 }
 
 template <class MakeBody>
-uint32_t generate(const Request& request, const MessageHeader::Subject& subject, MakeBody make_body) {
+uint32_t generate(const Request& request, const MessageHeader::Subject& subject, MakeBody make_body) try {
   const auto catalogue = catalogue_of(request.context, "clsem_Gen");
   const MessageHeader header(*catalogue, request.time, request.header, subject);
   if (const uint32_t result = check_layout(header, request.flags, request.output)) return result;
   return write_message(header, make_body(), request.flags, request.output);
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }
 
 uint32_t generate_numbered(const Request& request, MessageHeader::Subject subject,
@@ -78,24 +85,65 @@ MessageHeader::Subject subject_of(const char* product, const char* facility, uin
   return {product ? product : "", facility ? facility : "", number, severity, druid ? druid : ""};
 }
 
+std::string os_error_text(const slosError& error) noexcept {
+  char text[1570];
+  size_t size = sizeof text;
+  const int result = clsuSlosFormatUser(&error, nullptr, nullptr, nullptr, text, &size);
+  return result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result));
+}
+
 /// One parameter of an error record as text, cut where it must be.
 std::string parameter_text(const clskErr* stack, int record, int parameter) {
   constexpr size_t kLongest = 313;
-  char text[kLongest + 1] = "";
   uint32_t type = 0;
   uint64_t length = 0, value = 0;
   if (!clskgep(stack, record, parameter, &type, &length, &value)) return "";
   if (type == CLSK_SLOS) {
-    size_t size = sizeof text;
-    const auto* const error = reinterpret_cast<const slosError*>(value);
-    const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &size);
-    return result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result));
+    return os_error_text(*reinterpret_cast<const slosError*>(value)).substr(0, kLongest);
   }
   if (type == CLSK_ZSTR || type == CLSK_RAW) {
     return std::string(reinterpret_cast<const char*>(value)).substr(0, kLongest);
   }
-  clskgeps(stack, record, parameter, text, sizeof text);
-  return text;
+  char number[32] = "";
+  clskgeps(stack, record, parameter, number, sizeof number);
+  return number;
+}
+
+/// Whether a parameter only says where the error comes from. Message 912 takes its own name.
+bool tells_origin(const MessageHeader::Subject& subject, std::string_view parameter) {
+  const std::string own = std::string(subject.product) + ":" + std::string(subject.facility) + ":" +
+                          std::to_string(int(subject.number));
+  return parameter.starts_with("mod=") || parameter.starts_with("loc=") ||
+         (parameter == own && subject.number != kOsError);
+}
+
+/// The message of an error record. Parameters that it doesn't take follow in brackets.
+std::string record_body(const MessageHeader::Subject& subject, const char* text,
+                        std::vector<std::string> parameters) {
+  std::stable_partition(parameters.begin(), parameters.end(),
+                        [&](const std::string& one) { return !tells_origin(subject, one); });
+  Arguments arguments(parameters.begin(), parameters.end());
+  const size_t taken = std::min(arguments.size(), size_t(std::count(text, text + std::strlen(text), '%')));
+  const Arguments further(arguments.begin() + std::ptrdiff_t(taken), arguments.end());
+  std::string body;
+  if (append_message_of_texts(body, text, std::span(arguments).first(taken)) < 0) {
+    return fill_in(subject, text, arguments);
+  }
+  return further.empty() ? body : body + " " + in_brackets(further);
+}
+
+uint32_t generate_record(const Request& request, const clskErr* stack, int record, const char* druid) {
+  const int count = clskgen(stack, record);
+  if (count == 0) catalogue_fatal("Unexpected parm count zero\n");
+  std::vector<std::string> parameters;
+  for (int i = 1; i <= count; ++i) parameters.push_back(parameter_text(stack, record, i));
+  auto subject =
+      subject_of(clskgeprod(stack, record), clskgefac(stack, record), clskgec(stack, record), 0, druid);
+  const MessageFacility* const facility = find_messages(subject.product, subject.facility);
+  const MessageRow* const row = facility ? facility->find(int(subject.number)) : nullptr;
+  if (!row) return generate_numbered(request, subject, Arguments(parameters.begin(), parameters.end()));
+  subject.severity = uint32_t(row->severity);
+  return generate(request, subject, [&] { return record_body(subject, row->text, std::move(parameters)); });
 }
 
 }  // namespace
@@ -114,13 +162,13 @@ uint32_t clsem_nlsLSFGen(clsemcx* context, const clsemtime* time, const char* he
                          const char* language, const char* territory, const char* product,
                          const char* facility, uint32_t number, uint32_t severity, const char* druid,
                          char* buffer, size_t size, size_t* length, clsemline line, void* line_context, ...) {
-  check_language(language, territory);
   va_list items;
   va_start(items, line_context);
-  const Arguments arguments = read_items(items);
+  const uint32_t result =
+      clsem_nlsLSFVAGen(context, time, header, flags, language, territory, product, facility, number,
+                        severity, druid, buffer, size, length, line, line_context, items);
   va_end(items);
-  return generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
-                           subject_of(product, facility, number, severity, druid), arguments);
+  return result;
 }
 
 uint32_t clsem_nlsLSFEnum(clsemcx* context, const clsemtime* time, uint32_t style, uint32_t flags,
@@ -128,17 +176,13 @@ uint32_t clsem_nlsLSFEnum(clsemcx* context, const clsemtime* time, uint32_t styl
                           const char* facility, uint32_t number, uint32_t severity, const char* druid,
                           char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
                           ...) {
-  check_language(language, territory);
   va_list items;
   va_start(items, line_context);
-  const Arguments arguments = read_items(items);
+  const uint32_t result = clsem_nlsLSFVAGen(context, time, clsem_getStyleString(context, style), flags,
+                                            language, territory, product, facility, number, severity, druid,
+                                            buffer, size, length, line, line_context, items);
   va_end(items);
-  return generate_numbered({context,
-                            time,
-                            clsem_getStyleString(context, style),
-                            flags,
-                            {buffer, size, length, line, line_context}},
-                           subject_of(product, facility, number, severity, druid), arguments);
+  return result;
 }
 
 uint32_t clsem_nlsLSFDescGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
@@ -155,52 +199,44 @@ uint32_t clsem_nlsSLOSGen(clsemcx* context, const clsemtime* time, const char* h
                           const char* language, const char* territory, const char*, char* buffer, size_t size,
                           size_t* length, clsemline line, void* line_context, const slosError* error) {
   check_language(language, territory);
-  char text[314];
-  size_t text_size = sizeof text;
-  const int result = clsuSlosFormatUser(error, nullptr, nullptr, nullptr, text, &text_size);
-  return generate_text(
-      {context, time, header, flags, {buffer, size, length, line, line_context}},
-      result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result)));
+  return generate_text({context, time, header, flags, {buffer, size, length, line, line_context}},
+                       os_error_text(*error));
 }
 
 uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
                              const char* language, const char* territory, const char* druid, char* buffer,
                              size_t size, size_t* length, clsemline line, void* line_context,
-                             const clskErr* stack) {
+                             const clskErr* stack) try {
   check_language(language, territory);
   constexpr const char* kProduct = "ruvo";
   constexpr const char* kFacility = "clsu";
   constexpr uint32_t kInfo = uint32_t(Severity::info);
-  const bool reuses_buffer = line && flags & CLSEM_WRAP;
   // Each text goes behind those before, unless the lines are gone already.
   const auto behind = [&] {
-    const size_t used = reuses_buffer ? 0 : std::string_view(buffer).size();
+    const size_t used = line ? 0 : std::string_view(buffer).size();
     return MessageOutput{buffer + used, size - used, nullptr, line, line_context};
   };
+  const auto end_line = [&] {
+    const std::string_view text = buffer;
+    if (!line && !text.ends_with('\n')) put(buffer + text.size(), size - text.size(), "\n");
+  };
   const int count = clskges(stack);
-  const MessageOutput whole{buffer, size, nullptr, line, line_context};
-  if (const uint32_t result =
-          generate_numbered({context, time, header, flags, whole},
-                            subject_of(kProduct, kFacility, 200, kInfo, druid), {int64_t(count)})) {
-    return result;
-  }
+  const MessageOutput whole{buffer, size, length, line, line_context};
+  uint32_t result = generate_numbered({context, time, header, flags, whole},
+                                      subject_of(kProduct, kFacility, 200, kInfo, druid), {int64_t(count)});
+  if (result != CLSEM_OK) return result;
+  end_line();
   for (int i = 1; i <= count; ++i) {
-    const int parameters = clskgen(stack, i);
-    if (parameters == 0) catalogue_fatal("Unexpected parm count zero\n");
-    std::vector<std::string> texts;
-    for (int j = 1; j <= parameters; ++j) texts.push_back(parameter_text(stack, i, j));
     const std::string record_header = format("%s [%d] ", header ? header : "", count - i + 1);
-    const MessageOutput place = behind();
-    generate_numbered({context, time, record_header.c_str(), flags, place},
-                      subject_of(clskgeprod(stack, i), clskgefac(stack, i), clskgec(stack, i), 0, druid),
-                      Arguments(texts.begin(), texts.end()));
-    const size_t written = std::string_view(place.buffer).size();
-    if (written > 0 && written + 1 < place.size) put(place.buffer + written, place.size - written, "\n");
+    result |= generate_record({context, time, record_header.c_str(), flags, behind()}, stack, i, druid);
+    end_line();
   }
-  const uint32_t result = generate_numbered({context, time, header, flags, behind()},
-                                            subject_of(kProduct, kFacility, 201, kInfo, druid), {});
+  result |= generate_numbered({context, time, header, flags, behind()},
+                              subject_of(kProduct, kFacility, 201, kInfo, druid), {});
   if (length) *length = std::string_view(buffer).size();
   return result;
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }
 
 uint32_t clsem_fmtLSFVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
@@ -241,9 +277,11 @@ uint32_t clsem_fmtLSFDescGen(clsemcx* context, const clsemtime* time, const char
 
 uint32_t clsem_fmtPrintfVAGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
                               char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
-                              const char* text, va_list arguments) {
+                              const char* text, va_list arguments) try {
   return generate_text({context, time, header, flags, {buffer, size, length, line, line_context}},
                        vformat(text, arguments));
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }
 
 uint32_t clsem_fmtPrintfGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
@@ -269,7 +307,7 @@ uint32_t clsem_fmtPrintfEnum(clsemcx* context, const clsemtime* time, uint32_t s
 }
 
 uint32_t clsem_getMsgStr(clsemcx* context, const char* language, const char* territory, const char* product,
-                         const char* facility, uint32_t number, char* buffer, size_t size) {
+                         const char* facility, uint32_t number, char* buffer, size_t size) try {
   check_language(language, territory);
   catalogue_of(context, "clsem_getMsgStr");
   const MessageHeader::Subject subject = subject_of(product, facility, number, 0, nullptr);
@@ -280,4 +318,6 @@ uint32_t clsem_getMsgStr(clsemcx* context, const char* language, const char* ter
   }
   put(buffer, size, "No msg for " + identity(subject));
   return CLSEM_NO_MESSAGE;
+} catch (const std::bad_alloc&) {
+  out_of_memory("clsem_alloc");
 }

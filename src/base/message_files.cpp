@@ -20,14 +20,12 @@ struct DatePart {
 std::string two_digits(int number) { return format("%02d", number); }
 
 constexpr const char* kDays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                   "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
 /// A longer name stands before one that it begins with.
 constexpr DatePart parts[] = {
     {"yyyy", [](const DateStamp& now) { return format("%04d", now.year); }},
     {"yy", [](const DateStamp& now) { return two_digits(now.year % 100); }},
-    {"mon", [](const DateStamp& now) { return std::string(kMonths[now.month - 1]); }},
+    {"mon", [](const DateStamp& now) { return month_name(now.month); }},
     {"mm", [](const DateStamp& now) { return two_digits(now.month); }},
     {"dd", [](const DateStamp& now) { return two_digits(now.day); }},
     {"dy", [](const DateStamp& now) { return std::string(kDays[now.weekday]); }},
@@ -98,9 +96,11 @@ void clsnCloseMessageFile(clsnMessageFile* file) {
   *file = {kInvalid, kFile, sizeof *file, nullptr, nullptr};
 }
 
-uint32_t clsnGetDateString(const clsnCtx*, const char* format, char* buffer, size_t size, size_t* room) {
+uint32_t clsnGetDateString(const clsnCtx*, const char* format, char* buffer, size_t size, size_t* room) try {
   const std::string text = date_text(format ? format : "FMDy Mon dd FMhh24:mi:ss YYYY", local_now());
   if (!put(buffer, size, text) || text.size() > *room) return CLSN_DATE_FAILED;
   *room -= text.size();
   return 0;
+} catch (const std::bad_alloc&) {
+  return CLSN_DATE_FAILED;
 }

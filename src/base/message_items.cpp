@@ -9,7 +9,7 @@ constexpr int kOtherNumber = 39, kOtherAddress = 24;
 
 }  // namespace
 
-std::vector<MessageArgument> read_items(va_list items) {
+std::vector<MessageArgument> read_items(va_list items) noexcept {
   std::vector<MessageArgument> arguments;
   for (;;) {
     switch (va_arg(items, int)) {
@@ -35,7 +35,7 @@ std::vector<MessageArgument> read_items(va_list items) {
   }
 }
 
-std::vector<MessageArgument> read_items(const clsemitems& items) {
+std::vector<MessageArgument> read_items(const clsemitems& items) noexcept {
   std::vector<MessageArgument> arguments;
   for (uint32_t i = 0; i < items.count; ++i) {
     const clsemitem& item = items.items[i];

@@ -10,7 +10,7 @@ namespace qvx {
 
 /// Arguments of a message from a variable list that CLSEM_END closes, or from a list of items. An unknown
 /// type ends the list: its value cannot be stepped over.
-std::vector<MessageArgument> read_items(va_list items);
-std::vector<MessageArgument> read_items(const clsemitems& items);
+std::vector<MessageArgument> read_items(va_list items) noexcept;
+std::vector<MessageArgument> read_items(const clsemitems& items) noexcept;
 
 }  // namespace qvx

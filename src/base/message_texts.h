@@ -59,15 +59,23 @@ inline constexpr MessageRow vorel_messages[] = {
     {36, Severity::error, "Log file \"%s\" could not be opened"},
 
     // The resource API: what the resource daemon reports by number, and what the library refuses itself.
+    {184, Severity::error, "The resource daemon cannot be reached"},
+    {188, Severity::error, "The arguments make no request"},
+    {189, Severity::error, "The request is not for entities of this kind"},
     {200, Severity::error, "The request failed %s"},
     {210, Severity::error, "Could not find resource %s."},
     {224, Severity::error, "The output of the request cannot be shown: %s"},
+    {225, Severity::error, "A list that the request needs is missing"},
     {226, Severity::error, "Memory could not be allocated %s"},
     {227, Severity::error, "\"%s\" is not a valid name for a resource or server"},
     {228, Severity::error, "\"%s\" is not a valid host name"},
     {229, Severity::error, "These options cannot be combined: %s"},
     {240, Severity::error, "The output of the request could not be closed: %s"},
     {254, Severity::error, "The primary group of the caller could not be found out %s"},
+    {335, Severity::error, "The list for the results was used before"},
+    {471, Severity::error, "The name of the local host could not be found out"},
+    {472, Severity::error, "The address could not be made"},
+    {473, Severity::error, "The address is too long"},
 
     // Diagnostic commands.
     {2001, Severity::error, "The command could not be prepared"},

@@ -82,15 +82,24 @@ int write(const ErrorText& text, char* buffer, size_t* size) {
 }
 
 int write(ErrorText (*make)(const slosError&), const slosError& error, char* buffer, size_t* size) {
-  if (*size >= kLeastBuffer) return write(make(error), buffer, size);
+  if (*size >= kLeastBuffer) {
+    try {
+      return write(make(error), buffer, size);
+    } catch (const std::bad_alloc&) {
+    }
+  }
   put(buffer, *size, "");
   *size = 0;
   return 3;
 }
 
-int hand_over(const ErrorText& text, clsuSlosLine line, void* argument) {
+int hand_over(ErrorText (*make)(const slosError&), const slosError& error, clsuSlosLine line,
+              void* argument) try {
+  const ErrorText text = make(error);
   for (const std::string& one : text.lines) line(argument, one.c_str());
   return text.result;
+} catch (const std::bad_alloc&) {
+  return 3;
 }
 
 }  // namespace
@@ -103,7 +112,7 @@ int clsuSlosFormatDiag(const slosError* error, char* buffer, size_t* size) {
 }
 
 int clsuSlosFormatDiagCB(const slosError* error, clsuSlosLine line, void* argument) {
-  return hand_over(diagnostic_text(*error), line, argument);
+  return hand_over(diagnostic_text, *error, line, argument);
 }
 
 int clsuSlosFormatUser(const slosError* error, void*, void*, void*, char* buffer, size_t* size) {
@@ -111,5 +120,5 @@ int clsuSlosFormatUser(const slosError* error, void*, void*, void*, char* buffer
 }
 
 int clsuSlosFormatUserCB(const slosError* error, void*, void*, void*, clsuSlosLine line, void* argument) {
-  return hand_over(user_text(*error), line, argument);
+  return hand_over(user_text, *error, line, argument);
 }

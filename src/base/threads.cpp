@@ -1,9 +1,12 @@
 #include <atomic>
 #include <cerrno>
+#include <future>
 #include <memory>
+#include <new>
 #include <string>
 
 #include "base/assertion.h"
+#include "osd/state_per_thread.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
@@ -16,10 +19,13 @@ namespace {
 
 constexpr int kSlot = 7;
 
-/// Lies in the slot table for as long as the process.
+/// What the slot table holds.
 struct ThreadContext {
   std::atomic<uint32_t> last_key{0};
 };
+
+constinit ThreadContext process_context;
+constinit thread_local ThreadContext thread_context;
 
 thread_local uint32_t own_key = 0;
 
@@ -34,19 +40,18 @@ ThreadContext& context() {
   return *found;
 }
 
-int as_flag(int result) { return result == 0 ? 0 : 1; }
+int as_flag(int result) { return result != 0; }
 
 struct Start {
   cls_thrfunction function;
   void* argument;
-  std::atomic<uint32_t> thread{0};
+  std::promise<uint32_t> thread;
 };
 
 void* run(void* argument) {
-  const std::unique_ptr<std::shared_ptr<Start>> start(static_cast<std::shared_ptr<Start>*>(argument));
-  (*start)->thread = uint32_t(thread_id());
-  (*start)->thread.notify_one();
-  return (*start)->function((*start)->argument);
+  const std::unique_ptr<Start> start(static_cast<Start*>(argument));
+  start->thread.set_value(uint32_t(thread_id()));
+  return start->function(start->argument);
 }
 
 }  // namespace
@@ -55,7 +60,9 @@ void* cls_thrInitctx() {
   clsgLock(kSlot);
   void* found = clsgGet(kSlot);
   if (!found) {
-    found = new ThreadContext;
+    ThreadContext& made = state_is_per_thread() ? thread_context : process_context;
+    made.last_key = 0;
+    found = &made;
     insist(clsgSet(kSlot, found), "((void *)0) != sltsctx_xarp");
   }
   clsgUnlock(kSlot);
@@ -69,23 +76,23 @@ int cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cls_th
 }
 
 int ext_cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cls_thrhandle* handle,
-                     uint32_t) {
+                     uint32_t) try {
   context();
-  const auto start = std::make_shared<Start>();
-  start->function = function;
-  start->argument = argument;
-  auto for_thread = std::make_unique<std::shared_ptr<Start>>(start);
+  std::unique_ptr<Start> start(new Start{function, argument, {}});
+  std::future<uint32_t> started = start->thread.get_future();
   pthread_t thread;
-  if (const int result = ::pthread_create(&thread, nullptr, run, for_thread.get())) return result;
-  for_thread.release();
-  start->thread.wait(0);
-  if (id) id->thread = start->thread;
+  if (const int result = ::pthread_create(&thread, nullptr, run, start.get())) return result;
+  start.release();  // the thread's own now
+  const uint32_t number = started.get();
+  if (id) id->thread = number;
   if (handle) {
     *handle = {thread, 1};
   } else {
     ::pthread_detach(thread);
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return ENOMEM;
 }
 
 int cls_thrJoin(cls_thrhandle* handle) {

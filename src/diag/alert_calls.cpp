@@ -36,8 +36,7 @@ int32_t raise(bool stamped, const char* product, const char* facility, int32_t n
   const MessageFacility* const messages = find_messages(shown_product, shown_facility);
   const MessageRow* const row = messages ? messages->find(number) : nullptr;
   if (!row) {
-    return write_alert({stamped, {}, 0}, format("Can't find message for prod[%s], fac[%s], and msg id [%d]",
-                                                shown_product.c_str(), shown_facility.c_str(), number));
+    return write_alert({stamped, {}, 0}, missing_message(shown_product, shown_facility, number));
   }
   std::string text;
   append_message(text, row->text, arguments_for(row->text, values));

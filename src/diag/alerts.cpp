@@ -52,15 +52,26 @@ int32_t write_alert(const AlertHead& head, std::string_view text) {
   const bool fits = alert.size() <= longest_alert;
   if (!fits) alert.resize(longest_alert);
   outputs.take_alert(alert);
-  if (!fits) outputs.take_alert("WARNING:Alert message too long");
+  if (!fits) {
+    outputs.errors.add(OwnErrors::text_too_long, "clsdaprf");
+    outputs.take_alert("WARNING:Alert message too long");
+  }
   return int32_t(alert.size());
+}
+
+std::string missing_message(const std::string& product, const std::string& facility, int number) {
+  return format("Can't find message for prod[%s], fac[%s], and msg id [%d]", product.c_str(),
+                facility.c_str(), number);
 }
 
 int32_t raise_alert(int number, const std::vector<std::string>& texts) {
   const MessageRow* const message = find_messages("VOREL", "VOREL")->find(number);
+  if (!message) return write_alert({}, missing_message("VOREL", "VOREL", number));
   const std::vector<MessageArgument> arguments(texts.begin(), texts.end());
   std::string text;
-  append_message_of_texts(text, message->text, arguments);
+  if (append_message_of_texts(text, message->text, arguments) < 0) {
+    for (const std::string& one : texts) text += "[" + one + "]";
+  }
   return write_alert({true, "VOREL", number}, text);
 }
 

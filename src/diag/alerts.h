@@ -24,6 +24,9 @@ struct AlertHead {
 /// alert, 1023 when it was cut to that, or why there is no place for it, as above.
 int32_t write_alert(const AlertHead& head, std::string_view text);
 
+/// What an alert says when the catalogue lacks its message.
+std::string missing_message(const std::string& product, const std::string& facility, int number);
+
 /// Raises an alert of the service itself: message `number` of the facility VOREL with its arguments.
 int32_t raise_alert(int number, const std::vector<std::string>& texts);
 

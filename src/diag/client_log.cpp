@@ -89,9 +89,12 @@ int32_t vorelwconfig(void* config, uint32_t, uint32_t) {
   }
   if (wanted.alerts) clsdset_alertloc(choose(wanted.alert_directory, host_logs), host);
   if (wanted.process_name) clsdset_procname(wanted.process_name);
-  const std::string settings =
-      host_logs / "admin" / (std::string(wanted.log_name ? wanted.log_name : "") + ".ini");
-  clsdset_ifile(choose(wanted.settings_file, settings));
+  if (wanted.settings_file) {
+    clsdset_ifile(wanted.settings_file);
+  } else if (home) {
+    const std::string name = wanted.log_name ? wanted.log_name : "";
+    clsdset_ifile((host_logs / "admin" / (name + ".ini")).c_str());
+  }
   clsdset_alertperm(6, 6, 4);
   clsdset_logperm(6, 4, 4);
   clsdset_trcperm(6, 4, 0);

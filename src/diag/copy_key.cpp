@@ -56,16 +56,11 @@ class KeyCopy {
     }
   }
 
-  /// Finds out whom the destination lets own a new key, by making one.
+  /// Finds out whom the destination lets own a new key.
   void learn_rights() {
     const std::string probe = parent_ + ".__clso_copykey__";
-    const auto failed = [&](const char* call) {
-      return format("%s for t_clsokey key [%s] failed", call, probe.c_str());
-    };
-    attempt(failed("delete_key(1)"), [&] { to_.remove(probe); });
-    attempt(failed("create_key()"), [&] { to_.create(probe, {}); });
-    rights_ = attempt(failed("get_key_security()"), [&] { return to_.rights(probe); });
-    attempt(failed("delete_key(2)"), [&] { to_.remove(probe); });
+    rights_ = attempt(format("create_key() for t_clsokey key [%s] failed", probe.c_str()),
+                      [&] { return to_.rights_when_created(probe); });
   }
 
   void make_way(const std::string& to_key) {

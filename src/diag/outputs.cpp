@@ -182,6 +182,7 @@ void Outputs::write_own_line(std::string_view text) {
 }
 
 bool Outputs::open_trace() {
+  if (callbacks().trace_line) return true;
   if (!files_are_ready()) return false;
   Troubles troubles;
   const LogFile::State state = trace.open(caller_functions(), troubles);

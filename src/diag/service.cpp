@@ -148,6 +148,8 @@ using namespace qvx;
 
 int32_t clsdinitx(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
                   uint32_t value, uint32_t* status, const char* name) try {
+  uint32_t nobody_asks;
+  if (!status) status = &nobody_asks;
   *status = 0;
   return Service::current().start({configure, context, callbacks, flags, value}, name, *status);
 } catch (const std::bad_alloc&) {

@@ -68,7 +68,10 @@ uint32_t clso_get_vorel_user(qvx_registry* local, char* user, uint32_t* user_len
     if (group) require(group_length, "voreluserprmgrp_len");
     constexpr char key[] = "DATABASE.DATABASES";
     const auto rights = rights_of(*store, key);
-    if (!rights) throw HelperFailure{registry_failed, format("Failure opening %s key retval [%d]", key, 4)};
+    if (!rights) {
+      throw registry_failure(format("Failure opening %s key retval [%d]", key, 4),
+                             KeyStoreError(KeyTrouble::no_such_key, "no such key"));
+    }
     hand_out(rights->owner, user, user_length, "voreluser");
     if (group) hand_out(rights->owner_group, group, group_length, "voreluserprmgrp");
   });

@@ -8,6 +8,7 @@
 #include "diag/line_prefix.h"
 #include "diag/service.h"
 #include "diag/standard_streams.h"
+#include "platform/thread_id.h"
 #include "qvx/clsd_tools.h"
 
 using namespace qvx;
@@ -23,6 +24,8 @@ void clsdcwe(const char* format, ...) {
   const bool fits = length >= 0 && size_t(length) < sizeof text;
   service->outputs().write_own_line(fits ? text : "Error: clsdcwe buffer overflown");
 }
+
+uint32_t sclsdGetThreadId(void) { return uint32_t(thread_id()); }
 
 void sclsdGetDateStamp(char* buffer, size_t size) {
   if (size < stamp_length + 2) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <utility>
 #include <vector>
 
 #include "diag/alerts.h"
@@ -16,6 +17,7 @@ using namespace qvx;
 namespace {
 
 constexpr size_t kDataSize = 48;
+constexpr size_t kMostText = 1024, kEnoughText = 768;  // handed over at once
 
 struct TraceRecord {
   enum Kind : uint16_t { data_record = 0, time_record = 1 };
@@ -108,8 +110,8 @@ std::string words_of(const TraceRecord& record) {
   return text;
 }
 
-std::string line_of(const clsdcid& component, const TraceRecord& record) {
-  constexpr uint32_t kRoom = 1024;
+/// A formatter of the caller gets what is left of `room` bytes.
+std::string line_of(const clsdcid& component, const TraceRecord& record, size_t room) {
   std::string line = format("%08X:%08X %8s %3u ", record.time, record.sequence, component.name, record.id);
   if (record.kind == TraceRecord::time_record) {
     uint16_t now[8];
@@ -117,8 +119,8 @@ std::string line_of(const clsdcid& component, const TraceRecord& record) {
     line += format("%04d-%02d-%02d %02d:%02d:%02d (%d msec)", now[0], now[1], now[2], now[3], now[4], now[5],
                    now[6]);
   } else if (const auto formatter = reinterpret_cast<clsdformatter>(component.caller_value)) {
-    char text[kRoom] = "";
-    formatter(record.id, record.data, text, uint32_t(kRoom - line.size()));
+    char text[kMostText] = "";
+    formatter(record.id, record.data, text, uint32_t(room - line.size()));
     line += text;
   } else {
     line += words_of(record);
@@ -131,7 +133,10 @@ bool dump(Service& service, const clsdcid& component) {
   const auto buffer = service.traces.find(&component);
   if (!buffer || !service.outputs().open_trace()) return true;
   std::string lines;
-  for (const TraceRecord& record : buffer->all()) lines += line_of(component, record);
+  for (const TraceRecord& record : buffer->all()) {
+    lines += line_of(component, record, kMostText - lines.size());
+    if (lines.size() > kEnoughText && !service.outputs().write_trace(std::exchange(lines, {}))) return false;
+  }
   return lines.empty() || service.outputs().write_trace(std::move(lines));
 }
 

@@ -1,5 +1,7 @@
 #include "msg/authenticate.h"
 
+#include <cstring>
+
 #include "msg/proof.h"
 #include "msg/receive.h"
 #include "platform/text.h"
@@ -11,9 +13,14 @@ uint32_t code_of(uint32_t status) { return status == CLSC_TIMEOUT ? clsaretTIMEO
 
 }  // namespace
 
+bool Authentication::is_complete() const {
+  if (!repository) return !user && user_size == 0;
+  return std::strlen(repository) <= kLongestRepository && user && user_size > 0;
+}
+
 uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authentication) {
-  Proof proof(handle.shared_from_this(), authentication.authorise,
-              authentication.user ? authentication.user_size : 0);
+  Proof proof(handle.shared_from_this(), authentication.authorise, authentication.user_size);
+  if (!authentication.is_complete()) return proof.end(clsaretBADPARM), proof.status();
   bool goes_on;
   {
     const Unlocked unlocked(lock);

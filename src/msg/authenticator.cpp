@@ -1,8 +1,10 @@
 #include "msg/authenticator.h"
 
 #include <algorithm>
+#include <new>
 
 #include "msg/receive.h"
+#include "msg/trace.h"
 
 namespace qvx {
 
@@ -62,7 +64,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   const bool takes_message =
       job.is_started && take_message(*job.handle, message, sizeof message) == CLSC_DONE;
   const bool is_late = job.proof->deadline().passed();
-  {
+  try {
     const Unlocked unlocked(lock);
     if (!job.is_started) {
       goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.seconds);
@@ -71,6 +73,8 @@ void Authenticator::work(Lock& lock, Job& job) {
     } else {
       job.proof->end(is_late ? clsaretTIMEOUT : clsaretNETFAIL);
     }
+  } catch (const std::bad_alloc&) {
+    job.proof->end(clsaretFAIL);
   }
   job.is_started = true;
   if (!goes_on) finish(job);
@@ -80,6 +84,14 @@ void Authenticator::finish(Job& job) {
   Connection& connection = *job.handle->connection;
   connection.is_authenticated = true;
   connection.authentication_status = job.proof->status();
+  const auto& left = job.handle->messages;
+  const auto count = std::count_if(left.begin(), left.end(),
+                                   [](const Frame& frame) { return frame.header().flags & kHandshake; });
+  if (count > 0 && connection.authentication_status == CLSC_DONE) {
+    MSG_TRACE(0, "clsc_authent_thrd: (%p) con (%p) has %d msgs at compl\n", static_cast<void*>(this),
+              static_cast<void*>(job.handle->number), int(count));
+    connection.authentication_status = CLSC_FAILED;
+  }
   connection.peer_verdict = job.proof->verdict();
   connection.peer_name = job.proof->user();
   if (const auto listener = listener_.lock(); listener && !job.handle->is_closing) {

@@ -46,6 +46,12 @@ std::vector<std::shared_ptr<Connection>> Block::connections() const {
   return all;
 }
 
+void Block::remind(Deadline deadline) {
+  if (deadline >= due_) return;
+  due_ = deadline;
+  if (is_polling_) poller_.wake();
+}
+
 bool Block::wait(Lock& lock, Deadline deadline, Waiter& self) {
   for (bool is_last = false; !self.ready() && !is_last; is_last = deadline.passed()) {
     if (in_kernel_) {

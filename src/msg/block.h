@@ -76,7 +76,7 @@ class Block : public std::enable_shared_from_this<Block> {
   Poller& poller() { return poller_; }
 
   /// Has `Connection::expire` called on every connection at that time.
-  void remind(Deadline deadline) { due_ = std::min(due_, deadline); }
+  void remind(Deadline deadline);
 
   /// Set by clscpost for the next select.
   bool posted = false;

@@ -26,7 +26,10 @@ struct Exchange {
   std::vector<char> buffer = std::vector<char>(57 + LocalChallenge::kTextSize);
 };
 
-auto& exchanges = *new HandleTable<clsactx, Exchange>;
+HandleTable<clsactx, Exchange>& exchanges() {
+  static auto& table = *new HandleTable<clsactx, Exchange>;
+  return table;
+}
 
 uint32_t time_left(const Handshake& handshake) { return uint32_t(handshake.deadline().poll_timeout()); }
 
@@ -61,7 +64,7 @@ uint32_t step(Exchange& exchange, slosError* error, char* user, uint32_t user_si
 uint32_t clsainit(slosError*, clsactx** context, clsasend send, clsareceive receive) try {
   *context = nullptr;
   if (!send || !receive) return clsaretBADPARM;
-  *context = exchanges.add(std::make_shared<Exchange>(send, receive));
+  *context = exchanges().add(std::make_shared<Exchange>(send, receive));
   return clsaretSUCC;
 } catch (const std::bad_alloc&) {
   return clsaretFAIL;
@@ -69,7 +72,7 @@ uint32_t clsainit(slosError*, clsactx** context, clsasend send, clsareceive rece
 
 uint32_t clsaauthstart(slosError* error, clsactx* context, void* argument, const char* directory,
                        uint32_t seconds) try {
-  const auto exchange = exchanges.find(context);
+  const auto exchange = exchanges().find(context);
   if (!exchange) return clsaretBADPARM;
   exchange->argument = argument;
   return exchange->handshake.start(error, directory, seconds);
@@ -79,7 +82,7 @@ uint32_t clsaauthstart(slosError* error, clsactx* context, void* argument, const
 
 uint32_t clsaauthmsg(slosError* error, clsactx* context, char* user, uint32_t user_size, uint32_t* verdict,
                      uint32_t wait) try {
-  const auto exchange = exchanges.find(context);
+  const auto exchange = exchanges().find(context);
   if (!exchange) return clsaretBADPARM;
   const Handshake& handshake = exchange->handshake;
   if (wait == 0 && handshake.deadline().passed()) return clsaretTIMEOUT;
@@ -92,7 +95,7 @@ uint32_t clsaauthmsg(slosError* error, clsactx* context, char* user, uint32_t us
 }
 
 uint32_t clsaauthset(clsactx* context, int32_t authorised) try {
-  const auto exchange = exchanges.find(context);
+  const auto exchange = exchanges().find(context);
   if (!exchange) return clsaretBADPARM;
   return exchange->handshake.decide(authorised != 0);
 } catch (const std::bad_alloc&) {
@@ -100,10 +103,10 @@ uint32_t clsaauthset(clsactx* context, int32_t authorised) try {
 }
 
 uint32_t clsaauthorize(slosError* error, clsactx* context, uint32_t, int32_t authorised, uint32_t* verdict) {
-  if (!exchanges.find(context)) return clsaretBADPARM;
+  if (!exchanges().find(context)) return clsaretBADPARM;
   uint32_t result = clsaauthset(context, authorised);
   if (result == clsaretSUCC) {
-    const uint32_t wait = time_left(exchanges.find(context)->handshake);
+    const uint32_t wait = time_left(exchanges().find(context)->handshake);
     result = clsaauthmsg(error, context, nullptr, 0, verdict, wait);
   }
   clsaterm(error, context);
@@ -118,7 +121,7 @@ uint32_t clsavalidate(slosError* error, clsactx** context, void* argument, clsas
   uint32_t result = clsainit(error, context, send, receive);
   if (result == clsaretSUCC) result = clsaauthstart(error, *context, argument, directory, seconds);
   if (result != clsaretSUCC) return result;
-  const auto exchange = exchanges.find(*context);
+  const auto exchange = exchanges().find(*context);
   while (result == clsaretSUCC) {
     result = clsaauthmsg(error, *context, user, user_size, nullptr, time_left(exchange->handshake));
   }
@@ -127,7 +130,7 @@ uint32_t clsavalidate(slosError* error, clsactx** context, void* argument, clsas
 }
 
 uint32_t clsaterm(slosError*, clsactx* context) {
-  return !context || exchanges.remove(context) ? clsaretSUCC : clsaretBADPARM;
+  return !context || exchanges().remove(context) ? clsaretSUCC : clsaretBADPARM;
 }
 
 const char* clsacode2reason(int32_t code) {

@@ -115,89 +115,146 @@ struct Failure {
   uint32_t status;
 };
 
+/// A step of the exchange, by what its failure is called.
+struct Step {
+  Error code;
+  const char* failed;
+  const char* awaited = nullptr;  ///< what a time-out was waiting for
+};
+
+constexpr Step request_step{request_not_sent, "Failed to send meta message to connection"},
+    commands_step{commands_not_sent, "Failed to send dynamic control message to connection"},
+    reply_step{no_reply, "Failed to receive meta message from connection", "meta message"},
+    results_step{no_results, "Failed to receive response message from connection", "ack"},
+    extra_size_step{no_reply, "Failed to receive meta message for extra data from connection",
+                    "meta message for extra data"},
+    extra_data_step{no_results, "Failed to receive response message from connection", "ack"},
+    damaged_results{no_results, "Received a wrong error rmsg"},
+    damaged_extra_data{no_results, "Received extra data block format error"};
+
 class CommandClient {
  public:
-  explicit CommandClient(const CommandDaemon& daemon)
-      : daemon_(daemon), address_(command_address(daemon)), user_(user_name(::getuid())) {}
+  CommandClient(const CommandDaemon& daemon, uint32_t trace_offset)
+      : daemon_(daemon),
+        address_(command_address(daemon)),
+        user_(user_name(::getuid())),
+        trace_offset_(trace_offset) {}
   CommandClient(const CommandClient&) = delete;
   ~CommandClient() {
+    lists().remove(pending);
     if (block_) clscugblmterm(block_);
     if (context_) clscterm(context_);
   }
 
   bool open() {
-    return clscinit(nullptr, nullptr, &context_, 2) == CLSC_DONE &&
-           clscugblmini(context_, &block_, 0) == CLSC_DONE;
+    const bool is_open = clscinit(nullptr, nullptr, &context_, 2) == CLSC_DONE &&
+                         clscugblmini(context_, &block_, 0) == CLSC_DONE;
+    log_ = clsdcompreg("VOREL dynamic client messaging", "clsdmc", 1024, 0, 0, 0);
+    return is_open;
   }
 
   const CommandDaemon& daemon() const { return daemon_; }
   const std::string& user() const { return user_; }
   clscugblm* block() const { return block_; }
   const std::string& address() const { return address_; }
+  clsdcid* log() const { return log_; }
+  uint32_t trace_offset() const { return trace_offset_; }
 
-  /// The whole exchange. A refusal by the server is an answer too: the connection stays.
-  std::string exchange(const CommandList& list, uint32_t limit, std::string& extra, Reply& reply) {
-    const Deadline deadline = limit ? Deadline::after(std::chrono::milliseconds(limit)) : Deadline::never();
-    try {
-      connect_once(deadline);
-      std::string text;
-      for (const Command& command : list.commands)
-        text += command_text(command.type, command.key, command.value);
-      text += '\0';
-      send(request_message({uint32_t(user_.size()), uint32_t(text.size())}), request_not_sent, deadline);
-      send(commands_message(uint32_t(list.commands.size()), user_, text), commands_not_sent, deadline);
-      reply = read_reply(receive(no_reply, deadline));
-      if (reply.status != 0) return {};
-      std::string results = receive(no_results, deadline);
-      const Results checked = read_results(results);
-      if (checked.statuses.size() != reply.count || checked.text.size() != reply.text)
-        throw WireError("sizes");
-      if (read_extra_size(receive(no_reply, deadline)))
-        extra = read_extra_data(receive(no_results, deadline));
-      return results;
-    } catch (const WireError&) {
-      disconnect();
-      throw Failure{no_results, CLSC_FAILED};
-    } catch (const Failure&) {
-      // What is left of this exchange must not be read as the answer of the next one.
-      disconnect();
-      throw;
+  /// Sends the commands and takes their results, unless the server refuses: that is an answer too, and the
+  /// connection stays.
+  std::string exchange(const CommandList& list, Deadline deadline, Reply& reply) try {
+    connect_once(deadline);
+    std::string text;
+    int index = 0;
+    for (const auto& [type, key, value] : list.commands) {
+      QVX_TRACE(log_, trace_offset_ + 4, "Command %d:[type=%d][%s][%s]", index++, int(type), key.c_str(),
+                value.c_str());
+      text += command_text(type, key, value);
     }
+    text += '\0';
+    send(request_message({uint32_t(user_.size()), uint32_t(text.size())}), request_step, deadline);
+    send(commands_message(uint32_t(list.commands.size()), user_, text), commands_step, deadline);
+    reply = read_reply(receive(reply_step, deadline));
+    if (reply.status != 0) return {};
+    std::string message = receive(results_step, deadline);
+    const Results results = read_results(message);
+    if (results.statuses.size() != reply.count || results.text.size() != reply.text) throw WireError("sizes");
+    return message;
+  } catch (const WireError&) {
+    fail(damaged_results, CLSC_FAILED);
   }
 
-  clsccon* watched = nullptr;  ///< the connection of clsdmc_select
+  /// What a check came back with; it follows the results.
+  std::string take_extra_data(Deadline deadline) try {
+    if (!read_extra_size(receive(extra_size_step, deadline))) return {};
+    return std::string(read_extra_data(receive(extra_data_step, deadline)));
+  } catch (const WireError&) {
+    fail(damaged_extra_data, CLSC_FAILED);
+  }
+
+  clsdmlist* pending = nullptr;  ///< the list made last, if it was not sent
+  clsccon* watched = nullptr;    ///< the connection of clsdmc_select
+  uint32_t end = CLSC_DONE;      ///< how the daemon went away, once select has seen it
 
  private:
   void connect_once(Deadline deadline) {
-    if (connection_) return;
     const auto block = blocks().find(block_);
+    if (connection_ && !is_usable()) disconnect();
+    if (connection_) return;
+    QVX_TRACE(log_, trace_offset_ + 10, "Connecting to %s", address_.c_str());
     const uint32_t status = connect(block, address_.c_str(), this, 0, {}, deadline, connection_);
-    if (status == CLSC_TIMEOUT) throw Failure{timed_out, status};
-    if (status != CLSC_DONE) throw Failure{not_connected, status};
+    if (status == CLSC_DONE) return;
+    QVX_TRACE(log_, 0, "Fail to connect %s with status %d", address_.c_str(), int(status));
+    throw Failure{status == CLSC_TIMEOUT ? timed_out : not_connected, status};
   }
 
-  void send(std::string message, Error code, Deadline deadline) {
-    Lock lock = connection_->connection->block->lock();
-    const uint32_t status =
-        send_message(lock, *connection_, message.data(), uint32_t(message.size()), deadline);
-    if (status != CLSC_DONE) throw Failure{status == CLSC_TIMEOUT ? timed_out : code, status};
+  bool is_usable() const {
+    const Lock lock = connection_->connection->block->lock();
+    return connection_->connection->is_usable;
   }
 
-  std::string receive(Error code, Deadline deadline) {
+  void send(std::string message, const Step& step, Deadline deadline) {
+    uint32_t status;
+    {
+      Lock lock = connection_->connection->block->lock();
+      status = send_message(lock, *connection_, message.data(), uint32_t(message.size()), deadline);
+    }
+    if (status != CLSC_DONE) fail(step, status);
+  }
+
+  std::string receive(const Step& step, Deadline deadline) {
     Frame frame;
-    Lock lock = connection_->connection->block->lock();
-    const uint32_t status = receive_frame(lock, *connection_, frame, deadline);
-    if (status != CLSC_DONE) throw Failure{status == CLSC_TIMEOUT ? timed_out : code, status};
+    uint32_t status;
+    {
+      Lock lock = connection_->connection->block->lock();
+      status = receive_frame(lock, *connection_, frame, deadline);
+    }
+    if (status != CLSC_DONE) fail(step, status);
     return {frame.data(), frame.size()};
   }
 
+  /// What is left of this exchange must not be read as the answer of the next one.
+  [[noreturn]] void fail(const Step& step, uint32_t status) {
+    disconnect();
+    const bool is_late = status == CLSC_TIMEOUT;
+    if (is_late && step.awaited) {
+      QVX_TRACE(log_, 0, "Timeout [30sec] to receive %s from connection [%s]", step.awaited,
+                address_.c_str());
+    } else {
+      QVX_TRACE(log_, 0, "%s [%s][%d]", step.failed, address_.c_str(), int(status));
+    }
+    throw Failure{is_late ? timed_out : step.code, status};
+  }
+
   void disconnect() {
-    if (connection_) clscdisc(connection_->number);
+    clscdisc(connection_->number);
     connection_.reset();
   }
 
   const CommandDaemon& daemon_;
   const std::string address_, user_;
+  const uint32_t trace_offset_;
+  clsdcid* log_ = nullptr;
   clscctx* context_ = nullptr;
   clscugblm* block_ = nullptr;
   std::shared_ptr<Handle> connection_;
@@ -217,7 +274,34 @@ void tell(const Report& report, const Failure& failure, const CommandClient& cli
   }
 }
 
-/// The end of the result that begins the text; nothing when there is none.
+/// The server answered that it does not carry the commands out.
+void tell_refusal(const Report& report, Error code, const CommandClient& client) {
+  code == not_allowed ? report.tell(code, {client.user()}) : report.tell(code);
+}
+
+/// Memory of the C library, for callers who free it.
+using Memory = std::unique_ptr<void, decltype(&std::free)>;
+
+Memory copy_of(const std::string& bytes) {
+  Memory copy(std::malloc(bytes.size()), std::free);
+  if (!copy) throw std::bad_alloc();
+  std::memcpy(copy.get(), bytes.data(), bytes.size());
+  return copy;
+}
+
+/// A command from its parts, which end at a zero byte or at their length. Separators inside would make other
+/// commands of it.
+std::optional<Command> make_command(uint32_t type, const char* key, size_t key_length, const char* value,
+                                    size_t value_length) {
+  if (!key || !value) return std::nullopt;
+  Command command{type, std::string(key, ::strnlen(key, key_length)),
+                  std::string(value, ::strnlen(value, value_length))};
+  const bool is_sound =
+      command.key.find_first_of("/;") == std::string::npos && command.value.find(';') == std::string::npos;
+  return is_sound ? std::optional(std::move(command)) : std::nullopt;
+}
+
+/// The result that begins the text; nothing when there is none.
 std::optional<std::string_view> take_result(std::string_view& text) {
   const size_t end = text.find(';');
   if (end == text.npos) return std::nullopt;
@@ -228,10 +312,10 @@ std::optional<std::string_view> take_result(std::string_view& text) {
 
 }  // namespace
 
-clsdmctx* clsdmc_init(void*, void*, uint32_t daemon, uint32_t, int32_t* error) try {
+clsdmctx* clsdmc_init(void*, void*, uint32_t daemon, uint32_t flags, int32_t* error) try {
   *error = 0;
   const CommandDaemon* const known = command_daemon(daemon);
-  const auto client = known ? std::make_shared<CommandClient>(*known) : nullptr;
+  const auto client = known ? std::make_shared<CommandClient>(*known, flags & 0xF) : nullptr;
   if (client && client->open()) return clients().add(client);
   *error = no_message_layer;
   return nullptr;
@@ -245,15 +329,18 @@ int32_t clsdmc_term(clsdmctx* context) {
   return 0;
 }
 
-clsdmlist* clsdmc_msgfab(clsdmctx*, const char* key, size_t key_length, const char* value,
+clsdmlist* clsdmc_msgfab(clsdmctx* context, const char* key, size_t key_length, const char* value,
                          size_t value_length, uint32_t type, int32_t* error, char* text, uint32_t* length) {
   const Report report{error, text, length};
   report.clear();
   try {
+    auto command = make_command(type, key, key_length, value, value_length);
+    if (!command) return report.tell(wrong_form), nullptr;
     const auto list = std::make_shared<CommandList>();
-    list->commands.push_back({type, std::string(key, key_length), std::string(value, value_length)});
-    *error = 0;
-    return lists().add(list);
+    list->commands.push_back(std::move(*command));
+    clsdmlist* const number = lists().add(list);
+    if (const auto client = clients().find(context)) client->pending = number;
+    return number;
   } catch (const std::bad_alloc&) {
     report.tell(no_memory);
     return nullptr;
@@ -263,9 +350,10 @@ clsdmlist* clsdmc_msgfab(clsdmctx*, const char* key, size_t key_length, const ch
 uint32_t clsdmc_msgadd(clsdmlist* number, const char* key, size_t key_length, const char* value,
                        size_t value_length, uint32_t type, int32_t* error) try {
   const auto list = lists().find(number);
-  *error = list ? 0 : int32_t(no_commands);
-  if (!list) return kNone;
-  list->commands.push_back({type, std::string(key, key_length), std::string(value, value_length)});
+  auto command = make_command(type, key, key_length, value, value_length);
+  *error = !list ? no_commands : !command ? wrong_form : 0;
+  if (*error != 0) return kNone;
+  list->commands.push_back(std::move(*command));
   return 0;
 } catch (const std::bad_alloc&) {
   *error = no_memory;
@@ -281,33 +369,26 @@ void* clsdmc_send2(clsdmctx* context, clsdmlist* number, uint32_t limit, int32_t
   const auto client = clients().find(context);
   const auto list = lists().remove(number);
   if (!client || !list) return report.tell(no_commands), nullptr;
-  std::string results, extra;
+  const Deadline deadline = limit ? Deadline::after(std::chrono::milliseconds(limit)) : Deadline::never();
   Reply reply{};
+  std::string results, extra;
   try {
-    results = client->exchange(*list, limit, extra, reply);
+    results = client->exchange(*list, deadline, reply);
+    if (reply.status != 0) return tell_refusal(report, Error(reply.status), *client), nullptr;
   } catch (const Failure& failure) {
-    MSG_TRACE(0, "Failed to exchange commands with [%s][%d]", client->address().c_str(), int(failure.status));
     return tell(report, failure, *client), nullptr;
   }
-  if (reply.status != 0) {
-    const auto code = Error(reply.status);
-    if (code == not_allowed) {
-      report.tell(code, {client->user()});
-    } else {
-      report.tell(code);
-    }
-    return nullptr;
+  try {
+    extra = client->take_extra_data(deadline);
+  } catch (const Failure& failure) {
+    tell(report, failure, *client);  // the results are good all the same
   }
-  *error = 0;
+  Memory answer = copy_of(results);
   if (data && !extra.empty()) {
-    *data = std::malloc(extra.size());
-    if (!*data) throw std::bad_alloc();
-    std::memcpy(*data, extra.data(), extra.size());
+    *data = copy_of(extra).release();
     if (data_length) *data_length = uint32_t(extra.size());
   }
-  void* const answer = std::malloc(results.size());
-  if (!answer) throw std::bad_alloc();
-  return std::memcpy(answer, results.data(), results.size());
+  return answer.release();
 } catch (const std::bad_alloc&) {
   Report{error, text, length}.tell(no_memory);
   return nullptr;
@@ -319,7 +400,7 @@ void* clsdmc_send(clsdmctx* context, clsdmlist* list, uint32_t limit, int32_t* e
 }
 
 uint32_t clsdmc_respget(clsdmctx* context, const void* answer, uint64_t index, clsdmresult* result,
-                        int32_t* error, char* text, uint32_t* length) {
+                        int32_t* error, char* text, uint32_t* length) try {
   const Report report{error, text, length};
   report.clear();
   const auto client = clients().find(context);
@@ -342,31 +423,41 @@ uint32_t clsdmc_respget(clsdmctx* context, const void* answer, uint64_t index, c
              key.size(), value.size(), to_number<uint32_t>(found->substr(0, key_at)).value_or(0)};
 
   const int32_t status = results.statuses[index];
+  if (status == 0) {
+    QVX_TRACE(client->log(), client->trace_offset() + 4, "command %d completed successfully.", int(index));
+  } else {
+    QVX_TRACE(client->log(), 4, "command %d failed with status %d", int(index), int(status));
+  }
   *error = status;
   if (status >= 0) return 0;
   if (status == no_component) report.tell(no_component, {key});
   if (status == no_such_command) report.tell(no_such_command, {int64_t(result->type)});
-  if (status == not_allowed) report.tell(not_allowed, {client->user()});
-  if (status == wrong_form) report.tell(wrong_form);
+  if (status == not_allowed || status == wrong_form) tell_refusal(report, Error(status), *client);
   *error = command_failed;
   return 0;
+} catch (const std::bad_alloc&) {
+  Report{error, text, length}.tell(no_memory);
+  return kNone;
 }
 
-uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* length) {
+uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* length) try {
   const Report report{error, text, length};
   report.clear();
   const auto client = clients().find(context);
   if (!client) return CLSC_BAD_ARGUMENT;
-  thread_local uint32_t end;
-  end = 0;
+  client->end = CLSC_DONE;
   if (!client->watched) {
-    const uint32_t status = clscconnect(client->block(), client->address().c_str(), &end, &client->watched,
-                                        nullptr, nullptr, nullptr, 0, 0, 0);
-    if (status != CLSC_DONE) return tell(report, {not_connected, status}, *client), status;
+    QVX_TRACE(client->log(), client->trace_offset() + 10, "Connecting to %s", client->address().c_str());
+    const uint32_t status = clscconnect(client->block(), client->address().c_str(), client.get(),
+                                        &client->watched, nullptr, nullptr, nullptr, 0, 0, 0);
+    if (status != CLSC_DONE) {
+      QVX_TRACE(client->log(), 0, "Fail to connect to %s with status %d", client->address().c_str(),
+                int(status));
+      return tell(report, {not_connected, status}, *client), status;
+    }
   }
-  clscsetpctx(client->watched, &end);
-  // The daemon sends nothing on this connection; what comes is its end, or of no interest.
-  const auto note_end = [](clsccon* connection, uint32_t event, clscugblm*, void* user_pointer) {
+  // The daemon sends nothing unasked; what comes is its end, on either connection, or of no interest.
+  const auto note_end = [](clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
     if (event != CLSC_EVENT_MESSAGE) return;
     std::vector<char> unread(kHeaderSize);
     uint32_t status = clscreceive(connection, unread.data(), uint32_t(unread.size()), 0, 0, 0);
@@ -374,14 +465,17 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
       unread.resize(reinterpret_cast<const clscmsghdr*>(unread.data())->length);
       status = clscreceive(connection, unread.data(), uint32_t(unread.size()), 0, 0, 0);
     }
-    if (status == CLSC_DISCONNECTED || status == CLSC_LOST) *static_cast<uint32_t*>(user_pointer) = status;
+    if (status == CLSC_DISCONNECTED || status == CLSC_LOST)
+      static_cast<CommandClient*>(pointer)->end = status;
   };
-  uint32_t status = 0;
-  while (end == 0 && status != CLSC_NO_EVENT) {
+  uint32_t status = CLSC_DONE;
+  while (client->end == CLSC_DONE && status != CLSC_NO_EVENT) {
     status = clscselect(client->block(), note_end, 0, 0, CLSC_SELECT_BLOCK);
   }
-  if (end != 0) clscdisc(std::exchange(client->watched, nullptr));
+  if (client->end != CLSC_DONE) clscdisc(std::exchange(client->watched, nullptr));
   return status;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
 }
 
 uint32_t clsdmc_post(clsdmctx* context) {

@@ -36,7 +36,10 @@ const CommandDaemon* command_daemon(uint32_t key) {
 }
 
 std::string command_address(const CommandDaemon& daemon) {
-  return format("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", int(clsutcpbase()) + daemon.port_offset);
+  constexpr int kUsualBase = 61000;
+  const int configured = int(clsutcpbase());
+  return format("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))",
+                (configured < 0 ? kUsualBase : configured) + daemon.port_offset);
 }
 
 std::string command_text(uint32_t type, std::string_view key, std::string_view value) {
@@ -67,9 +70,13 @@ std::string command_message(uint16_t type, std::string_view body) {
 std::string_view body_of(std::string_view message, uint16_t type) {
   WireReader reader(message);
   if (reader.number<uint32_t>() != message.size()) throw WireError("length");
-  if (reader.number<uint16_t>() != type) throw WireError("type");
+  if (const auto found = reader.number<uint16_t>(); found != type) {
+    throw WireError(format("Unexpected message [%d] during receiving %s message", int(found),
+                           type == kCommands ? "command" : "meta"));
+  }
   reader.skip(2);
-  if (reader.bytes(kVersion.size()) != kVersion) throw WireError("version");
+  if (reader.bytes(kVersion.size()) != kVersion)
+    throw WireError("Message of incompatible version is received");
   reader.skip(kHeaderSize - reader.position());
   return message.substr(kHeaderSize);
 }
@@ -95,7 +102,8 @@ CommandBatch read_commands(std::string_view message, const RequestSizes& announc
   CommandBatch batch;
   batch.user = reader.bytes(announced.user);
   batch.text = reader.bytes(announced.text);
-  if (!reader.at_end() || batch.user.empty()) throw WireError("sizes");
+  if (!reader.at_end()) throw WireError("sizes");
+  if (batch.user.empty()) throw WireError("Usrnamelen is 0");
   return batch;
 }
 

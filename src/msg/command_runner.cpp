@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "msg/trace.h"
+#include "diag/tracer.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
 
@@ -11,6 +11,12 @@ namespace {
 
 constexpr int32_t kRefused = -6, kNoComponent = -13, kNoSuchCommand = -14;
 constexpr uint32_t kNotifyTag = 3;
+
+/// The number that a value begins with.
+uint32_t level_of(std::string_view value) {
+  value = trim(value);
+  return to_number<uint32_t>(value.substr(0, value.find_first_not_of("0123456789"))).value_or(0);
+}
 
 /// The names of all components, asked for again when one came in between.
 std::vector<std::string> component_names() {
@@ -42,7 +48,7 @@ void CommandRunner::run(const std::vector<Command>& commands) {
 /// A record for each component that isn't left out. "allcomp" would reach those that are, so it goes with
 /// them.
 std::vector<Command> CommandRunner::for_all(const Command& command) const {
-  const uint32_t level = to_number<uint32_t>(command.value).value_or(0);
+  const uint32_t level = level_of(command.value);
   std::vector<std::string> names = component_names();
   const size_t left_out = std::erase_if(names, [&](const std::string& name) {
     return callbacks_.leave_out && callbacks_.leave_out(user_, name.c_str(), level, command.type);
@@ -57,9 +63,9 @@ void CommandRunner::run(const Command& command) {
   std::string shown = command.value;
   int32_t status = kRefused;
   if (exit_value_) {
-    MSG_TRACE(4, "Invalid mesg type [%d] rcv'd after exit", int(command.type));
+    QVX_TRACE(log_, 4, "Invalid mesg type [%d] rcv'd after exit", int(command.type));
   } else {
-    status = carry_out(command, to_number<uint32_t>(command.value).value_or(0), shown);
+    status = carry_out(command, level_of(command.value), shown);
   }
   statuses_.push_back(status);
   text_ += command_text(command.type, command.key, shown);
@@ -102,7 +108,7 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
       return 0;
     case CLSDM_COMMAND_EXIT:
       if (!callbacks_.exit) {
-        MSG_TRACE(0, "No exit callback specified by user");
+        QVX_TRACE(log_, 0, "No exit callback specified by user");
         return kRefused;
       }
       exit_value_ = command.value;
@@ -111,7 +117,7 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
       has_checked_ = true;
       return check_with_data(command, level);
     default:
-      MSG_TRACE(4, "Unrecognized mesg type [%d] rcv'd", int(command.type));
+      QVX_TRACE(log_, 4, "Unrecognized mesg type [%d] rcv'd", int(command.type));
       return kNoSuchCommand;
   }
 }

@@ -5,14 +5,15 @@
 #include <vector>
 
 #include "msg/command_messages.h"
+#include "qvx/clsd.h"
 
 namespace qvx {
 
 /// Carries out the commands of one request and gathers what the answer says of them.
 class CommandRunner {
  public:
-  CommandRunner(const clsdmcallbacks& callbacks, void* user, uint32_t daemon)
-      : callbacks_(callbacks), user_(user), tag_(daemon) {}
+  CommandRunner(const clsdmcallbacks& callbacks, void* user, uint32_t daemon, clsdcid* log)
+      : callbacks_(callbacks), user_(user), tag_(daemon), log_(log) {}
 
   void run(const std::vector<Command>& commands);
 
@@ -37,6 +38,7 @@ class CommandRunner {
   const clsdmcallbacks& callbacks_;
   void* user_;
   uint32_t tag_;
+  clsdcid* const log_;
   std::vector<int32_t> statuses_;
   std::string text_, data_;
   uint32_t data_index_ = 0;

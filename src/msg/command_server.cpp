@@ -3,18 +3,20 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdlib>
+#include <future>
 #include <map>
 #include <mutex>
 #include <new>
 #include <system_error>
 #include <thread>
 
+#include "diag/tracer.h"
 #include "msg/command_messages.h"
 #include "msg/command_runner.h"
 #include "msg/connection.h"
 #include "msg/process_file.h"
 #include "msg/receive.h"
-#include "msg/trace.h"
+#include "msg/send.h"
 #include "platform/accounts.h"
 #include "platform/environment.h"
 #include "platform/text.h"
@@ -27,7 +29,7 @@ using namespace qvx;
 
 namespace {
 
-/// For the second message of a client that sent the first.
+/// For the second message of a client that sent the first, and for a client that doesn't read its answer.
 constexpr auto kPatience = std::chrono::seconds(30);
 
 constexpr int32_t kNotAllowed = -16, kWrongForm = -20;
@@ -61,8 +63,10 @@ class CommandServer {
     if (thread_.joinable()) thread_.join();
   }
 
+  /// Returns when clients can connect, or never will.
   void start() {
     thread_ = std::thread([this] { run(); });
+    ready_.get_future().wait();
   }
 
   /// Serves until it is stopped, or cannot.
@@ -70,8 +74,7 @@ class CommandServer {
 
  private:
   void serve(clsccon* connection);
-  void take_commands(clsccon* connection, Handle& handle, std::string_view message,
-                     const RequestSizes& sizes);
+  void take_commands(Handle& handle, std::string_view message, const RequestSizes& sizes);
   bool is_allowed(const Connection& connection, const std::string& claimed_user) const;
   void drop_silent_clients();
   static void on_event(clsccon* connection, uint32_t event, clscugblm* block, void* server);
@@ -86,7 +89,9 @@ class CommandServer {
   void* const user_;
   std::atomic<clscugblm*> block_{nullptr};
   std::atomic<bool> is_stopping_{false};
+  clsdcid* log_ = nullptr;
   std::map<clsccon*, Waiting> waiting_;  // clients who sent their first message
+  std::promise<void> ready_;
   std::thread thread_;
 };
 
@@ -95,10 +100,12 @@ HandleTable<clsdmctx, CommandServer>& servers() {
   return table;
 }
 
-uint32_t send_all(clsccon* connection, std::string message) {
-  const uint32_t status = clscsend(connection, message.data(), uint32_t(message.size()));
-  if (status != CLSC_DONE) MSG_TRACE(0, "Failed to send ack message back to user [%d]", int(status));
-  return status;
+/// Throws WireError when the client cannot have it: whatever it asked for is over then.
+void send(Handle& handle, std::string message, const char* what) {
+  Lock lock = handle.connection->block->lock();
+  const uint32_t status =
+      send_message(lock, handle, message.data(), uint32_t(message.size()), Deadline::after(kPatience));
+  if (status != CLSC_DONE) throw WireError(format("Failed to send %s back to user [%d]", what, int(status)));
 }
 
 void CommandServer::run() {
@@ -110,23 +117,25 @@ void CommandServer::run() {
   const bool has_layer =
       clscinit(nullptr, nullptr, &context, 2) == CLSC_DONE && clscugblmini(context, &block, 0) == CLSC_DONE;
   block_ = block;
+  log_ = clsdcompreg("VOREL dynamic server thread  messaging", "clsdmt", 1024, 0, 0, 0);
   bool serves = has_layer && clsclisten(block, address.c_str(), this, &listener, 0) == CLSC_DONE;
   if (!has_layer) {
-    MSG_TRACE(0, "Failed to initialize communication layer");
+    QVX_TRACE(log_, 0, "Failed to initialize communication layer");
   } else if (!serves) {
-    MSG_TRACE(0, "Fail to listen to %s", address.c_str());
+    QVX_TRACE(log_, 0, "Fail to listen to %s", address.c_str());
   }
   const bool is_action = is_agent_action(key_);
   if (serves && daemon.process_file && !write_process_file(daemon.process_file) && is_action) {
-    MSG_TRACE(0, "Failed to record pid for %s", daemon.name);
+    QVX_TRACE(log_, 0, "Failed to record pid for %s", daemon.name);
     serves = false;
   }
+  ready_.set_value();
   while (serves && !is_stopping_) {
     constexpr uint32_t kLookAgain = 1000;  // for clients that fell silent
     const uint32_t status =
         clscselect(block, on_event, waiting_.empty() ? 0 : kLookAgain, 0, CLSC_SELECT_BLOCK);
     if (status != CLSC_DONE && status != CLSC_NO_EVENT && status != CLSC_TIMEOUT) {
-      MSG_TRACE(0, "connection error [%d] by dynamic control message thread", int(status));
+      QVX_TRACE(log_, 0, "connection error [%d] by dynamic control message thread", int(status));
     }
     drop_silent_clients();
   }
@@ -150,10 +159,14 @@ void CommandServer::drop_silent_clients() {
 
 void CommandServer::on_event(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
   auto* const server = static_cast<CommandServer*>(pointer);
-  if (event == CLSC_EVENT_CONNECTION) {
+  // A client may open further handles on its connection; one that nobody takes would be told for ever.
+  if (event == CLSC_EVENT_CONNECTION || event == CLSC_EVENT_SHARED) {
     clsccon* client = nullptr;
     const uint32_t status = clscanswer(connection, server, &client, nullptr, nullptr, nullptr, 0, 0, 0);
-    if (status != CLSC_DONE) MSG_TRACE(0, "Failed [%d] to answer a connection requestion", int(status));
+    if (status != CLSC_DONE) {
+      QVX_TRACE(server->log_, 0, "Failed [%d] to answer a connection requestion 0x%x", int(status),
+                uint32_t(uintptr_t(connection)));
+    }
   } else if (event == CLSC_EVENT_MESSAGE) {
     server->serve(connection);
   }
@@ -173,12 +186,12 @@ void CommandServer::serve(clsccon* connection) {
   const auto sizes = known == waiting_.end() ? std::nullopt : std::optional(known->second.sizes);
   if (sizes) waiting_.erase(known);
   try {
-    if (status != CLSC_DONE) throw WireError("disconnected");
+    if (status != CLSC_DONE) throw WireError("Remote client has been disconnected.");
     const std::string_view message(frame.data(), frame.size());
-    if (sizes) return take_commands(connection, *handle, message, *sizes);
+    if (sizes) return take_commands(*handle, message, *sizes);
     waiting_.insert_or_assign(connection, Waiting{read_request(message), Deadline::after(kPatience)});
   } catch (const WireError& error) {
-    MSG_TRACE(status == CLSC_DONE ? 0 : 4, "A client of the command server ended: %s", error.what());
+    QVX_TRACE(log_, status == CLSC_DONE ? 0 : 4, "%s", error.what());
     clscdisc(connection);
   }
 }
@@ -196,21 +209,19 @@ bool CommandServer::is_allowed(const Connection& connection, const std::string& 
          scls_iddb_has_ha_privs(&context, &error, 0, &id, &answer) == SCLS_SUCCESS && answer != 0;
 }
 
-void CommandServer::take_commands(clsccon* connection, Handle& handle, std::string_view message,
-                                  const RequestSizes& sizes) {
+void CommandServer::take_commands(Handle& handle, std::string_view message, const RequestSizes& sizes) {
+  constexpr const char *kMeta = "meta message", *kAck = "ack message";
   const CommandBatch batch = read_commands(message, sizes);
   if (!is_allowed(*handle.connection, batch.user)) {
-    MSG_TRACE(0, "Unauthenticated incoming message");
-    send_all(connection, reply_message({kNotAllowed, 0, 0}));
-    return;
+    QVX_TRACE(log_, 0, "Unauthenticated incoming message");
+    return send(handle, reply_message({kNotAllowed, 0, 0}), kMeta);
   }
   const auto commands = parse_commands(batch.text);
   if (!commands) {
-    MSG_TRACE(0, "Invalid syntax in the incoming message");
-    send_all(connection, reply_message({kWrongForm, 0, 0}));
-    return;
+    QVX_TRACE(log_, 0, "Invalid syntax in the incoming message");
+    return send(handle, reply_message({kWrongForm, 0, 0}), kMeta);
   }
-  CommandRunner runner(callbacks_, user_, key_);
+  CommandRunner runner(callbacks_, user_, key_, log_);
   runner.run(*commands);
   if (runner.has_checked()) {
     AgentAction& action = agent_action();
@@ -220,10 +231,10 @@ void CommandServer::take_commands(clsccon* connection, Handle& handle, std::stri
   }
   const auto count = uint32_t(runner.statuses().size()), size = uint32_t(runner.text().size());
   const std::string& data = runner.data();
-  const bool sent = send_all(connection, reply_message({0, count, size})) == CLSC_DONE &&
-                    send_all(connection, results_message(runner.statuses(), runner.text())) == CLSC_DONE &&
-                    send_all(connection, extra_size_message(data.size())) == CLSC_DONE;
-  if (sent && !data.empty()) send_all(connection, extra_data_message(runner.data_index(), data));
+  send(handle, reply_message({0, count, size}), kMeta);
+  send(handle, results_message(runner.statuses(), runner.text()), kAck);
+  send(handle, extra_size_message(data.size()), "meta message for extra check");
+  if (!data.empty()) send(handle, extra_data_message(runner.data_index(), data), kAck);
   if (const auto& exit = runner.exit_value()) callbacks_.exit(exit->c_str(), uint32_t(exit->size()));
 }
 
@@ -242,12 +253,18 @@ clsdmctx* clsdms_init(void*, void*, void*, uint32_t daemon, uint32_t options, co
     server->run();
     return servers().add(server);
   }
+  {
+    AgentAction& action = agent_action();
+    const std::lock_guard lock(action.mutex);
+    action.has_begun = false;
+  }
   try {
     server->start();
   } catch (const std::system_error&) {
     *error = kCannotStart;
     return nullptr;
   }
+  clsdcompreg("VOREL Dynamic server messaging", "clsdms", 1024, 0, 0, 0);
   if (is_agent_action(daemon)) {
     AgentAction& action = agent_action();
     std::unique_lock lock(action.mutex);

@@ -6,11 +6,22 @@
 #include "msg/authenticate.h"
 #include "msg/network_error.h"
 #include "msg/trace.h"
-#include "platform/peer_user.h"
 #include "platform/text.h"
 
 namespace qvx {
 namespace {
+
+void trace_unreachable(const Connection& connection, const char* address, int error) {
+  const NetworkError numbers = network_error(error);
+  const void* const number = &connection;
+  if (numbers.first == kNoListener) {
+    MSG_TRACE(connection.flags & CLSC_CON_LISTENER_OPTIONAL ? 2 : 0, "clsc_connect: (%p) no listener at %s\n",
+              number, address);
+  } else {
+    MSG_TRACE(0, "clsc_connect: (%p) NS err (%d, %d), transport (%d, %d, %d) to %s\n", number, numbers.first,
+              numbers.second, error, 0, 0, address);
+  }
+}
 
 /// Starts the stream of a new connection; false when that failed at once.
 bool start_stream(Lock& lock, Connection& connection, const char* address, Deadline deadline) {
@@ -28,25 +39,9 @@ bool start_stream(Lock& lock, Connection& connection, const char* address, Deadl
     if (!is_pending) connection.introduce();
     return true;
   } catch (const std::system_error& failure) {
-    const NetworkError numbers = network_error(failure.code().value());
-    const void* const number = &connection;
-    if (numbers.first == kNoListener) {
-      MSG_TRACE(connection.flags & CLSC_CON_LISTENER_OPTIONAL ? 2 : 0,
-                "clsc_connect: (%p) no listener at %s\n", number, address);
-    } else {
-      MSG_TRACE(0, "clsc_connect: (%p) NS err (%d, %d), transport (%d, %d, %d) to %s\n", number,
-                numbers.first, numbers.second, failure.code().value(), 0, 0, address);
-    }
+    trace_unreachable(connection, address, failure.code().value());
     connection.status = CLSC_UNREACHABLE;
     return false;
-  }
-}
-
-void note_peer_user(Connection& connection) {
-  try {
-    connection.peer_user = peer_user(connection.stream.fd());
-  } catch (const std::system_error&) {
-    connection.peer_user.reset();
   }
 }
 
@@ -54,21 +49,25 @@ void note_peer_user(Connection& connection) {
 uint32_t finish(Lock& lock, Handle& handle, const char* address, const Authentication& authentication,
                 Deadline deadline) {
   Connection& connection = *handle.connection;
-  const bool was_connecting = connection.is_connecting;
   const auto has_end = [&] {
     return connection.is_introduced || !(connection.is_usable || connection.is_connecting) ||
            connection.block->is_ending();
   };
   if (!connection.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
   if (!connection.is_introduced) {
-    if (was_connecting) {
-      MSG_TRACE(connection.flags & CLSC_CON_LISTENER_OPTIONAL ? 2 : 0,
-                "clsc_connect: (%p) no listener at %s\n", static_cast<void*>(&connection), address);
+    if (connection.connect_error != 0) {
+      trace_unreachable(connection, address, connection.connect_error);
+    } else {
+      MSG_TRACE(0, "clscconnect: (%p) receive failed rc %d\n", static_cast<void*>(handle.number),
+                int(connection.status));
     }
     return connection.status == CLSC_FAILED ? CLSC_FAILED : CLSC_UNREACHABLE;
   }
   if (connection.flags & CLSC_CON_AUTHENTICATE) {
-    note_peer_user(connection);
+    connection.peer_user = [&] {
+      const Unlocked unlocked(lock);
+      return user_at_the_other_end(connection.stream);
+    }();
     if (const uint32_t status = authenticate(lock, handle, authentication)) return status;
   }
   connection.is_reported = true;
@@ -84,7 +83,6 @@ uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void*
   const auto connection =
       std::make_shared<Connection>(block, Connection::Kind::outgoing, flags, user_pointer);
   handle = connection->add_handle(0, nullptr);
-  handle->is_active = true;
   uint32_t status = CLSC_UNREACHABLE;
   if (start_stream(lock, *connection, address, deadline)) {
     status =
@@ -172,15 +170,17 @@ uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flag
   if (!has_end() && limit == 0 && !blocks) return CLSC_NOT_READY;
   const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
   if (!inner.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
-  if (!inner.is_introduced) return inner.status;
-  if (!std::exchange(inner.is_reported, true)) inner.open();
+  if (inner.is_reported && inner.is_introduced) return CLSC_DONE;
+  if (!inner.is_usable) return inner.status;
+  inner.is_reported = true;
+  inner.open();
   return CLSC_DONE;
 }
 
 uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t flags) {
   constexpr uint32_t kPeers = 0x40;
   const auto handle = handles().find(connection);
-  if (!handle) return CLSC_BAD_ARGUMENT;
+  if (!handle || !address) return CLSC_BAD_ARGUMENT;
   const Lock lock = handle->connection->block->lock();
   const Stream& stream = handle->connection->stream;
   if (!stream || handle->connection->is_connecting) {

@@ -11,6 +11,9 @@ struct Authentication {
   char* user = nullptr;
   uint32_t user_size = 0;
   uint32_t seconds = 0;
+
+  /// A repository needs a buffer for the name, and without one there is no name to give.
+  bool is_complete() const;
 };
 
 /// Connects and waits until the peer has introduced itself, all within the deadline. The handle is null

@@ -57,12 +57,18 @@ void Connection::attach(Stream new_stream) {
   update_interest();
 }
 
+void Connection::take_back(Landing& landing) try { inbound.leave(landing); } catch (const std::bad_alloc&) {
+  fail(CLSC_MEMORY);
+}
+
 void Connection::introduce() {
   is_usable = true;
   clscmsghdr message = own_message(kConnectMessage, 0);
   for (const auto& [id, handle] : handles) {
     handle->is_active = true;
-    if (id == 1) number_message(*handle, reinterpret_cast<char*>(&message));
+    if (id != 1) continue;
+    number_message(*handle, reinterpret_cast<char*>(&message));
+    ++handle->sequence;
   }
   if (const Stream::Moved moved = stream.send(&message, sizeof message); moved.bytes < sizeof message) {
     send_failed(moved.error);
@@ -70,22 +76,25 @@ void Connection::introduce() {
   update_interest();
 }
 
-void Connection::number_message(Handle& handle, char* message) {
+void Connection::number_message(const Handle& handle, char* message) const {
   auto* const header = reinterpret_cast<clscmsghdr*>(message);
-  if (handle.sequence == 0)
-    header->flags |= kFirstOfHandle | (flags & CLSC_CON_MARK_FIRST ? kMarkedFirst : 0);
-  header->sequence = ++handle.sequence;
+  if (handle.sequence == 0) {
+    header->flags |= kFirstOfHandle;
+    if (marks_first || flags & CLSC_CON_MARK_FIRST) header->flags |= kMarkedFirst;
+  }
+  header->sequence = handle.sequence + 1;
   header->connection = handle.id;
   header->reserved2 = 0;
   header->stamp = created;
 }
 
+bool Connection::is_flooded() const { return !is_open && unread_ > kMostUnread; }
+
 void Connection::update_interest() {
   if (number == 0) return;
   const bool wants_writing = is_connecting || !has_room;
-  const bool is_flooded = !is_open && unread_ > kMostUnread;
   const bool wants_reading = kind == Kind::listener ? is_usable && !is_muted && paused_.is_never()
-                                                    : is_usable && !is_muted && !is_flooded;
+                                                    : is_usable && !is_muted && !is_flooded();
   if (wants_reading == watches_reading_ && wants_writing == watches_writing_) return;
   watches_reading_ = wants_reading;
   watches_writing_ = wants_writing;
@@ -106,16 +115,22 @@ void Connection::fail(uint32_t new_status) {
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 
+void Handle::open() {
+  is_open = true;
+  notice(*this);
+}
+
 void Connection::open() {
   is_open = true;
   unread_ = 0;
   update_interest();
   const auto parent = listener.lock();
   for (const auto& [id, handle] : handles) {
-    handle->is_open = true;
-    notice(*handle);
+    if (id == 1 || !parent) {
+      handle->open();
+      continue;
+    }
     // Further handles that came before the caller had the first one are offered now.
-    if (id == 1 || !parent) continue;
     parent->pending.push_back(handle);
     if (const auto listening = parent->primary()) notice(*listening);
   }
@@ -172,6 +187,12 @@ void quiesce(Handle& handle) {
   notice(handle);
 }
 
+void end_if_collected(Handle& handle) {
+  if (!handle.is_given_up || !handle.completed.empty()) return;
+  forget(handle);
+  handles().remove(handle.number);
+}
+
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   if (handle->is_closing) return;
   const auto connection = handle->connection;
@@ -186,14 +207,17 @@ void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   }
   connection->handles.erase(handle->id);
   notice(*handle);
-  if (handle->completed.empty()) {
-    forget(*handle);
-    handles().remove(handle->number);
+  // Nobody can get the further handles of a connection that no caller had.
+  const bool was_offered = connection->is_open || connection->kind != Connection::Kind::answered;
+  while (!was_offered && !connection->handles.empty()) {
+    disconnect(lock, std::shared_ptr(connection->handles.begin()->second));
   }
   const bool is_last = connection->handles.empty();
   if (is_last) connection->close();
   // The message that another thread writes is its caller's again when this returns.
   connection->block->wait(lock, Deadline::never(), [&] { return connection->writer != handle.get(); });
+  handle->is_given_up = true;
+  end_if_collected(*handle);
   if (!is_last || connection->kind != Connection::Kind::listener) return;
 
   if (const auto authenticator = std::move(connection->authenticator)) {

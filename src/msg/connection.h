@@ -45,6 +45,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
   bool is_active = false;    ///< traffic is possible
   bool is_open = false;      ///< the caller may use it
   bool is_closing = false;   ///< given up by the caller
+  bool is_given_up = false;  ///< that has ended: only requests to collect keep it
   bool is_quiesced = false;  ///< no new traffic
   bool is_posted = false;
 
@@ -52,6 +53,9 @@ struct Handle : std::enable_shared_from_this<Handle> {
   std::list<Handle*> seat{this};
   const std::list<Handle*>::iterator place = seat.begin();
   bool is_listed() const { return seat.empty(); }
+
+  /// Lets the caller use it.
+  void open();
 
   uint32_t sequence = 0;  ///< of the last message sent
   uint32_t taken = 0;     ///< how often the caller took something
@@ -80,7 +84,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // What became of it.
   bool is_connecting = false;  ///< the kernel has not finished yet
+  int connect_error = 0;       ///< errno, when it told a failure later
   bool is_introduced = false;  ///< the peer's connect message has come
+  bool marks_first = false;    ///< the peer does as CLSC_CON_MARK_FIRST says, so this side does too
   bool is_usable = false;      ///< bytes can flow
   bool is_open = false;        ///< the caller has it
   bool is_quiesced = false;
@@ -99,6 +105,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Starts to watch the stream.
   void attach(Stream new_stream);
+
+  /// Takes a receiver's buffer back, whatever it holds.
+  void take_back(Landing& landing);
 
   /// The connection takes traffic: sends the connect message.
   void introduce();
@@ -119,15 +128,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool has_room = true;
   std::deque<std::shared_ptr<SendRequest>> outgoing;
 
-  /// Fills the header of the next message of a handle.
-  void number_message(Handle& handle, char* message);
+  /// Fills the header of a handle's next message. It counts once the first byte is out: the peer must see the
+  /// handle's first message marked as such, also after one that was given up.
+  void number_message(const Handle& handle, char* message) const;
 
   /// Writes what waits in `outgoing`, as far as there is room.
   void flush(Lock& lock);
 
   /// Writes the rest of a message with the lock given back, as far as there is room. Says what stopped it: 0
   /// when all is written, or errno.
-  int write(Lock& lock, const Handle& handle, const char* message, uint32_t length, uint32_t& written);
+  int write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written);
 
   /// Completes a request and hands it to its handle.
   void complete(const std::shared_ptr<SendRequest>& request, uint32_t with_status);
@@ -157,12 +167,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
  private:
   void accept(Lock& lock);
+  void greet(Lock& lock, Stream incoming, std::optional<uid_t> user);
   void finish_connect();
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);
   void deliver(Frame frame);
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
+  bool is_flooded() const;
 
   uint16_t last_id_ = 0;
   size_t unread_ = 0;  ///< bytes that wait for a caller who does not have the connection yet
@@ -170,11 +182,17 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Deadline paused_ = Deadline::never();  ///< a listener that cannot accept
 };
 
+/// The account that holds the other end of a new stream, if the kernel knows.
+std::optional<uid_t> user_at_the_other_end(const Stream& stream);
+
 /// Puts a handle on the list of those that select looks at, and wakes who waits.
 void notice(Handle& handle);
 
 /// Takes it off that list.
 void forget(Handle& handle);
+
+/// Ends a handle that was given up and has nothing left to collect.
+void end_if_collected(Handle& handle);
 
 /// Gives up a handle and, with the last one, its connection. What the caller did not collect yet stays.
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle);

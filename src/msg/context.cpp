@@ -19,6 +19,7 @@ HandleTable<clscctx, Context>& contexts() {
 }  // namespace qvx
 
 uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode) try {
+  if (!context) return CLSC_BAD_ARGUMENT;
   *context = nullptr;
   if (const uint32_t status = open_message_global(trace, trace_argument)) return status;
   *context = contexts().add(std::make_shared<Context>(mode & 2));
@@ -43,6 +44,7 @@ void clscterm(clscctx* number) {
 
 uint32_t clscugblmini(clscctx* number, clscugblm** block, uint32_t flags) try {
   constexpr uint32_t kNoThread = 0x4;
+  if (!block) return CLSC_BAD_ARGUMENT;
   *block = nullptr;
   const auto context = contexts().find(number);
   if (!context) return CLSC_BAD_ARGUMENT;

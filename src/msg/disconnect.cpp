@@ -5,9 +5,10 @@ using namespace qvx;
 
 uint32_t clscdisc(clsccon* number) {
   const auto handle = handles().find(number);
-  if (!handle || handle->is_closing) return CLSC_BAD_ARGUMENT;
+  if (!handle) return CLSC_BAD_ARGUMENT;
   MSG_TRACE(3, "clscdisc: (%p)\n", static_cast<void*>(number));
   Lock lock = handle->connection->block->lock();
+  if (handle->is_closing) return CLSC_BAD_ARGUMENT;
   disconnect(lock, handle);
   return CLSC_DONE;
 }

@@ -1,6 +1,8 @@
 #include "msg/global.h"
 
+#include <algorithm>
 #include <iterator>
+#include <list>
 
 #include "msg/context.h"
 #include "msg/network_trace.h"
@@ -39,7 +41,15 @@ constexpr const char* kNetwork = "COMMNS";
 struct CallersWriter {
   clsctracefn write;
   void* argument;
+
+  bool operator==(const CallersWriter&) const = default;
 };
+
+CallersWriter* keep(const CallersWriter& writer) {
+  static auto& kept = *new std::list<CallersWriter>;
+  const auto known = std::ranges::find(kept, writer);
+  return known == kept.end() ? &kept.emplace_back(writer) : &*known;
+}
 
 void write_to_caller(void* context, uint32_t, const char* text) {
   const auto& writer = *static_cast<const CallersWriter*>(context);
@@ -126,7 +136,7 @@ uint32_t begin(MessageGlobal& global, clsctracefn trace, void* argument) {
     global.traces_to_diagnostics = !trace;
   }
   if (trace) {
-    tracer.context = new CallersWriter{trace, argument};
+    tracer.context = keep({trace, argument});
     tracer.writer = write_to_caller;
   }
   if (global.traces_to_diagnostics) set_levels_from_environment(global);

@@ -13,8 +13,6 @@ using namespace qvx;
 
 namespace {
 
-constexpr size_t kLongestRepository = 512;
-
 uint32_t listen_failed(const std::system_error& failure, const char* address) {
   const int reason = failure.code().value();
   const NetworkError numbers = network_error(reason);
@@ -51,12 +49,8 @@ uint32_t check_authentication(const Connection& listener, const Authentication& 
     MSG_TRACE(0, "clscanswer: (%p) invalid authentication repository: %s\n", number, wanted.repository);
     return CLSC_BAD_ARGUMENT;
   }
-  const bool has_buffer = wanted.user && wanted.user_size > 0;
-  const bool has_none = !wanted.user && wanted.user_size == 0;
-  const bool is_complete = listener.flags & CLSC_CON_AUTH_BACKGROUND ? wanted.repository != nullptr
-                           : wanted.repository                       ? has_buffer
-                                                                     : has_none;
-  if (is_complete) return CLSC_DONE;
+  const bool in_background = listener.flags & CLSC_CON_AUTH_BACKGROUND;
+  if (in_background ? wanted.repository != nullptr : wanted.is_complete()) return CLSC_DONE;
   MSG_TRACE(0, "clscanswer: (%p) Some authentication parms missing\n", number);
   return CLSC_BAD_ARGUMENT;
 }
@@ -158,7 +152,7 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   const bool is_primary = handle->id == 1;
   if (is_primary) {
     answered.user_pointer = user_pointer;
-    constexpr uint32_t kOwn = CLSC_ANSWER_KNOWN | CLSC_ANSWER_BLOCK;
+    constexpr uint32_t kOwn = CLSC_ANSWER_KNOWN | CLSC_ANSWER_BLOCK | CLSC_CON_ASYNC_CONNECT;
     answered.flags |= flags & ~kOwn;
   }
   if (is_primary && authenticates) {
@@ -174,7 +168,11 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
       return status;
     }
   }
-  if (is_primary) answered.open();
+  if (!is_primary) {
+    handle->open();
+  } else if (!(listener.flags & CLSC_CON_AUTH_BACKGROUND)) {
+    answered.open();
+  }
   *connection = handle->number;
   MSG_TRACE(2, "clscanswer: (%p) newcon (%p)\n", static_cast<void*>(listening_number),
             static_cast<void*>(*connection));
@@ -205,6 +203,7 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) {
     }
   }
   if (user) put(user, user_size, inner.peer_name);
-  if (inner.authentication_status == CLSC_DONE && inner.is_usable && !inner.is_open) inner.open();
+  // A peer that has gone since may have left messages.
+  if (inner.authentication_status == CLSC_DONE && !inner.is_open) inner.open();
   return inner.authentication_status;
 }

@@ -18,7 +18,7 @@ bool write_process_file(const std::string& name) {
     MSG_TRACE(0, "Error0 %d writing PID [%s] for the home [%s] ", 0, id.c_str(), "");
     return false;
   }
-  char host[255], directory[255], file[512];
+  char host[255] = "", directory[255] = "", file[512];
   if (!clsuhost(host, sizeof host, nullptr)) {
     MSG_TRACE(0, "Error1 writing PID [%s] for the host [%s] ", id.c_str(), host);
     return false;

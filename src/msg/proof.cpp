@@ -22,11 +22,13 @@ bool Proof::send(std::string& message) {
 bool Proof::start(const char* repository, uint32_t seconds) {
   challenges_ = repository != nullptr;
   const uint32_t code = handshake_.start(&error_, repository, seconds);
+  steps_.push_back(Clock::now());
   return code == clsaretSUCC || finish(code);
 }
 
 bool Proof::take(std::string_view message) {
   const uint32_t code = handshake_.take(&error_, message);
+  steps_.push_back(Clock::now());
   if (code == clsaretAUTHORIZE) return decide();
   return code == clsaretSUCC || finish(code);
 }
@@ -51,6 +53,19 @@ bool Proof::decide() {
   return code == clsaretSUCC || finish(code);
 }
 
+void Proof::trace_timeout() const {
+  const auto between = [](Clock::time_point from, Clock::time_point to) {
+    return unsigned(std::chrono::duration_cast<std::chrono::milliseconds>(to - from).count());
+  };
+  MSG_TRACE(0, "Authorization failed (%p), timed out, start %02d:%02d:%02d.%03d, duration %u\n",
+            static_cast<void*>(handle_->number), started_at_.hour, started_at_.minute, started_at_.second,
+            started_at_.millisecond, between(steps_[0], Clock::now()));
+  if (steps_.size() > 1) MSG_TRACE(0, "Authorization prepare time: %u ms\n", between(steps_[0], steps_[1]));
+  for (size_t i = 2; i < std::min<size_t>(steps_.size(), 4); ++i) {
+    MSG_TRACE(0, "Authorization message %d: %u ms\n", int(i) - 1, between(steps_[i - 1], steps_[i]));
+  }
+}
+
 /// Turns the handshake's result into the status; a refusal of this side stands whatever the peer answered.
 bool Proof::finish(uint32_t code) {
   if (status_ != CLSC_DONE) return false;
@@ -72,15 +87,10 @@ bool Proof::finish(uint32_t code) {
                 clsacode2reason(int32_t(verdict())));
       status_ = CLSC_NOT_AUTHORISED;
       break;
-    case clsaretTIMEOUT: {
-      const auto took =
-          std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - started_).count();
-      MSG_TRACE(0, "Authorization failed (%p), timed out, start %02d:%02d:%02d.%03d, duration %u\n",
-                static_cast<void*>(handle_->number), started_at_.hour, started_at_.minute, started_at_.second,
-                started_at_.millisecond, unsigned(took));
+    case clsaretTIMEOUT:
+      trace_timeout();
       status_ = CLSC_TIMEOUT;
       break;
-    }
     case clsaretOSD:
       MSG_TRACE(0, "Authentication OSD error, op: %s\n loc: %s\n info: %s\ndep: %u", error_.operation,
                 error_.location, error_.other, error_.oserr);

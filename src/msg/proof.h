@@ -33,6 +33,7 @@ class Proof {
   bool decide();
   bool is_who_connected() const;
   bool finish(uint32_t code);
+  void trace_timeout() const;
 
   std::shared_ptr<Handle> handle_;
   clscauthfn authorise_;
@@ -41,7 +42,7 @@ class Proof {
   slosError error_{};
   Handshake handshake_;
   uint32_t status_ = CLSC_DONE;
-  Clock::time_point started_ = Clock::now();
+  std::vector<Clock::time_point> steps_{Clock::now()};  ///< the beginning, and the end of each step
   DateStamp started_at_ = local_now();
 };
 

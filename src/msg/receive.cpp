@@ -14,17 +14,33 @@ bool can_get_more(const Handle& handle) {
          (connection.is_usable || connection.is_connecting);
 }
 
+/// Lends a receiver's buffer to its connection; the stack must not be written when something throws.
+struct Loan {
+  Connection& connection;
+  Landing& landing;
+  ~Loan() { connection.take_back(landing); }
+};
+
 /// Why nothing more will come.
 uint32_t end_of(Handle& handle) {
   handle.is_active = false;
   ++handle.taken;
   const uint32_t status = handle.connection->status;
-  return status == CLSC_DONE ? CLSC_NOT_ACTIVE : status;
+  const void* const number = handle.number;
+  if (status == CLSC_DONE) {
+    MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", number);
+    return CLSC_NOT_ACTIVE;
+  }
+  if (status != CLSC_DISCONNECTED && status != CLSC_FAILED) {
+    MSG_TRACE(2, "clscreceive: (%p) Physical connection (%p) not active, rc %d\n", number,
+              static_cast<void*>(handle.connection.get()), int(status));
+  }
+  return status;
 }
 
 /// What the caller gets without waiting; 7 when waiting makes sense.
 uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
-  if (handle.is_open || handle.is_quiesced) {
+  if (handle.is_open) {
     const uint32_t status = take_message(handle, buffer, size);
     if (status != CLSC_NO_MESSAGE) return status;
   }
@@ -89,29 +105,40 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
   const bool blocks = flags & CLSC_RECEIVE_BLOCK;
   Lock lock = block.lock();
   const bool is_strangers = handle->connection->kind == Connection::Kind::answered && !handle->is_open;
-  if (is_strangers && !handle->is_quiesced) {
+  if (is_strangers) {
     MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }
   uint32_t status = take_now(*handle, message, size);
   const bool only_looks = !blocks && limit == 0;
   if (status == CLSC_NO_MESSAGE && !(only_looks && block.is_threaded())) {
-    const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
+    const bool looks_once = flags & CLSC_RECEIVE_ONCE && !block.is_threaded();
+    const Deadline deadline = blocks && !looks_once
+                                  ? Deadline::never()
+                                  : Deadline::after(std::chrono::milliseconds(looks_once ? 0 : limit));
     Landing landing{handle.get(), handle->id, static_cast<char*>(message), size};
     const auto has_end = [&] {
       return landing.done || (handle->is_open && !handle->messages.empty()) || handle->is_posted ||
              !can_get_more(*handle);
     };
-    const bool is_over = block.wait(lock, deadline, has_end, &landing);
+    bool is_over;
+    {
+      const Loan loan{*handle->connection, landing};
+      is_over = block.wait(lock, deadline, has_end, &landing);
+    }
     if (landing.done) {
       ++handle->taken;
       status = CLSC_DONE;
-    } else {
-      handle->connection->inbound.leave(landing);
-      if (is_over) status = take_now(*handle, message, size);
+    } else if (is_over) {
+      status = take_now(*handle, message, size);
     }
   }
   if (status == CLSC_NO_MESSAGE && limit > 0 && !blocks) status = CLSC_TIMEOUT;
+  if (status == CLSC_TOO_LONG) {
+    const auto* const header = static_cast<const clscmsghdr*>(message);
+    MSG_TRACE(2, "clscreceive: (%p) EMSGSZ error, msg type %d, size %d, bufsize %d",
+              static_cast<void*>(connection), header->type, int(header->length), int(size));
+  }
   MSG_TRACE(3, "clscreceive: (%p,%u) rc = %d\n", static_cast<void*>(connection), handle->connection->created,
             int(status));
   return status;

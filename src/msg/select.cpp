@@ -12,7 +12,8 @@ namespace {
 /// The event of a connection's handle, 0 when there is none.
 uint32_t event_of(const Handle& handle) {
   const Connection& connection = *handle.connection;
-  if (!handle.is_closing && connection.flags & CLSC_CON_ASYNC_CONNECT && !connection.is_reported) {
+  const bool is_going_on = !handle.is_closing && !handle.is_quiesced;
+  if (is_going_on && connection.flags & CLSC_CON_ASYNC_CONNECT && !connection.is_reported) {
     const bool has_end = connection.is_introduced || !(connection.is_usable || connection.is_connecting);
     return has_end ? CLSC_EVENT_CONNECTED : 0;
   }
@@ -79,16 +80,21 @@ class Pass {
   void visit_listener(Handle& listening) {
     Connection& listener = *listening.connection;
     for (const auto& entry : std::deque(listener.pending)) {
-      if (listening.is_closing) return;
-      if (std::find(listener.pending.begin(), listener.pending.end(), entry) == listener.pending.end())
-        continue;
+      if (!still_waits(listening, listener.pending, entry)) continue;
       const bool is_new = entry->id == 1;
       tell(listening, is_new ? CLSC_EVENT_CONNECTION : CLSC_EVENT_SHARED,
            is_new ? listening.user_pointer : entry->connection->user_pointer);
     }
     for (const auto& entry : std::deque(listener.authenticated)) {
-      if (!entry->is_closing) tell(*entry, CLSC_EVENT_AUTHENTICATED, entry->user_pointer);
+      if (still_waits(listening, listener.authenticated, entry))
+        tell(*entry, CLSC_EVENT_AUTHENTICATED, entry->user_pointer);
     }
+  }
+
+  /// Callbacks may have taken the entry, or closed the listener.
+  static bool still_waits(const Handle& listening, const std::deque<std::shared_ptr<Handle>>& queue,
+                          const std::shared_ptr<Handle>& entry) {
+    return !listening.is_closing && std::find(queue.begin(), queue.end(), entry) != queue.end();
   }
 
   Lock& lock_;
@@ -98,15 +104,11 @@ class Pass {
   const bool one_each_;
 };
 
-Deadline select_deadline(const Block& block, clscselectfn callback, uint32_t limit, bool blocks) {
-  constexpr auto kNothingToWaitFor = std::chrono::milliseconds(3);
-  const auto within = [](uint32_t milliseconds) {
-    return Deadline::after(std::chrono::milliseconds(milliseconds));
-  };
-  if (!block.is_threaded()) return blocks ? Deadline::never() : within(limit);
-  if (!callback) return within(0);
-  if (!block.has_connections()) return Deadline::after(kNothingToWaitFor);
-  return limit > 0 ? within(limit) : blocks ? Deadline::never() : within(0);
+Deadline select_deadline(const Block& block, uint32_t limit, bool blocks) {
+  constexpr uint32_t kNothingToWaitFor = 3;
+  if (blocks && (limit == 0 || !block.is_threaded())) return Deadline::never();
+  const bool is_empty = block.is_threaded() && !block.has_connections();
+  return Deadline::after(std::chrono::milliseconds(is_empty ? kNothingToWaitFor : limit));
 }
 
 }  // namespace
@@ -119,8 +121,10 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
     MSG_TRACE(0, "clscselect: (%p) No active connections\n", static_cast<void*>(number));
     return CLSC_BAD_ARGUMENT;
   }
-  const bool blocks = flags & CLSC_SELECT_BLOCK;
-  const Deadline deadline = select_deadline(*block, callback, limit, blocks);
+  const bool only_asks = block->is_threaded() && !callback;
+  if (only_asks) limit = 0;
+  const bool blocks = flags & CLSC_SELECT_BLOCK && !only_asks;
+  const Deadline deadline = select_deadline(*block, limit, blocks);
   const auto has_end = [&] {
     const auto& eventful = block->eventful;
     return block->posted || block->is_ending() ||

@@ -32,7 +32,6 @@ uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length
     return CLSC_TIMEOUT;
   if (const uint32_t status = obstacle(handle)) return status;
 
-  connection.number_message(handle, message);
   uint32_t written = 0;
   int error;
   while ((error = connection.write(lock, handle, message, length, written)) == EAGAIN) {
@@ -65,7 +64,6 @@ uint32_t send_later(Lock& lock, Handle& handle, char* message, uint32_t length, 
     connection.complete(request, status);
     return CLSC_DONE;
   }
-  connection.number_message(handle, message);
   request->state = SendRequest::started;
   connection.outgoing.push_back(request);
   if (!deadline.is_never()) connection.block->remind(deadline);
@@ -81,9 +79,10 @@ HandleTable<clscsendrqh, SendRequest>& send_requests() {
   return table;
 }
 
-int Connection::write(Lock& lock, const Handle& handle, const char* message, uint32_t length,
-                      uint32_t& written) {
+int Connection::write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written) {
   writer = &handle;
+  const bool begins = written == 0;
+  if (begins) number_message(handle, message);
   int error = 0;
   {
     const Unlocked unlocked(lock);
@@ -95,6 +94,7 @@ int Connection::write(Lock& lock, const Handle& handle, const char* message, uin
     }
   }
   writer = nullptr;
+  if (begins && written > 0) ++handle.sequence;
   return error;
 }
 
@@ -122,10 +122,11 @@ void Connection::flush(Lock& lock) {
     if (error == EAGAIN && is_usable && !handle->is_quiesced) {
       has_room = false;
       outgoing.push_front(request);
+      block->remind(request->deadline);  // it may have passed meanwhile
     } else if (error == 0) {
       complete(request, CLSC_DONE);
     } else {
-      complete(request, error == EAGAIN ? CLSC_NOT_ACTIVE : send_failed(error));
+      complete(request, error != EAGAIN ? send_failed(error) : is_usable ? CLSC_NOT_ACTIVE : status);
       if (request->written > 0) fail(CLSC_FAILED);
     }
   }
@@ -203,12 +204,19 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
   if (const uint32_t status = check_message(message, length)) return status;
   if (const uint32_t status = check_form(*handle, request != nullptr, seconds)) return status;
 
-  Lock lock = handle->connection->block->lock();
+  if (request) *request = nullptr;
+  Connection& inner = *handle->connection;
+  Lock lock = inner.block->lock();
   static_cast<clscmsghdr*>(message)->flags = 0;
-  const bool is_strangers = handle->connection->kind == Connection::Kind::answered && !handle->is_open;
-  if (is_strangers || (!handle->is_active && handle->connection->status == CLSC_DONE)) {
+  const bool is_strangers = inner.kind == Connection::Kind::answered && !handle->is_open;
+  if (is_strangers || (!handle->is_active && inner.status == CLSC_DONE)) {
     MSG_TRACE(0, "clscsendx: (%p) Connection not active\n", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
+  }
+  if (!inner.is_usable) {
+    MSG_TRACE(0, "clscsendx: (%p) Physical connection (%p) not active\n", static_cast<void*>(connection),
+              static_cast<void*>(&inner));
+    return inner.status;
   }
   if (request)
     return send_later(lock, *handle, static_cast<char*>(message), length, send_limit(seconds), request);
@@ -225,7 +233,5 @@ uint32_t clscsend(clsccon* connection, void* message, uint32_t length) {
 
 uint32_t clscsendtimed(clsccon* connection, void* message, uint32_t length, uint32_t seconds,
                        uint32_t value) {
-  const auto handle = handles().find(connection);
-  if (handle && seconds && !(handle->connection->flags & CLSC_CON_SEND_THREAD)) return CLSC_BAD_ARGUMENT;
   return clscsendx(connection, message, length, nullptr, seconds, value);
 }

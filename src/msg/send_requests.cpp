@@ -10,7 +10,7 @@ uint32_t clscsendcompl(clsccon* connection, clscsendrqh** request, uint32_t flag
     MSG_TRACE(0, "clscsendcompl: (%p) No flags supported 0x%08x\n", static_cast<void*>(connection), flags);
     return CLSC_BAD_ARGUMENT;
   }
-  if (!(handle->connection->flags & CLSC_CON_ASYNC_SEND)) {
+  if (!(handle->connection->flags & (CLSC_CON_ASYNC_SEND | CLSC_CON_SEND_THREAD))) {
     MSG_TRACE(0, "clscsendcompl: (%p) Async sends not specified for con\n", static_cast<void*>(connection));
     return CLSC_BAD_ARGUMENT;
   }
@@ -24,10 +24,7 @@ uint32_t clscsendcompl(clsccon* connection, clscsendrqh** request, uint32_t flag
   *request = handle->completed.front()->number;
   handle->completed.pop_front();
   ++handle->taken;
-  if (handle->is_closing && handle->completed.empty()) {
-    forget(*handle);
-    handles().remove(connection);
-  }
+  end_if_collected(*handle);
   return CLSC_DONE;
 }
 
@@ -67,6 +64,7 @@ uint32_t clscsendrqhdest(clscsendrqh* request, uint32_t flags) {
   if (handle) {
     std::erase(handle->completed, found);
     std::erase(handle->requests, request);
+    end_if_collected(*handle);
   }
   send_requests().remove(request);
   return CLSC_DONE;

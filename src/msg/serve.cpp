@@ -14,15 +14,13 @@ namespace {
 
 constexpr auto kAcceptPause = std::chrono::milliseconds(100);
 
-std::optional<uid_t> user_at_the_other_end(const Stream& stream) {
-  try {
-    return peer_user(stream.fd());
-  } catch (const std::system_error&) {
-    return std::nullopt;
-  }
-}
-
 }  // namespace
+
+std::optional<uid_t> user_at_the_other_end(const Stream& stream) try {
+  return peer_user(stream.fd());
+} catch (const std::system_error&) {
+  return std::nullopt;
+}
 
 void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer,
                        Landing* landing) try {
@@ -41,6 +39,8 @@ void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>
   if (const auto handle = primary(); never_introduced && handle) disconnect(lock, handle);
 } catch (const std::bad_alloc&) {
   fail(CLSC_MEMORY);
+} catch (const std::system_error&) {
+  fail(CLSC_NETWORK);
 }
 
 void Connection::expire(Lock& lock) {
@@ -48,6 +48,7 @@ void Connection::expire(Lock& lock) {
     paused_ = Deadline::never();
     update_interest();
   }
+  block->remind(paused_);
   const auto now = Clock::now();
   for (const auto& handle : std::deque(strangers)) {
     const Deadline limit = handle->connection->introduction_deadline;
@@ -65,45 +66,58 @@ void Connection::expire(Lock& lock) {
       block->remind(request->deadline);
       continue;
     }
-    std::erase(outgoing, request);
+    if (std::erase(outgoing, request) == 0) continue;  // failed with the one before
     complete(request, CLSC_TIMEOUT);
     if (request->written > 0) fail(CLSC_FAILED);  // the peer cannot find the next message any more
   }
 }
 
-void Connection::accept(Lock& lock) {
+/// Out of descriptors or memory, a listener pauses; it must not end for that.
+void Connection::accept(Lock& lock) try {
   while (is_usable) {
     std::optional<Stream> incoming;
     std::optional<uid_t> user;
-    try {
+    {
       const Unlocked unlocked(lock);
       incoming = stream.accept();
       if (incoming) user = user_at_the_other_end(*incoming);
-    } catch (const std::system_error& failure) {
-      MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
-      paused_ = Deadline::after(kAcceptPause);
-      block->remind(paused_);
-      return update_interest();
     }
     if (!incoming || !is_usable) return;
-    const auto connection =
-        std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
-    connection->listener = weak_from_this();
-    connection->peer_user = user;
-    strangers.push_back(connection->add_handle(0, nullptr));
+    greet(lock, std::move(*incoming), user);
+  }
+} catch (const std::exception& failure) {
+  MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
+  paused_ = Deadline::after(kAcceptPause);
+  block->remind(paused_);
+  update_interest();
+}
+
+void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user) {
+  const auto connection =
+      std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
+  connection->listener = weak_from_this();
+  connection->peer_user = user;
+  const auto handle = connection->add_handle(0, nullptr);
+  try {
+    strangers.push_back(handle);
     if (introduction_seconds > 0) {
-      connection->introduction_deadline = Deadline::after(std::chrono::seconds(introduction_seconds + 1));
+      connection->introduction_deadline =
+          Deadline::after(std::chrono::seconds(uint64_t(introduction_seconds) + 1));
       block->remind(connection->introduction_deadline);
     }
-    connection->attach(std::move(*incoming));
+    connection->attach(std::move(incoming));
     connection->introduce();
+  } catch (...) {
+    disconnect(lock, handle);
+    throw;
   }
+  if (!connection->is_usable) disconnect(lock, handle);  // the peer is gone already
 }
 
 void Connection::finish_connect() {
-  const int error = stream.connect_result();
-  if (error != 0) {
-    const NetworkError numbers = network_error(error);
+  connect_error = stream.connect_result();
+  if (connect_error != 0) {
+    const NetworkError numbers = network_error(connect_error);
     const bool is_absent = numbers.first == kNoListener || numbers.first == kConnectTimedOut;
     if (flags & CLSC_CON_ASYNC_CONNECT) {
       MSG_TRACE(is_absent ? 1 : 0, "clsc_select_ext: (%p) icon (%p) connect failed, NS err (%d, %d)\n",
@@ -133,6 +147,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
     violation = error.what();
   }
   if (!is_open) unread_ += moved.bytes;
+  if (!is_introduced && is_flooded()) violation = "msg too long for the first";
   for (Frame& frame : complete) {
     if (is_usable) deliver(std::move(frame));
   }
@@ -164,7 +179,7 @@ void Connection::deliver(Frame frame) {
     MSG_TRACE(1, "clsc_receive: (%p) Remote disconnect\n", static_cast<void*>(this));
     return fail(CLSC_DISCONNECTED);
   }
-  if (header.flags & kMarkedFirst) flags |= CLSC_CON_MARK_FIRST;
+  if (header.flags & kMarkedFirst) marks_first = true;
 
   const auto found = handles.find(header.connection);
   if (found != handles.end()) {
@@ -172,8 +187,9 @@ void Connection::deliver(Frame frame) {
     return notice(*found->second);
   }
   const auto parent = listener.lock();
-  if (!(header.flags & kFirstOfHandle) || !parent) return;
+  if (!(header.flags & kFirstOfHandle) || header.connection == 0 || !parent) return;
   const auto handle = add_handle(header.connection, nullptr);
+  handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
   parent->pending.push_back(handle);
@@ -190,7 +206,7 @@ void Connection::welcome(const clscmsghdr& message) {
   is_introduced = true;
   peer_stamp = message.stamp;
   std::copy_n(message.version, 4, peer_version.begin());
-  if (message.flags & kMarkedFirst) flags |= CLSC_CON_MARK_FIRST;
+  if (message.flags & kMarkedFirst) marks_first = true;
   const auto parent = listener.lock();
   const auto handle = primary();
   if (!parent || !handle) return block->changed();

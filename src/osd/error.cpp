@@ -1,6 +1,9 @@
 #include "osd/error.h"
 
+#include <cerrno>
+#include <cstdarg>
 #include <cstddef>
+#include <cstdio>
 #include <cstring>
 
 #include "platform/text.h"
@@ -25,13 +28,17 @@ int fail(slosError* error, int32_t category, int oserr, const char* operation, c
   if (!error) return 1;
   va_list arguments;
   va_start(arguments, format);
-  put(error->other, sizeof error->other, vformat(format, arguments));
+  std::vsnprintf(error->other, sizeof error->other, format, arguments);
   va_end(arguments);
   return 1;
 }
 
 int fail(slosError* error, const std::system_error& failure, const char* operation, const char* location) {
   return fail(error, kSystemCall, failure.code().value(), operation, location, "%s", failure.what());
+}
+
+int no_memory(slosError* error) {
+  return fail(error, kSystemCall, ENOMEM, "malloc", "nomem", "out of memory");
 }
 
 std::string system_message(uint32_t oserr) {

@@ -22,6 +22,9 @@ int fail(slosError* error, int32_t category, int oserr, const char* operation, c
 /// The same for what `platform/` throws: the number is that of the failure.
 int fail(slosError* error, const std::system_error& failure, const char* operation, const char* location);
 
+/// The same when memory ran out.
+int no_memory(slosError* error);
+
 /// The operating system's text for an error number; empty when it has none.
 std::string system_message(uint32_t oserr);
 

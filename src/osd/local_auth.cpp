@@ -17,7 +17,7 @@ LocalChallenge* challenge_of(const scls_auth& handle) { return static_cast<Local
 }  // namespace
 
 int scls_auth_response_prepare(scls_meta_ctx* context, slosError* error, uint32_t, scls_auth* handle,
-                               const char* name, char* challenge) {
+                               const char* name, char* challenge) try {
   if (!usable(context, error, "respprep1", "Invalid argument")) return SCLS_FAILURE;
   *handle = {};
   if (!name) return fail(error, kMisuse, 0, "authnull", "respprep2", "authname is NULL");
@@ -27,17 +27,21 @@ int scls_auth_response_prepare(scls_meta_ctx* context, slosError* error, uint32_
   handle->state = kPrepared;
   handle->inside = prepared.release();
   return SCLS_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_auth_response_set(scls_meta_ctx* context, slosError* error, uint32_t, scls_auth* handle,
-                           const char* challenge, uint32_t answer) {
+                           const char* challenge, uint32_t answer) try {
   if (!usable(context, error, "respset1", "Invalid arguement")) return SCLS_FAILURE;
   *handle = {.state = kAnswered, .inside = nullptr, .unused = {}};
   return answer_challenge(error, challenge, answer) ? SCLS_SUCCESS : SCLS_FAILURE;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_auth_response_check(scls_meta_ctx* context, slosError* error, uint32_t, scls_auth* handle,
-                             char* user, uint32_t* answer) {
+                             char* user, uint32_t* answer) try {
   if (!usable(context, error, "respcheck1", "Invalid parameter")) return SCLS_FAILURE;
   if (handle->state != kPrepared)
     return fail(error, kMisuse, 0, "badhdl", "respcheck1", "Invalid auth handle");
@@ -46,6 +50,8 @@ int scls_auth_response_check(scls_meta_ctx* context, slosError* error, uint32_t,
   put(user, LocalChallenge::kUserNameSize, challenge.user());
   *answer = challenge.answer();
   return SCLS_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_auth_cleanup(scls_meta_ctx* context, slosError* error, uint32_t, scls_auth* handle) {

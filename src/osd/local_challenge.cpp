@@ -91,10 +91,11 @@ LocalChallenge::~LocalChallenge() {
 
 bool LocalChallenge::listen() {
   const sockaddr_un address = local_socket_address(text_);
+  std::string file = address.sun_path;
   listener_ = stream_socket();
   if (!listener_ || ::bind(listener_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address))
     return false;
-  socket_file_ = address.sun_path;
+  socket_file_ = std::move(file);
   return ::chmod(address.sun_path, 0666) == 0 && ::listen(listener_.get(), 1) == 0;
 }
 

@@ -30,16 +30,33 @@ const std::string& scr_key() {
 
 std::string key_of(const char* id) { return scr_key() + "\\" + id; }
 
+bool is_id(std::string_view text) {
+  return !text.empty() && text.size() <= longest_id && std::all_of(text.begin(), text.end(), is_letter);
+}
+
+/// What an id holds. Other names than those of ids could lead to keys that are none.
+std::optional<KeyValue> find(const KeyStore& store, const char* id) {
+  return is_id(id) ? store.read(key_of(id)) : std::nullopt;
+}
+
 int not_found(slosError* error, const char* operation, const char* location, const char* text) {
   fail(error, kSystemCall, ENOENT, operation, location, "%s", text);
   return SCLS_NO_ENTRY;
 }
 
-/// The registry refused; `format` takes its error number.
-int refused(slosError* error, const KeyStoreError& refusal, const char* operation, const char* location,
-            const char* call) {
+/// A step on the registry, as error records name it.
+struct Step {
+  const char* operation;
+  const char* location;
+  const char* text;  // null for none
+};
+
+/// The registry refused a step. Callers know rights as those to open it.
+int refused(slosError* error, const KeyStoreError& refusal, const Step& opening, const Step& step) {
+  const Step& failed = refusal.trouble() == KeyTrouble::no_right ? opening : step;
   const int number = refusal.system_error();
-  return fail(error, kSystemCall, number, operation, location, "%s failed [%d]", call, number);
+  const std::string text = failed.text ? format("%s failed [%d]", failed.text, number) : "";
+  return fail(error, kSystemCall, number, failed.operation, failed.location, "%s", text.c_str());
 }
 
 /// Whether the caller may add and remove ids; tells why not.
@@ -58,7 +75,7 @@ bool is_lower_case(char c) { return c >= 'a' && c <= 'z'; }
 
 }  // namespace
 
-int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, const char* value) {
+int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, const char* value) try {
   if (!usable(context, error, "scrsetval1")) return SCLS_FAILURE;
   if (!id || !value) {
     fail(error, kMisuse, 0, "nullid", "scrsetval2", "Invalid null id");
@@ -73,39 +90,45 @@ int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, co
     fail(error, kMisuse, 0, "value printable", "scrsetval4", "value param is not printable");
     return SCLS_BAD_ARGUMENT;
   }
+  constexpr Step opening = {"2RegOpenKeyEx", "scrsetval5", "RegOpenKeyEx"};
+  Step step = opening;
   try {
     const KeyStore store = KeyStore::machine();
     if (!store.contains(scr_key()))
       return not_found(error, "RegOpenKeyEx", "scrsetval5", "Key does not exist");
-    if (!store.contains(key_of(id)))
-      return not_found(error, "RegQueryValueEx", "scrsetval6", "key not found");
+    step = {"RegQueryValueEx", "scrsetval7", "RegQueryValueEx"};
+    if (!find(store, id)) return not_found(error, "RegQueryValueEx", "scrsetval6", "key not found");
+    step = {"RegSetValueEx", "scrsetval8", nullptr};
     store.write(key_of(id), KeyValue::text(text));
     return SCLS_SUCCESS;
   } catch (const KeyStoreError& refusal) {
-    if (refusal.trouble() == KeyTrouble::no_right) {
-      return refused(error, refusal, "2RegOpenKeyEx", "scrsetval5", "RegOpenKeyEx");
-    }
-    return fail(error, kSystemCall, refusal.system_error(), "RegSetValueEx", "scrsetval8");
+    return refused(error, refusal, opening, step);
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
-int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, uint32_t* length, char* value) {
+int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, uint32_t* length,
+                    char* value) try {
   if (!usable(context, error, "scrgetval1")) return SCLS_FAILURE;
   if (!id || !length || !value) {
     fail(error, kMisuse, 0, "nullid", "scrgetval2", "the id or buff null");
     return SCLS_BAD_ARGUMENT;
   }
   std::string text;
+  constexpr Step opening = {"2RegOpenKeyEx", "scrgetval3", "RegOpenKeyEx"};
+  Step step = opening;
   try {
     const KeyStore store = KeyStore::machine();
-    const auto found = store.read(key_of(id));
+    step = {"RegQueryValueEx", "scrgetval5", "RegQueryValueEx"};
+    const auto found = find(store, id);
     if (!found && !store.contains(scr_key())) {
       return not_found(error, "RegOpenKeyEx", "scrgetval3", "Key does not exist");
     }
     if (!found) return not_found(error, "RegQueryValueEx", "scrgetval4", "key not found");
     text = found->data;
   } catch (const KeyStoreError& refusal) {
-    return refused(error, refusal, "2RegOpenKeyEx", "scrgetval3", "RegOpenKeyEx");
+    return refused(error, refusal, opening, step);
   }
   if (text.size() >= *length) {
     fail(error, kMisuse, 0, "smallbuf", "scrgetval6", "Buffer not long enough");
@@ -118,9 +141,11 @@ int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, ui
   put(value, *length, text);
   *length = uint32_t(text.size());
   return SCLS_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
-int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) {
+int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) try {
   if (!usable(context, error, "scrcreate1")) return SCLS_FAILURE;
   if (!id) {
     fail(error, kMisuse, 0, "nullid", "scrcreate2", "invalid null id");
@@ -136,29 +161,37 @@ int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) {
     fail(error, kMisuse, 0, "nomap", "scrcreate5", "id is not completely lower case a-z");
     return SCLS_BAD_ARGUMENT;
   }
+  Step step = {"RegCreateKeyEx", "scrcreate6", "cant create SCR reg root"};
   try {
     const KeyStore store = KeyStore::machine();
     if (!store.contains(scr_key())) store.set(scr_key(), {});
+    step = {"RegSetValueEx", "scrcreate8", "id will not be stored"};
     if (store.create(key_of(id), KeyValue::text(no_value_yet))) return SCLS_SUCCESS;
     fail(error, kSystemCall, 0, "scls_scr_create", "scrcreate7", "key exists");
     return SCLS_NO_ENTRY;
   } catch (const KeyStoreError& refusal) {
-    return fail(error, kSystemCall, refusal.system_error(), "RegSetValueEx", "scrcreate8",
-                "id will not be stored");
+    return fail(error, kSystemCall, refusal.system_error(), step.operation, step.location, "%s", step.text);
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
-int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) {
+int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) try {
   if (!usable(context, error, "scrdestroy1")) return SCLS_FAILURE;
   if (!id) return fail(error, kMisuse, 0, "nullid", "scrdestroy2", "the id is null");
   if (!may_administer(context, error, "has_ha_privs", "scrdestroy3")) return SCLS_FAILURE;
+  constexpr Step opening = {"2RegOpenKeyEx", "scrdestroy4", "RegOpenKeyEx"};
+  Step step = opening;
   try {
     const KeyStore store = KeyStore::machine();
     if (!store.contains(scr_key()))
       return not_found(error, "RegOpenKeyEx", "scrdestroy4", "Key does not exist");
-    if (store.remove(key_of(id), false)) return SCLS_SUCCESS;
+    step = {"RegDeleteValue", "scrdestroy6", "RegDeleteValue"};
+    if (is_id(id) && store.remove(key_of(id), false)) return SCLS_SUCCESS;
     return not_found(error, "RegDeleteValue", "scrdestroy5", "Key not found");
   } catch (const KeyStoreError& refusal) {
-    return refused(error, refusal, "RegDeleteValue", "scrdestroy6", "RegDeleteValue");
+    return refused(error, refusal, opening, step);
   }
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }

@@ -6,7 +6,6 @@
 #include <mutex>
 #include <unordered_map>
 #include <utility>
-#include <vector>
 
 namespace qvx {
 
@@ -41,13 +40,6 @@ class HandleTable {
     const std::lock_guard lock(mutex_);
     const auto node = objects_.extract(reinterpret_cast<uintptr_t>(handle));
     return node ? std::move(node.mapped()) : nullptr;
-  }
-
-  std::vector<std::shared_ptr<Object>> all() const {
-    const std::lock_guard lock(mutex_);
-    std::vector<std::shared_ptr<Object>> result;
-    for (const auto& [number, object] : objects_) result.push_back(object);
-    return result;
   }
 
  private:

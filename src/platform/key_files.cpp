@@ -16,8 +16,8 @@ namespace {
 
 bool is_missing(int error) { return error == ENOENT || error == ENOTDIR; }
 
-UniqueFd make_file(const UniqueFd& folder, const char* name) {
-  UniqueFd file(::openat(folder.get(), name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+UniqueFd make_file(int folder, const char* name) {
+  UniqueFd file(::openat(folder, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   if (!file) throw_system_error("make a key's file");
   return file;
 }
@@ -44,17 +44,15 @@ Place place_below(int folder, const std::string& path) {
   return place;
 }
 
-bool move_entry(const Place& from, const Place& to) {
-  const int result =
-      ::renameat2(from.folder.get(), from.name.c_str(), to.folder.get(), to.name.c_str(), RENAME_NOREPLACE);
-  if (result == 0) return true;
+bool move_entry(int from, const char* name, int to, const char* new_name) {
+  if (::renameat2(from, name, to, new_name, RENAME_NOREPLACE) == 0) return true;
   if (is_missing(errno)) return false;
   throw_system_error("move a key");
 }
 
-void sync_folder(const Place& place) {
-  UniqueFd folder(::openat(place.folder.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!folder || ::fsync(folder.get()) != 0) throw_system_error("bring a key to disk");
+void sync_folder(int folder, const std::string& path) {
+  const UniqueFd found = open_below(folder, path, O_RDONLY | O_DIRECTORY);
+  if (found && ::fsync(found.get()) != 0) throw_system_error("bring a key to disk");
 }
 
 FileLock::FileLock(UniqueFd file) : file_(std::move(file)) {
@@ -75,10 +73,13 @@ FileLock::~FileLock() {
 }
 
 std::optional<LockedValue> lock_value(int root, const std::string& path) {
-  UniqueFd turn = open_below(root, path + "/" + lock_file, O_WRONLY | O_NONBLOCK);
+  // Both files from one folder: while this waits, another key may take the place of the one at `path`.
+  const UniqueFd folder = open_below(root, path, O_PATH | O_DIRECTORY);
+  if (!folder) return std::nullopt;
+  UniqueFd turn = open_below(folder.get(), lock_file, O_WRONLY | O_NONBLOCK);
   if (!turn) return std::nullopt;
   FileLock lock(std::move(turn));
-  UniqueFd file = open_below(root, path + "/" + value_file, O_RDWR | O_NONBLOCK);
+  UniqueFd file = open_below(folder.get(), value_file, O_RDWR | O_NONBLOCK);
   if (!file) return std::nullopt;
   return LockedValue{std::move(lock), std::move(file)};
 }
@@ -89,8 +90,9 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
   if (::mkdirat(place.folder.get(), place.name.c_str(), 0700) != 0) throw_system_error("make a key");
   const UniqueFd folder = open_below(place.folder.get(), place.name, O_RDONLY | O_DIRECTORY);
   if (!folder) throw_system_error("open a new key", ENOENT);
-  make_file(folder, lock_file);
-  write_slot(make_file(folder, value_file).get(), {1, value});
+  make_file(folder.get(), lock_file);
+  const UniqueFd file = make_file(folder.get(), value_file);
+  write_slot(file.get(), {next_sequence(file.get()), value});
   const bool inherited = rights == KeyRights{};
   apply_rights(root, path, inherited ? parent : rights,
                inherited ? Owners::set_if_allowed : Owners::must_be_set);

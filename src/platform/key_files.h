@@ -28,11 +28,12 @@ struct Place {
 /// Throws std::system_error (ENOENT) when the folder is missing.
 Place place_below(int folder, const std::string& path);
 
-/// Moves a folder; nothing may stand at the new place. Says no when there is nothing to move.
-bool move_entry(const Place& from, const Place& to);
+/// Moves an entry from one folder to another; nothing may stand at the new place. Says no when there is
+/// nothing to move.
+bool move_entry(int from, const char* name, int to, const char* new_name);
 
-/// Waits until the entries of a folder are on disk.
-void sync_folder(const Place& place);
+/// Waits until a folder and its entries are on disk, if there is one.
+void sync_folder(int folder, const std::string& path);
 
 /// A lock on a file or a folder, held until the end of the scope.
 class FileLock {

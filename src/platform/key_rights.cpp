@@ -4,6 +4,7 @@
 #include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/key_files.h"
+#include "platform/text.h"
 
 namespace qvx {
 
@@ -29,6 +30,7 @@ template <class Find>
 uint32_t account(const std::string& name, Find find) {
   if (name.empty()) return unchanged;
   if (const auto id = find(name)) return *id;
+  if (const auto id = to_number<uint32_t>(name)) return *id;  // rights that were read have it for a name
   throw KeyStoreError(KeyTrouble::bad_argument, "no such account: " + name);
 }
 
@@ -54,14 +56,16 @@ void apply_rights(int root, const std::string& path, const KeyRights& rights, Ow
   // rights to it back, and needs them to move the key.
   const mode_t folder = S_ISVTX | 0711 | (value & 0066);
 
-  const Place key = place_below(root, path + "/" + value_file);
   const std::pair<const char*, mode_t> files[] = {{value_file, value}, {lock_file, writers}, {".", folder}};
   for (const auto& [name, mode] : files) {
-    const bool mine =
-        ::fchownat(key.folder.get(), name, user, group, AT_SYMLINK_NOFOLLOW) == 0 ||
-        (owners == Owners::set_if_allowed &&
-         (::fchownat(key.folder.get(), name, unchanged, group, AT_SYMLINK_NOFOLLOW) == 0 || errno == EPERM));
-    if (!mine || ::fchmodat(key.folder.get(), name, mode, 0) != 0) throw_system_error("set a key's rights");
+    const UniqueFd file = open_below(root, path + "/" + name, O_PATH);
+    if (!file) throw_system_error("set a key's rights", ENOENT);
+    const auto give = [&](uid_t to) { return ::fchownat(file.get(), "", to, group, AT_EMPTY_PATH) == 0; };
+    const bool given =
+        give(user) || (owners == Owners::set_if_allowed && (give(unchanged) || errno == EPERM));
+    // Through the open file: the key's owner may have put a link to somebody else's in its place by now.
+    const std::string same_file = format("/proc/self/fd/%d", file.get());
+    if (!given || ::chmod(same_file.c_str(), mode) != 0) throw_system_error("set a key's rights");
   }
 }
 

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/key_names.h"
 #include "platform/key_transaction.h"
 #include "platform/state_dir.h"
@@ -41,23 +42,33 @@ void make_stores(const std::string& top) {
   try {
     for (const auto kind : {StoreKind::machine, StoreKind::cluster, StoreKind::local}) {
       const std::string folder = fresh + "/" + name_of(kind);
-      make_store(folder);
+      make_store(folder, [](int) {});
       if (kind != StoreKind::machine) make_first_keys(folder);
     }
     std::filesystem::permissions(fresh, std::filesystem::perms(0755));
     std::filesystem::rename(fresh, top);
-  } catch (const std::system_error&) {
-    std::error_code ignored;
-    std::filesystem::remove_all(fresh, ignored);
+  } catch (const std::exception&) {
+    remove_tree(fresh.c_str());
     if (!std::filesystem::exists(top)) throw;
   }
+  const UniqueFd above(::open(parent_of(top).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  sync_folder(above.get(), ".");
 }
 
 }  // namespace
 
-void make_store(const std::string& folder) {
+void make_store(const std::string& folder, const std::function<void(int root)>& fill) {
   make_folder(folder, 01775);
-  make_folder(folder + "/" + work_folder, 01777);
+  try {
+    const UniqueFd root(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!root) throw_system_error("open a new store");
+    fill(root.get());
+    make_folder(folder + "/" + work_folder, 01777);  // what has none is no store
+    sync_folder(root.get(), ".");
+  } catch (...) {
+    remove_tree(folder.c_str());
+    throw;
+  }
 }
 
 std::string store_folder(StoreKind kind) {

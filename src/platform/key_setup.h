@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "platform/key_store.h"
@@ -13,7 +14,8 @@ inline constexpr char importing_file[] = ".importing";
 /// that is absent later is out of reach (not mounted, for instance) and never replaced by an empty one.
 std::string store_folder(StoreKind kind);
 
-/// Makes the folder of an empty store.
-void make_store(const std::string& folder);
+/// Makes the folder of a store and lets `fill` put keys there. Until that is done, also when the process is
+/// killed meanwhile, nobody takes it for a store.
+void make_store(const std::string& folder, const std::function<void(int root)>& fill);
 
 }  // namespace qvx

@@ -1,13 +1,14 @@
 #include "platform/key_store.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/key_files.h"
 #include "platform/key_names.h"
 #include "platform/key_setup.h"
@@ -69,12 +70,8 @@ void check_value(const KeyValue& value) {
 
 /// The folders of subkeys in a folder, sorted.
 std::vector<std::string> list(int folder) {
-  std::vector<std::string> names;
-  for (const auto& entry : std::filesystem::directory_iterator(format("/proc/self/fd/%d", folder))) {
-    std::string name = entry.path().filename();
-    if (name[0] != '.') names.push_back(std::move(name));
-  }
-  std::sort(names.begin(), names.end());
+  std::vector<std::string> names = names_in(folder);
+  std::erase_if(names, [](const std::string& name) { return name[0] == '.'; });
   return names;
 }
 
@@ -99,7 +96,12 @@ KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folde
   if (::faccessat(root_.get(), importing_file, F_OK, 0) == 0) {
     throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
   }
-  on_key(folder_ + "/" + work_folder, [&] { KeyTransaction::recover(root_.get(), folder_); });
+  struct stat folder;
+  if (::fstat(root_.get(), &folder) != 0 || ::faccessat(root_.get(), work_folder, F_OK, 0) != 0) {
+    throw KeyStoreError(KeyTrouble::unreachable, folder_ + " holds no store");  // it may not be mounted
+  }
+  inode_ = folder.st_ino;
+  complete_batches();
 }
 
 KeyStore::KeyStore(KeyStore&& other) noexcept
@@ -107,31 +109,43 @@ KeyStore::KeyStore(KeyStore&& other) noexcept
       level_(other.level_),
       folder_(std::move(other.folder_)),
       root_(std::move(other.root_)),
+      inode_(other.inode_),
       lost_(other.lost_.load()) {}
 
 KeyStore::~KeyStore() = default;
 
-void KeyStore::check_handle() const {
-  if (lost_.exchange(false)) throw KeyStoreError(KeyTrouble::handle_gone, "the registry's handle is gone");
+/// Every call starts with this or the next one: it may be that the handle is of no use any more.
+void KeyStore::begin() const {
+  struct stat folder;
+  const bool in_place = ::stat(folder_.c_str(), &folder) == 0 && folder.st_ino == inode_;
+  if (lost_.exchange(false) || !in_place) {
+    throw KeyStoreError(KeyTrouble::handle_gone, "the registry's handle is gone");
+  }
+}
+
+void KeyStore::begin_change() const {
+  if (level_ == 2) throw KeyStoreError(KeyTrouble::no_right, "the registry was opened for reading only");
+  begin();
+  complete_batches();
+}
+
+void KeyStore::complete_batches() const {
+  on_key(folder_ + "/" + work_folder, [&] { KeyTransaction::recover(root_.get(), folder_); });
 }
 
 std::string KeyStore::path_of(std::string_view key) const {
-  check_handle();
   const bool machine = kind_ == StoreKind::machine;
   return key_path(key, machine ? '\\' : '.', machine);
 }
 
-std::string KeyStore::path_to_change(std::string_view key) const {
-  if (level_ == 2) throw KeyStoreError(KeyTrouble::no_right, "the registry was opened for reading only");
-  return path_of(key);
-}
-
 bool KeyStore::contains(std::string_view key) const {
+  begin();
   const std::string path = path_of(key) + "/" + value_file;
   return on_key(key, [&] { return bool(open_below(root_.get(), path, O_RDONLY | O_NONBLOCK)); });
 }
 
 std::optional<KeyValue> KeyStore::read(std::string_view key) const {
+  begin();
   const std::string path = path_of(key) + "/" + value_file;
   return on_key(key, [&]() -> std::optional<KeyValue> {
     const UniqueFd file = open_below(root_.get(), path, O_RDONLY | O_NONBLOCK);
@@ -141,6 +155,7 @@ std::optional<KeyValue> KeyStore::read(std::string_view key) const {
 }
 
 std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) const {
+  begin();
   const std::string path = path_of(key);
   return on_key(key, [&]() -> std::optional<std::vector<std::string>> {
     const UniqueFd folder = open_below(root_.get(), path, O_RDONLY | O_DIRECTORY);
@@ -152,23 +167,26 @@ std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) 
 }
 
 KeyRights KeyStore::rights(std::string_view key) const {
+  begin();
   const std::string path = path_of(key);
   return on_key(key, [&] { return read_rights(root_.get(), path); });
 }
 
 void KeyStore::write(std::string_view key, const KeyValue& value) const {
   check_value(value);
-  const std::string path = path_to_change(key);
+  begin_change();
+  const std::string path = path_of(key);
   on_key(key, [&] {
     const auto target = lock_value(root_.get(), path);
     if (!target) throw_system_error("write", ENOENT);
-    save_slot(target->file.get(), {read_newest_slot(target->file.get()).sequence + 1, value});
+    save_slot(target->file.get(), {next_sequence(target->file.get()), value});
   });
 }
 
 bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
   check_value(value);
-  const std::string path = path_to_change(key);
+  begin_change();
+  const std::string path = path_of(key);
   return on_key(key, [&] {
     try {
       KeyTransaction change(root_.get(), folder_);
@@ -182,46 +200,69 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
   });
 }
 
+KeyRights KeyStore::rights_when_created(std::string_view key) const {
+  begin_change();
+  const std::string path = path_of(key);
+  return on_key(key, [&] {
+    KeyTransaction never_committed(root_.get(), folder_);
+    never_committed.create(path, {}, {});
+    return never_committed.rights_of_created();
+  });
+}
+
 void KeyStore::set(std::string_view key, const KeyValue& value) const {
-  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
-  while (!contains(key)) {
-    if (last != std::string_view::npos && !contains(key.substr(0, last))) set(key.substr(0, last), {});
+  if (!contains(key)) {
+    make_above(key);
     if (create(key, value)) return;
   }
   write(key, value);
 }
 
+void KeyStore::make_above(std::string_view key) const {
+  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
+  if (last == std::string_view::npos) return;
+  const std::string_view above = key.substr(0, last);
+  if (contains(above)) return;
+  make_above(above);
+  create(above, {});  // or somebody else does, whose value stays
+}
+
 bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
-  const std::string path = path_to_change(key);
+  begin_change();
   if (!contains(key)) return false;
   if (!with_subkeys && !subkeys(key).value_or(std::vector<std::string>()).empty()) {
     throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
   }
   on_key(key, [&] {
     KeyTransaction change(root_.get(), folder_);
-    change.remove(path);
+    change.remove(path_of(key));
     change.commit();
   });
   return true;
 }
 
 void KeyStore::set_rights(std::string_view key, const KeyRights& rights) const {
-  const std::string path = path_to_change(key);
-  on_key(key, [&] { apply_rights(root_.get(), path, rights, Owners::must_be_set); });
+  begin_change();
+  const std::string path = path_of(key);
+  on_key(key, [&] {
+    apply_rights(root_.get(), path, rights, Owners::must_be_set);
+    sync_folder(root_.get(), path);
+  });
 }
 
 void KeyStore::run(const KeyBatch& batch) const {
+  begin_change();
   std::map<std::string, const KeyValue*> writes;  // in the order in which all batches lock keys
   for (const auto& change : batch.writes()) {
     check_value(change.value);
-    writes[path_to_change(change.key)] = &change.value;
+    writes[path_of(change.key)] = &change.value;
   }
   on_key("batch", [&] {
     KeyTransaction change(root_.get(), folder_);
-    for (const std::string& key : batch.removals()) change.remove(path_to_change(key));
+    for (const std::string& key : batch.removals()) change.remove(path_of(key));
     for (const auto& [key, value, rights] : batch.creations()) {
       check_value(value);
-      change.create(path_to_change(key), value, rights);
+      change.create(path_of(key), value, rights);
     }
     for (const auto& [path, value] : writes) change.write(path, *value);
     change.commit();
@@ -229,13 +270,12 @@ void KeyStore::run(const KeyBatch& batch) const {
 }
 
 void KeyStore::back_up(const std::string& folder) const {
-  check_handle();
+  begin();
   on_key("backup", [&] {
-    make_store(folder);
-    const UniqueFd copy(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!copy) throw_system_error("open the backup");
-    for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy.get(), name);
-    if (::syncfs(copy.get()) != 0) throw_system_error("bring the backup to disk");
+    make_store(folder, [&](int copy) {
+      for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy, name);
+      if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
+    });
   });
 }
 

@@ -115,16 +115,16 @@ enum class StoreKind : uint32_t { machine = 0x10000, cluster = 0x20000, local = 
 /// One of the machine's registries: keys with dotted names ("SYSTEM.css.node"), each with one value. In the
 /// machine's own store the levels are separated by backslashes and the case of letters doesn't matter.
 ///
-/// Everything is on disk before a call returns, and the kernel checks each key's rights: a caller who may not
-/// read a key isn't told whether it is there. Any thread may use one store at any time. Calls throw
-/// KeyStoreError; a missing key is an answer of those that only look.
+/// Everything is on disk before a call returns, and the kernel checks each key's rights. Any thread may use
+/// one store at any time. Calls throw KeyStoreError; a missing key is an answer of those that only look.
+///
+/// A batch that was cut off by a crash is completed before the same account opens or changes the store again.
 class KeyStore {
  public:
   static constexpr size_t max_value_size = 716'800;
 
   /// Opens the store that a level names: 2 (for reading only), 3 and 7 the cluster's, 0x30000 and 0x70000 the
-  /// node's own, 0x10000 the machine's. Batches of this account that were cut off by a crash are completed
-  /// first.
+  /// node's own, 0x10000 the machine's.
   explicit KeyStore(uint32_t level);
 
   static KeyStore machine() { return KeyStore(0x10000); }
@@ -149,6 +149,8 @@ class KeyStore {
   /// Makes a key with its value below an existing one. Says no, and changes nothing, when it is there
   /// already.
   bool create(std::string_view key, const KeyValue& value, const KeyRights& rights = {}) const;
+  /// The rights that a key would get if it were created now without any of its own.
+  KeyRights rights_when_created(std::string_view key) const;
   /// Writes a key; makes it first, and those above it, where they are missing.
   void set(std::string_view key, const KeyValue& value) const;
   /// Says no when there is no such key. A key that has subkeys goes only together with them.
@@ -163,14 +165,17 @@ class KeyStore {
   void lose_handle() const { lost_ = true; }
 
  private:
-  void check_handle() const;
+  void begin() const;
+  void begin_change() const;
+  void complete_batches() const;
   std::string path_of(std::string_view key) const;
-  std::string path_to_change(std::string_view key) const;
+  void make_above(std::string_view key) const;
 
   StoreKind kind_;
   uint32_t level_;
   std::string folder_;
   UniqueFd root_;
+  uint64_t inode_;  // of the folder: tells whether the store at its place is still this one
   mutable std::atomic<bool> lost_ = false;
 };
 

@@ -5,9 +5,9 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/random.h"
 #include "platform/text.h"
 
@@ -15,9 +15,12 @@ namespace qvx {
 
 namespace {
 
-bool exists(int folder, const std::string& name) {
-  return ::faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+bool exists(int folder, const char* name) {
+  return ::faccessat(folder, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
 }
+
+/// The last part of a path.
+const char* name_of(const std::string& path) { return path.c_str() + path.rfind('/') + 1; }
 
 bool is_below(std::string_view path, std::string_view top) {
   return path.size() > top.size() && path.starts_with(top) && path[top.size()] == '/';
@@ -29,22 +32,34 @@ std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
     std::string folder = store + "/" + work_folder + "/" + format("%016lx", random_number<uint64_t>());
     if (::mkdir(folder.c_str(), 0700) != 0) throw_system_error("prepare a change of a key store");
     UniqueFd file(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (!file) continue;
+    if (!file && errno == ENOENT) continue;
+    if (!file) {
+      const int reason = errno;
+      ::rmdir(folder.c_str());
+      throw_system_error("prepare a change of a key store", reason);
+    }
     FileLock lock(std::move(file));
     // Until it was locked, a process that tidies up could take it for a remnant.
-    if (exists(AT_FDCWD, folder)) return {std::move(folder), std::move(lock)};
+    if (exists(AT_FDCWD, folder.c_str())) return {std::move(folder), std::move(lock)};
   }
+}
+
+/// Whether a failure says something about the machine's state and not about one key.
+bool is_general(const std::error_code& error) {
+  constexpr int general[] = {EIO, ENOSPC, EDQUOT, EROFS, ENOMEM, EMFILE, ENFILE};
+  return std::find(std::begin(general), std::end(general), error.value()) != std::end(general);
 }
 
 /// Writes a slot unless the key was written since, by the same batch or by others.
 void write_after_crash(int root, const std::string& path, const KeySlot& slot) try {
   const auto target = lock_value(root, path);
-  if (target && read_newest_slot(target->file.get()).sequence < slot.sequence) {
+  if (target && !is_before(slot.sequence, next_sequence(target->file.get()))) {
     save_slot(target->file.get(), slot);
   }
 } catch (const std::system_error& error) {
-  // The right to write the key may have been taken away; the other changes don't wait for it to come back.
-  if (error.code() != std::errc::permission_denied) throw;
+  // The right to write the key may have been taken away, or its owner has put something odd in its place: the
+  // other changes don't wait for this one.
+  if (is_general(error.code())) throw;
 }
 
 /// What a key without a parent gets.
@@ -60,8 +75,7 @@ KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
 
 KeyTransaction::~KeyTransaction() {
   if (exists(work_.file(), journal_file)) return;
-  std::error_code left_for_the_next_opener;
-  std::filesystem::remove_all(folder_, left_for_the_next_opener);
+  remove_tree(folder_.c_str());  // the next opener takes what is left
 }
 
 bool KeyTransaction::is_removed(const std::string& path) const {
@@ -96,7 +110,7 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
 void KeyTransaction::write(const std::string& path, const KeyValue& value) {
   auto target = is_removed(path) ? std::nullopt : lock_value(root_, path);
   if (!target) throw_system_error("write a key", ENOENT);
-  const uint64_t sequence = read_newest_slot(target->file.get()).sequence + 1;
+  const uint64_t sequence = next_sequence(target->file.get());
   reserve_slot(target->file.get(), sequence, value.data.size());
   writes_.push_back({path, {sequence, value}, std::move(target)});
 }
@@ -119,6 +133,7 @@ void KeyTransaction::sync_created() const {
 
 void KeyTransaction::commit() {
   sync_created();
+  for (const Move& move : moves_) folder_of(move);  // the moves themselves must not need memory
   const bool one_step = moves_.size() + writes_.size() <= 1;
   if (!one_step) {
     try {
@@ -149,27 +164,45 @@ void KeyTransaction::carry_out() {
   }
 }
 
+bool KeyTransaction::is_done(const Move& move) const {
+  return exists(work_.file(), move.aside.c_str()) == move.removes;
+}
+
+/// The folder that holds the key in the store; -1 when it's missing.
+int KeyTransaction::folder_of(const Move& move) {
+  const size_t slash = move.path.rfind('/');
+  const auto above = slash == std::string::npos ? "." : std::string_view(move.path).substr(0, slash);
+  auto found = parents_.find(above);
+  if (found == parents_.end()) found = parents_.emplace(above, UniqueFd()).first;
+  if (!found->second) found->second = open_below(root_, found->first, O_PATH | O_DIRECTORY);
+  return found->second.get();
+}
+
+void KeyTransaction::move_key(const Move& move, bool out_of_store) {
+  const int folder = folder_of(move), work = work_.file();
+  const char* const aside = move.aside.c_str();
+  out_of_store ? move_entry(folder, name_of(move.path), work, aside)
+               : move_entry(work, aside, folder, name_of(move.path));
+}
+
 void KeyTransaction::make_moves() {
-  std::vector<Place> changed;
   for (const Move& move : moves_) {
-    Place place = place_below(root_, move.path);
-    const Place aside = place_below(work_.file(), move.aside);
-    // A name that is taken in the work folder, or free there again, was moved before a crash.
-    if (move.removes && !exists(work_.file(), move.aside)) move_entry(place, aside);
-    if (!move.removes) move_entry(aside, place);
-    changed.push_back(std::move(place));
+    const int folder = folder_of(move);
+    if (is_done(move)) continue;  // before a crash
+    if (folder < 0) throw_system_error("open the parent of a key", ENOENT);
+    move_key(move, move.removes);
   }
-  for (const Place& place : changed) sync_folder(place);
+  for (const auto& [path, folder] : parents_) {
+    if (folder) sync_folder(folder.get(), ".");
+  }
 }
 
 void KeyTransaction::undo_moves() {
   for (auto move = moves_.rbegin(); move != moves_.rend(); ++move) {
-    if (exists(work_.file(), move->aside) != move->removes) continue;
-    const UniqueFd parent = open_below(root_, parent_of(move->path), O_PATH);
-    if (!parent) continue;  // removed since the crash
-    const Place place = place_below(root_, move->path);
-    const Place aside = place_below(work_.file(), move->aside);
-    move->removes ? move_entry(aside, place) : move_entry(place, aside);
+    const int folder = folder_of(*move);
+    if (!is_done(*move) || folder < 0) continue;
+    // A key that was removed may have been created anew since the crash.
+    if (!move->removes || !exists(folder, name_of(move->path))) move_key(*move, !move->removes);
   }
 }
 
@@ -185,14 +218,16 @@ void KeyTransaction::finish() {
 }
 
 void KeyTransaction::recover(int root, const std::string& store) {
-  for (const auto& entry : std::filesystem::directory_iterator(store + "/" + work_folder)) {
-    UniqueFd folder(::open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  const std::string work = store + "/" + work_folder;
+  for (const std::string& name : names_in(work)) {
+    const std::string path = work + "/" + name;
+    UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat found;
     // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
     // they could make it do anything, or keep it busy.
     if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
     FileLock lock = FileLock::try_lock(std::move(folder));
-    if (lock) KeyTransaction(root, {entry.path(), std::move(lock)}).finish();
+    if (lock) KeyTransaction(root, {path, std::move(lock)}).finish();
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <string>
 
 #include "platform/key_files.h"
@@ -28,6 +29,8 @@ class KeyTransaction {
   // All paths are those of key_path(). What can be refused is refused here, before anything has changed.
   void remove(const std::string& path);
   void create(const std::string& path, const KeyValue& value, const KeyRights& rights);
+  /// Those of the key that was created last.
+  KeyRights rights_of_created() const { return read_rights(work_.file(), created_.back()); }
   /// To be called in the order of paths, so that two transactions never wait for each other.
   void write(const std::string& path, const KeyValue& value);
 
@@ -54,6 +57,9 @@ class KeyTransaction {
   KeyTransaction(int root, std::pair<std::string, FileLock> work);
 
   bool is_removed(const std::string& path) const;
+  bool is_done(const Move& move) const;
+  int folder_of(const Move& move);
+  void move_key(const Move& move, bool out_of_store);
   void sync_created() const;
   void write_journal() const;
   bool read_journal();
@@ -69,6 +75,7 @@ class KeyTransaction {
   std::vector<Move> moves_;
   std::vector<std::string> created_;  // in the work folder
   std::vector<Write> writes_;
+  std::map<std::string, UniqueFd, std::less<>> parents_;  // the folders that moves change, where they exist
 };
 
 }  // namespace qvx

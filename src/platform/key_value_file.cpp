@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 
 #include "platform/error.h"
 
@@ -76,9 +77,16 @@ void write_at(int file, std::string_view data, off_t place) {
   }
 }
 
-/// The slot of a header if all of it is there and belongs together.
-std::optional<KeySlot> whole_slot(int file, const Header& header, std::string_view first_page) {
-  if (header.sequence == 0 || header.size > KeyStore::max_value_size) return std::nullopt;
+Header header_in(std::string_view first_page, size_t half) {
+  Header header;
+  std::memcpy(&header, first_page.data() + half * slot_size, header_size);
+  return header;
+}
+
+/// The slot that begins in one half of the page, if all of it is there and belongs together.
+std::optional<KeySlot> whole_slot(int file, std::string_view first_page, size_t half) {
+  const Header header = header_in(first_page, half);
+  if (header.sequence % 2 != half || header.size > KeyStore::max_value_size) return std::nullopt;
   const off_t place = data_place(header.sequence, header.size);
   KeySlot slot{header.sequence, {KeyType(header.type), std::string(header.size, '\0')}};
   std::string& data = slot.value.data;
@@ -91,23 +99,29 @@ std::optional<KeySlot> whole_slot(int file, const Header& header, std::string_vi
   return slot;
 }
 
+std::optional<KeySlot> newest_slot(int file) {
+  std::array<char, page> bytes{};
+  read_at(file, bytes.data(), bytes.size(), 0);
+  const std::string_view first_page(bytes.data(), bytes.size());
+  const bool newer = is_before(header_in(first_page, 0).sequence, header_in(first_page, 1).sequence);
+  auto slot = whole_slot(file, first_page, newer);
+  return slot ? std::move(slot) : whole_slot(file, first_page, !newer);
+}
+
 }  // namespace
 
 KeySlot read_newest_slot(int file) {
-  uint64_t last_seen = 0;
-  for (;;) {
-    std::array<char, page> bytes{};
-    read_at(file, bytes.data(), bytes.size(), 0);
-    std::array<Header, 2> headers;
-    for (size_t i = 0; i < 2; ++i) std::memcpy(&headers[i], bytes.data() + i * slot_size, header_size);
-    if (headers[0].sequence < headers[1].sequence) std::swap(headers[0], headers[1]);
-    for (const Header& header : headers) {
-      if (auto slot = whole_slot(file, header, {bytes.data(), bytes.size()})) return std::move(*slot);
-    }
-    // Writers may have overtaken this reader twice; then the sequence has moved on.
-    if (headers[0].sequence == last_seen) throw KeyStoreError(KeyTrouble::io, "a key's value is damaged");
-    last_seen = headers[0].sequence;
+  // Writers may overtake a reader twice and leave it with nothing whole, but not again and again.
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    if (auto slot = newest_slot(file)) return std::move(*slot);
   }
+  throw KeyStoreError(KeyTrouble::io, "a key's value is damaged");
+}
+
+uint64_t next_sequence(int file) {
+  if (const auto slot = newest_slot(file)) return slot->sequence + 1;
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  return uint64_t(std::chrono::nanoseconds(now).count());
 }
 
 void write_slot(int file, const KeySlot& slot) {
@@ -116,7 +130,9 @@ void write_slot(int file, const KeySlot& slot) {
   header.checksum = checksum(header, data);
   const std::string_view head(reinterpret_cast<const char*>(&header), sizeof header);
   if (data.size() <= near_room) {
-    write_at(file, std::string(head) + data, header_place(slot.sequence));
+    std::array<char, slot_size> whole;  // a batch that has begun must not need memory
+    const auto end = std::copy(data.begin(), data.end(), std::copy(head.begin(), head.end(), whole.begin()));
+    write_at(file, {whole.begin(), end}, header_place(slot.sequence));
   } else {
     write_at(file, data, data_place(slot.sequence, data.size()));
     write_at(file, head, header_place(slot.sequence));

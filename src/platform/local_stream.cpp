@@ -12,8 +12,8 @@
 namespace qvx {
 namespace {
 
-UniqueFd local_socket(int flags) {
-  UniqueFd fd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
+UniqueFd local_socket() {
+  UniqueFd fd(::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!fd) throw_system_error("socket");
   return fd;
 }
@@ -24,11 +24,14 @@ int connect_to(int fd, const sockaddr_un& address) {
 
 /// A connect that waits for room in the server's line.
 int connect_in_line(int fd, const sockaddr_un& address, Deadline deadline) {
-  const int left = deadline.poll_timeout();
-  const timeval limit{left < 0 ? 0 : left / 1000, left < 0 ? 0 : std::max(1, left % 1000 * 1000)};
   ::fcntl(fd, F_SETFL, 0);
-  ::setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-  const int result = connect_to(fd, address);
+  int result;
+  do {
+    const int left = deadline.poll_timeout();
+    const timeval limit = left < 0 ? timeval{} : timeval{left / 1000, std::max(1, left % 1000 * 1000)};
+    ::setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+    result = connect_to(fd, address);
+  } while (result < 0 && errno == EINTR);
   const int reason = errno == EAGAIN ? ETIMEDOUT : errno;
   ::fcntl(fd, F_SETFL, O_NONBLOCK);
   errno = reason;
@@ -37,7 +40,7 @@ int connect_in_line(int fd, const sockaddr_un& address, Deadline deadline) {
 
 /// Whether the file of a local socket is left over from a server that is gone.
 bool is_dead(const sockaddr_un& address) {
-  const UniqueFd probe = local_socket(SOCK_NONBLOCK);
+  const UniqueFd probe = local_socket();
   return connect_to(probe.get(), address) < 0 && errno == ECONNREFUSED;
 }
 
@@ -50,7 +53,7 @@ void Stream::set_local_room(int fd) {
 
 Stream Stream::connect_locally(const Endpoint& to, Deadline deadline) {
   const sockaddr_un address = local_socket_address(to.key);
-  UniqueFd fd = local_socket(SOCK_NONBLOCK);
+  UniqueFd fd = local_socket();
   if (connect_to(fd.get(), address) < 0 &&
       (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0)) {
     throw_system_error("connect");
@@ -62,13 +65,12 @@ Stream Stream::connect_locally(const Endpoint& to, Deadline deadline) {
 Stream Stream::listen_locally(const Endpoint& at) {
   const sockaddr_un address = local_socket_address(at.key);
   const auto* const any = reinterpret_cast<const sockaddr*>(&address);
-  // Servers that start at the same time take turns, so that none removes the other's fresh socket as a dead
-  // one.
+  // Servers that start at the same time take turns, so none takes the other's fresh socket for a dead one.
   const UniqueFd turn(::open((std::string(address.sun_path) + ".lock").c_str(),
                              O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
   if (!turn || ::flock(turn.get(), LOCK_EX)) throw_system_error("lock of a local socket");
 
-  UniqueFd fd = local_socket(SOCK_NONBLOCK);
+  UniqueFd fd = local_socket();
   int bound = ::bind(fd.get(), any, sizeof address);
   if (bound < 0 && errno == EADDRINUSE && is_dead(address)) {
     ::unlink(address.sun_path);

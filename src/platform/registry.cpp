@@ -82,7 +82,8 @@ uint32_t qvx_registry_read(qvx_registry* registry, const char* key, uint32_t* ty
 
 uint32_t qvx_registry_write(qvx_registry* registry, const char* key, uint32_t type, const void* value,
                             uint32_t length) {
-  if (!value && length) return uint32_t(KeyTrouble::bad_argument);
+  const bool known = type <= QVX_REGISTRY_TEXT || type == QVX_REGISTRY_BYTES;
+  if (!known || (!value && length)) return uint32_t(KeyTrouble::bad_argument);
   return on_registry(registry, key, [&](const KeyStore& store) {
     store.set(key, {KeyType(type), std::string(static_cast<const char*>(value), length)});
     return 0u;

@@ -1,14 +1,16 @@
 #include "platform/state_dir.h"
 
+#include <sys/auxv.h>
 #include <sys/stat.h>
 
-#include <cstdlib>
+#include "platform/environment.h"
 
 namespace qvx {
 
 std::string state_dir() {
-  const char* const chosen = ::secure_getenv("QVX_STATE_DIR");
-  return chosen && *chosen ? chosen : "/var/lib/qvxruvogen11";
+  const bool has_more_rights = ::getauxval(AT_SECURE) != 0;
+  const auto chosen = has_more_rights ? std::nullopt : env("QVX_STATE_DIR");
+  return chosen.value_or("/var/lib/qvxruvogen11");
 }
 
 std::string state_folder(const char* name, mode_t mode) {

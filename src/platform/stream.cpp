@@ -14,16 +14,19 @@ namespace {
 
 constexpr int kBacklog = 500;
 
+/// IPv4 addresses of a name that has both kinds, so that clients and servers on one host meet.
 std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& endpoint, int flags) {
   addrinfo wanted{};
-  wanted.ai_family = AF_UNSPEC;
   wanted.ai_socktype = SOCK_STREAM;
   wanted.ai_flags = flags | AI_NUMERICSERV;
-  addrinfo* found = nullptr;
-  if (::getaddrinfo(endpoint.host.c_str(), std::to_string(endpoint.port).c_str(), &wanted, &found) != 0) {
-    throw_system_error("host name", EHOSTUNREACH);
+  const std::string port = std::to_string(endpoint.port);
+  for (const int family : {AF_INET, AF_UNSPEC}) {
+    wanted.ai_family = family;
+    addrinfo* found = nullptr;
+    if (::getaddrinfo(endpoint.host.c_str(), port.c_str(), &wanted, &found) == 0)
+      return {found, &::freeaddrinfo};
   }
-  return {found, &::freeaddrinfo};
+  throw_system_error("host name", EHOSTUNREACH);
 }
 
 /// Small messages go out at once: waiting for more would cost 40 ms an answer.
@@ -42,6 +45,11 @@ Endpoint endpoint_of(int fd, int (*ask)(int, sockaddr*, socklen_t*)) {
     throw_system_error("address of a stream", EINVAL);
   }
   return Endpoint::tcp(host, uint16_t(std::stoi(port)));
+}
+
+Stream::Moved moved(ssize_t result) {
+  if (result < 0) return {0, errno};
+  return {size_t(result), 0};
 }
 
 }  // namespace
@@ -99,17 +107,11 @@ int Stream::connect_result() const {
 }
 
 Stream::Moved Stream::send(const void* bytes, size_t size) {
-  ssize_t sent;
-  while ((sent = ::send(fd_.get(), bytes, size, MSG_NOSIGNAL)) < 0 && errno == EINTR) continue;
-  if (sent >= 0) return {size_t(sent), 0};
-  return {0, errno};
+  return moved(TEMP_FAILURE_RETRY(::send(fd_.get(), bytes, size, MSG_NOSIGNAL)));
 }
 
 Stream::Moved Stream::receive(void* bytes, size_t size) {
-  ssize_t got;
-  while ((got = ::recv(fd_.get(), bytes, size, 0)) < 0 && errno == EINTR) continue;
-  if (got >= 0) return {size_t(got), 0};
-  return {0, errno};
+  return moved(TEMP_FAILURE_RETRY(::recv(fd_.get(), bytes, size, 0)));
 }
 
 void Stream::shut_down() {
@@ -120,11 +122,11 @@ void Stream::shut_down() {
 }
 
 Endpoint Stream::local_end() const {
-  return endpoint_.key.empty() ? endpoint_of(fd_.get(), ::getsockname) : endpoint_;
+  return endpoint_.is_local() ? endpoint_ : endpoint_of(fd_.get(), ::getsockname);
 }
 
 Endpoint Stream::peers_end() const {
-  return endpoint_.key.empty() ? endpoint_of(fd_.get(), ::getpeername) : endpoint_;
+  return endpoint_.is_local() ? endpoint_ : endpoint_of(fd_.get(), ::getpeername);
 }
 
 Stream Stream::listen(const Endpoint& at) {

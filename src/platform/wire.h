@@ -20,15 +20,6 @@ class WireError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-template <class Number>
-constexpr Number byte_swap(Number number) {
-  using Unsigned = std::make_unsigned_t<Number>;
-  if constexpr (sizeof(Number) == 1) return number;
-  if constexpr (sizeof(Number) == 2) return Number(__builtin_bswap16(Unsigned(number)));
-  if constexpr (sizeof(Number) == 4) return Number(__builtin_bswap32(Unsigned(number)));
-  if constexpr (sizeof(Number) == 8) return Number(__builtin_bswap64(Unsigned(number)));
-}
-
 /// Reads numbers and texts from bytes that someone else wrote. Never looks beyond them: throws WireError
 /// instead. What it returns as a view lives as long as the bytes.
 class WireReader {
@@ -46,12 +37,6 @@ class WireReader {
     Number value;
     std::memcpy(&value, bytes(sizeof value).data(), sizeof value);
     return value;
-  }
-
-  /// The next number, most significant byte first.
-  template <class Number>
-  Number big_endian() {
-    return byte_swap(number<Number>());
   }
 
   std::string_view bytes(uint64_t size) {
@@ -81,11 +66,6 @@ class WireWriter {
   WireWriter& number(std::type_identity_t<Number> value) {
     bytes_.append(reinterpret_cast<const char*>(&value), sizeof value);
     return *this;
-  }
-
-  template <class Number>
-  WireWriter& big_endian(std::type_identity_t<Number> value) {
-    return number<Number>(byte_swap(Number(value)));
   }
 
   WireWriter& bytes(std::string_view value) {

@@ -51,7 +51,8 @@ bool add_listed(const Attribute& container, clsvorel_reslist* records) {
   return container.key == kErrors || container.key == kExists;
 }
 
-/// Gathers the attributes of an entity, those of nested containers first.
+/// Gathers the attributes of an entity, those of nested containers first. A name comes once, but for the
+/// values of a state.
 void gather_attributes(const Attribute& entity, clsvorel_splist* attributes, clsvorel_reslist* records) {
   const Message& container = *entity.container();
   for (const Attribute& nested : container.attributes) {
@@ -59,9 +60,13 @@ void gather_attributes(const Attribute& entity, clsvorel_splist* attributes, cls
   }
   for (const Attribute& attribute : container.attributes) {
     if (!attribute.text()) continue;
-    const bool under_own_key = entity.key != kState && !attribute.key.empty();
-    const std::string& name = under_own_key ? attribute.key : entity.key;
-    clsvorel_splist_append(attributes, name.c_str(), attribute.text()->c_str());
+    const char* const value = attribute.text()->c_str();
+    if (entity.key == kState) {
+      clsvorel_splist_append_dup(attributes, entity.key.c_str(), value);
+    } else {
+      const std::string& name = attribute.key.empty() ? entity.key : attribute.key;
+      clsvorel_splist_append(attributes, name.c_str(), value);
+    }
   }
 }
 

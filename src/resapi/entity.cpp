@@ -43,6 +43,7 @@ uint32_t clsvorel_res_internal_create(clsvorel_ctx* context, const char* name, c
 
 uint32_t clsvorel_type_create(clsvorel_ctx* context, const char* name, clsvorel_res** record) {
   VOREL_TRACE_CALL(context);
+  if (record) *record = nullptr;
   if (!name || !record) return CLSVOREL_BAD_ARGUMENT;
   return create(context, name, CLSVOREL_TYPE, false, record);
 }

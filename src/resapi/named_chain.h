@@ -44,9 +44,12 @@ class NamedChain {
   /// Removes the first item of its name.
   void remove(Item* item) {
     if (index_) {
-      index_->erase(item->name);
-      Item* const same = repeats_names_ ? find_from(item->next, item->name) : nullptr;
-      if (same) index_->emplace(same->name, same);
+      auto entry = index_->extract(item->name);
+      if (Item* const same = repeats_names_ ? find_from(item->next, item->name) : nullptr) {
+        entry.key() = same->name;
+        entry.mapped() = same;
+        index_->insert(std::move(entry));
+      }
     }
     (item->previous ? item->previous->next : first_) = item->next;
     (item->next ? item->next->previous : last_) = item->previous;

@@ -42,9 +42,9 @@ uint32_t clsvorelmsgReturnCode(const Outcomes& outcomes) {
 void add_outcomes(clsvorel_ctx* context, const Outcomes& outcomes, const Display& display,
                   clsvorel_reslist* results) {
   for (const auto& [name, code] : outcomes) {
+    const std::string text = code == 0 ? "Success" : message_text(code, name);
     clsvorel_res* record = nullptr;
     if (clsvorel_res_create(context, name.c_str(), &record) != CLSVOREL_OK) continue;
-    const std::string text = code == 0 ? "Success" : message_text(code, name);
     clsvorel_res_set_op_status(record, uint32_t(code), text.c_str());
     record->registered = code == 0;
     if (clsvorel_reslist_append(results, record) != CLSVOREL_OK) clsvorel_res_destroy(&record);

@@ -96,7 +96,8 @@ class Builder {
     if (input_.names.empty()) refuse(CLSVOREL_BAD_ENTITY, form_.complaints.no_names, CLSVOREL_BAD_ENTITY);
     NameText names = join_names(context_, display_, input_.names);
     if (!names.text) throw Refusal{form_.without_usable_names, names.result, form_.complaints.bad_names};
-    if (form_.needs_all_names && names.result != CLSVOREL_OK) {
+    // A filter without one of its tokens would choose others.
+    if ((form_.needs_all_names || input_.is_filter) && names.result != CLSVOREL_OK) {
       throw Refusal{names.result, names.result, form_.complaints.bad_names};
     }
     names_result_ = names.result;

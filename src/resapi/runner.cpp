@@ -34,6 +34,13 @@ void add_identity(clsvorel_ctx* context, Message& request) {
   VOREL_TRACE(context, 2, "Process id: %s", request.text("CLIENT_PID")->c_str());
 }
 
+Outcomes read_outcomes(clsvorel_ctx* context, const Message& reply) {
+  Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
+  clsvorelmsgPrintMapKey(context, outcomes);
+  clsvorelDebugMsg(context, "clsvorellogEngineData:\n");
+  return outcomes;
+}
+
 uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
                     clsvorel_reslist* results, EntityMaker make) {
   if (kind == ReplyKind::entities || kind == ReplyKind::permissions) {
@@ -42,8 +49,7 @@ uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& 
   if (kind == ReplyKind::nodes) clsvorelmsgProcRuvoEngineData(context, reply, results);
   if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return clsvorelcmdReturnCode(*results);
 
-  const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
-  clsvorelmsgPrintMapKey(context, outcomes);
+  const Outcomes outcomes = read_outcomes(context, reply);
   add_outcomes(context, outcomes, display, results);
   return clsvorelmsgReturnCode(outcomes);
 }
@@ -95,8 +101,7 @@ uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display
   open_channel(context, request, display, errors, "STDERR", "stderr");
   request.set("CLIENT", "");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
-    const Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
-    clsvorelmsgPrintMapKey(context, outcomes);
+    const Outcomes outcomes = read_outcomes(context, reply);
     show_failures(outcomes, display);
     return clsvorelmsgReturnCode(outcomes);
   });

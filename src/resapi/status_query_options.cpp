@@ -64,8 +64,7 @@ bool add_name(vorel_qstatctx* query, std::string_view stored) {
 }  // namespace qvx
 
 uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const char* const* arguments) {
-  const size_t room = std::max<size_t>(count, 500);
-  if (!reserve_names(query, query->resnum_vorel_qstatctx + room)) {
+  if (!reserve_names(query, std::max<size_t>(count, 500))) {
     vorel_qstat_printf(query, "Failed allocate memory\n");
     return 1;
   }
@@ -73,6 +72,8 @@ uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const ch
   for (uint32_t i = 1; i < count; ++i) {
     const char* const argument = arguments[i];
     if (argument[0] != '-') {
+      // The first name takes the place of those from an earlier command line.
+      if (query->flags & VOREL_QSTAT_ALL) query->resnum_vorel_qstatctx = 0;
       query->flags &= ~uint32_t(VOREL_QSTAT_ALL);
       if (add_name(query, stored_name(argument))) continue;
       vorel_qstat_printf(query, "Resource name too long: %s\n", argument);

@@ -125,12 +125,14 @@ uint32_t clsvorel_type_set_attr(clsvorel_res* type, const char* name, uint32_t d
 
   return with_memory(CLSVOREL_NO_MEMORY, [&] {
     clsvorel_splist* const attributes = type->attributes.get();
-    const std::string flag_text = registration_flags(flags, !default_value);
-    while (clsvorel_splist_delete_sp(attributes, name) == CLSVOREL_OK) {
+    // Copies: the caller's texts may belong to the pairs that are removed.
+    const std::string key = name;
+    const std::string texts[] = {default_value ? default_value : "_NULL", kDataTypes[data_type],
+                                 registration_flags(flags, !default_value)};
+    while (clsvorel_splist_delete_sp(attributes, key.c_str()) == CLSVOREL_OK) {
     }
-    for (const char* text :
-         {default_value ? default_value : "_NULL", kDataTypes[data_type], flag_text.c_str()}) {
-      const uint32_t result = clsvorel_splist_append_dup(attributes, name, text);
+    for (const std::string& text : texts) {
+      const uint32_t result = clsvorel_splist_append_dup(attributes, key.c_str(), text.c_str());
       if (result != CLSVOREL_OK) return result;
     }
     return uint32_t(CLSVOREL_OK);

@@ -80,20 +80,22 @@ TEST(ExclusiveLock, LastComeIsServedFirst) {
   EXPECT_EQ(clstXLockDestroy(lock), 0);
 }
 
-TEST(ExclusiveLock, AForcedReleaseSendsAllWaitersAway) {
-  int context = 0;
-  clstXLock* lock;
-  ASSERT_EQ(clstXLockInit(&context, &lock), 0);
-  ASSERT_EQ(clstXLockGet(lock), 0);
-  {
-    std::list<Waiter> waiters;
-    for (int i = 0; i < 3; ++i) {
-      waiters.emplace_back([&] { EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT); });
+TEST(ExclusiveLock, AForcedReleaseAndTheEndSendAllWaitersAway) {
+  for (const bool is_released : {true, false}) {
+    int context = 0;
+    clstXLock* lock;
+    ASSERT_EQ(clstXLockInit(&context, &lock), 0);
+    ASSERT_EQ(clstXLockGet(lock), 0);
+    {
+      std::list<Waiter> waiters;
+      for (int i = 0; i < 3; ++i) {
+        waiters.emplace_back([&] { EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT); });
+      }
+      EXPECT_EQ(is_released ? clstXLockRelease(lock, 1) : clstXLockDestroy(lock), 0);
     }
-    EXPECT_EQ(clstXLockRelease(lock, 1), 0);
+    EXPECT_EQ(clstXLockRelease(lock, 0), CLST_BAD_ARGUMENT);
+    EXPECT_EQ(clstXLockDestroy(lock), is_released ? 0 : CLST_BAD_ARGUMENT);
   }
-  EXPECT_EQ(clstXLockRelease(lock, 0), CLST_BAD_ARGUMENT);
-  EXPECT_EQ(clstXLockDestroy(lock), 0);
 }
 
 TEST(WakingCondition, RemembersWhoWokeTheOthers) {

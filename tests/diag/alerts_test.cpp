@@ -1,5 +1,7 @@
 #include "diag/alerts.h"
 
+#include <algorithm>
+#include <cstdarg>
 #include <thread>
 
 #include "diag/service_fixture.h"
@@ -47,7 +49,12 @@ TEST_F(Alerts, TakeTheArgumentsThatTheirTextsAskFor) {
 TEST_F(Alerts, OfTheServiceItselfTakeTextsForNumbersToo) {
   start_with_alerts();
   raise_alert(8009, {"a.rec", "12", "3"});
+  raise_alert(9, {"a", "b"});
+  raise_alert(777, {"a"});
   EXPECT_NE(alerts().find("VOREL-8009:File \"a.rec\" with 12 bytes holds no valid record (stage 3)\n"),
+            std::string::npos);
+  EXPECT_NE(alerts().find("VOREL-0009:[a][b]\n"), std::string::npos) << "too many texts";
+  EXPECT_NE(alerts().find("Can't find message for prod[VOREL], fac[VOREL], and msg id [777]\n"),
             std::string::npos);
 }
 
@@ -108,6 +115,35 @@ TEST_F(Alerts, TraceRecordsWaitInMemoryUntilTheyAreFlushed) {
   }
   EXPECT_EQ(text.find("id 2: text"), text.npos) << text;
   EXPECT_EQ(text.find("too detailed"), text.npos);
+}
+
+std::vector<std::string> texts;
+
+QVX_PRINTF(1, 2) int32_t keep_text(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  texts.push_back(vformat(format, arguments));
+  va_end(arguments);
+  return 0;
+}
+
+TEST_F(Alerts, TraceRecordsGoToTheCallersFunctionInPieces) {
+  clsdusrcbk callbacks{};
+  callbacks.trace_line = keep_text;
+  start(
+      0, [] {}, &callbacks);
+  clsdcid* const component = clsdcompreg(nullptr, "TRACER", 3200, 4, 0, 0);
+  clsdset_trace(component, 1);
+  clsdset_trace(clsdallcomp(), 1);
+  for (uint32_t i = 0; i < 40; ++i) clsdtrace(component, i, 4, "text", 5);
+  clsdflush(component);
+  EXPECT_GT(texts.size(), 1u);
+  std::string all;
+  for (const std::string& text : texts) {
+    EXPECT_LE(text.size(), 1024u);
+    all += text;
+  }
+  EXPECT_EQ(std::count(all.begin(), all.end(), '\n'), 41) << "the time and 40 records";
 }
 
 }  // namespace

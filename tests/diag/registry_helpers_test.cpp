@@ -109,6 +109,7 @@ TEST_F(RegistryHelpersTest, OwnersOfTheStack) {
   uint32_t group_length = sizeof group;
   EXPECT_EQ(6u, clso_get_vorel_user(local_, user, &length, group, &group_length));
   EXPECT_TRUE(logged("[ERR] Failure opening DATABASE.DATABASES key retval [4]"));
+  EXPECT_TRUE(logged("[ERR] errorbuf: [no such key], error: 4"));
   from_.set("DATABASE.DATABASES", {});
   length = sizeof user;
   EXPECT_EQ(0u, clso_get_vorel_user(local_, user, &length, group, &group_length));

@@ -84,7 +84,7 @@ TEST_F(Service_, runs_until_its_last_user_leaves) {
   EXPECT_EQ(clsdinited(), 0);
   uint32_t status = 0;
   EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "A"), 0);
-  EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, &status, "B"), 1);
+  EXPECT_EQ(clsdinitx(nullptr, nullptr, nullptr, 0, 0, nullptr, "B"), 1);
   clsdtermx("B");
   EXPECT_EQ(clsdinited(), 1);
   clsdtermx("nobody");
@@ -176,8 +176,8 @@ TEST_F(Service_, is_a_new_one_in_a_forked_child) {
     const int32_t before = clsdwrft("lost");
     start();
     clsdwrft("child");
-    std::exit(before == -4 ? 0 : 1);
-    return 1;
+    clsdterm();
+    return before == -4 ? 0 : 1;
   });
   EXPECT_EQ(child.wait(), 0);
   clsdterm();

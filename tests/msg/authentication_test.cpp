@@ -1,12 +1,15 @@
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <functional>
 #include <string>
 #include <thread>
 
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
+#include "osd/local_challenge.h"
 #include "platform/stream.h"
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
@@ -94,14 +97,90 @@ TEST_P(Authentication_, ARefusalIsHeardOnBothSides) {
 }
 
 TEST_P(Authentication_, ASilentPeerHoldsNobodyBeyondTheLimit) {
-  bool pending;
-  Stream silent = Stream::connect(*Endpoint::parse(address_), Deadline::never(), pending);
+  Stream silent = connect_to(address_);
   clscmsghdr introduction{};
   introduction.length = 48;
   introduction.type = introduction.flags = 1;
   introduction.connection = 1;
   ASSERT_EQ(silent.send(&introduction, 48).bytes, 48u);
   EXPECT_EQ(answer(nullptr, 1).status, CLSC_TIMEOUT);
+}
+
+/// Answers the challenge in a start message with the account of the calling process.
+bool prove(const std::string& start) {
+  WireReader reader(start);
+  reader.skip(52);
+  const auto number = reader.number<uint32_t>();
+  slosError error;
+  return answer_challenge(&error, std::string(reader.text_field(reader.left())).c_str(), number);
+}
+
+const std::string kNothing(4, '\0'), kAccepted = kNothing + std::string("\1\0\0\0", 4);
+
+TEST_P(Authentication_, ARefusedPeerCannotAcceptItself) {
+  std::thread peer([&] {
+    HandwritingPeer peer(address_);
+    const std::string start = peer.take();
+    peer.give(1, 2, kNothing);
+    EXPECT_TRUE(prove(start));
+    peer.give(2, 2, kNothing);
+    peer.give(3, 2, kAccepted);
+    while (!peer.take().empty()) continue;
+  });
+  const Outcome outcome = answer([](void*, const char*) { return 0; });
+  EXPECT_EQ(outcome.status, CLSC_NOT_AUTHORISED);
+  if (outcome.connection) {
+    EXPECT_EQ(send(outcome.connection, message(48)), CLSC_NOT_ACTIVE);
+    clscdisc(outcome.connection);
+  }
+  peer.join();
+}
+
+/// Has a more powerful process, which connects to the peer, answer the challenge that the peer was given.
+TEST_P(Authentication_, APeerCannotPassAsWhoAnsweredForIt) {
+  if (!other_user()) GTEST_SKIP() << "needs root, to become another account";
+  int ends[2];
+  ASSERT_EQ(::socketpair(AF_UNIX, SOCK_SEQPACKET, 0, ends), 0);
+  const UniqueFd victims(ends[0]), peers(ends[1]);
+  Child impostor(
+      [&] {
+        HandwritingPeer peer(address_);
+        const std::string start = peer.take();
+        peer.give(1, 2, kNothing);
+        char answered;
+        if (::send(peers.get(), start.data(), start.size(), 0) < 0 ||
+            ::recv(peers.get(), &answered, 1, 0) < 1)
+          return 1;
+        peer.give(2, 2, kNothing);
+        peer.give(3, 2, kAccepted);
+        while (!peer.take().empty()) continue;
+        return 0;
+      },
+      other_user());
+  std::thread victim([&] {
+    std::string start(1024, '\0');
+    start.resize(size_t(::recv(victims.get(), start.data(), start.size(), 0)));
+    EXPECT_TRUE(prove(start));
+    EXPECT_EQ(::send(victims.get(), "", 1, 0), 1);
+  });
+  const Outcome outcome = answer();
+  EXPECT_EQ(outcome.status, CLSC_NOT_AUTHORISED);
+  victim.join();
+  if (outcome.connection) clscdisc(outcome.connection);
+  EXPECT_EQ(impostor.wait(), 0);
+}
+
+TEST_P(Authentication_, AListenerMayCloseWhileItAuthenticates) {
+  std::thread answering([&] {
+    clsccon* connection = nullptr;
+    char user[161];
+    clscanswer(listener_, nullptr, &connection, "/auth", nullptr, user, sizeof user, 1,
+               CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE);
+  });
+  HandwritingPeer silent(address_);
+  silent.take();  // the challenge: the exchange has begun
+  EXPECT_EQ(clscdisc(listener_), 0u);
+  answering.join();
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, Authentication_,

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "qvx/clsc.h"
 #include "qvx/clsc_server.h"
@@ -19,8 +20,13 @@ class LayerUser {
   }
   LayerUser(const LayerUser&) = delete;
   ~LayerUser() {
-    EXPECT_EQ(clscugblmterm(block_), 0u);
+    end_block();
     clscterm(context_);
+  }
+
+  void end_block() {
+    if (!block_) return;
+    EXPECT_EQ(clscugblmterm(std::exchange(block_, nullptr)), 0u);
   }
 
   clscugblm* block() const { return block_; }

@@ -3,34 +3,18 @@
 #include <string>
 #include <vector>
 
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
-#include "platform/poller.h"
-#include "platform/stream.h"
 #include "qvx/clsc_select.h"
 
 namespace qvx {
 namespace {
 
-/// A message as it lies on the wire, written by a peer that is not this library.
-std::string frame(uint32_t length, uint16_t type, uint16_t flags, uint16_t connection = 1) {
-  clscmsghdr header{};
-  header.length = length;
-  header.type = type;
-  header.flags = flags;
-  header.connection = connection;
-  std::string bytes(reinterpret_cast<const char*>(&header), sizeof header);
-  if (length > bytes.size() && length < 10'000) bytes.resize(length, 'b');
-  return bytes;
-}
-
 const std::string kHello = frame(48, 1, 1);
 
 class RawPeer : public testing::Test {
  protected:
-  RawPeer() : listener_(server_.listen("tcp", address_)) {
-    bool pending;
-    peer_ = Stream::connect(*Endpoint::parse(address_), Deadline::never(), pending);
-  }
+  RawPeer() : listener_(server_.listen("tcp", address_)) { peer_ = connect_to(address_); }
 
   /// Sends each part in a write of its own that the server has read before the next one comes.
   void write(const std::vector<std::string>& parts) {
@@ -74,8 +58,7 @@ TEST_F(RawPeer, WhatComesAfterTheGreetingDecidesTheStatus) {
       {"a message for a handle that does not exist, then the end", frame(60, 7, 0, 9), CLSC_DISCONNECTED},
   };
   for (const auto& row : cases) {
-    bool pending;
-    peer_ = Stream::connect(*Endpoint::parse(address_), Deadline::never(), pending);
+    peer_ = connect_to(address_);
     const std::string all = kHello + frame(60, 7, 0) + row.bytes;
     ASSERT_EQ(peer_.send(all.data(), all.size()).bytes, all.size());
     clsccon* const connection = LayerUser::answer(listener_);
@@ -96,6 +79,26 @@ TEST_F(RawPeer, AFirstMessageOfANewHandleMakesOne) {
   EXPECT_EQ(receive(second, bytes), 0u);
   clscdisc(second);
   EXPECT_EQ(send(first, message(48)), 0u);
+}
+
+TEST_F(RawPeer, AListenerThatAuthenticatesInTheBackgroundOpensNothingUnasked) {
+  listener_ = server_.listen("IPC", address_, CLSC_CON_AUTH_BACKGROUND);
+  peer_ = connect_to(address_);
+  write({kHello, frame(60, 7, 0)});
+  clsccon* const connection = LayerUser::answer(listener_);
+  clscconquiesce(connection, 0);
+  std::string bytes;
+  EXPECT_EQ(receive(connection, bytes), CLSC_NOT_ACTIVE);
+}
+
+TEST_F(RawPeer, WhoBeginsWithAnEndlessMessageIsCutOff) {
+  const std::string start = frame(0x80000000, 1, 1) + std::string(100'000, 'b');
+  ASSERT_EQ(peer_.send(start.data(), start.size()).bytes, start.size());
+  Stream::Moved moved;
+  const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+  while ((moved = peer_.send(start.data(), start.size())).error == 0 || moved.error == EAGAIN) {
+    clscselect(server_.block(), ignore, 1, 0, 0);
+  }
 }
 
 TEST_F(RawPeer, WhoDoesNotIntroduceHimselfIsNeverHandedOut) {

@@ -24,6 +24,15 @@ TEST_P(Waiting, AConnectToNobodyEndsAtOnce) {
   client_.connect("nonsense", 0, CLSC_UNREACHABLE);
 }
 
+TEST_P(Waiting, WhatIsMissingIsABadArgument) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  EXPECT_EQ(clscinit(nullptr, nullptr, nullptr, GetParam()), CLSC_BAD_ARGUMENT);
+  EXPECT_EQ(clscugblmini(server_.context(), nullptr, 0), CLSC_BAD_ARGUMENT);
+  EXPECT_EQ(clscgetaddr(listener, nullptr, 100, 0), CLSC_BAD_ARGUMENT);
+  EXPECT_EQ(clscanswer(listener, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_BAD_ARGUMENT);
+}
+
 TEST_P(Waiting, APostEndsASelectAlsoWhenItCameFirst) {
   std::string address;
   server_.listen("tcp", address);
@@ -91,6 +100,33 @@ TEST_P(Waiting, AMessageThatIsNotTakenIsToldOncePerSelect) {
   EXPECT_EQ(clscselect(server_.block(), leave, 0, 0, CLSC_SELECT_BLOCK), 0u);
   EXPECT_EQ(calls, 2);
   client.join();
+}
+
+TEST_P(Waiting, AFurtherHandleHasItsMessagesWhenItIsAnswered) {
+  std::string address, bytes;
+  clsccon* const listener = server_.listen("tcp", address);
+  std::thread client([&] {
+    clsccon* const connection = client_.connect(address);
+    clsccon* further = nullptr;
+    ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
+    for (clsccon* const handle : {further, further, connection}) EXPECT_EQ(send(handle, message(60)), 0u);
+  });
+  ASSERT_EQ(receive(LayerUser::answer(listener), bytes), 0u);
+  client.join();
+
+  static std::string events;
+  events.clear();
+  const auto note = [](clsccon*, uint32_t event, clscugblm*, void*) { events += std::to_string(event); };
+  const auto take = [](clsccon* connection, uint32_t event, clscugblm*, void*) {
+    char bytes[100];
+    if (event == CLSC_EVENT_MESSAGE) clscreceive(connection, bytes, sizeof bytes, 0, 0, 0);
+    events += std::to_string(event);
+  };
+  EXPECT_EQ(clscselect(server_.block(), note, 0, 0, CLSC_SELECT_BLOCK), 0u);
+  EXPECT_EQ(events, "3");
+  LayerUser::answer(listener);
+  EXPECT_EQ(clscselect(server_.block(), take, 20'000, 0, 0), 0u);
+  EXPECT_EQ(events, "322");
 }
 
 TEST_P(Waiting, GivingAHandleUpEndsItsReceiver) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -13,6 +14,7 @@
 #include "platform/key_store.h"
 #include "platform/wire.h"
 #include "support/child.h"
+#include "support/kill_at_call.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -31,12 +33,32 @@ class SharedCounter {
   std::atomic<uint32_t>* count_;
 };
 
+/// What a killed process leaves doesn't depend on the disk, and without one it can be killed at any moment
+/// and not mostly while it waits for the disk.
+std::filesystem::path place_in_memory() {
+  const char* const memory = "/dev/shm";
+  return ::access(memory, W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
+}
+
 /// Starts with the number, so that a torn value shows.
 KeyValue value_of(uint32_t number, size_t size) {
   KeyValue value{KeyType::bytes, {}};
   while (value.data.size() < size) value.data += std::to_string(number) + ",";
   return value;
 }
+
+KeyBatch batch(uint32_t number) {
+  KeyBatch changes;
+  changes.remove("VOREL.tree");
+  changes.create("VOREL.tree", KeyValue::number(number));
+  changes.create("VOREL.tree.leaf", KeyValue::number(number));
+  changes.write("VOREL.a", KeyValue::number(number));
+  changes.write("VOREL.b", KeyValue::number(number));
+  return changes;
+}
+
+/// What batch() changes.
+constexpr const char* keys[] = {"VOREL.tree", "VOREL.tree.leaf", "VOREL.a", "VOREL.b"};
 
 class KeyStoreCrashTest : public testing::Test {
  protected:
@@ -68,7 +90,17 @@ class KeyStoreCrashTest : public testing::Test {
     EXPECT_GT(*done, 10u) << "no step ever ended";
   }
 
-  TempDir dir_;
+  TempDir dir_{place_in_memory()};
+};
+
+/// Kills processes before each of their system calls.
+class KeyStoreCutOffTest : public KeyStoreCrashTest {
+ protected:
+  void SetUp() override try {
+    kill_at_call(1, [] {});
+  } catch (const std::runtime_error& error) {
+    GTEST_SKIP() << error.what();
+  }
 };
 
 TEST_F(KeyStoreCrashTest, KilledWriterLeavesTheOldOrTheNewValue) {
@@ -84,16 +116,6 @@ TEST_F(KeyStoreCrashTest, KilledWriterLeavesTheOldOrTheNewValue) {
 }
 
 TEST_F(KeyStoreCrashTest, KilledBatchLeavesTheOldOrTheNewState) {
-  const auto batch = [](uint32_t number) {
-    KeyBatch changes;
-    changes.remove("VOREL.tree");
-    changes.create("VOREL.tree", KeyValue::number(number));
-    changes.create("VOREL.tree.leaf", KeyValue::number(number));
-    changes.write("VOREL.a", KeyValue::number(number));
-    changes.write("VOREL.b", KeyValue::number(number));
-    return changes;
-  };
-  const char* const keys[] = {"VOREL.tree", "VOREL.tree.leaf", "VOREL.a", "VOREL.b"};
   for (const char* const key : keys) KeyStore(3).set(key, KeyValue::number(0));
 
   kill_often([&](uint32_t number) { KeyStore(3).run(batch(number)); },
@@ -106,25 +128,104 @@ TEST_F(KeyStoreCrashTest, KilledBatchLeavesTheOldOrTheNewState) {
              });
 }
 
+TEST_F(KeyStoreCutOffTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
+  for (const char* const key : keys) KeyStore(3).set(key, KeyValue::number(0));
+  std::mt19937 random(7);
+  uint32_t number = 0;
+  for (uint32_t call = 1; !HasFailure(); ++call) {
+    const bool killed = kill_at_call(call, [&] { KeyStore(3).run(batch(number + 1)); });
+    // Whoever completes it may be killed as well.
+    if (killed) kill_at_call(1 + random() % 100, [] { KeyStore{3}; });
+    const KeyStore store(3);
+    const auto found = store.read("VOREL.a");
+    for (const char* const key : keys) EXPECT_EQ(found, store.read(key)) << key << " " << call;
+    EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
+    EXPECT_TRUE(found == KeyValue::number(number) || found == KeyValue::number(number + 1)) << call;
+    number = found->as_number().value_or(0);
+    if (!killed) break;
+  }
+}
+
+TEST_F(KeyStoreCutOffTest, WhatIsWrittenAfterACutOffBatchStays) {
+  const KeyStore held(3);
+  for (const char* const key : keys) held.set(key, KeyValue::number(1));
+  const KeyValue later = KeyValue::text("later");
+  for (uint32_t call = 1; kill_at_call(call, [] { KeyStore(3).run(batch(2)); }); call += 3) {
+    held.set("VOREL.tree", later);
+    held.set("VOREL.a", later);
+    const KeyStore next(3);
+    ASSERT_EQ(later, next.read("VOREL.tree")) << call;
+    ASSERT_EQ(later, next.read("VOREL.a")) << call;
+  }
+}
+
+TEST_F(KeyStoreCutOffTest, HalfMadeStoresDoNotStandInTheWay) {
+  bool killed = true;
+  for (uint32_t call = 1; killed; call += 5) {
+    killed = kill_at_call(call, [] { KeyStore{3}; });
+    EXPECT_TRUE(KeyStore(0x30000).contains("SYSTEM.css")) << call;
+    std::filesystem::remove_all(dir_.file("registry"));
+  }
+}
+
+TEST_F(KeyStoreCutOffTest, HalfABackupIsNotTakenForAStore) {
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  const std::string copy = dir_.file("copy");
+  std::filesystem::create_directories(copy + "/registry");
+  bool killed = true;
+  for (uint32_t call = 1; killed; call += 5) {
+    killed = kill_at_call(call, [&] { KeyStore(3).back_up(copy + "/registry/cluster"); });
+    ::setenv("QVX_STATE_DIR", copy.c_str(), 1);
+    try {
+      EXPECT_EQ(KeyValue::number(1), KeyStore(3).read("VOREL.a")) << call;
+    } catch (const KeyStoreError& error) {
+      EXPECT_TRUE(killed && error.trouble() == KeyTrouble::unreachable) << error.what();
+    }
+    ::setenv("QVX_STATE_DIR", dir_.path().c_str(), 1);
+    std::filesystem::remove_all(copy + "/registry/cluster");
+  }
+}
+
+/// What a killed process left that was going to remove one key and to create another.
+class CutOffBatch {
+ public:
+  CutOffBatch(const TempDir& dir, const std::string& removed, const std::string& created)
+      : store_(dir.file("registry/cluster")) {
+    std::filesystem::create_directories(work() + "/new-1");
+    WireWriter journal;
+    journal.number<uint32_t>(2).number<uint32_t>(0);
+    add_move(journal, true, removed, "old-0");
+    add_move(journal, false, created, "new-1");
+    write_file(work() + "/journal", journal.bytes());
+  }
+
+  std::string work() const { return store_ + "/.work/1"; }
+
+ private:
+  static void add_move(WireWriter& out, bool removes, const std::string& path, const std::string& aside) {
+    out.number<uint8_t>(removes);
+    for (const std::string& text : {path, aside}) out.number<uint32_t>(uint32_t(text.size())).bytes(text);
+  }
+
+  std::string store_;
+};
+
 TEST_F(KeyStoreCrashTest, CutOffBatchThatCannotHappenAnyMoreIsUndone) {
   KeyStore(3).set("VOREL.a", KeyValue::number(1));
-  const std::string work = dir_.file("registry/cluster/.work/1");
-  std::filesystem::create_directories(work + "/new-1");
-  const auto text = [](WireWriter& out, const std::string& value) {
-    out.number<uint32_t>(uint32_t(value.size())).bytes(value);
-  };
-  WireWriter journal;
-  journal.number<uint32_t>(2).number<uint32_t>(0);
-  journal.number<uint8_t>(true);
-  text(journal, "VOREL/a");
-  text(journal, "old-0");
-  journal.number<uint8_t>(false);
-  text(journal, "VOREL/gone/b");  // its parent was removed after the crash
-  text(journal, "new-1");
-  write_file(work + "/journal", journal.bytes());
-
+  const CutOffBatch batch(dir_, "VOREL/a", "VOREL/gone/b");  // its parent was removed after the crash
   EXPECT_EQ(KeyValue::number(1), KeyStore(3).read("VOREL.a"));
-  EXPECT_FALSE(std::filesystem::exists(work));
+  EXPECT_FALSE(std::filesystem::exists(batch.work()));
+}
+
+TEST_F(KeyStoreCrashTest, WhatOthersCreatedInThePlaceOfACutOffKeyStays) {
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  const std::string folder = dir_.file("registry/cluster/VOREL/a");
+  std::filesystem::rename(folder, dir_.file("old"));
+  KeyStore(3).set("VOREL.a", KeyValue::number(2));
+  const CutOffBatch batch(dir_, "VOREL/a", "VOREL/a");
+  std::filesystem::rename(dir_.file("old"), batch.work() + "/old-0");
+  EXPECT_EQ(KeyValue::number(2), KeyStore(3).read("VOREL.a"));
+  EXPECT_FALSE(std::filesystem::exists(batch.work()));
 }
 
 TEST_F(KeyStoreCrashTest, TwoWritersLeaveOneOfTheTwoValuesWhole) {

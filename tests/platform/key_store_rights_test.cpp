@@ -67,6 +67,15 @@ TEST_F(KeyStoreRightsTest, WhoMayCreateSubkeysCannotRemoveThoseOfOthers) {
   EXPECT_TRUE(store.contains("VOREL.open.mine"));
 }
 
+TEST_F(KeyStoreRightsTest, ABackupIsWholeOrNotThere) {
+  KeyStore(3).create("VOREL.secret", {}, {63, 0, 0, "", ""});
+  const std::string open_folder = dir_.file("open");
+  std::filesystem::create_directory(open_folder);
+  std::filesystem::permissions(open_folder, std::filesystem::perms::all);
+  EXPECT_EQ(5, as_stranger([&](const KeyStore& store) { store.back_up(open_folder + "/copy"); }));
+  EXPECT_TRUE(std::filesystem::is_empty(open_folder));
+}
+
 TEST_F(KeyStoreRightsTest, ReadersCannotHoldUpWriters) {
   const KeyStore store(3);
   store.create("VOREL.seen", {}, {63, 3, 3, "", ""});
@@ -84,11 +93,17 @@ TEST_F(KeyStoreRightsTest, RecordsComeBackAndEmptyOnesAreTheParents) {
   const KeyRights record{63, 3, 0, "nobody", "daemon"};
   store.create("VOREL.a", {}, record);
   EXPECT_EQ(record, store.rights("VOREL.a"));
-  store.create("VOREL.a.b", {});
+  EXPECT_EQ(record, store.rights_when_created("VOREL.a.b"));
+  EXPECT_TRUE(store.create("VOREL.a.b", {}));
   EXPECT_EQ(record, store.rights("VOREL.a.b"));
   store.set_rights("VOREL.a.b", {63, 0, 0, "root", "root"});
   EXPECT_EQ((KeyRights{63, 0, 0, "root", "root"}), store.rights("VOREL.a.b"));
   EXPECT_EQ(0, as_stranger([](const KeyStore& owner) { owner.write("VOREL.a", KeyValue::text("x")); }));
+
+  const KeyRights nameless{63, 3, 0, "54321", "54321"};
+  store.create("VOREL.n", {}, nameless);
+  store.create("VOREL.n.b", {});
+  EXPECT_EQ(nameless, store.rights("VOREL.n.b"));
 
   try {
     store.create("VOREL.c", {}, {63, 3, 3, "no such user", ""});

@@ -1,11 +1,13 @@
 #include "platform/key_store.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
 
+#include "platform/key_value_file.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
 
@@ -109,6 +111,42 @@ TEST_F(KeyStoreTest, LinksAreNotFollowed) {
   std::filesystem::create_directory_symlink(dir_.path(), dir_.file("registry/cluster/VOREL/link"));
   EXPECT_EQ(26u, trouble([&] { store.create("VOREL.link.key", {}); }));
   EXPECT_EQ(26u, trouble([&] { store.read("VOREL.link"); }));
+
+  store.create("VOREL.key", {});
+  const std::string value = dir_.file("registry/cluster/VOREL/key/.value");
+  std::filesystem::remove(value);
+  std::filesystem::create_symlink(dir_.file("secret"), value);
+  const auto mode = std::filesystem::status(dir_.file("secret")).permissions();
+  EXPECT_EQ(26u, trouble([&] { store.set_rights("VOREL.key", {63, 0, 0, "", ""}); }));
+  EXPECT_EQ(mode, std::filesystem::status(dir_.file("secret")).permissions());
+}
+
+TEST_F(KeyStoreTest, WritesCountWhateverOthersDidToTheFile) {
+  const KeyStore store(cluster);
+  ASSERT_TRUE(store.create("VOREL.key", KeyValue::number(1)));
+  const std::string path = dir_.file("registry/cluster/VOREL/key/.value");
+  std::filesystem::resize_file(path, 0);
+  EXPECT_EQ(26u, trouble([&] { store.read("VOREL.key"); }));
+  store.write("VOREL.key", KeyValue::number(2));
+  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.key"));
+
+  const UniqueFd file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+  write_slot(file.get(), {UINT64_MAX, KeyValue::number(3)});  // no write could be later
+  write_slot(file.get(), {UINT64_MAX - 1, KeyValue::number(3)});
+  for (const uint32_t number : {4, 5, 6}) {
+    store.write("VOREL.key", KeyValue::number(number));
+    EXPECT_EQ(KeyValue::number(number), store.read("VOREL.key"));
+  }
+}
+
+TEST_F(KeyStoreTest, ListsFoldersThatItDidNotMake) {
+  const KeyStore store(cluster);
+  for (const char* const name : {"%", "%2", "%zz"}) {
+    std::filesystem::create_directory(dir_.file(std::string("registry/cluster/VOREL/") + name));
+  }
+  EXPECT_EQ((std::vector<std::string>{"%", "%2", "%zz"}), store.subkeys("VOREL"));
+  std::filesystem::create_directory(dir_.file("registry/cluster/VOREL/plain"));
+  EXPECT_EQ(4u, trouble([&] { store.set("VOREL.plain", {}); }));
 }
 
 TEST_F(KeyStoreTest, MachineNamesIgnoreCase) {
@@ -141,15 +179,23 @@ TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
   EXPECT_EQ(47u, trouble([] { KeyStore(2); }));
   std::filesystem::rename(folder, folder + "-away");
   EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
+  std::filesystem::create_directory(folder);  // where it is mounted
+  EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
 
   ::setenv("QVX_STATE_DIR", "/proc/nowhere/below", 1);
   EXPECT_EQ(20u, trouble([] { KeyStore(7); }));
 }
 
-TEST_F(KeyStoreTest, LosesItsHandleOnceWhenAsked) {
-  KeyStore store(cluster);
+TEST_F(KeyStoreTest, LosesItsHandleWhenAskedOrReplaced) {
+  const KeyStore store(cluster);
   store.lose_handle();
   EXPECT_EQ(3u, trouble([&] { store.read("SYSTEM"); }));
+  EXPECT_TRUE(store.read("SYSTEM"));
+
+  store.back_up(dir_.file("backup"));
+  std::filesystem::rename(dir_.file("registry/cluster"), dir_.file("old"));
+  std::filesystem::rename(dir_.file("backup"), dir_.file("registry/cluster"));
+  EXPECT_EQ(3u, trouble([&] { store.write("SYSTEM", {}); }));
   EXPECT_TRUE(KeyStore(cluster).read("SYSTEM"));
 }
 
@@ -188,6 +234,17 @@ TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
   const KeyStore restored(cluster);
   EXPECT_EQ(KeyValue::text("kept"), restored.read("VOREL.CUR.a"));
   EXPECT_TRUE(restored.create("VOREL.CUR.b", {}));
+}
+
+TEST_F(KeyStoreTest, MakingAKeyLeavesTheValuesAboveItAlone) {
+  const KeyStore store(cluster);
+  for (int round = 0; round < 50; ++round) {
+    std::thread below([&] { store.set("VOREL.a.b", {}); });
+    store.set("VOREL.a", KeyValue::number(1));
+    below.join();
+    ASSERT_EQ(KeyValue::number(1), store.read("VOREL.a")) << round;
+    store.remove("VOREL.a");
+  }
 }
 
 TEST_F(KeyStoreTest, FirstOpenersAgreeOnOneSetOfStores) {

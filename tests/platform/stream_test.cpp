@@ -1,14 +1,20 @@
 #include "platform/stream.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <pthread.h>
 #include <signal.h>
+#include <sys/socket.h>
 
+#include <atomic>
 #include <filesystem>
-#include <vector>
+#include <thread>
 
 #include "platform/local_socket.h"
 #include "platform/poller.h"
 #include "support/child.h"
+#include "support/waiter.h"
 
 namespace qvx {
 namespace {
@@ -72,6 +78,48 @@ TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
 INSTANTIATE_TEST_SUITE_P(Transports, Streams,
                          testing::Values("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))",
                                          "(ADDRESS=(PROTOCOL=ipc)(KEY=a/../b))"));
+
+TEST(TcpStream, SendsSmallMessagesAtOnceFromBothEnds) {
+  Stream listener = Stream::listen(Endpoint::tcp("127.0.0.1", 0));
+  bool pending;
+  const Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
+  Poller poller;
+  Poller::Event events[1];
+  poller.watch(listener.fd(), 1, true, false);
+  poller.wait(events, Deadline::never());
+  const std::optional<Stream> server = listener.accept();
+  ASSERT_TRUE(server);
+  for (const int fd : {client.fd(), server->fd()}) {
+    int no_delay = 0;
+    socklen_t size = sizeof no_delay;
+    EXPECT_EQ(::getsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &no_delay, &size), 0);
+    EXPECT_NE(no_delay, 0);
+  }
+}
+
+std::atomic<int> signals{0};
+
+TEST(LocalStream, ASignalDoesNotEndTheWaitForAPlaceInLine) {
+  const sockaddr_un address = local_socket_address("busy");
+  const auto* const any = reinterpret_cast<const sockaddr*>(&address);
+  const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM, 0)), first(::socket(AF_UNIX, SOCK_STREAM, 0));
+  ASSERT_EQ(::bind(server.get(), any, sizeof address), 0);
+  ASSERT_EQ(::listen(server.get(), 0), 0);
+  ASSERT_EQ(::connect(first.get(), any, sizeof address), 0);  // takes the only place
+
+  struct sigaction count {};
+  count.sa_handler = [](int) { ++signals; };
+  ::sigaction(SIGUSR1, &count, nullptr);
+  std::atomic<pthread_t> thread;
+  const Waiter client([&] {
+    thread = ::pthread_self();
+    bool pending;
+    EXPECT_NO_THROW(Stream::connect(Endpoint::local("busy"), Deadline::never(), pending));
+  });
+  ::pthread_kill(thread, SIGUSR1);
+  while (signals == 0) std::this_thread::yield();
+  const UniqueFd accepted(::accept(server.get(), nullptr, nullptr));
+}
 
 TEST(LocalStream, TakesTheNameOfADeadServerButNotOfALivingOne) {
   const Endpoint name = Endpoint::local("server");

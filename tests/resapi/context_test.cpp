@@ -1,5 +1,6 @@
 #include "resapi/context.h"
 
+#include <cstring>
 #include <memory>
 
 #include "platform/environment.h"
@@ -55,6 +56,18 @@ TEST(Context, MessageLayerTracesGoToTheContextThatIsUsed) {
   EXPECT_EQ(texts_of_first, first->texts.size());
   first.reset();
   EXPECT_EQ(184u, clsvorel_start_upgrade(second));
+}
+
+TEST(Context, ResultsFrom184OnHaveATextForPeople) {
+  TestContext context;
+  for (const uint32_t result :
+       {CLSVOREL_UNREACHABLE, CLSVOREL_INVALID, CLSVOREL_WRONG_KIND, CLSVOREL_FAILED, CLSVOREL_NO_INPUT,
+        CLSVOREL_OUT_OF_MEMORY, CLSVOREL_BAD_ENTITY, CLSVOREL_BAD_HOST, CLSVOREL_BAD_FLAGS, CLSVOREL_NO_GROUP,
+        CLSVOREL_LIST_IN_USE, CLSVOREL_NO_HOST_NAME, CLSVOREL_NO_ADDRESS, CLSVOREL_KEY_TOO_LONG}) {
+    char text[1024];
+    clsvorelGetString(context, int32_t(result), "", text);
+    EXPECT_EQ(nullptr, std::strstr(text, "entry is missing")) << text;
+  }
 }
 
 TEST(Trace, PrintersCutAndObeyTheDebugLevel) {

@@ -142,6 +142,10 @@ TEST_F(Types, DeclarationReplacesTheEarlierOneOrChangesNothing) {
   EXPECT_EQ(4u, clsvorel_type_get_attr(type, "PORT", nullptr, value, nullptr));
   EXPECT_EQ(0u, clsvorel_type_set_attr(type, "PORT", 1, nullptr, 1));
   EXPECT_EQ((Texts{"PORT=_NULL", "PORT=_STRING", "PORT=_READONLY _REQUIRED "}), attributes());
+  const char* own_text = nullptr;
+  clsvorel_res_get_attr(type, "PORT", &own_text);
+  EXPECT_EQ(0u, clsvorel_type_set_attr(type, "PORT", 0, own_text, 0));
+  EXPECT_EQ((Texts{"PORT=_NULL", "PORT=_INT", "PORT=_NOFLAGS"}), attributes());
 }
 
 TEST_F(Types, ReportedDeclarationIsParsed) {

@@ -73,7 +73,7 @@ TEST_F(Replies, StatusBecomesRecords) {
                 nested("EXISTS", {attribute("r4", "1"), attribute("r5", "0"), attribute("r1", "1")})})});
   EXPECT_EQ(200u, ask());
   EXPECT_EQ((Texts{
-                "r1 registered 0 Success STATE=offline INSIDE=1 NAME=r1",
+                "r1 registered 0 Success STATE=online STATE=offline INSIDE=1 NAME=r1",
                 "r2 registered 0 Success NAME=r2 r2=unnamed",
                 "r3 unknown 213 VOREL-0213" + kMissing,
                 "r4 registered 0 Success",
@@ -218,6 +218,14 @@ TEST_P(Exchanges, LongReplyIsTakenWhole) {
   const Texts records = describe(results);
   ASSERT_EQ(size_t(count), records.size());
   EXPECT_EQ("resource1999 registered 0 Success NAME=resource1999 STATE=online", records.back());
+}
+
+TEST(LowerDaemon, HasAPortOfItsOwn) {
+  StandInDaemon daemon({message("REPLY", {})});
+  const int base = std::stoi(*qvx::env("QVX_VOREL_BASEPORT"));
+  qvx::set_env("QVX_VOREL_BASEPORT", std::to_string(base + 3 - 13).c_str());
+  TestContext context(CLSVOREL_LOWER_DAEMON);
+  EXPECT_EQ(0u, clsvorel_start_upgrade(context));
 }
 
 }  // namespace

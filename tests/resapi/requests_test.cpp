@@ -31,9 +31,9 @@ struct Requests : testing::Test {
     for (const std::string& name : names) clsvorel_splist_append(list, name.c_str(), nullptr);
     return lists.emplace_back(list);
   }
-  List filter() {
+  List filter(const char* value = "1") {
     List list = nullptr;
-    clsvorel_compfilter_create(context, "A", 1, "1", &list);
+    clsvorel_compfilter_create(context, "A", 1, value, &list);
     return lists.emplace_back(list);
   }
   clsvorel_env* environment() {
@@ -249,6 +249,7 @@ TEST_F(Requests, StartStopAndRelocateWithLists) {
            start(filter(), nullptr, nullptr, 1, fresh()),
            0,
            {"UI_START", "FILTER_TAG=1", "FILTER=(|A|==|1|)", kGroup, "ASYNC_TAG=1"}},
+          {"start by a filter that cannot be sent", start(filter(""), nullptr, nullptr, 0, fresh()), 227},
           {"start nothing", start(names({}), nullptr, nullptr, 0, fresh()), 227},
           {"start without list", start(nullptr, nullptr, nullptr, 0, fresh()), 200},
           {"start without results", start(names({"r1"}), nullptr, nullptr, 0, nullptr), 200},

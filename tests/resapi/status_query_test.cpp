@@ -129,6 +129,17 @@ TEST_F(StatusQueryTest, AnswersCommandLines) {
   }
 }
 
+TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheNamesOfTheFirst) {
+  fill();
+  vorel_qstatctx query;
+  vorel_qstat_init(&query, registry_);
+  const char* const first[] = {"vorel_stat", "gone", "batch"};
+  const char* const second[] = {"vorel_stat", "-r", "app"};
+  EXPECT_EQ(0u, vorel_qstat_get_options(&query, 3, first));
+  EXPECT_EQ(0u, vorel_qstat_pegra(&query, 3, second, vorel_qstat_defout, nullptr));
+  vorel_qstat_term(&query);
+}
+
 TEST_F(StatusQueryTest, SaysWhatItCannotRead) {
   KeyStore(3).set("VOREL.CUR", {});
   EXPECT_EQ("VOREL-0202: No resources are registered.\n\n", ask({}).text);

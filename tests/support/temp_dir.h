@@ -13,8 +13,8 @@ namespace qvx {
 /// A new directory, open to every user, that is removed with all it holds.
 class TempDir {
  public:
-  TempDir() {
-    std::string name = std::filesystem::temp_directory_path() / "qvx-test-XXXXXX";
+  explicit TempDir(const std::filesystem::path& above = std::filesystem::temp_directory_path()) {
+    std::string name = above / "qvx-test-XXXXXX";
     if (!::mkdtemp(name.data())) throw std::runtime_error("cannot make " + name);
     path_ = name;
     std::filesystem::permissions(path_, std::filesystem::perms(0755));

@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <string>
+#include <thread>
+
+#include "msg/handwriting_peer.h"
+#include "msg/message_layer.h"
+#include "qvx/clsc_select.h"
+#include "qvx/clsc_send.h"
+
+namespace qvx {
+namespace {
+
+/// Sockets that this process has open.
+size_t sockets() {
+  size_t count = 0;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code gone;  // the iterator's own descriptor
+    count += std::filesystem::read_symlink(entry, gone).native().starts_with("socket:");
+  }
+  return count;
+}
+
+class HostilePeer : public testing::TestWithParam<const char*> {
+ protected:
+  HostilePeer() : listener_(server_.listen(GetParam(), address_)) {}
+
+  Stream connect() const { return connect_to(address_); }
+
+  void look_at_the_network() {
+    const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+    clscselect(server_.block(), ignore, 5, 0, 0);
+  }
+
+  LayerUser server_{1};
+  std::string address_;
+  clsccon* listener_;
+};
+
+TEST_P(HostilePeer, WhoLeavesAtOnceLeavesNoDescriptorBehind) {
+  const size_t before = sockets();
+  for (int i = 0; i < 20; ++i) connect();
+  look_at_the_network();
+  look_at_the_network();
+  EXPECT_EQ(sockets(), before);
+}
+
+TEST_P(HostilePeer, AFailedAuthenticationEndsFurtherHandlesToo) {
+  const size_t before = sockets();
+  Stream peer = connect();
+  const std::string all = frame(48, 1, 1) + frame(60, 7, 1, 5);
+  ASSERT_EQ(peer.send(all.data(), all.size()).bytes, all.size());
+  clsccon* connection = nullptr;
+  char user[161];
+  EXPECT_EQ(clscanswer(listener_, nullptr, &connection, "/auth", nullptr, user, sizeof user, 1,
+                       CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+            CLSC_TIMEOUT);
+  EXPECT_EQ(clscanswer(listener_, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_NOT_READY);
+  peer = Stream();
+  EXPECT_EQ(sockets(), before);
+}
+
+TEST_P(HostilePeer, NoHandleHasTheNumberZero) {
+  Stream peer = connect();
+  const std::string all = frame(48, 1, 1) + frame(60, 7, 1, 0) + frame(60, 8, 0);
+  ASSERT_EQ(peer.send(all.data(), all.size()).bytes, all.size());
+  clsccon* const connection = LayerUser::answer(listener_);
+  std::string bytes;
+  EXPECT_EQ(receive(connection, bytes), 0u);
+  clsccon* further = nullptr;
+  EXPECT_EQ(clscanswer(listener_, nullptr, &further, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_NOT_READY);
+}
+
+INSTANTIATE_TEST_SUITE_P(Transports, HostilePeer, testing::Values("tcp", "IPC"));
+
+/// The monitor thread sits in the kernel without a limit when the request comes.
+TEST(TimedSend, EndsAlsoWhenNobodyWaits) {
+  const LayerUser server(1), client(2);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  std::thread answering([&] { LayerUser::answer(listener); });
+  clsccon* const connection = client.connect(address, CLSC_CON_ASYNC_SEND);
+  answering.join();
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the monitor thread takes its place meanwhile
+  std::string bytes = message(50'000'000);
+  clscsendrqh *request = nullptr, *complete = nullptr;
+  ASSERT_EQ(clscsendx(connection, bytes.data(), uint32_t(bytes.size()), &request, 1, 0), 0u);
+  const auto start = std::chrono::steady_clock::now();
+  while (!complete && std::chrono::steady_clock::now() - start < std::chrono::seconds(20)) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ASSERT_EQ(clscsendcompl(connection, &complete, 0), 0u);
+  }
+  ASSERT_EQ(complete, request);
+  uint32_t state;
+  void* message;
+  EXPECT_EQ(clscsendstatus(request, &state, &message, nullptr), CLSC_TIMEOUT);
+}
+
+}  // namespace
+}  // namespace qvx

@@ -1,0 +1,66 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "platform/key_store.h"
+#include "platform/state_dir.h"
+#include "qvx/registry.h"
+#include "support/short_of_memory.h"
+
+namespace qvx {
+namespace {
+
+TEST(NoMemory, Registry) {
+  run_short_of_memory([] {
+    qvx_registry* registry = nullptr;
+    if (!worked(qvx_registry_open(3, &registry, nullptr, 0), 12)) {
+      EXPECT_EQ(registry, nullptr);
+      return;
+    }
+    constexpr char key[] = "VOREL.a_key_with_a_long_name.below", text[] = "a text that is rather long";
+    char value[100] = "";
+    uint32_t type, length = sizeof value;
+    if (worked(qvx_registry_write(registry, key, QVX_REGISTRY_TEXT, text, sizeof text - 1), 12) &&
+        worked(qvx_registry_read(registry, key, &type, value, &length), 12)) {
+      EXPECT_STREQ(value, text);
+    }
+    worked(qvx_registry_remove(registry, "VOREL.a_key_with_a_long_name"), 12);
+    qvx_registry_close(registry);
+    const EnoughMemory for_the_next_run;
+    std::filesystem::remove_all(state_dir() + "/registry");
+  });
+}
+
+TEST(NoMemory, RegistryBatches) {
+  const KeyStore store(3);
+  store.set("VOREL.a_key_that_is_written", KeyValue::text("old"));
+  store.set("VOREL.a_key_that_is_removed", {});
+  run_short_of_memory([&] {
+    KeyBatch batch;
+    {
+      const EnoughMemory for_the_batch;
+      batch.create("VOREL.a_key_that_is_made", KeyValue::text("new"));
+      batch.create("VOREL.a_key_that_is_made.below", {});
+      batch.write("VOREL.a_key_that_is_written", KeyValue::text("new"));
+      batch.remove("VOREL.a_key_that_is_removed");
+    }
+    bool done = true;
+    try {
+      store.run(batch);
+    } catch (const std::bad_alloc&) {
+      done = false;
+    }
+    const EnoughMemory for_the_checks;
+    const KeyStore seen(3);  // completes what was begun
+    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_made.below"), done);
+    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_removed"), !done);
+    EXPECT_EQ(seen.read("VOREL.a_key_that_is_written"), KeyValue::text(done ? "new" : "old"));
+    EXPECT_TRUE(std::filesystem::is_empty(state_dir() + "/registry/cluster/.work"));
+    if (!seen.contains("VOREL.a_key_that_is_removed")) seen.set("VOREL.a_key_that_is_removed", {});
+    if (seen.contains("VOREL.a_key_that_is_made")) seen.remove("VOREL.a_key_that_is_made");
+    seen.write("VOREL.a_key_that_is_written", KeyValue::text("old"));
+  });
+}
+
+}  // namespace
+}  // namespace qvx

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+namespace qvx {
+
+/// Whether the process may abort, with a report, when memory is short.
+enum class MayEnd { never, by_abort };
+
+/// Runs `scenario` again and again, each time in a process of its own in which another allocation fails: the
+/// first one, the second, and so on until nothing fails any more; once with that single failure and once with
+/// all allocations failing from there on. Its checks must hold each time, and it may not throw, hang or leak.
+void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end = MayEnd::never);
+
+/// For scenarios: whether a call succeeded. It may also answer `no_memory`, but only when memory was short.
+bool worked(int64_t result, int64_t no_memory);
+
+/// As long as it exists, its thread gets the memory that it asks for: for what a scenario does itself.
+class EnoughMemory {
+ public:
+  EnoughMemory();
+  EnoughMemory(const EnoughMemory&) = delete;
+  ~EnoughMemory();
+};
+
+}  // namespace qvx
