@@ -1,7 +1,8 @@
-// Error stacks as text.
+// Error stacks, and the names of their errors, as text.
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <cstring>
 #include <optional>
 
@@ -113,4 +114,26 @@ void clskThrTrace(uint32_t level, const char* format, ...) {
   va_start(arguments, format);
   trace_errors(nullptr, level, format, arguments);
   va_end(arguments);
+}
+
+char* clskMakeExBuf(const char* product, const char* facility, int code, char* buffer, uint64_t size) {
+  std::snprintf(buffer, size, code ? "clskec:%s:%s:%d" : "clskec:%s:%s", product, facility, code);
+  return buffer;
+}
+
+uint32_t clskParseEx(const char* name, char* product, char* facility, uint32_t* code) {
+  constexpr std::string_view kPrefix = "clskec:";
+  constexpr size_t kRoom = 80;
+  std::string_view rest = name;
+  const bool coded = rest.starts_with(kPrefix);
+  rest.remove_prefix(coded ? kPrefix.size() : rest.size());
+  const auto next = [&rest] {
+    const std::string_view part = rest.substr(0, rest.find(':'));
+    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+    return part;
+  };
+  const std::string_view parts[] = {next(), next(), next()};
+  if (product) put(product, kRoom, parts[0]);
+  if (facility) put(facility, kRoom, parts[1]);
+  return *code = to_number<uint32_t>(parts[2]).value_or(0);
 }
