@@ -17,8 +17,10 @@ struct ErrorRecord {
   std::span<const clskParm> parameters;
 };
 
-constexpr uint32_t kNamedError = 910;  // of facility "CLSU"
-constexpr uint32_t kOsError = 912;     // of product "ruvo", facility "CLSU"
+constexpr char kNotice[] = "RUVO:CLSU:ERR:ERRSPACE";  // the name of the error that tells of lost ones
+constexpr size_t kMostText = 8192;                    // of a stack as text, with the zero byte
+constexpr uint32_t kNamedError = 910;                 // of facility "CLSU"
+constexpr uint32_t kOsError = 912;                    // of product "ruvo", facility "CLSU"
 
 }  // namespace qvx
 

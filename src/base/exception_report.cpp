@@ -13,7 +13,6 @@
 namespace qvx {
 namespace {
 
-constexpr size_t kMostText = 8192;  // with the zero byte
 constexpr size_t kMostStackDump = 32768;
 
 std::string prefixed(const char* format, va_list arguments) noexcept {
