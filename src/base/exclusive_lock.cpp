@@ -23,10 +23,7 @@ struct ExclusiveLock {
   std::list<int> waiters;  // the newest one is last; only their places matter
 };
 
-HandleTable<clstXLock, ExclusiveLock>& locks() {
-  static auto& table = *new HandleTable<clstXLock, ExclusiveLock>;
-  return table;
-}
+HandleTable<clstXLock, ExclusiveLock>& locks() { return HandleTable<clstXLock, ExclusiveLock>::only(); }
 
 }  // namespace
 

@@ -104,10 +104,7 @@ struct CommandList {
   std::vector<Command> commands;
 };
 
-HandleTable<clsdmlist, CommandList>& lists() {
-  static auto& table = *new HandleTable<clsdmlist, CommandList>;
-  return table;
-}
+HandleTable<clsdmlist, CommandList>& lists() { return HandleTable<clsdmlist, CommandList>::only(); }
 
 /// A failure of the exchange, with the status of the message layer.
 struct Failure {
@@ -260,10 +257,7 @@ class CommandClient {
   std::shared_ptr<Handle> connection_;
 };
 
-HandleTable<clsdmctx, CommandClient>& clients() {
-  static auto& table = *new HandleTable<clsdmctx, CommandClient>;
-  return table;
-}
+HandleTable<clsdmctx, CommandClient>& clients() { return HandleTable<clsdmctx, CommandClient>::only(); }
 
 void tell(const Report& report, const Failure& failure, const CommandClient& client) {
   const char* const daemon = client.daemon().name;
