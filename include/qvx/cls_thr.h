@@ -11,7 +11,7 @@
 // and a missing start end the process. 0 is success, unless said otherwise.
 
 typedef struct cls_thrid {
-  uint32_t thread; /**< the kernel's number, 0 for none */
+  uint32_t thread;  ///< the kernel's number, 0 for none
   uint32_t unused;
 } cls_thrid;
 

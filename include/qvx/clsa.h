@@ -6,13 +6,13 @@
 #include "qvx/export.h"
 #include "qvx/slos.h"
 
-/// The handshake by which the two ends of a new connection prove to each other which accounts they run under.
-/// It knows nothing of transports: whole messages go through two callbacks. A side that names a directory
-/// challenges the other one, which must then run on the same host; the operating system says who answered.
-///
-/// Step by step: clsainit, clsaauthstart, clsaauthmsg until it answers clsaretAUTHORIZE, then clsaauthset,
-/// clsaauthmsg for the peer's result, and clsaterm. Or all at once: clsavalidate, then always clsaauthorize.
-/// A context belongs to one thread at a time.
+// The handshake by which the two ends of a new connection prove to each other which accounts they run under.
+// It knows nothing of transports: whole messages go through two callbacks. A side that names a directory
+// challenges the other one, which must then run on the same host; the operating system says who answered.
+//
+// Step by step: clsainit, clsaauthstart, clsaauthmsg until it answers clsaretAUTHORIZE, then clsaauthset,
+// clsaauthmsg for the peer's result, and clsaterm. Or all at once: clsavalidate, then always clsaauthorize.
+// A context belongs to one thread at a time.
 
 #ifdef __cplusplus
 extern "C" {
@@ -20,17 +20,17 @@ extern "C" {
 
 /// Results of all functions here.
 enum {
-  clsaretSUCC = 0,      /**< done; go on */
-  clsaretAUTHORIZE = 1, /**< the peer's account is settled: the caller must now decide */
-  clsaretAUTH = 2,      /**< the peer accepted this side */
-  clsaretBADPARM = 3,   /**< missing argument or no such context */
-  clsaretPROTERR = 4,   /**< a message that is malformed or not due, or a call that is not due */
-  clsaretNETFAIL = 5,   /**< a callback failed before the time limit */
-  clsaretREJECT = 6,    /**< the peer refused this side, or gave the wrong answer */
-  clsaretTIMEOUT = 7,   /**< the time limit passed */
-  clsaretOSD = 8,       /**< the operating-system layer failed */
-  clsaretBUF2SHORT = 9, /**< the peer's user name does not fit the buffer; nobody may decide on part of it */
-  clsaretFAIL = 10      /**< out of memory */
+  clsaretSUCC = 0,       ///< done; go on
+  clsaretAUTHORIZE = 1,  ///< the peer's account is settled: the caller must now decide
+  clsaretAUTH = 2,       ///< the peer accepted this side
+  clsaretBADPARM = 3,    ///< missing argument or no such context
+  clsaretPROTERR = 4,    ///< a message that is malformed or not due, or a call that is not due
+  clsaretNETFAIL = 5,    ///< a callback failed before the time limit
+  clsaretREJECT = 6,     ///< the peer refused this side, or gave the wrong answer
+  clsaretTIMEOUT = 7,    ///< the time limit passed
+  clsaretOSD = 8,        ///< the operating-system layer failed
+  clsaretBUF2SHORT = 9,  ///< the peer's user name does not fit the buffer; nobody may decide on part of it
+  clsaretFAIL = 10       ///< out of memory
 };
 
 typedef struct clsactx clsactx;
@@ -60,16 +60,16 @@ QVX_API uint32_t clsaauthstart(slosError* error, clsactx* context, void* argumen
 QVX_API uint32_t clsaauthmsg(slosError* error, clsactx* context, char* user, uint32_t user_size,
                              uint32_t* verdict, uint32_t wait);
 
-/// Tells the peer whether it is accepted.
+/// Tells the peer whether it is accepted: 0 is no, everything else yes.
 QVX_API uint32_t clsaauthset(clsactx* context, int32_t authorised);
 
 /// Tells the peer whether it is accepted, waits for the peer's own result and ends the context, whatever
-/// happens.
+/// happens. clsaretAUTH when the peer accepts this side too.
 QVX_API uint32_t clsaauthorize(slosError* error, clsactx* context, uint32_t unused, int32_t authorised,
                                uint32_t* verdict);
 
-/// Makes a context and runs the exchange until the peer's account is settled. With a directory `user` is
-/// needed, without one it must be null. The context is handed out also when the exchange fails.
+/// Makes a context and runs the exchange until the peer's account is settled (clsaretSUCC). With a directory
+/// `user` is needed, without one it must be null. The context is handed out also when the exchange fails.
 QVX_API uint32_t clsavalidate(slosError* error, clsactx** context, void* argument, clsasend send,
                               clsareceive receive, const char* directory, uint32_t seconds, char* user,
                               uint32_t user_size);

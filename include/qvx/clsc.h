@@ -42,15 +42,15 @@ typedef struct clsccon clsccon;
 /// The header that begins every message. The caller fills length, type and version; the layer fills the rest
 /// when it sends, in the caller's memory.
 typedef struct clscmsghdr {
-  uint32_t length; /**< of the whole message: 48 to 0x80000000 */
+  uint32_t length;  ///< of the whole message: 48 to 0x80000000
   uint16_t type;
   uint16_t flags;
   uint8_t version[4];
-  uint32_t sequence; /**< of the sending handle, from 1 */
+  uint32_t sequence;  ///< of the sending handle, from 1
   uint32_t reserved1;
-  uint16_t connection; /**< number of the sending handle */
+  uint16_t connection;  ///< number of the sending handle
   uint16_t reserved2;
-  uint32_t stamp; /**< when the sending connection was made */
+  uint32_t stamp;  ///< when the sending connection was made
   uint8_t reserved3[20];
 } clscmsghdr;
 

@@ -16,8 +16,8 @@
 /// Runs in the thread that selects, without any lock of the layer: it may call everything here.
 typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* block, void* user_pointer);
 
-#define CLSC_SELECT_BLOCK \
-  0x20u                        ///< wait; in a block without a thread of its own the limit does not count then
+/// Wait. In a block without a thread of its own the limit does not count then.
+#define CLSC_SELECT_BLOCK 0x20u
 #define CLSC_SELECT_ONE 0x40u  ///< one event for each handle at most
 
 /// Waits at most `limit` milliseconds (0: none) for events and tells them to the callback. 0 there were

@@ -9,16 +9,16 @@
 /// What a caller hands to a component that allocates memory for it and writes diagnostics. The component
 /// copies the record. Only `logf` may be null.
 typedef struct clscb {
-  uint32_t magic1, magic2; /**< tag words of whoever made the record */
+  uint32_t magic1, magic2;  ///< tag words of whoever made the record
   uint64_t version;
-  void* memctx; /**< first argument of `allocf` and `freef` */
+  void* memctx;  ///< first argument of `allocf` and `freef`
   void* (*allocf)(void* memctx, size_t size);
   void (*freef)(void* memctx, void* memory);
   void (*logf)(void* logctx, const char* format, ...) QVX_PRINTF(2, 3);
   void* logctx;
   void (*tracef)(void* tracectx, void* user, uint32_t level, const char* format, ...) QVX_PRINTF(4, 5);
   void* tracectx;
-  uint64_t reserved[6]; /**< zero */
+  uint64_t reserved[6];  ///< zero
 } clscb;
 
 /// Clears a record and copies the two tag words from the template. Returns the first one.

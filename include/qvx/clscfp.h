@@ -14,18 +14,18 @@
 /// is given.
 typedef struct vorelwcfg {
   const char* log_directory;
-  const char* log_name; /**< null: no log */
+  const char* log_name;  ///< null: no log
   const char* trace_directory;
-  const char* trace_name; /**< null: no trace file */
+  const char* trace_name;  ///< null: no trace file
   const char* alert_directory;
-  const char* alerts; /**< not null: an alert log named after the host */
+  const char* alerts;  ///< not null: an alert log named after the host
   const char* process_name;
-  const char* settings_file; /**< null: admin/LOG NAME.ini beside the host's logs */
-  uint64_t max_log_size;     /**< here and below 0 leaves a setting as it is */
+  const char* settings_file;  ///< null: admin/LOG NAME.ini beside the host's logs
+  uint64_t max_log_size;      ///< here and below 0 leaves a setting as it is
   uint64_t max_trace_size;
   uint32_t log_copies;
   uint32_t trace_copies;
-  uint32_t flags; /**< 1 continue the log, 2 the trace file */
+  uint32_t flags;  ///< 1 continue the log, 2 the trace file
 } vorelwcfg;
 
 /// A configuration callback for clsdinitx (qvx/clsd_service.h) whose context is a vorelwcfg. -1 when
@@ -34,18 +34,18 @@ QVX_API int32_t vorelwconfig(void* config, uint32_t value, uint32_t threaded);
 
 /// Settings of clscfpinit, with their defaults.
 typedef struct clscfpcfg {
-  uint32_t value;         /**< 0: for the configuration callback */
-  clsdconfigfn configure; /**< null: vorelwconfig */
-  uint32_t flags;         /**< 3 */
-  uint32_t log_copies;    /**< 10 */
-  uint32_t trace_copies;  /**< 10 */
-  uint32_t max_log_size;  /**< 10485760 */
+  uint32_t value;          ///< 0: for the configuration callback
+  clsdconfigfn configure;  ///< null: vorelwconfig
+  uint32_t flags;          ///< 3
+  uint32_t log_copies;     ///< 10
+  uint32_t trace_copies;   ///< 10
+  uint32_t max_log_size;   ///< 10485760
   uint32_t max_trace_size;
 } clscfpcfg;
 
-#define CLSCFP_PID 1u      /* the files' name ends with the process id */
-#define CLSCFP_SETTINGS 2u /* the last five settings of the record count */
-#define CLSCFP_BANNER 4u   /* log that the program started */
+#define CLSCFP_PID 1u       ///< the files' name ends with the process id
+#define CLSCFP_SETTINGS 2u  ///< the last five settings of the record count
+#define CLSCFP_BANNER 4u    ///< log that the program started
 
 /// Starts the diagnostic service with files named after the program. `name` is the user of the service and
 /// the files' folder, null for "client"; `extra` goes into the banner. Every pointer may be null. Answers

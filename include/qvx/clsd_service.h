@@ -21,19 +21,19 @@ typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 /// rest may be null. Names come without a directory; each write is one or several lines, the last one without
 /// its end. Log calls from inside these functions are refused.
 typedef struct clsdfilefns {
-  void* (*init)(
-      void* argument);  ///< called after the configuration callback; gives the context of the others
+  /// Called after the configuration callback; gives the context of the others.
+  void* (*init)(void* argument);
   void (*term)(void* context);
   void* (*open)(void* context, const char* name, int32_t* status);  ///< null when it failed
   int32_t (*close)(void* context, void* file);
-  int32_t (*write)(void* context, void* file, const char* text, size_t* length,
-                   uint32_t flags);  ///< 0: written
+  /// 0: written.
+  int32_t (*write)(void* context, void* file, const char* text, size_t* length, uint32_t flags);
   int32_t (*flush)(void* context, void* file);
   int32_t (*exists)(void* context, const char* name);  ///< other than 0: there is such a file
   int32_t (*remove)(void* context, const char* name);
   int32_t (*rename)(void* context, const char* from, const char* to);
-  void (*made)(void* context, const char* name, uint32_t, uint32_t,
-               uint32_t);                                                    ///< after open made a new file
+  /// Called after open made a new file.
+  void (*made)(void* context, const char* name, uint32_t, uint32_t, uint32_t);
   int32_t (*directory)(void* context, void* file, char* name, size_t size);  ///< that the file is in; 0: done
   void* init_argument;
 } clsdfilefns;
@@ -88,8 +88,8 @@ QVX_API int32_t clsdinit(clsdconfigfn configure, void* context, const clsdusrcbk
 
 /// Starts the service without a thread and without callbacks: log and trace file get the name `file` in
 /// `directory` (null: the current one), levels come from the initialisation file `settings` (may be null).
-/// Counts the user "clsdini". 0 it runs; 1 it ran already; -1 no resources; -2 there can be no such log, -3
-/// no such trace file.
+/// Counts the user "clsdini". 0 it runs; 1 it ran already; -1 no resources. It also runs when there can
+/// be no such log (-2) or no such trace file (-3).
 QVX_API int32_t clsdini(const char* settings, const char* directory, const char* file);
 
 /// 1 while the service exists for the caller, else 0.

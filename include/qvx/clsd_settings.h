@@ -26,7 +26,7 @@ QVX_API void clsdset_procname(const char* name);
 
 /// Reads an initialisation file: lines "key=value", "#" begins a comment. Keys:
 ///   mesg_logging_level  log and buffer level of the default component
-///   comploglvl          log levels of components that are registered later, "NAME:level;NAME:level"
+///   comploglvl          log levels of components that are registered later: NAME:level;NAME:level
 ///   comptrclvl          their trace levels
 ///   logbufsize          how many lines may wait for the service's thread, 4096 unless given
 /// A missing file changes nothing.

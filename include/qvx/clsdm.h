@@ -38,7 +38,7 @@ enum {
   CLSDM_COMMAND_CHECK = 1,
   CLSDM_COMMAND_SET_LOG = 2,
   CLSDM_COMMAND_SET_TRACE = 3,
-  CLSDM_COMMAND_GET_LOG = 4, /**< the value is a "0" for each digit that the answer shall have */
+  CLSDM_COMMAND_GET_LOG = 4,  ///< the value is a "0" for each digit that the answer shall have
   CLSDM_COMMAND_GET_TRACE = 5,
   CLSDM_COMMAND_OWN = 6,
   CLSDM_COMMAND_NOTIFY = 7,
@@ -98,16 +98,16 @@ QVX_API uint32_t clsdmc_post(clsdmctx* context);
 typedef struct clsdmcallbacks {
   void (*notify)(void* user, const char* key, uint32_t level, uint32_t tag);
   int32_t (*check)(void* user, const char* key, uint32_t level, uint32_t tag);
-  /** The data is made with `allocate` and freed by the server. */
+  /// The data is made with `allocate` and freed by the server.
   int32_t (*check_data)(void* user, const char* key, uint32_t level, uint32_t tag, void** data,
                         uint64_t* length, void* (*allocate)(size_t size));
-  /** Not 0 leaves a component out of a command for all. */
+  /// Not 0 leaves a component out of a command for all.
   int (*leave_out)(void* user, const char* component, uint32_t level, uint32_t type);
   void (*own)(void);
   void (*exit)(const char* text, uint32_t length);
 } clsdmcallbacks;
 
-#define CLSDMS_IN_CALLER 0x10u /* serve in the calling thread; clsdms_init returns when that ends */
+#define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread; clsdms_init returns when that ends
 
 /// Starts a daemon's command server, which takes commands from then on and also writes the daemon's
 /// process-id file. The pointers to contexts are not used, the callbacks may be null; the low 4 bits of

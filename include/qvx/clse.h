@@ -20,7 +20,7 @@
 /// Keeps the outcome of the last call. Belongs to its caller and one thread at a time.
 typedef struct clseCtx {
   uint32_t status;
-  uint32_t detail; /**< length of the value found, or the registry's result */
+  uint32_t detail;  ///< length of the value found, or the registry's result
   char message[1024];
   uint32_t environment_error;
   clsdcid* component;

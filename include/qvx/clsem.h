@@ -15,7 +15,7 @@
 
 typedef struct clsemcx clsemcx;
 
-#define CLSEM_THREADED 1u /* headers show the thread's number */
+#define CLSEM_THREADED 1u  ///< headers show the thread's number
 
 /// Starts the catalogue or counts another user, whose other arguments are then ignored. `callbacks` may be
 /// null.

@@ -21,12 +21,12 @@
 // own. Results:
 
 #define CLSEM_OK 0u
-#define CLSEM_TOO_SHORT 2u /* the buffer; it is empty then */
+#define CLSEM_TOO_SHORT 2u  ///< the buffer; it is empty then
 #define CLSEM_BAD_FLAGS 3u
 #define CLSEM_NO_MESSAGE 4u
 
-#define CLSEM_WRAP 1u           /* a line that doesn't fit goes to the line function in pieces */
-#define CLSEM_HDR_EVERY_LINE 2u /* not together with the next one */
+#define CLSEM_WRAP 1u            ///< a line that doesn't fit goes to the line function in pieces
+#define CLSEM_HDR_EVERY_LINE 2u  ///< not together with the next one
 #define CLSEM_INDENT 4u
 #define CLSEM_ONE_LINE 8u
 
@@ -38,17 +38,17 @@ typedef void (*clsemline)(void* context, char* line);
 
 /// Arguments come as items: a type (int), then the value; CLSEM_END is the last. Numbers must have 64 bits.
 #define CLSEM_END 0
-#define CLSEM_NUMBER 1   /* int64_t */
-#define CLSEM_ADDRESS 23 /* void* */
-#define CLSEM_TEXT 25    /* const char* */
-#define CLSEM_BYTES 30   /* const char*, const uint32_t* length */
+#define CLSEM_NUMBER 1    ///< int64_t
+#define CLSEM_ADDRESS 23  ///< void*
+#define CLSEM_TEXT 25     ///< const char*
+#define CLSEM_BYTES 30    ///< const char*, const uint32_t* length
 
 /// The same as a list.
 typedef struct clsemitem {
   int type;
   int64_t number;
-  const void* address; /* of a text, of bytes, or the address itself */
-  uint32_t length;     /* of bytes */
+  const void* address;  ///< of a text, of bytes, or the address itself
+  uint32_t length;      ///< of bytes
 } clsemitem;
 
 typedef struct clsemitems {

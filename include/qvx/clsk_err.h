@@ -29,11 +29,11 @@ typedef struct clskFac {
 /// What a record's parameter is. The recorders with a variable list read for each parameter its type (int),
 /// then what stands here.
 enum {
-  CLSK_RAW = 1,   // const void*, uint64_t length
-  CLSK_ZSTR = 2,  // const char*
-  CLSK_PTR = 3,   // void*
-  CLSK_SB8 = 4,   // int64_t: a plain int must be cast
-  CLSK_SLOS = 5,  // const slosError*
+  CLSK_RAW = 1,   ///< const void*, uint64_t length
+  CLSK_ZSTR = 2,  ///< const char*
+  CLSK_PTR = 3,   ///< void*
+  CLSK_SB8 = 4,   ///< int64_t: a plain int must be cast
+  CLSK_SLOS = 5,  ///< const slosError*
 };
 
 /// A new, empty stack of the size that the attribute "errspace" gives. The caller ends it with
@@ -87,13 +87,13 @@ QVX_API void clskErrRecordSLOS(clskErr* err, const char* module, const char* loc
 
 /// The name of a named error, else "clskec:product:facility:code". Empty when there is no record.
 QVX_API const char* clskErrGetEx(const clskErr* err);
-QVX_API const char* clskErrGetProd(const clskErr* err);  // null when there is no record
+QVX_API const char* clskErrGetProd(const clskErr* err);  ///< null when there is no record
 QVX_API const char* clskErrGetFac(const clskErr* err);
-QVX_API uint32_t clskErrGetEcode(const clskErr* err);  // 0 when there is no record
+QVX_API uint32_t clskErrGetEcode(const clskErr* err);  ///< 0 when there is no record
 QVX_API int clskErrGetCount(const clskErr* err);
-QVX_API const char* clskErrGetMsg(const clskErr* err);  // null when there is none
-QVX_API const char* clskErrGetMod(const clskErr* err);  // "(no mod)" when there is none
-QVX_API const char* clskErrGetLoc(const clskErr* err);  // "(no loc)" when there is none
+QVX_API const char* clskErrGetMsg(const clskErr* err);  ///< null when there is none
+QVX_API const char* clskErrGetMod(const clskErr* err);  ///< "(no mod)" when there is none
+QVX_API const char* clskErrGetLoc(const clskErr* err);  ///< "(no loc)" when there is none
 
 // The stack as text. New texts are released with `clskFree` and hold up to 8191 characters.
 

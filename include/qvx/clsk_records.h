@@ -38,7 +38,7 @@ QVX_API const clskFac* clskgef(const clskErr* err, int i);
 QVX_API const char* clskgeprod(const clskErr* err, int i);
 QVX_API const char* clskgefac(const clskErr* err, int i);
 QVX_API uint32_t clskgec(const clskErr* err, int i);
-QVX_API int clskgen(const clskErr* err, int i);  // its number of parameters
+QVX_API int clskgen(const clskErr* err, int i);  ///< its number of parameters
 
 /// Parameter `j` of record `i`: the address of the bytes and their stored length, for CLSK_PTR the pointer as
 /// value, for CLSK_SB8 the number as length. Returns 1, or 0 when there is no such parameter.
@@ -49,7 +49,7 @@ QVX_API int clskgeps(const clskErr* err, int i, int j, char* buffer, uint64_t si
 
 enum {
   CLSK_NEWEST_ONLY = 1,
-  CLSK_ONE_LINE = 2,  // blanks between the records in place of line ends
+  CLSK_ONE_LINE = 2,  ///< blanks between the records in place of line ends
 };
 
 /// Writes the stack as text, cut where it must be.

@@ -49,14 +49,14 @@ QVX_API void clskThrowPrintf(const char* name, const struct slosError* os_error,
 
 // The newest record, which is the exception while one is handled. Texts hold until the stack changes.
 
-QVX_API uint32_t clskThrGetEcode(void);    // 0 when there is no record
-QVX_API int clskThrGetCount(void);         // the number of records
-QVX_API const char* clskThrGetFac(void);   // null when there is no record
-QVX_API const char* clskThrGetProd(void);  // null when there is no record
-QVX_API const char* clskThrGetEx(void);    // its name; empty when there is no record
-QVX_API const char* clskThrGetMsg(void);   // null when there is none
-QVX_API const char* clskThrGetLoc(void);   // "(no loc)" when there is none
-QVX_API const char* clskThrGetMod(void);   // "(no mod)" when there is none
+QVX_API uint32_t clskThrGetEcode(void);    ///< 0 when there is no record
+QVX_API int clskThrGetCount(void);         ///< the number of records
+QVX_API const char* clskThrGetFac(void);   ///< null when there is no record
+QVX_API const char* clskThrGetProd(void);  ///< null when there is no record
+QVX_API const char* clskThrGetEx(void);    ///< its name; empty when there is no record
+QVX_API const char* clskThrGetMsg(void);   ///< null when there is none
+QVX_API const char* clskThrGetLoc(void);   ///< "(no loc)" when there is none
+QVX_API const char* clskThrGetMod(void);   ///< "(no mod)" when there is none
 
 // The stack as text, as for any error stack. New texts are released with `clskFree`.
 

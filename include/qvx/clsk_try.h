@@ -21,12 +21,12 @@
 #include "qvx/clsk_err.h"
 
 enum {
-  CLSK_HAS_FINALLY = 1,  // the statement has a finally block
-  CLSK_THROWN = 2,       // an error was delivered to it
-  CLSK_CAUGHT = 4,       // a clause took the error
-  CLSK_IN_FINALLY = 8,   // the finally block has started
-  CLSK_RETHROW = 16,     // the error goes on when the statement ends
-  CLSK_END = 32,         // the statement is being left
+  CLSK_HAS_FINALLY = 1,  ///< the statement has a finally block
+  CLSK_THROWN = 2,       ///< an error was delivered to it
+  CLSK_CAUGHT = 4,       ///< a clause took the error
+  CLSK_IN_FINALLY = 8,   ///< the finally block has started
+  CLSK_RETHROW = 16,     ///< the error goes on when the statement ends
+  CLSK_END = 32,         ///< the statement is being left
 };
 
 /// One try statement that is being run. The fields belong to the macros below.

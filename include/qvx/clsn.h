@@ -11,17 +11,17 @@
 // belong to one thread at a time.
 
 typedef struct clsnCtx {
-  uint32_t magic1, magic2; /**< 0xc0debeef while valid, 0xdeadface afterwards; 0xbaba0101 */
+  uint32_t magic1, magic2;  ///< 0xc0debeef while valid, 0xdeadface afterwards; 0xbaba0101
   uint64_t size;
-  const clscb* callbacks; /**< the caller's, not copied */
+  const clscb* callbacks;  ///< the caller's, not copied
   const void* language;
 } clsnCtx;
 
 typedef struct clsnMessageFile {
-  uint32_t magic1, magic2; /**< as above; 0xbaba0202 */
+  uint32_t magic1, magic2;  ///< as above; 0xbaba0202
   uint64_t size;
   const clsnCtx* module;
-  const void* messages; /**< null when no file is open */
+  const void* messages;  ///< null when no file is open
 } clsnMessageFile;
 
 #define CLSN_DATE_FAILED 5u

@@ -11,8 +11,8 @@
 typedef struct clstXLock clstXLock;
 
 #define CLST_FAILED 1
-#define CLST_BAD_ARGUMENT 2 /* also a lock that was released by force */
-#define CLST_OWNER 3        /* the caller has the lock already */
+#define CLST_BAD_ARGUMENT 2  ///< also a lock that was released by force
+#define CLST_OWNER 3         ///< the caller has the lock already
 #define CLST_NOT_OWNER 4
 
 /// Makes a lock. `context` only has to be there.
@@ -25,12 +25,12 @@ QVX_API int clstXLockGet(clstXLock* lock);
 /// with 2.
 QVX_API int clstXLockRelease(clstXLock* lock, int force);
 
+/// Ends a lock; whoever waits for it leaves with 2.
 QVX_API int clstXLockDestroy(clstXLock* lock);
 
 typedef struct clsucv {
   pthread_cond_t condition;
-  uint32_t
-      waker; /**< the thread that woke the others last; 0 when nobody did, or the wake-up was passed on */
+  uint32_t waker;  ///< the thread that woke the others last; 0 when nobody did, or the wake-up was passed on
 } clsucv;
 
 /// Wakes all who wait. The contexts are not used; the caller holds the mutex in all three.

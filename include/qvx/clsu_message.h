@@ -13,8 +13,8 @@ typedef void (*clsuerrorfn)(void* context, const char* text);
 
 /// Makes a record. Items follow: a type (int), then the value; 0 ends them, 15 are the most. Product and
 /// facility may be null for "VOREL". Returns 1 and the record, or 0.
-#define CLSU_MESSAGE_NUMBER 1 /* int */
-#define CLSU_MESSAGE_TEXT 2   /* const char* */
+#define CLSU_MESSAGE_NUMBER 1  ///< int
+#define CLSU_MESSAGE_TEXT 2    ///< const char*
 QVX_API int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facility, clsuerrorfn error,
                                  void* context, void** record, ...);
 

@@ -10,11 +10,11 @@
 /// A set of small numbers, such as the capabilities of a process. The caller provides the record; the
 /// functions fill it.
 typedef struct clsupropmap {
-  uint16_t max;     /**< highest number that can be a member */
-  uint16_t count;   /**< of members */
-  uint16_t highest; /**< member, 0 when there is none */
-  uint8_t* bits; /**< number n is bit n % 8 of byte n / 8; null when there was no memory: then the map stays
-                    empty */
+  uint16_t max;      ///< highest number that can be a member
+  uint16_t count;    ///< of members
+  uint16_t highest;  ///< member, 0 when there is none
+  /// Number n is bit n % 8 of byte n / 8; null when there was no memory: then the map stays empty.
+  uint8_t* bits;
   pthread_mutex_t* mutex;
   void* unused;
 } clsupropmap;

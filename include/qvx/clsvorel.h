@@ -15,12 +15,12 @@
 /// Results of the whole resource API. From 184 on they are also numbers of messages (clsvorelGetString).
 enum {
   CLSVOREL_OK = 0,
-  CLSVOREL_NO_REGISTRY = 1, /**< the cluster's registry cannot be read */
+  CLSVOREL_NO_REGISTRY = 1,  ///< the cluster's registry cannot be read
   CLSVOREL_NO_MEMORY = 2,
   CLSVOREL_NO_CONTEXT = 3,
-  CLSVOREL_BAD_ARGUMENT = 4, /**< absent, or with a character that is not allowed */
-  CLSVOREL_NO_SUCH_NAME = 5, /**< no such attribute */
-  CLSVOREL_NO_MORE = 6,      /**< the list ends here */
+  CLSVOREL_BAD_ARGUMENT = 4,  ///< absent, or with a character that is not allowed
+  CLSVOREL_NO_SUCH_NAME = 5,  ///< no such attribute
+  CLSVOREL_NO_MORE = 6,       ///< the list ends here
   CLSVOREL_NO_ATTRIBUTES = 7,
   CLSVOREL_NO_STATUS = 8,
   CLSVOREL_NO_SUCH_RECORD = 9,
@@ -32,17 +32,17 @@ enum {
   CLSVOREL_BUFFER_TOO_SMALL = 17,
   CLSVOREL_NO_ENVIRONMENT = 104,
   CLSVOREL_ENVIRONMENT_NOT_SET = 105,
-  CLSVOREL_UNREACHABLE = 184, /**< the daemon cannot be reached, or the connection broke */
-  CLSVOREL_INVALID = 188,     /**< arguments that make no request */
+  CLSVOREL_UNREACHABLE = 184,  ///< the daemon cannot be reached, or the connection broke
+  CLSVOREL_INVALID = 188,      ///< arguments that make no request
   CLSVOREL_WRONG_KIND = 189,
   CLSVOREL_FAILED = 200,
   CLSVOREL_NO_INPUT = 225,
   CLSVOREL_OUT_OF_MEMORY = 226,
-  CLSVOREL_BAD_ENTITY = 227, /**< no name, an empty one, or one above 255 characters */
+  CLSVOREL_BAD_ENTITY = 227,  ///< no name, an empty one, or one above 255 characters
   CLSVOREL_BAD_HOST = 228,
-  CLSVOREL_BAD_FLAGS = 229,   /**< flags that cannot be combined */
-  CLSVOREL_NO_GROUP = 254,    /**< the caller's primary group could not be found out */
-  CLSVOREL_LIST_IN_USE = 335, /**< the list for the results must be fresh */
+  CLSVOREL_BAD_FLAGS = 229,    ///< flags that cannot be combined
+  CLSVOREL_NO_GROUP = 254,     ///< the caller's primary group could not be found out
+  CLSVOREL_LIST_IN_USE = 335,  ///< the list for the results must be fresh
   CLSVOREL_NO_HOST_NAME = 471,
   CLSVOREL_NO_ADDRESS = 472,
   CLSVOREL_KEY_TOO_LONG = 473
@@ -64,9 +64,9 @@ typedef void (*clsvorel_progress_callback)(void* argument, const char* object, c
                                            uint32_t type);
 
 enum {
-  CLSVOREL_DEBUG = 0x4,        /**< debug level 3, unless _QVX_CLSVOREL_DEBUG sets another */
-  CLSVOREL_THREADED = 0x8,     /**< the message layer runs threads of its own */
-  CLSVOREL_LOWER_DAEMON = 0x80 /**< requests go to the lower daemon */
+  CLSVOREL_DEBUG = 0x4,         ///< debug level 3, unless _QVX_CLSVOREL_DEBUG sets another
+  CLSVOREL_THREADED = 0x8,      ///< the message layer runs threads of its own
+  CLSVOREL_LOWER_DAEMON = 0x80  ///< requests go to the lower daemon
 };
 
 /// The size of a context.

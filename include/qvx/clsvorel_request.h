@@ -16,12 +16,12 @@
 // Hosts, environments and progress functions may be null; a relocation needs its host.
 
 enum {
-  CLSVOREL_ASYNC = 0x1, /**< return when the request is sent: no records, and 0 says nothing of the outcome */
+  CLSVOREL_ASYNC = 0x1,  ///< return when the request is sent: no records, and 0 says nothing of the outcome
   CLSVOREL_FORCE = 0x2,
-  CLSVOREL_UPDATE = 0x10, /**< registration of what is registered already */
+  CLSVOREL_UPDATE = 0x10,  ///< registration of what is registered already
   CLSVOREL_EVENT = 0x20,
   CLSVOREL_QUEUE = 0x40,
-  CLSVOREL_ALL = 0x100, /**< start and stop: everything, whatever is named */
+  CLSVOREL_ALL = 0x100,  ///< start and stop: everything, whatever is named
   CLSVOREL_PURGE = 0x200,
   CLSVOREL_KEEP_TARGETS = 0x400,
   CLSVOREL_HA_PREPARE = 0x800,

@@ -8,12 +8,12 @@
 // 184 when the daemon could not be reached, 200 when it or an entity failed.
 
 enum {
-  CLSVOREL_STAT_INSTANCES = 0x1,   /**< with instances; only for resources, without a filter */
-  CLSVOREL_STAT_SERVERS = 0x2,     /**< with related servers */
-  CLSVOREL_STAT_WHOLE_TYPES = 0x4, /**< only for types */
-  CLSVOREL_STAT_UPGRADE = 0x8,     /**< with the state of an upgrade */
-  CLSVOREL_STAT_EVALUATE = 0x10,   /**< only for instances */
-  CLSVOREL_STAT_NO_WAIT = 0x20     /**< don't wait for operations that are going on */
+  CLSVOREL_STAT_INSTANCES = 0x1,    ///< with instances; only for resources, without a filter
+  CLSVOREL_STAT_SERVERS = 0x2,      ///< with related servers
+  CLSVOREL_STAT_WHOLE_TYPES = 0x4,  ///< only for types
+  CLSVOREL_STAT_UPGRADE = 0x8,      ///< with the state of an upgrade
+  CLSVOREL_STAT_EVALUATE = 0x10,    ///< only for instances
+  CLSVOREL_STAT_NO_WAIT = 0x20      ///< don't wait for operations that are going on
 };
 
 /// Asks for entities of one kind (CLSVOREL_RESOURCE and so on): for those named, for those that a filter

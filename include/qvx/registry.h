@@ -18,9 +18,9 @@ typedef struct qvx_registry qvx_registry;
 
 /// Types of values. A text's length does not count a terminator.
 enum {
-  QVX_REGISTRY_NONE = 0,         // a key that was only made for those below it
-  QVX_REGISTRY_NUMBER = 1,       // 4 bytes
-  QVX_REGISTRY_WIDE_NUMBER = 2,  // 8 bytes
+  QVX_REGISTRY_NONE = 0,         ///< a key that was only made for those below it
+  QVX_REGISTRY_NUMBER = 1,       ///< 4 bytes
+  QVX_REGISTRY_WIDE_NUMBER = 2,  ///< 8 bytes
   QVX_REGISTRY_TEXT = 3,
   QVX_REGISTRY_BYTES = 5
 };

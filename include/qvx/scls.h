@@ -15,33 +15,32 @@
 
 enum {
   SCLS_SUCCESS = 0,
-  SCLS_FAILURE = 1, /**< the error record says why */
-  SCLS_TOO_SHORT =
-      2, /**< the buffer is too small (the needed length is given, if asked for) or an input too long */
-  SCLS_NO_SUCH_INFO = 3,  /**< this platform does not have it */
-  SCLS_NO_MORE = 4,       /**< end of a listing */
-  SCLS_BAD_ARGUMENT = 5,  /**< missing or malformed, or a value that is not set yet */
-  SCLS_NO_ENTRY = 8,      /**< a stored value is not there, or is there already */
-  SCLS_NOT_SUPPORTED = 10 /**< not on this platform */
+  SCLS_FAILURE = 1,        ///< the error record says why
+  SCLS_TOO_SHORT = 2,      ///< the buffer is too small (then the needed length is given) or an input too long
+  SCLS_NO_SUCH_INFO = 3,   ///< this platform does not have it
+  SCLS_NO_MORE = 4,        ///< end of a listing
+  SCLS_BAD_ARGUMENT = 5,   ///< missing or malformed, or a value that is not set yet
+  SCLS_NO_ENTRY = 8,       ///< a stored value is not there, or is there already
+  SCLS_NOT_SUPPORTED = 10  ///< not on this platform
 };
 
 typedef struct scls_meta_ctx {
-  uint32_t initialised; /**< 1 while the context is valid */
+  uint32_t initialised;  ///< 1 while the context is valid
   void* reserved;
-  char* volume; /**< owned: the volume that is flushed first */
+  char* volume;  ///< owned: the volume that is flushed first
   uint64_t unused[3];
 } scls_meta_ctx;
 
 /// Kinds of objects and texts that callers allocate; scls_meta_query_size tells their sizes.
 enum {
   SCLS_SIZE_CONTEXT = 1,
-  SCLS_SIZE_USER_NAME = 2, /**< without the terminating zero */
+  SCLS_SIZE_USER_NAME = 2,  ///< without the terminating zero
   SCLS_SIZE_GROUP_NAME = 3,
   SCLS_SIZE_USER_ID = 4,
   SCLS_SIZE_GROUP_ID = 5,
   SCLS_SIZE_PID = 6,
   SCLS_SIZE_TID = 7,
-  SCLS_SIZE_PID_TEXT = 8, /**< without the terminating zero */
+  SCLS_SIZE_PID_TEXT = 8,  ///< without the terminating zero
   SCLS_SIZE_TID_TEXT = 9,
   SCLS_SIZE_PROCESS = 12,
   SCLS_SIZE_AUTH = 13,

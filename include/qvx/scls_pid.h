@@ -8,13 +8,13 @@
 
 typedef struct scls_pid {
   uint32_t process;
-  uint32_t thread;  /**< 0 outside a server host */
-  uint64_t created; /**< when the thread was made, in 100 nanoseconds since 1601; only in a server host */
+  uint32_t thread;   ///< 0 outside a server host
+  uint64_t created;  ///< when the thread was made, in 100 nanoseconds since 1601; only in a server host
 } scls_pid;
 
 /// A process that was started by the library; the caller owns the memory, the rest is the library's.
 typedef struct scls_process {
-  uint32_t state; /**< 1 once a process was started */
+  uint32_t state;  ///< 1 once a process was started
   uint32_t pid;
   uint64_t inside[6];
 } scls_process;

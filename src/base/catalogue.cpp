@@ -61,19 +61,18 @@ uint32_t set_text(clsemcx* context, const char* function, std::string Catalogue:
 namespace qvx {
 
 std::shared_ptr<Catalogue> catalogue_of(clsemcx* context, const char* function) {
-  if (!context) catalogue_fatal(format("unexpected NULL clsemcx at %s %s\n", function, "1"));
+  if (!context) catalogue_fatal(format("unexpected NULL clsemcx at %s 1\n", function));
   auto catalogue = catalogues().find(context);
   if (!catalogue) {
-    catalogue_fatal(format("bad magic in clsemcx %p at %s %s, %s\n", static_cast<void*>(context), function,
-                           "1", "no longer open"));
+    catalogue_fatal(
+        format("bad magic in clsemcx %p at %s 1, no longer open\n", static_cast<void*>(context), function));
   }
   return catalogue;
 }
 
 void check_language(const char* language, const char* territory) {
-  constexpr const char* kFunction = "clsem_getLangInternal";
-  if (language && !territory) catalogue_fatal(format("%s: lang with no terr\n", kFunction));
-  if (territory && !language) catalogue_fatal(format("%s: terr with no lang\n", kFunction));
+  if (language && !territory) catalogue_fatal("clsem_getLangInternal: lang with no terr\n");
+  if (territory && !language) catalogue_fatal("clsem_getLangInternal: terr with no lang\n");
 }
 
 void catalogue_fatal(const std::string& text) {

@@ -13,7 +13,7 @@ namespace qvx {
 
 /// What the headers of messages show of the process. One for all users.
 struct Catalogue {
-  /// The text that headers show, cut to `size`; any thread may ask.
+  /// One of the texts; any thread may ask.
   std::string text(const std::string Catalogue::*field) const noexcept {
     const std::lock_guard lock(mutex);
     return this->*field;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/text.h"
+#include "qvx/clsem_gen.h"
 #include "qvx/slos.h"
 
 namespace qvx {
@@ -47,7 +48,7 @@ void ErrorParameters::add_list(uint32_t count, va_list list) {
         add(CLSK_SLOS, va_arg(list, const void*), sizeof(slosError));
         break;
       default: {
-        const std::string text = format("OOPS unexpected type %d at %s %d\n", type, "clskpdva", 717);
+        const std::string text = format("OOPS unexpected type %d at clskpdva 717\n", type);
         clskGoPanic(text.c_str(), "clskpdva", "(:CLSK0030:)");
       }
     }
@@ -55,27 +56,28 @@ void ErrorParameters::add_list(uint32_t count, va_list list) {
 }
 
 void ErrorParameters::add_items(va_list items) {
+  constexpr int kOtherAddress = 24;
   while (const int type = va_arg(items, int)) {
     switch (type) {
-      case 1:
+      case CLSEM_NUMBER:
         parameters_.push_back({CLSK_SB8, sizeof(int64_t), va_arg(items, uint64_t)});
         break;
-      case 23:
-      case 24:
+      case CLSEM_ADDRESS:
+      case kOtherAddress:
         parameters_.push_back({CLSK_PTR, sizeof(void*), va_arg(items, uint64_t)});
         break;
-      case 25: {
+      case CLSEM_TEXT: {
         const char* text = va_arg(items, const char*);
         add(CLSK_RAW, text, std::strlen(text) + 1);
         break;
       }
-      case 30: {
+      case CLSEM_BYTES: {
         const void* bytes = va_arg(items, const void*);
         add(CLSK_RAW, bytes, *va_arg(items, const uint32_t*));
         break;
       }
       default: {
-        const std::string text = format("OOPS unexpected LSF type %d at %s %d\n", type, "clskpdva_lsf", 941);
+        const std::string text = format("OOPS unexpected LSF type %d at clskpdva_lsf 941\n", type);
         clskGoPanic(text.c_str(), "clskpdva_lsf", "(:CLSK00031:)");
       }
     }

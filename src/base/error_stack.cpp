@@ -11,11 +11,10 @@
 
 namespace {
 
-using qvx::ErrorRecord;
+using qvx::ErrorRecord, qvx::kNotice;
 
 constexpr uint32_t kMostParameters = 8;
 constexpr uint32_t kAlignment = 8;
-constexpr char kNotice[] = "RUVO:CLSU:ERR:ERRSPACE";
 constexpr int64_t kRoomForNotice = 208;
 
 constexpr uint32_t align(uint32_t size) { return (size + kAlignment - 1) / kAlignment * kAlignment; }

@@ -17,8 +17,10 @@ struct ErrorRecord {
   std::span<const clskParm> parameters;
 };
 
-constexpr uint32_t kNamedError = 910;  // of facility "CLSU"
-constexpr uint32_t kOsError = 912;     // of product "ruvo", facility "CLSU"
+constexpr char kNotice[] = "RUVO:CLSU:ERR:ERRSPACE";  // the name of the error that tells of lost ones
+constexpr size_t kMostText = 8192;                    // of a stack as text, with the zero byte
+constexpr uint32_t kNamedError = 910;                 // of facility "CLSU"
+constexpr uint32_t kOsError = 912;                    // of product "ruvo", facility "CLSU"
 
 }  // namespace qvx
 
@@ -26,8 +28,7 @@ constexpr uint32_t kOsError = 912;     // of product "ruvo", facility "CLSU"
 /// written from one end of the block and the bytes of their parameters from the other. The space that they
 /// share is counted as it always was: 120 bytes for a record and each parameter's bytes, without what aligns
 /// them.
-class clskErr {
- public:
+struct clskErr {
   /// The block's size for a stack that takes `capacity` bytes.
   static size_t size_for(uint32_t capacity);
 

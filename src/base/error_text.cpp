@@ -1,7 +1,8 @@
-// Error stacks as text.
+// Error stacks, and the names of their errors, as text.
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <cstring>
 #include <optional>
 
@@ -11,8 +12,6 @@
 
 namespace qvx {
 namespace {
-
-constexpr size_t kMostText = 8192;  // with the zero byte
 
 std::string os_error_text(uint64_t address) {
   slosError os_error;
@@ -64,6 +63,17 @@ std::string basic_form(const clskErr& errors, int flags, uint64_t size) noexcept
   return text;
 }
 
+QVX_PRINTF(3, 0)
+void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) noexcept {
+  const clskCtx& context = clskGetCtx();
+  if (level > context.trace_level) return;
+  std::array<char, kMostText> errors;
+  clskErrGetBufFormatted(err, errors.data(), errors.size());
+  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
+  text.append("\n").append(errors.data()).append("\n");
+  clskTraceLine(context, level, text);
+}
+
 }  // namespace
 }  // namespace qvx
 
@@ -93,20 +103,6 @@ char* clskThrGetBufFormatted(char* buffer, uint64_t size) {
 }
 char* clskThrGetFormatted() { return clskErrGetFormatted(nullptr); }
 
-namespace {
-
-void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) noexcept {
-  const clskCtx& context = clskGetCtx();
-  if (level > context.trace_level) return;
-  std::array<char, kMostText> errors;
-  clskErrGetBufFormatted(err, errors.data(), errors.size());
-  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
-  text.append("\n").append(errors.data()).append("\n");
-  clskTraceLine(context, level, text);
-}
-
-}  // namespace
-
 void clskErrTrace(const clskErr* err, uint32_t level, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
@@ -119,4 +115,26 @@ void clskThrTrace(uint32_t level, const char* format, ...) {
   va_start(arguments, format);
   trace_errors(nullptr, level, format, arguments);
   va_end(arguments);
+}
+
+char* clskMakeExBuf(const char* product, const char* facility, int code, char* buffer, uint64_t size) {
+  std::snprintf(buffer, size, code ? "clskec:%s:%s:%d" : "clskec:%s:%s", product, facility, code);
+  return buffer;
+}
+
+uint32_t clskParseEx(const char* name, char* product, char* facility, uint32_t* code) {
+  constexpr std::string_view kPrefix = "clskec:";
+  constexpr size_t kRoom = 80;
+  std::string_view rest = name;
+  const bool coded = rest.starts_with(kPrefix);
+  rest.remove_prefix(coded ? kPrefix.size() : rest.size());
+  const auto next = [&rest] {
+    const std::string_view part = rest.substr(0, rest.find(':'));
+    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+    return part;
+  };
+  const std::string_view parts[] = {next(), next(), next()};
+  if (product) put(product, kRoom, parts[0]);
+  if (facility) put(facility, kRoom, parts[1]);
+  return *code = to_number<uint32_t>(parts[2]).value_or(0);
 }

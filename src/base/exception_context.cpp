@@ -151,7 +151,7 @@ void clskTerm() {
     if (last) clsgSet(kSlot, nullptr);
   }
   if (last) {
-    clskTrace(context, 1, "Destroying %s clsk context %p\n", "threaded", static_cast<void*>(&context));
+    clskTrace(context, 1, "Destroying threaded clsk context %p\n", static_cast<void*>(&context));
     if (this_thread) drop_errors(*this_thread);
     delete &context;
   }

@@ -1,7 +1,6 @@
 #include "base/exception_frames.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <string_view>
 #include <utility>
@@ -229,26 +228,4 @@ void clskExLeft(clskFrame* frame) {
     thread.innermost = nullptr;
   }
   panic_wrong_frame(thread, ended);
-}
-
-char* clskMakeExBuf(const char* product, const char* facility, int code, char* buffer, uint64_t size) {
-  std::snprintf(buffer, size, code ? "clskec:%s:%s:%d" : "clskec:%s:%s", product, facility, code);
-  return buffer;
-}
-
-uint32_t clskParseEx(const char* name, char* product, char* facility, uint32_t* code) {
-  constexpr std::string_view kPrefix = "clskec:";
-  constexpr size_t kRoom = 80;
-  std::string_view rest = name;
-  const bool coded = rest.starts_with(kPrefix);
-  rest.remove_prefix(coded ? kPrefix.size() : rest.size());
-  const auto next = [&rest] {
-    const std::string_view part = rest.substr(0, rest.find(':'));
-    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
-    return part;
-  };
-  const std::string_view parts[] = {next(), next(), next()};
-  if (product) put(product, kRoom, parts[0]);
-  if (facility) put(facility, kRoom, parts[1]);
-  return *code = to_number<uint32_t>(parts[2]).value_or(0);
 }

@@ -2,7 +2,6 @@
 
 #include <cerrno>
 #include <condition_variable>
-#include <list>
 #include <mutex>
 #include <new>
 
@@ -20,7 +19,7 @@ struct ExclusiveLock {
   std::condition_variable changed;
   pid_t owner = 0;
   bool is_dead = false;
-  std::list<int> waiters;  // the newest one is last; only their places matter
+  int waiters = 0;
 };
 
 HandleTable<clstXLock, ExclusiveLock>& locks() { return HandleTable<clstXLock, ExclusiveLock>::only(); }
@@ -36,21 +35,19 @@ int clstXLockInit(void* context, clstXLock** lock) try {
   return CLST_FAILED;
 }
 
-int clstXLockGet(clstXLock* number) try {
+int clstXLockGet(clstXLock* number) {
   const auto lock = locks().find(number);
   if (!lock) return CLST_BAD_ARGUMENT;
   std::unique_lock guard(lock->mutex);
   if (lock->is_dead) return CLST_BAD_ARGUMENT;
   if (lock->owner == thread_id()) return CLST_OWNER;
-  const auto own = lock->waiters.insert(lock->waiters.end(), 0);
+  const int own_place = ++lock->waiters;  // the last one is served first
   lock->changed.wait(guard,
-                     [&] { return lock->is_dead || (lock->owner == 0 && own == --lock->waiters.end()); });
-  lock->waiters.erase(own);
+                     [&] { return lock->is_dead || (lock->owner == 0 && own_place == lock->waiters); });
+  --lock->waiters;
   if (lock->is_dead) return CLST_BAD_ARGUMENT;
   lock->owner = thread_id();
   return 0;
-} catch (const std::bad_alloc&) {
-  return CLST_FAILED;
 }
 
 int clstXLockRelease(clstXLock* number, int force) {
@@ -65,7 +62,10 @@ int clstXLockRelease(clstXLock* number, int force) {
   return 0;
 }
 
-int clstXLockDestroy(clstXLock* number) { return locks().remove(number) ? 0 : CLST_BAD_ARGUMENT; }
+int clstXLockDestroy(clstXLock* number) {
+  clstXLockRelease(number, 1);  // nobody must wait for it any more
+  return locks().remove(number) ? 0 : CLST_BAD_ARGUMENT;
+}
 
 int clsucvbroadcast(void*, clsucv* condition) {
   condition->waker = uint32_t(thread_id());

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <list>
 #include <vector>
 
@@ -14,9 +13,6 @@
 
 namespace qvx {
 namespace {
-
-constexpr size_t kMostText = 8192;  // with the zero byte
-constexpr char kNotice[] = "RUVO:CLSU:ERR:ERRSPACE";
 
 /// What stands before a message: "CLSU-00912: ".
 struct Origin {
@@ -63,9 +59,7 @@ std::string os_error_text(uint64_t address) {
   size_t size = text.size();
   const int result = clsuSlosFormatUser(reinterpret_cast<const slosError*>(address), nullptr, nullptr,
                                         nullptr, text.data(), &size);
-  if (result == 0) return text.data();
-  return format("[Format of SLOS failed with error %u]\n", unsigned(result))
-      .substr(0, std::strlen(text.data()));
+  return result == 0 ? text.data() : format("[Format of SLOS failed with error %d]\n", result);
 }
 
 bool begins_with_number(std::string_view text) {

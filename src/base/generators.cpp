@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "base/assertion.h"
+#include "base/error_stack.h"
 #include "base/message_items.h"
 #include "base/message_table.h"
 #include "base/message_writer.h"
@@ -110,7 +111,6 @@ std::string parameter_text(const clskErr* stack, int record, int parameter) {
 
 /// Whether a parameter only says where the error comes from. Message 912 takes its own name.
 bool tells_origin(const MessageHeader::Subject& subject, std::string_view parameter) {
-  constexpr uint32_t kOsError = 912;
   const std::string own = std::string(subject.product) + ":" + std::string(subject.facility) + ":" +
                           std::to_string(int(subject.number));
   return parameter.starts_with("mod=") || parameter.starts_with("loc=") ||
@@ -162,13 +162,13 @@ uint32_t clsem_nlsLSFGen(clsemcx* context, const clsemtime* time, const char* he
                          const char* language, const char* territory, const char* product,
                          const char* facility, uint32_t number, uint32_t severity, const char* druid,
                          char* buffer, size_t size, size_t* length, clsemline line, void* line_context, ...) {
-  check_language(language, territory);
   va_list items;
   va_start(items, line_context);
-  const Arguments arguments = read_items(items);
+  const uint32_t result =
+      clsem_nlsLSFVAGen(context, time, header, flags, language, territory, product, facility, number,
+                        severity, druid, buffer, size, length, line, line_context, items);
   va_end(items);
-  return generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
-                           subject_of(product, facility, number, severity, druid), arguments);
+  return result;
 }
 
 uint32_t clsem_nlsLSFEnum(clsemcx* context, const clsemtime* time, uint32_t style, uint32_t flags,
@@ -176,17 +176,13 @@ uint32_t clsem_nlsLSFEnum(clsemcx* context, const clsemtime* time, uint32_t styl
                           const char* facility, uint32_t number, uint32_t severity, const char* druid,
                           char* buffer, size_t size, size_t* length, clsemline line, void* line_context,
                           ...) {
-  check_language(language, territory);
   va_list items;
   va_start(items, line_context);
-  const Arguments arguments = read_items(items);
+  const uint32_t result = clsem_nlsLSFVAGen(context, time, clsem_getStyleString(context, style), flags,
+                                            language, territory, product, facility, number, severity, druid,
+                                            buffer, size, length, line, line_context, items);
   va_end(items);
-  return generate_numbered({context,
-                            time,
-                            clsem_getStyleString(context, style),
-                            flags,
-                            {buffer, size, length, line, line_context}},
-                           subject_of(product, facility, number, severity, druid), arguments);
+  return result;
 }
 
 uint32_t clsem_nlsLSFDescGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,

@@ -20,14 +20,12 @@ struct DatePart {
 std::string two_digits(int number) { return format("%02d", number); }
 
 constexpr const char* kDays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
-constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                   "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 
 /// A longer name stands before one that it begins with.
 constexpr DatePart parts[] = {
     {"yyyy", [](const DateStamp& now) { return format("%04d", now.year); }},
     {"yy", [](const DateStamp& now) { return two_digits(now.year % 100); }},
-    {"mon", [](const DateStamp& now) { return std::string(kMonths[now.month - 1]); }},
+    {"mon", [](const DateStamp& now) { return month_name(now.month); }},
     {"mm", [](const DateStamp& now) { return two_digits(now.month); }},
     {"dd", [](const DateStamp& now) { return two_digits(now.day); }},
     {"dy", [](const DateStamp& now) { return std::string(kDays[now.weekday]); }},

@@ -57,12 +57,6 @@ std::string druid(const Source& from) {
   return text.size() < 16 ? format("%-15s", text.c_str()) : "(:" + text.substr(text.size() - 13);
 }
 
-std::string month_name(const Source& from) {
-  constexpr const char* names[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                   "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-  return from.time.month >= 1 && from.time.month <= 12 ? names[from.time.month - 1] : "";
-}
-
 /// Tried in this order, so a longer word stands before one that it begins with.
 constexpr Word words[] = {
     {"Prod", [](const Source& from) { return upper(from.subject.product.substr(0, kLongestName)); },
@@ -77,7 +71,7 @@ constexpr Word words[] = {
     {"Druid", druid, kOwnLength},
     {"yyyy", [](const Source& from) { return format("%04d", from.time.year); }, 4},
     {"yy", [](const Source& from) { return two_digits(from.time.year % 100); }, 2},
-    {"mon", month_name, 3},
+    {"mon", [](const Source& from) { return month_name(from.time.month); }, 3},
     {"mm", [](const Source& from) { return two_digits(from.time.month); }, 2},
     {"dd", [](const Source& from) { return two_digits(from.time.day); }, 2},
     {"hh24", [](const Source& from) { return two_digits(from.time.hour); }, 2},

@@ -1,7 +1,6 @@
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 #include <vector>
 
 #include "base/message_format.h"
@@ -17,6 +16,7 @@ namespace {
 constexpr uint16_t kHeaderSize = 24;
 constexpr uint32_t kMostArguments = 15;
 constexpr int kOtherEnd = 0x7fffffff;
+constexpr int kNoRoom = -11;
 
 struct MessageRecord {
   uint32_t number;
@@ -54,53 +54,59 @@ MessageRecord read_record(const void* bytes) {
   return record;
 }
 
-}  // namespace
-
-int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facility, clsuerrorfn error,
-                         void* context, void** record, ...) try {
-  std::vector<std::string> texts{product ? product : "VOREL", facility ? facility : "VOREL"};
-  va_list items;
-  va_start(items, record);
-  std::string problem;
-  for (int i = 0, type; problem.empty() && (type = va_arg(items, int)) != 0 && type != kOtherEnd; ++i) {
+/// Reads the arguments of a record that is to be made. Answers what is wrong with them, if anything.
+std::string take_arguments(va_list items, std::vector<std::string>& texts) {
+  for (int i = 0;; ++i) {
+    const int type = va_arg(items, int);
+    if (type == 0 || type == kOtherEnd) return "";
     if (i == int(kMostArguments)) {
-      problem = format("clsuCreateNLSDataBuf: Too many data arguments passed; %d passed, max %d", i + 1, i);
-    } else if (type == CLSU_MESSAGE_NUMBER) {
+      return format("Too many data arguments passed; %d passed, max %d", i + 1, i);
+    }
+    if (type == CLSU_MESSAGE_NUMBER) {
       texts.push_back(std::to_string(va_arg(items, int)));
     } else if (type == CLSU_MESSAGE_TEXT) {
       texts.emplace_back(va_arg(items, const char*));
     } else {
-      problem =
-          format("clsuCreateNLSDataBuf: Invalid data type %d passed as the %d datatype argument", type, i);
+      return format("Invalid data type %d passed as the %d datatype argument", type, i);
     }
   }
-  va_end(items);
+}
 
-  std::string bytes;
-  for (const std::string& text : texts) bytes.append(text).push_back('\0');
-  const size_t size = kHeaderSize + bytes.size();
-  if (problem.empty() && texts[0].size() + texts[1].size() + 2 + kHeaderSize > UINT16_MAX) {
-    problem = "clsuCreateNLSDataBuf: Product or facility too long";
-  }
-  std::unique_ptr<void, void (*)(void*)> memory(problem.empty() ? std::malloc(size) : nullptr, std::free);
-  if (problem.empty() && !memory) {
-    problem = format("clsuCreateNLSDataBuf: Unable to malloc memory of size %d", int(size));
-  }
-  if (!memory) {
-    error(context, problem.c_str());
-    return 0;
-  }
-  const auto product_size = uint16_t(texts[0].size() + 1), facility_size = uint16_t(texts[1].size() + 1);
-  const auto facility_at = uint16_t(kHeaderSize + product_size);
+/// The record of a product, a facility and the arguments; nothing when the first two are too long.
+std::string make_record(int32_t number, const std::vector<std::string>& texts) {
+  const size_t product_size = texts[0].size() + 1, facility_size = texts[1].size() + 1;
+  const size_t facility_at = kHeaderSize + product_size, arguments_at = facility_at + facility_size;
+  if (arguments_at > UINT16_MAX) return "";
   WireWriter writer;
-  writer.number<uint32_t>(uint32_t(size)).number<uint32_t>(uint32_t(number));
+  writer.number<uint32_t>(0).number<uint32_t>(uint32_t(number));
   writer.number<uint16_t>(kHeaderSize).number<uint16_t>(0);
-  writer.number<uint16_t>(product_size).number<uint16_t>(kHeaderSize);
-  writer.number<uint16_t>(facility_size).number<uint16_t>(facility_at);
-  writer.number<uint16_t>(uint16_t(texts.size() - 2)).number<uint16_t>(uint16_t(facility_at + facility_size));
-  writer.bytes(bytes);
-  std::memcpy(memory.get(), writer.bytes().data(), size);
-  *record = memory.release();
+  writer.number<uint16_t>(uint16_t(product_size)).number<uint16_t>(kHeaderSize);
+  writer.number<uint16_t>(uint16_t(facility_size)).number<uint16_t>(uint16_t(facility_at));
+  writer.number<uint16_t>(uint16_t(texts.size() - 2)).number<uint16_t>(uint16_t(arguments_at));
+  for (const std::string& text : texts) writer.bytes(text).zeros(1);
+  writer.patch<uint32_t>(0, uint32_t(writer.size()));
+  return writer.take();
+}
+
+}  // namespace
+
+int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facility, clsuerrorfn error,
+                         void* context, void** record, ...) try {
+  const auto refuse = [&](const std::string& problem) {
+    error(context, ("clsuCreateNLSDataBuf: " + problem).c_str());
+    return 0;
+  };
+  std::vector<std::string> texts{product ? product : "VOREL", facility ? facility : "VOREL"};
+  va_list items;
+  va_start(items, record);
+  const std::string problem = take_arguments(items, texts);
+  va_end(items);
+  if (!problem.empty()) return refuse(problem);
+  const std::string bytes = make_record(number, texts);
+  if (bytes.empty()) return refuse("Product or facility too long");
+  void* const memory = std::malloc(bytes.size());
+  if (!memory) return refuse(format("Unable to malloc memory of size %d", int(bytes.size())));
+  *record = std::memcpy(memory, bytes.data(), bytes.size());
   return 1;
 } catch (const std::bad_alloc&) {
   error(context, "clsuCreateNLSDataBuf: Unable to malloc memory");
@@ -110,7 +116,7 @@ int clsuCreateNLSDataBuf(int32_t number, const char* product, const char* facili
 int clsuFormatNLSMsgData(const void* bytes, char* buffer, uint32_t* size, void*, void*, void*,
                          clsuerrorfn error, void* context) try {
   const auto refuse = [&](const std::string& problem) {
-    error(context, problem.c_str());
+    error(context, ("clsuFormatNLSMsgData: " + problem).c_str());
     return 0;
   };
   try {
@@ -118,25 +124,23 @@ int clsuFormatNLSMsgData(const void* bytes, char* buffer, uint32_t* size, void*,
     const std::string product(record.product), facility(record.facility);
     const MessageFacility* const messages = find_messages(product, facility);
     if (!messages) {
-      return refuse(
-          format("clsuFormatNLSMsgData: Error opening message file for product %s, facility %s: %d, %d",
-                 product.c_str(), facility.c_str(), 1, 0));
+      return refuse(format("Error opening message file for product %s, facility %s: 1, 0", product.c_str(),
+                           facility.c_str()));
     }
     const MessageRow* const row = messages->find(int(record.number));
     if (!row) {
-      return refuse(format("clsuFormatNLSMsgData: LMS error %d, %d accessing msg %u for facility %s", 1, 0,
-                           record.number, facility.c_str()));
+      return refuse(
+          format("LMS error 1, 0 accessing msg %u for facility %s", record.number, facility.c_str()));
     }
     std::string text = format("%s-%d: ", facility.c_str(), int(record.number));
-    const int result = append_message_of_texts(text, row->text, record.arguments);
-    if (result < 0) return refuse(format("clsuFormatNLSMsgData: LSF error %d formatting message", result));
-    if (text.size() >= *size)
-      return refuse(format("clsuFormatNLSMsgData: LSF error %d formatting message", -11));
+    int result = append_message_of_texts(text, row->text, record.arguments);
+    if (result >= 0 && text.size() >= *size) result = kNoRoom;
+    if (result < 0) return refuse(format("LSF error %d formatting message", result));
     put(buffer, *size, text);
     *size = uint32_t(text.size());
     return 1;
   } catch (const WireError& damage) {
-    return refuse(format("clsuFormatNLSMsgData: Damaged message record: %s", damage.what()));
+    return refuse(format("Damaged message record: %s", damage.what()));
   }
 } catch (const std::bad_alloc&) {
   error(context, "clsuFormatNLSMsgData: Unable to malloc memory");

@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cerrno>
+#include <future>
 #include <memory>
 #include <new>
 #include <string>
@@ -39,19 +40,18 @@ ThreadContext& context() {
   return *found;
 }
 
-int as_flag(int result) { return result == 0 ? 0 : 1; }
+int as_flag(int result) { return result != 0; }
 
 struct Start {
   cls_thrfunction function;
   void* argument;
-  std::atomic<uint32_t> thread{0};
+  std::promise<uint32_t> thread;
 };
 
 void* run(void* argument) {
-  const std::unique_ptr<std::shared_ptr<Start>> start(static_cast<std::shared_ptr<Start>*>(argument));
-  (*start)->thread = uint32_t(thread_id());
-  (*start)->thread.notify_one();
-  return (*start)->function((*start)->argument);
+  const std::unique_ptr<Start> start(static_cast<Start*>(argument));
+  start->thread.set_value(uint32_t(thread_id()));
+  return start->function(start->argument);
 }
 
 }  // namespace
@@ -78,15 +78,13 @@ int cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cls_th
 int ext_cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cls_thrhandle* handle,
                      uint32_t) try {
   context();
-  const auto start = std::make_shared<Start>();
-  start->function = function;
-  start->argument = argument;
-  auto for_thread = std::make_unique<std::shared_ptr<Start>>(start);
+  std::unique_ptr<Start> start(new Start{function, argument, {}});
+  std::future<uint32_t> started = start->thread.get_future();
   pthread_t thread;
-  if (const int result = ::pthread_create(&thread, nullptr, run, for_thread.get())) return result;
-  for_thread.release();
-  start->thread.wait(0);
-  if (id) id->thread = start->thread;
+  if (const int result = ::pthread_create(&thread, nullptr, run, start.get())) return result;
+  start.release();  // the thread's own now
+  const uint32_t number = started.get();
+  if (id) id->thread = number;
   if (handle) {
     *handle = {thread, 1};
   } else {

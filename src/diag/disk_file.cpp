@@ -11,6 +11,17 @@
 
 namespace qvx {
 
+namespace {
+
+/// Whether the last line of the file is cut off, as a full disk or a killed process leaves it.
+bool is_cut_off(const std::string& path, off_t size) {
+  const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  char last = '\n';
+  return file && size > 0 && ::pread(file.get(), &last, 1, size - 1) == 1 && last != '\n';
+}
+
+}  // namespace
+
 bool DiskFile::open(Troubles& troubles) {
   std::error_code ignored;  // what is wrong with the directory shows when the file is made
   std::filesystem::create_directories(place_.directory, ignored);
@@ -46,6 +57,7 @@ int DiskFile::open_path(bool reuse) {
   size_ = uint64_t(status.st_size);
   begun_ = begun_ || made;
   file_ = std::move(file);
+  if (!made && is_cut_off(path_, status.st_size)) write("\n");
   return 0;
 }
 

@@ -9,7 +9,7 @@ namespace qvx {
 /// What went wrong in the service since it last reported something; clsdfinalize names it.
 class OwnErrors {
  public:
-  enum Code { text_too_long = 104, write_failed = 105, no_settings = 106 };
+  enum Code { open_failed = 103, text_too_long = 104, write_failed = 105 };
 
   void add(Code code, const char* where) {
     const std::lock_guard lock(mutex_);

@@ -82,7 +82,7 @@ int32_t Service::configure(const Start& start) {
 
 void Service::read_settings(const std::string& path) {
   const InitFile file = read_init_file(path);
-  if (!file.readable) outputs().errors.add(OwnErrors::no_settings, "clsdset_ifile1");
+  if (!file.readable) outputs().errors.add(OwnErrors::open_failed, "clsdbopn3");
   components.set_file_levels(file.log_levels, file.trace_levels);
   waiting_lines_ = file.waiting_lines > 0 ? uint32_t(*file.waiting_lines) : usual_waiting_lines;
   if (!file.logging_level) return;

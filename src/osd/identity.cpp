@@ -36,10 +36,29 @@ std::string bare_name(std::string_view name) {
   return std::string(is_here ? name.substr(sign + 1) : name);
 }
 
-/// Copies a name that is there to be copied; the length is the text's in both cases.
-int put_name(const std::string& name, char* buffer, uint32_t size, uint32_t* length) {
+/// Says whether the buffer had room; the length is the name's in both cases.
+bool put_name(const std::string& name, char* buffer, uint32_t size, uint32_t* length) {
   *length = uint32_t(name.size());
-  return put(buffer, size, name) ? SCLS_SUCCESS : SCLS_TOO_SHORT;
+  return put(buffer, size, name);
+}
+
+/// How an operation's error record tells that an account isn't there or that accounts cannot be read.
+struct Refusal {
+  int32_t category;
+  const char *operation, *location, *text;
+};
+
+/// Runs an operation's work on accounts. When that throws, the error record tells it and the answer is 1.
+template <class Work>
+int with_accounts(slosError* error, const Refusal& refusal, Work work) {
+  try {
+    return work();
+  } catch (const std::system_error& failure) {
+    return fail(error, refusal.category, failure.code().value(), refusal.operation, refusal.location, "%s",
+                refusal.text);
+  } catch (const std::bad_alloc&) {
+    return no_memory(error);
+  }
 }
 
 // The next four throw std::system_error when the account isn't there, as when accounts cannot be read.
@@ -97,87 +116,66 @@ int scls_idq_get_user_id(scls_meta_ctx* context, slosError* error, uint32_t, scl
 }
 
 int scls_idq_get_user_name(scls_meta_ctx* context, slosError* error, uint32_t, char* name, uint32_t size,
-                           uint32_t* length) try {
+                           uint32_t* length) {
   if (!usable(context, error, "getusrname1", kNoContext, "badctx")) return SCLS_FAILURE;
-  try {
-    if (put_name(exact_name(::getuid(), user_name, user_id), name, size, length) == SCLS_SUCCESS)
-      return SCLS_SUCCESS;
-  } catch (const std::system_error& failure) {
-    return fail(error, kMisuse, failure.code().value(), "GetUserName_scls", "getusrname2",
-                "GetUserName_scls failed");
-  }
-  *length = 0;
-  fail(error, kMisuse, 0, "scls_idq_get_user_name", "getusrname3", "out buffer to small");
-  return SCLS_TOO_SHORT;
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+  const Refusal refusal{kMisuse, "GetUserName_scls", "getusrname2", "GetUserName_scls failed"};
+  return with_accounts(error, refusal, [&] {
+    if (put_name(exact_name(::getuid(), user_name, user_id), name, size, length)) return SCLS_SUCCESS;
+    *length = 0;
+    fail(error, kMisuse, 0, "scls_idq_get_user_name", "getusrname3", "out buffer to small");
+    return SCLS_TOO_SHORT;
+  });
 }
 
 int scls_iddb_get_user_id_by_name(scls_meta_ctx* context, slosError* error, uint32_t, const char* name,
-                                  scls_user_id* id) try {
+                                  scls_user_id* id) {
   if (!usable(context, error, "usridbynam1", kNoContext, "badctx")) return SCLS_FAILURE;
   if (!name)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "usridbynam2", "failed to convert username");
   *id = {};
-  try {
+  const Refusal refusal{kAccountLookup, "scls_iddb_get_user_id_by_name", "LookupAccountName",
+                        "LookupAccountName failed"};
+  return with_accounts(error, refusal, [&] {
     *id = make_id(kUser, known_user(name));
     return SCLS_SUCCESS;
-  } catch (const std::system_error& failure) {
-    return fail(error, kAccountLookup, failure.code().value(), "scls_iddb_get_user_id_by_name",
-                "LookupAccountName", "LookupAccountName failed");
-  }
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+  });
 }
 
 int scls_iddb_get_user_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t, const scls_user_id* id,
-                                  char* name, uint32_t size, uint32_t* length) try {
+                                  char* name, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
-  try {
+  const Refusal refusal{kSystemCall, "LookupAccountSid", "usrnambyid2", "LookupAccountSid failed"};
+  return with_accounts(error, refusal, [&] {
     if (!id || id->kind != kUser) throw_system_error("user", EINVAL);
-    if (put_name(exact_name(uid_t(id->number), user_name, user_id), name, size, length) == SCLS_SUCCESS)
-      return SCLS_SUCCESS;
-  } catch (const std::system_error& failure) {
-    return fail(error, kSystemCall, failure.code().value(), "LookupAccountSid", "usrnambyid2",
-                "LookupAccountSid failed");
-  }
-  fail(error, kMisuse, 0, "buf2short", "usrnambyid3", "user_name buffer to short");
-  return SCLS_TOO_SHORT;
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+    if (put_name(exact_name(uid_t(id->number), user_name, user_id), name, size, length)) return SCLS_SUCCESS;
+    fail(error, kMisuse, 0, "buf2short", "usrnambyid3", "user_name buffer to short");
+    return SCLS_TOO_SHORT;
+  });
 }
 
 int scls_iddb_get_privgrp_id_by_name(scls_meta_ctx* context, slosError* error, uint32_t, const char* name,
-                                     scls_user_id* id) try {
+                                     scls_user_id* id) {
   if (!usable(context, error, "grpidbynam1", kNoContext, "badctx")) return SCLS_FAILURE;
   *id = {};
-  try {
+  const Refusal refusal{kAccountLookup, "scls_iddb_get_privgrp_id_by_name", "LookupAccountName",
+                        "LookupAccountName failed"};
+  return with_accounts(error, refusal, [&] {
     *id = make_id(kGroup, known_group(name));
     return SCLS_SUCCESS;
-  } catch (const std::system_error& failure) {
-    return fail(error, kAccountLookup, failure.code().value(), "scls_iddb_get_privgrp_id_by_name",
-                "LookupAccountName", "LookupAccountName failed");
-  }
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+  });
 }
 
 int scls_iddb_get_privgrp_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t,
-                                     const scls_user_id* id, char* name, uint32_t size,
-                                     uint32_t* length) try {
+                                     const scls_user_id* id, char* name, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "grpidbyid1", "Invalid Context", "bacctx")) return SCLS_FAILURE;
-  try {
+  const Refusal refusal{kSystemCall, "LookupAccountSid", "grpidbyid2", "LookupAccountSid failed"};
+  return with_accounts(error, refusal, [&] {
     if (!id || id->kind != kGroup) throw_system_error("group", EINVAL);
-    if (put_name(exact_name(gid_t(id->number), group_name, group_id), name, size, length) == SCLS_SUCCESS)
+    if (put_name(exact_name(gid_t(id->number), group_name, group_id), name, size, length))
       return SCLS_SUCCESS;
-  } catch (const std::system_error& failure) {
-    return fail(error, kSystemCall, failure.code().value(), "LookupAccountSid", "grpidbyid2",
-                "LookupAccountSid failed");
-  }
-  fail(error, kSystemCall, 0, "buf2short", "grpidbyid3", "group_name buffer to short");
-  return SCLS_TOO_SHORT;
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+    fail(error, kSystemCall, 0, "buf2short", "grpidbyid3", "group_name buffer to short");
+    return SCLS_TOO_SHORT;
+  });
 }
 
 int scls_iddb_get_privgrp_holder_count(scls_meta_ctx* context, slosError* error, uint32_t, const char* group,
@@ -196,46 +194,37 @@ int scls_iddb_get_privgrp_holder_count(scls_meta_ctx* context, slosError* error,
 }
 
 int scls_iddb_get_privgrp_holder_info(scls_meta_ctx* context, slosError* error, uint32_t, const char* group,
-                                      uint32_t index, char* text, uint32_t size, uint32_t* length) try {
+                                      uint32_t index, char* text, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "grphldrnfo1", kNoContext, "badctx")) return SCLS_FAILURE;
-  std::vector<std::string> members;
-  try {
-    members = group_members(known_group(group));
-  } catch (const std::system_error& failure) {
-    return fail(error, kSystemCall, failure.code().value(), "NetLocalGroupGetMembers", "grphldrnfo2",
-                "NetLocalGroupGetMembers failed");
-  }
-  if (index >= members.size()) {
-    return fail(error, kSystemCall, 0, "NetLocalGroupGetMem", "grphldrnfo4", "NetLocalGroupGetMem failed");
-  }
-  if (put_name(bare_name(group) + "\\" + members[index], text, size, length) == SCLS_SUCCESS)
-    return SCLS_SUCCESS;
-  *length = 0;
-  fail(error, kSystemCall, 0, "buf2short", "grphldrnfo3", "group_name buffer is too short");
-  return SCLS_TOO_SHORT;
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+  const Refusal refusal{kSystemCall, "NetLocalGroupGetMembers", "grphldrnfo2",
+                        "NetLocalGroupGetMembers failed"};
+  return with_accounts(error, refusal, [&]() -> int {
+    const std::vector<std::string> members = group_members(known_group(group));
+    if (index >= members.size()) {
+      return fail(error, kSystemCall, 0, "NetLocalGroupGetMem", "grphldrnfo4", "NetLocalGroupGetMem failed");
+    }
+    if (put_name(bare_name(group) + "\\" + members[index], text, size, length)) return SCLS_SUCCESS;
+    *length = 0;
+    fail(error, kSystemCall, 0, "buf2short", "grphldrnfo3", "group_name buffer is too short");
+    return SCLS_TOO_SHORT;
+  });
 }
 
 int scls_iddb_has_privgrp_by_name(scls_meta_ctx* context, slosError* error, uint32_t, const char* user,
-                                  const char* group, uint32_t* answer) try {
+                                  const char* group, uint32_t* answer) {
   if (!usable(context, error, "privgrpnam1", kNoContext, "badctx")) return SCLS_FAILURE;
   *answer = 0;
   if (!user)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "privgrpnam2", "failed to convert username");
   if (!group)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "privgrpnam18", "failed to convert groupname");
-  try {
+  const Refusal refusal{kSystemCall, "NetLocalGroupGetMembers", "privgrpnam6", "failed to enumerate"};
+  return with_accounts(error, refusal, [&] {
     const gid_t group_number = known_group(group);
     const std::optional<uid_t> user_number = user_id(bare_name(user));
     *answer = user_number && is_member(*user_number, group_number);
     return SCLS_SUCCESS;
-  } catch (const std::system_error& failure) {
-    return fail(error, kSystemCall, failure.code().value(), "NetLocalGroupGetMembers", "privgrpnam6",
-                "failed to enumerate");
-  }
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+  });
 }
 
 int scls_iddb_is_a_privgrp_member_by_id(scls_meta_ctx* context, slosError* error, uint32_t flags,
@@ -256,20 +245,17 @@ int scls_iddb_is_a_privgrp_member_by_id(scls_meta_ctx* context, slosError* error
 }
 
 int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t, const scls_user_id* user,
-                           uint32_t* answer) try {
+                           uint32_t* answer) {
   *answer = error && user->kind == kUser && user->number == 0;  // root needs no context
   if (*answer) return SCLS_SUCCESS;
   if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
-  try {
+  const Refusal refusal{kSystemCall, "CheckTokenMembership", "hashapriv4",
+                        "CheckTokenMembership for Admin Group failed"};
+  return with_accounts(error, refusal, [&] {
     const std::optional<gid_t> group = administrators();
     *answer = group && user->kind == kUser && is_member(user->number, *group);
     return SCLS_SUCCESS;
-  } catch (const std::system_error& failure) {
-    return fail(error, kSystemCall, failure.code().value(), "CheckTokenMembership", "hashapriv4",
-                "CheckTokenMembership for Admin Group failed");
-  }
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
+  });
 }
 
 int scls_idq_get_quarvex_user_id(scls_meta_ctx* context, slosError* error, uint32_t, uint32_t, uint32_t,

@@ -44,18 +44,18 @@ void put_text(const std::string& value, char* text, uint32_t* length) {
 
 static_assert(sizeof(scls_pid) == 16 && sizeof(scls_process) == 56);
 
-int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_pid* pid) {
+int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_pid* pid) try {
   if (!usable(context, error, "pidgetself1", kNoContext)) return SCLS_FAILURE;
   pid->process = uint32_t(::getpid());
   pid->thread = 0;
   if (!sscoreserverflag) return SCLS_SUCCESS;
   pid->thread = uint32_t(thread_id());
-  try {
-    pid->created = thread_creation_time(thread_id());
-  } catch (const std::system_error& failure) {
-    return fail(error, failure, "GetThreadTimes", "pidgetself3");
-  }
+  pid->created = thread_creation_time(thread_id());
   return SCLS_SUCCESS;
+} catch (const std::system_error& failure) {
+  return fail(error, failure, "GetThreadTimes", "pidgetself3");
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_pid_get_parent(scls_meta_ctx*, slosError* error, uint32_t, scls_pid* pid) {

@@ -39,4 +39,10 @@ DateStamp local_now() {
           local.tm_wday};
 }
 
+std::string month_name(int month) {
+  constexpr const char* names[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                   "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+  return month >= 1 && month <= 12 ? names[month - 1] : "";
+}
+
 }  // namespace qvx

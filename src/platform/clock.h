@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <ctime>
+#include <string>
 
 namespace qvx {
 
@@ -48,5 +49,8 @@ struct DateStamp {
 };
 
 DateStamp local_now();
+
+/// "Jan" for month 1; empty for a number that is no month.
+std::string month_name(int month);
 
 }  // namespace qvx

@@ -30,11 +30,4 @@ void unset_env(const char* name) {
   ::unsetenv(name);
 }
 
-std::vector<std::string> environment() {
-  const std::lock_guard guard(mutex);
-  std::vector<std::string> all;
-  for (char** entry = environ; entry && *entry; ++entry) all.emplace_back(*entry);
-  return all;
-}
-
 }  // namespace qvx

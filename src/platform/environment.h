@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <optional>
 #include <string>
-#include <vector>
 
 namespace qvx {
 
@@ -15,8 +14,5 @@ std::optional<std::string> env(const char* name, size_t most = size_t(-1));
 /// Sets a variable. Says whether that worked.
 bool set_env(const char* name, const char* value);
 void unset_env(const char* name);
-
-/// A copy of the whole environment, "NAME=value" each.
-std::vector<std::string> environment();
 
 }  // namespace qvx

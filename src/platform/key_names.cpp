@@ -7,24 +7,11 @@
 
 namespace qvx {
 
-namespace {
-
-std::string encode(std::string_view part) {
-  std::string folder;
-  for (const char c : part) {
-    const bool plain = is_letter(c) || is_digit(c) || c == '_' || c == '-';
-    folder += plain ? std::string(1, c) : format("%%%02X", unsigned(uint8_t(c)));
-  }
-  return folder;
-}
-
-}  // namespace
-
 std::string key_path(std::string_view key, char separator, bool any_case) {
   std::string path;
   for (std::string_view rest = key;;) {
     const size_t end = rest.find(separator);
-    const std::string part = encode(rest.substr(0, end));
+    const std::string part = file_name(rest.substr(0, end));
     if (part.empty() || part.size() > NAME_MAX || path.size() + part.size() > PATH_MAX / 2) {
       throw KeyStoreError(KeyTrouble::bad_name, "not a key's name: " + std::string(key));
     }

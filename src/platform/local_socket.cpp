@@ -10,16 +10,6 @@
 namespace qvx {
 namespace {
 
-/// Letters, digits, "-" and "_" stand for themselves.
-std::string encoded(std::string_view name) {
-  std::string result;
-  for (const char c : name) {
-    const bool plain = is_letter(c) || is_digit(c) || c == '-' || c == '_';
-    result += plain ? std::string(1, c) : format("%%%02x", uint8_t(c));
-  }
-  return result;
-}
-
 /// For names that a socket address has no room for. The leading sign keeps digests apart from other names.
 std::string digest(std::string_view name) {
   unsigned char hash[SHA256_DIGEST_LENGTH];
@@ -35,7 +25,7 @@ sockaddr_un local_socket_address(std::string_view name) {
   sockaddr_un address{};
   address.sun_family = AF_UNIX;
   const std::string folder = state_folder("sockets", 01777) + "/";
-  if (put(address.sun_path, sizeof address.sun_path, folder + encoded(name))) return address;
+  if (put(address.sun_path, sizeof address.sun_path, folder + file_name(name))) return address;
   if (put(address.sun_path, sizeof address.sun_path, folder + digest(name))) return address;
   throw_system_error("local socket", ENAMETOOLONG);
 }

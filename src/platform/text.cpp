@@ -61,4 +61,13 @@ std::string_view trim(std::string_view text) {
   return text;
 }
 
+std::string file_name(std::string_view text) {
+  std::string name;
+  for (const char c : text) {
+    const bool is_plain = is_letter(c) || is_digit(c) || c == '-' || c == '_';
+    name += is_plain ? std::string(1, c) : format("%%%02X", uint8_t(c));
+  }
+  return name;
+}
+
 }  // namespace qvx

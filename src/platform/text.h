@@ -49,6 +49,10 @@ struct ILess {
 /// The text without the blanks around it.
 std::string_view trim(std::string_view text);
 
+/// The text as the name of a file, which differs for each text: what is no letter, digit, "-" or "_" becomes
+/// "%XX".
+std::string file_name(std::string_view text);
+
 /// The number that makes up the whole text; nothing when there is anything else, or when it doesn't fit.
 template <class Number>
 std::optional<Number> to_number(std::string_view text, int base = 10) {

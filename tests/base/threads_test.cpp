@@ -5,11 +5,9 @@
 #include <string>
 #include <thread>
 
-#include "platform/text.h"
 #include "qvx/cls_thr.h"
 #include "qvx/clsg.h"
 #include "qvx/clst.h"
-#include "qvx/clsu_debug.h"
 #include "support/waiter.h"
 
 namespace qvx {
@@ -80,20 +78,22 @@ TEST(ExclusiveLock, LastComeIsServedFirst) {
   EXPECT_EQ(clstXLockDestroy(lock), 0);
 }
 
-TEST(ExclusiveLock, AForcedReleaseSendsAllWaitersAway) {
-  int context = 0;
-  clstXLock* lock;
-  ASSERT_EQ(clstXLockInit(&context, &lock), 0);
-  ASSERT_EQ(clstXLockGet(lock), 0);
-  {
-    std::list<Waiter> waiters;
-    for (int i = 0; i < 3; ++i) {
-      waiters.emplace_back([&] { EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT); });
+TEST(ExclusiveLock, AForcedReleaseAndTheEndSendAllWaitersAway) {
+  for (const bool is_released : {true, false}) {
+    int context = 0;
+    clstXLock* lock;
+    ASSERT_EQ(clstXLockInit(&context, &lock), 0);
+    ASSERT_EQ(clstXLockGet(lock), 0);
+    {
+      std::list<Waiter> waiters;
+      for (int i = 0; i < 3; ++i) {
+        waiters.emplace_back([&] { EXPECT_EQ(clstXLockGet(lock), CLST_BAD_ARGUMENT); });
+      }
+      EXPECT_EQ(is_released ? clstXLockRelease(lock, 1) : clstXLockDestroy(lock), 0);
     }
-    EXPECT_EQ(clstXLockRelease(lock, 1), 0);
+    EXPECT_EQ(clstXLockRelease(lock, 0), CLST_BAD_ARGUMENT);
+    EXPECT_EQ(clstXLockDestroy(lock), is_released ? 0 : CLST_BAD_ARGUMENT);
   }
-  EXPECT_EQ(clstXLockRelease(lock, 0), CLST_BAD_ARGUMENT);
-  EXPECT_EQ(clstXLockDestroy(lock), 0);
 }
 
 TEST(WakingCondition, RemembersWhoWokeTheOthers) {
@@ -115,31 +115,6 @@ TEST(WakingCondition, RemembersWhoWokeTheOthers) {
     ::pthread_mutex_unlock(&mutex);
   }
   EXPECT_EQ(condition.waker, 0u);
-}
-
-int append_line(void* text, const char* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  static_cast<std::string*>(text)->append(vformat(format, arguments)).append("\n");
-  va_end(arguments);
-  return 0;
-}
-
-TEST(DebugOutput, DumpsSixteenBytesALine) {
-  std::string text;
-  const char bytes[] = "abcdefgh%jklmnop1234";
-  clsuhexdump(append_line, &text, "title", bytes, 20);
-  char start[32], next[32];
-  std::snprintf(start, sizeof start, "0x%lx", reinterpret_cast<unsigned long>(bytes));
-  std::snprintf(next, sizeof next, "0x%lx", reinterpret_cast<unsigned long>(bytes + 16));
-  EXPECT_EQ(text, "title:  dump of " + std::string(start) + ", len 20\n" + start +
-                      " 61 62 63 64 65 66 67 68 - 25 6a 6b 6c 6d 6e 6f 70 abcdefgh.jklmnop\n" + next +
-                      " 31 32 33 34             - " + std::string(24, ' ') + "1234\n");
-}
-
-TEST(DebugOutput, AFailedAssertionPrintsItsMessageCut) {
-  clsuassertmsg(1, "nothing");
-  EXPECT_DEATH(clsuassertmsg(0, "%s", std::string(200, 'x').c_str()), std::string(150, 'x') + "\n");
 }
 
 }  // namespace

@@ -141,6 +141,13 @@ TEST_F(LogFiles, are_rotated_once_when_processes_share_them) {
   EXPECT_LT(logs().size(), 60u);  // 12,000 lines of 60 bytes fill about 36 files
 }
 
+TEST_F(LogFiles, go_on_in_a_new_line_behind_one_that_was_cut_off) {
+  write_file(file("test.log"), "whole\nhalf a li");
+  start();
+  clsdprintft(nullptr, 0, "next");
+  EXPECT_THAT(read_file(file("test.log")), AllOf(StartsWith("whole\nhalf a li\n20"), EndsWith("]next\n")));
+}
+
 TEST_F(LogFiles, begin_anew_when_someone_removes_them) {
   start();
   clsdprintft(nullptr, 0, "first");

@@ -2,7 +2,10 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "qvx/scls_attribute.h"
+#include "qvx/scls_lock.h"
 #include "qvx/scls_pid.h"
 #include "qvx/scls_unsupported.h"
 #include "support/child.h"
@@ -94,6 +97,20 @@ TEST_F(OsLayer, KillsOneProcessAndNeverAGroup) {
     EXPECT_EQ(scls_process_kill_by_pid(&context_, &error_, 0, &bad), 1);
     EXPECT_STREQ(error_.location, "killpid1");
   }
+}
+
+TEST(Locks, DoNothingInAServerHost) {
+  pthread_mutex_t mutex;
+  EXPECT_EQ(sclsumxi(nullptr, &mutex), 0);
+  sclsumxa(nullptr, &mutex);
+  EXPECT_EQ(::pthread_mutex_trylock(&mutex), EBUSY);
+  sscoreserverflag = 1;
+  sclsumxa(nullptr, &mutex);  // doesn't wait
+  sclsumxr(nullptr, &mutex);
+  EXPECT_EQ(::pthread_mutex_trylock(&mutex), EBUSY);
+  sscoreserverflag = 0;
+  sclsumxr(nullptr, &mutex);
+  EXPECT_EQ(sclsumxd(nullptr, &mutex), 0);
 }
 
 }  // namespace

@@ -2,22 +2,20 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include "platform/key_store.h"
+#include "platform/state_dir.h"
 #include "qvx/scls_scr.h"
 #include "support/child.h"
-#include "support/temp_dir.h"
 
 namespace qvx {
 namespace {
 
 class NamedValuesTest : public testing::Test {
  protected:
-  NamedValuesTest() {
-    ::setenv("QVX_STATE_DIR", dir_.path().c_str(), 1);
-    scls_meta_ctx_init(&context_, &error_, 0);
-  }
+  NamedValuesTest() { scls_meta_ctx_init(&context_, &error_, 0); }
 
   void SetUp() override {
     if (::geteuid() != 0) GTEST_SKIP() << "only administrators can create named values";
@@ -28,7 +26,6 @@ class NamedValuesTest : public testing::Test {
     return scls_scr_getval(&context_, &error_, id, &length_, value_);
   }
 
-  TempDir dir_;
   scls_meta_ctx context_;
   slosError error_ = {};
   uint32_t length_ = 0;
@@ -105,7 +102,7 @@ TEST_F(NamedValuesTest, DevelopmentViewsHaveTheirOwn) {
 
 TEST_F(NamedValuesTest, TellWhatFailedWithoutARegistry) {
   ASSERT_EQ(8, read("a"));  // makes the registry
-  std::filesystem::remove_all(dir_.file("registry/machine"));
+  std::filesystem::remove_all(state_dir() + "/registry/machine");
   EXPECT_EQ(1, scls_scr_create(&context_, &error_, "a"));
   EXPECT_STREQ("cant create SCR reg root", error_.other);
   EXPECT_EQ(1, scls_scr_setval(&context_, &error_, "a", "1"));

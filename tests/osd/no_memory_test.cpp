@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "qvx/scls_attribute.h"
 #include "qvx/scls_auth.h"
 #include "qvx/scls_identity.h"
+#include "qvx/scls_pid.h"
 #include "qvx/scls_scr.h"
 #include "support/short_of_memory.h"
 
@@ -37,6 +39,18 @@ TEST(NoMemory, Accounts) {
       EXPECT_EQ(answer, 1u);
     }
     worked(scls_idq_get_quarvex_user_id(&context, &context.error, 0, 0, 0, &user), SCLS_FAILURE);
+  });
+}
+
+TEST(NoMemory, ProcessIds) {
+  sscoreserverflag = 1;
+  run_short_of_memory([] {
+    Context context;
+    scls_pid pid{};
+    char text[64];
+    uint32_t length;
+    worked(scls_pid_get_self(&context, &context.error, 0, &pid), SCLS_FAILURE);
+    worked(scls_pid_to_string(&context, &context.error, 0, &pid, text, &length), SCLS_FAILURE);
   });
 }
 

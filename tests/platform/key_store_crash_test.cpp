@@ -93,6 +93,16 @@ class KeyStoreCrashTest : public testing::Test {
   TempDir dir_{place_in_memory()};
 };
 
+/// Kills processes before each of their system calls.
+class KeyStoreCutOffTest : public KeyStoreCrashTest {
+ protected:
+  void SetUp() override try {
+    kill_at_call(1, [] {});
+  } catch (const std::runtime_error& error) {
+    GTEST_SKIP() << error.what();
+  }
+};
+
 TEST_F(KeyStoreCrashTest, KilledWriterLeavesTheOldOrTheNewValue) {
   for (const size_t size : {size_t(100), size_t(200'000)}) {
     const KeyStore store(3);
@@ -118,7 +128,7 @@ TEST_F(KeyStoreCrashTest, KilledBatchLeavesTheOldOrTheNewState) {
              });
 }
 
-TEST_F(KeyStoreCrashTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
+TEST_F(KeyStoreCutOffTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
   for (const char* const key : keys) KeyStore(3).set(key, KeyValue::number(0));
   std::mt19937 random(7);
   uint32_t number = 0;
@@ -136,7 +146,7 @@ TEST_F(KeyStoreCrashTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
   }
 }
 
-TEST_F(KeyStoreCrashTest, WhatIsWrittenAfterACutOffBatchStays) {
+TEST_F(KeyStoreCutOffTest, WhatIsWrittenAfterACutOffBatchStays) {
   const KeyStore held(3);
   for (const char* const key : keys) held.set(key, KeyValue::number(1));
   const KeyValue later = KeyValue::text("later");
@@ -149,7 +159,7 @@ TEST_F(KeyStoreCrashTest, WhatIsWrittenAfterACutOffBatchStays) {
   }
 }
 
-TEST_F(KeyStoreCrashTest, HalfMadeStoresDoNotStandInTheWay) {
+TEST_F(KeyStoreCutOffTest, HalfMadeStoresDoNotStandInTheWay) {
   bool killed = true;
   for (uint32_t call = 1; killed; call += 5) {
     killed = kill_at_call(call, [] { KeyStore{3}; });
@@ -158,7 +168,7 @@ TEST_F(KeyStoreCrashTest, HalfMadeStoresDoNotStandInTheWay) {
   }
 }
 
-TEST_F(KeyStoreCrashTest, HalfABackupIsNotTakenForAStore) {
+TEST_F(KeyStoreCutOffTest, HalfABackupIsNotTakenForAStore) {
   KeyStore(3).set("VOREL.a", KeyValue::number(1));
   const std::string copy = dir_.file("copy");
   std::filesystem::create_directories(copy + "/registry");

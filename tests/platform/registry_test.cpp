@@ -4,14 +4,10 @@
 
 #include <cstdlib>
 
-#include "support/temp_dir.h"
-
 namespace qvx {
 namespace {
 
 TEST(RegistryTest, WritesReadsAndRemovesKeys) {
-  const TempDir dir;
-  ::setenv("QVX_STATE_DIR", dir.path().c_str(), 1);
   qvx_registry* registry = nullptr;
   ASSERT_EQ(0u, qvx_registry_open(0x30000, &registry, nullptr, 0));
   EXPECT_EQ(0u, qvx_registry_write(registry, "VOREL.CUR.web.STATE", QVX_REGISTRY_TEXT, ":ONLINE", 7));
