@@ -32,6 +32,9 @@ namespace {
 /// For the second message of a client that sent the first, and for a client that doesn't read its answer.
 constexpr auto kPatience = std::chrono::seconds(30);
 
+/// Any user of the host may connect, so what the server keeps of a client is limited.
+constexpr uint32_t kLongestCommands = 16 << 20;
+
 /// Messages that may wait behind one: clients send two and wait for the answer.
 constexpr size_t kMostAhead = 16;
 
@@ -119,6 +122,11 @@ void CommandServer::run() {
   block_ = block;
   log_ = clsdcompreg("VOREL dynamic server thread  messaging", "clsdmt", 1024, 0, 0, 0);
   bool serves = has_layer && clsclisten(block, address.c_str(), this, &listener, 0) == CLSC_DONE;
+  if (serves) {
+    const auto listening = handles().find(listener)->connection;
+    const Lock lock = listening->block->lock();
+    listening->inbound.longest_message = kLongestCommands;
+  }
   if (!has_layer) {
     QVX_TRACE(log_, 0, "Failed to initialize communication layer");
   } else if (!serves) {

@@ -97,6 +97,7 @@ void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user) {
       std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
   connection->listener = weak_from_this();
   connection->peer_user = user;
+  connection->inbound.longest_message = inbound.longest_message;
   const auto handle = connection->add_handle(0, nullptr);
   try {
     strangers.push_back(handle);

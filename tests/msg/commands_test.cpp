@@ -244,6 +244,14 @@ std::string from_first_handle(std::string message) {
   return message;
 }
 
+TEST_F(Commands, MayNotBeEndless) {
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  HandwritingPeer stranger(command_address(*command_daemon(CLSDM_TEST)));
+  stranger.write(frame(0x70000000, 2, 0));
+  EXPECT_EQ(stranger.take(), "");
+}
+
 TEST_F(Commands, OfStrangersWhoReadNoAnswerStopNobody) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
