@@ -210,7 +210,8 @@ void Connection::welcome(const clscmsghdr& message) {
   if (message.flags & kMarkedFirst) marks_first = true;
   const auto parent = listener.lock();
   const auto handle = primary();
-  if (!parent || !handle) return block->changed();
+  if (!handle) return block->changed();
+  if (!parent) return notice(*handle);  // an asynchronous connect is told
   std::erase(parent->strangers, handle);
   parent->pending.push_back(handle);
   if (const auto listening = parent->primary()) notice(*listening);
