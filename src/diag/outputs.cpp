@@ -92,7 +92,7 @@ void Outputs::start_writer(uint32_t limit) {
 }
 
 void Outputs::close() {
-  report_lost_lines(take_lost_lines());
+  report_lost_lines(0);
   log.close();
   trace.close();
   alert.close();
@@ -152,7 +152,7 @@ int32_t Outputs::write_log(char* line, size_t length, bool kept) {
   if (written == 0) {
     ++lost_lines_;
   } else {
-    report_lost_lines(take_lost_lines());
+    report_lost_lines(0);
   }
   return 0;
 }
@@ -169,9 +169,12 @@ ssize_t Outputs::write_now(std::span<char> lines) {
 }
 
 void Outputs::report_lost_lines(uint32_t count) {
+  if (lost_lines_ != 0) count += lost_lines_.exchange(0);
   if (count == 0) return;
   std::string warning = format("WARNING: %u log messages dropped\n", count);
-  if (write_lines(warning) == 0) lost_lines_ += count;
+  const ssize_t written = write_now(warning);
+  if (written == 0) lost_lines_ += count;
+  if (written < 0) write_standard_error(warning);  // the log was closed meanwhile
 }
 
 void Outputs::write_own_line(std::string_view text) {
