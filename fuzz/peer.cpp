@@ -4,7 +4,6 @@
 #include <sys/socket.h>
 
 #include <cstdlib>
-#include <filesystem>
 
 #include "msg/connection.h"
 #include "platform/stream.h"
@@ -21,15 +20,12 @@ void be_silent(void*, const char*, ...) {}
 class Server {
  public:
   Server() {
-    ::setenv("QVX_STATE_DIR", ::mkdtemp(directory_), 1);
     clscctx* context;
     const bool listens = clscinit(nullptr, be_silent, &context, 1) == CLSC_DONE &&
                          clscugblmini(context, &block_, 0) == CLSC_DONE &&
                          clsclisten(block_, address_, nullptr, &listener_, 0) == CLSC_DONE;
     if (!listens) std::abort();
   }
-
-  ~Server() { std::filesystem::remove_all(directory_); }
 
   static Stream connect() {
     bool is_pending;
@@ -59,7 +55,6 @@ class Server {
 
  private:
   static constexpr const char* address_ = "(ADDRESS=(PROTOCOL=IPC)(KEY=fuzz))";
-  char directory_[30] = "/tmp/fuzz-peer-XXXXXX";
   clscugblm* block_;
   clsccon* listener_;
 };

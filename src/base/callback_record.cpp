@@ -10,7 +10,7 @@ void* clskgcbDefaultAlloc(void*, size_t size) { return std::malloc(size); }
 
 void clskgcbDefaultFree(void*, void* memory) { std::free(memory); }
 
-void clskgcbDefaultLog(void*, const char* format, ...) {
+QVX_PRINTF(2, 3) void clskgcbDefaultLog(void*, const char* format, ...) {
   std::fputs("LOG> ", stdout);
   va_list arguments;
   va_start(arguments, format);
@@ -18,7 +18,7 @@ void clskgcbDefaultLog(void*, const char* format, ...) {
   va_end(arguments);
 }
 
-void clskgcbDefaultTrace(void*, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void clskgcbDefaultTrace(void*, void*, uint32_t, const char* format, ...) {
   std::fputs("TRACE> ", stdout);
   va_list arguments;
   va_start(arguments, format);

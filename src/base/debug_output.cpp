@@ -16,6 +16,7 @@ constexpr size_t kBytesPerLine = 16;
 
 /// Writes the time and a text, cut to the buffer.
 template <size_t size>
+QVX_PRINTF(2, 0)
 void put_stamped(char (&line)[size], const char* text, va_list arguments) {
   const DateStamp now = local_now();
   const int length = std::snprintf(line, size, "%04d-%02d-%02d %02d:%02d:%02d.%03d: ", now.year, now.month,

@@ -35,7 +35,7 @@ std::string code_text(const char* product, const char* facility, uint32_t code) 
   return format("%s:%s:%d", product, facility, int(code));
 }
 
-std::string message_text(const char* message, va_list arguments) noexcept {
+QVX_PRINTF(1, 0) std::string message_text(const char* message, va_list arguments) noexcept {
   std::string text = message ? vformat(message, arguments) : "";
   if (text.size() > kMostMessage) text.resize(kMostMessage);
   return text;

@@ -28,8 +28,7 @@ constexpr uint32_t kOsError = 912;                    // of product "ruvo", faci
 /// written from one end of the block and the bytes of their parameters from the other. The space that they
 /// share is counted as it always was: 120 bytes for a record and each parameter's bytes, without what aligns
 /// them.
-class clskErr {
- public:
+struct clskErr {
   /// The block's size for a stack that takes `capacity` bytes.
   static size_t size_for(uint32_t capacity);
 

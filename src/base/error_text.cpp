@@ -63,6 +63,7 @@ std::string basic_form(const clskErr& errors, int flags, uint64_t size) noexcept
   return text;
 }
 
+QVX_PRINTF(3, 0)
 void trace_errors(const clskErr* err, uint32_t level, const char* message, va_list arguments) noexcept {
   const clskCtx& context = clskGetCtx();
   if (level > context.trace_level) return;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t kMostStackDump = 32768;
 
-std::string prefixed(const char* format, va_list arguments) noexcept {
+QVX_PRINTF(1, 0) std::string prefixed(const char* format, va_list arguments) noexcept {
   std::string text = "CLSK: " + vformat(format, arguments);
   if (text.size() >= kMostText) text.resize(kMostText - 1);
   return text;

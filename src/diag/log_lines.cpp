@@ -152,14 +152,17 @@ void trace(clsdcid* component, uint32_t level, const char* format, ...) {
   va_end(arguments);
 }
 
-void trace(const Tracer& tracer, uint32_t level, const char* format, ...) {
+void trace(const Tracer& tracer, uint32_t level, const char* format, ...) try {
   va_list arguments;
   va_start(arguments, format);
-  std::string text = vformat(format, arguments);
+  std::string text;
+  const bool is_formatted = format_whole(text, format, arguments);
   va_end(arguments);
+  if (!is_formatted) return;
   if (tracer.writer) return tracer.writer(tracer.context, level, text.c_str());
   if (text.ends_with('\n')) text.pop_back();  // the service ends its lines itself
   trace(static_cast<clsdcid*>(tracer.context), level, "%s", text.c_str());
+} catch (const std::bad_alloc&) {  // the line is lost
 }
 
 }  // namespace qvx

@@ -32,6 +32,12 @@ namespace {
 /// For the second message of a client that sent the first, and for a client that doesn't read its answer.
 constexpr auto kPatience = std::chrono::seconds(30);
 
+/// Any user of the host may connect, so what the server keeps of a client is limited.
+constexpr uint32_t kLongestCommands = 16 << 20;
+
+/// Messages that may wait behind one: clients send two and wait for the answer.
+constexpr size_t kMostAhead = 16;
+
 constexpr int32_t kNotAllowed = -16, kWrongForm = -20;
 
 /// A program that is started to carry out one action of an agent: it goes on when it got its first check, and
@@ -95,16 +101,13 @@ class CommandServer {
   std::thread thread_;
 };
 
-HandleTable<clsdmctx, CommandServer>& servers() {
-  static auto& table = *new HandleTable<clsdmctx, CommandServer>;
-  return table;
-}
+HandleTable<clsdmctx, CommandServer>& servers() { return HandleTable<clsdmctx, CommandServer>::only(); }
 
 /// Throws WireError when the client cannot have it: whatever it asked for is over then.
-void send(Handle& handle, std::string message, const char* what) {
+void send(Handle& handle, std::string message, const char* what, std::chrono::seconds patience = kPatience) {
   Lock lock = handle.connection->block->lock();
   const uint32_t status =
-      send_message(lock, handle, message.data(), uint32_t(message.size()), Deadline::after(kPatience));
+      send_message(lock, handle, message.data(), uint32_t(message.size()), Deadline::after(patience));
   if (status != CLSC_DONE) throw WireError(format("Failed to send %s back to user [%d]", what, int(status)));
 }
 
@@ -119,6 +122,11 @@ void CommandServer::run() {
   block_ = block;
   log_ = clsdcompreg("VOREL dynamic server thread  messaging", "clsdmt", 1024, 0, 0, 0);
   bool serves = has_layer && clsclisten(block, address.c_str(), this, &listener, 0) == CLSC_DONE;
+  if (serves) {
+    const auto listening = handles().find(listener)->connection;
+    const Lock lock = listening->block->lock();
+    listening->inbound.longest_message = kLongestCommands;
+  }
   if (!has_layer) {
     QVX_TRACE(log_, 0, "Failed to initialize communication layer");
   } else if (!serves) {
@@ -178,15 +186,18 @@ void CommandServer::serve(clsccon* connection) {
   if (!handle) return;
   Frame frame;
   uint32_t status;
+  size_t ahead;
   {
     Lock lock = handle->connection->block->lock();
     status = receive_frame(lock, *handle, frame, Deadline::after(std::chrono::milliseconds(0)));
+    ahead = handle->messages.size();
   }
   const auto known = waiting_.find(connection);
   const auto sizes = known == waiting_.end() ? std::nullopt : std::optional(known->second.sizes);
   if (sizes) waiting_.erase(known);
   try {
     if (status != CLSC_DONE) throw WireError("Remote client has been disconnected.");
+    if (ahead > kMostAhead) throw WireError("Client sends without waiting for answers");
     const std::string_view message(frame.data(), frame.size());
     if (sizes) return take_commands(*handle, message, *sizes);
     waiting_.insert_or_assign(connection, Waiting{read_request(message), Deadline::after(kPatience)});
@@ -214,7 +225,8 @@ void CommandServer::take_commands(Handle& handle, std::string_view message, cons
   const CommandBatch batch = read_commands(message, sizes);
   if (!is_allowed(*handle.connection, batch.user)) {
     QVX_TRACE(log_, 0, "Unauthenticated incoming message");
-    return send(handle, reply_message({kNotAllowed, 0, 0}), kMeta);
+    // Strangers must not keep the server waiting.
+    return send(handle, reply_message({kNotAllowed, 0, 0}), kMeta, std::chrono::seconds(0));
   }
   const auto commands = parse_commands(batch.text);
   if (!commands) {

@@ -7,15 +7,6 @@
 namespace qvx {
 namespace {
 
-/// The length field of a message, of which at least that much is there.
-uint32_t checked_length(const char* message) {
-  uint32_t length;
-  std::memcpy(&length, message, sizeof length);
-  if (length < kHeaderSize) throw ProtocolError(format("msg not enough for header, size %u", length));
-  if (length > kLongestMessage) throw ProtocolError(format("msg size greater than max, size %u", length));
-  return length;
-}
-
 bool may_land(const Landing& landing, const char* message) {
   clscmsghdr header;
   std::memcpy(&header, message, sizeof header);
@@ -24,6 +15,15 @@ bool may_land(const Landing& landing, const char* message) {
 }
 
 }  // namespace
+
+/// The length field of a message, of which at least that much is there.
+uint32_t Inbound::checked_length(const char* message) const {
+  uint32_t length;
+  std::memcpy(&length, message, sizeof length);
+  if (length < kHeaderSize) throw ProtocolError(format("msg not enough for header, size %u", length));
+  if (length > longest_message) throw ProtocolError(format("msg size greater than max, size %u", length));
+  return length;
+}
 
 Stream::Moved Inbound::read(Stream& stream, std::span<char> buffer, Landing* landing,
                             std::vector<Frame>& complete) {

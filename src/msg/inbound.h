@@ -39,7 +39,11 @@ class Inbound {
   /// The receiver leaves in the middle of its message: what it has goes on as a frame.
   void leave(Landing& landing);
 
+  /// What a peer may send. Set before the first read; a listener's holds for all that it accepts.
+  uint32_t longest_message = kLongestMessage;
+
  private:
+  uint32_t checked_length(const char* message) const;
   Stream::Moved read_rest(Stream& stream, char* message, uint32_t size, uint32_t& have);
   void cut(char* bytes, size_t size, Landing* landing, std::vector<Frame>& complete);
 

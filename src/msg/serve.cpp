@@ -97,6 +97,7 @@ void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user) {
       std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
   connection->listener = weak_from_this();
   connection->peer_user = user;
+  connection->inbound.longest_message = inbound.longest_message;
   const auto handle = connection->add_handle(0, nullptr);
   try {
     strangers.push_back(handle);
@@ -209,7 +210,8 @@ void Connection::welcome(const clscmsghdr& message) {
   if (message.flags & kMarkedFirst) marks_first = true;
   const auto parent = listener.lock();
   const auto handle = primary();
-  if (!parent || !handle) return block->changed();
+  if (!handle) return block->changed();
+  if (!parent) return notice(*handle);  // an asynchronous connect is told
   std::erase(parent->strangers, handle);
   parent->pending.push_back(handle);
   if (const auto listening = parent->primary()) notice(*listening);

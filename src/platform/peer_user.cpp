@@ -131,10 +131,13 @@ std::optional<uid_t> peer_user(int socket) {
 
   const End local(peers), remote(own);  // as the socket at the other end sees it
   try {
-    return owner_by_diagnostics(local, remote);
+    const auto owner = owner_by_diagnostics(local, remote);
+    // A kernel that lacks the module for this answers that there is no such socket, even for our own one.
+    if (owner || owner_by_diagnostics(remote, local)) return owner;
   } catch (const std::system_error&) {
-    return owner_by_table(local, remote);
+    // The table does as well.
   }
+  return owner_by_table(local, remote);
 }
 
 }  // namespace qvx

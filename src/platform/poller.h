@@ -25,7 +25,8 @@ class Poller {
   /// A hang-up is reported as long as a descriptor is watched at all.
   void forget(int fd);
 
-  /// Fills `events` and returns how many there are: none when the deadline passed or wake was called.
+  /// Fills `events` and returns how many there are: none when the deadline passed, wake was called or a
+  /// signal came.
   size_t wait(std::span<Event> events, Deadline deadline);
 
   /// Ends a wait, or else the next one.

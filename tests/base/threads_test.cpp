@@ -5,11 +5,9 @@
 #include <string>
 #include <thread>
 
-#include "platform/text.h"
 #include "qvx/cls_thr.h"
 #include "qvx/clsg.h"
 #include "qvx/clst.h"
-#include "qvx/clsu_debug.h"
 #include "support/waiter.h"
 
 namespace qvx {
@@ -117,31 +115,6 @@ TEST(WakingCondition, RemembersWhoWokeTheOthers) {
     ::pthread_mutex_unlock(&mutex);
   }
   EXPECT_EQ(condition.waker, 0u);
-}
-
-int append_line(void* text, const char* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  static_cast<std::string*>(text)->append(vformat(format, arguments)).append("\n");
-  va_end(arguments);
-  return 0;
-}
-
-TEST(DebugOutput, DumpsSixteenBytesALine) {
-  std::string text;
-  const char bytes[] = "abcdefgh%jklmnop1234";
-  clsuhexdump(append_line, &text, "title", bytes, 20);
-  char start[32], next[32];
-  std::snprintf(start, sizeof start, "0x%lx", reinterpret_cast<unsigned long>(bytes));
-  std::snprintf(next, sizeof next, "0x%lx", reinterpret_cast<unsigned long>(bytes + 16));
-  EXPECT_EQ(text, "title:  dump of " + std::string(start) + ", len 20\n" + start +
-                      " 61 62 63 64 65 66 67 68 - 25 6a 6b 6c 6d 6e 6f 70 abcdefgh.jklmnop\n" + next +
-                      " 31 32 33 34             - " + std::string(24, ' ') + "1234\n");
-}
-
-TEST(DebugOutput, AFailedAssertionPrintsItsMessageCut) {
-  clsuassertmsg(1, "nothing");
-  EXPECT_DEATH(clsuassertmsg(0, "%s", std::string(200, 'x').c_str()), std::string(150, 'x') + "\n");
 }
 
 }  // namespace

@@ -244,6 +244,28 @@ std::string from_first_handle(std::string message) {
   return message;
 }
 
+TEST_F(Commands, MayNotBeEndless) {
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  HandwritingPeer stranger(command_address(*command_daemon(CLSDM_TEST)));
+  stranger.write(frame(0x70000000, 2, 0));
+  EXPECT_EQ(stranger.take(), "");
+}
+
+TEST_F(Commands, OfStrangersWhoReadNoAnswerStopNobody) {
+  start();
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  HandwritingPeer stranger(command_address(*command_daemon(CLSDM_TEST)));
+  const std::string request =
+      from_first_handle(request_message({1, 1})) + from_first_handle(commands_message(1, "?", ";"));
+  std::string many;
+  for (int i = 0; i < 100; ++i) many += request;
+  const auto begin = Clock::now();
+  while (stranger.write(many)) continue;  // until the server has enough
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20));
+}
+
 TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
   if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
   start();

@@ -46,7 +46,15 @@ class HandwritingPeer {
     write(frame(uint32_t(kHeaderSize + body.size()), type, flags).replace(kHeaderSize, body.size(), body));
   }
 
-  void write(const std::string& bytes) { stream_.send(bytes.data(), bytes.size()); }
+  /// Says whether the server takes it.
+  bool write(std::string_view bytes) {
+    while (!bytes.empty()) {
+      const Stream::Moved moved = stream_.send(bytes.data(), bytes.size());
+      if (moved.error != 0 && moved.error != EAGAIN) return false;
+      bytes.remove_prefix(moved.bytes);
+    }
+    return true;
+  }
 
  private:
   std::string read(size_t size) {

@@ -88,6 +88,24 @@ TEST_P(Waiting, SelectTellsConnectionsMessagesAndTheEnd) {
   client.join();
 }
 
+TEST_P(Waiting, SelectTellsTheEndOfAnAsynchronousConnect) {
+  static uint32_t told;
+  const auto callback = [](clsccon*, uint32_t event, clscugblm*, void*) { told = event; };
+  // The server has a thread that introduces it, whatever the client's mode is.
+  const LayerUser server(2);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  for (const uint32_t expected : {CLSC_DONE, CLSC_UNREACHABLE}) {
+    clsccon* const connection = client_.connect(address, CLSC_CON_ASYNC_CONNECT);
+    told = 0;
+    EXPECT_EQ(clscselect(client_.block(), callback, 20'000, 0, 0), 0u);
+    EXPECT_EQ(told, CLSC_EVENT_CONNECTED);
+    EXPECT_EQ(send(connection, message(60)), expected);
+    EXPECT_EQ(clscdisc(connection), 0u);
+    clscdisc(listener);
+  }
+}
+
 TEST_P(Waiting, AMessageThatIsNotTakenIsToldOncePerSelect) {
   std::string address;
   clsccon* const listener = server_.listen("tcp", address);

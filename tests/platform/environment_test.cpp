@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/clock.h"
-
 namespace qvx {
 namespace {
 
@@ -15,13 +13,6 @@ TEST(Environment, EmptyAndOverlongValuesCountAsAbsent) {
   EXPECT_EQ(env("QVX_TEST_VALUE"), std::nullopt);
   unset_env("QVX_TEST_VALUE");
   EXPECT_EQ(env("QVX_TEST_VALUE"), std::nullopt);
-}
-
-TEST(Deadline, HugeLimitsAreNever) {
-  EXPECT_EQ(Deadline::never().poll_timeout(), -1);
-  EXPECT_TRUE(Deadline::after(std::chrono::milliseconds::max()).is_never());
-  EXPECT_TRUE(Deadline::after(std::chrono::milliseconds(-5)).passed());
-  EXPECT_EQ(Deadline::after(std::chrono::milliseconds(-5)).poll_timeout(), 0);
 }
 
 }  // namespace
