@@ -1,5 +1,4 @@
 #include <cstring>
-#include <filesystem>
 #include <optional>
 
 #include "platform/environment.h"
@@ -152,7 +151,7 @@ uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* handle, const char* k
   if (!context) clse_close(&own);
   if (status != CLSE_SUCCESS) return status;
   clsuhost(host, sizeof host, nullptr);
-  if (!put(buffer, *size, (std::filesystem::path(home) / "auth" / directory / host).string())) {
+  if (!put(buffer, *size, format("%s/auth/%s/%s", home, directory, host))) {
     std::memset(buffer, 0, *size);
     return CLSE_TOO_SMALL;
   }
