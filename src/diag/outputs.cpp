@@ -92,7 +92,7 @@ void Outputs::start_writer(uint32_t limit) {
 }
 
 void Outputs::close() {
-  report_lost_lines(take_lost_lines());
+  report_lost_lines(0);
   log.close();
   trace.close();
   alert.close();
@@ -152,7 +152,7 @@ int32_t Outputs::write_log(char* line, size_t length, bool kept) {
   if (written == 0) {
     ++lost_lines_;
   } else {
-    report_lost_lines(take_lost_lines());
+    report_lost_lines(0);
   }
   return 0;
 }
@@ -171,10 +171,13 @@ ssize_t Outputs::write_now(std::span<char> lines) try {
 }
 
 void Outputs::report_lost_lines(uint32_t count) {
+  if (lost_lines_ != 0) count += lost_lines_.exchange(0);
   if (count == 0) return;
   char warning[64];
   const int length = std::snprintf(warning, sizeof warning, "WARNING: %u log messages dropped\n", count);
-  if (write_lines({warning, size_t(length)}) == 0) lost_lines_ += count;
+  const ssize_t written = write_now({warning, size_t(length)});
+  if (written == 0) lost_lines_ += count;
+  if (written < 0) write_standard_error({warning, size_t(length)});  // the log was closed meanwhile
 }
 
 void Outputs::write_own_line(std::string_view text) try {
