@@ -150,6 +150,44 @@ TEST_P(Waiting, GivingAHandleUpEndsItsReceiver) {
   client.join();
 }
 
+TEST_P(Waiting, ACallbackMayEndItsBlock) {
+  std::string address;
+  server_.listen("tcp", address);
+  std::thread client([&] {
+    clsccon* const connection = client_.connect(address);
+    std::string bytes;
+    EXPECT_EQ(receive(connection, bytes), CLSC_DISCONNECTED);
+  });
+  const auto end = [](clsccon*, uint32_t, clscugblm* block, void*) { clscugblmterm(block); };
+  clscugblm* const block = server_.block();
+  while (clscselect(block, end, 0, 0, CLSC_SELECT_BLOCK) != CLSC_BAD_ARGUMENT) continue;
+  client.join();
+  server_.forget_block();
+}
+
+/// The callback runs in the thread that the end of the listener would wait for.
+TEST_P(Waiting, AnAuthorisationMayEndItsBlock) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address, CLSC_CON_AUTH_BACKGROUND);
+  std::thread client([&] { client_.connect(address, CLSC_CON_AUTHENTICATE, CLSC_FAILED); });
+  static clscugblm* block;
+  block = server_.block();
+  static std::atomic<bool> has_ended;
+  has_ended = false;
+  const auto end = [](void*, const char*) {
+    clscugblmterm(block);
+    has_ended = true;
+    return 1;
+  };
+  clsccon* connection;
+  EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", end, nullptr, 0, 0,
+                       CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+            0u);
+  while (!has_ended) std::this_thread::yield();
+  client.join();
+  server_.forget_block();
+}
+
 TEST_P(Waiting, ManyThreadsShareABlock) {
   std::string address;
   clsccon* const listener = server_.listen("tcp", address);
