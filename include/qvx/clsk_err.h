@@ -5,8 +5,7 @@
 // is used by one thread at a time. Where a function records or reads, a null stack means the calling thread's
 // own.
 //
-// Everything here needs a started exception layer (`clskInit`); without one the
-// process ends.
+// Everything here needs a started exception layer (clskInit); without one the process ends.
 
 #include <stdarg.h>
 #include <stdint.h>
@@ -37,7 +36,7 @@ enum {
 };
 
 /// A new, empty stack of the size that the attribute "errspace" gives. The caller ends it with
-/// `clskErrDelete` or `clskErrThrow`.
+/// clskErrDelete or clskErrThrow.
 QVX_API clskErr* clskErrCreate(void);
 QVX_API void clskErrDelete(clskErr* err);
 
@@ -95,7 +94,7 @@ QVX_API const char* clskErrGetMsg(const clskErr* err);  ///< null when there is 
 QVX_API const char* clskErrGetMod(const clskErr* err);  ///< "(no mod)" when there is none
 QVX_API const char* clskErrGetLoc(const clskErr* err);  ///< "(no loc)" when there is none
 
-// The stack as text. New texts are released with `clskFree` and hold up to 8191 characters.
+// The stack as text. New texts are released with clskFree and hold up to 8191 characters.
 
 /// One line for each record with its parameters, the newest first.
 QVX_API char* clskErrGetBufFormatted(const clskErr* err, char* buffer, uint64_t size);

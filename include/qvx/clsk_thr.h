@@ -58,7 +58,7 @@ QVX_API const char* clskThrGetMsg(void);   ///< null when there is none
 QVX_API const char* clskThrGetLoc(void);   ///< "(no loc)" when there is none
 QVX_API const char* clskThrGetMod(void);   ///< "(no mod)" when there is none
 
-// The stack as text, as for any error stack. New texts are released with `clskFree`.
+// The stack as text, as for any error stack. New texts are released with clskFree.
 
 QVX_API char* clskThrGetBufFormatted(char* buffer, uint64_t size);
 QVX_API char* clskThrGetFormatted(void);

@@ -1,7 +1,7 @@
 #ifndef QVX_CLSK_TRY_H
 #define QVX_CLSK_TRY_H
 
-// Try statements:
+// Try statements, in C++ only:
 //
 //   clskTryFinally {
 //     work();
@@ -69,7 +69,7 @@ QVX_API void clskDelFunc(clskFrame* frame);
 /// frame is left and the exception must go on.
 QVX_API int clskExArrived(clskFrame* frame);
 
-/// Ends the process: the frame went out of scope without `clskDelFunc`.
+/// Ends the process: the frame went out of scope without clskDelFunc.
 QVX_API void clskExLeft(clskFrame* frame) __attribute__((noreturn));
 
 /// Ends the process with a panic report.

@@ -25,12 +25,12 @@ QVX_API uint32_t clsrtenu_init(clsrtenucx** handle, uint32_t* registry_result);
 QVX_API uint32_t clsrtenu_cln(clsrtenucx* handle);
 
 /// The ports of one host, in the order in which they are configured. The array is freed by
-/// clsrtenu_release_port().
+/// clsrtenu_release_port.
 QVX_API uint32_t clsrtenu_get_port(clsrtenucx* handle, const char* host, uint16_t** ports, uint32_t* count,
                                    uint32_t* registry_result);
 QVX_API uint32_t clsrtenu_release_port(clsrtenucx* handle, uint16_t* ports);
 
-/// The ports of all hosts, host by host. The array is freed by clsrtenu_release_tenucfg().
+/// The ports of all hosts, host by host. The array is freed by clsrtenu_release_tenucfg.
 QVX_API uint32_t clsrtenu_get_tenucfg(clsrtenucx* handle, clsrtenuent*** entries, uint32_t* count,
                                       uint32_t* registry_result);
 QVX_API uint32_t clsrtenu_release_tenucfg(clsrtenucx* handle, clsrtenuent** entries, int32_t count);

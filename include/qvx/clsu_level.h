@@ -9,11 +9,12 @@
 // Levels of components from QVX_DAEMON_LOGGING_LEVELS and QVX_DAEMON_TRACING_LEVELS: "NAME=level,NAME=level".
 // The last entry of a name counts. What is done is told on `log`; null is the default component.
 
-/// 0 and the level; 1 when the variable has none for this module, 3 for a null argument.
+/// 0 and the level; 1 when the variable has none for this module or there is no memory, 3 for a null
+/// argument.
 QVX_API int clsu_get_ENV_level(const char* variable, const char* module, uint32_t* level);
 
 /// Registers a component for each module that the two variables name, with its levels, in the diagnostic
-/// service that runs. Always 0.
+/// service that runs. 0; 1 when there was no memory for all.
 QVX_API int clsu_load_ENV_levels(clsdcid* log);
 
 /// Sets levels in a running daemon (a key of qvx/clsdm.h): log levels when `of_log` is not 0, else trace

@@ -6,7 +6,8 @@
 #include "qvx/export.h"
 
 // Locks that do nothing, and answer 0, in a server host (qvx/scls_attribute.h). Results are those of the
-// pthread functions: 0 is success. The contexts are not used.
+// pthread functions: 0 is success. The contexts are not used. Strict C (-std=c11) needs _POSIX_C_SOURCE
+// 200809L.
 
 QVX_API int sclsumxi(void* context, pthread_mutex_t* mutex);
 QVX_API void sclsumxa(void* context, pthread_mutex_t* mutex);

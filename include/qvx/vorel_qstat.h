@@ -9,7 +9,7 @@
 // The status query: what is the state of the cluster's resources? A resource daemon runs it over the registry
 // (vorel_qstat_pegra); qvx/vorel_qstat_client.h has the exchange with the tool that prints the answer.
 //
-// A daemon calls vorel_qstat_init(), vorel_qstat_pegra() and vorel_qstat_term() on a record of its own, from
+// A daemon calls vorel_qstat_init, vorel_qstat_pegra and vorel_qstat_term on a record of its own, from
 // one thread at a time.
 
 /// Receives every text that a query produces. `error` is 1 for what belongs to standard error, `length`
@@ -23,28 +23,28 @@ typedef struct vorel_qstatname {
 
 #define VOREL_QSTAT_ALL 0x01         ///< no resource was named
 #define VOREL_QSTAT_ON_MEMBER 0x02   ///< -c
-#define VOREL_QSTAT_CHECK 0x04       ///< -a, -r, -g: a yes or no for one resource
+#define VOREL_QSTAT_CHECK 0x04       ///< -r or -g, also with -a: a yes or no for one resource
 #define VOREL_QSTAT_VERBOSE 0x08     ///< -v
 #define VOREL_QSTAT_PROFILE 0x10     ///< -p
 #define VOREL_QSTAT_RUNNING 0x20     ///< -r
 #define VOREL_QSTAT_REGISTERED 0x40  ///< -g
 #define VOREL_QSTAT_TAIL 0x80        ///< -i
 
-/// One query. The caller provides the memory; vorel_qstat_init() clears it.
+/// One query. The caller provides the memory; vorel_qstat_init clears it.
 typedef struct vorel_qstatctx {
   vorel_qstat_output output;
   void* output_argument;
   uint8_t output_stopped;    ///< what the output function answered last
-  uint8_t callers_registry;  ///< 1 when vorel_qstat_init() was given a registry
+  uint8_t callers_registry;  ///< 1 when vorel_qstat_init was given a registry
   qvx_registry* registry;
   const void* main_key;            ///< not null when the registry has the key "VOREL.CUR"
   char cluster_member[128];        ///< of -c
   char indicated_tail[128];        ///< of -i, with '!' for '.'
   uint32_t flags;                  ///< VOREL_QSTAT_...
-  uint32_t main_key_failed;        ///< 1 when vorel_qstat_init() could not read that key
+  uint32_t main_key_failed;        ///< 1 when vorel_qstat_init could not read that key
   uint32_t resnum_vorel_qstatctx;  ///< number of names in the table
   uint32_t capacity;               ///< of the table
-  vorel_qstatname* names;          ///< from entry 1 on; freed by vorel_qstat_term()
+  vorel_qstatname* names;          ///< from entry 1 on; freed by vorel_qstat_term
 } vorel_qstatctx;
 
 /// The size of a record: 0 vorel_qstatctx, 2 vorel_qstatconctx. Any other kind ends the process.

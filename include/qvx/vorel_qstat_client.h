@@ -8,7 +8,7 @@
 #include "qvx/vorel_qstat.h"
 
 // The exchange between the status tool and a resource daemon: one connection to the daemon's status port, one
-// request with a command line, one reply with the text that vorel_qstat_pegra() wrote.
+// request with a command line, one reply with the text that vorel_qstat_pegra wrote.
 
 /// The beginning of both messages. Behind it a request has the number of arguments (uint32_t) and the
 /// arguments with their terminators; a reply has its text. Version is 10, 1, 1, 0.
@@ -61,7 +61,7 @@ QVX_API uint32_t vorel_qstat_getmsg(vorel_qstatconctx* exchange, vorel_qstatmsg*
 /// output.
 QVX_API uint8_t vorel_qstat_addToMsg(void* exchange, uint32_t error, const char* text, uint32_t length);
 
-/// Sends the message. Returns the result of clscsend().
+/// Sends the message. Returns the result of clscsend.
 QVX_API uint32_t vorel_qstat_sendreq(vorel_qstatconctx* exchange);
 
 #endif

@@ -16,10 +16,7 @@ namespace {
 
 constexpr int kSlot = 22;
 
-HandleTable<clsemcx, Catalogue>& catalogues() noexcept {
-  static auto& table = *new HandleTable<clsemcx, Catalogue>;
-  return table;
-}
+HandleTable<clsemcx, Catalogue>& catalogues() noexcept { return HandleTable<clsemcx, Catalogue>::only(); }
 
 QVX_PRINTF(3, 4) void trace(const Catalogue& catalogue, uint32_t level, const char* format, ...) {
   if (level >= catalogue.trace_level || !catalogue.callbacks.tracef) return;

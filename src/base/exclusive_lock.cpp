@@ -22,10 +22,7 @@ struct ExclusiveLock {
   int waiters = 0;
 };
 
-HandleTable<clstXLock, ExclusiveLock>& locks() {
-  static auto& table = *new HandleTable<clstXLock, ExclusiveLock>;
-  return table;
-}
+HandleTable<clstXLock, ExclusiveLock>& locks() { return HandleTable<clstXLock, ExclusiveLock>::only(); }
 
 }  // namespace
 

@@ -28,7 +28,7 @@ std::vector<MessageArgument> arguments_for(std::string_view text, va_list values
   return arguments;
 }
 
-int32_t raise(bool stamped, const char* product, const char* facility, int32_t number, va_list values) {
+int32_t raise(bool stamped, const char* product, const char* facility, int32_t number, va_list values) try {
   constexpr size_t kLongestFacility = 31;
   const std::string shown_product = product ? product : kOwn;
   const std::string shown_facility =
@@ -41,6 +41,8 @@ int32_t raise(bool stamped, const char* product, const char* facility, int32_t n
   std::string text;
   append_message(text, row->text, arguments_for(row->text, values));
   return write_alert({stamped, shown_facility, number}, text);
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 }  // namespace

@@ -49,7 +49,8 @@ void tell_what_is_missing(int32_t result, uint32_t status) {
   if (result != 2) clsdserr("clscfpinit: Failed clsdinitx [%d] ecode [%d]\n", result, int(status));
 }
 
-void log_start(const std::string& program, const char* name, const std::string& id, const char* extra) {
+void log_start(const std::string& program, const char* name, const char* extra) try {
+  const std::string id = process_id();
   const bool is_program = name && name == program;
   const bool is_client = !is_program && (!name || iequals(name, kClient));
   const std::string role = is_program ? "" : std::string(" ") + (is_client ? kClient : name);
@@ -62,11 +63,12 @@ void log_start(const std::string& program, const char* name, const std::string& 
   clsuslztrace(&always, "%s", line.c_str());
   std::fflush(stderr);
   std::fflush(stdout);
+} catch (const std::bad_alloc&) {  // the log goes on without this line
 }
 
 }  // namespace
 
-int32_t vorelwconfig(void* config, uint32_t, uint32_t) {
+int32_t vorelwconfig(void* config, uint32_t, uint32_t) try {
   constexpr size_t kLongestHome = 513;
   const vorelwcfg& wanted = *static_cast<const vorelwcfg*>(config);
   char host[256];
@@ -103,10 +105,12 @@ int32_t vorelwconfig(void* config, uint32_t, uint32_t) {
   if (wanted.log_copies) clsdset_logrollover(wanted.log_copies);
   if (wanted.trace_copies) clsdset_trcrollover(wanted.trace_copies);
   return 0;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 int32_t clscfpinit(const char* program, const char* name, const char* extra, const clsdusrcbk* callbacks,
-                   uint32_t init_flags, uint32_t options, const clscfpcfg* given) {
+                   uint32_t init_flags, uint32_t options, const clscfpcfg* given) try {
   constexpr uint32_t kCopies = 10, kSize = 10'485'760;
   clscfpcfg config{0, vorelwconfig, 3, kCopies, kCopies, kSize, kSize};
   if (given && options & CLSCFP_SETTINGS) config = *given;
@@ -137,8 +141,10 @@ int32_t clscfpinit(const char* program, const char* name, const char* extra, con
   }
   clsdset_trcperm(6, 4, 4);
   clsdset_logperm(6, 4, 4);
-  if (options & CLSCFP_BANNER) log_start(program_name, name, process_id(), extra);
+  if (options & CLSCFP_BANNER) log_start(program_name, name, extra);
   return result;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 void clscfpterm(const char* name) { clsdtermx(name ? name : kClient); }

@@ -16,7 +16,7 @@ void change(clsdcid* component, Change change) {
   if (!component) component = service->components.standard();
   if (!is_component(component)) return;
   if (component != service->components.all()) return change(*component);
-  for (clsdcid* one : service->components.registered()) change(*one);
+  service->components.for_each(change);
 }
 
 void set_switch(clsdcid* component, uint16_t flag, int on) {
@@ -55,16 +55,20 @@ clsdcid* clsdallcomp(void) {
 int32_t clsdget_complist(const char** names, uint32_t* count) {
   Service* const service = Service::running();
   if (!service) return -1;
-  const auto components = service->components.registered();
-  const uint32_t room = *count;
-  *count = uint32_t(components.size());
-  for (uint32_t i = 0; i < std::min(room, *count); ++i) names[i] = components[i]->name;
+  const uint32_t room = std::exchange(*count, 0);
+  service->components.for_each([&](const clsdcid& component) {
+    if (*count < room) names[*count] = component.name;
+    ++*count;
+  });
   return *count > room ? 3 : 0;
 }
 
 uint32_t clsdget_regcomp(void) {
-  Service* const service = Service::running();
-  return service ? uint32_t(service->components.registered().size()) : 0;
+  uint32_t count = 0;
+  if (Service* const service = Service::running()) {
+    service->components.for_each([&](const clsdcid&) { ++count; });
+  }
+  return count;
 }
 
 void clsdset_log(clsdcid* component, int on) { set_switch(component, CLSD_COMPONENT_LOG, on); }

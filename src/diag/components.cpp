@@ -111,9 +111,4 @@ clsdcid* Components::find(std::string_view name) const {
   return nullptr;
 }
 
-std::vector<clsdcid*> Components::registered() const {
-  const std::lock_guard lock(mutex_);
-  return registered_;
-}
-
 }  // namespace qvx

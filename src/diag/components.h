@@ -44,7 +44,12 @@ class Components {
   clsdcid* add(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
                uint64_t caller_value);
   clsdcid* find(std::string_view name) const;
-  std::vector<clsdcid*> registered() const;
+  /// Calls `use` with each component that is registered, in that order.
+  template <class Use>
+  void for_each(Use use) const {
+    const std::lock_guard lock(mutex_);
+    for (clsdcid* const component : registered_) use(*component);
+  }
 
   clsdcid* all() const { return all_; }
   clsdcid* standard() const { return standard_; }

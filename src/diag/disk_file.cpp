@@ -95,6 +95,8 @@ void DiskFile::look_again() {
 }
 
 LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
+  std::vector<std::string> paths{path_};  // made before the lock is held: there may be no memory for them
+  for (uint32_t i = 1; i <= copies; ++i) paths.push_back(place_.copy_of(path_, i));
   if (::flock(file_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
     return Rotation::done;  // another process is at it; the next write looks again
   }
@@ -103,8 +105,8 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
     return Rotation::done;
   }
   for (uint32_t i = copies; i > 0; --i) {
-    const std::string from = i > 1 ? place_.copy_of(path_, i - 1) : path_;
-    const std::string to = place_.copy_of(path_, i);
+    const std::string& from = paths[i - 1];
+    const std::string& to = paths[i];
     if (::rename(from.c_str(), to.c_str()) == 0) continue;
     if (errno != ENOENT) {
       troubles.push_back(rename_trouble(from, to, errno));

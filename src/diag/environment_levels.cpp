@@ -6,6 +6,7 @@
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
+#include "qvx/clsd_service.h"
 #include "qvx/clsu_level.h"
 
 using namespace qvx;
@@ -60,29 +61,37 @@ uint32_t usable_level(clsdcid* log, const std::vector<Entry>& entries, const std
 
 }  // namespace
 
-int clsu_get_ENV_level(const char* variable, const char* module, uint32_t* level) {
+int clsu_get_ENV_level(const char* variable, const char* module, uint32_t* level) try {
   if (!variable || !module || !level) return 3;
   const auto found = level_of(entries_of(variable), module);
   *level = found ? uint32_t(*found) : 0;
   return found ? 0 : 1;
+} catch (const std::bad_alloc&) {
+  return 1;
 }
 
-int clsu_load_ENV_levels(clsdcid* log) {
+int clsu_load_ENV_levels(clsdcid* log) try {
   const std::vector<Entry> log_levels = entries_of("QVX_DAEMON_LOGGING_LEVELS");
   const std::vector<Entry> trace_levels = entries_of("QVX_DAEMON_TRACING_LEVELS");
   std::set<std::string> done;
+  int result = 0;
   for (const auto* const list : {&log_levels, &trace_levels}) {
     for (const Entry& entry : *list) {
       if (!done.insert(entry.module).second) continue;
       const uint32_t log_level = usable_level(log, log_levels, entry.module, "log");
       const uint32_t trace_level = usable_level(log, trace_levels, entry.module, "trace");
       clsdcid* const component = clsdcompreg(nullptr, entry.module.c_str(), 1024, trace_level, log_level, 0);
-      if (!component) continue;
+      if (!component) {
+        result = clsdinited();  // then there was no memory
+        continue;
+      }
       clsdset_loglvl(component, log_level);
       clsdset_tracelvl(component, uint16_t(trace_level));
       clsdprintft(log, 2, "clsu_load_ENV_levels: Module = %s, LogLevel = %d, TraceLevel = %d",
                   entry.module.c_str(), int(log_level), int(trace_level));
     }
   }
-  return 0;
+  return result;
+} catch (const std::bad_alloc&) {
+  return 1;
 }

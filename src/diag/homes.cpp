@@ -1,5 +1,4 @@
 #include <cstring>
-#include <filesystem>
 #include <optional>
 
 #include "platform/environment.h"
@@ -18,6 +17,12 @@ constexpr size_t kLongestHome = 511;
 constexpr uint32_t kLocalRegistry = 0x70000;
 
 uint32_t set_status(clseCtx* context, uint32_t status) { return context->status = status; }
+
+uint32_t without_memory(clseCtx* context) {
+  constexpr uint32_t registry_no_memory = 12;
+  context->detail = registry_no_memory;
+  return set_status(context, CLSE_NOT_SET);
+}
 
 /// Copies the value of an environment variable, if it fits.
 uint32_t home_from_environment(clseCtx* context, const char* name, char* buffer, size_t size) {
@@ -81,7 +86,7 @@ uint32_t clse_close(clseCtx* context) {
   return set_status(context, CLSE_SUCCESS);
 }
 
-uint32_t clse_get_vorel_home(clseCtx* context, char* buffer, size_t* size) {
+uint32_t clse_get_vorel_home(clseCtx* context, char* buffer, size_t* size) try {
   if (!context || !buffer || !size) {
     clsdprintf(nullptr, 0, "clse_get_vorel_home: Null parameter ctx [%p] buf [%p] bufsz [%p] passed",
                static_cast<void*>(context), static_cast<void*>(buffer), static_cast<void*>(size));
@@ -89,10 +94,14 @@ uint32_t clse_get_vorel_home(clseCtx* context, char* buffer, size_t* size) {
   }
   const uint32_t status = home_from_environment(context, "QVX_VOREL_HOME", buffer, *size);
   return status == CLSE_NOT_SET ? home_from_setup(context, buffer, size) : status;
+} catch (const std::bad_alloc&) {
+  return without_memory(context);
 }
 
-uint32_t clse_get_quarvex_home(clseCtx* context, char* buffer, int32_t size) {
+uint32_t clse_get_quarvex_home(clseCtx* context, char* buffer, int32_t size) try {
   return home_from_environment(context, "QUARVEX_HOME", buffer, size > 0 ? size_t(size) : 0);
+} catch (const std::bad_alloc&) {
+  return without_memory(context);
 }
 
 uint32_t clse_set_quarvex_home(clseCtx* context, const char* home) {
@@ -107,7 +116,7 @@ uint32_t clse_init_home_env(clseCtx* context) {
 }
 
 uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* handle, const char* key, const char* directory,
-                           char* buffer, uint32_t* size) {
+                           char* buffer, uint32_t* size) try {
   std::memset(buffer, 0, *size);
   clsdcid* const component = context ? context->component : nullptr;
   std::optional<std::string> location;
@@ -142,12 +151,14 @@ uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* handle, const char* k
   if (!context) clse_close(&own);
   if (status != CLSE_SUCCESS) return status;
   clsuhost(host, sizeof host, nullptr);
-  if (!put(buffer, *size, (std::filesystem::path(home) / "auth" / directory / host).string())) {
+  if (!put(buffer, *size, format("%s/auth/%s/%s", home, directory, host))) {
     std::memset(buffer, 0, *size);
     return CLSE_TOO_SMALL;
   }
   clsdprintf(component, 1, "clse_get_auth_loc: Returning default authloc: %s", buffer);
   return CLSE_SUCCESS;
+} catch (const std::bad_alloc&) {
+  return CLSE_NOT_SET;
 }
 
 uint32_t clse_get_error_message(clseCtx* context, char* buffer, size_t* size) {

@@ -4,6 +4,7 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "diag/patient_lock.h"
 #include "diag/thread_role.h"
@@ -54,7 +55,7 @@ bool LineWriter::push(std::string_view line) {
   auto lock = patient_lock(mutex_);
   if (!accepts(lock)) return false;
   if (line_count_ >= limit_) {
-    target_.lose_lines(1);  // under the lock, so that a stop finds it counted
+    ++refused_;  // the thread reports it: there are lines that it has still to write
     return true;
   }
   lines_.append(line);
@@ -114,12 +115,12 @@ void LineWriter::run() {
     alerts_in_work_.swap(alerts_);
     line_count_ = 0;
     const uint64_t taken = taken_;
-    const uint32_t lost = target_.take_lost_lines();
+    const uint32_t refused = std::exchange(refused_, 0);
     lock.unlock();
 
     write_alerts(alerts_in_work_);
     write_lines(lines_in_work_);
-    target_.report_lost_lines(lost);
+    target_.report_lost_lines(refused);
     alerts_in_work_.clear();
     lines_in_work_.clear();
 

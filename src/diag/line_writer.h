@@ -29,10 +29,9 @@ class LineWriter {
     virtual bool write_alert(std::string& alert) = 0;
     /// An alert that write_alert didn't take for seconds.
     virtual void give_up_alert(const std::string& alert) = 0;
-    /// Counts lines that were not written and never will be. Also called by threads that log.
+    /// Counts lines that write_lines didn't take for seconds.
     virtual void lose_lines(uint32_t count) = 0;
-    /// The count, which begins anew, and the line that reports it.
-    virtual uint32_t take_lost_lines() = 0;
+    /// Writes how many lines were lost: `count` that found no room, and those that were counted before.
     virtual void report_lost_lines(uint32_t count) = 0;
   };
   explicit LineWriter(Target& target) : target_(target) {}
@@ -73,6 +72,7 @@ class LineWriter {
   std::string lines_;
   uint32_t line_count_ = 0;
   uint32_t limit_ = 0;
+  uint32_t refused_ = 0;  // lines that found no room behind those that wait
   std::vector<std::string> alerts_;
   std::string lines_in_work_;  // these two belong to the thread
   std::vector<std::string> alerts_in_work_;

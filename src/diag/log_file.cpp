@@ -41,6 +41,8 @@ LogFile::State LogFile::open(const CallerFunctions& functions, Troubles& trouble
   } else {
     store = std::make_unique<DiskFile>(place_, mode_);
   }
+  constexpr size_t longest_line = 1024;
+  rest_.reserve(longest_line);  // what a full disk leaves of a line must not be lost for want of memory
   if (store->open(troubles)) {
     store_ = std::move(store);
     write_banner();

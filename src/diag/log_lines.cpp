@@ -104,13 +104,14 @@ int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length) {
   return longest_line;
 }
 
-bool format_whole(std::string& text, const char* format, va_list arguments) try {
+QVX_PRINTF(2, 0) bool format_whole(std::string& text, const char* format, va_list arguments) try {
   text = vformat(format, arguments);
   return true;
 } catch (const std::bad_alloc&) {
   return false;
 }
 
+QVX_PRINTF(5, 0)
 int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, const char* format,
                    va_list arguments) try {
   Service* const service = Service::running();
@@ -152,14 +153,17 @@ void trace(clsdcid* component, uint32_t level, const char* format, ...) {
   va_end(arguments);
 }
 
-void trace(const Tracer& tracer, uint32_t level, const char* format, ...) {
+void trace(const Tracer& tracer, uint32_t level, const char* format, ...) try {
   va_list arguments;
   va_start(arguments, format);
-  std::string text = vformat(format, arguments);
+  std::string text;
+  const bool is_formatted = format_whole(text, format, arguments);
   va_end(arguments);
+  if (!is_formatted) return;
   if (tracer.writer) return tracer.writer(tracer.context, level, text.c_str());
   if (text.ends_with('\n')) text.pop_back();  // the service ends its lines itself
   trace(static_cast<clsdcid*>(tracer.context), level, "%s", text.c_str());
+} catch (const std::bad_alloc&) {  // the line is lost
 }
 
 }  // namespace qvx

@@ -19,10 +19,7 @@ constexpr uint32_t no_handle = 506;
 
 constexpr char hosts_key[] = "DATABASE.TENU_HOSTS";
 
-auto& handles() {
-  static auto& table = *new HandleTable<clsrtenucx, const KeyStore>;
-  return table;
-}
+auto& handles() { return HandleTable<clsrtenucx, const KeyStore>::only(); }
 
 struct Host {
   std::string name;
@@ -133,7 +130,9 @@ uint32_t clsrtenu_get_tenucfg(clsrtenucx* handle, clsrtenuent*** entries, uint32
       for (const Host& host : hosts) {
         for (const uint16_t port : host.ports) {
           all[made] = allocate<clsrtenuent>(1);
-          *all[made++] = {::strdup(host.name.c_str()), port};
+          clsrtenuent& entry = *all[made++];
+          entry = {::strdup(host.name.c_str()), port};
+          if (!entry.host) throw std::bad_alloc();
         }
       }
     } catch (...) {

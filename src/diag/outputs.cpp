@@ -86,13 +86,13 @@ void Outputs::start_writer(uint32_t limit) {
   try {
     writer_.start(limit);
     lacks_writer_ = false;
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     lacks_writer_ = true;
   }
 }
 
 void Outputs::close() {
-  report_lost_lines(take_lost_lines());
+  report_lost_lines(0);
   log.close();
   trace.close();
   alert.close();
@@ -152,13 +152,13 @@ int32_t Outputs::write_log(char* line, size_t length, bool kept) {
   if (written == 0) {
     ++lost_lines_;
   } else {
-    report_lost_lines(take_lost_lines());
+    report_lost_lines(0);
   }
   return 0;
 }
 
 /// Returns how many bytes were taken, or -1 when the log is not open.
-ssize_t Outputs::write_now(std::span<char> lines) {
+ssize_t Outputs::write_now(std::span<char> lines) try {
   if (const clsdlinefn callback = callbacks().log_line)
     return call(callback, lines) ? ssize_t(lines.size()) : 0;
   Troubles troubles;
@@ -166,19 +166,27 @@ ssize_t Outputs::write_now(std::span<char> lines) {
   if (taken == 0) errors.add(OwnErrors::write_failed, "clsdfwrite1");
   tell(troubles);
   return taken;
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
 void Outputs::report_lost_lines(uint32_t count) {
+  if (lost_lines_ != 0) count += lost_lines_.exchange(0);
   if (count == 0) return;
-  std::string warning = format("WARNING: %u log messages dropped\n", count);
-  if (write_lines(warning) == 0) lost_lines_ += count;
+  char warning[64];
+  const int length = std::snprintf(warning, sizeof warning, "WARNING: %u log messages dropped\n", count);
+  const ssize_t written = write_now({warning, size_t(length)});
+  if (written == 0) lost_lines_ += count;
+  if (written < 0) write_standard_error({warning, size_t(length)});  // the log was closed meanwhile
 }
 
-void Outputs::write_own_line(std::string_view text) {
+void Outputs::write_own_line(std::string_view text) try {
   Troubles troubles;
   const std::string line = std::string(text) + "\n";
   if (log.state() != LogFile::State::open || log.write(line, troubles) <= 0) write_standard_error(line);
   tell(troubles);
+} catch (const std::bad_alloc&) {
+  write_standard_error(text);
 }
 
 bool Outputs::open_trace() {
@@ -214,11 +222,13 @@ void Outputs::take_alert(std::string_view alert) {
   if (!writer_.push_alert(text) && !write_alert(text)) give_up_alert(text);
 }
 
-bool Outputs::write_alert(std::string& alert) {
+bool Outputs::write_alert(std::string& alert) try {
   if (const clsdlinefn callback = callbacks().alert_line) return call(callback, alert);
   Troubles troubles;
   alert.erase(0, size_t(std::max<ssize_t>(this->alert.write(alert, troubles), 0)));
   return alert.empty();
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 void Outputs::give_up_alert(const std::string& alert) { write_standard_error(alert); }

@@ -81,7 +81,6 @@ class Outputs final : LineWriter::Target {
   bool write_alert(std::string& alert) override;
   void give_up_alert(const std::string& alert) override;
   void lose_lines(uint32_t count) override { lost_lines_ += count; }
-  uint32_t take_lost_lines() override { return lost_lines_.load() == 0 ? 0 : lost_lines_.exchange(0); }
   void report_lost_lines(uint32_t count) override;
 
   void set_callbacks(const clsdusrcbk& callbacks);
@@ -96,7 +95,7 @@ class Outputs final : LineWriter::Target {
   std::atomic<void*> caller_files_{nullptr};
   std::atomic<bool> caller_files_started_{false};
   std::atomic<bool> lacks_writer_{false};  // it could not be started
-  std::atomic<uint32_t> lost_lines_{0};    // not yet reported in the log
+  std::atomic<uint32_t> lost_lines_{0};    // by failed writes, and not yet reported in the log
   LineWriter writer_{*this};
 };
 

@@ -1,6 +1,8 @@
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
+#include <utility>
 
 #include "platform/text.h"
 #include "qvx/clsupropmap.h"
@@ -62,8 +64,12 @@ void clsupropmap_initialize(clsupropmap* map, uint16_t max, uint32_t flags) {
   map->max = max;
   map->bits = static_cast<uint8_t*>(std::calloc(1, bytes_of(*map)));
   if (flags & CLSUPROPMAP_THREAD_SAFE) {
-    map->mutex = new pthread_mutex_t;
-    ::pthread_mutex_init(map->mutex, nullptr);
+    map->mutex = new (std::nothrow) pthread_mutex_t;
+    if (map->mutex) {
+      ::pthread_mutex_init(map->mutex, nullptr);
+    } else {
+      std::free(std::exchange(map->bits, nullptr));
+    }
   }
 }
 
@@ -115,7 +121,7 @@ uint16_t clsuproplist_to_propmap(const uint16_t* list, clsupropmap* map) {
   return list[0];
 }
 
-int clsupropmap_to_str(clsupropmap* map, char* buffer, size_t size) {
+int clsupropmap_to_str(clsupropmap* map, char* buffer, size_t size) try {
   std::string text;
   const bool fits = each_member(*map, [&](uint16_t number) {
     const std::string next = std::to_string(number) + ",";
@@ -125,4 +131,6 @@ int clsupropmap_to_str(clsupropmap* map, char* buffer, size_t size) {
   });
   if (fits && !text.empty()) text.pop_back();
   return put(buffer, size, text) && fits;
+} catch (const std::bad_alloc&) {
+  return 0;
 }

@@ -27,9 +27,9 @@ void Service::prepare_exit() {
 }
 
 Service* Service::existing() {
-  Service& service = current();
-  const State state = service.state_.load(std::memory_order_acquire);
-  return state == started || (state != stopped && thread_role != ThreadRole::user) ? &service : nullptr;
+  Service* const service = made();
+  const State state = service ? service->state_.load(std::memory_order_acquire) : stopped;
+  return state == started || (state != stopped && thread_role != ThreadRole::user) ? service : nullptr;
 }
 
 Service* Service::running() { return thread_role == ThreadRole::locked_out ? nullptr : existing(); }
@@ -72,8 +72,10 @@ int32_t Service::start_run(const Start& start, uint32_t& status) {
 int32_t Service::configure(const Start& start) {
   const ThreadRoleScope scope(ThreadRole::worker);
   state_ = settings;
+  lost_setting_ = false;
   const int32_t result =
       start.configure ? start.configure(start.context, start.value, start.flags & CLSD_INIT_THREAD) : 0;
+  if (lost_setting_) throw std::bad_alloc();
   outputs().start_caller_files();
   return result;
 }
@@ -99,20 +101,29 @@ void Service::stop(std::string_view user) {
 void Service::stop_for_all(bool name_all) {
   const std::lock_guard lock(life_);
   if (state_ != started) return;
-  std::vector<std::string> last_words;
+  std::vector<std::string> words;
+  try {
+    words = last_words(name_all);
+  } catch (const std::bad_alloc&) {  // it stops without them
+  }
+  end_run(short_patience, words);
+}
+
+std::vector<std::string> Service::last_words(bool name_all) {
+  std::vector<std::string> words;
   int number = 0;
   for (const std::string& error : outputs().errors.all()) {
-    last_words.push_back(format("LEM stack %d: error %s", ++number, error.c_str()));
+    words.push_back(format("LEM stack %d: error %s", ++number, error.c_str()));
   }
   for (const std::string& user : users_) {
-    last_words.push_back(format("Termination call missing [%s] !!", user.c_str()));
+    words.push_back(format("Termination call missing [%s] !!", user.c_str()));
   }
   if (name_all) {
-    for (const clsdcid* component : components.registered()) {
-      last_words.push_back(format("Component [%s] still registered after CLSD termination", component->name));
-    }
+    components.for_each([&](const clsdcid& component) {
+      words.push_back(format("Component [%s] still registered after CLSD termination", component.name));
+    });
   }
-  end_run(short_patience, last_words);
+  return words;
 }
 
 void Service::end_run(milliseconds limit, const std::vector<std::string>& last_words) {
@@ -187,6 +198,10 @@ int32_t clsdinitcheck(uint32_t* status) {
 }
 
 void clsdterm(void) { clsdtermx("DeFaUlt"); }
-void clsdtermx(const char* name) { Service::current().stop(name); }
-void clsdfinalize(uint32_t mode) { Service::current().stop_for_all(mode & 1); }
+void clsdtermx(const char* name) {
+  if (Service* const service = Service::made()) service->stop(name);
+}
+void clsdfinalize(uint32_t mode) {
+  if (Service* const service = Service::made()) service->stop_for_all(mode & 1);
+}
 void clsdidle(void) {}

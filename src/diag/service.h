@@ -29,6 +29,8 @@ class Service {
   Service();
   /// The service of the process, or of the calling thread where each has its own.
   static Service& current();
+  /// The same if it was made already, else null.
+  static Service* made();
 
   /// Makes this the service of the calling thread, which works for it.
   void adopt_thread();
@@ -57,6 +59,9 @@ class Service {
   std::string process_name() const;
   void read_settings(const std::string& path);
 
+  /// A setting could not be made for want of memory: the start fails.
+  void lose_setting() { lost_setting_ = true; }
+
   Outputs& outputs() { return *outputs_.load(std::memory_order_acquire); }
 
   Components components;
@@ -67,6 +72,7 @@ class Service {
 
   int32_t start_run(const Start& start, uint32_t& status);
   int32_t configure(const Start& start);
+  std::vector<std::string> last_words(bool name_all);
   void end_run(std::chrono::milliseconds limit, const std::vector<std::string>& last_words = {});
 
   std::recursive_mutex life_;
@@ -74,6 +80,7 @@ class Service {
   std::deque<std::string> users_;  // newest first; a use may be ended under another name
   std::atomic<State> state_{stopped};
   uint32_t waiting_lines_ = 0;  // how many may wait for the writer
+  bool lost_setting_ = false;
 
   mutable std::mutex name_mutex_;
   std::string process_name_;

@@ -82,10 +82,13 @@ Service& make_service_of_thread() {
 
 }  // namespace
 
+Service* Service::made() {
+  return state_is_per_thread() ? service_of_thread : service_of_process.load(std::memory_order_acquire);
+}
+
 Service& Service::current() {
-  if (state_is_per_thread()) return service_of_thread ? *service_of_thread : make_service_of_thread();
-  Service* const service = service_of_process.load(std::memory_order_acquire);
-  return service ? *service : make_service_of_process();
+  if (Service* const service = made()) return *service;
+  return state_is_per_thread() ? make_service_of_thread() : make_service_of_process();
 }
 
 void Service::adopt_thread() { service_of_thread = this; }

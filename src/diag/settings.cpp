@@ -38,7 +38,12 @@ int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, co
 template <class Change>
 void change(bool only_in_settings, Change change) {
   Service* const service = Service::running();
-  if (service && (!only_in_settings || Service::in_settings())) change(*service);
+  if (!service || (only_in_settings && !Service::in_settings())) return;
+  try {
+    change(*service);
+  } catch (const std::bad_alloc&) {
+    service->lose_setting();
+  }
 }
 
 uint32_t file_mode(uint16_t owner, uint16_t group, uint16_t others) {
@@ -48,7 +53,7 @@ uint32_t file_mode(uint16_t owner, uint16_t group, uint16_t others) {
 }
 
 int32_t get(char* buffer, uint32_t size, LogFile Outputs::*file,
-            std::optional<std::string> (LogFile::*text)() const) {
+            std::optional<std::string> (LogFile::*text)() const) try {
   if (!buffer || size == 0) return -1;
   *buffer = '\0';
   Service* const service = Service::running();
@@ -57,6 +62,8 @@ int32_t get(char* buffer, uint32_t size, LogFile Outputs::*file,
   if (found->size() >= size) return -1;
   put(buffer, size, *found);
   return int32_t(found->size());
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 }  // namespace
@@ -121,7 +128,7 @@ int32_t clsdget_alertname(char* buffer, uint32_t size) {
   return get(buffer, size, &Outputs::alert, &LogFile::path);
 }
 
-int32_t clsdget_procname(char* buffer, uint32_t size) {
+int32_t clsdget_procname(char* buffer, uint32_t size) try {
   Service* const service = Service::existing();
   if (!service) return -1;
   const std::string name = service->process_name();
@@ -129,6 +136,8 @@ int32_t clsdget_procname(char* buffer, uint32_t size) {
   if (!buffer || name.size() >= size) return -1;
   put(buffer, size, name);
   return int32_t(name.size());
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 void* clsdget_usrfsctx(void) {
@@ -136,7 +145,7 @@ void* clsdget_usrfsctx(void) {
   return service ? service->outputs().caller_files_context() : nullptr;
 }
 
-int32_t clsdget_errmsg(int32_t number, char* buffer, uint32_t* length) {
+int32_t clsdget_errmsg(int32_t number, char* buffer, uint32_t* length) try {
   const MessageRow* const message = find_messages("VOREL", "VOREL")->find(number);
   const std::string text =
       message ? message->text
@@ -145,4 +154,6 @@ int32_t clsdget_errmsg(int32_t number, char* buffer, uint32_t* length) {
   put(buffer, *length, text);
   *length = uint32_t(std::min<size_t>(text.size(), *length ? *length - 1 : 0));
   return message ? 0 : -1;
+} catch (const std::bad_alloc&) {
+  return -1;
 }

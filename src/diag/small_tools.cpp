@@ -17,10 +17,7 @@ namespace {
 
 constexpr uint32_t kBasePort = 61000;
 
-bool is_true(const char* name, size_t most = SIZE_MAX) {
-  const auto value = env(name, most);
-  return value && iequals(*value, "true");
-}
+bool is_true(const char* name) { return iequals(env(name, 4).value_or(""), "true"); }
 
 std::string short_name(std::string_view name) { return lower(name.substr(0, name.find('.'))); }
 
@@ -44,7 +41,7 @@ uint32_t clsutcpbase() {
   return value ? to_number<uint32_t>(*value).value_or(kBasePort) : kBasePort;
 }
 
-int clsuhost(char* buffer, size_t size, size_t* length) {
+int clsuhost(char* buffer, size_t size, size_t* length) try {
   const bool is_emulated = is_true("QVX_ENVIRON_OPTS") && is_true("QVX_NODE_EMULATION");
   std::optional<std::string> name = is_emulated ? env("QVX_EMULATED_HOST", size - 1) : std::nullopt;
   if (!name) name = host_name();
@@ -53,12 +50,16 @@ int clsuhost(char* buffer, size_t size, size_t* length) {
   put(buffer, size, result);
   if (length) *length = result.size();
   return fits;
+} catch (const std::bad_alloc&) {
+  put(buffer, size, "");
+  if (length) *length = 0;
+  return 0;
 }
 
 void clsublesshost(char* name) {
   if (!name || std::strspn(name, "0123456789.") == std::strlen(name)) return;
-  const std::string result = short_name(name);
-  std::memcpy(name, result.c_str(), result.size() + 1);
+  for (; *name && *name != '.'; ++name) *name = lower(*name);
+  *name = '\0';
 }
 
 int clsugetpidandpidstring(scls_pid** pid, char** text, size_t* length) {
@@ -92,16 +93,18 @@ int clsugetpid(scls_pid** pid) { return clsugetpidandpidstring(pid, nullptr, nul
 
 int clsugetpidstring(char** text, size_t* length) { return clsugetpidandpidstring(nullptr, text, length); }
 
-int clsuencodekey(const char* name, char* buffer, size_t* size) {
+int clsuencodekey(const char* name, char* buffer, size_t* size) try {
   std::string escaped;
   for (const char c : std::string_view(name)) {
     if (c == '|' || c == '.') escaped += '|';
     escaped += c == '.' ? 'd' : c;
   }
   return put_text(escaped, buffer, size);
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
-int clsudecodekey(const char* escaped, char* buffer, size_t* size) {
+int clsudecodekey(const char* escaped, char* buffer, size_t* size) try {
   std::string name;
   for (const char* next = escaped; *next; ++next) {
     const bool is_escape = *next == '|' && (next[1] == '|' || next[1] == 'd');
@@ -110,6 +113,8 @@ int clsudecodekey(const char* escaped, char* buffer, size_t* size) {
   }
   if (put_text(name, buffer, size)) return 1;
   *size = std::strlen(escaped) + 1;
+  return 0;
+} catch (const std::bad_alloc&) {
   return 0;
 }
 
@@ -146,9 +151,9 @@ int clsuhex2char(const uint8_t* bytes, size_t count, char* text, size_t* size) {
   return 1;
 }
 
-int clsuInDevelopmentMode() { return is_true("RUVO_DEVELOPMENT_ENVIRONMENT", 31); }
+int clsuInDevelopmentMode() { return is_true("RUVO_DEVELOPMENT_ENVIRONMENT"); }
 
-int clsuGetDevEnv(const char* name, char* buffer, size_t* size) {
+int clsuGetDevEnv(const char* name, char* buffer, size_t* size) try {
   const size_t room = std::exchange(*size, 1);
   put(buffer, room, "");
   if (room == 0 || !clsuInDevelopmentMode()) return 0;
@@ -157,6 +162,8 @@ int clsuGetDevEnv(const char* name, char* buffer, size_t* size) {
   put(buffer, room, *value);
   *size = value->size() + 1;
   return 1;
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
 int clsuGenerateGUID(uint8_t* buffer, size_t size) {
@@ -189,6 +196,8 @@ int clsugetconf(void* registry, clsdcid* component, uint32_t* type) {
     clsdprintf(component, 0,
                "Error retrieving %s configuration. Return [%d]. prpegra_get_conf rc [%d] error buffer [%s]",
                asked == kNoLocalSetup ? "NIVET" : "PEGRA", asked, int(failure.code()), failure.what());
+    return asked;
+  } catch (const std::bad_alloc&) {
     return asked;
   }
   clsdprintf(component, 2, "clsugetconf : Configuration type [%d]. ", int(*type));

@@ -29,24 +29,26 @@ std::string file_path(const char* directory, const char* name, const char* exten
 
 uint32_t result_of(bool success) { return success ? 0 : CLSP_FAILED; }
 
-UniqueFd open_file(const std::string& path, int flags) {
-  return UniqueFd(::open(path.c_str(), flags | O_CLOEXEC, 0666));
-}
+UniqueFd open_file(const char* path, int flags) { return UniqueFd(::open(path, flags | O_CLOEXEC, 0666)); }
 
 }  // namespace
 
-uint32_t clsp_addToPath(char* path, size_t size, const char* directory, ...) {
+uint32_t clsp_addToPath(char* path, size_t size, const char* directory, ...) try {
   std::filesystem::path joined(directory);
   va_list components;
   va_start(components, directory);
   while (const char* const component = va_arg(components, const char*)) joined = join(joined, component);
   va_end(components);
   return result_of(put(path, size, (joined / "").string()));
+} catch (const std::bad_alloc&) {
+  return CLSP_FAILED;
 }
 
 uint32_t clsp_getFile(char* path, size_t size, const char* directory, const char* name,
-                      const char* extension) {
+                      const char* extension) try {
   return result_of(put(path, size, file_path(directory, name, extension)));
+} catch (const std::bad_alloc&) {
+  return CLSP_FAILED;
 }
 
 uint32_t clsp_fileExists(const char* path) {
@@ -55,8 +57,10 @@ uint32_t clsp_fileExists(const char* path) {
   return errno == ENOENT || errno == ENOTDIR ? CLSP_NO_FILE : CLSP_FAILED;
 }
 
-uint32_t clsp_createFile(const char* directory, const char* name, const char* extension) {
-  return result_of(bool(open_file(file_path(directory, name, extension), O_WRONLY | O_CREAT)));
+uint32_t clsp_createFile(const char* directory, const char* name, const char* extension) try {
+  return result_of(bool(open_file(file_path(directory, name, extension).c_str(), O_WRONLY | O_CREAT)));
+} catch (const std::bad_alloc&) {
+  return CLSP_FAILED;
 }
 
 uint32_t clsp_createDir(const char* path) { return result_of(::mkdir(path, 0777) == 0 || errno == EEXIST); }
@@ -85,7 +89,7 @@ uint32_t clsp_writeText(const char* path, const char* text) {
   return result_of(bool(file));
 }
 
-uint32_t clsp_readStdin(char* buffer, size_t size) {
+uint32_t clsp_readStdin(char* buffer, size_t size) try {
   std::string lines;
   for (std::string line; std::getline(std::cin, line) && line != ".";) {
     line += '\1';
@@ -95,4 +99,6 @@ uint32_t clsp_readStdin(char* buffer, size_t size) {
   std::memset(buffer, 0, size);
   put(buffer, size, lines);
   return 0;
+} catch (const std::bad_alloc&) {
+  return CLSP_FAILED;
 }

@@ -28,9 +28,10 @@ ToolContext& own_context() {
   return *context;
 }
 
-int print(FILE* file, const char* format, va_list arguments) {
-  const std::string text = vformat(format, arguments).substr(0, 1023);
-  return std::fputs(text.c_str(), file) < 0 || std::fflush(file) ? -2 : 0;
+QVX_PRINTF(2, 0) int print(FILE* file, const char* format, va_list arguments) {
+  char text[1024];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  return std::fputs(text, file) < 0 || std::fflush(file) ? -2 : 0;
 }
 
 scls_user_id* new_id(const char* function, FILE* file) {
@@ -152,9 +153,10 @@ int clsh_mkPrivGrpID(const char* name, scls_user_id** id) {
 
 char* clsh_fmtime(char* buffer) {
   const DateStamp now = local_now();
-  put(buffer, 21,
-      format("%04d-%02d-%02d %02d:%02d:%02d ", now.year, now.month, now.day, now.hour, now.minute,
-             now.second));
+  char text[80];
+  std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d ", now.year, now.month, now.day, now.hour,
+                now.minute, now.second);
+  put(buffer, 21, text);
   return buffer;
 }
 

@@ -148,7 +148,7 @@ Service* tracing_service() {
 
 }  // namespace
 
-void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data, int32_t length) {
+void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data, int32_t length) try {
   Service* const service = tracing_service();
   if (!service) return;
   const clsdcid* const all = service->components.all();
@@ -168,9 +168,11 @@ void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data
                      {}};
   if (data && length > 0) std::memcpy(record.data, data, std::min(size_t(length), kDataSize));
   service->traces.find_or_make(component)->add(record);
+} catch (const std::bad_alloc&) {
+  // The record is lost.
 }
 
-void clsdflush(clsdcid* component) {
+void clsdflush(clsdcid* component) try {
   Service* const service = tracing_service();
   if (!service) return;
   const clsdcid* const all = service->components.all();
@@ -185,7 +187,11 @@ void clsdflush(clsdcid* component) {
     if (!dump(*service, *component)) raise_alert(1, {component->name});
     return;
   }
-  for (const clsdcid* const one : service->components.registered()) {
+  std::vector<const clsdcid*> registered;
+  service->components.for_each([&](const clsdcid& one) { registered.push_back(&one); });
+  for (const clsdcid* const one : registered) {
     if (!dump(*service, *one)) return void(raise_alert(1, {"allcomp"}));
   }
+} catch (const std::bad_alloc&) {
+  // As when the file fails: the records stay.
 }

@@ -46,8 +46,12 @@ void write_fallback(const Trouble& trouble) {
 
 void tell(const Troubles& troubles) {
   for (const Trouble& trouble : troubles) {
-    const int32_t result = raise_alert(trouble.alert, trouble.texts);
-    if (result < 0 || (result == 0 && trouble.tell_without_place)) write_fallback(trouble);
+    try {
+      const int32_t result = raise_alert(trouble.alert, trouble.texts);
+      if (result < 0 || (result == 0 && trouble.tell_without_place)) write_fallback(trouble);
+    } catch (const std::bad_alloc&) {
+      write_standard_error(trouble.fallback);
+    }
   }
 }
 

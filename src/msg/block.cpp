@@ -11,10 +11,7 @@ constexpr auto kMonitorPause = std::chrono::milliseconds(1);
 
 }  // namespace
 
-HandleTable<clscugblm, Block>& blocks() {
-  static auto& table = *new HandleTable<clscugblm, Block>;
-  return table;
-}
+HandleTable<clscugblm, Block>& blocks() { return HandleTable<clscugblm, Block>::only(); }
 
 Block::~Block() = default;
 

@@ -26,10 +26,7 @@ struct Exchange {
   std::vector<char> buffer = std::vector<char>(57 + LocalChallenge::kTextSize);
 };
 
-HandleTable<clsactx, Exchange>& exchanges() {
-  static auto& table = *new HandleTable<clsactx, Exchange>;
-  return table;
-}
+HandleTable<clsactx, Exchange>& exchanges() { return HandleTable<clsactx, Exchange>::only(); }
 
 uint32_t time_left(const Handshake& handshake) { return uint32_t(handshake.deadline().poll_timeout()); }
 

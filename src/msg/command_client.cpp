@@ -17,10 +17,7 @@ constexpr uint32_t kNone = 0xFFFFFFFF;
 /// Commands that wait to be sent.
 using CommandList = std::vector<Command>;
 
-HandleTable<clsdmlist, CommandList>& lists() {
-  static auto& table = *new HandleTable<clsdmlist, CommandList>;
-  return table;
-}
+HandleTable<clsdmlist, CommandList>& lists() { return HandleTable<clsdmlist, CommandList>::only(); }
 
 struct Client : CommandExchange {
   using CommandExchange::CommandExchange;
@@ -29,10 +26,7 @@ struct Client : CommandExchange {
   clsccon* watched = nullptr;    ///< the connection of clsdmc_select
 };
 
-HandleTable<clsdmctx, Client>& clients() {
-  static auto& table = *new HandleTable<clsdmctx, Client>;
-  return table;
-}
+HandleTable<clsdmctx, Client>& clients() { return HandleTable<clsdmctx, Client>::only(); }
 
 void tell(const CommandReport& report, const CommandExchange::Failure& failure, const Client& client) {
   const char* const daemon = client.daemon().name;

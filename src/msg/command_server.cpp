@@ -101,10 +101,7 @@ class CommandServer {
   std::thread thread_;
 };
 
-HandleTable<clsdmctx, CommandServer>& servers() {
-  static auto& table = *new HandleTable<clsdmctx, CommandServer>;
-  return table;
-}
+HandleTable<clsdmctx, CommandServer>& servers() { return HandleTable<clsdmctx, CommandServer>::only(); }
 
 /// Throws WireError when the client cannot have it: whatever it asked for is over then.
 void send(Handle& handle, std::string message, const char* what, std::chrono::seconds patience = kPatience) {

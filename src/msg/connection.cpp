@@ -14,10 +14,7 @@ constexpr size_t kMostUnread = 1 << 20;
 
 }  // namespace
 
-HandleTable<clsccon, Handle>& handles() {
-  static auto& table = *new HandleTable<clsccon, Handle>;
-  return table;
-}
+HandleTable<clsccon, Handle>& handles() { return HandleTable<clsccon, Handle>::only(); }
 
 Handle::~Handle() {
   for (clscsendrqh* const request : requests) send_requests().remove(request);

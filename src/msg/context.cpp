@@ -11,10 +11,7 @@ using namespace qvx;
 
 namespace qvx {
 
-HandleTable<clscctx, Context>& contexts() {
-  static auto& table = *new HandleTable<clscctx, Context>;
-  return table;
-}
+HandleTable<clscctx, Context>& contexts() { return HandleTable<clscctx, Context>::only(); }
 
 }  // namespace qvx
 

@@ -75,8 +75,7 @@ uint32_t send_later(Lock& lock, Handle& handle, char* message, uint32_t length, 
 }  // namespace
 
 HandleTable<clscsendrqh, SendRequest>& send_requests() {
-  static auto& table = *new HandleTable<clscsendrqh, SendRequest>;
-  return table;
+  return HandleTable<clscsendrqh, SendRequest>::only();
 }
 
 int Connection::write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written) {

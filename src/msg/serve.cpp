@@ -211,7 +211,7 @@ void Connection::welcome(const clscmsghdr& message) {
   const auto handle = primary();
   if (!handle) return;
   const auto parent = listener.lock();
-  if (!parent) return notice(*handle);
+  if (!parent) return notice(*handle);  // an asynchronous connect is told
   std::erase(parent->strangers, handle);
   parent->pending.push_back(handle);
   if (const auto listening = parent->primary()) notice(*listening);

@@ -16,11 +16,22 @@ inline uintptr_t next_handle_number() {
 }
 
 /// What callers hold of an object: `Handle*` is a number that is never used twice, in the shape of a pointer,
-/// so a stale one finds nothing, and one of another kind neither. Tables are made with `new` and never
-/// destroyed: other threads may still ask while the process exits.
+/// so a stale one finds nothing, and one of another kind neither.
 template <class Handle, class Object>
 class HandleTable {
  public:
+  /// The process's table for this kind. It's never destroyed, as other threads may still ask while the
+  /// process exits, and needs no memory before something is added.
+  static HandleTable& only() {
+    union Place {
+      HandleTable table;
+      Place() : table() {}
+      ~Place() {}
+    };
+    static Place place;
+    return place.table;
+  }
+
   Handle* add(std::shared_ptr<Object> object) {
     const uintptr_t number = next_handle_number();
     const std::lock_guard lock(mutex_);

@@ -12,10 +12,7 @@ namespace {
 constexpr uint32_t too_small = 9;
 constexpr uint32_t no_memory = 12;
 
-auto& registries() {
-  static auto& table = *new HandleTable<qvx_registry, const KeyStore>;
-  return table;
-}
+auto& registries() { return HandleTable<qvx_registry, const KeyStore>::only(); }
 
 /// Runs `work` and answers 0, what `work` answers, or why it failed.
 template <class Work>

@@ -90,6 +90,24 @@ TEST_P(Waiting, SelectTellsConnectionsMessagesAndTheEnd) {
   client.join();
 }
 
+TEST_P(Waiting, SelectTellsTheEndOfAnAsynchronousConnect) {
+  static uint32_t told;
+  const auto callback = [](clsccon*, uint32_t event, clscugblm*, void*) { told = event; };
+  // The server has a thread that introduces it, whatever the client's mode is.
+  const LayerUser server(2);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  for (const uint32_t expected : {CLSC_DONE, CLSC_UNREACHABLE}) {
+    clsccon* const connection = client_.connect(address, CLSC_CON_ASYNC_CONNECT);
+    told = 0;
+    EXPECT_EQ(clscselect(client_.block(), callback, 20'000, 0, 0), 0u);
+    EXPECT_EQ(told, CLSC_EVENT_CONNECTED);
+    EXPECT_EQ(send(connection, message(60)), expected);
+    EXPECT_EQ(clscdisc(connection), 0u);
+    clscdisc(listener);
+  }
+}
+
 TEST_P(Waiting, AMessageThatIsNotTakenIsToldOncePerSelect) {
   std::string address;
   clsccon* const listener = server_.listen("tcp", address);
@@ -150,6 +168,24 @@ TEST_P(Waiting, GivingAHandleUpEndsItsReceiver) {
   EXPECT_EQ(clscdisc(connection), 0u);
   receiver.join();
   client.join();
+}
+
+TEST_P(Waiting, AnAsynchronousConnectCanBeWaitedForInAThreadedBlock) {
+  const Stream silent = Stream::listen(*Endpoint::parse("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))"));
+  clsccon* const never = client_.connect(silent.local_end().text(), CLSC_CON_ASYNC_CONNECT);
+  if (GetParam() == 1) {
+    EXPECT_EQ(clscwaitconnectcompl(never, 0, 0), CLSC_BAD_ARGUMENT);
+    return;
+  }
+  EXPECT_EQ(clscwaitconnectcompl(never, 0, 0), CLSC_NOT_READY);
+  EXPECT_EQ(clscwaitconnectcompl(never, 5, 0), CLSC_TIMEOUT);
+  std::string address;
+  server_.listen("IPC", address);
+  clsccon* const connection = client_.connect(address, CLSC_CON_ASYNC_CONNECT);
+  EXPECT_EQ(clscwaitconnectcompl(connection, 0, CLSC_RECEIVE_BLOCK), 0u);
+  EXPECT_EQ(clscwaitconnectcompl(connection, 0, 0), 0u);
+  EXPECT_EQ(send(connection, message(60)), 0u);
+  EXPECT_EQ(clscwaitconnectcompl(client_.connect(address), 0, 0), CLSC_BAD_ARGUMENT);
 }
 
 TEST_P(Waiting, APostOfAHandleEndsItsReceiverInAThreadedContext) {

@@ -40,10 +40,10 @@ std::filesystem::path place_in_memory() {
   return ::access(memory, W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
 }
 
-/// Starts with the number, so that a torn value shows.
+/// The number again and again, so that a torn value shows.
 KeyValue value_of(uint32_t number, size_t size) {
-  KeyValue value{KeyType::bytes, {}};
-  while (value.data.size() < size) value.data += std::to_string(number) + ",";
+  KeyValue value = KeyValue::bytes(std::to_string(number) + ",");
+  while (value.data.size() < size) value.data += value.data;
   return value;
 }
 

@@ -29,7 +29,7 @@ struct Shortage {
   uint32_t first;  // the number of the allocation that fails
   bool lasts;
   std::atomic<bool> began;
-  void* place[40];  // the call stack of the first failure
+  void* place[40];  // the call stack of the last failure
   int depth;
 };
 
@@ -41,10 +41,9 @@ bool is_refused() {
   if (!now || enough) return false;
   const uint32_t number = ++now->allocations;
   if (number < now->first || (number > now->first && !now->lasts)) return false;
-  if (!now->began.exchange(true)) {
-    const EnoughMemory for_the_list;
-    now->depth = ::backtrace(now->place, std::size(now->place));
-  }
+  now->began = true;
+  const EnoughMemory for_the_list;
+  now->depth = ::backtrace(now->place, std::size(now->place));
   return true;
 }
 
@@ -80,7 +79,7 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end) 
       const int result = Child([&] { return run(plan, scenario); }).wait();
       if (result == 0 || (may_end == MayEnd::by_abort && plan.began && result == 128 + SIGABRT)) continue;
       ++faults;
-      std::fprintf(stderr, "Ended with %d when allocation %u%s failed, which was made at:\n", result, first,
+      std::fprintf(stderr, "Ended with %d when allocation %u%s failed, at last at:\n", result, first,
                    lasts ? " and all later ones" : "");
       ::backtrace_symbols_fd(plan.place, plan.depth, STDERR_FILENO);
     } while (plan.began);

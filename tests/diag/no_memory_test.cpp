@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "platform/key_store.h"
+#include "qvx/clsd.h"
+#include "qvx/clsd_alert.h"
+#include "qvx/clsd_service.h"
+#include "qvx/clsd_settings.h"
+#include "qvx/clse.h"
+#include "qvx/clso.h"
+#include "qvx/clsu.h"
+#include "qvx/clsu_level.h"
+#include "qvx/clsupropmap.h"
+#include "support/short_of_memory.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+/// With and without a thread that writes the lines.
+class NoMemoryToLog : public testing::TestWithParam<uint32_t> {};
+
+TEST_P(NoMemoryToLog, Service) {
+  const TempDir dir;
+  const std::string log = dir.file("test.log"), alerts = dir.file("alerttest.log");
+  const std::string long_text(3000, 'x');
+  run_short_of_memory([&] {
+    const auto configure = [](void* directory, uint32_t, uint32_t) -> int32_t {
+      const auto* const place = static_cast<const char*>(directory);
+      return clsdset_logloc(place, "test", 1) || clsdset_alertloc(place, "test") ? 7 : 0;
+    };
+    uint32_t status;
+    const int32_t started =
+        clsdinit(configure, const_cast<char*>(dir.path().c_str()), nullptr, GetParam(), 0, &status);
+    if (started != 2) worked(started, clsdinited() ? 7 : -1);  // 2: without a thread
+    if (started != 0) return clsdterm();
+
+    worked(!clsdcompreg("a component of the test", "famine", 0, 0, 0, 0), 1);
+    const int32_t line = clsdprintft(nullptr, 0, "a line");
+    const int32_t long_line = clsdprintft(nullptr, 0, "%s", long_text.c_str());
+    const int32_t alert = clsd_alertprintft(9, "a file with a long name");
+    clsdfflush(4);
+    clsdterm();
+    const EnoughMemory for_the_checks;
+    EXPECT_EQ(clsdinited(), 0);
+    if (line < 0) worked(line, -8);
+    if (long_line < 0) worked(long_line, -8);
+    if (alert < 0) worked(alert, -1);
+    const bool lost = read_file(log).find("log messages dropped") != std::string::npos;
+    EXPECT_EQ(line > 0, lost || read_file(log).find("a line") != std::string::npos) << line;
+    EXPECT_EQ(alert > 0, read_file(alerts).find("a file with a long name") != std::string::npos) << alert;
+    std::remove(log.c_str());
+    std::remove(alerts.c_str());
+  });
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, NoMemoryToLog, testing::Values(0, CLSD_INIT_THREAD));
+
+TEST(NoMemory, PathsAndProperties) {
+  run_short_of_memory([] {
+    clseCtx context;  // there is no home, so the answer is always the same
+    clse_init(&context);
+    char path[300];
+    size_t size = sizeof path;
+    EXPECT_EQ(clse_get_vorel_home(&context, path, &size), CLSE_NOT_SET);
+    clse_close(&context);
+
+    clsupropmap map;
+    clsupropmap_initialize(&map, 200, CLSUPROPMAP_THREAD_SAFE);
+    clsupropmap_op_property(&map, 150, 1);
+    EXPECT_EQ(clsupropmap_has_property(&map, 150), map.bits != nullptr);
+    clsupropmap_to_str(&map, path, sizeof path);
+    clsupropmap_uninitialize(&map);
+
+    scls_pid* pid = nullptr;
+    char* text = nullptr;
+    size_t length;
+    if (worked(!clsugetpidandpidstring(&pid, &text, &length), 1)) {
+      EXPECT_EQ(std::strlen(text), length);
+    }
+    clsuslmfree(nullptr, pid);
+    clsuslmfree(nullptr, text);
+  });
+}
+
+TEST(NoMemory, Levels) {
+  ::setenv("QVX_DAEMON_LOGGING_LEVELS", "FIRST_ONE=1,SECOND_ONE_WITH_A_LONG_NAME=2", 1);
+  run_short_of_memory([] {
+    uint32_t level = 0;
+    if (worked(clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "SECOND_ONE_WITH_A_LONG_NAME", &level), 1)) {
+      EXPECT_EQ(level, 2u);
+    }
+    worked(clsu_load_ENV_levels(nullptr), 1);
+  });
+}
+
+TEST(NoMemory, CopyOfRegistryKeys) {
+  const KeyStore from(0x30000), to(3);
+  from.set("VOREL.tree.branch_with_a_long_name.leaf", KeyValue::text("a text that is rather long"));
+  to.set("VOREL.copy.old", {});
+  run_short_of_memory([&] {
+    qvx_registry *local = nullptr, *cluster = nullptr;
+    if (worked(qvx_registry_open(0x30000, &local, nullptr, 0), 12) &&
+        worked(qvx_registry_open(3, &cluster, nullptr, 0), 12)) {
+      const bool copied = worked(clso_copykey(&local, local, cluster, "VOREL.tree", "VOREL.copy",
+                                              CLSO_COPY_SUBKEYS | CLSO_COPY_REPLACE),
+                                 3);
+      const EnoughMemory for_the_checks;
+      EXPECT_EQ(to.contains("VOREL.copy.old"), !copied);
+      EXPECT_EQ(to.contains("VOREL.copy.branch_with_a_long_name.leaf"), copied);
+      if (copied) {
+        to.remove("VOREL.copy");
+        to.set("VOREL.copy.old", {});
+      }
+    }
+    qvx_registry_close(local);
+    qvx_registry_close(cluster);
+  });
+}
+
+}  // namespace
+}  // namespace qvx
