@@ -26,8 +26,8 @@ namespace {
 
 using Seconds = std::chrono::duration<double>;
 
-constexpr int lines = 800'000;
-constexpr int rounds = 5;
+constexpr int kLines = 800'000;
+constexpr int kRounds = 5;
 std::string directory;
 
 std::string log_path() { return directory + "/bench.log"; }
@@ -36,7 +36,7 @@ void on_threads(int threads, const std::function<void(int thread, int line)>& wr
   std::vector<std::thread> writers;
   for (int thread = 0; thread < threads; ++thread) {
     writers.emplace_back([&, thread] {
-      for (int line = 0; line < lines / threads; ++line) write(thread, line);
+      for (int line = 0; line < kLines / threads; ++line) write(thread, line);
     });
   }
   for (std::thread& writer : writers) writer.join();
@@ -44,7 +44,7 @@ void on_threads(int threads, const std::function<void(int thread, int line)>& wr
 
 void log_lines(int threads, uint32_t flags) {
   const auto configure = [](void*, uint32_t, uint32_t) -> int32_t {
-    std::ofstream(directory + "/bench.ini") << "logbufsize=" << lines << "\n";
+    std::ofstream(directory + "/bench.ini") << "logbufsize=" << kLines << "\n";
     clsdset_ifile((directory + "/bench.ini").c_str());
     return clsdset_logloc(directory.c_str(), "bench", 1);
   };
@@ -79,7 +79,7 @@ void log_with_spdlog(int threads) {
 /// Million lines in the file per second, the best of some rounds.
 double measure(const std::function<void()>& write) {
   double best = 0;
-  for (int round = 0; round < rounds; ++round) {
+  for (int round = 0; round < kRounds; ++round) {
     std::filesystem::remove(log_path());
     const auto start = std::chrono::steady_clock::now();
     write();
@@ -94,12 +94,12 @@ double measure(const std::function<void()>& write) {
 
 double nanoseconds_of_unwanted_line() {
   clsdcid component{};
-  constexpr int calls = 200'000'000;
+  constexpr int kCalls = 200'000'000;
   const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < calls; ++i) {
+  for (int i = 0; i < kCalls; ++i) {
     if (qvx::wants(&component, 4)) clsdprintft(&component, 4, "%d", i);
   }
-  return Seconds(std::chrono::steady_clock::now() - start).count() / calls * 1e9;
+  return Seconds(std::chrono::steady_clock::now() - start).count() / kCalls * 1e9;
 }
 
 }  // namespace

@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr int rounds = 15;
+constexpr int kRounds = 15;
 
 struct Load {
   const char* name;
@@ -30,9 +30,9 @@ struct Load {
   int messages;
   bool is_echoed;
 };
-constexpr Load loads[] = {{"64 B round trips", 64, 20'000, true},
-                          {"64 KiB one way", 65'536, 6'000, false},
-                          {"1 MiB one way", 1 << 20, 400, false}};
+constexpr Load kLoads[] = {{"64 B round trips", 64, 20'000, true},
+                           {"64 KiB one way", 65'536, 6'000, false},
+                           {"1 MiB one way", 1 << 20, 400, false}};
 
 void check(bool is_good, const char* what) {
   if (is_good) return;
@@ -144,8 +144,8 @@ double carry(const End& end, const Load& load, bool is_server) {
 }
 
 double median(std::vector<double> values) {
-  std::nth_element(values.begin(), values.begin() + rounds / 2, values.end());
-  return values[rounds / 2];
+  std::nth_element(values.begin(), values.begin() + kRounds / 2, values.end());
+  return values[kRounds / 2];
 }
 
 void measure(bool is_tcp, uint32_t mode) {
@@ -157,9 +157,9 @@ void measure(bool is_tcp, uint32_t mode) {
   const bool is_server = child == 0;
   {
     const LayerEnd layer(is_tcp, mode, is_server, pipe);
-    for (const Load& load : loads) {
+    for (const Load& load : kLoads) {
       std::vector<double> plain_rates, rates;
-      for (int round = 0; round < rounds; ++round) {
+      for (int round = 0; round < kRounds; ++round) {
         plain_rates.push_back(carry(plain[is_server], load, is_server));
         rates.push_back(carry(layer, load, is_server));
       }

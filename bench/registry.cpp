@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr char key[] = "VOREL.CUR.web.STATE";
+constexpr char kKey[] = "VOREL.CUR.web.STATE";
 
 class Registry : public benchmark::Fixture {
  public:
@@ -33,12 +33,12 @@ class Registry : public benchmark::Fixture {
 
  protected:
   uint32_t write_key() const {
-    return qvx_registry_write(registry_, key, QVX_REGISTRY_TEXT, value_.data(), uint32_t(value_.size()));
+    return qvx_registry_write(registry_, kKey, QVX_REGISTRY_TEXT, value_.data(), uint32_t(value_.size()));
   }
   uint32_t read_key() {
     uint32_t type = 0;
     auto length = uint32_t(value_.size());
-    return qvx_registry_read(registry_, key, &type, value_.data(), &length);
+    return qvx_registry_read(registry_, kKey, &type, value_.data(), &length);
   }
   bool write_plainly() const {
     const int file = ::open(plain_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);

@@ -36,9 +36,9 @@ class Container {
 
   std::string message() const {
     const std::string body = bytes();
-    constexpr uint8_t version[4] = {11, 2, 2, 0};
+    constexpr uint8_t kVersion[4] = {11, 2, 2, 0};
     MessageHeader header;
-    std::memcpy(header.frame.version, version, sizeof version);
+    std::memcpy(header.frame.version, kVersion, sizeof kVersion);
     header.frame.type = 0x5a51;
     header.body_length = uint32_t(body.size());
     header.frame.length = uint32_t(sizeof header + body.size());

@@ -26,7 +26,7 @@ QVX_PRINTF(4, 5) void clskgcbDefaultTrace(void*, void*, uint32_t, const char* fo
   va_end(arguments);
 }
 
-constexpr clscb default_record{.magic1 = 0xfa3b8654,
+constexpr clscb kDefaultRecord{.magic1 = 0xfa3b8654,
                                .magic2 = 0xc3def950,
                                .version = 0,
                                .memctx = nullptr,
@@ -49,4 +49,4 @@ uint32_t clscbinit(clscb* record, const uint32_t tags[2]) {
   return record->magic1;
 }
 
-const clscb* clskgcbGetDefaultCallbacks() { return &default_record; }
+const clscb* clskgcbGetDefaultCallbacks() { return &kDefaultRecord; }

@@ -184,7 +184,7 @@ bool clskErr::append(Slot& slot, const clskParm& parameter) {
 
 /// Makes room for a record that says that records are being lost, and loses them from now on.
 void clskErr::clskNoSpace() {
-  static constexpr clskFac facility = {"ruvo", "CLSU"};
+  static constexpr clskFac kFacility = {"ruvo", "CLSU"};
   const clskParm notice[] = {text_parameter(kNotice), text_parameter("mod=clskNoSpace"),
                              text_parameter("loc=(:CLSK00001:)"),
                              text_parameter("msg=out of space in clskErr, losing new errors")};
@@ -193,7 +193,7 @@ void clskErr::clskNoSpace() {
     do {
       truncate(count_ - 1);
     } while (ends_with_notice());
-    if (room(count_) > kRoomForNotice && !ends_with_thrown()) append({&facility, qvx::kNamedError, notice});
+    if (room(count_) > kRoomForNotice && !ends_with_thrown()) append({&kFacility, qvx::kNamedError, notice});
   }
   full_ = true;
 }

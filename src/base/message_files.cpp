@@ -22,7 +22,7 @@ std::string two_digits(int number) { return format("%02d", number); }
 constexpr const char* kDays[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
 
 /// A longer name stands before one that it begins with.
-constexpr DatePart parts[] = {
+constexpr DatePart kParts[] = {
     {"yyyy", [](const DateStamp& now) { return format("%04d", now.year); }},
     {"yy", [](const DateStamp& now) { return two_digits(now.year % 100); }},
     {"mon", [](const DateStamp& now) { return month_name(now.month); }},
@@ -44,10 +44,10 @@ std::string date_text(std::string_view rest, const DateStamp& now) {
       rest.remove_prefix(2);
       continue;
     }
-    const auto* const part = std::find_if(std::begin(parts), std::end(parts), [&](const DatePart& one) {
+    const auto* const part = std::find_if(std::begin(kParts), std::end(kParts), [&](const DatePart& one) {
       return iequals(rest.substr(0, one.name.size()), one.name);
     });
-    if (part == std::end(parts)) {
+    if (part == std::end(kParts)) {
       text += rest.front();
       rest.remove_prefix(1);
       continue;

@@ -58,7 +58,7 @@ std::string druid(const Source& from) {
 }
 
 /// Tried in this order, so a longer word stands before one that it begins with.
-constexpr Word words[] = {
+constexpr Word kWords[] = {
     {"Prod", [](const Source& from) { return upper(from.subject.product.substr(0, kLongestName)); },
      kOwnLength},
     {"Pre", prefix, kOwnLength},
@@ -114,10 +114,10 @@ MessageHeader::MessageHeader(const Catalogue& catalogue, const clsemtime* time, 
                              const Subject& subject) {
   const Source source{catalogue, subject, time ? *time : now()};
   for (std::string_view rest = text ? text : ""; !rest.empty();) {
-    const auto* const word = std::find_if(std::begin(words), std::end(words),
+    const auto* const word = std::find_if(std::begin(kWords), std::end(kWords),
                                           [&](const Word& one) { return rest.starts_with(one.name); });
     size_t width = 1;
-    if (word == std::end(words)) {
+    if (word == std::end(kWords)) {
       text_ += rest.front();
       rest.remove_prefix(1);
     } else {
@@ -128,7 +128,7 @@ MessageHeader::MessageHeader(const Catalogue& catalogue, const clsemtime* time, 
     }
     width_ += width;
     last_line_width_ += width;
-    if (word == std::end(words) && text_.back() == '\n') last_line_width_ = 0;
+    if (word == std::end(kWords) && text_.back() == '\n') last_line_width_ = 0;
     widest_line_width_ = std::max(widest_line_width_, last_line_width_);
   }
 }
@@ -136,24 +136,24 @@ MessageHeader::MessageHeader(const Catalogue& catalogue, const clsemtime* time, 
 }  // namespace qvx
 
 const char* clsem_getStyleString(clsemcx*, uint32_t style) {
-  constexpr const char* styles[] = {"",
-                                    "yyyy-mm-dd hh24:mi:ss.fff\n[Proc(Pid)]Pre-Msgid:",
-                                    "yyyy-mm-dd hh24:mi:ss.fff: ",
-                                    "hh24:mi:ss ",
-                                    "hh24:mi:ss.fff ",
-                                    "dd-mon-yy hh24:mi ",
-                                    "dd-mon-yy hh24:mi:ss ",
-                                    "dd-mon-yy hh24:mi:ss.fff "};
-  return style < std::size(styles) ? styles[style] : "clsem_getStyleString oops ";
+  constexpr const char* kStyles[] = {"",
+                                     "yyyy-mm-dd hh24:mi:ss.fff\n[Proc(Pid)]Pre-Msgid:",
+                                     "yyyy-mm-dd hh24:mi:ss.fff: ",
+                                     "hh24:mi:ss ",
+                                     "hh24:mi:ss.fff ",
+                                     "dd-mon-yy hh24:mi ",
+                                     "dd-mon-yy hh24:mi:ss ",
+                                     "dd-mon-yy hh24:mi:ss.fff "};
+  return style < std::size(kStyles) ? kStyles[style] : "clsem_getStyleString oops ";
 }
 
 const char* clsem_getSevString(uint32_t severity) {
-  constexpr const char* names[] = {"UNKNOWN", "ERR", "WARN", "INFO"};
-  return severity < std::size(names) ? names[severity] : "BogusSev";
+  constexpr const char* kNames[] = {"UNKNOWN", "ERR", "WARN", "INFO"};
+  return severity < std::size(kNames) ? kNames[severity] : "BogusSev";
 }
 
 const char* clsem_getErrString(uint32_t result) {
-  constexpr const char* texts[] = {"ok", "ERR", "buffer too short", "bad flag combination",
-                                   "no message found"};
-  return result < std::size(texts) ? texts[result] : "clsem_getErrString oops";
+  constexpr const char* kTexts[] = {"ok", "ERR", "buffer too short", "bad flag combination",
+                                    "no message found"};
+  return result < std::size(kTexts) ? kTexts[result] : "clsem_getErrString oops";
 }

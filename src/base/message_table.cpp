@@ -8,9 +8,9 @@
 namespace qvx {
 namespace {
 
-constexpr MessageFacility facilities[] = {
-    {"ruvo", "CLSU", clsu_messages},
-    {"VOREL", "VOREL", vorel_messages},
+constexpr MessageFacility kFacilities[] = {
+    {"ruvo", "CLSU", kClsuMessages},
+    {"VOREL", "VOREL", kVorelMessages},
 };
 
 constexpr bool is_ascending(const MessageFacility& facility) {
@@ -18,7 +18,7 @@ constexpr bool is_ascending(const MessageFacility& facility) {
            return a.number >= b.number;
          }) == facility.rows.end();
 }
-static_assert(std::all_of(std::begin(facilities), std::end(facilities), is_ascending));
+static_assert(std::all_of(std::begin(kFacilities), std::end(kFacilities), is_ascending));
 
 }  // namespace
 
@@ -29,7 +29,7 @@ const MessageRow* MessageFacility::find(int number) const {
 }
 
 const MessageFacility* find_messages(std::string_view product, std::string_view facility) {
-  for (const MessageFacility& entry : facilities) {
+  for (const MessageFacility& entry : kFacilities) {
     if (iequals(entry.product, product) && iequals(entry.facility, facility)) return &entry;
   }
   return nullptr;

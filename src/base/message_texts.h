@@ -7,7 +7,7 @@
 
 namespace qvx {
 
-inline constexpr MessageRow clsu_messages[] = {
+inline constexpr MessageRow kClsuMessages[] = {
     {100, Severity::error, "Operating-system call \"%s\" failed with error %s"},
     {101, Severity::error, "Error message of the operating system: %s"},
     {102, Severity::error, "An operating-system call failed"},
@@ -24,7 +24,7 @@ inline constexpr MessageRow clsu_messages[] = {
     {912, Severity::error, "An operating-system call failed (%s): %s"},
 };
 
-inline constexpr MessageRow vorel_messages[] = {
+inline constexpr MessageRow kVorelMessages[] = {
     {1, Severity::error, "The trace buffer of component \"%s\" could not be written"},
     {2, Severity::error, "The list of trace buffers is damaged. Details at %s in \"%s\""},
     {3, Severity::error, "File \"%s\" could not be opened. Additional diagnostic data: %s"},

@@ -10,7 +10,7 @@
 namespace qvx {
 namespace {
 
-constexpr size_t longest_alert = 1023;
+constexpr size_t kLongestAlert = 1023;
 
 /// Lines within a text are indented, so that none looks like the beginning of an alert.
 void append_text(std::string& alert, std::string_view text) {
@@ -27,7 +27,7 @@ void append_text(std::string& alert, std::string_view text) {
 std::string alert_head(const AlertHead& head) {
   std::string result;
   if (head.stamped) {
-    char stamp[stamp_length];
+    char stamp[kStampLength];
     result.assign(stamp, put_stamp(stamp)).append("\n");
   }
   const std::string name = process_name();
@@ -49,8 +49,8 @@ int32_t write_alert(const AlertHead& head, std::string_view text) {
   Outputs& outputs = Service::current().outputs();
   std::string alert = alert_head(head);
   append_text(alert, text);
-  const bool fits = alert.size() <= longest_alert;
-  if (!fits) alert.resize(longest_alert);
+  const bool fits = alert.size() <= kLongestAlert;
+  if (!fits) alert.resize(kLongestAlert);
   outputs.take_alert(alert);
   if (!fits) {
     outputs.errors.add(OwnErrors::text_too_long, "clsdaprf");

@@ -150,14 +150,14 @@ int32_t clscfpinit(const char* program, const char* name, const char* extra, con
 void clscfpterm(const char* name) { clsdtermx(name ? name : kClient); }
 
 void vorelwset_pegralvl(uint32_t code) {
-  constexpr const char* components[] = {"PEGRAAPI", "PEGRACLI", "PEGRASRV", "PEGRAMAS", "PEGRAMSG",
-                                        "PEGRACAC", "PEGRARAW", "PEGRAUTL", "PEGRAOSD"};
+  constexpr const char* kComponents[] = {"PEGRAAPI", "PEGRACLI", "PEGRASRV", "PEGRAMAS", "PEGRAMSG",
+                                         "PEGRACAC", "PEGRARAW", "PEGRAUTL", "PEGRAOSD"};
   constexpr uint32_t kCodesEach = 20, kTraceCodes = 10;
-  if (code >= kCodesEach * std::size(components)) {
+  if (code >= kCodesEach * std::size(kComponents)) {
     clsdprintft(nullptr, 0, "Invalid level passed %d. No clsd changes made.", int(code));
     return;
   }
-  const char* const name = components[code / kCodesEach];
+  const char* const name = kComponents[code / kCodesEach];
   clsdcid* const component = clsdgetcompid(name);
   if (!component) {
     clsdprintft(nullptr, 0, "Component %s has not been registered yet. No clsd changes made.", name);

@@ -8,9 +8,9 @@
 namespace qvx {
 namespace {
 
-constexpr size_t longest_name = sizeof(clsdcid::name) - 1;
-constexpr uint64_t smallest_trace_buffer = 640;
-constexpr uint64_t trace_record_size = 64;
+constexpr size_t kLongestName = sizeof(clsdcid::name) - 1;
+constexpr uint64_t kSmallestTraceBuffer = 640;
+constexpr uint64_t kTraceRecordSize = 64;
 
 /// The level of `name` in a text of entries "NAME:level" that are separated by semicolons.
 std::optional<uint32_t> level_of(std::string_view name, std::string_view entries) {
@@ -19,7 +19,7 @@ std::optional<uint32_t> level_of(std::string_view name, std::string_view entries
     const std::string_view entry = entries.substr(0, end);
     entries.remove_prefix(end == entries.npos ? entries.size() : end + 1);
     const size_t colon = entry.find(':');
-    if (colon == entry.npos || trim(entry.substr(0, colon)).substr(0, longest_name) != name) continue;
+    if (colon == entry.npos || trim(entry.substr(0, colon)).substr(0, kLongestName) != name) continue;
     if (const auto level = to_number<uint32_t>(trim(entry.substr(colon + 1)))) return level;
   }
   return std::nullopt;
@@ -28,16 +28,16 @@ std::optional<uint32_t> level_of(std::string_view name, std::string_view entries
 }  // namespace
 
 bool is_component(const clsdcid* component) {
-  constexpr uint16_t known =
+  constexpr uint16_t kKnown =
       CLSD_COMPONENT_MARKS | CLSD_COMPONENT_TRACE | CLSD_COMPONENT_ARCHIVE | CLSD_COMPONENT_LOG;
   const uint16_t flags = load(component->flags);
-  return (flags & CLSD_COMPONENT_MARKS) && !(flags & ~known);
+  return (flags & CLSD_COMPONENT_MARKS) && !(flags & ~kKnown);
 }
 
 uint64_t trace_buffer_size(uint64_t size) {
-  if (size <= smallest_trace_buffer) return smallest_trace_buffer;
-  const uint64_t whole = size / trace_record_size * trace_record_size;
-  return whole == size || whole > UINT64_MAX - trace_record_size ? whole : whole + trace_record_size;
+  if (size <= kSmallestTraceBuffer) return kSmallestTraceBuffer;
+  const uint64_t whole = size / kTraceRecordSize * kTraceRecordSize;
+  return whole == size || whole > UINT64_MAX - kTraceRecordSize ? whole : whole + kTraceRecordSize;
 }
 
 Components::Components() {
@@ -70,7 +70,7 @@ clsdcid* Components::add(const char* description, std::string_view name, uint64_
 
 clsdcid* Components::add_locked(const char* description, std::string_view name, uint64_t buffer_size,
                                 Levels levels, uint64_t caller_value) {
-  name = name.substr(0, longest_name);
+  name = name.substr(0, kLongestName);
   Record* record = find_record(name);
   if (record && record->registered) return record;
   registered_.reserve(registered_.size() + 1);
@@ -103,7 +103,7 @@ Components::Record* Components::find_record(std::string_view name) {
 }
 
 clsdcid* Components::find(std::string_view name) const {
-  name = name.substr(0, longest_name);
+  name = name.substr(0, kLongestName);
   const std::lock_guard lock(mutex_);
   for (clsdcid* component : registered_) {
     if (name == component->name) return component;

@@ -6,10 +6,10 @@ using namespace qvx;
 
 namespace {
 
-constexpr uint32_t bad_argument = 2;
-constexpr uint32_t cannot_copy = 3;
-constexpr uint32_t exists = 5;
-constexpr size_t longest_name = 1023;
+constexpr uint32_t kBadArgument = 2;
+constexpr uint32_t kCannotCopy = 3;
+constexpr uint32_t kExists = 5;
+constexpr size_t kLongestName = 1023;
 
 /// Does a step of the copy; when a registry refuses it, `line` says which.
 template <class Step>
@@ -41,18 +41,18 @@ class KeyCopy {
  private:
   void check_names(const std::string& from_key, const std::string& to_key) const {
     if (split_key(from_key).first.empty()) {
-      throw HelperFailure{bad_argument, format("source key can't be a rootkey (%s)", from_key.c_str())};
+      throw HelperFailure{kBadArgument, format("source key can't be a rootkey (%s)", from_key.c_str())};
     }
     const std::string no_source = format("open_key() for src_keyname [%s] failed", from_key.c_str());
     if (!attempt(no_source, [&] { return from_.contains(from_key); })) {
-      throw HelperFailure{registry_failed, no_source};
+      throw HelperFailure{kRegistryFailed, no_source};
     }
     if (parent_.empty()) {
-      throw HelperFailure{bad_argument, format("destination key can't be a rootkey [%s]", to_key.c_str())};
+      throw HelperFailure{kBadArgument, format("destination key can't be a rootkey [%s]", to_key.c_str())};
     }
     const std::string no_parent = format("open_key() for dst_keyname's parent [%s] failed", parent_.c_str());
     if (!attempt(no_parent, [&] { return to_.contains(parent_); })) {
-      throw HelperFailure{registry_failed, no_parent};
+      throw HelperFailure{kRegistryFailed, no_parent};
     }
   }
 
@@ -68,7 +68,7 @@ class KeyCopy {
     const auto failed = format("open_key() for dst_keyname [%s] failed", name);
     if (!attempt(failed, [&] { return to_.contains(to_key); })) return;
     if (!(flags_ & CLSO_COPY_REPLACE)) {
-      throw HelperFailure{exists, format("dst_keyname: [%s] exists, RMDEST flag is not set", name)};
+      throw HelperFailure{kExists, format("dst_keyname: [%s] exists, RMDEST flag is not set", name)};
     }
     clsdprintft(log_, 2, "[INFO] dst_keyname=%s and its subkeys are being deleted", name);
     batch_.remove(to_key);
@@ -87,8 +87,8 @@ class KeyCopy {
   }
 
   void add_one(const std::string& from_key, const std::string& name) {
-    if (name.size() > longest_name) {
-      throw HelperFailure{cannot_copy, format("dst_keyname exceeds %d characters", int(longest_name))};
+    if (name.size() > kLongestName) {
+      throw HelperFailure{kCannotCopy, format("dst_keyname exceeds %d characters", int(kLongestName))};
     }
     const char* const from_name = from_key.c_str();
     KeyRights rights = rights_;
@@ -111,7 +111,7 @@ class KeyCopy {
   KeyValue read(const std::string& key) const {
     const std::string failed = format("get_value() for key [%s] failed", key.c_str());
     const auto value = attempt(failed, [&] { return from_.read(key); });
-    if (!value) throw HelperFailure{registry_failed, failed};
+    if (!value) throw HelperFailure{kRegistryFailed, failed};
     switch (value->type) {
       case KeyType::none:
       case KeyType::number:
@@ -120,7 +120,7 @@ class KeyCopy {
       case KeyType::bytes:
         return *value;
     }
-    throw HelperFailure{cannot_copy, "Unhandled datatype"};
+    throw HelperFailure{kCannotCopy, "Unhandled datatype"};
   }
 
   clsdcid* log_;
@@ -133,7 +133,7 @@ class KeyCopy {
 };
 
 void check_levels(const KeyStore& from, const KeyStore& to) {
-  const auto refuse = [](const std::string& line) { throw HelperFailure{bad_argument, line}; };
+  const auto refuse = [](const std::string& line) { throw HelperFailure{kBadArgument, line}; };
   if (from.kind() == to.kind()) {
     refuse(format("source and destination context types are identical, ctx_type=0x%x", uint32_t(to.kind())));
   }
@@ -145,18 +145,18 @@ void check_levels(const KeyStore& from, const KeyStore& to) {
 uint32_t clso_copykey(const void* meta, qvx_registry* from, qvx_registry* to, const char* from_key,
                       const char* to_key, uint32_t flags) {
   return run_helper("clso_copykey", [&](clsdcid* log) {
-    if (!meta) throw HelperFailure{bad_argument, "metactx is NULL"};
+    if (!meta) throw HelperFailure{kBadArgument, "metactx is NULL"};
     const auto source = open_registry(from);
     const auto destination = open_registry(to);
     if (!source || !destination) {
-      throw HelperFailure{bad_argument, "source and/or destination context is NULL"};
+      throw HelperFailure{kBadArgument, "source and/or destination context is NULL"};
     }
     if (!from_key || !to_key) {
-      throw HelperFailure{bad_argument, "source and/or destination keyname is NULL"};
+      throw HelperFailure{kBadArgument, "source and/or destination keyname is NULL"};
     }
     check_levels(*source, *destination);
     if (flags != 0 && (flags & 15) == 0) {
-      throw HelperFailure{bad_argument, format("invalid flags passed: 0x%x", flags)};
+      throw HelperFailure{kBadArgument, format("invalid flags passed: 0x%x", flags)};
     }
     clsdprintft(log, 2, "[INFO] clso_copykey: src_keyname = %s", from_key);
     clsdprintft(log, 2, "[INFO] clso_copykey: dst_keyname = %s", to_key);

@@ -40,14 +40,14 @@ bool DiskFile::open(Troubles& troubles) {
 
 /// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
 int DiskFile::open_path(bool reuse) {
-  constexpr int flags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY;
+  constexpr int kFlags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY;
   UniqueFd file;
   bool made = false;
   for (int tries = 0; !file && tries < 100; ++tries) {  // another process may rotate the file in between
-    file = UniqueFd(::open(path_.c_str(), flags | O_CREAT | O_EXCL, 0644));
+    file = UniqueFd(::open(path_.c_str(), kFlags | O_CREAT | O_EXCL, 0644));
     made = bool(file);
     if (made || errno != EEXIST || !reuse) break;
-    file = UniqueFd(::open(path_.c_str(), flags));
+    file = UniqueFd(::open(path_.c_str(), kFlags));
     if (!file && errno != ENOENT) break;
   }
   if (!file) return errno;

@@ -19,8 +19,8 @@ constexpr uint32_t kLocalRegistry = 0x70000;
 uint32_t set_status(clseCtx* context, uint32_t status) { return context->status = status; }
 
 uint32_t without_memory(clseCtx* context) {
-  constexpr uint32_t registry_no_memory = 12;
-  context->detail = registry_no_memory;
+  constexpr uint32_t kRegistryNoMemory = 12;
+  context->detail = kRegistryNoMemory;
   return set_status(context, CLSE_NOT_SET);
 }
 

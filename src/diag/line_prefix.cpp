@@ -12,7 +12,7 @@ namespace {
 
 struct ThreadTexts {
   time_t second = -1;
-  char stamp[stamp_length];
+  char stamp[kStampLength];
   size_t thread_length = 0;
   char thread[12];
 };
@@ -59,9 +59,9 @@ char* put_stamp(char* out) {
   timespec now{};
   ::clock_gettime(CLOCK_REALTIME, &now);
   if (now.tv_sec != texts.second) keep_second(now.tv_sec);
-  std::memcpy(out, texts.stamp, stamp_length);
-  put_digits(out + stamp_length - 5, int(now.tv_nsec / 1'000'000), 3);
-  return out + stamp_length;
+  std::memcpy(out, texts.stamp, kStampLength);
+  put_digits(out + kStampLength - 5, int(now.tv_nsec / 1'000'000), 3);
+  return out + kStampLength;
 }
 
 char* put_thread(char* out) {

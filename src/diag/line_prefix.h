@@ -5,7 +5,7 @@
 namespace qvx {
 
 /// Length of "YYYY-MM-DD hh:mm:ss.mmm: ".
-constexpr size_t stamp_length = 25;
+constexpr size_t kStampLength = 25;
 
 // Both write at `out`, without a terminating zero, and return the end of what they wrote. They need no lock
 // and mostly no system call: each thread keeps the text of the current second and of its own number.

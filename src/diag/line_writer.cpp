@@ -14,9 +14,9 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr size_t largest_write = 57342;
-constexpr milliseconds retry_time(100);
-constexpr int most_tries = 30;
+constexpr size_t kLargestWrite = 57342;
+constexpr milliseconds kRetryTime(100);
+constexpr int kMostTries = 30;
 
 /// A thread that is started meanwhile gets none of the process's signals.
 class NoSignals {
@@ -136,20 +136,20 @@ void LineWriter::write_alerts(std::vector<std::string>& alerts) {
   for (std::string& alert : alerts) {
     int tries = 0;
     while (!target_.write_alert(alert)) {
-      if (++tries == most_tries) {
+      if (++tries == kMostTries) {
         target_.give_up_alert(alert);
         break;
       }
-      std::this_thread::sleep_for(retry_time);
+      std::this_thread::sleep_for(kRetryTime);
     }
-    if (tries < most_tries) ++writes_;
+    if (tries < kMostTries) ++writes_;
   }
 }
 
 void LineWriter::write_lines(std::span<char> lines) {
   while (!lines.empty()) {
     size_t length = lines.size();
-    if (length > largest_write) length = std::string_view(lines.data(), largest_write).rfind('\n') + 1;
+    if (length > kLargestWrite) length = std::string_view(lines.data(), kLargestWrite).rfind('\n') + 1;
     const size_t written = write_patiently(lines.first(length));
     if (written < length) {
       // While the thread is being stopped there is no time to try the rest.
@@ -164,8 +164,8 @@ void LineWriter::write_lines(std::span<char> lines) {
 /// Tries for about three seconds.
 size_t LineWriter::write_patiently(std::span<char> lines) {
   size_t written = 0;
-  for (int tries = 0; tries < most_tries; ++tries) {
-    if (tries > 0) std::this_thread::sleep_for(retry_time);
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    if (tries > 0) std::this_thread::sleep_for(kRetryTime);
     const size_t taken = target_.write_lines(lines.subspan(written));
     if (taken > 0) ++writes_;
     written += taken;

@@ -6,7 +6,7 @@
 namespace qvx {
 namespace {
 
-constexpr char banner[] = "Diagnostics of qvxruvogen11, release 11.1.0.0.0\n";
+constexpr char kBanner[] = "Diagnostics of qvxruvogen11, release 11.1.0.0.0\n";
 
 }  // namespace
 
@@ -41,8 +41,8 @@ LogFile::State LogFile::open(const CallerFunctions& functions, Troubles& trouble
   } else {
     store = std::make_unique<DiskFile>(place_, mode_);
   }
-  constexpr size_t longest_line = 1024;
-  rest_.reserve(longest_line);  // what a full disk leaves of a line must not be lost for want of memory
+  constexpr size_t kLongestLine = 1024;
+  rest_.reserve(kLongestLine);  // what a full disk leaves of a line must not be lost for want of memory
   if (store->open(troubles)) {
     store_ = std::move(store);
     write_banner();
@@ -75,7 +75,7 @@ ssize_t LogFile::write(std::string_view lines, Troubles& troubles) {
 }
 
 void LogFile::write_banner() {
-  if (store_->begun()) write_lines(banner);
+  if (store_->begun()) write_lines(kBanner);
 }
 
 bool LogFile::write_rest() {

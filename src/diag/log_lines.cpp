@@ -14,8 +14,8 @@
 namespace qvx {
 namespace {
 
-constexpr size_t longest_line = 1023;
-constexpr size_t longest_name = 512;  // of a description in a line's beginning
+constexpr size_t kLongestLine = 1023;
+constexpr size_t kLongestName = 512;  // of a description in a line's beginning
 
 enum class Stamp { always, when_buffered };
 enum class Name { component, description };
@@ -24,7 +24,7 @@ char* put_name(char* out, const clsdcid& component, Name name) {
   *out++ = '[';
   const char* description = name == Name::description ? load(component.description) : nullptr;
   const std::string_view text =
-      std::string_view(description ? description : component.name).substr(0, longest_name);
+      std::string_view(description ? description : component.name).substr(0, kLongestName);
   if (!description) out = std::fill_n(out, sizeof component.name - 1 - text.size(), ' ');
   out = std::copy(text.begin(), text.end(), out);
   *out++ = ']';
@@ -64,7 +64,7 @@ class Line {
   }
 
   char* text() { return text_; }
-  size_t room() const { return longest_line - size_t(text_ - line_); }
+  size_t room() const { return kLongestLine - size_t(text_ - line_); }
 
   /// Writes the line with a text of `length` bytes. Returns the length of the whole, or a refusal.
   int32_t write(size_t length) {
@@ -88,20 +88,20 @@ class Line {
  private:
   Outputs& outputs_;
   const bool kept_;
-  char line_[longest_line + 1];
+  char line_[kLongestLine + 1];
   char* text_ = line_;
 };
 
 /// Says in a line of its own that a text could not be formatted.
 int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length) {
   outputs.errors.add(OwnErrors::text_too_long, "clsdprft");
-  char line[longest_line + 1];
+  char line[kLongestLine + 1];
   char* const text = stamped ? put_stamp(line) : line;
   const std::string warning =
-      stamped ? format("WARNING:TS log message too long,len=%d max=%zu", length, longest_line)
-              : format("WARNING:log message too long, len=%d max=%zu", length, longest_line);
+      stamped ? format("WARNING:TS log message too long,len=%d max=%zu", length, kLongestLine)
+              : format("WARNING:log message too long, len=%d max=%zu", length, kLongestLine);
   outputs.write_log(line, size_t(std::copy(warning.begin(), warning.end(), text) - line), true);
-  return longest_line;
+  return kLongestLine;
 }
 
 QVX_PRINTF(2, 0) bool format_whole(std::string& text, const char* format, va_list arguments) try {

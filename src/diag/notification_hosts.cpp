@@ -12,12 +12,12 @@ using namespace qvx;
 
 namespace {
 
-constexpr uint32_t bad_argument = 501;
-constexpr uint32_t no_memory = 502;
-constexpr uint32_t registry_failed = 504;
-constexpr uint32_t no_handle = 506;
+constexpr uint32_t kBadArgument = 501;
+constexpr uint32_t kNoMemory = 502;
+constexpr uint32_t kRegistryFailed = 504;
+constexpr uint32_t kNoHandle = 506;
 
-constexpr char hosts_key[] = "DATABASE.TENU_HOSTS";
+constexpr char kHostsKey[] = "DATABASE.TENU_HOSTS";
 
 auto& handles() { return HandleTable<clsrtenucx, const KeyStore>::only(); }
 
@@ -34,7 +34,7 @@ uint16_t port_number(std::string_view text) {
 }
 
 Host read_host(const KeyStore& store, const std::string& host_key) {
-  const std::string key = std::string(hosts_key) + "." + host_key;
+  const std::string key = std::string(kHostsKey) + "." + host_key;
   const auto name = store.read(key);
   const auto ports = name ? store.read(key + ".PORT") : std::nullopt;
   if (!ports) return {};
@@ -73,26 +73,26 @@ uint32_t on_registry(uint32_t* registry_result, Work work) {
     return 0;
   } catch (const KeyStoreError& error) {
     *registry_result = error.code();
-    return registry_failed;
+    return kRegistryFailed;
   } catch (const std::bad_alloc&) {
-    return no_memory;
+    return kNoMemory;
   }
 }
 
 }  // namespace
 
 uint32_t clsrtenu_init(clsrtenucx** handle, uint32_t* registry_result) {
-  if (!handle || !registry_result) return bad_argument;
+  if (!handle || !registry_result) return kBadArgument;
   *handle = nullptr;
   return on_registry(registry_result, [&] { *handle = handles().add(std::make_shared<const KeyStore>(3)); });
 }
 
-uint32_t clsrtenu_cln(clsrtenucx* handle) { return handles().remove(handle) ? 0 : no_handle; }
+uint32_t clsrtenu_cln(clsrtenucx* handle) { return handles().remove(handle) ? 0 : kNoHandle; }
 
 uint32_t clsrtenu_get_port(clsrtenucx* handle, const char* host, uint16_t** ports, uint32_t* count,
                            uint32_t* registry_result) {
   const auto store = handles().find(handle);
-  if (!store || !host || !ports || !count || !registry_result) return bad_argument;
+  if (!store || !host || !ports || !count || !registry_result) return kBadArgument;
   *ports = nullptr;
   *count = 0;
   return on_registry(registry_result, [&] {
@@ -106,7 +106,7 @@ uint32_t clsrtenu_get_port(clsrtenucx* handle, const char* host, uint16_t** port
 }
 
 uint32_t clsrtenu_release_port(clsrtenucx* handle, uint16_t* ports) {
-  if (!handle || !ports) return bad_argument;
+  if (!handle || !ports) return kBadArgument;
   std::free(ports);
   return 0;
 }
@@ -114,13 +114,13 @@ uint32_t clsrtenu_release_port(clsrtenucx* handle, uint16_t* ports) {
 uint32_t clsrtenu_get_tenucfg(clsrtenucx* handle, clsrtenuent*** entries, uint32_t* count,
                               uint32_t* registry_result) {
   const auto store = handles().find(handle);
-  if (!store || !entries || !count || !registry_result) return bad_argument;
+  if (!store || !entries || !count || !registry_result) return kBadArgument;
   *entries = nullptr;
   *count = 0;
   return on_registry(registry_result, [&] {
     std::vector<Host> hosts;
     size_t total = 0;
-    for (const std::string& key : store->subkeys(hosts_key).value_or(std::vector<std::string>())) {
+    for (const std::string& key : store->subkeys(kHostsKey).value_or(std::vector<std::string>())) {
       hosts.push_back(read_host(*store, key));
       total += hosts.back().ports.size();
     }
@@ -145,7 +145,7 @@ uint32_t clsrtenu_get_tenucfg(clsrtenucx* handle, clsrtenuent*** entries, uint32
 }
 
 uint32_t clsrtenu_release_tenucfg(clsrtenucx* handle, clsrtenuent** entries, int32_t count) {
-  if (!handle || !entries) return bad_argument;
+  if (!handle || !entries) return kBadArgument;
   release(entries, size_t(std::max(count, 0)));
   return 0;
 }

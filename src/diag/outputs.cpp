@@ -234,11 +234,11 @@ bool Outputs::write_alert(std::string& alert) try {
 void Outputs::give_up_alert(const std::string& alert) { write_standard_error(alert); }
 
 void Outputs::flush(uint32_t which, std::chrono::milliseconds limit) {
-  constexpr uint32_t log_only = 1, trace_only = 2, alert_only = 3, all = 4;
-  if (which != trace_only && !writer_.flush(limit)) return;
-  if (which == all || which == log_only) log.flush();
-  if (which == all || which == trace_only) trace.flush();
-  if (which == all || which == alert_only) alert.flush();
+  constexpr uint32_t kLogOnly = 1, kTraceOnly = 2, kAlertOnly = 3, kAll = 4;
+  if (which != kTraceOnly && !writer_.flush(limit)) return;
+  if (which == kAll || which == kLogOnly) log.flush();
+  if (which == kAll || which == kTraceOnly) trace.flush();
+  if (which == kAll || which == kAlertOnly) alert.flush();
 }
 
 }  // namespace qvx

@@ -13,7 +13,7 @@ class OwnErrors {
 
   void add(Code code, const char* where) {
     const std::lock_guard lock(mutex_);
-    if (errors_.size() < most_) errors_.push_back("[" + std::to_string(code) + "] [" + where + "]");
+    if (errors_.size() < kMost) errors_.push_back("[" + std::to_string(code) + "] [" + where + "]");
   }
   void clear() {
     const std::lock_guard lock(mutex_);
@@ -25,7 +25,7 @@ class OwnErrors {
   }
 
  private:
-  static constexpr size_t most_ = 64;
+  static constexpr size_t kMost = 64;
 
   mutable std::mutex mutex_;
   std::vector<std::string> errors_;

@@ -17,17 +17,17 @@ struct HelperFailure {
   std::string registry_line = {};  // what the registry had to say
 };
 
-inline constexpr uint32_t registry_failed = 6;
+inline constexpr uint32_t kRegistryFailed = 6;
 
 inline HelperFailure registry_failure(const std::string& line, const KeyStoreError& error) {
-  return {registry_failed, line, format("errorbuf: [%s], error: %d", error.what(), int(error.code()))};
+  return {kRegistryFailed, line, format("errorbuf: [%s], error: %d", error.what(), int(error.code()))};
 }
 
 /// Runs the body of an exported helper, with its traces, and answers its result. `work` is given the
 /// component to write lines to and throws HelperFailure.
 template <class Work>
 uint32_t run_helper(const char* function, Work work) {
-  constexpr uint32_t no_memory = 3;
+  constexpr uint32_t kNoMemory = 3;
   clsdcid* const log = clsdcompreg("CLSO component", "CLSO", 1024, 1, 1, 0);
   if (log) {
     clsdprintft(log, 2, "[INFO] successfully registered comp [%s] in clsd.", "CLSO");
@@ -43,7 +43,7 @@ uint32_t run_helper(const char* function, Work work) {
     clsdprintft(log, 0, "[ERR] %s", failure.line.c_str());
     if (!failure.registry_line.empty()) clsdprintft(log, 0, "[ERR] %s", failure.registry_line.c_str());
   } catch (const std::bad_alloc&) {
-    result = no_memory;
+    result = kNoMemory;
   }
   if (result != 0) clsdprintft(log, 0, "[ERR] %s() failed, rc=%d", function, int(result));
   clsdprintft(log, 2, "[INFO] %s: End", function);

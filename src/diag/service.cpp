@@ -14,16 +14,16 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr uint32_t usual_waiting_lines = 4096;
-constexpr milliseconds patience(4000);  // longer than the writer tries lines that the log doesn't take
-constexpr milliseconds short_patience(1000);
+constexpr uint32_t kUsualWaitingLines = 4096;
+constexpr milliseconds kPatience(4000);  // longer than the writer tries lines that the log doesn't take
+constexpr milliseconds kShortPatience(1000);
 
 }  // namespace
 
 Service::Service() : outputs_(&all_outputs_.emplace_back(*this)) {}
 
 void Service::prepare_exit() {
-  if (!outputs().stop_writer(patience)) state_ = stopped;
+  if (!outputs().stop_writer(kPatience)) state_ = stopped;
 }
 
 Service* Service::existing() {
@@ -49,7 +49,7 @@ int32_t Service::start(const Start& start, std::string_view user, uint32_t& stat
   try {
     return start_run(start, status);
   } catch (...) {
-    end_run(patience);
+    end_run(kPatience);
     throw;
   }
 }
@@ -58,14 +58,14 @@ int32_t Service::start_run(const Start& start, uint32_t& status) {
   traces.clear();
   components.begin_run();
   outputs().begin(start.callbacks, start.flags);
-  waiting_lines_ = usual_waiting_lines;
+  waiting_lines_ = kUsualWaitingLines;
   int32_t result = configure(start);
   if (result != 0) status |= CLSD_STATUS_CONFIG;
   if (start.flags & CLSD_INIT_THREAD) outputs().start_writer(waiting_lines_);
   status |= outputs().missing();
   if (status & ~CLSD_STATUS_CONFIG) result = 2;
   state_ = started;
-  if (uses_ == 0) end_run(patience);  // the callback ended more uses than it began
+  if (uses_ == 0) end_run(kPatience);  // the callback ended more uses than it began
   return result;
 }
 
@@ -84,7 +84,7 @@ void Service::read_settings(const std::string& path) {
   const InitFile file = read_init_file(path);
   if (!file.readable) outputs().errors.add(OwnErrors::open_failed, "clsdbopn3");
   components.set_file_levels(file.log_levels, file.trace_levels);
-  waiting_lines_ = file.waiting_lines > 0 ? uint32_t(*file.waiting_lines) : usual_waiting_lines;
+  waiting_lines_ = file.waiting_lines > 0 ? uint32_t(*file.waiting_lines) : kUsualWaitingLines;
   if (!file.logging_level) return;
   store(components.standard()->log_level, uint32_t(*file.logging_level));
   store(components.standard()->buffer_level, uint32_t(*file.logging_level));
@@ -95,7 +95,7 @@ void Service::stop(std::string_view user) {
   if (uses_ == 0) return;
   const auto found = std::find(users_.begin(), users_.end(), user);
   if (found != users_.end()) users_.erase(found);
-  if (--uses_ == 0 && state_ == started) end_run(patience);
+  if (--uses_ == 0 && state_ == started) end_run(kPatience);
 }
 
 void Service::stop_for_all(bool name_all) {
@@ -106,7 +106,7 @@ void Service::stop_for_all(bool name_all) {
     words = last_words(name_all);
   } catch (const std::bad_alloc&) {  // it stops without them
   }
-  end_run(short_patience, words);
+  end_run(kShortPatience, words);
 }
 
 std::vector<std::string> Service::last_words(bool name_all) {

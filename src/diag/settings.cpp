@@ -11,7 +11,7 @@ using namespace qvx;
 
 namespace {
 
-constexpr size_t longest_text = 127;  // of names and directories that callers give
+constexpr size_t kLongestText = 127;  // of names and directories that callers give
 
 int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, const char* directory,
                   const char* name, bool append) try {
@@ -21,7 +21,7 @@ int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, co
   if (log_file.state() != LogFile::State::none) return already_set;
   if (!Service::in_settings() || !name) return -1;
   const std::string_view name_text = name, directory_text = directory ? directory : "";
-  if (name_text.size() > longest_text || directory_text.size() > longest_text) return -12;
+  if (name_text.size() > kLongestText || directory_text.size() > kLongestText) return -12;
   // The current directory may be another one when the file is opened.
   std::filesystem::path place = directory_text;
   if (directory_text.empty()) {

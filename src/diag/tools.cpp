@@ -28,7 +28,7 @@ void clsdcwe(const char* format, ...) {
 uint32_t sclsdGetThreadId(void) { return uint32_t(thread_id()); }
 
 void sclsdGetDateStamp(char* buffer, size_t size) {
-  if (size < stamp_length + 2) {
+  if (size < kStampLength + 2) {
     assertion_failed("date_buffer_size >= sizeof(\"0000-00-00 00:00:00.000: \") + 1", "clsdc", 311);
   }
   *put_stamp(buffer) = '\0';

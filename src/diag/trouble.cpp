@@ -37,7 +37,7 @@ Trouble ended(int alert, const char* what, const FileNames& file) {
 }
 
 void write_fallback(const Trouble& trouble) {
-  char stamp[stamp_length];
+  char stamp[kStampLength];
   std::string text(stamp, put_stamp(stamp));
   write_standard_error(text.append("\n").append(trouble.fallback));
 }

@@ -131,8 +131,8 @@ uint32_t clsaterm(slosError*, clsactx* context) {
 }
 
 const char* clsacode2reason(int32_t code) {
-  constexpr const char* texts[] = {
+  constexpr const char* kTexts[] = {
       "User is authorized", "Authenticaion protocol timed out", "The protocol version is not supported",
       "The data supplied was incorrect or could not be accessed", "The user is not authorized to connect"};
-  return code >= 1 && code <= 5 ? texts[code - 1] : "The authorization code is unknown";
+  return code >= 1 && code <= 5 ? kTexts[code - 1] : "The authorization code is unknown";
 }

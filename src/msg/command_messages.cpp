@@ -9,7 +9,7 @@
 namespace qvx {
 namespace {
 
-constexpr CommandDaemon daemons[] = {
+constexpr CommandDaemon kDaemons[] = {
     {"TEST", 10, nullptr},    {"VORELD", 7, "vorel"},   {"EVMD", 8, "evm"},       {"SARNG", 9, nullptr},
     {"CSSD", 6, nullptr},     {"MOND", 22, "qsysmond"}, {"LOGD", 23, "qloggerd"}, {"PROXY", 26, "qproxyd"},
     {"QRUVOD", 15, "qruvod"}, {"MDNSD", 16, "mdns"},    {"KIVEOD", 17, "kiveo"},  {"CTSSD", 18, "ctss"},
@@ -32,7 +32,7 @@ std::optional<std::string_view> take_part(std::string_view& text, char end) {
 }  // namespace
 
 const CommandDaemon* command_daemon(uint32_t key) {
-  return key < std::size(daemons) ? &daemons[key] : nullptr;
+  return key < std::size(kDaemons) ? &kDaemons[key] : nullptr;
 }
 
 std::string command_address(const CommandDaemon& daemon) {

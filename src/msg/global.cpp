@@ -252,12 +252,12 @@ void clscparse_dbgcmd(const char* name, void*, uint32_t caller) {
 }
 
 const char* clsret_translate(uint32_t code) {
-  constexpr const char* names[] = {
+  constexpr const char* kNames[] = {
       "clsretSuccess",        "clsretFail",        "clsretNotSupported",
       "clsretMoreData",       "clsretOutofMemory", "clsretInvalidArgument",
       "clsretInvalidContext", "clsretResolveFail", "clsretAgain",
       "clsretSystem",
   };
-  if (code < std::size(names)) return names[code];
+  if (code < std::size(kNames)) return kNames[code];
   return code == 0x7FFFFFFF ? "clsretUnknown" : "(uknown)";
 }

@@ -21,7 +21,7 @@ LogFile& file() {
 
 void write_line(void*, uint32_t, const char* text) {
   constexpr size_t kLongestThread = 12;
-  char start[stamp_length + kLongestThread];
+  char start[kStampLength + kLongestThread];
   const size_t length = size_t(put_thread(put_stamp(start)) - start);
   Troubles troubles;  // a lost line of this trace is none
   file().write(std::string(start, length).append(" ").append(text).append("\n"), troubles);

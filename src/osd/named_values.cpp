@@ -11,11 +11,11 @@ using namespace qvx;
 
 namespace {
 
-constexpr size_t longest_id = 8;
-constexpr size_t longest_value = 255;
+constexpr size_t kLongestId = 8;
+constexpr size_t kLongestValue = 255;
 
 /// What an id holds until its first value is set.
-constexpr char no_value_yet[] = "a3lkfeo131za32aaf32flkjsvh239jffsli23frj23fja";
+constexpr char kNoValueYet[] = "a3lkfeo131za32aaf32flkjsvh239jffsli23frj23fja";
 
 /// The registry key above all ids. In a development setup each view has one of its own.
 const std::string& scr_key() {
@@ -31,7 +31,7 @@ const std::string& scr_key() {
 std::string key_of(const char* id) { return scr_key() + "\\" + id; }
 
 bool is_id(std::string_view text) {
-  return !text.empty() && text.size() <= longest_id && std::all_of(text.begin(), text.end(), is_letter);
+  return !text.empty() && text.size() <= kLongestId && std::all_of(text.begin(), text.end(), is_letter);
 }
 
 /// What an id holds. Other names than those of ids could lead to keys that are none.
@@ -82,7 +82,7 @@ int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, co
     return SCLS_BAD_ARGUMENT;
   }
   const std::string_view text = value;
-  if (text.size() > longest_value) {
+  if (text.size() > kLongestValue) {
     fail(error, kMisuse, 0, "badlen", "scrsetval3", "value length exceeds max [%d]", int(text.size()));
     return SCLS_TOO_SHORT;
   }
@@ -90,8 +90,8 @@ int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, co
     fail(error, kMisuse, 0, "value printable", "scrsetval4", "value param is not printable");
     return SCLS_BAD_ARGUMENT;
   }
-  constexpr Step opening = {"2RegOpenKeyEx", "scrsetval5", "RegOpenKeyEx"};
-  Step step = opening;
+  constexpr Step kOpening = {"2RegOpenKeyEx", "scrsetval5", "RegOpenKeyEx"};
+  Step step = kOpening;
   try {
     const KeyStore store = KeyStore::machine();
     if (!store.contains(scr_key()))
@@ -102,7 +102,7 @@ int scls_scr_setval(scls_meta_ctx* context, slosError* error, const char* id, co
     store.write(key_of(id), KeyValue::text(text));
     return SCLS_SUCCESS;
   } catch (const KeyStoreError& refusal) {
-    return refused(error, refusal, opening, step);
+    return refused(error, refusal, kOpening, step);
   }
 } catch (const std::bad_alloc&) {
   return no_memory(error);
@@ -116,8 +116,8 @@ int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, ui
     return SCLS_BAD_ARGUMENT;
   }
   std::string text;
-  constexpr Step opening = {"2RegOpenKeyEx", "scrgetval3", "RegOpenKeyEx"};
-  Step step = opening;
+  constexpr Step kOpening = {"2RegOpenKeyEx", "scrgetval3", "RegOpenKeyEx"};
+  Step step = kOpening;
   try {
     const KeyStore store = KeyStore::machine();
     step = {"RegQueryValueEx", "scrgetval5", "RegQueryValueEx"};
@@ -128,13 +128,13 @@ int scls_scr_getval(scls_meta_ctx* context, slosError* error, const char* id, ui
     if (!found) return not_found(error, "RegQueryValueEx", "scrgetval4", "key not found");
     text = found->data;
   } catch (const KeyStoreError& refusal) {
-    return refused(error, refusal, opening, step);
+    return refused(error, refusal, kOpening, step);
   }
   if (text.size() >= *length) {
     fail(error, kMisuse, 0, "smallbuf", "scrgetval6", "Buffer not long enough");
     return SCLS_TOO_SHORT;
   }
-  if (text == no_value_yet) {
+  if (text == kNoValueYet) {
     fail(error, kMisuse, 0, "valset", "scrgetval7", "No value yet set for the id");
     return SCLS_BAD_ARGUMENT;
   }
@@ -153,7 +153,7 @@ int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) tr
   }
   if (!may_administer(context, error, "nullui", "scrcreate3")) return SCLS_FAILURE;
   const std::string_view text = id;
-  if (text.size() > longest_id) {
+  if (text.size() > kLongestId) {
     fail(error, kMisuse, 0, "buf2short", "scrcreate4", "max id length exceeded [%d]", int(text.size()));
     return SCLS_TOO_SHORT;
   }
@@ -166,7 +166,7 @@ int scls_scr_create(scls_meta_ctx* context, slosError* error, const char* id) tr
     const KeyStore store = KeyStore::machine();
     if (!store.contains(scr_key())) store.set(scr_key(), {});
     step = {"RegSetValueEx", "scrcreate8", "id will not be stored"};
-    if (store.create(key_of(id), KeyValue::text(no_value_yet))) return SCLS_SUCCESS;
+    if (store.create(key_of(id), KeyValue::text(kNoValueYet))) return SCLS_SUCCESS;
     fail(error, kSystemCall, 0, "scls_scr_create", "scrcreate7", "key exists");
     return SCLS_NO_ENTRY;
   } catch (const KeyStoreError& refusal) {
@@ -180,8 +180,8 @@ int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) t
   if (!usable(context, error, "scrdestroy1")) return SCLS_FAILURE;
   if (!id) return fail(error, kMisuse, 0, "nullid", "scrdestroy2", "the id is null");
   if (!may_administer(context, error, "has_ha_privs", "scrdestroy3")) return SCLS_FAILURE;
-  constexpr Step opening = {"2RegOpenKeyEx", "scrdestroy4", "RegOpenKeyEx"};
-  Step step = opening;
+  constexpr Step kOpening = {"2RegOpenKeyEx", "scrdestroy4", "RegOpenKeyEx"};
+  Step step = kOpening;
   try {
     const KeyStore store = KeyStore::machine();
     if (!store.contains(scr_key()))
@@ -190,7 +190,7 @@ int scls_scr_destroy(scls_meta_ctx* context, slosError* error, const char* id) t
     if (is_id(id) && store.remove(key_of(id), false)) return SCLS_SUCCESS;
     return not_found(error, "RegDeleteValue", "scrdestroy5", "Key not found");
   } catch (const KeyStoreError& refusal) {
-    return refused(error, refusal, opening, step);
+    return refused(error, refusal, kOpening, step);
   }
 } catch (const std::bad_alloc&) {
   return no_memory(error);

@@ -40,9 +40,9 @@ DateStamp local_now() {
 }
 
 std::string month_name(int month) {
-  constexpr const char* names[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                   "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-  return month >= 1 && month <= 12 ? names[month - 1] : "";
+  constexpr const char* kNames[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                    "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+  return month >= 1 && month <= 12 ? kNames[month - 1] : "";
 }
 
 }  // namespace qvx

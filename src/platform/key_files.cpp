@@ -76,10 +76,10 @@ std::optional<LockedValue> lock_value(int root, const std::string& path) {
   // Both files from one folder: while this waits, another key may take the place of the one at `path`.
   const UniqueFd folder = open_below(root, path, O_PATH | O_DIRECTORY);
   if (!folder) return std::nullopt;
-  UniqueFd turn = open_below(folder.get(), lock_file, O_WRONLY | O_NONBLOCK);
+  UniqueFd turn = open_below(folder.get(), kLockFile, O_WRONLY | O_NONBLOCK);
   if (!turn) return std::nullopt;
   FileLock lock(std::move(turn));
-  UniqueFd file = open_below(folder.get(), value_file, O_RDWR | O_NONBLOCK);
+  UniqueFd file = open_below(folder.get(), kValueFile, O_RDWR | O_NONBLOCK);
   if (!file) return std::nullopt;
   return LockedValue{std::move(lock), std::move(file)};
 }
@@ -90,8 +90,8 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
   if (::mkdirat(place.folder.get(), place.name.c_str(), 0700) != 0) throw_system_error("make a key");
   const UniqueFd folder = open_below(place.folder.get(), place.name, O_RDONLY | O_DIRECTORY);
   if (!folder) throw_system_error("open a new key", ENOENT);
-  make_file(folder.get(), lock_file);
-  const UniqueFd file = make_file(folder.get(), value_file);
+  make_file(folder.get(), kLockFile);
+  const UniqueFd file = make_file(folder.get(), kValueFile);
   write_slot(file.get(), {next_sequence(file.get()), value});
   const bool inherited = rights == KeyRights{};
   apply_rights(root, path, inherited ? parent : rights,

@@ -10,8 +10,8 @@ namespace qvx {
 
 // What a key consists of on disk: its folder, and in it the file with the value and one that writers lock.
 // Who may only read can't open the latter, so readers cannot hold up writers.
-inline constexpr char value_file[] = ".value";
-inline constexpr char lock_file[] = ".lock";
+inline constexpr char kValueFile[] = ".value";
+inline constexpr char kLockFile[] = ".lock";
 
 /// Opens what lies below `folder`, never through a link. An empty result means that there is none; other
 /// refusals throw std::system_error.

@@ -9,7 +9,7 @@ namespace qvx {
 
 namespace {
 
-constexpr char unfinished_file[] = "journal.new";
+constexpr char kUnfinishedFile[] = "journal.new";
 
 void sync_file(int file) {
   if (::fsync(file) != 0) throw_system_error("bring the journal of a key store to disk");
@@ -38,7 +38,7 @@ void KeyTransaction::write_journal() const {
   }
 
   const int folder = work_.file();
-  const UniqueFd file(::openat(folder, unfinished_file, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  const UniqueFd file(::openat(folder, kUnfinishedFile, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   if (!file) throw_system_error("make the journal of a key store");
   std::string_view rest = out.bytes();
   while (!rest.empty()) {
@@ -49,14 +49,14 @@ void KeyTransaction::write_journal() const {
   sync_file(file.get());
   const UniqueFd above(::openat(folder, "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   sync_file(above.get());
-  if (::renameat(folder, unfinished_file, folder, journal_file) != 0) {
+  if (::renameat(folder, kUnfinishedFile, folder, kJournalFile) != 0) {
     throw_system_error("complete the journal of a key store");
   }
   sync_file(folder);
 }
 
 bool KeyTransaction::read_journal() {
-  const UniqueFd file = open_below(work_.file(), journal_file, O_RDONLY);
+  const UniqueFd file = open_below(work_.file(), kJournalFile, O_RDONLY);
   if (!file) return false;
   struct stat found;
   if (::fstat(file.get(), &found) != 0) throw_system_error("read the journal of a key store");
@@ -85,7 +85,7 @@ bool KeyTransaction::read_journal() {
 }
 
 void KeyTransaction::end_journal() const {
-  if (::unlinkat(work_.file(), journal_file, 0) != 0) {
+  if (::unlinkat(work_.file(), kJournalFile, 0) != 0) {
     if (errno == ENOENT) return;
     throw_system_error("end the journal of a key store");
   }

@@ -15,7 +15,7 @@ namespace qvx {
 
 namespace {
 
-constexpr const char* first_keys[] = {"SYSTEM",     "SYSTEM.WALLET", "SYSTEM.Kiveo",
+constexpr const char* kFirstKeys[] = {"SYSTEM",     "SYSTEM.WALLET", "SYSTEM.Kiveo",
                                       "SYSTEM.css", "DATABASE",      "VOREL"};
 
 const char* name_of(StoreKind kind) {
@@ -31,7 +31,7 @@ void make_folder(const std::string& path, mode_t mode) {
 void make_first_keys(const std::string& folder) {
   const UniqueFd root(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   KeyTransaction change(root.get(), folder);
-  for (const char* const key : first_keys) change.create(key_path(key, '.', false), {}, {});
+  for (const char* const key : kFirstKeys) change.create(key_path(key, '.', false), {}, {});
   change.commit();
 }
 
@@ -63,7 +63,7 @@ void make_store(const std::string& folder, const std::function<void(int root)>& 
     const UniqueFd root(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!root) throw_system_error("open a new store");
     fill(root.get());
-    make_folder(folder + "/" + work_folder, 01777);  // what has none is no store
+    make_folder(folder + "/" + kWorkFolder, 01777);  // what has none is no store
     sync_folder(root.get(), ".");
   } catch (...) {
     remove_tree(folder.c_str());

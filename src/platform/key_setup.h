@@ -8,7 +8,7 @@
 namespace qvx {
 
 /// In a store's folder while it is being filled from a backup.
-inline constexpr char importing_file[] = ".importing";
+inline constexpr char kImportingFile[] = ".importing";
 
 /// The folder of a store. The first program with the right makes all stores of the machine at once, so one
 /// that is absent later is out of reach (not mounted, for instance) and never replaced by an empty one.

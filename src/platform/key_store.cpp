@@ -64,7 +64,7 @@ void check_value(const KeyValue& value) {
   const bool fits = value.type == KeyType::none          ? size == 0
                     : value.type == KeyType::number      ? size == 4
                     : value.type == KeyType::wide_number ? size == 8
-                                                         : size <= KeyStore::max_value_size;
+                                                         : size <= KeyStore::kMaxValueSize;
   if (!fits) throw KeyStoreError(KeyTrouble::bad_argument, format("a value of %zu bytes", size));
 }
 
@@ -77,7 +77,7 @@ std::vector<std::string> list(int folder) {
 
 /// Copies a key with its subkeys to the same place of another store.
 void copy_key(int from, int to, const std::string& path) {
-  const UniqueFd value = open_below(from, path + "/" + value_file, O_RDONLY | O_NONBLOCK);
+  const UniqueFd value = open_below(from, path + "/" + kValueFile, O_RDONLY | O_NONBLOCK);
   const UniqueFd folder = open_below(from, path, O_RDONLY | O_DIRECTORY);
   if (!value || !folder) return;  // removed meanwhile
   make_key(to, path, read_newest_slot(value.get()).value, {}, read_rights(from, path));
@@ -93,11 +93,11 @@ KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folde
     const int code = errno;
     throw KeyStoreError(trouble, folder_ + ": " + std::strerror(code), code);
   }
-  if (::faccessat(root_.get(), importing_file, F_OK, 0) == 0) {
+  if (::faccessat(root_.get(), kImportingFile, F_OK, 0) == 0) {
     throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
   }
   struct stat folder;
-  if (::fstat(root_.get(), &folder) != 0 || ::faccessat(root_.get(), work_folder, F_OK, 0) != 0) {
+  if (::fstat(root_.get(), &folder) != 0 || ::faccessat(root_.get(), kWorkFolder, F_OK, 0) != 0) {
     throw KeyStoreError(KeyTrouble::unreachable, folder_ + " holds no store");  // it may not be mounted
   }
   inode_ = folder.st_ino;
@@ -130,7 +130,7 @@ void KeyStore::begin_change() const {
 }
 
 void KeyStore::complete_batches() const {
-  on_key(folder_ + "/" + work_folder, [&] { KeyTransaction::recover(root_.get(), folder_); });
+  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root_.get(), folder_); });
 }
 
 std::string KeyStore::path_of(std::string_view key) const {
@@ -140,13 +140,13 @@ std::string KeyStore::path_of(std::string_view key) const {
 
 bool KeyStore::contains(std::string_view key) const {
   begin();
-  const std::string path = path_of(key) + "/" + value_file;
+  const std::string path = path_of(key) + "/" + kValueFile;
   return on_key(key, [&] { return bool(open_below(root_.get(), path, O_RDONLY | O_NONBLOCK)); });
 }
 
 std::optional<KeyValue> KeyStore::read(std::string_view key) const {
   begin();
-  const std::string path = path_of(key) + "/" + value_file;
+  const std::string path = path_of(key) + "/" + kValueFile;
   return on_key(key, [&]() -> std::optional<KeyValue> {
     const UniqueFd file = open_below(root_.get(), path, O_RDONLY | O_NONBLOCK);
     if (!file) return std::nullopt;

@@ -69,9 +69,9 @@ struct KeyValue {
 /// reading and writing with any bit of `write`; creating a subkey is writing. All of it zero and empty stands
 /// for the rights of the parent key.
 struct KeyRights {
-  static constexpr uint32_t read = 3;
-  static constexpr uint32_t write = 52;
-  static constexpr uint32_t all = 63;
+  static constexpr uint32_t kRead = 3;
+  static constexpr uint32_t kWrite = 52;
+  static constexpr uint32_t kAll = 63;
 
   uint32_t user = 0;
   uint32_t group = 0;
@@ -121,7 +121,7 @@ enum class StoreKind : uint32_t { machine = 0x10000, cluster = 0x20000, local = 
 /// A batch that was cut off by a crash is completed before the same account opens or changes the store again.
 class KeyStore {
  public:
-  static constexpr size_t max_value_size = 716'800;
+  static constexpr size_t kMaxValueSize = 716'800;
 
   /// Opens the store that a level names: 2 (for reading only), 3 and 7 the cluster's, 0x30000 and 0x70000 the
   /// node's own, 0x10000 the machine's.

@@ -29,7 +29,7 @@ bool is_below(std::string_view path, std::string_view top) {
 /// Makes an own work folder and locks it, which tells others that somebody is working there.
 std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
   for (;;) {
-    std::string folder = store + "/" + work_folder + "/" + format("%016lx", random_number<uint64_t>());
+    std::string folder = store + "/" + kWorkFolder + "/" + format("%016lx", random_number<uint64_t>());
     if (::mkdir(folder.c_str(), 0700) != 0) throw_system_error("prepare a change of a key store");
     UniqueFd file(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!file && errno == ENOENT) continue;
@@ -46,8 +46,8 @@ std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
 
 /// Whether a failure says something about the machine's state and not about one key.
 bool is_general(const std::error_code& error) {
-  constexpr int general[] = {EIO, ENOSPC, EDQUOT, EROFS, ENOMEM, EMFILE, ENFILE};
-  return std::find(std::begin(general), std::end(general), error.value()) != std::end(general);
+  constexpr int kGeneral[] = {EIO, ENOSPC, EDQUOT, EROFS, ENOMEM, EMFILE, ENFILE};
+  return std::find(std::begin(kGeneral), std::end(kGeneral), error.value()) != std::end(kGeneral);
 }
 
 /// Writes a slot unless the key was written since, by the same batch or by others.
@@ -63,7 +63,7 @@ void write_after_crash(int root, const std::string& path, const KeySlot& slot) t
 }
 
 /// What a key without a parent gets.
-const KeyRights top_rights{KeyRights::all, KeyRights::write, KeyRights::read, {}, {}};
+const KeyRights top_rights{KeyRights::kAll, KeyRights::kWrite, KeyRights::kRead, {}, {}};
 
 }  // namespace
 
@@ -74,7 +74,7 @@ KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
     : root_(root), folder_(std::move(work.first)), work_(std::move(work.second)) {}
 
 KeyTransaction::~KeyTransaction() {
-  if (exists(work_.file(), journal_file)) return;
+  if (exists(work_.file(), kJournalFile)) return;
   remove_tree(folder_.c_str());  // the next opener takes what is left
 }
 
@@ -117,14 +117,14 @@ void KeyTransaction::write(const std::string& path, const KeyValue& value) {
 
 void KeyTransaction::sync_created() const {
   // One by one takes as long for each key as all of the disk does for many.
-  constexpr size_t few = 8;
+  constexpr size_t kFew = 8;
   const int folder = work_.file();
-  if (created_.size() > few) {
+  if (created_.size() > kFew) {
     if (::syncfs(folder) != 0) throw_system_error("bring new keys to disk");
     return;
   }
   for (const std::string& path : created_) {
-    for (const std::string& part : {path + "/" + value_file, path}) {
+    for (const std::string& part : {path + "/" + kValueFile, path}) {
       const UniqueFd file = open_below(folder, part, O_RDONLY);
       if (::fsync(file.get()) != 0) throw_system_error("bring a new key to disk");
     }
@@ -212,13 +212,13 @@ void KeyTransaction::finish() {
     carry_out();
   } catch (const std::system_error&) {
     // What can no longer be done was undone. Only a disk that fails in the middle leaves the journal.
-    if (exists(work_.file(), journal_file)) throw;
+    if (exists(work_.file(), kJournalFile)) throw;
   }
   end_journal();
 }
 
 void KeyTransaction::recover(int root, const std::string& store) {
-  const std::string work = store + "/" + work_folder;
+  const std::string work = store + "/" + kWorkFolder;
   for (const std::string& name : names_in(work)) {
     const std::string path = work + "/" + name;
     UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));

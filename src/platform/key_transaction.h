@@ -9,10 +9,10 @@
 namespace qvx {
 
 /// The folder below a store's root in which changes are prepared.
-inline constexpr char work_folder[] = ".work";
+inline constexpr char kWorkFolder[] = ".work";
 
 /// In a work folder: what has to be completed after a crash.
-inline constexpr char journal_file[] = "journal";
+inline constexpr char kJournalFile[] = "journal";
 
 /// A change of a store that happens whole or not at all, also when the process is killed or the machine
 /// stops.

@@ -15,12 +15,12 @@ namespace {
 
 // Both slots begin in the first page, so one read finds small values whole. Larger ones lie behind it, with
 // only their header in the page.
-constexpr size_t page = 4096;
-constexpr size_t slot_size = page / 2;
-constexpr size_t header_size = 24;
-constexpr size_t near_room = slot_size - header_size;
-constexpr size_t far_room = 176 * page;
-static_assert(far_room >= KeyStore::max_value_size);
+constexpr size_t kPage = 4096;
+constexpr size_t kSlotSize = kPage / 2;
+constexpr size_t kHeaderSize = 24;
+constexpr size_t kNearRoom = kSlotSize - kHeaderSize;
+constexpr size_t kFarRoom = 176 * kPage;
+static_assert(kFarRoom >= KeyStore::kMaxValueSize);
 
 struct Header {
   uint64_t sequence = 0;
@@ -28,12 +28,12 @@ struct Header {
   uint32_t size = 0;
   uint64_t checksum = 0;
 };
-static_assert(sizeof(Header) == header_size);
+static_assert(sizeof(Header) == kHeaderSize);
 
-off_t header_place(uint64_t sequence) { return off_t(sequence % 2 * slot_size); }
+off_t header_place(uint64_t sequence) { return off_t(sequence % 2 * kSlotSize); }
 off_t data_place(uint64_t sequence, size_t size) {
-  return size <= near_room ? header_place(sequence) + off_t(header_size)
-                           : off_t(page + sequence % 2 * far_room);
+  return size <= kNearRoom ? header_place(sequence) + off_t(kHeaderSize)
+                           : off_t(kPage + sequence % 2 * kFarRoom);
 }
 
 /// FNV-1a over eight bytes at a time: it only has to tell a whole slot from a torn one.
@@ -79,18 +79,18 @@ void write_at(int file, std::string_view data, off_t place) {
 
 Header header_in(std::string_view first_page, size_t half) {
   Header header;
-  std::memcpy(&header, first_page.data() + half * slot_size, header_size);
+  std::memcpy(&header, first_page.data() + half * kSlotSize, kHeaderSize);
   return header;
 }
 
 /// The slot that begins in one half of the page, if all of it is there and belongs together.
 std::optional<KeySlot> whole_slot(int file, std::string_view first_page, size_t half) {
   const Header header = header_in(first_page, half);
-  if (header.sequence % 2 != half || header.size > KeyStore::max_value_size) return std::nullopt;
+  if (header.sequence % 2 != half || header.size > KeyStore::kMaxValueSize) return std::nullopt;
   const off_t place = data_place(header.sequence, header.size);
   KeySlot slot{header.sequence, {KeyType(header.type), std::string(header.size, '\0')}};
   std::string& data = slot.value.data;
-  if (header.size <= near_room) {
+  if (header.size <= kNearRoom) {
     data = first_page.substr(size_t(place), header.size);
   } else if (read_at(file, data.data(), data.size(), place) != data.size()) {
     return std::nullopt;
@@ -100,7 +100,7 @@ std::optional<KeySlot> whole_slot(int file, std::string_view first_page, size_t 
 }
 
 std::optional<KeySlot> newest_slot(int file) {
-  std::array<char, page> bytes{};
+  std::array<char, kPage> bytes{};
   read_at(file, bytes.data(), bytes.size(), 0);
   const std::string_view first_page(bytes.data(), bytes.size());
   const bool newer = is_before(header_in(first_page, 0).sequence, header_in(first_page, 1).sequence);
@@ -129,8 +129,8 @@ void write_slot(int file, const KeySlot& slot) {
   Header header{slot.sequence, uint32_t(slot.value.type), uint32_t(data.size()), 0};
   header.checksum = checksum(header, data);
   const std::string_view head(reinterpret_cast<const char*>(&header), sizeof header);
-  if (data.size() <= near_room) {
-    std::array<char, slot_size> whole;  // a batch that has begun must not need memory
+  if (data.size() <= kNearRoom) {
+    std::array<char, kSlotSize> whole;  // a batch that has begun must not need memory
     const auto end = std::copy(data.begin(), data.end(), std::copy(head.begin(), head.end(), whole.begin()));
     write_at(file, {whole.begin(), end}, header_place(slot.sequence));
   } else {
@@ -145,7 +145,7 @@ void save_slot(int file, const KeySlot& slot) {
 }
 
 void reserve_slot(int file, uint64_t sequence, size_t size) {
-  const int error = size <= near_room ? ::posix_fallocate(file, 0, page)
+  const int error = size <= kNearRoom ? ::posix_fallocate(file, 0, kPage)
                                       : ::posix_fallocate(file, data_place(sequence, size), off_t(size));
   if (error != 0) throw_system_error("make room for a key's value", error);
 }

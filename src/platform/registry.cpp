@@ -9,8 +9,8 @@ namespace qvx {
 
 namespace {
 
-constexpr uint32_t too_small = 9;
-constexpr uint32_t no_memory = 12;
+constexpr uint32_t kTooSmall = 9;
+constexpr uint32_t kNoMemory = 12;
 
 auto& registries() { return HandleTable<qvx_registry, const KeyStore>::only(); }
 
@@ -22,7 +22,7 @@ uint32_t answer(Work work) {
   } catch (const KeyStoreError& error) {
     return error.code();
   } catch (const std::bad_alloc&) {
-    return no_memory;
+    return kNoMemory;
   }
 }
 
@@ -71,7 +71,7 @@ uint32_t qvx_registry_read(qvx_registry* registry, const char* key, uint32_t* ty
     const std::string& data = found->data;
     const uint32_t room = std::exchange(*length, uint32_t(data.size()));
     *type = uint32_t(found->type);
-    if (data.size() > room) return too_small;
+    if (data.size() > room) return kTooSmall;
     if (room) std::memcpy(value, data.c_str(), std::min<size_t>(room, data.size() + 1));
     return 0u;
   });

@@ -101,10 +101,10 @@ uint32_t clsvorel_term_vorel(clsvorel_ctx** context) {
 }
 
 uint32_t clsvorel_getnodename(clsvorel_ctx*, char* name) {
-  constexpr size_t size = 257;
-  char host[size];
-  if (!name || !clsuhost(host, size, nullptr)) return CLSVOREL_NO_HOST_NAME;
-  qvx::put(name, size, host);
+  constexpr size_t kSize = 257;
+  char host[kSize];
+  if (!name || !clsuhost(host, kSize, nullptr)) return CLSVOREL_NO_HOST_NAME;
+  qvx::put(name, kSize, host);
   return CLSVOREL_OK;
 }
 

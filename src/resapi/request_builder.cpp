@@ -120,10 +120,10 @@ class Builder {
   }
 
   void add_host(const char* key) {
-    constexpr size_t longest = 257;
+    constexpr size_t kLongest = 257;
     if (!input_.host) return;
     const size_t length = std::strlen(input_.host);
-    if (length >= 1 && length <= longest) return request_.set(key, input_.host);
+    if (length >= 1 && length <= kLongest) return request_.set(key, input_.host);
     clsvorellogMessage(context_, display_, CLSVOREL_BAD_HOST, input_.host);
     const uint32_t result = names_result_ == CLSVOREL_OK ? CLSVOREL_BAD_HOST : CLSVOREL_FAILED;
     throw Refusal{result, result, "clsvorel_start_resource invalid host"};

@@ -25,9 +25,9 @@ std::string process_id(Context& inside) {
 }
 
 void add_identity(clsvorel_ctx* context, Message& request) {
-  constexpr size_t longest_name = 260;
+  constexpr size_t kLongestName = 260;
   const std::string_view name = program_invocation_short_name;
-  const bool is_usable = name.size() <= longest_name;
+  const bool is_usable = name.size() <= kLongestName;
   request.set("CLIENT_NAME", is_usable ? name : "UNKNOWN");
   request.set("CLIENT_PID", is_usable ? process_id(*find(context)) : "UNKNOWN");
   VOREL_TRACE(context, 2, "Process name: %s", request.text("CLIENT_NAME")->c_str());
@@ -71,11 +71,11 @@ uint32_t run(clsvorel_ctx* context, const Message& request, const Display& displ
 /// Tells the daemon where scripts may print. A request whose channel cannot be opened runs without it.
 void open_channel(clsvorel_ctx* context, Message& request, const Display& display, clsvorel_channel& channel,
                   const char* key, const char* suffix) {
-  constexpr int32_t cannot_capture = 224;
+  constexpr int32_t kCannotCapture = 224;
   const uint32_t code = channel.clsvorelcapStart(request.name, suffix);
   request.set(key, code == CLSVOREL_OK ? channel.file_name() : "");
   if (code == CLSVOREL_OK) return;
-  clsvorellogMessage(context, display, cannot_capture,
+  clsvorellogMessage(context, display, kCannotCapture,
                      format("%s: %d\n", channel.file_name().c_str(), int(code)));
 }
 

@@ -11,7 +11,7 @@ using namespace qvx;
 
 namespace {
 
-constexpr uint32_t failed = 1;
+constexpr uint32_t kFailed = 1;
 
 /// The tool's side of one exchange, which is over when it goes out of scope.
 class Exchange {
@@ -26,9 +26,9 @@ class Exchange {
   }
 
   bool connect() {
-    constexpr uint32_t plain = 1;
-    constexpr int daemon_unreachable = 184;
-    if (clscinit(nullptr, nullptr, &state_.context, plain) != CLSC_DONE) return false;
+    constexpr uint32_t kPlain = 1;
+    constexpr int kDaemonUnreachable = 184;
+    if (clscinit(nullptr, nullptr, &state_.context, kPlain) != CLSC_DONE) return false;
     if (const uint32_t status = clscugblmini(state_.context, &state_.block, 0); status != CLSC_DONE) {
       vorel_qstat_eprintf(state_.query, "error initializing ugblm, clscugblmini %d\n", int(status));
       return false;
@@ -40,7 +40,7 @@ class Exchange {
       return true;
     }
     vorel_qstat_eprintf(state_.query, "error connecting to VORELD at [%s] clsccon %d\n", address,
-                        daemon_unreachable);
+                        kDaemonUnreachable);
     return false;
   }
 
@@ -55,7 +55,7 @@ class Exchange {
     void* message = nullptr;
     const uint32_t result = vorel_qstat_getmsg(&state_, &header, VOREL_QSTAT_REPLY, 0, &message);
     const std::unique_ptr<void, decltype(&std::free)> owner(message, std::free);
-    if (result != 0) return failed;
+    if (result != 0) return kFailed;
     std::string_view text(static_cast<const char*>(message) + sizeof header, header.variable_length);
     while (!text.empty()) {
       const std::string line(text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1));
@@ -77,9 +77,9 @@ uint32_t vorel_qstat(vorel_qstatctx* query, uint32_t count, const char* const* a
   try {
     Exchange exchange(query);
     return exchange.connect() && exchange.send(count, arguments) ? exchange.receive(output, argument)
-                                                                 : failed;
+                                                                 : kFailed;
   } catch (const std::bad_alloc&) {
-    return failed;
+    return kFailed;
   }
 }
 
@@ -92,8 +92,8 @@ int vorelqstatmai(int count, char** arguments) {
 }
 
 int32_t vorel_qstat_connstr(const void*, const void*, char* address) {
-  constexpr int standard_base = 61000;
+  constexpr int kStandardBase = 61000;
   const int configured = int(clsutcpbase());
-  const int port = (configured < 0 ? standard_base : configured) + 1;
+  const int port = (configured < 0 ? kStandardBase : configured) + 1;
   return std::sprintf(address, "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", port);
 }

@@ -14,9 +14,9 @@ static_assert(sizeof(vorel_qstatconctx) == 384, "daemons allocate it with the si
 
 namespace {
 
-constexpr uint32_t refused = 1;
-constexpr uint32_t only_a_header = 2;
-constexpr uint8_t version[4] = {10, 1, 1, 0};
+constexpr uint32_t kRefused = 1;
+constexpr uint32_t kOnlyAHeader = 2;
+constexpr uint8_t kVersion[4] = {10, 1, 1, 0};
 
 uint32_t receive(clsccon* connection, void* out, uint32_t size) {
   for (;;) {
@@ -34,15 +34,15 @@ uint32_t receive_header(vorel_qstatconctx* exchange, vorel_qstatmsg* header, uin
     vorel_qstat_eprintf(query, "vorel_qstat_getfmsg: clsc err %d on fixed read\n", int(status));
     return status;
   }
-  if (std::memcmp(header->frame.version, version, sizeof version) != 0) {
+  if (std::memcmp(header->frame.version, kVersion, sizeof kVersion) != 0) {
     vorel_qstat_eprintf(query, "vorel_qstat_getfmsg: unsupported version in request\n");
-    return refused;
+    return kRefused;
   }
   if (header->frame.type != type) {
     vorel_qstat_eprintf(query, "vorel_qstat_getfmsg: unexpected msg type %x\n", unsigned(header->frame.type));
-    return refused;
+    return kRefused;
   }
-  return header->frame.length == uint64_t(header->variable_length) + sizeof *header ? 0 : refused;
+  return header->frame.length == uint64_t(header->variable_length) + sizeof *header ? 0 : kRefused;
 }
 
 }  // namespace
@@ -50,9 +50,9 @@ uint32_t receive_header(vorel_qstatconctx* exchange, vorel_qstatmsg* header, uin
 namespace qvx {
 
 bool append(vorel_qstatconctx* exchange, std::string_view bytes) {
-  constexpr uint64_t least_room = 16384;
+  constexpr uint64_t kLeastRoom = 16384;
   if (bytes.size() > exchange->capacity - exchange->used) {
-    const uint64_t capacity = std::max({exchange->used + bytes.size(), exchange->capacity * 2, least_room});
+    const uint64_t capacity = std::max({exchange->used + bytes.size(), exchange->capacity * 2, kLeastRoom});
     void* const larger = std::realloc(exchange->message, capacity);
     if (!larger) return false;
     exchange->message = static_cast<char*>(larger);
@@ -74,7 +74,7 @@ bool build_request(vorel_qstatconctx* exchange, uint32_t count, const char* cons
   }
   header.frame.length = uint32_t(exchange->used);
   header.frame.type = VOREL_QSTAT_REQUEST;
-  std::memcpy(header.frame.version, version, sizeof version);
+  std::memcpy(header.frame.version, kVersion, sizeof kVersion);
   header.variable_length = uint32_t(exchange->used - sizeof header);
   std::memcpy(exchange->message, &header, sizeof header);
   return true;
@@ -91,15 +91,15 @@ uint32_t vorel_qstat_getmsg(vorel_qstatconctx* exchange, vorel_qstatmsg* header,
   if (limit != 0 && header->variable_length > limit) {
     vorel_qstat_eprintf(query, "vorel_qstat_getmsg: absurd msg size %d ignored\n",
                         int(header->variable_length));
-    return refused;
+    return kRefused;
   }
-  if (header->variable_length == 0) return only_a_header;
+  if (header->variable_length == 0) return kOnlyAHeader;
   const uint32_t length = header->frame.length;
   *message = std::malloc(length);
   if (!*message) {
     vorel_qstat_eprintf(query, "vorel_qstat_getvmsg: error allocating %d bytes\n",
                         int(header->variable_length));
-    return refused;
+    return kRefused;
   }
   const uint32_t status = receive(exchange->connection, *message, length);
   if (status != CLSC_DONE) {

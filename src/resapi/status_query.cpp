@@ -10,12 +10,12 @@ using namespace qvx;
 
 namespace {
 
-constexpr uint32_t not_found = 210;
+constexpr uint32_t kNotFound = 210;
 
-constexpr const char* short_list[] = {"TARGET", "STATE"};
-constexpr const char* verbose_list[] = {"RESTART_ATTEMPTS", "CURRENT_RCOUNT", "FAILURE_THRESHOLD", "TARGET",
+constexpr const char* kShortList[] = {"TARGET", "STATE"};
+constexpr const char* kVerboseList[] = {"RESTART_ATTEMPTS", "CURRENT_RCOUNT", "FAILURE_THRESHOLD", "TARGET",
                                         "STATE"};
-constexpr const char* profile_list[] = {"RESTART_ATTEMPTS",  "HOSTING_MEMBERS", "OPTIONAL_RESOURCES",
+constexpr const char* kProfileList[] = {"RESTART_ATTEMPTS",  "HOSTING_MEMBERS", "OPTIONAL_RESOURCES",
                                         "FAILURE_THRESHOLD", "USR_QVX_SRV",     "USR_QVX_PRECONNECT"};
 
 std::string_view without_comma(std::string_view text) {
@@ -92,8 +92,8 @@ uint32_t list_resources(vorel_qstatctx* query, std::span<const char* const> attr
       status = print_resource(query, name, attributes);
     }
   }
-  if (!all_found) return not_found;
-  return attributes.data() == profile_list ? status : 0;
+  if (!all_found) return kNotFound;
+  return attributes.data() == kProfileList ? status : 0;
 }
 
 /// The resources on one member. The status is that of the last name.
@@ -102,7 +102,7 @@ uint32_t list_member(vorel_qstatctx* query) {
   for (const std::string& name : names_of(query)) {
     const Placement where = placement(query, name);
     status = where == Placement::unknown;
-    if (where == Placement::on_member) print_resource(query, name, short_list);
+    if (where == Placement::on_member) print_resource(query, name, kShortList);
   }
   return status;
 }
@@ -115,10 +115,10 @@ uint32_t answer(vorel_qstatctx* query) {
   if (query->flags & VOREL_QSTAT_RUNNING) {
     return vorel_qstat_checkrunning(query, first).value_or("").find(":ONLINE") != std::string::npos ? 0 : 1;
   }
-  if (query->flags & VOREL_QSTAT_VERBOSE) return list_resources(query, verbose_list);
+  if (query->flags & VOREL_QSTAT_VERBOSE) return list_resources(query, kVerboseList);
   if (query->flags & VOREL_QSTAT_ON_MEMBER) return list_member(query);
-  if (query->flags & VOREL_QSTAT_PROFILE) return list_resources(query, profile_list);
-  return list_resources(query, short_list);
+  if (query->flags & VOREL_QSTAT_PROFILE) return list_resources(query, kProfileList);
+  return list_resources(query, kShortList);
 }
 
 uint32_t run(vorel_qstatctx* query, uint32_t count, const char* const* arguments) {

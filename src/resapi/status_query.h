@@ -8,7 +8,7 @@
 namespace qvx {
 
 /// The cluster's registry keeps the state of the resources below this key.
-inline constexpr char state_key[] = "VOREL.CUR";
+inline constexpr char kStateKey[] = "VOREL.CUR";
 
 // Dots separate the levels of the registry's keys, so resource names are stored with '!' in their place.
 std::string stored_name(std::string_view name);

@@ -8,7 +8,7 @@ using namespace qvx;
 
 namespace {
 
-constexpr char usage[] =
+constexpr char kUsage[] =
     "USAGE:\n"
     "vorel_stat -u [-v] [resource_name [...]]\n"
     "vorel_stat -u -c cluster_member\n"
@@ -23,7 +23,7 @@ struct Option {
   std::string_view text;
   uint32_t flags;
 };
-constexpr Option options[] = {
+constexpr Option kOptions[] = {
     {"-a", VOREL_QSTAT_CHECK},
     {"-u", 0},  // every usage line has it
     {"-r", VOREL_QSTAT_CHECK | VOREL_QSTAT_RUNNING},
@@ -35,7 +35,7 @@ constexpr Option options[] = {
 };
 
 uint32_t refuse(vorel_qstatctx* query) {
-  vorel_qstat_printf(query, "%s", usage);
+  vorel_qstat_printf(query, "%s", kUsage);
   return 1;
 }
 
@@ -79,9 +79,9 @@ uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const ch
       vorel_qstat_printf(query, "Resource name too long: %s\n", argument);
       return 1;
     }
-    const auto option = std::find_if(std::begin(options), std::end(options),
+    const auto option = std::find_if(std::begin(kOptions), std::end(kOptions),
                                      [&](const Option& one) { return one.text == argument; });
-    if (option == std::end(options)) {
+    if (option == std::end(kOptions)) {
       vorel_qstat_printf(query, "qstat: Unknown param [%s] at pos %d", argument, int(i));
       return refuse(query);
     }

@@ -15,11 +15,11 @@ namespace {
 /// Formats a line as it goes out: cut where it must be, but never without its end.
 std::string output_line(const char* format, va_list arguments) QVX_PRINTF(1, 0);
 std::string output_line(const char* format, va_list arguments) {
-  constexpr size_t longest = 1023;
+  constexpr size_t kLongest = 1023;
   std::string text = vformat(format, arguments);
-  if (text.size() <= longest) return text;
+  if (text.size() <= kLongest) return text;
   const bool ends_line = text.back() == '\n';
-  text.resize(longest);
+  text.resize(kLongest);
   if (ends_line) text.back() = '\n';
   return text;
 }
@@ -76,7 +76,7 @@ uint32_t vorel_qstat_init(vorel_qstatctx* query, qvx_registry* registry) {
   if (!registry) return 0;
   query->callers_registry = 1;
   query->registry = registry;
-  const uint32_t status = read_key(query, state_key).status;
+  const uint32_t status = read_key(query, kStateKey).status;
   if (status == 0) {
     query->main_key = registry;
     return 0;

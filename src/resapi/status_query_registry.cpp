@@ -16,7 +16,7 @@ KeyReading read_key(const vorel_qstatctx* query, const std::string& key) {
 }
 
 KeyReading read_attribute(const vorel_qstatctx* query, const std::string& name, const char* attribute) {
-  return read_key(query, std::string(state_key) + "." + name + "." + attribute);
+  return read_key(query, std::string(kStateKey) + "." + name + "." + attribute);
 }
 
 bool is_registered(const vorel_qstatctx* query, const std::string& name) {
@@ -47,7 +47,7 @@ uint32_t vorel_qstat_getres(vorel_qstatctx* query) {
   if (!store) return 1;
   std::vector<std::string> keys;
   try {
-    keys = store->subkeys(state_key).value_or(std::vector<std::string>());
+    keys = store->subkeys(kStateKey).value_or(std::vector<std::string>());
   } catch (const KeyStoreError& error) {
     vorel_qstat_printf(query, "Failed to enum PEGRA key rc = %d\n", int(error.code()));
     return 1;
@@ -60,8 +60,8 @@ uint32_t vorel_qstat_getres(vorel_qstatctx* query) {
   for (const std::string& key : keys) {
     if (!vorel_qstat_checkfilter(query, key) || !is_registered(query, key)) continue;
     if (!add_name(query, key)) {
-      constexpr int buffer_too_small = 9;
-      vorel_qstat_printf(query, "Failed in enum PEGRA key rc = %d\n", buffer_too_small);
+      constexpr int kBufferTooSmall = 9;
+      vorel_qstat_printf(query, "Failed in enum PEGRA key rc = %d\n", kBufferTooSmall);
       return 1;
     }
   }

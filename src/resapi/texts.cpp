@@ -13,10 +13,11 @@ bool is_plain(std::string_view text) {
 }
 
 bool clsvorel_resname_valid(std::string_view name) {
-  constexpr std::string_view also_allowed = "._-$# ";
+  constexpr std::string_view kAlsoAllowed = "._-$# ";
   if (name.starts_with('.') || name.size() >= 255) return false;
-  return std::ranges::all_of(
-      name, [&](char c) { return is_letter(c) || is_digit(c) || also_allowed.find(c) != also_allowed.npos; });
+  return std::ranges::all_of(name, [kAlsoAllowed](char c) {
+    return is_letter(c) || is_digit(c) || kAlsoAllowed.find(c) != kAlsoAllowed.npos;
+  });
 }
 
 std::vector<std::string_view> words(std::string_view text) {

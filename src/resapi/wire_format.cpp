@@ -62,11 +62,11 @@ std::string_view read_text(WireReader& reader) { return reader.bytes(reader.numb
 
 Message read_container(WireReader& reader, int depth) {
   if (depth > kDeepestNesting) throw WireError("containers are nested too deeply");
-  constexpr size_t smallest_attribute = 8;  // an empty key and an empty type
+  constexpr size_t kSmallestAttribute = 8;  // an empty key and an empty type
   Message container;
   const uint32_t count = reader.number<uint32_t>();
   container.name = read_text(reader);
-  container.attributes.reserve(std::min<size_t>(count, reader.left() / smallest_attribute));
+  container.attributes.reserve(std::min<size_t>(count, reader.left() / kSmallestAttribute));
   for (uint32_t i = 0; i < count; ++i) {
     Attribute& attribute = container.attributes.emplace_back();
     attribute.key = read_text(reader);
@@ -113,7 +113,7 @@ Message decode(std::string_view bytes) {
 }
 
 void clsvorelmsgDump(const clsvorel_ctx* context, const char* label, std::string_view bytes) {
-  constexpr size_t bytes_per_line = 16;
+  constexpr size_t kBytesPerLine = 16;
   WireReader reader(bytes);
   const auto length = reader.number<uint32_t>();
   const auto type = reader.number<uint16_t>();
@@ -130,11 +130,11 @@ void clsvorelmsgDump(const clsvorel_ctx* context, const char* label, std::string
   clsvorelDebugMsg(context, "Data:\n");
   while (!reader.at_end()) {
     std::string numbers, characters;
-    for (const char byte : reader.bytes(std::min(bytes_per_line, reader.left()))) {
+    for (const char byte : reader.bytes(std::min(kBytesPerLine, reader.left()))) {
       numbers += format("%02x ", uint8_t(byte));
       characters += is_printable(byte) ? byte : '.';
     }
-    numbers.resize(3 * (bytes_per_line + 1), ' ');
+    numbers.resize(3 * (kBytesPerLine + 1), ' ');
     clsvorelDebugMsg(context, "%s%s", numbers.c_str(), characters.c_str());
   }
 }

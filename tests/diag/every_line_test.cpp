@@ -8,8 +8,8 @@
 namespace qvx {
 namespace {
 
-constexpr int threads = 8;
-constexpr int lines_each = 100'000;
+constexpr int kThreads = 8;
+constexpr int kLinesEach = 100'000;
 
 enum class Ending { termination, exit };
 
@@ -32,9 +32,9 @@ class EveryLine : public ServiceTest, public testing::WithParamInterface<Case> {
       clsdset_maxlogfilesz(1'000'000);
     });
     std::vector<std::thread> writers;
-    for (int thread = 0; thread < threads; ++thread) {
+    for (int thread = 0; thread < kThreads; ++thread) {
       writers.emplace_back([thread] {
-        for (int line = 0; line < lines_each; ++line) clsdprintft(nullptr, 0, "<%d %d>", thread, line);
+        for (int line = 0; line < kLinesEach; ++line) clsdprintft(nullptr, 0, "<%d %d>", thread, line);
       });
     }
     for (std::thread& writer : writers) writer.join();
@@ -50,7 +50,7 @@ TEST_P(EveryLine, is_written_once_and_in_order) {
   });
   ASSERT_EQ(child.wait(), 0);
 
-  int next[threads] = {};
+  int next[kThreads] = {};
   int written = 0, dropped = 0, other = 0;
   for (const std::string& path : logs()) {
     EXPECT_LE(std::filesystem::file_size(path), 1'000'000u);
@@ -73,7 +73,7 @@ TEST_P(EveryLine, is_written_once_and_in_order) {
       }
     }
   }
-  EXPECT_EQ(written + dropped, threads * lines_each);
+  EXPECT_EQ(written + dropped, kThreads * kLinesEach);
   EXPECT_TRUE(dropped == 0 || GetParam().may_drop) << dropped;
   EXPECT_EQ(other, int(logs().size())) << "one banner in each file";
 }

@@ -117,12 +117,12 @@ TEST_F(LogFiles, keep_lines_whole_when_the_disk_is_full) {
 }
 
 TEST_F(LogFiles, are_rotated_once_when_processes_share_them) {
-  constexpr int processes = 4, lines = 3000;
+  constexpr int kProcesses = 4, kLines = 3000;
   std::vector<std::unique_ptr<Child>> children;
-  for (int process = 0; process < processes; ++process) {
+  for (int process = 0; process < kProcesses; ++process) {
     children.push_back(std::make_unique<Child>([=, this] {
       start_with_copies(99, 20'000);
-      for (int line = 0; line < lines; ++line) clsdprintft(nullptr, 0, "<%d %d>", process, line);
+      for (int line = 0; line < kLines; ++line) clsdprintft(nullptr, 0, "<%d %d>", process, line);
       clsdterm();
       return 0;
     }));
@@ -136,7 +136,7 @@ TEST_F(LogFiles, are_rotated_once_when_processes_share_them) {
       if (line.ends_with('>')) texts.insert(line.substr(line.find('<'))), ++count;
     }
   }
-  EXPECT_EQ(texts.size(), size_t(processes * lines));
+  EXPECT_EQ(texts.size(), size_t(kProcesses * kLines));
   EXPECT_EQ(count, texts.size());
   EXPECT_LT(logs().size(), 60u);  // 12,000 lines of 60 bytes fill about 36 files
 }

@@ -59,7 +59,7 @@ TEST_F(RegistryHelpersTest, CopiesAKeyOrItsTree) {
 
   EXPECT_EQ(0u, copy(CLSO_COPY_SUBKEYS | CLSO_COPY_WITHOUT_VALUES | CLSO_COPY_WITHOUT_RIGHTS, "VOREL.bare"));
   EXPECT_EQ(KeyValue(), to_.read("VOREL.bare.a"));
-  EXPECT_EQ(KeyRights::read, to_.rights("VOREL.bare.a").other);
+  EXPECT_EQ(KeyRights::kRead, to_.rights("VOREL.bare.a").other);
   EXPECT_EQ((std::vector<std::string>{"bare", "copy", "one"}), to_.subkeys("VOREL"));
 }
 

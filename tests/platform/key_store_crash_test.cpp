@@ -58,7 +58,7 @@ KeyBatch batch(uint32_t number) {
 }
 
 /// What batch() changes.
-constexpr const char* keys[] = {"VOREL.tree", "VOREL.tree.leaf", "VOREL.a", "VOREL.b"};
+constexpr const char* kEys[] = {"VOREL.tree", "VOREL.tree.leaf", "VOREL.a", "VOREL.b"};
 
 class KeyStoreCrashTest : public testing::Test {
  protected:
@@ -116,20 +116,20 @@ TEST_F(KeyStoreCrashTest, KilledWriterLeavesTheOldOrTheNewValue) {
 }
 
 TEST_F(KeyStoreCrashTest, KilledBatchLeavesTheOldOrTheNewState) {
-  for (const char* const key : keys) KeyStore(3).set(key, KeyValue::number(0));
+  for (const char* const key : kEys) KeyStore(3).set(key, KeyValue::number(0));
 
   kill_often([&](uint32_t number) { KeyStore(3).run(batch(number)); },
              [&](uint32_t done) {
                const KeyStore store(3);  // completes what was cut off
                const auto found = store.read("VOREL.a");
                EXPECT_TRUE(found == KeyValue::number(done) || found == KeyValue::number(done + 1)) << done;
-               for (const char* const key : keys) EXPECT_EQ(found, store.read(key)) << key;
+               for (const char* const key : kEys) EXPECT_EQ(found, store.read(key)) << key;
                EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
              });
 }
 
 TEST_F(KeyStoreCutOffTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
-  for (const char* const key : keys) KeyStore(3).set(key, KeyValue::number(0));
+  for (const char* const key : kEys) KeyStore(3).set(key, KeyValue::number(0));
   std::mt19937 random(7);
   uint32_t number = 0;
   for (uint32_t call = 1; !HasFailure(); ++call) {
@@ -138,7 +138,7 @@ TEST_F(KeyStoreCutOffTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
     if (killed) kill_at_call(1 + random() % 100, [] { KeyStore{3}; });
     const KeyStore store(3);
     const auto found = store.read("VOREL.a");
-    for (const char* const key : keys) EXPECT_EQ(found, store.read(key)) << key << " " << call;
+    for (const char* const key : kEys) EXPECT_EQ(found, store.read(key)) << key << " " << call;
     EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
     EXPECT_TRUE(found == KeyValue::number(number) || found == KeyValue::number(number + 1)) << call;
     number = found->as_number().value_or(0);
@@ -148,7 +148,7 @@ TEST_F(KeyStoreCutOffTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
 
 TEST_F(KeyStoreCutOffTest, WhatIsWrittenAfterACutOffBatchStays) {
   const KeyStore held(3);
-  for (const char* const key : keys) held.set(key, KeyValue::number(1));
+  for (const char* const key : kEys) held.set(key, KeyValue::number(1));
   const KeyValue later = KeyValue::text("later");
   for (uint32_t call = 1; kill_at_call(call, [] { KeyStore(3).run(batch(2)); }); call += 3) {
     held.set("VOREL.tree", later);
@@ -229,12 +229,12 @@ TEST_F(KeyStoreCrashTest, WhatOthersCreatedInThePlaceOfACutOffKeyStays) {
 }
 
 TEST_F(KeyStoreCrashTest, TwoWritersLeaveOneOfTheTwoValuesWhole) {
-  constexpr size_t size = 100'000;
+  constexpr size_t kSize = 100'000;
   const KeyStore store(3);
-  store.set("VOREL.shared", value_of(1, size));
+  store.set("VOREL.shared", value_of(1, kSize));
   const auto writer = [&](uint32_t number) {
     return [&, number] {
-      for (int i = 0; i < 200; ++i) store.write("VOREL.shared", value_of(number, size));
+      for (int i = 0; i < 200; ++i) store.write("VOREL.shared", value_of(number, kSize));
       return 0;
     };
   };
@@ -242,7 +242,7 @@ TEST_F(KeyStoreCrashTest, TwoWritersLeaveOneOfTheTwoValuesWhole) {
   Child two(writer(2));
   for (int i = 0; i < 2000; ++i) {
     const auto found = store.read("VOREL.shared");
-    ASSERT_TRUE(found == value_of(1, size) || found == value_of(2, size));
+    ASSERT_TRUE(found == value_of(1, kSize) || found == value_of(2, kSize));
   }
   EXPECT_EQ(0, one.wait());
   EXPECT_EQ(0, two.wait());

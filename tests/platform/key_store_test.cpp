@@ -14,8 +14,8 @@
 namespace qvx {
 namespace {
 
-constexpr uint32_t cluster = 3;
-constexpr uint32_t local = 0x30000;
+constexpr uint32_t kCluster = 3;
+constexpr uint32_t kLocal = 0x30000;
 
 class KeyStoreTest : public testing::Test {
  protected:
@@ -36,7 +36,7 @@ class KeyStoreTest : public testing::Test {
 };
 
 TEST_F(KeyStoreTest, KeepsValuesOfEveryTypeAndSize) {
-  const KeyStore store(local);
+  const KeyStore store(kLocal);
   const KeyValue values[] = {
       KeyValue::text("node1"),
       KeyValue::number(0xfffffffe),
@@ -45,23 +45,23 @@ TEST_F(KeyStoreTest, KeepsValuesOfEveryTypeAndSize) {
       KeyValue::bytes(std::string(2024, 'a')),  // the last that fits into the first page
       KeyValue::bytes(std::string(2025, 'b')),
       KeyValue::bytes(std::string("\0\xff\n", 3)),
-      KeyValue::bytes(std::string(KeyStore::max_value_size, 'c')),
-      KeyValue::bytes(std::string(KeyStore::max_value_size, 'd')),
+      KeyValue::bytes(std::string(KeyStore::kMaxValueSize, 'c')),
+      KeyValue::bytes(std::string(KeyStore::kMaxValueSize, 'd')),
       {},
   };
   ASSERT_TRUE(store.create("SYSTEM.css.node", {}));
   for (const KeyValue& value : values) {
     store.write("SYSTEM.css.node", value);
-    EXPECT_TRUE(KeyStore(local).read("SYSTEM.css.node") == value) << value.data.size();
+    EXPECT_TRUE(KeyStore(kLocal).read("SYSTEM.css.node") == value) << value.data.size();
   }
   EXPECT_EQ(8u, trouble([&] {
-              store.write("SYSTEM.css.node", KeyValue::bytes(std::string(KeyStore::max_value_size + 1, 'e')));
+              store.write("SYSTEM.css.node", KeyValue::bytes(std::string(KeyStore::kMaxValueSize + 1, 'e')));
             }));
   EXPECT_EQ(KeyValue(), store.read("SYSTEM.css.node"));
 }
 
 TEST_F(KeyStoreTest, CreatesListsAndRemovesKeys) {
-  const KeyStore store(local);
+  const KeyStore store(kLocal);
   EXPECT_EQ((std::vector<std::string>{"Kiveo", "WALLET", "css"}), store.subkeys("SYSTEM"));
   EXPECT_TRUE(store.create("VOREL.CUR", KeyValue::text("first")));
   EXPECT_FALSE(store.create("VOREL.CUR", KeyValue::text("second")));
@@ -85,7 +85,7 @@ TEST_F(KeyStoreTest, CreatesListsAndRemovesKeys) {
 }
 
 TEST_F(KeyStoreTest, NoNameLeavesTheStore) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   for (const char* const name : {"", ".", "SYSTEM.", ".SYSTEM", "SYSTEM..css"}) {
     EXPECT_EQ(27u, trouble([&] { store.create(name, {}); })) << name;
   }
@@ -106,7 +106,7 @@ TEST_F(KeyStoreTest, NoNameLeavesTheStore) {
 }
 
 TEST_F(KeyStoreTest, LinksAreNotFollowed) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   write_file(dir_.file("secret"), "text");
   std::filesystem::create_directory_symlink(dir_.path(), dir_.file("registry/cluster/VOREL/link"));
   EXPECT_EQ(26u, trouble([&] { store.create("VOREL.link.key", {}); }));
@@ -122,7 +122,7 @@ TEST_F(KeyStoreTest, LinksAreNotFollowed) {
 }
 
 TEST_F(KeyStoreTest, WritesCountWhateverOthersDidToTheFile) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   ASSERT_TRUE(store.create("VOREL.key", KeyValue::number(1)));
   const std::string path = dir_.file("registry/cluster/VOREL/key/.value");
   std::filesystem::resize_file(path, 0);
@@ -140,7 +140,7 @@ TEST_F(KeyStoreTest, WritesCountWhateverOthersDidToTheFile) {
 }
 
 TEST_F(KeyStoreTest, ListsFoldersThatItDidNotMake) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   for (const char* const name : {"%", "%2", "%zz"}) {
     std::filesystem::create_directory(dir_.file(std::string("registry/cluster/VOREL/") + name));
   }
@@ -168,7 +168,7 @@ TEST_F(KeyStoreTest, KnowsHowTheStackWasSetUp) {
 
 TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
   EXPECT_EQ(8u, trouble([] { KeyStore(1); }));
-  const KeyStore writer(cluster);
+  const KeyStore writer(kCluster);
   const KeyStore reader(2);
   EXPECT_EQ(5u, trouble([&] { reader.create("VOREL.a", {}); }));
   EXPECT_EQ(2u, reader.boot_level());
@@ -187,7 +187,7 @@ TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
 }
 
 TEST_F(KeyStoreTest, LosesItsHandleWhenAskedOrReplaced) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   store.lose_handle();
   EXPECT_EQ(3u, trouble([&] { store.read("SYSTEM"); }));
   EXPECT_TRUE(store.read("SYSTEM"));
@@ -196,11 +196,11 @@ TEST_F(KeyStoreTest, LosesItsHandleWhenAskedOrReplaced) {
   std::filesystem::rename(dir_.file("registry/cluster"), dir_.file("old"));
   std::filesystem::rename(dir_.file("backup"), dir_.file("registry/cluster"));
   EXPECT_EQ(3u, trouble([&] { store.write("SYSTEM", {}); }));
-  EXPECT_TRUE(KeyStore(cluster).read("SYSTEM"));
+  EXPECT_TRUE(KeyStore(kCluster).read("SYSTEM"));
 }
 
 TEST_F(KeyStoreTest, BatchHappensWholeOrNotAtAll) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   store.create("VOREL.a", KeyValue::number(1));
   store.create("VOREL.b", KeyValue::number(1));
   store.create("VOREL.b.old", {});
@@ -224,20 +224,20 @@ TEST_F(KeyStoreTest, BatchHappensWholeOrNotAtAll) {
 }
 
 TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   store.set("VOREL.CUR.a", KeyValue::text("kept"));
   store.back_up(dir_.file("backup"));
   store.set("VOREL.CUR.a", KeyValue::text("changed"));
 
   std::filesystem::remove_all(dir_.file("registry/cluster"));
   std::filesystem::rename(dir_.file("backup"), dir_.file("registry/cluster"));
-  const KeyStore restored(cluster);
+  const KeyStore restored(kCluster);
   EXPECT_EQ(KeyValue::text("kept"), restored.read("VOREL.CUR.a"));
   EXPECT_TRUE(restored.create("VOREL.CUR.b", {}));
 }
 
 TEST_F(KeyStoreTest, MakingAKeyLeavesTheValuesAboveItAlone) {
-  const KeyStore store(cluster);
+  const KeyStore store(kCluster);
   for (int round = 0; round < 50; ++round) {
     std::thread below([&] { store.set("VOREL.a.b", {}); });
     store.set("VOREL.a", KeyValue::number(1));
@@ -250,10 +250,10 @@ TEST_F(KeyStoreTest, MakingAKeyLeavesTheValuesAboveItAlone) {
 TEST_F(KeyStoreTest, FirstOpenersAgreeOnOneSetOfStores) {
   std::vector<std::thread> openers;
   for (uint32_t i = 0; i < 8; ++i) {
-    openers.emplace_back([i] { KeyStore(cluster).set("VOREL.x" + std::to_string(i), {}); });
+    openers.emplace_back([i] { KeyStore(kCluster).set("VOREL.x" + std::to_string(i), {}); });
   }
   for (std::thread& opener : openers) opener.join();
-  EXPECT_EQ(8u, KeyStore(cluster).subkeys("VOREL")->size());
+  EXPECT_EQ(8u, KeyStore(kCluster).subkeys("VOREL")->size());
 }
 
 }  // namespace

@@ -17,12 +17,12 @@ TEST(NoMemory, Registry) {
       EXPECT_EQ(registry, nullptr);
       return;
     }
-    constexpr char key[] = "VOREL.a_key_with_a_long_name.below", text[] = "a text that is rather long";
+    constexpr char kKey[] = "VOREL.a_key_with_a_long_name.below", kText[] = "a text that is rather long";
     char value[100] = "";
     uint32_t type, length = sizeof value;
-    if (worked(qvx_registry_write(registry, key, QVX_REGISTRY_TEXT, text, sizeof text - 1), 12) &&
-        worked(qvx_registry_read(registry, key, &type, value, &length), 12)) {
-      EXPECT_STREQ(value, text);
+    if (worked(qvx_registry_write(registry, kKey, QVX_REGISTRY_TEXT, kText, sizeof kText - 1), 12) &&
+        worked(qvx_registry_read(registry, kKey, &type, value, &length), 12)) {
+      EXPECT_STREQ(value, kText);
     }
     worked(qvx_registry_remove(registry, "VOREL.a_key_with_a_long_name"), 12);
     qvx_registry_close(registry);

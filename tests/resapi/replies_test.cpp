@@ -207,16 +207,16 @@ TEST_P(Exchanges, DaemonThatFailsIsUnreachable) {
 }
 
 TEST_P(Exchanges, LongReplyIsTakenWhole) {
-  constexpr int count = 2000;
-  std::string body = number(count) + text("REPLY");
-  for (int i = 0; i < count; ++i) {
+  constexpr int kCount = 2000;
+  std::string body = number(kCount) + text("REPLY");
+  for (int i = 0; i < kCount; ++i) {
     const std::string name = "resource" + std::to_string(i);
     body += nested(name, {attribute("NAME", name), attribute("STATE", "online")});
   }
   StandInDaemon daemon({message_of(body)});
   EXPECT_EQ(0u, ask());
   const Texts records = describe(results);
-  ASSERT_EQ(size_t(count), records.size());
+  ASSERT_EQ(size_t(kCount), records.size());
   EXPECT_EQ("resource1999 registered 0 Success NAME=resource1999 STATE=online", records.back());
 }
 

@@ -68,21 +68,21 @@ class StatusQueryTest : public testing::Test {
   qvx_registry* registry_ = nullptr;
 };
 
-constexpr char app[] = "NAME=app\nTYPE=application\nTARGET=ONLINE\nSTATE=ONLINE on node2\n\n";
-constexpr char batch[] = "NAME=batch\nTYPE=application\nTARGET=OFFLINE\nSTATE=OFFLINE\n\n";
-constexpr char lsnr[] = "NAME=db.lsnr\nTYPE=application\nTARGET=ONLINE\nSTATE=ONLINE on node1\n\n";
-constexpr char lsnr_verbose[] =
+constexpr char kApp[] = "NAME=app\nTYPE=application\nTARGET=ONLINE\nSTATE=ONLINE on node2\n\n";
+constexpr char kBatch[] = "NAME=batch\nTYPE=application\nTARGET=OFFLINE\nSTATE=OFFLINE\n\n";
+constexpr char kLsnr[] = "NAME=db.lsnr\nTYPE=application\nTARGET=ONLINE\nSTATE=ONLINE on node1\n\n";
+constexpr char kLsnrVerbose[] =
     "NAME=db.lsnr\nTYPE=application\nRESTART_ATTEMPTS=1:2\nRESTART_COUNT=1:2\nFAILURE_THRESHOLD=1:2\n"
     "TARGET=ONLINE\nSTATE=ONLINE on node1\n\n";
-constexpr char lsnr_profile[] =
+constexpr char kLsnrProfile[] =
     "NAME=db.lsnr\nTYPE=application\nRESTART_ATTEMPTS=1:2\nHOSTING_MEMBERS=1:2\nOPTIONAL_RESOURCES=1:2\n"
     "FAILURE_THRESHOLD=1:2\nUSR_QVX_SRV=1:2\nUSR_QVX_PRECONNECT=1:2\n\n";
-constexpr char usage[] =
+constexpr char kUsage[] =
     "USAGE:\nvorel_stat -u [-v] [resource_name [...]]\nvorel_stat -u -c cluster_member\nvorel_stat -u -c "
     "cluster_member -v [resource_name [...]]\nvorel_stat -u -p [resource_name [...]]\nvorel_stat -u [-a] "
     "resource_name -g\nvorel_stat -u [-a] resource_name -r\nvorel_stat -u [-v] -c cluster_member -i "
     "indicated_resource_tail\nvorel_stat -u [-p|-v] -i indicated_resource_tail \n";
-constexpr char refused[] = "vorel_qstat_pegra: failed in vorel_qstat_get_options";
+constexpr char kRefused[] = "vorel_qstat_pegra: failed in vorel_qstat_get_options";
 
 TEST_F(StatusQueryTest, AnswersCommandLines) {
   fill();
@@ -94,31 +94,35 @@ TEST_F(StatusQueryTest, AnswersCommandLines) {
     uint32_t status;
     std::string text;
   } cases[] = {
-      {{}, 0, std::string(app) + batch + lsnr},
-      {{"-u", "db.lsnr", "app"}, 0, std::string(app) + lsnr},
+      {{}, 0, std::string(kApp) + kBatch + kLsnr},
+      {{"-u", "db.lsnr", "app"}, 0, std::string(kApp) + kLsnr},
       {{"gone", "b.x"}, 210, missing + "b.x.\n\n" + missing + "gone.\n\n"},
       {{longest.c_str()}, 210, missing + longest + ".\n\n"},
-      {{too_long.c_str()}, 1, "Resource name too long: " + too_long + "\n" + refused},
-      {{"-v", "db.lsnr"}, 0, lsnr_verbose},
-      {{"-p", "db.lsnr"}, 0, lsnr_profile},
-      {{"-v", "-c", "node1"}, 0, lsnr_verbose},
-      {{"-c", "node2"}, 0, app},
+      {{too_long.c_str()}, 1, "Resource name too long: " + too_long + "\n" + kRefused},
+      {{"-v", "db.lsnr"}, 0, kLsnrVerbose},
+      {{"-p", "db.lsnr"}, 0, kLsnrProfile},
+      {{"-v", "-c", "node1"}, 0, kLsnrVerbose},
+      {{"-c", "node2"}, 0, kApp},
       {{"-c", "node"}, 0, ""},
-      {{"-c", "node2", "aaa", "app"}, 0, std::string("vorel_qstat_checkrunning: key open failure [4]") + app},
-      {{"-c", "node2", "zzz", "app"}, 1, std::string(app) + "vorel_qstat_checkrunning: key open failure [4]"},
+      {{"-c", "node2", "aaa", "app"},
+       0,
+       std::string("vorel_qstat_checkrunning: key open failure [4]") + kApp},
+      {{"-c", "node2", "zzz", "app"},
+       1,
+       std::string(kApp) + "vorel_qstat_checkrunning: key open failure [4]"},
       {{"-i", ".lsnr"},
        0,
-       "vorel_qstat_checkfilter: [5] [3]\nvorel_qstat_checkfilter: [5] [4]\n" + std::string(lsnr)},
-      {{"-i", "r", "app", "db.lsnr"}, 210, missing + "app.\n\n" + lsnr},
+       "vorel_qstat_checkfilter: [5] [3]\nvorel_qstat_checkfilter: [5] [4]\n" + std::string(kLsnr)},
+      {{"-i", "r", "app", "db.lsnr"}, 210, missing + "app.\n\n" + kLsnr},
       {{"-g", "app"}, 0, ""},
       {{"-a", "-g", "gone"}, 1, ""},
       {{"-r", "app"}, 0, ""},
       {{"batch", "-r"}, 1, ""},
-      {{"-r"}, 1, std::string("qstat: ctx->resnum_vorel_qstatctx != 1") + usage + refused},
-      {{"-a", "app"}, 1, std::string("qstat: -r -q issues") + usage + refused},
-      {{"-u", "-vv"}, 1, std::string("qstat: Unknown param [-vv] at pos 2") + usage + refused},
-      {{"-c", "-v"}, 1, std::string(usage) + refused},
-      {{"-i"}, 1, std::string(usage) + refused},
+      {{"-r"}, 1, std::string("qstat: ctx->resnum_vorel_qstatctx != 1") + kUsage + kRefused},
+      {{"-a", "app"}, 1, std::string("qstat: -r -q issues") + kUsage + kRefused},
+      {{"-u", "-vv"}, 1, std::string("qstat: Unknown param [-vv] at pos 2") + kUsage + kRefused},
+      {{"-c", "-v"}, 1, std::string(kUsage) + kRefused},
+      {{"-i"}, 1, std::string(kUsage) + kRefused},
   };
   for (const auto& [arguments, status, text] : cases) {
     std::string line;
