@@ -23,13 +23,13 @@ class Server {
     clscctx* context;
     const bool listens = clscinit(nullptr, be_silent, &context, 1) == CLSC_DONE &&
                          clscugblmini(context, &block_, 0) == CLSC_DONE &&
-                         clsclisten(block_, address_, nullptr, &listener_, 0) == CLSC_DONE;
+                         clsclisten(block_, kAddress, nullptr, &listener_, 0) == CLSC_DONE;
     if (!listens) std::abort();
   }
 
   static Stream connect() {
     bool is_pending;
-    return Stream::connect(*Endpoint::parse(address_), Deadline::never(), is_pending);
+    return Stream::connect(*Endpoint::parse(kAddress), Deadline::never(), is_pending);
   }
 
   void look() const {
@@ -54,7 +54,7 @@ class Server {
   }
 
  private:
-  static constexpr const char* address_ = "(ADDRESS=(PROTOCOL=IPC)(KEY=fuzz))";
+  static constexpr const char* kAddress = "(ADDRESS=(PROTOCOL=IPC)(KEY=fuzz))";
   clscugblm* block_;
   clsccon* listener_;
 };
