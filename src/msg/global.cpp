@@ -21,7 +21,7 @@ using namespace qvx;
 namespace qvx {
 
 Tracer& message_tracer() {
-  static auto& tracer = *new Tracer;
+  static constinit Tracer tracer;
   return tracer;
 }
 
@@ -203,7 +203,12 @@ uint32_t open_message_global(clsctracefn trace, void* argument) {
   MessageGlobal& global = message_global();
   const std::lock_guard lock(global.mutex);
   if (global.contexts == 0) {
-    if (const uint32_t status = begin(global, trace, argument)) return end(global), status;
+    try {
+      if (const uint32_t status = begin(global, trace, argument)) return end(global), status;
+    } catch (const std::bad_alloc&) {
+      end(global);
+      throw;
+    }
   }
   ++global.contexts;
   if (!global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
