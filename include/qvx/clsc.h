@@ -72,7 +72,7 @@ typedef int (*clscauthfn)(void* user_pointer, const char* user);
 
 /// Starts the layer for its caller. Mode 1 is plain; in mode 2 each block has a thread that reads for it.
 /// Without a trace function lines go to the diagnostic service, which the layer starts if nobody did: then
-/// each process gets a log "clsc" of its own in log/HOST/client below QUARVEX_HOME.
+/// all processes share the log "clsc" in log/HOST/client below QUARVEX_HOME.
 QVX_API uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode);
 
 /// Ends a context with all its blocks.

@@ -26,7 +26,7 @@ typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* blo
 QVX_API uint32_t clscselect(clscugblm* block, clscselectfn callback, uint32_t limit, uint32_t interval,
                             uint32_t flags);
 
-/// Ends a clscselect that waits, or else the next one.
+/// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer.
 QVX_API uint32_t clscpost(clscugblm* block);
 
 /// Ends a clscreceive or clscanswer that waits on this handle, or else the next one. Only in a threaded

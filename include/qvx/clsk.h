@@ -23,7 +23,8 @@ struct clscb;
 /// and try frames of its own, whatever the flags.
 QVX_API void clskInit(uint32_t flags, const struct clscb* callbacks, void* user_pointer);
 
-/// Drops a reference; the last one ends the layer. By then no other thread may be using it.
+/// Drops a reference; the last one ends the layer. By then no other thread may be using it. One call too many
+/// ends the process.
 QVX_API void clskTerm(void);
 
 /// Attributes. The name's case doesn't matter. An unknown name throws "RUVO:CLSU:ERR:BADATTR", a bad value

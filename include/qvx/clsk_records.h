@@ -2,7 +2,8 @@
 #define QVX_CLSK_RECORDS_H
 
 // The records of an error stack one by one. Records count from 1, the newest; their parameters from 1 to 8.
-// These functions take no null for the stack.
+// These functions take no null for the stack. The first parameter of what qvx/clsk_err.h records is the
+// error's name, or "product:facility:code".
 
 #include "qvx/clsk_err.h"
 

@@ -104,13 +104,14 @@ int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length) {
   return longest_line;
 }
 
-bool format_whole(std::string& text, const char* format, va_list arguments) try {
+QVX_PRINTF(2, 0) bool format_whole(std::string& text, const char* format, va_list arguments) try {
   text = vformat(format, arguments);
   return true;
 } catch (const std::bad_alloc&) {
   return false;
 }
 
+QVX_PRINTF(5, 0)
 int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, const char* format,
                    va_list arguments) try {
   Service* const service = Service::running();

@@ -15,7 +15,7 @@ int32_t write_stream(std::FILE* stream, std::string_view text) {
   return written ? int32_t(text.size()) : -2;
 }
 
-int32_t print(std::FILE* stream, const char* format, va_list arguments) {
+QVX_PRINTF(2, 0) int32_t print(std::FILE* stream, const char* format, va_list arguments) {
   char text[1024];
   const int length = std::vsnprintf(text, sizeof text, format, arguments);
   return length < 0 ? -2 : write_stream(stream, {text, std::min(size_t(length), sizeof text - 1)});

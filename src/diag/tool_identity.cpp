@@ -28,7 +28,7 @@ ToolContext& own_context() {
   return *context;
 }
 
-int print(FILE* file, const char* format, va_list arguments) {
+QVX_PRINTF(2, 0) int print(FILE* file, const char* format, va_list arguments) {
   char text[1024];
   std::vsnprintf(text, sizeof text, format, arguments);
   return std::fputs(text, file) < 0 || std::fflush(file) ? -2 : 0;

@@ -1,6 +1,7 @@
 #include "msg/connection.h"
 
 #include <algorithm>
+#include <system_error>
 
 #include "msg/authenticator.h"
 #include "msg/network_trace.h"
@@ -56,7 +57,7 @@ void Connection::attach(Stream new_stream) {
   stream = std::move(new_stream);
   number = block->add(*this);
   NETWORK_TRACE(1, "socket %d: opened", stream.fd());
-  update_interest();
+  watch();
 }
 
 void Connection::take_back(Landing& landing) try { inbound.leave(landing); } catch (const std::bad_alloc&) {
@@ -92,7 +93,11 @@ void Connection::number_message(const Handle& handle, char* message) const {
 
 bool Connection::is_flooded() const { return !is_open && unread_ > kMostUnread; }
 
-void Connection::update_interest() {
+void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
+  fail(CLSC_NETWORK);  // the kernel has no memory to watch it
+}
+
+void Connection::watch() {
   if (number == 0) return;
   const bool wants_writing = is_connecting || !has_room;
   const bool wants_reading = kind == Kind::listener ? is_usable && !is_muted && paused_.is_never()

@@ -162,11 +162,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   bool is_muted = false;
 
-  /// Tells the poller what is wanted now.
+  /// Tells the poller what is wanted now; the connection fails when the kernel cannot watch it.
   void update_interest();
 
  private:
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
+  void watch();
   void accept(Lock& lock);
   void greet(Lock& lock, Stream incoming, std::optional<uid_t> user);
   void finish_connect();

@@ -63,6 +63,7 @@ bool start_diagnostics(MessageGlobal& global) {
   settings.process_name = "client";
   settings.max_log_size = settings.max_trace_size = 0xA00000;
   settings.log_copies = settings.trace_copies = 3;
+  settings.flags = 3;  // all programs share the files, or there would soon be thousands of them
   uint32_t status = 0;
   const int32_t result = clsdinit(vorelwconfig, &settings, nullptr, 0, 0, &status);
   global.has_started_diagnostics = result != -1 || status & CLSD_STATUS_CONFIG;

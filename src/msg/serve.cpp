@@ -216,9 +216,9 @@ void Connection::welcome(const clscmsghdr& message) {
   peer_stamp = message.stamp;
   std::copy_n(message.version, 4, peer_version.begin());
   if (message.flags & kMarkedFirst) marks_first = true;
-  const auto parent = listener.lock();
   const auto handle = primary();
-  if (!handle) return block->changed();
+  if (!handle) return;
+  const auto parent = listener.lock();
   if (!parent) return notice(*handle);  // an asynchronous connect is told
   std::erase(parent->strangers, handle);
   parent->pending.push_back(handle);

@@ -17,7 +17,7 @@ std::atomic<int32_t> process_level = -1;
 
 // Traces need no memory: texts are formatted in place and cut where they must be. The results are lengths.
 
-size_t print(char* out, size_t size, const char* format, va_list arguments) {
+QVX_PRINTF(3, 0) size_t print(char* out, size_t size, const char* format, va_list arguments) {
   return size_t(std::clamp<int>(std::vsnprintf(out, size, format, arguments), 0, int(size) - 1));
 }
 
@@ -29,7 +29,7 @@ QVX_PRINTF(3, 4) size_t print(char* out, size_t size, const char* format, ...) {
   return length;
 }
 
-int hand_over(const clsvorel_ctx* context, const char* format, va_list arguments) {
+QVX_PRINTF(2, 0) int hand_over(const clsvorel_ctx* context, const char* format, va_list arguments) {
   const Context* inside = find(context);
   if (!inside || !inside->callback) return 0;
   char text[512];

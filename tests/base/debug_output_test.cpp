@@ -10,7 +10,7 @@
 namespace qvx {
 namespace {
 
-int append_line(void* text, const char* format, ...) {
+QVX_PRINTF(2, 3) int append_line(void* text, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   static_cast<std::string*>(text)->append(vformat(format, arguments)).append("\n");

@@ -18,7 +18,7 @@ using testing::MatchesRegex;
 
 std::vector<std::string> lines;
 
-int32_t keep_line(const char* format, ...) {
+QVX_PRINTF(1, 2) int32_t keep_line(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   lines.push_back(vformat(format, arguments));

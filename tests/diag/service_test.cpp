@@ -25,7 +25,7 @@ class Service_ : public ServiceTest {};
 std::latch first_line_arrived(1), go_on(1);
 std::vector<std::string> writes;
 
-int32_t block_on_first_line(const char* format, ...) {
+QVX_PRINTF(1, 2) int32_t block_on_first_line(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   writes.push_back(vformat(format, arguments));

@@ -24,6 +24,9 @@ class LayerUser {
     clscterm(context_);
   }
 
+  /// The test has ended it.
+  void forget_block() { block_ = nullptr; }
+
   void end_block() {
     if (!block_) return;
     EXPECT_EQ(clscugblmterm(std::exchange(block_, nullptr)), 0u);

@@ -18,7 +18,7 @@
 namespace qvx {
 namespace {
 
-void collect(void* lines, const char* text, ...) {
+QVX_PRINTF(2, 3) void collect(void* lines, const char* text, ...) {
   va_list arguments;
   va_start(arguments, text);
   static_cast<std::string*>(lines)->append(vformat(text, arguments) + "\n");

@@ -5,8 +5,10 @@
 #include <thread>
 #include <vector>
 
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
+#include "qvx/clsc_server.h"
 
 namespace qvx {
 namespace {
@@ -166,6 +168,115 @@ TEST_P(Waiting, GivingAHandleUpEndsItsReceiver) {
   EXPECT_EQ(clscdisc(connection), 0u);
   receiver.join();
   client.join();
+}
+
+TEST_P(Waiting, AnAsynchronousConnectCanBeWaitedForInAThreadedBlock) {
+  const Stream silent = Stream::listen(*Endpoint::parse("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))"));
+  clsccon* const never = client_.connect(silent.local_end().text(), CLSC_CON_ASYNC_CONNECT);
+  if (GetParam() == 1) {
+    EXPECT_EQ(clscwaitconnectcompl(never, 0, 0), CLSC_BAD_ARGUMENT);
+    return;
+  }
+  EXPECT_EQ(clscwaitconnectcompl(never, 0, 0), CLSC_NOT_READY);
+  EXPECT_EQ(clscwaitconnectcompl(never, 5, 0), CLSC_TIMEOUT);
+  std::string address;
+  server_.listen("IPC", address);
+  clsccon* const connection = client_.connect(address, CLSC_CON_ASYNC_CONNECT);
+  EXPECT_EQ(clscwaitconnectcompl(connection, 0, CLSC_RECEIVE_BLOCK), 0u);
+  EXPECT_EQ(clscwaitconnectcompl(connection, 0, 0), 0u);
+  EXPECT_EQ(send(connection, message(60)), 0u);
+  EXPECT_EQ(clscwaitconnectcompl(client_.connect(address), 0, 0), CLSC_BAD_ARGUMENT);
+}
+
+TEST_P(Waiting, APostOfAHandleEndsItsReceiverInAThreadedContext) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  std::thread client([&] { client_.connect(address); });
+  clsccon* const connection = LayerUser::answer(listener);
+  client.join();
+  char bytes[100];
+  if (GetParam() == 1) {
+    EXPECT_EQ(clscpostcon(connection), CLSC_BAD_ARGUMENT);
+    return;
+  }
+  std::thread poster([&] { EXPECT_EQ(clscpostcon(connection), 0u); });
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 0, 0, CLSC_RECEIVE_BLOCK), CLSC_POSTED);
+  poster.join();
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 5, 0, 0), CLSC_TIMEOUT);
+}
+
+TEST_P(Waiting, AMutedConnectionIsNotRead) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  clsccon* sender = nullptr;
+  std::thread client([&] { sender = client_.connect(address); });
+  clsccon* const connection = LayerUser::answer(listener);
+  client.join();
+  EXPECT_EQ(clscmute(connection, 1), 0u);
+  EXPECT_EQ(send(sender, message(60)), 0u);
+  char bytes[100];
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 20, 0, 0), CLSC_TIMEOUT);
+  EXPECT_EQ(clscmute(connection, 0), 0u);
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 0, 0, CLSC_RECEIVE_BLOCK), 0u);
+}
+
+TEST_P(Waiting, APeerThatDoesNotIntroduceItselfInTimeIsDropped) {
+  clsccon* listener = nullptr;
+  ASSERT_EQ(clsclistentimed(server_.block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=timed))", nullptr, 1, &listener, 0),
+            0u);
+  std::thread server([&] {
+    const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+    while (clscselect(server_.block(), ignore, 0, 0, CLSC_SELECT_BLOCK) != CLSC_NO_EVENT) continue;
+  });
+  Stream silent = connect_to("(ADDRESS=(PROTOCOL=IPC)(KEY=timed))");
+  Poller poller;
+  poller.watch(silent.fd(), 1, true, false);
+  char bytes[100];
+  Poller::Event events[1];
+  for (Stream::Moved moved{1, 0}; moved.bytes > 0 || moved.error == EAGAIN;) {
+    poller.wait(events, Deadline::never());
+    moved = silent.receive(bytes, sizeof bytes);
+  }
+  clscpost(server_.block());
+  server.join();
+}
+
+TEST_P(Waiting, ACallbackMayEndItsBlock) {
+  std::string address;
+  server_.listen("tcp", address);
+  std::thread client([&] {
+    clsccon* const connection = client_.connect(address);
+    std::string bytes;
+    EXPECT_EQ(receive(connection, bytes), CLSC_DISCONNECTED);
+  });
+  const auto end = [](clsccon*, uint32_t, clscugblm* block, void*) { clscugblmterm(block); };
+  clscugblm* const block = server_.block();
+  while (clscselect(block, end, 0, 0, CLSC_SELECT_BLOCK) != CLSC_BAD_ARGUMENT) continue;
+  client.join();
+  server_.forget_block();
+}
+
+/// The callback runs in the thread that the end of the listener would wait for.
+TEST_P(Waiting, AnAuthorisationMayEndItsBlock) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address, CLSC_CON_AUTH_BACKGROUND);
+  std::thread client([&] { client_.connect(address, CLSC_CON_AUTHENTICATE, CLSC_FAILED); });
+  static clscugblm* block;
+  block = server_.block();
+  static std::atomic<bool> has_ended;
+  has_ended = false;
+  const auto end = [](void*, const char*) {
+    clscugblmterm(block);
+    has_ended = true;
+    return 1;
+  };
+  clsccon* connection;
+  EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", end, nullptr, 0, 0,
+                       CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+            0u);
+  while (!has_ended) std::this_thread::yield();
+  client.join();
+  server_.forget_block();
 }
 
 TEST_P(Waiting, ManyThreadsShareABlock) {

@@ -176,19 +176,19 @@ TEST(StatusToolTest, RefusesRepliesThatAreNotRight) {
       {"", [](vorel_qstatmsg& header) { header.variable_length = 1; }, ""},
   };
   StatusDaemon daemon;
-  for (const auto& [text, change, errors] : cases) {
+  for (const auto& reply : cases) {
     std::thread server([&] {
       daemon.serve([&](vorel_qstatconctx& exchange, const std::string&) {
         begin_reply(exchange);
-        vorel_qstat_addToMsg(&exchange, 0, text, uint32_t(std::strlen(text)));
-        send_reply(exchange, 0, change);
+        vorel_qstat_addToMsg(&exchange, 0, reply.text, uint32_t(std::strlen(reply.text)));
+        send_reply(exchange, 0, reply.change);
       });
     });
     const ToolResult tool = run_tool({});
     server.join();
     EXPECT_EQ(1, tool.status);
     EXPECT_EQ("", tool.output);
-    EXPECT_EQ(errors, tool.errors);
+    EXPECT_EQ(reply.errors, tool.errors);
   }
 }
 
