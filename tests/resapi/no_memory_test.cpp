@@ -1,12 +1,20 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
 #include <memory>
+#include <thread>
 
+#include "platform/environment.h"
 #include "platform/key_store.h"
+#include "qvx/clsc_select.h"
+#include "qvx/clsc_server.h"
 #include "qvx/clsvorel_request.h"
 #include "qvx/clsvorel_status.h"
 #include "qvx/clsvorel_type.h"
 #include "qvx/vorel_qstat.h"
+#include "qvx/vorel_qstat_client.h"
 #include "reply_bytes.h"
 #include "stand_in_daemon.h"
 #include "support/short_of_memory.h"
@@ -17,6 +25,11 @@ using namespace qvx::resapi_test;
 namespace {
 
 int ignore(void*, const char*, size_t) { return 0; }
+
+uint8_t count_text(void* length, uint32_t error, const char*, uint32_t more) {
+  if (!error) *static_cast<uint32_t*>(length) += more;
+  return 0;
+}
 
 TEST(NoMemory, ListsAndFilters) {
   run_short_of_memory([] {
@@ -98,6 +111,16 @@ TEST(NoMemory, StatusRequest) {
         worked(code, code == 184 ? 184 : 226);
         clsvorel_reslist_destroy(&results);
       }
+      clsvorel_splist* names = nullptr;
+      if (worked(clsvorel_splist_create_and_set(&context, "a_resource_with_a_long_name", nullptr, &names),
+                 2) &&
+          worked(clsvorel_reslist_create(&context, &results), 2)) {
+        const uint32_t code =
+            clsvorel_start_resource2(names, "a_host", nullptr, nullptr, nullptr, 0, results);
+        worked(code, code == 184 || code == 200 ? code : 226);
+      }
+      clsvorel_splist_destroy(&names);
+      clsvorel_reslist_destroy(&results);
       clsvorel_term(&context);
     }
     const EnoughMemory for_the_daemon;
@@ -114,19 +137,70 @@ TEST(NoMemory, StatusQuery) {
   ASSERT_EQ(qvx_registry_open(2, &registry, nullptr, 0), 0u);
   run_short_of_memory([=] {
     vorel_qstatctx query;
-    const auto count = [](void* length, uint32_t error, const char*, uint32_t more) -> uint8_t {
-      if (!error) *static_cast<uint32_t*>(length) += more;
-      return 0;
-    };
     const char* const arguments[] = {"vorel_stat", "a_resource_with_a_long_name"};
     uint32_t length = 0;
     vorel_qstat_init(&query, registry);
-    if (worked(vorel_qstat_pegra(&query, 2, arguments, count, &length), 1)) {
+    if (worked(vorel_qstat_pegra(&query, 2, arguments, count_text, &length), 1)) {
       EXPECT_EQ(length, 87u);
     }
     vorel_qstat_term(&query);
   });
   qvx_registry_close(registry);
+}
+
+/// Answers each request with its own text.
+void answer_status_tools(clsccon* listener, const std::atomic<bool>& is_over) {
+  const EnoughMemory always;
+  vorel_qstatctx query;
+  vorel_qstat_init(&query, nullptr);
+  while (!is_over) {
+    vorel_qstatconctx exchange = {};
+    exchange.query = &query;
+    if (clscanswer(listener, nullptr, &exchange.connection, nullptr, nullptr, nullptr, 0, 0,
+                   CLSC_ANSWER_BLOCK) != CLSC_DONE) {
+      continue;
+    }
+    vorel_qstatmsg header;
+    void* message = nullptr;
+    if (vorel_qstat_getmsg(&exchange, &header, VOREL_QSTAT_REQUEST, 0, &message) == 0) {
+      static_cast<vorel_qstatmsg*>(message)->frame.type = VOREL_QSTAT_REPLY;
+      clscsend(exchange.connection, message, header.frame.length);
+    }
+    std::free(message);
+    clscdisc(exchange.connection);
+  }
+}
+
+TEST(NoMemory, StatusTool) {
+  run_short_of_memory([] {
+    clscctx* context = nullptr;
+    clscugblm* block = nullptr;
+    std::atomic<bool> is_over = false;
+    std::thread daemon;
+    {
+      const EnoughMemory for_the_daemon;
+      clsccon* listener = nullptr;
+      char address[256] = "";
+      clscinit(nullptr, nullptr, &context, 1);
+      clscugblmini(context, &block, 0);
+      clsclisten(block, "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))", nullptr, &listener, 0);
+      clscgetaddr(listener, address, sizeof address, 0);
+      set_env("QVX_VOREL_BASEPORT", std::to_string(std::atoi(std::strstr(address, "PORT=") + 5) - 1).c_str());
+      daemon = std::thread([listener, &is_over] { answer_status_tools(listener, is_over); });
+    }
+    vorel_qstatctx query;
+    const char* const arguments[] = {"vorel_stat", "a_resource_with_a_long_name"};
+    uint32_t length = 0;
+    vorel_qstat_init(&query, nullptr);
+    if (worked(vorel_qstat(&query, 2, arguments, count_text, &length), 1)) {
+      EXPECT_EQ(length, sizeof(uint32_t) + sizeof "vorel_stat" + sizeof "a_resource_with_a_long_name");
+    }
+    vorel_qstat_term(&query);
+    is_over = true;
+    clscpost(block);
+    daemon.join();
+    clscterm(context);
+  });
 }
 
 }  // namespace
