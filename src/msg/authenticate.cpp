@@ -18,7 +18,7 @@ bool Authentication::is_complete() const {
   return std::strlen(repository) <= kLongestRepository && user && user_size > 0;
 }
 
-uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authentication) {
+uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authentication) try {
   Proof proof(handle.shared_from_this(), authentication.authorise, authentication.user_size);
   if (!authentication.is_complete()) return proof.end(clsaretBADPARM), proof.status();
   bool goes_on;
@@ -39,6 +39,8 @@ uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authenti
   }
   if (authentication.user) put(authentication.user, authentication.user_size, proof.user());
   return proof.status();
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
 }
 
 }  // namespace qvx

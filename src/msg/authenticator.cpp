@@ -93,10 +93,15 @@ void Authenticator::finish(Job& job) {
     connection.authentication_status = CLSC_FAILED;
   }
   connection.peer_verdict = job.proof->verdict();
-  connection.peer_name = job.proof->user();
-  if (const auto listener = listener_.lock(); listener && !job.handle->is_closing) {
-    listener->authenticated.push_back(job.handle);
-    if (const auto listening = listener->primary()) notice(*listening);
+  try {
+    connection.peer_name = job.proof->user();
+    if (const auto listener = listener_.lock(); listener && !job.handle->is_closing) {
+      listener->authenticated.push_back(job.handle);
+      if (const auto listening = listener->primary()) notice(*listening);
+    }
+  } catch (const std::bad_alloc&) {
+    connection.authentication_status = CLSC_MEMORY;
+    connection.fail(CLSC_MEMORY);
   }
   jobs_.remove_if([&](const Job& other) { return &other == &job; });
 }

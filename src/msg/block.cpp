@@ -8,12 +8,13 @@ namespace qvx {
 namespace {
 
 constexpr auto kMonitorPause = std::chrono::milliseconds(1);
+constexpr auto kMemoryPause = std::chrono::milliseconds(100);
 
 }  // namespace
 
 HandleTable<clscugblm, Block>& blocks() { return HandleTable<clscugblm, Block>::only(); }
 
-Block::~Block() = default;
+Block::~Block() { stop(); }
 
 void Block::start() {
   if (is_threaded_) monitor_ = std::thread([this] { monitor(); });
@@ -43,6 +44,10 @@ std::vector<std::shared_ptr<Connection>> Block::connections() const {
   return all;
 }
 
+std::shared_ptr<Connection> Block::any_connection() const {
+  return connections_.empty() ? nullptr : connections_.begin()->second->shared_from_this();
+}
+
 void Block::remind(Deadline deadline) {
   if (deadline >= due_) return;
   due_ = deadline;
@@ -68,7 +73,13 @@ bool Block::wait(Lock& lock, Deadline deadline, Waiter& self) {
 }
 
 void Block::sleep(Lock& lock, Deadline deadline, Waiter& self) {
-  const auto place = sleeping_.insert(sleeping_.end(), &self);
+  auto place = sleeping_.end();
+  try {
+    place = sleeping_.insert(sleeping_.end(), &self);
+  } catch (const std::bad_alloc&) {  // nobody can wake this thread, so it looks again by itself
+    self.wake.wait_for(lock, kMonitorPause);
+    return;
+  }
   // The monitor thread makes room for callers.
   if (is_polling_ && in_kernel_->ready()) poller_.wake();
   if (deadline.is_never()) {
@@ -113,7 +124,11 @@ void Block::serve(Lock& lock, Deadline deadline, Landing* landing) {
   is_polling_ = false;
   if (due_.passed()) {
     due_ = Deadline::never();
-    for (const auto& connection : connections()) connection->expire(lock);
+    try {
+      for (const auto& connection : connections()) connection->expire(lock);
+    } catch (const std::bad_alloc&) {
+      due_ = Deadline::after(kMemoryPause);
+    }
   }
   for (size_t i = 0; i < count; ++i) {
     const auto found = connections_.find(events[i].number);

@@ -72,6 +72,7 @@ class Block : public std::enable_shared_from_this<Block> {
   uint64_t add(Connection& connection);
   void remove(const Connection& connection);
   std::vector<std::shared_ptr<Connection>> connections() const;
+  std::shared_ptr<Connection> any_connection() const;  ///< null when there is none
   bool has_connections() const { return !connections_.empty(); }
   Poller& poller() { return poller_; }
 

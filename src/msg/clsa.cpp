@@ -111,7 +111,7 @@ uint32_t clsaauthorize(slosError* error, clsactx* context, uint32_t, int32_t aut
 }
 
 uint32_t clsavalidate(slosError* error, clsactx** context, void* argument, clsasend send, clsareceive receive,
-                      const char* directory, uint32_t seconds, char* user, uint32_t user_size) {
+                      const char* directory, uint32_t seconds, char* user, uint32_t user_size) try {
   *context = nullptr;
   const bool names_user = user && user_size > 0, no_user = !user && user_size == 0;
   if (directory ? std::strlen(directory) > 512 || !names_user : !no_user) return clsaretBADPARM;
@@ -124,6 +124,8 @@ uint32_t clsavalidate(slosError* error, clsactx** context, void* argument, clsas
   }
   if (result != clsaretAUTHORIZE) return exchange->handshake.fail(result);
   return clsaretSUCC;
+} catch (const std::bad_alloc&) {
+  return clsaretFAIL;
 }
 
 uint32_t clsaterm(slosError*, clsactx* context) {

@@ -45,7 +45,7 @@ void CommandReport::clear() const {
   if (text && length && *length > 0) *text = '\0';
 }
 
-void CommandReport::tell(CommandError code, const std::vector<MessageArgument>& arguments) const {
+void CommandReport::tell(CommandError code, const std::vector<MessageArgument>& arguments) const try {
   if (error) *error = code;
   if (!text || !length) return;
   const MessageRow* const row = find_messages("VOREL", "VOREL")->find(message_of(code));
@@ -55,6 +55,8 @@ void CommandReport::tell(CommandError code, const std::vector<MessageArgument>& 
   }
   put(text, *length, explanation);
   *length = uint32_t(explanation.size());
+} catch (const std::bad_alloc&) {
+  *length = 0;
 }
 
 }  // namespace qvx

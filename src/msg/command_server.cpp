@@ -69,10 +69,16 @@ class CommandServer {
     if (thread_.joinable()) thread_.join();
   }
 
-  /// Returns when clients can connect, or never will.
+  /// Returns when clients can connect, or never will. Throws std::bad_alloc when there is no memory for it.
   void start() {
-    thread_ = std::thread([this] { run(); });
-    ready_.get_future().wait();
+    thread_ = std::thread([this] {
+      try {
+        run();
+      } catch (const std::bad_alloc&) {
+        ready_.set_exception(std::current_exception());
+      }
+    });
+    ready_.get_future().get();
   }
 
   /// Serves until it is stopped, or cannot.
@@ -117,11 +123,17 @@ void CommandServer::run() {
   clscctx* context = nullptr;
   clscugblm* block = nullptr;
   clsccon* listener = nullptr;
-  const bool has_layer =
-      clscinit(nullptr, nullptr, &context, 2) == CLSC_DONE && clscugblmini(context, &block, 0) == CLSC_DONE;
+  uint32_t status = clscinit(nullptr, nullptr, &context, 2);
+  if (status == CLSC_DONE) status = clscugblmini(context, &block, 0);
+  const bool has_layer = status == CLSC_DONE;
   block_ = block;
   log_ = clsdcompreg("VOREL dynamic server thread  messaging", "clsdmt", 1024, 0, 0, 0);
-  bool serves = has_layer && clsclisten(block, address.c_str(), this, &listener, 0) == CLSC_DONE;
+  if (has_layer) status = clsclisten(block, address.c_str(), this, &listener, 0);
+  if (status == CLSC_MEMORY) {
+    if (context) clscterm(context);
+    throw std::bad_alloc();
+  }
+  bool serves = status == CLSC_DONE;
   if (serves) {
     const auto listening = handles().find(listener)->connection;
     const Lock lock = listening->block->lock();
@@ -140,10 +152,10 @@ void CommandServer::run() {
   ready_.set_value();
   while (serves && !is_stopping_) {
     constexpr uint32_t kLookAgain = 1000;  // for clients that fell silent
-    const uint32_t status =
-        clscselect(block, on_event, waiting_.empty() ? 0 : kLookAgain, 0, CLSC_SELECT_BLOCK);
+    status = clscselect(block, on_event, waiting_.empty() ? 0 : kLookAgain, 0, CLSC_SELECT_BLOCK);
     if (status != CLSC_DONE && status != CLSC_NO_EVENT && status != CLSC_TIMEOUT) {
       QVX_TRACE(log_, 0, "connection error [%d] by dynamic control message thread", int(status));
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it may be for want of memory
     }
     drop_silent_clients();
   }
@@ -176,7 +188,12 @@ void CommandServer::on_event(clsccon* connection, uint32_t event, clscugblm*, vo
                 uint32_t(uintptr_t(connection)));
     }
   } else if (event == CLSC_EVENT_MESSAGE) {
-    server->serve(connection);
+    try {
+      server->serve(connection);
+    } catch (const std::bad_alloc&) {
+      server->waiting_.erase(connection);
+      clscdisc(connection);
+    }
   }
 }
 

@@ -84,9 +84,13 @@ uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void*
       std::make_shared<Connection>(block, Connection::Kind::outgoing, flags, user_pointer);
   handle = connection->add_handle(0, nullptr);
   uint32_t status = CLSC_UNREACHABLE;
-  if (start_stream(lock, *connection, address, deadline)) {
-    status =
-        flags & CLSC_CON_ASYNC_CONNECT ? CLSC_DONE : finish(lock, *handle, address, authentication, deadline);
+  try {
+    if (start_stream(lock, *connection, address, deadline)) {
+      status = flags & CLSC_CON_ASYNC_CONNECT ? CLSC_DONE
+                                              : finish(lock, *handle, address, authentication, deadline);
+    }
+  } catch (const std::bad_alloc&) {
+    status = CLSC_MEMORY;
   }
   if (status == CLSC_DONE) return status;
   disconnect(lock, handle);
@@ -151,7 +155,7 @@ uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon** share
   return CLSC_FAILED;
 }
 
-uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flags) {
+uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flags) try {
   const auto handle = handles().find(connection);
   if (!handle) return CLSC_BAD_ARGUMENT;
   Connection& inner = *handle->connection;
@@ -175,6 +179,8 @@ uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flag
   inner.is_reported = true;
   inner.open();
   return CLSC_DONE;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
 }
 
 uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t flags) {
@@ -195,6 +201,8 @@ uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t
     MSG_TRACE(0, "clscgetaddr: (%p) NS err (%d, %d), transport (%d, %d, %d)\n",
               static_cast<void*>(connection), numbers.first, numbers.second, failure.code().value(), 0, 0);
     return CLSC_NETWORK;
+  } catch (const std::bad_alloc&) {
+    return CLSC_MEMORY;
   }
 }
 

@@ -36,8 +36,13 @@ std::shared_ptr<Handle> Connection::add_handle(uint16_t id, void* pointer) {
   const auto handle = std::make_shared<Handle>(shared_from_this(), id, pointer ? pointer : user_pointer);
   handle->is_active = is_usable;
   handle->is_open = is_open;
-  handle->number = qvx::handles().add(handle);
   handles.emplace(id, handle);
+  try {
+    handle->number = qvx::handles().add(handle);
+  } catch (...) {
+    handles.erase(id);
+    throw;
+  }
   MSG_TRACE(2, "clscconinit: created con %p (%p,%u), id %d, conct %d\n", static_cast<void*>(handle->number),
             static_cast<void*>(this), created, id, int(handles.size()));
   return handle;
@@ -113,7 +118,11 @@ void Connection::fail(uint32_t new_status) {
   has_room = true;
   status = new_status;
   update_interest();
-  for (const auto& request : std::exchange(outgoing, {})) complete(request, status);
+  while (!outgoing.empty()) {
+    const auto request = std::move(outgoing.front());
+    outgoing.pop_front();
+    complete(request, status);
+  }
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 
@@ -172,20 +181,17 @@ void quiesce(Handle& handle) {
   if (handle.is_quiesced) return;
   handle.is_quiesced = true;
   Connection& connection = *handle.connection;
-  std::deque<std::shared_ptr<SendRequest>> others;
-  for (const auto& request : std::exchange(connection.outgoing, {})) {
-    if (request->handle.lock().get() != &handle) {
-      others.push_back(request);
-      continue;
-    }
-    if (request->written > 0) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
+  auto& outgoing = connection.outgoing;
+  const auto is_own = [&](const auto& request) { return request->handle.lock().get() == &handle; };
+  bool was_cut = false;
+  for (auto next = outgoing.begin();
+       (next = std::find_if(outgoing.begin(), outgoing.end(), is_own)) != outgoing.end();) {
+    const auto request = std::move(*next);
+    outgoing.erase(next);
+    was_cut = was_cut || request->written > 0;
     connection.complete(request, CLSC_NOT_ACTIVE);
   }
-  if (connection.is_usable) {
-    connection.outgoing = std::move(others);
-  } else {
-    for (const auto& request : others) connection.complete(request, connection.status);
-  }
+  if (was_cut) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
   notice(handle);
 }
 

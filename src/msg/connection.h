@@ -166,6 +166,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void update_interest();
 
  private:
+  void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   void watch();
   void accept(Lock& lock);
   void greet(Lock& lock, Stream incoming, std::optional<uid_t> user);

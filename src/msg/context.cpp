@@ -54,6 +54,7 @@ uint32_t clscugblmini(clscctx* number, clscugblm** block, uint32_t flags) try {
     return CLSC_FAILED;
   }
   const std::lock_guard lock(context->mutex);
+  context->blocks.reserve(context->blocks.size() + 1);
   *block = blocks().add(made);
   context->blocks.push_back(*block);
   MSG_TRACE(2, "clscugblmini: (%p) allocated\n", static_cast<void*>(*block));
@@ -72,9 +73,10 @@ uint32_t clscugblmterm(clscugblm* number) {
     Lock lock = block->lock();
     block->set_ending();
     block->changed();
-    for (const auto& connection : block->connections()) {
+    while (const auto connection = block->any_connection()) {
       while (!connection->handles.empty())
         disconnect(lock, std::shared_ptr(connection->handles.begin()->second));
+      connection->close();
     }
     // Handles that were given up before their requests were collected.
     while (!block->eventful.empty()) {

@@ -50,7 +50,7 @@ bool set_level(clsdcid* log, clsdmctx* client, uint32_t command, const Level& le
 
 }  // namespace
 
-int clsu_set_daemon_levels(clsdcid* log, uint32_t daemon, int of_log, const char* levels) {
+int clsu_set_daemon_levels(clsdcid* log, uint32_t daemon, int of_log, const char* levels) try {
   int32_t error = 0;
   const std::unique_ptr<clsdmctx, decltype(&clsdmc_term)> client(
       clsdmc_init(nullptr, nullptr, daemon, 0, &error), clsdmc_term);
@@ -66,4 +66,6 @@ int clsu_set_daemon_levels(clsdcid* log, uint32_t daemon, int of_log, const char
     if (!set_level(log, client.get(), command, level)) return 1;
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return 1;
 }

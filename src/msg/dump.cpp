@@ -113,23 +113,27 @@ std::string text_or(const char* text, const char* other) { return text ? text : 
 
 using namespace qvx;
 
-void clscconDump(clsctracefn writer, void* argument, const char* label, clsccon* connection) {
+void clscconDump(clsctracefn writer, void* argument, const char* label, clsccon* connection) try {
   Dump dump(writer, argument);
   const auto handle = handles().find(connection);
   if (!handle) return dump.record(text_or(label, ""), nullptr, 0);
   const Lock lock = handle->connection->block->lock();
   dump.handle(text_or(label, ""), *handle);
   dump.connection(text_or(label, "clsccon") + "->icon", *handle->connection);
+} catch (const std::bad_alloc&) {
+  // The dump ends where memory does.
 }
 
-void clscugblmDump(clsctracefn writer, void* argument, const char* label, clscugblm* number) {
+void clscugblmDump(clsctracefn writer, void* argument, const char* label, clscugblm* number) try {
   Dump dump(writer, argument);
   const auto block = blocks().find(number);
   if (!block) return dump.record(text_or(label, ""), nullptr, 0);
   dump.block(text_or(label, ""), number, *block, text_or(label, "clscugblm") + "->iconq");
+} catch (const std::bad_alloc&) {
+  // The dump ends where memory does.
 }
 
-void clscctxDump(clsctracefn writer, void* argument, const char* label, clscctx* number) {
+void clscctxDump(clsctracefn writer, void* argument, const char* label, clscctx* number) try {
   Dump dump(writer, argument);
   const auto context = contexts().find(number);
   if (!context) return dump.record(text_or(label, ""), nullptr, 0);
@@ -142,4 +146,6 @@ void clscctxDump(clsctracefn writer, void* argument, const char* label, clscctx*
     if (const auto block = blocks().find(one))
       dump.block(name + "->ugblmq", one, *block, name + "->ugblmq->iconq");
   }
+} catch (const std::bad_alloc&) {
+  // The dump ends where memory does.
 }

@@ -21,7 +21,7 @@ using namespace qvx;
 namespace qvx {
 
 Tracer& message_tracer() {
-  static auto& tracer = *new Tracer;
+  static constinit Tracer tracer;
   return tracer;
 }
 
@@ -204,7 +204,12 @@ uint32_t open_message_global(clsctracefn trace, void* argument) {
   MessageGlobal& global = message_global();
   const std::lock_guard lock(global.mutex);
   if (global.contexts == 0) {
-    if (const uint32_t status = begin(global, trace, argument)) return end(global), status;
+    try {
+      if (const uint32_t status = begin(global, trace, argument)) return end(global), status;
+    } catch (const std::bad_alloc&) {
+      end(global);
+      throw;
+    }
   }
   ++global.contexts;
   if (!global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
@@ -220,15 +225,17 @@ void close_message_global() {
 }  // namespace qvx
 
 void clsctrace(clscctx* context, uint16_t level, uint16_t option, uint32_t network_level,
-               const char* directory, const char* file) {
+               const char* directory, const char* file) try {
   if (!contexts().find(context)) return;
   MessageGlobal& global = message_global();
   const std::lock_guard lock(global.mutex);
   global.option = option;
   set_levels(global, level, network_level, directory, file);
+} catch (const std::bad_alloc&) {
+  // The levels stay as they are.
 }
 
-void clscparse_dbgcmd(const char* name, void*, uint32_t caller) {
+void clscparse_dbgcmd(const char* name, void*, uint32_t caller) try {
   MessageGlobal& global = message_global();
   const std::lock_guard lock(global.mutex);
   if (global.contexts == 0) {
@@ -249,6 +256,8 @@ void clscparse_dbgcmd(const char* name, void*, uint32_t caller) {
   } else if (component == global.network) {
     take_network_level(global, level, caller);
   }
+} catch (const std::bad_alloc&) {
+  // The levels stay as they are.
 }
 
 const char* clsret_translate(uint32_t code) {

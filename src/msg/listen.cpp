@@ -107,6 +107,10 @@ uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* use
     connection->authenticator.reset();
     disconnect(lock, handle);
     return has_stream ? CLSC_FAILED : listen_failed(failure, address);
+  } catch (const std::bad_alloc&) {
+    connection->authenticator.reset();
+    disconnect(lock, handle);
+    return CLSC_MEMORY;
   }
   MSG_TRACE(1, "clsc_listen: (%p) Listening on %s\n", static_cast<void*>(handle->number),
             connection->stream.local_end().text().c_str());
@@ -181,7 +185,7 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   return CLSC_MEMORY;
 }
 
-uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) {
+uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) try {
   const auto handle = handles().find(connection);
   if (!handle) return CLSC_BAD_ARGUMENT;
   if ((user != nullptr) != (user_size != 0)) {
@@ -206,4 +210,6 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) {
   // A peer that has gone since may have left messages.
   if (inner.authentication_status == CLSC_DONE && !inner.is_open) inner.open();
   return inner.authentication_status;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
 }

@@ -30,7 +30,7 @@ void write_line(void*, uint32_t, const char* text) {
 }  // namespace
 
 Tracer& network_tracer() {
-  static auto& tracer = *new Tracer{0, write_line};
+  static constinit Tracer tracer{0, write_line};
   return tracer;
 }
 

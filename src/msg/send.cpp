@@ -136,7 +136,10 @@ void Connection::complete(const std::shared_ptr<SendRequest>& request, uint32_t 
   request->state = SendRequest::complete;
   request->status = with_status;
   if (const auto handle = request->handle.lock()) {
-    handle->completed.push_back(request);
+    try {
+      handle->completed.push_back(request);
+    } catch (const std::bad_alloc&) {  // its state still tells that it is complete
+    }
     notice(*handle);
   }
 }

@@ -22,8 +22,22 @@ std::optional<uid_t> user_at_the_other_end(const Stream& stream) try {
   return std::nullopt;
 }
 
-void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer,
-                       Landing* landing) try {
+void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) {
+  // What cannot be read any more is shut, or the peer would wait for ever.
+  try {
+    work(lock, event, buffer, landing);
+  } catch (const std::bad_alloc&) {
+    fail(CLSC_MEMORY);
+    stream.shut_down();
+  } catch (const std::system_error&) {
+    fail(CLSC_NETWORK);
+    stream.shut_down();
+  }
+  const bool never_introduced = kind == Kind::answered && !is_usable && !is_introduced;
+  if (const auto handle = primary(); never_introduced && handle) disconnect(lock, handle);
+}
+
+void Connection::work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) {
   if (kind == Kind::listener) return accept(lock);
   if (is_connecting) {
     if (event.writable) finish_connect();
@@ -35,12 +49,6 @@ void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>
     update_interest();
   }
   if (event.readable && is_usable) read(lock, buffer, landing);
-  const bool never_introduced = kind == Kind::answered && !is_usable && !is_introduced;
-  if (const auto handle = primary(); never_introduced && handle) disconnect(lock, handle);
-} catch (const std::bad_alloc&) {
-  fail(CLSC_MEMORY);
-} catch (const std::system_error&) {
-  fail(CLSC_NETWORK);
 }
 
 void Connection::expire(Lock& lock) {

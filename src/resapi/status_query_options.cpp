@@ -63,7 +63,7 @@ bool add_name(vorel_qstatctx* query, std::string_view stored) {
 
 }  // namespace qvx
 
-uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const char* const* arguments) {
+uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const char* const* arguments) try {
   if (!reserve_names(query, std::max<size_t>(count, 500))) {
     vorel_qstat_printf(query, "Failed allocate memory\n");
     return 1;
@@ -105,4 +105,6 @@ uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const ch
     return refuse(query);
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return 1;
 }

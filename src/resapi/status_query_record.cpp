@@ -55,12 +55,14 @@ std::string printed_name(std::string_view stored) {
 
 using namespace qvx;
 
-uint8_t vorel_qstat_eprintf(vorel_qstatctx* query, const char* format, ...) {
+uint8_t vorel_qstat_eprintf(vorel_qstatctx* query, const char* format, ...) try {
   va_list arguments;
   va_start(arguments, format);
   const uint8_t result = write(query, true, output_line(format, arguments));
   va_end(arguments);
   return result;
+} catch (const std::bad_alloc&) {
+  return 1;
 }
 
 uint8_t vorel_qstat_defout(void*, uint32_t error, const char* text, uint32_t) {
@@ -70,7 +72,7 @@ uint8_t vorel_qstat_defout(void*, uint32_t error, const char* text, uint32_t) {
 
 void vorel_qstat_msgf(void) {}
 
-uint32_t vorel_qstat_init(vorel_qstatctx* query, qvx_registry* registry) {
+uint32_t vorel_qstat_init(vorel_qstatctx* query, qvx_registry* registry) try {
   *query = {};
   query->output = vorel_qstat_defout;
   if (!registry) return 0;
@@ -83,6 +85,9 @@ uint32_t vorel_qstat_init(vorel_qstatctx* query, qvx_registry* registry) {
   }
   vorel_qstat_printf(query, "Failed to open PEGRA main key rc = %d\n", int(status));
   vorel_qstat_printf(query, "vorel_qstat_init: error in PEGRA init: %d", 1);
+  query->main_key_failed = 1;
+  return 0;
+} catch (const std::bad_alloc&) {
   query->main_key_failed = 1;
   return 0;
 }

@@ -6,6 +6,7 @@
 
 #include "platform/environment.h"
 #include "qvx/clsc_server.h"
+#include "support/short_of_memory.h"
 
 namespace qvx::resapi_test {
 namespace {
@@ -104,6 +105,7 @@ std::string StandInDaemon::take_request() {
 }
 
 void StandInDaemon::serve() {
+  const EnoughMemory always;
   for (;;) {
     clscselect(block_, nullptr, 0, 0, CLSC_SELECT_BLOCK);
     {

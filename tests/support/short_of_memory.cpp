@@ -88,11 +88,13 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end) 
   EXPECT_EQ(faults, 0);
 }
 
+bool was_short_of_memory() { return shortage.load() && shortage.load()->began; }
+
 bool worked(int64_t result, int64_t no_memory) {
   const EnoughMemory for_the_check;
   if (result == 0) return true;
   EXPECT_EQ(result, no_memory);
-  EXPECT_TRUE(!shortage.load() || shortage.load()->began) << "failed although there was memory";
+  EXPECT_TRUE(!shortage.load() || shortage.load()->began) << result << " although there was memory";
   return false;
 }
 

@@ -16,6 +16,9 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end =
 /// For scenarios: whether a call succeeded. It may also answer `no_memory`, but only when memory was short.
 bool worked(int64_t result, int64_t no_memory);
 
+/// Whether an allocation has failed already.
+bool was_short_of_memory();
+
 /// As long as it exists, its thread gets the memory that it asks for: for what a scenario does itself.
 class EnoughMemory {
  public:
