@@ -151,8 +151,8 @@ uint32_t vorel_qstat_pegra(vorel_qstatctx* query, uint32_t count, const char* co
   try {
     return run(query, count, arguments);
   } catch (const std::bad_alloc&) {
-    constexpr std::string_view text = "Failed allocate memory\n";
-    if (!query->output_stopped) output(argument, 0, text.data(), uint32_t(text.size()));
+    constexpr std::string_view kText = "Failed allocate memory\n";
+    if (!query->output_stopped) output(argument, 0, kText.data(), uint32_t(kText.size()));
     return 1;
   }
 }
