@@ -67,6 +67,7 @@ bool Block::wait(Lock& lock, Deadline deadline, Waiter& self) {
       Waiter*& place;
     } const place(in_kernel_, self);
     serve(lock, deadline, self.landing);
+    last_caller_ = Clock::now();
   }
   if (!in_kernel_) leave();
   return self.ready();
@@ -92,7 +93,6 @@ void Block::sleep(Lock& lock, Deadline deadline, Waiter& self) {
 
 /// The place in the kernel is free: somebody else has to take it, else nothing would be read any more.
 void Block::leave() {
-  last_caller_ = Clock::now();
   if (!sleeping_.empty()) {
     sleeping_.front()->wake.notify_one();
   } else if (monitor_rests_) {
@@ -151,6 +151,7 @@ void Block::monitor() {
       monitor_wake_.wait_for(guard, kMonitorPause);
     } else {
       wait(guard, Deadline::never(), [this] { return is_stopping_ || !sleeping_.empty(); });
+      last_caller_ = Clock::now();  // the one that it made room for
     }
   }
 }

@@ -1,3 +1,4 @@
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -24,6 +25,9 @@ struct Client : CommandExchange {
 
   clsdmlist* pending = nullptr;  ///< the list made last, if it was not sent
   clsccon* watched = nullptr;    ///< the connection of clsdmc_select
+
+  /// The layer's own post is gone when an event comes with it.
+  std::atomic<bool> is_posted{false};
 };
 
 HandleTable<clsdmctx, Client>& clients() { return HandleTable<clsdmctx, Client>::only(); }
@@ -220,7 +224,8 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
       return tell(report, {not_connected, status}, *client), status;
     }
   }
-  // The daemon sends nothing unasked; what comes is its end, on either connection, or of no interest.
+  // The daemon sends nothing unasked; what comes is its end or of no interest. The connection for commands
+  // may be that of a daemon before it.
   const auto note_end = [](clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
     if (event != CLSC_EVENT_MESSAGE) return;
     std::vector<char> unread(kHeaderSize);
@@ -229,14 +234,15 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
       unread.resize(reinterpret_cast<const clscmsghdr*>(unread.data())->length);
       status = clscreceive(connection, unread.data(), uint32_t(unread.size()), 0, 0, 0);
     }
-    if (status == CLSC_DISCONNECTED || status == CLSC_LOST)
-      static_cast<CommandExchange*>(pointer)->end = status;
+    Client& client = *static_cast<Client*>(static_cast<CommandExchange*>(pointer));
+    if (connection == client.watched && status != CLSC_DONE && status != CLSC_NO_MESSAGE) client.end = status;
   };
   uint32_t status = CLSC_DONE;
-  while (client->end == CLSC_DONE && status != CLSC_NO_EVENT) {
+  while (client->end == CLSC_DONE) {
+    if (client->is_posted.exchange(false)) return CLSC_NO_EVENT;
     status = clscselect(client->block(), note_end, 0, 0, CLSC_SELECT_BLOCK);
   }
-  if (client->end != CLSC_DONE) clscdisc(std::exchange(client->watched, nullptr));
+  clscdisc(std::exchange(client->watched, nullptr));
   return status;
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;
@@ -244,5 +250,7 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
 
 uint32_t clsdmc_post(clsdmctx* context) {
   const auto client = clients().find(context);
-  return client ? clscpost(client->block()) : CLSC_BAD_ARGUMENT;
+  if (!client) return CLSC_BAD_ARGUMENT;
+  client->is_posted = true;
+  return clscpost(client->block());
 }

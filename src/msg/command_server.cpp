@@ -124,7 +124,9 @@ void CommandServer::run() {
   clscugblm* block = nullptr;
   clsccon* listener = nullptr;
   uint32_t status = clscinit(nullptr, nullptr, &context, 2);
-  if (status == CLSC_DONE) status = clscugblmini(context, &block, 0);
+  // Without a thread of its own the block reads nothing while a callback runs: clients wait in the kernel.
+  constexpr uint32_t kNoThread = 0x4;
+  if (status == CLSC_DONE) status = clscugblmini(context, &block, kNoThread);
   const bool has_layer = status == CLSC_DONE;
   block_ = block;
   log_ = clsdcompreg("VOREL dynamic server thread  messaging", "clsdmt", 1024, 0, 0, 0);
@@ -152,7 +154,8 @@ void CommandServer::run() {
   ready_.set_value();
   while (serves && !is_stopping_) {
     constexpr uint32_t kLookAgain = 1000;  // for clients that fell silent
-    status = clscselect(block, on_event, waiting_.empty() ? 0 : kLookAgain, 0, CLSC_SELECT_BLOCK);
+    status = waiting_.empty() ? clscselect(block, on_event, 0, 0, CLSC_SELECT_BLOCK)
+                              : clscselect(block, on_event, kLookAgain, 0, 0);
     if (status != CLSC_DONE && status != CLSC_NO_EVENT && status != CLSC_TIMEOUT) {
       QVX_TRACE(log_, 0, "connection error [%d] by dynamic control message thread", int(status));
       std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it may be for want of memory

@@ -19,7 +19,12 @@ uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, ui
   if (!context) return CLSC_BAD_ARGUMENT;
   *context = nullptr;
   if (const uint32_t status = open_message_global(trace, trace_argument)) return status;
-  *context = contexts().add(std::make_shared<Context>(mode & 2));
+  try {
+    *context = contexts().add(std::make_shared<Context>(mode & 2));
+  } catch (const std::bad_alloc&) {
+    close_message_global();
+    throw;
+  }
   MSG_TRACE(3, "clsc_init: initializing ctx %p\n", static_cast<void*>(*context));
   return CLSC_DONE;
 } catch (const std::bad_alloc&) {

@@ -163,7 +163,11 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
     if (listener.flags & CLSC_CON_AUTH_BACKGROUND) {
       const auto authenticator = listener.authenticator;
       if (!authenticator) return disconnect(lock, handle), CLSC_FAILED;
-      authenticator->add(handle, repository, authorise, user_size, seconds);
+      try {
+        authenticator->add(handle, repository, authorise, user_size, seconds);
+      } catch (const std::bad_alloc&) {
+        return disconnect(lock, handle), CLSC_MEMORY;
+      }
       *connection = handle->number;
       return CLSC_DONE;
     }

@@ -125,9 +125,11 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
   if (only_asks) limit = 0;
   const bool blocks = flags & CLSC_SELECT_BLOCK && !only_asks;
   const Deadline deadline = select_deadline(*block, limit, blocks);
+  // In a threaded block a post is for those who wait.
+  const bool heeds_posts = !block->is_threaded() || blocks || limit > 0;
   const auto has_end = [&] {
     const auto& eventful = block->eventful;
-    return block->posted || block->is_ending() ||
+    return (heeds_posts && block->posted) || block->is_ending() ||
            std::any_of(eventful.begin(), eventful.end(),
                        [](const Handle* handle) { return has_event(*handle); });
   };
@@ -138,7 +140,7 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
   }
   for (;;) {
     const bool in_time = block->wait(lock, deadline, has_end);
-    const bool was_posted = std::exchange(block->posted, false);
+    const bool was_posted = heeds_posts && std::exchange(block->posted, false);
     if (pass.run()) return CLSC_DONE;
     if (was_posted || block->is_ending()) return CLSC_NO_EVENT;
     if (!in_time) return limit > 0 ? CLSC_TIMEOUT : CLSC_NO_EVENT;

@@ -54,6 +54,10 @@ class Commands : public ServiceTest {
                         uint32_t) { return int(component == std::string("valve")); },
         .own = nullptr,
         .exit = [](const char* text, uint32_t length) { last_words().assign(text, length); }};
+    start(callbacks);
+  }
+
+  void start(const clsdmcallbacks& callbacks) {
     int32_t error = 1;
     daemon_ = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, &callbacks, nullptr, &error);
     ASSERT_NE(daemon_, nullptr) << error;
@@ -218,6 +222,16 @@ TEST_F(Commands, EndTheWatchWhenTheDaemonGoes) {
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) << client.error();
 }
 
+TEST_F(Commands, GoOnWatchingADaemonThatWasRestarted) {
+  start();
+  Client client;
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+  stop();
+  start();
+  clsdmc_post(client.context());
+  EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_NO_EVENT);
+}
+
 TEST_F(Commands, ComeOnFurtherHandlesToo) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
@@ -264,6 +278,29 @@ TEST_F(Commands, OfStrangersWhoReadNoAnswerStopNobody) {
   while (stranger.write(many)) continue;  // until the server has enough
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20));
+}
+
+TEST_F(Commands, OfStrangersWaitOutsideWhileACheckRuns) {
+  static HandwritingPeer* stranger;
+  const clsdmcallbacks callbacks{.notify = nullptr,
+                                 .check =
+                                     [](void*, const char*, uint32_t, uint32_t) {
+                                       std::string much;
+                                       for (int i = 0; i < 64; ++i)
+                                         much += from_first_handle(message(1 << 20));
+                                       return int32_t(stranger->offer(much) == much.size());
+                                     },
+                                 .check_data = nullptr,
+                                 .leave_out = nullptr,
+                                 .own = nullptr,
+                                 .exit = nullptr};
+  start(callbacks);
+  HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+  stranger = &peer;
+  peer.write(from_first_handle(request_message({1, 1})) + from_first_handle(commands_message(1, "?", ";")));
+  EXPECT_EQ(read_reply(peer.take()).status, -16);
+  Client client;
+  EXPECT_EQ(client.results(client.send({{CLSDM_COMMAND_CHECK, "pump", "0"}})), "pump=0 ");
 }
 
 TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {

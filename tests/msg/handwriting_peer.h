@@ -46,6 +46,20 @@ class HandwritingPeer {
     write(frame(uint32_t(kHeaderSize + body.size()), type, flags).replace(kHeaderSize, body.size(), body));
   }
 
+  /// How much of it the server takes before it lets the rest wait.
+  size_t offer(std::string_view bytes) {
+    Poller poller;
+    poller.watch(stream_.fd(), 1, false, true);
+    Poller::Event events[1];
+    size_t taken = 0;
+    while (taken < bytes.size() && poller.wait(events, Deadline::after(std::chrono::milliseconds(200))) > 0) {
+      const Stream::Moved moved = stream_.send(bytes.data() + taken, bytes.size() - taken);
+      if (moved.error != 0 && moved.error != EAGAIN) break;
+      taken += moved.bytes;
+    }
+    return taken;
+  }
+
   /// Says whether the server takes it.
   bool write(std::string_view bytes) {
     while (!bytes.empty()) {

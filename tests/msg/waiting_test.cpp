@@ -40,6 +40,10 @@ TEST_P(Waiting, APostEndsASelectAlsoWhenItCameFirst) {
   server_.listen("tcp", address);
   EXPECT_EQ(clscpost(server_.block()), 0u);
   const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+  if (GetParam() == 2) {  // a thread that only looks leaves the post to one that waits
+    EXPECT_EQ(clscselect(server_.block(), ignore, 0, 0, 0), CLSC_NO_EVENT);
+    EXPECT_EQ(clscselect(server_.block(), nullptr, 0, 0, CLSC_SELECT_BLOCK), CLSC_NO_EVENT);
+  }
   EXPECT_EQ(clscselect(server_.block(), ignore, 0, 0, CLSC_SELECT_BLOCK), CLSC_NO_EVENT);
   std::thread poster([&] { clscpost(server_.block()); });
   EXPECT_EQ(clscselect(server_.block(), ignore, 0, 0, CLSC_SELECT_BLOCK), CLSC_NO_EVENT);
@@ -120,6 +124,32 @@ TEST_P(Waiting, AMessageThatIsNotTakenIsToldOncePerSelect) {
   EXPECT_EQ(clscselect(server_.block(), leave, 0, 0, CLSC_SELECT_BLOCK), 0u);
   EXPECT_EQ(calls, 2);
   client.join();
+}
+
+TEST_P(Waiting, AMessageThatIsNotTakenKeepsNoOtherAway) {
+  std::string address;
+  clsccon* const listener = server_.listen("tcp", address);
+  clsccon *first = nullptr, *second = nullptr;
+  std::thread client([&] {
+    first = client_.connect(address);
+    second = client_.connect(address);
+  });
+  LayerUser::answer(listener);
+  static clsccon* awaited;
+  awaited = LayerUser::answer(listener);
+  client.join();
+  static bool has_come;
+  has_come = false;
+  const auto look = [](clsccon* connection, uint32_t, clscugblm*, void*) {
+    has_come = has_come || connection == awaited;
+  };
+  EXPECT_EQ(clscselect(server_.block(), look, 1, 0, 0), CLSC_TIMEOUT);
+  EXPECT_EQ(send(first, message(60)), 0u);
+  EXPECT_EQ(clscselect(server_.block(), look, 0, 0, CLSC_SELECT_BLOCK), 0u);
+  EXPECT_EQ(send(second, message(60)), 0u);
+  const Deadline limit = Deadline::after(std::chrono::seconds(20));
+  while (!has_come && !limit.passed()) clscselect(server_.block(), look, 0, 0, CLSC_SELECT_BLOCK);
+  EXPECT_TRUE(has_come);
 }
 
 TEST_P(Waiting, AFurtherHandleHasItsMessagesWhenItIsAnswered) {
