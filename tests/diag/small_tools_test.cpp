@@ -179,6 +179,10 @@ TEST(TextFiles, NamesAndContents) {
   EXPECT_EQ(clsp_readText(path, text, 3), 0u);
   EXPECT_STREQ(text, "abc");
   EXPECT_EQ(clsp_readText(dir.file("none").c_str(), text, 3), CLSP_FAILED);
+  EXPECT_EQ(clsp_createFile("/proc/self", "exe", nullptr), 0u) << "exists, and cannot be written";
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(clsp_getFile(path, 5, "/a", "name", "ini"), CLSP_FAILED);
+  EXPECT_EQ(testing::internal::GetCapturedStdout().find("category: -1, operation: "), 0u);
   EXPECT_EQ(clsp_createDir(dir.path().c_str()), 0u);
   EXPECT_EQ(clsp_createDir(dir.file("no/such").c_str()), CLSP_FAILED);
 }

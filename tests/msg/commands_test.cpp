@@ -147,7 +147,7 @@ TEST_F(Commands, SetAndReadLevels) {
 TEST_F(Commands, CarryALevelForEachEntryOfAText) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
-  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3 , valve"), 0);
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3 , valve, "), 0);
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 3);
   EXPECT_EQ(clsdgetcompid("valve")->log_level, 0);
   EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 0, "gauge=1,pump=5"), 1);
