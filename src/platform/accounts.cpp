@@ -70,8 +70,8 @@ std::vector<gid_t> groups_of(uid_t user) {
   std::vector<gid_t> groups(16);
   auto count = int(groups.size());
   while (::getgrouplist(account->first.c_str(), account->second, groups.data(), &count) < 0) {
-    if (size_t(count) <= groups.size())
-      throw std::bad_alloc();  // there was room: the C library had no memory
+    const bool had_room = size_t(count) <= groups.size();
+    if (had_room) throw std::bad_alloc();  // the C library had no memory of its own
     groups.resize(size_t(count));
   }
   groups.resize(size_t(count));
