@@ -217,6 +217,11 @@ TEST(Homes, ComeFromTheEnvironmentOrTheNodesSetup) {
   uint32_t room = sizeof place;
   EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
   EXPECT_EQ(place, "0123456789/auth/css/" + std::string(host));
+  for (const KeyValue& value : {KeyValue::text("/a/text"), KeyValue::bytes("/bytes")}) {
+    KeyStore(0x70000).set("SYSTEM.auth", value);
+    EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
+    EXPECT_EQ(place, value.data);
+  }
 
   unset_env("QVX_VOREL_HOME");
   KeyStore::machine().set("SOFTWARE\\QUARVEX\\registry\\local\\home", KeyValue::text("/opt/quarvex"));
