@@ -13,7 +13,7 @@
 // When the reply names a single entity, its own code, unless said otherwise. Refused before anything is sent:
 // 225 and 200 for lists that are missing, 227 without a name that can be one, 254 without the caller's group.
 //
-// Hosts, environments and progress functions may be null; a relocation needs its host.
+// Hosts, server pools, environments and progress functions may be null.
 
 enum {
   CLSVOREL_ASYNC = 0x1,  ///< return when the request is sent: no records, and 0 says nothing of the outcome
@@ -90,7 +90,7 @@ QVX_API uint32_t clsvorel_start_resource2(const clsvorel_splist* names, const ch
 QVX_API uint32_t clsvorel_stop_resource2(const clsvorel_splist* names, const clsvorel_env* environment,
                                          clsvorel_progress_callback progress, void* argument, uint32_t flags,
                                          clsvorel_reslist* results);
-/// Build the request and leave it to the caller.
+/// Build the request and leave it to the caller. With CLSVOREL_ALL the list may be null.
 QVX_API uint32_t clsvorel_start_resource_internal(clsvorel_ctx* context, clsvorelmsg** request,
                                                   const clsvorel_splist* names, const char* host,
                                                   const clsvorel_env* environment,
@@ -134,8 +134,8 @@ QVX_API uint32_t clsvorel_getperm(const clsvorel_splist* names, int32_t identity
                                   clsvorel_progress_callback progress, clsvorel_reslist* results);
 
 /// Has the lower daemon run a command on nodes. `payload` becomes the library's when the request is sent,
-/// whatever the result; after a refusal (200 for missing arguments, 227) it is still the caller's. The
-/// records hold what each node answered.
+/// whatever the result; after a refusal (188, 200 for missing arguments, 226, 227) it is still the caller's.
+/// The records hold what each node answered.
 QVX_API uint32_t clsvorel_remote_exec(clsvorel_ctx* context, const clsvorel_splist* nodes, uint64_t unused,
                                       clsvorelmsg* payload, clsvorel_progress_callback progress,
                                       clsvorel_reslist* results, const char* time_limit);

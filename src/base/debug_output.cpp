@@ -11,6 +11,7 @@ using namespace qvx;
 namespace {
 
 constexpr size_t kBytesPerLine = 16;
+constexpr size_t kStampLength = 25;  // "2014-03-02 09:05:03.123: "
 
 // None of this needs memory: it may be what tells that there is none.
 
@@ -76,7 +77,7 @@ int clsuslztrace(void* flag, const char* text, ...) {
   if (!flag || *static_cast<const int*>(flag) == 0) return 0;
   va_list arguments;
   va_start(arguments, text);
-  char line[1024];
+  char line[kStampLength + 1024];
   put_stamped(line, text, arguments);
   va_end(arguments);
   return std::puts(line);

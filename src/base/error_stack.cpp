@@ -219,6 +219,7 @@ void clskErr::copy(const clskErr& source) {
   if (&source == this) return;
   truncate(0);
   std::copy_n(source.slots(), source.count_, slots());
+  for (int i = 0; i < source.count_; ++i) slots()[i].thrown = 0;  // nobody is handling the copy
   std::copy_n(source.bytes(), source.end_, bytes());
   used_ = source.used_;
   end_ = source.end_;

@@ -136,5 +136,5 @@ uint32_t clskParseEx(const char* name, char* product, char* facility, uint32_t* 
   const std::string_view parts[] = {next(), next(), next()};
   if (product) put(product, kRoom, parts[0]);
   if (facility) put(facility, kRoom, parts[1]);
-  return *code = to_number<uint32_t>(parts[2]).value_or(0);
+  return *code = uint32_t(to_number<int64_t>(parts[2]).value_or(0));  // high codes are written as negative
 }

@@ -152,7 +152,10 @@ void clskTerm() {
   }
   if (last) {
     clskTrace(context, 1, "Destroying threaded clsk context %p\n", static_cast<void*>(&context));
-    if (this_thread) drop_errors(*this_thread);
+    if (this_thread) {
+      clskTrace(context, 1, "Destroying clskThr %p\n", static_cast<void*>(this_thread));
+      drop_errors(*this_thread);
+    }
     delete &context;
   }
   clsgTerm();

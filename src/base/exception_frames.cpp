@@ -31,8 +31,8 @@ void clskDumpFr(const clskCtx& context, const char* label, const clskFrame* fram
   for (const auto& [flag, name] : kNames) {
     if (frame->flags & flag) names += name;
   }
-  clskTrace(context, 1, "%s: fr %p ec %u at %s %s flags 0x%x %s\n", label, static_cast<const void*>(frame),
-            frame->ecode, frame->func, frame->loc, frame->flags, names.c_str());
+  clskTrace(context, 1, "%s: fr %p ec %d at %s %s flags 0x%x %s\n", label, static_cast<const void*>(frame),
+            int(frame->ecode), frame->func, frame->loc, frame->flags, names.c_str());
 }
 
 void trace_chain(const clskCtx& context, const char* label, const clskThr& thread, const clskFrame* frame) {
@@ -205,7 +205,8 @@ void clskDelFunc(clskFrame* frame) {
 
   frame->flags |= CLSK_END;
   if (frame->flags & CLSK_RETHROW) rethrow(thread, *frame);
-  if (frame->flags & CLSK_CAUGHT) thread.errors->truncate(int(frame->mark));
+  // A clause that ended the layer has ended the error stack too.
+  if (frame->flags & CLSK_CAUGHT && thread.errors) thread.errors->truncate(int(frame->mark));
   if (checks) trace_chain(*checks, "clskDelFunc:  before reset", thread, frame);
   thread.innermost = frame->prev;
   if (checks) trace_chain(*checks, "clskDelFunc:  after reset", thread, thread.innermost);

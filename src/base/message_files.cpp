@@ -73,7 +73,7 @@ void clsnTerminate(clsnCtx* module) {
 uint32_t clsnOpenMessageFile(const clsnCtx* module, const char* product, const char* facility,
                              clsnMessageFile* file) {
   const MessageFacility* const messages = find_messages(product, facility);
-  *file = {messages ? kValid : kInvalid, kFile, sizeof *file, module, messages};
+  *file = {messages ? kValid : kInvalid, kFile, sizeof *file, messages ? module : nullptr, messages};
   if (messages) return 0;
   constexpr const char* kText = "%s%sMessage file open failed (product: %s, facitlity:%s).\n";
   const clscb* const callbacks = module->callbacks;

@@ -15,14 +15,20 @@ struct Source {
   clsemtime time;
 };
 
-/// A word of a header and what it shows. `width` is what it counts for; none is the length of what it shows.
+constexpr int kOwnLength = -1, kDruidLength = -2;
+
+/// A word of a header and what it shows. `width` is what it counts for.
 struct Word {
   std::string_view name;
   std::string (*show)(const Source&);
   int width;
+
+  size_t counted(const Source& from, const std::string& shown) const {
+    if (width == kDruidLength) return std::max(shown.size(), from.subject.druid.size());
+    return width == kOwnLength ? shown.size() : size_t(width);
+  }
 };
 
-constexpr int kOwnLength = -1;
 constexpr size_t kLongestName = 999, kLongestFacility = 8;
 
 std::string two_digits(int number) { return format("%02d", number); }
@@ -63,12 +69,12 @@ constexpr Word kWords[] = {
      kOwnLength},
     {"Pre", prefix, kOwnLength},
     {"Fac", facility, kOwnLength},
-    {"Msgid", [](const Source& from) { return std::to_string(from.subject.number); }, kOwnLength},
+    {"Msgid", [](const Source& from) { return std::to_string(int(from.subject.number)); }, kOwnLength},
     {"SevNum", severity_number, kOwnLength},
     {"SevLetter", [](const Source& from) { return severity_name(from).substr(0, 1); }, 0},
     {"SevEnglish", severity_name, kOwnLength},
     {"SevNLS", severity_name, kOwnLength},
-    {"Druid", druid, kOwnLength},
+    {"Druid", druid, kDruidLength},
     {"yyyy", [](const Source& from) { return format("%04d", from.time.year); }, 4},
     {"yy", [](const Source& from) { return two_digits(from.time.year % 100); }, 2},
     {"mon", [](const Source& from) { return month_name(from.time.month); }, 3},
@@ -122,7 +128,7 @@ MessageHeader::MessageHeader(const Catalogue& catalogue, const clsemtime* time, 
       rest.remove_prefix(1);
     } else {
       const std::string shown = word->show(source);
-      width = word->width == kOwnLength ? shown.size() : size_t(word->width);
+      width = word->counted(source, shown);
       text_ += shown;
       rest.remove_prefix(word->name.size());
     }

@@ -97,6 +97,7 @@ int ext_cls_thrSpawn(cls_thrfunction function, void* argument, cls_thrid* id, cl
 
 int cls_thrJoin(cls_thrhandle* handle) {
   insist(handle, "((void *)0) != tHnd");
+  context();
   if (!handle->is_open) return 1;
   handle->is_open = 0;
   return as_flag(::pthread_join(handle->thread, nullptr));
@@ -104,6 +105,7 @@ int cls_thrJoin(cls_thrhandle* handle) {
 
 int cls_thrHndclose(cls_thrhandle* handle) {
   insist(handle, "((void *)0) != tHnd");
+  context();
   if (!handle->is_open) return 0;
   handle->is_open = 0;
   return as_flag(::pthread_detach(handle->thread));
@@ -151,11 +153,30 @@ int cls_thrFormatCurrent(char* buffer, size_t size) {
   return cls_thrFormatId(cls_thrGetid(&id), buffer, size);
 }
 
-int cls_thrMxinit(pthread_mutex_t* mutex) { return as_flag(::pthread_mutex_init(mutex, nullptr)); }
-int cls_thrMxd(pthread_mutex_t* mutex) { return as_flag(::pthread_mutex_destroy(mutex)); }
-int cls_thrMxlock(pthread_mutex_t* mutex) { return ::pthread_mutex_lock(mutex); }
-int cls_thrMxunlock(pthread_mutex_t* mutex) { return ::pthread_mutex_unlock(mutex); }
-int cls_thrMxtrylock(pthread_mutex_t* mutex) { return as_flag(::pthread_mutex_trylock(mutex)); }
+int cls_thrMxinit(pthread_mutex_t* mutex) {
+  context();
+  return as_flag(::pthread_mutex_init(mutex, nullptr));
+}
+
+int cls_thrMxd(pthread_mutex_t* mutex) {
+  context();
+  return as_flag(::pthread_mutex_destroy(mutex));
+}
+
+int cls_thrMxlock(pthread_mutex_t* mutex) {
+  context();
+  return ::pthread_mutex_lock(mutex);
+}
+
+int cls_thrMxunlock(pthread_mutex_t* mutex) {
+  context();
+  return ::pthread_mutex_unlock(mutex);
+}
+
+int cls_thrMxtrylock(pthread_mutex_t* mutex) {
+  context();
+  return as_flag(::pthread_mutex_trylock(mutex));
+}
 
 int cls_thrIMxlock(pthread_mutex_t* mutex, void*, void*, void*) { return ::pthread_mutex_lock(mutex); }
 int cls_thrIMxunlock(pthread_mutex_t* mutex, void*, void*, void*) { return ::pthread_mutex_unlock(mutex); }
@@ -163,33 +184,39 @@ int cls_thrInitproc(void*, void*, void*, void*) { return 0; }
 
 int cls_thrCvtinit(pthread_cond_t* condition) {
   insist(condition, "((void *)0) != condv");
+  context();
   return as_flag(::pthread_cond_init(condition, nullptr));
 }
 
 int cls_thrCvtdestroy(pthread_cond_t* condition) {
   insist(condition, "((void *)0) != condv");
+  context();
   return as_flag(::pthread_cond_destroy(condition));
 }
 
 int cls_thrCvtsignal(pthread_cond_t* condition) {
   insist(condition, "((void *)0) != condv");
+  context();
   return as_flag(::pthread_cond_signal(condition));
 }
 
 int cls_thrCvtbroadcast(pthread_cond_t* condition) {
   insist(condition, "((void *)0) != condv");
+  context();
   return as_flag(::pthread_cond_broadcast(condition));
 }
 
 int cls_thrCvtwait(pthread_cond_t* condition, pthread_mutex_t* mutex) {
   insist(condition, "((void *)0) != condv");
   insist(mutex, "((void *)0) != condmx");
+  context();
   return as_flag(::pthread_cond_wait(condition, mutex));
 }
 
 int cls_thrCvttimewait(pthread_cond_t* condition, pthread_mutex_t* mutex, uint32_t limit) {
   insist(condition, "((void *)0) != condv");
   insist(mutex, "((void *)0) != condmx");
+  context();
   const timespec end = monotonic_after(limit);
   const int result = ::pthread_cond_clockwait(condition, mutex, CLOCK_MONOTONIC, &end);
   return result == ETIMEDOUT ? 2 : as_flag(result);

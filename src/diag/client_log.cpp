@@ -28,6 +28,11 @@ std::string process_id() {
   return id;
 }
 
+/// A name to be joined to a directory: it stays below also when it is a path from the root.
+std::filesystem::path below(const char* name) {
+  return std::filesystem::path(name ? name : "").relative_path();
+}
+
 void tell_what_is_missing(int32_t result, uint32_t status) {
   switch (status) {
     case 1:
@@ -77,7 +82,7 @@ int32_t vorelwconfig(void* config, uint32_t, uint32_t) try {
   if (!home && !(wanted.log_directory && wanted.trace_directory && wanted.alert_directory)) return -1;
   const std::filesystem::path host_logs =
       home ? std::filesystem::path(*home) / "log" / host : std::filesystem::path();
-  const std::string process_logs = host_logs / (wanted.process_name ? wanted.process_name : "");
+  const std::string process_logs = host_logs / below(wanted.process_name);
   const auto choose = [](const char* given, const std::string& usual) {
     return given ? given : usual.c_str();
   };
@@ -94,8 +99,7 @@ int32_t vorelwconfig(void* config, uint32_t, uint32_t) try {
   if (wanted.settings_file) {
     clsdset_ifile(wanted.settings_file);
   } else if (home) {
-    const std::string name = wanted.log_name ? wanted.log_name : "";
-    clsdset_ifile((host_logs / "admin" / (name + ".ini")).c_str());
+    clsdset_ifile((host_logs / "admin" / below(wanted.log_name)).concat(".ini").c_str());
   }
   clsdset_alertperm(6, 6, 4);
   clsdset_logperm(6, 4, 4);

@@ -137,7 +137,8 @@ void check_levels(const KeyStore& from, const KeyStore& to) {
   if (from.kind() == to.kind()) {
     refuse(format("source and destination context types are identical, ctx_type=0x%x", uint32_t(to.kind())));
   }
-  if (to.boot_level() == 2) refuse(format("invalid dst_bootlevel [%d]", 2));
+  const uint32_t level = to.boot_level();
+  if (level != 3 && level != 7) refuse(format("invalid dst_bootlevel [%d]", int(level)));
 }
 
 }  // namespace

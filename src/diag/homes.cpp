@@ -67,7 +67,8 @@ uint32_t home_from_setup(clseCtx* context, char* buffer, size_t* size) {
 std::optional<std::string> location_from_registry(const KeyStore& registry, const char* key, size_t size) {
   try {
     const auto value = registry.read(key);
-    if (value && value->type == KeyType::text && value->data.size() < size) return value->data;
+    const bool is_text = value && (value->type == KeyType::text || value->type == KeyType::bytes);
+    if (is_text && value->data.size() < size) return value->data;
   } catch (const KeyStoreError&) {
   }
   return std::nullopt;

@@ -134,17 +134,22 @@ void LineWriter::run() {
 
 void LineWriter::write_alerts(std::vector<std::string>& alerts) {
   for (std::string& alert : alerts) {
-    int tries = 0;
-    while (!target_.write_alert(alert)) {
-      if (++tries == kMostTries) {
-        target_.give_up_alert(alert);
-        break;
-      }
+    bool written = target_.write_alert(alert);
+    for (int tries = 1; !written && tries < most_tries(); ++tries) {
       std::this_thread::sleep_for(kRetryTime);
+      written = target_.write_alert(alert);
     }
-    if (tries < kMostTries) ++writes_;
+    gave_up_ = !written;
+    if (written) {
+      ++writes_;
+    } else {
+      target_.give_up_alert(alert);
+    }
   }
 }
+
+/// While the thread is being stopped there is time for patience only once.
+int LineWriter::most_tries() const { return gave_up_ && state_ != State::on ? 1 : kMostTries; }
 
 void LineWriter::write_lines(std::span<char> lines) {
   while (!lines.empty()) {
@@ -164,13 +169,14 @@ void LineWriter::write_lines(std::span<char> lines) {
 /// Tries for about three seconds.
 size_t LineWriter::write_patiently(std::span<char> lines) {
   size_t written = 0;
-  for (int tries = 0; tries < kMostTries; ++tries) {
+  for (int tries = 0; tries < most_tries(); ++tries) {
     if (tries > 0) std::this_thread::sleep_for(kRetryTime);
     const size_t taken = target_.write_lines(lines.subspan(written));
     if (taken > 0) ++writes_;
     written += taken;
     if (written == lines.size()) break;
   }
+  gave_up_ = written < lines.size();
   return written;
 }
 

@@ -63,6 +63,7 @@ class LineWriter {
   void write_alerts(std::vector<std::string>& alerts);
   void write_lines(std::span<char> lines);
   size_t write_patiently(std::span<char> lines);
+  int most_tries() const;
 
   Target& target_;
   std::mutex mutex_;
@@ -74,9 +75,10 @@ class LineWriter {
   uint32_t limit_ = 0;
   uint32_t refused_ = 0;  // lines that found no room behind those that wait
   std::vector<std::string> alerts_;
-  std::string lines_in_work_;  // these two belong to the thread
+  std::string lines_in_work_;  // these three belong to the thread
   std::vector<std::string> alerts_in_work_;
-  uint64_t taken_ = 0;  // lines and alerts, of all time
+  bool gave_up_ = false;  // what it tried last
+  uint64_t taken_ = 0;    // lines and alerts, of all time
   uint64_t done_ = 0;
   std::atomic<uint64_t> writes_{0};  // that succeeded
   std::thread thread_;

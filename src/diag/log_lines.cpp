@@ -93,14 +93,14 @@ class Line {
 };
 
 /// Says in a line of its own that a text could not be formatted.
-int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length) {
+int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length, bool kept) {
   outputs.errors.add(OwnErrors::text_too_long, "clsdprft");
   char line[kLongestLine + 1];
   char* const text = stamped ? put_stamp(line) : line;
   const std::string warning =
       stamped ? format("WARNING:TS log message too long,len=%d max=%zu", length, kLongestLine)
               : format("WARNING:log message too long, len=%d max=%zu", length, kLongestLine);
-  outputs.write_log(line, size_t(std::copy(warning.begin(), warning.end(), text) - line), true);
+  outputs.write_log(line, size_t(std::copy(warning.begin(), warning.end(), text) - line), kept);
   return kLongestLine;
 }
 
@@ -136,7 +136,7 @@ int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, c
     result = line.write_parts(whole);
   } else {
     line.write(::strnlen(line.text(), line.room()));
-    result = warn_of_long_text(outputs, stamped, length);
+    result = warn_of_long_text(outputs, stamped, length, level <= log_level);
   }
   va_end(again);
   return result;

@@ -1,8 +1,20 @@
 #include "diag/log_store.h"
 
+#include <filesystem>
+
 #include "platform/text.h"
 
 namespace qvx {
+
+FilePlace FilePlace::in(std::string_view directory, FileKind kind, std::string_view name, bool append) {
+  std::filesystem::path place = directory;
+  if (directory.empty()) {
+    place = std::filesystem::current_path();
+  } else if (place.is_relative()) {
+    place = std::filesystem::current_path() / place;
+  }
+  return {kind, place.string(), std::string(name), append};
+}
 
 std::string FilePlace::file_name(unsigned number) const {
   std::string result = kind == FileKind::alert ? "alert" + name : name;

@@ -50,6 +50,9 @@ struct FilePlace {
   std::string name;  ///< without extension
   bool append;       ///< goes on in an existing file; otherwise a free name is found by counting
 
+  /// A place that stays the same when the current directory changes, which `directory` may be relative to.
+  static FilePlace in(std::string_view directory, FileKind kind, std::string_view name, bool append);
+
   /// The file's name with "alert" in front or the extension behind, and with a number behind `name` above 0.
   std::string file_name(unsigned number = 0) const;
   std::string path(unsigned number = 0) const;

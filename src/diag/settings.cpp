@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <filesystem>
 
 #include "base/message_table.h"
 #include "diag/service.h"
@@ -22,14 +21,7 @@ int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, co
   if (!Service::in_settings() || !name) return -1;
   const std::string_view name_text = name, directory_text = directory ? directory : "";
   if (name_text.size() > kLongestText || directory_text.size() > kLongestText) return -12;
-  // The current directory may be another one when the file is opened.
-  std::filesystem::path place = directory_text;
-  if (directory_text.empty()) {
-    place = std::filesystem::current_path();
-  } else if (place.is_relative()) {
-    place = std::filesystem::current_path() / place;
-  }
-  log_file.set_place({kind, place.string(), std::string(name_text), append});
+  log_file.set_place(FilePlace::in(directory_text, kind, name_text, append));
   return 0;
 } catch (const std::exception&) {
   return -1;

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <iostream>
 
+#include "osd/error.h"
 #include "platform/text.h"
 #include "platform/unique_fd.h"
 #include "qvx/clsp.h"
@@ -46,7 +47,12 @@ uint32_t clsp_addToPath(char* path, size_t size, const char* directory, ...) try
 
 uint32_t clsp_getFile(char* path, size_t size, const char* directory, const char* name,
                       const char* extension) try {
-  return result_of(put(path, size, file_path(directory, name, extension)));
+  if (put(path, size, file_path(directory, name, extension))) return 0;
+  if (extension && *extension) {
+    std::printf("category: %d, operation: %s, loc: %s, OS error: %d, other: %s\n", kMisuse, "clsp_getFile",
+                "getfile1", 0, "name too long");
+  }
+  return CLSP_FAILED;
 } catch (const std::bad_alloc&) {
   return CLSP_FAILED;
 }
@@ -58,7 +64,9 @@ uint32_t clsp_fileExists(const char* path) {
 }
 
 uint32_t clsp_createFile(const char* directory, const char* name, const char* extension) try {
-  return result_of(bool(open_file(file_path(directory, name, extension).c_str(), O_WRONLY | O_CREAT)));
+  const std::string path = file_path(directory, name, extension);
+  if (clsp_fileExists(path.c_str()) == 0) return 0;  // also when it cannot be opened
+  return result_of(bool(open_file(path.c_str(), O_WRONLY | O_CREAT)));
 } catch (const std::bad_alloc&) {
   return CLSP_FAILED;
 }

@@ -34,6 +34,7 @@ bool start_stream(Lock& lock, Connection& connection, const char* address, Deadl
       const Unlocked unlocked(lock);
       stream = Stream::connect(*endpoint, deadline, is_pending);
     }
+    if (connection.block->is_ending()) return false;  // nobody would serve it any more
     connection.is_connecting = is_pending;
     connection.attach(std::move(stream));
     if (!is_pending) connection.introduce();
@@ -109,7 +110,7 @@ uint32_t clscconnect(clscugblm* block_number, const char* address, void* user_po
   *connection = nullptr;
   const auto block = blocks().find(block_number);
   if (!block || !address) return CLSC_BAD_ARGUMENT;
-  if (block->is_ending()) {
+  if (const Lock lock = block->lock(); block->is_ending()) {
     MSG_TRACE(0, "clscconnect: ugblm (%p) dead\n", static_cast<void*>(block_number));
     return CLSC_BAD_ARGUMENT;
   }
@@ -142,7 +143,8 @@ uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon** share
   if (!handle) return CLSC_BAD_ARGUMENT;
   Connection& inner = *handle->connection;
   const Lock lock = inner.block->lock();
-  if (!inner.is_usable || inner.is_quiesced || handle->is_closing) {
+  const bool is_strangers = inner.kind == Connection::Kind::answered && !inner.is_open;
+  if (!inner.is_usable || inner.is_quiesced || handle->is_closing || is_strangers) {
     MSG_TRACE(0, "clscconnectshr: (%p) Internal conn (%p) not viable status 0x%08x\n",
               static_cast<void*>(connection), static_cast<void*>(&inner), inner.status);
     return CLSC_BAD_ARGUMENT;
@@ -169,13 +171,16 @@ uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flag
     MSG_TRACE(0, "clscwaitconnectcompl: connection isn't ASYNC CONNECT with  active monitor thread");
     return CLSC_BAD_ARGUMENT;
   }
-  const auto has_end = [&] { return inner.is_introduced || !(inner.is_usable || inner.is_connecting); };
+  const auto has_end = [&] {
+    return inner.is_introduced || !(inner.is_usable || inner.is_connecting) || handle->is_quiesced;
+  };
   const bool blocks = flags & CLSC_RECEIVE_BLOCK;
   if (!has_end() && limit == 0 && !blocks) return CLSC_NOT_READY;
   const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
   if (!inner.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
   if (inner.is_reported && inner.is_introduced) return CLSC_DONE;
   if (!inner.is_usable) return inner.status;
+  if (handle->is_quiesced) return CLSC_NOT_ACTIVE;
   inner.is_reported = true;
   inner.open();
   return CLSC_DONE;

@@ -58,7 +58,7 @@ int clsu_set_daemon_levels(clsdcid* log, uint32_t daemon, int of_log, const char
   for (std::string_view rest = levels; !rest.empty();) {
     const std::string_view entry = rest.substr(0, rest.find(','));
     rest.remove_prefix(std::min(entry.size() + 1, rest.size()));
-    if (entry.empty()) continue;
+    if (qvx::trim(entry).empty()) continue;
     const Level level = level_of(entry);
     QVX_TRACE(log, 2, "clsu_set_daemon_levels: setting %s level for module %s to %s",
               of_log ? "log" : "trace", level.module.c_str(), level.value.c_str());

@@ -21,7 +21,7 @@ uint32_t clscconquiesce(clsccon* number, uint32_t flags) {
   const Lock lock = connection.block->lock();
   size_t active = 0;
   for (const auto& [id, other] : connection.handles) active += !other->is_quiesced;
-  if (flags & kOnlyThisHandle && active != 1) {
+  if (flags & kOnlyThisHandle && (active != 1 || handle->is_quiesced)) {
     quiesce(*handle);
     return CLSC_DONE;
   }

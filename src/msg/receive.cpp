@@ -44,7 +44,7 @@ uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
     const uint32_t status = take_message(handle, buffer, size);
     if (status != CLSC_NO_MESSAGE) return status;
   }
-  if (std::exchange(handle.is_posted, false)) return CLSC_POSTED;
+  if (handle.is_posted) return CLSC_POSTED;
   return can_get_more(handle) ? CLSC_NO_MESSAGE : end_of(handle);
 }
 
@@ -133,6 +133,7 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
       status = take_now(*handle, message, size);
     }
   }
+  handle->is_posted = false;  // this call has ended, whatever ended it
   if (status == CLSC_NO_MESSAGE && limit > 0 && !blocks) status = CLSC_TIMEOUT;
   if (status == CLSC_TOO_LONG) {
     const auto* const header = static_cast<const clscmsghdr*>(message);

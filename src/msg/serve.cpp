@@ -124,13 +124,23 @@ void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user) {
 }
 
 void Connection::finish_connect() {
-  connect_error = stream.connect_result();
+  // The stream may go on with another descriptor, for the next address of the host.
+  block->poller().forget(stream.fd());
+  watches_writing_ = false;
+  bool is_pending;
+  connect_error = stream.finish_connect(is_pending);
+  if (is_pending) return update_interest();
   if (connect_error != 0) {
     const NetworkError numbers = network_error(connect_error);
     const bool is_absent = numbers.first == kNoListener || numbers.first == kConnectTimedOut;
     if (flags & CLSC_CON_ASYNC_CONNECT) {
-      MSG_TRACE(is_absent ? 1 : 0, "clsc_select_ext: (%p) icon (%p) connect failed, NS err (%d, %d)\n",
-                static_cast<void*>(block.get()), static_cast<void*>(this), numbers.first, numbers.second);
+      const void *const in = block.get(), *const failed = this;
+      if (is_absent) {
+        MSG_TRACE(1, "clsc_select_ext: (%p) icon (%p) connect timed out\n", in, failed);
+      } else {
+        MSG_TRACE(0, "clsc_select_ext: (%p) icon (%p) connect failed, NS err (%d, %d)\n", in, failed,
+                  numbers.first, numbers.second);
+      }
     }
     return fail(is_absent ? CLSC_UNREACHABLE : CLSC_NETWORK);
   }

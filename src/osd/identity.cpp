@@ -249,11 +249,18 @@ int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t, c
   *answer = error && user->kind == kUser && user->number == 0;  // root needs no context
   if (*answer) return SCLS_SUCCESS;
   if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
+  const scls_user_id caller = make_id(kUser, ::getuid());
+  if (scls_iddb_compare_user_id(user, &caller) != 0) {  // anybody else must be an account that has a name
+    char name[1024];
+    uint32_t length;
+    const int result = scls_iddb_get_user_name_by_id(context, error, 0, user, name, sizeof name, &length);
+    if (result != SCLS_SUCCESS) return result;
+  }
   const Refusal refusal{kSystemCall, "CheckTokenMembership", "hashapriv4",
                         "CheckTokenMembership for Admin Group failed"};
   return with_accounts(error, refusal, [&] {
     const std::optional<gid_t> group = administrators();
-    *answer = group && user->kind == kUser && is_member(user->number, *group);
+    *answer = group && is_member(user->number, *group);
     return SCLS_SUCCESS;
   });
 }

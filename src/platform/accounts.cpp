@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <new>
 #include <vector>
 
 #include "platform/error.h"
@@ -68,8 +69,11 @@ std::vector<gid_t> groups_of(uid_t user) {
   if (!account) return {};
   std::vector<gid_t> groups(16);
   auto count = int(groups.size());
-  while (::getgrouplist(account->first.c_str(), account->second, groups.data(), &count) < 0)
+  while (::getgrouplist(account->first.c_str(), account->second, groups.data(), &count) < 0) {
+    const bool had_room = size_t(count) <= groups.size();
+    if (had_room) throw std::bad_alloc();  // the C library had no memory of its own
     groups.resize(size_t(count));
+  }
   groups.resize(size_t(count));
   return groups;
 }

@@ -57,6 +57,7 @@ Stream::Moved moved(ssize_t result) {
 Stream& Stream::operator=(Stream&& other) {
   close();
   fd_ = std::move(other.fd_);
+  untried_ = std::move(other.untried_);
   endpoint_ = std::move(other.endpoint_);
   socket_file_ = std::move(other.socket_file_);
   return *this;
@@ -70,19 +71,26 @@ void Stream::close() {
 Stream Stream::connect(const Endpoint& to, Deadline deadline, bool& is_pending) {
   is_pending = false;
   if (to.is_local()) return connect_locally(to, deadline);
-  const auto addresses = resolve(to, 0);
+  Stream stream;
+  stream.untried_ = resolve(to, 0);
+  if (const int error = stream.connect_to_next(is_pending)) throw_system_error("connect", error);
+  return stream;
+}
+
+/// Goes through the addresses up to one that doesn't fail at once.
+int Stream::connect_to_next(bool& is_pending) {
   int reason = EHOSTUNREACH;
-  for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
-    UniqueFd fd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    if (!fd) throw_system_error("socket");
-    set_no_delay(fd.get());
-    if (::connect(fd.get(), address->ai_addr, address->ai_addrlen) == 0) return Stream(std::move(fd), {});
+  while (const auto address = untried_) {
+    untried_ = {address, address->ai_next};
+    fd_ = UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (!fd_) return errno;
+    set_no_delay(fd_.get());
+    if (::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0) return 0;
     reason = errno;
-    if (reason != EINPROGRESS) continue;
-    is_pending = true;
-    return Stream(std::move(fd), {});
+    is_pending = reason == EINPROGRESS;
+    if (is_pending) return 0;
   }
-  throw_system_error("connect", reason);
+  return reason;
 }
 
 std::optional<Stream> Stream::accept() {
@@ -100,10 +108,12 @@ std::optional<Stream> Stream::accept() {
   return Stream(std::move(fd), endpoint_);
 }
 
-int Stream::connect_result() const {
+int Stream::finish_connect(bool& is_pending) {
+  is_pending = false;
   int result = 0;
   socklen_t size = sizeof result;
-  return ::getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &result, &size) < 0 ? errno : result;
+  if (::getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &result, &size) < 0) result = errno;
+  return result != 0 && untried_ ? connect_to_next(is_pending) : result;
 }
 
 Stream::Moved Stream::send(const void* bytes, size_t size) {

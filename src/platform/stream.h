@@ -1,12 +1,15 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <optional>
 #include <string>
 
 #include "platform/clock.h"
 #include "platform/endpoint.h"
 #include "platform/unique_fd.h"
+
+struct addrinfo;
 
 namespace qvx {
 
@@ -23,7 +26,7 @@ class Stream {
 
   Stream() = default;
 
-  /// Starts to connect. When that `is_pending`, the stream becomes writable at the end, and connect_result
+  /// Starts to connect. When that `is_pending`, the stream becomes writable at the end, and finish_connect
   /// tells how it went. A local server whose line is full is waited for, until the deadline.
   static Stream connect(const Endpoint& to, Deadline deadline, bool& is_pending);
   static Stream listen(const Endpoint& at);
@@ -35,8 +38,9 @@ class Stream {
   /// The next stream that came in; nothing when there is none.
   std::optional<Stream> accept();
 
-  /// 0, or why connecting failed.
-  int connect_result() const;
+  /// How a pending connect went: 0, or errno. After a failure the next address of the host is tried: when
+  /// that `is_pending`, the stream has another descriptor and has to be waited for again.
+  int finish_connect(bool& is_pending);
 
   Moved send(const void* bytes, size_t size);
   Moved receive(void* bytes, size_t size);
@@ -59,10 +63,12 @@ class Stream {
   static Stream connect_locally(const Endpoint& to, Deadline deadline);
   static Stream listen_locally(const Endpoint& at);
   void close();
+  int connect_to_next(bool& is_pending);
 
   UniqueFd fd_;
-  Endpoint endpoint_;        ///< of a local stream: the kernel knows its encoded name only
-  std::string socket_file_;  ///< of a local listener: removed with it
+  std::shared_ptr<const addrinfo> untried_;  ///< further addresses of the host
+  Endpoint endpoint_;                        ///< of a local stream: the kernel knows its encoded name only
+  std::string socket_file_;                  ///< of a local listener: removed with it
 };
 
 }  // namespace qvx

@@ -13,7 +13,7 @@ namespace {
 constexpr char kUnit[] = "clsvorelenv";
 
 /// The separator would make another name of what follows it in a request.
-bool is_entry_text(const char* text) { return text && !std::strchr(text, kNameSeparator); }
+bool has_separator(const char* text) { return std::strchr(text, kNameSeparator); }
 
 }  // namespace
 
@@ -32,11 +32,17 @@ uint32_t clsvorel_env_set(clsvorel_env* environment, const char* attribute, cons
     VOREL_TRACE(nullptr, 1, "clsvorel_env_set NULL env");
     return CLSVOREL_NO_ENVIRONMENT;
   }
-  if (!is_entry_text(attribute) || !is_entry_text(value)) return CLSVOREL_ENVIRONMENT_NOT_SET;
-  return with_memory(CLSVOREL_ENVIRONMENT_NOT_SET, [&] {
+  if (!attribute) VOREL_TRACE(environment->context, 1, "clsvorel_env_set attrib is null");
+  if (!value) VOREL_TRACE(environment->context, 1, "clsvorel_env_set value_clsvorel_env is null");
+  if (!attribute || !value || has_separator(attribute) || has_separator(value)) {
+    return CLSVOREL_ENVIRONMENT_NOT_SET;
+  }
+  const uint32_t result = with_memory(CLSVOREL_ENVIRONMENT_NOT_SET, [&] {
     environment->entries.push_back({attribute, value});
     return CLSVOREL_OK;
   });
+  if (result != CLSVOREL_OK) VOREL_TRACE(environment->context, 1, "clsvorel_env_set couldnt create env");
+  return result;
 }
 
 uint32_t clsvorel_env_delete(clsvorel_env* environment) {

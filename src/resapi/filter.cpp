@@ -33,7 +33,7 @@ class FilterBuilder {
  public:
   explicit FilterBuilder(clsvorel_ctx* context) : result_(clsvorel_filter_create(context, &filter_)) {}
   FilterBuilder(const FilterBuilder&) = delete;
-  ~FilterBuilder() { clsvorel_splist_destroy(&filter_); }
+  ~FilterBuilder() { delete filter_; }
 
   void add(const char* name, const char* value = nullptr) {
     if (result_ == CLSVOREL_OK) result_ = clsvorel_splist_append_dup(filter_, name, value);
@@ -87,7 +87,12 @@ uint32_t clsvorel_exprfilter_create(const clsvorel_splist* first, uint32_t opera
   return builder.finish(filter);
 }
 
-uint32_t clsvorel_filter_destroy(clsvorel_splist** filter) { return clsvorel_splist_destroy(filter); }
+uint32_t clsvorel_filter_destroy(clsvorel_splist** filter) {
+  if (!filter) return CLSVOREL_OK;
+  VOREL_TRACE_CALL(context_of(*filter));
+  delete std::exchange(*filter, nullptr);
+  return CLSVOREL_OK;
+}
 
 uint32_t clsvorel_filter_print(const clsvorel_splist* filter) {
   VOREL_TRACE_CALL(context_of(filter));

@@ -1,3 +1,4 @@
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -39,10 +40,12 @@ uint32_t clsvorel_entity_id_create(clsvorel_ctx* context, const char* name, int3
   if (!find(context)) return CLSVOREL_NO_CONTEXT;
   if (!name || !identifier) return CLSVOREL_BAD_ARGUMENT;
   if (!clsvorel_resname_valid(name)) return CLSVOREL_BAD_IDENTIFIER;
-  return with_memory(CLSVOREL_NO_MEMORY, [&] {
-    *identifier = strdup((std::string(prefix(kind)) + name).c_str());
-    return *identifier ? CLSVOREL_OK : CLSVOREL_NO_MEMORY;
-  });
+  const size_t size = std::strlen(name) + 20;  // callers know this size
+  char* const text = static_cast<char*>(std::calloc(size, 1));
+  if (!text) return CLSVOREL_NO_MEMORY;
+  std::snprintf(text, size, "%s%s", prefix(kind), name);
+  *identifier = text;
+  return CLSVOREL_OK;
 }
 
 uint32_t clsvorel_entity_id_destroy(clsvorel_ctx* context, char** identifier) {

@@ -8,6 +8,8 @@
 namespace qvx::resapi {
 namespace {
 
+constexpr char kUnit[] = "clsvorelcmd";
+
 void collect(const Message& container, Outcomes& outcomes) {
   for (const Attribute& attribute : container.attributes) {
     if (!attribute.text() || attribute.key == kSequenceNumber) continue;
@@ -60,7 +62,9 @@ void show_failures(const Outcomes& outcomes, const Display& display) {
 
 uint32_t clsvorelcmdReturnCode(const clsvorel_reslist& results) {
   for (const clsvorel_res* record = results.records.first(); record; record = record->next) {
-    if (record->status != 0) return CLSVOREL_FAILED;
+    if (record->status == 0) continue;
+    VOREL_TRACE(results.context, 1, "clsvorelcmdReturnCode stat = %d", int(record->status));
+    return CLSVOREL_FAILED;
   }
   return CLSVOREL_OK;
 }

@@ -131,6 +131,7 @@ class Builder {
 
   void add_payload(const char* key) {
     if (!input_.payload) return;
+    request_.attributes.reserve(request_.attributes.size() + 1);  // nothing may fail once it is taken
     request_.set(key, std::move(*input_.payload));
     delete input_.payload;
   }

@@ -40,10 +40,13 @@ uint32_t run_alone(clsvorel_ctx* context, const Form& form, uint32_t flags, cons
 
 uint32_t build_for(clsvorel_ctx* context, const clsvorel_splist* names, const Form& form, Input input,
                    clsvorelmsg** request) {
-  if (!names) return CLSVOREL_NO_INPUT;
+  if (request) *request = nullptr;
+  if (!names && !(input.flags & CLSVOREL_ALL)) return CLSVOREL_NO_INPUT;
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
-    input.names = names_of(*names);
-    input.is_filter = names->is_filter;
+    if (names) {
+      input.names = names_of(*names);
+      input.is_filter = names->is_filter;
+    }
     return build_only(context, form, input, request);
   });
 }

@@ -51,7 +51,7 @@ namespace qvx {
 
 bool append(vorel_qstatconctx* exchange, std::string_view bytes) {
   constexpr uint64_t kLeastRoom = 16384;
-  if (bytes.size() > exchange->capacity - exchange->used) {
+  if (exchange->used + bytes.size() > exchange->capacity) {
     const uint64_t capacity = std::max({exchange->used + bytes.size(), exchange->capacity * 2, kLeastRoom});
     void* const larger = std::realloc(exchange->message, capacity);
     if (!larger) return false;

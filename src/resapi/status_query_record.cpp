@@ -95,6 +95,8 @@ uint32_t vorel_qstat_init(vorel_qstatctx* query, qvx_registry* registry) try {
 uint32_t vorel_qstat_term(vorel_qstatctx* query) {
   std::free(query->names);
   query->names = nullptr;
+  query->capacity = 0;
+  query->resnum_vorel_qstatctx = 0;
   query->main_key = nullptr;
   return 0;
 }

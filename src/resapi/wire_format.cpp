@@ -104,7 +104,7 @@ std::string encode(const Message& message) {
 Message decode(std::string_view bytes) {
   WireReader reader(bytes);
   const Header header = read_header(reader);
-  if (header.kind != 0) throw WireError("message is of another kind");
+  if (header.kind != 0) throw WireError("fixed kind fail");
   if (header.body_length != reader.left()) throw WireError("body has another length than announced");
   if (header.type_length >= kTypeNameSize || header.type_name.substr(0, header.type_length) != kContainer) {
     throw WireError("message is not a container");

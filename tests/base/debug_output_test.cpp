@@ -30,6 +30,13 @@ TEST(DebugOutput, DumpsSixteenBytesALine) {
                       " 31 32 33 34             - " + std::string(24, ' ') + "1234\n");
 }
 
+TEST(DebugOutput, ATracedTextIsCutWithoutItsTime) {
+  int flag = 1;
+  testing::internal::CaptureStdout();
+  clsuslztrace(&flag, "%s", std::string(2000, 'x').c_str());
+  EXPECT_TRUE(testing::internal::GetCapturedStdout().ends_with(": " + std::string(1023, 'x') + "\n"));
+}
+
 TEST(DebugOutput, AFailedAssertionPrintsItsMessageCut) {
   clsuassertmsg(1, "nothing");
   EXPECT_DEATH(clsuassertmsg(0, "%s", std::string(200, 'x').c_str()), std::string(150, 'x') + "\n");

@@ -267,6 +267,15 @@ TEST_F(ErrorStack, AThrowFindsItsPlaceOnAFullStack) {
   }
 }
 
+TEST_F(ErrorStack, ACopyOfAThrownErrorTellsOfLossesToo) {
+  Stack copy;
+  clskTry { throw_code(5); }
+  clskCatchAll { copy.reset(clskThrToErr(nullptr)); }
+  clskEndTry;
+  push_raw(copy, 1, 5000);
+  EXPECT_EQ(text_of(copy), std::string(kNotice) + "2: clskec:ruvo:TEST:5 1 args[ruvo:TEST:5]\n");
+}
+
 TEST_F(ErrorStack, WhatNoStackCanHoldIsCut) {
   uint32_t smallest = 1024;
   clskSetAttr("errspace", &smallest);

@@ -85,6 +85,14 @@ TEST(ExceptionContext, MayBeReplacedInsideATryStatement) {
   clskTerm();
 }
 
+TEST(ExceptionContext, MayEndInACatchClause) {
+  clskInit(0, nullptr, nullptr);
+  clskTry { throw_code(5); }
+  clskCatchAll { clskTerm(); }
+  clskEndTry;
+  EXPECT_DEATH(clskThrGetCount(), "clskInit not called");
+}
+
 using Attributes = ExceptionLayer;
 
 TEST_F(Attributes, AreCheckedAndKept) {

@@ -99,6 +99,11 @@ TEST_F(Messages, DruidsFillFifteenPlaces) {
                     sizeof text, nullptr, nullptr, nullptr, CLSEM_TEXT, "x", CLSEM_END);
     EXPECT_EQ(text, std::string(shown) + "|x");
   }
+  char text[100];
+  clsem_nlsLSFGen(catalogue_, nullptr, "Druid|", CLSEM_INDENT, nullptr, nullptr, "ruvo", "clsu", 220, 0,
+                  "0123456789abcdefghij", text, sizeof text, nullptr, nullptr, nullptr, CLSEM_TEXT, "x\ny",
+                  CLSEM_END);
+  EXPECT_EQ(text, "(:789abcdefghij|x\n" + std::string(21, ' ') + "y");  // a long one counts whole
 }
 
 TEST_F(Messages, FlagsLayOutTheLines) {

@@ -43,6 +43,8 @@ TEST(Threads, EachHasItsOwnNumber) {
   EXPECT_EQ(cls_thrCvttimewait(&condition, &mutex, 1), 2);
   cls_thrMxunlock(&mutex);
   EXPECT_DEATH(cls_thrJoin(nullptr), "tHnd");
+  clsgTerm();
+  EXPECT_DEATH(cls_thrMxlock(&mutex), "ctx");
 }
 
 TEST(ExclusiveLock, KnowsItsOwner) {

@@ -241,6 +241,8 @@ TEST_F(TryFrames, NamesOfExceptionsGoBothWays) {
   const std::string endless = "clskec:" + std::string(1000, 'p') + ":f:7";
   EXPECT_EQ(clskParseEx(endless.c_str(), product, facility, &code), 7u);
   EXPECT_EQ(std::string(product), std::string(79, 'p'));
+  clskMakeExBuf("ruvo", "CLSU", -5, name, sizeof name);
+  EXPECT_EQ(clskParseEx(name, nullptr, nullptr, &code), uint32_t(-5));
 }
 
 }  // namespace

@@ -55,6 +55,13 @@ TEST_F(ClientLog, WithoutAProgramHasNoAlertLog) {
   clscfpterm(nullptr);
 }
 
+TEST_F(ClientLog, StaysInItsFolderWhenNamedByAPath) {
+  EXPECT_EQ(clscfpinit("app", "/proc/app", nullptr, nullptr, 0, 0, nullptr), 0);
+  clsdwrft("a line");
+  EXPECT_TRUE(std::filesystem::exists(logs_ + "/proc/app/app.log"));
+  clscfpterm("/proc/app");
+}
+
 TEST_F(ClientLog, LongNamesAreCut) {
   EXPECT_EQ(clscfpinit(std::string(200, 'x').c_str(), "tool", nullptr, nullptr, 0, 0, nullptr), 0);
   clsdwrft("a line");

@@ -87,6 +87,12 @@ TEST_F(RegistryHelpersTest, RefusesWhatCannotBeCopied) {
   EXPECT_EQ(2u, clso_copykey(this, local_, cluster_, "VOREL", "VOREL.copy", 0));
   EXPECT_EQ(6u, clso_copykey(this, local_, cluster_, "VOREL.none", "VOREL.copy", 0));
   EXPECT_TRUE(logged("[ERR] open_key() for src_keyname [VOREL.none] failed"));
+
+  qvx_registry* machine = nullptr;
+  ASSERT_EQ(0u, qvx_registry_open(0x10000, &machine, nullptr, 0));
+  EXPECT_EQ(2u, clso_copykey(this, local_, machine, "VOREL.tree", "VOREL.copy", 0));
+  EXPECT_TRUE(logged("[ERR] invalid dst_bootlevel [1]"));
+  qvx_registry_close(machine);
 }
 
 TEST_F(RegistryHelpersTest, OwnersOfTheStack) {

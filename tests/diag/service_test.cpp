@@ -56,6 +56,36 @@ TEST_F(Service_, drops_and_counts_lines_that_find_no_room) {
   EXPECT_EQ(writes[2], "WARNING: 1 log messages dropped\n");
 }
 
+int32_t take_no_alert(const char*, ...) { return -1; }
+
+TEST_F(Service_, tells_every_alert_that_is_not_taken_before_it_stops) {
+  clsdusrcbk callbacks{};
+  callbacks.alert_line = take_no_alert;
+  testing::internal::CaptureStderr();
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  for (const char* text : {"one", "two", "three"}) write_alert({}, text);
+  clsdterm();
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              AllOf(HasSubstr("]one\n"), HasSubstr("]two\n"), HasSubstr("]three\n"),
+                    testing::Not(HasSubstr("giving up"))));
+}
+
+TEST_F(Service_, is_started_with_a_log_in_one_call) {
+  const std::string directory = file(std::string(150, 'd')), settings = file("test.ini");
+  write_file(settings, "comploglvl=ONE:3\n");
+  EXPECT_EQ(clsdini(settings.c_str(), directory.c_str(), "own"), 0);
+  EXPECT_EQ(clsdini(settings.c_str(), directory.c_str(), "own"), 1);
+  EXPECT_GT(clsdprintft(clsdcompreg(nullptr, "ONE", 0, 0, 0, 0), 3, "x"), 0);
+  EXPECT_THAT(read_file(directory + "/own.log"), EndsWith("]x\n"));
+  clsdfinalize(0);
+
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(clsdini(settings.c_str(), directory.c_str(), std::string(128, 'n').c_str()), -2);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("CLSD Initialization error: "));
+  EXPECT_EQ(clsdwrft("x"), -2);
+}
+
 std::latch release_writer(1);
 
 int32_t hang(const char*, ...) {

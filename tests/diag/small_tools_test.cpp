@@ -179,6 +179,10 @@ TEST(TextFiles, NamesAndContents) {
   EXPECT_EQ(clsp_readText(path, text, 3), 0u);
   EXPECT_STREQ(text, "abc");
   EXPECT_EQ(clsp_readText(dir.file("none").c_str(), text, 3), CLSP_FAILED);
+  EXPECT_EQ(clsp_createFile("/proc/self", "exe", nullptr), 0u) << "exists, and cannot be written";
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(clsp_getFile(path, 5, "/a", "name", "ini"), CLSP_FAILED);
+  EXPECT_EQ(testing::internal::GetCapturedStdout().find("category: -1, operation: "), 0u);
   EXPECT_EQ(clsp_createDir(dir.path().c_str()), 0u);
   EXPECT_EQ(clsp_createDir(dir.file("no/such").c_str()), CLSP_FAILED);
 }
@@ -213,6 +217,11 @@ TEST(Homes, ComeFromTheEnvironmentOrTheNodesSetup) {
   uint32_t room = sizeof place;
   EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
   EXPECT_EQ(place, "0123456789/auth/css/" + std::string(host));
+  for (const KeyValue& value : {KeyValue::text("/a/text"), KeyValue::bytes("/bytes")}) {
+    KeyStore(0x70000).set("SYSTEM.auth", value);
+    EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
+    EXPECT_EQ(place, value.data);
+  }
 
   unset_env("QVX_VOREL_HOME");
   KeyStore::machine().set("SOFTWARE\\QUARVEX\\registry\\local\\home", KeyValue::text("/opt/quarvex"));

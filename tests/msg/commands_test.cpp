@@ -12,6 +12,7 @@
 
 #include "diag/service_fixture.h"
 #include "msg/command_messages.h"
+#include "msg/command_port.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "platform/environment.h"
@@ -36,11 +37,7 @@ class Commands : public ServiceTest {
     ServiceTest::start();
     clsdcompreg("Pump of the test", "pump", 0, 0, 0, 0);
     clsdcompreg("Valve of the test", "valve", 0, 0, 0, 0);
-    // The port stays free for a while after its listener has gone.
-    std::string address;
-    clscdisc(LayerUser(2).listen("tcp", address));
-    const int port = std::atoi(address.c_str() + address.find("PORT=") + 5);
-    set_env("QVX_VOREL_BASEPORT", std::to_string(port - command_daemon(CLSDM_TEST)->port_offset).c_str());
+    choose_command_port();
   }
   ~Commands() override { stop(); }
 
@@ -154,7 +151,7 @@ TEST_F(Commands, SetAndReadLevels) {
 TEST_F(Commands, CarryALevelForEachEntryOfAText) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
-  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3 , valve"), 0);
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3 , valve, "), 0);
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 3);
   EXPECT_EQ(clsdgetcompid("valve")->log_level, 0);
   EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 0, "gauge=1,pump=5"), 1);

@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "diag/service_fixture.h"
+#include "msg/command_port.h"
 #include "msg/message_layer.h"
-#include "platform/environment.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
 #include "qvx/clsdm.h"
@@ -142,9 +142,7 @@ INSTANTIATE_TEST_SUITE_P(Forms, NoMemoryToTalk,
                          });
 
 TEST(NoMemory, DiagnosticCommands) {
-  std::string address;
-  clscdisc(LayerUser(1).listen("tcp", address));
-  set_env("QVX_VOREL_BASEPORT", address.substr(address.find("PORT=") + 5).c_str());
+  choose_command_port();
   run_short_of_memory([] {
     int32_t error = 0;
     clsdmctx* const daemon = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);

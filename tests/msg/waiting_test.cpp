@@ -208,7 +208,11 @@ TEST_P(Waiting, AnAsynchronousConnectCanBeWaitedForInAThreadedBlock) {
     return;
   }
   EXPECT_EQ(clscwaitconnectcompl(never, 0, 0), CLSC_NOT_READY);
-  EXPECT_EQ(clscwaitconnectcompl(never, 5, 0), CLSC_TIMEOUT);
+  std::thread waiting(
+      [&] { EXPECT_EQ(clscwaitconnectcompl(never, 0, CLSC_RECEIVE_BLOCK), CLSC_NOT_ACTIVE); });
+  EXPECT_EQ(clscwaitconnectcompl(never, 50, 0), CLSC_TIMEOUT);
+  EXPECT_EQ(clscconquiesce(never, 0), 0u);
+  waiting.join();
   std::string address;
   server_.listen("IPC", address);
   clsccon* const connection = client_.connect(address, CLSC_CON_ASYNC_CONNECT);
@@ -221,7 +225,8 @@ TEST_P(Waiting, AnAsynchronousConnectCanBeWaitedForInAThreadedBlock) {
 TEST_P(Waiting, APostOfAHandleEndsItsReceiverInAThreadedContext) {
   std::string address;
   clsccon* const listener = server_.listen("tcp", address);
-  std::thread client([&] { client_.connect(address); });
+  clsccon* sender = nullptr;
+  std::thread client([&] { sender = client_.connect(address); });
   clsccon* const connection = LayerUser::answer(listener);
   client.join();
   char bytes[100];
@@ -233,6 +238,26 @@ TEST_P(Waiting, APostOfAHandleEndsItsReceiverInAThreadedContext) {
   EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 0, 0, CLSC_RECEIVE_BLOCK), CLSC_POSTED);
   poster.join();
   EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 5, 0, 0), CLSC_TIMEOUT);
+
+  EXPECT_EQ(send(sender, message(60)), 0u);
+  EXPECT_EQ(clscreceive(connection, bytes, 48, 0, 0, CLSC_RECEIVE_BLOCK), CLSC_TOO_LONG);
+  EXPECT_EQ(clscpostcon(connection), 0u);
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 0, 0, CLSC_RECEIVE_BLOCK), 0u);
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 5, 0, 0), CLSC_TIMEOUT) << "the post is used up";
+}
+
+TEST_P(Waiting, AHandleThatIsQuiescedTwiceLeavesTheOthersAlone) {
+  std::string address, bytes;
+  clsccon* const listener = server_.listen("tcp", address);
+  std::thread client([&] {
+    clsccon *const connection = client_.connect(address), *further = nullptr;
+    ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(clscconquiesce(further, 1), 0u);
+    EXPECT_EQ(send(further, message(60)), CLSC_NOT_ACTIVE);
+    EXPECT_EQ(send(connection, message(60)), 0u);
+  });
+  EXPECT_EQ(receive(LayerUser::answer(listener), bytes), 0u);
+  client.join();
 }
 
 TEST_P(Waiting, AMutedConnectionIsNotRead) {

@@ -103,6 +103,10 @@ TEST_F(Identity, AdministratorsAreRootAndTheMembersOfTheirGroup) {
   const std::string group = ::getgrgid(::getpwnam("nobody")->pw_gid)->gr_name;
   KeyStore::machine().set("SOFTWARE\\QUARVEX\\administrators", KeyValue::text(group));
   EXPECT_EQ(has_privileges(user("nobody")), 1u);
+  const scls_user_id gone{user("root").kind, 4'000'000'000, {}};
+  uint32_t answer = 9;
+  EXPECT_EQ(scls_iddb_has_ha_privs(&context_, &error_, 0, &gone, &answer), 1);
+  EXPECT_EQ(answer, 0u);
 }
 
 TEST_F(Identity, TheTestModeMakesTheCallerTheOwner) {

@@ -58,7 +58,7 @@ TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
   std::optional<Stream> server = listener.accept();
   ASSERT_TRUE(server);
   EXPECT_FALSE(listener.accept());
-  EXPECT_EQ(client.connect_result(), 0);
+  EXPECT_EQ(client.finish_connect(pending), 0);
   EXPECT_EQ(client.peers_end().text(), server->local_end().text());
 
   char buffer[8];

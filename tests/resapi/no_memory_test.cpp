@@ -16,6 +16,7 @@
 #include "qvx/vorel_qstat.h"
 #include "qvx/vorel_qstat_client.h"
 #include "reply_bytes.h"
+#include "resapi/message.h"
 #include "stand_in_daemon.h"
 #include "support/short_of_memory.h"
 
@@ -125,6 +126,33 @@ TEST(NoMemory, StatusRequest) {
     }
     const EnoughMemory for_the_daemon;
     daemon.reset();
+  });
+}
+
+TEST(NoMemory, RefusedPayloadStaysWhole) {
+  set_env("QVX_VOREL_BASEPORT", "1");  // nobody is there
+  run_short_of_memory([] {
+    clsvorel_ctx context = {};
+    clsvorel_splist* nodes = nullptr;
+    clsvorel_reslist* results = nullptr;
+    if (!worked(clsvorel_init_api(&context, 0, nullptr, ignore, nullptr, 0), CLSVOREL_FAILED)) return;
+    if (worked(clsvorel_splist_create_and_set(&context, "node1", nullptr, &nodes), 2) &&
+        worked(clsvorel_reslist_create(&context, &results), 2)) {
+      clsvorelmsg* payload = nullptr;
+      {
+        const EnoughMemory for_the_payload;
+        payload = new clsvorelmsg{"COMMAND", {{"A", "1"}}};
+      }
+      const uint32_t code = clsvorel_remote_exec(&context, nodes, 0, payload, nullptr, results, "5");
+      if (code == CLSVOREL_OUT_OF_MEMORY) {
+        EXPECT_EQ(payload->attributes.size(), 1u);
+        clsvorelmsgFreeMessage(payload);
+      }
+      if (code != CLSVOREL_UNREACHABLE) worked(code, code == CLSVOREL_FAILED ? CLSVOREL_FAILED : 226);
+    }
+    clsvorel_splist_destroy(&nodes);
+    clsvorel_reslist_destroy(&results);
+    clsvorel_term(&context);
   });
 }
 

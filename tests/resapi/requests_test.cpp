@@ -6,6 +6,7 @@
 #include "qvx/clsvorel_status.h"
 #include "reply_bytes.h"
 #include "resapi/context.h"
+#include "resapi/message.h"
 #include "stand_in_daemon.h"
 #include "support.h"
 
@@ -414,6 +415,19 @@ TEST_F(Requests, WithoutTheCallersGroup) {
        "API_HDR_VER=2"});
   ASSERT_EQ(1u, context.texts.size());
   EXPECT_TRUE(context.texts[0].starts_with("VOREL-0254: "));
+}
+
+TEST_F(Requests, StartAndStopAreBuiltForTheCaller) {
+  const auto build = [&](List names, uint32_t flags, clsvorelmsg** request) {
+    return clsvorel_stop_resource_internal(context, request, names, nullptr, nullptr, nullptr, flags);
+  };
+  clsvorelmsg* request = nullptr;
+  EXPECT_EQ(0u, build(nullptr, CLSVOREL_ALL, &request)) << "names are not looked at";
+  ASSERT_NE(nullptr, request);
+  EXPECT_TRUE(request->has_tag("ALL"));
+  EXPECT_EQ(0u, clsvorelmsgFreeMessage(request));
+  EXPECT_EQ(225u, build(nullptr, 0, &request));
+  EXPECT_EQ(nullptr, request);
 }
 
 TEST_F(Requests, RegistrationIsBuiltForTheCaller) {

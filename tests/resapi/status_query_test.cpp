@@ -144,6 +144,18 @@ TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheNamesOfTheFirst) {
   vorel_qstat_term(&query);
 }
 
+TEST_F(StatusQueryTest, ARecordThatEndedTakesAnotherCommandLine) {
+  const char* const arguments[] = {"vorel_stat", "app"};
+  vorel_qstatctx query;
+  vorel_qstat_init(&query, registry_);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(0u, vorel_qstat_get_options(&query, 2, arguments));
+    EXPECT_STREQ("app", query.names[1].text);
+    vorel_qstat_term(&query);
+    EXPECT_EQ(0u, query.resnum_vorel_qstatctx);
+  }
+}
+
 TEST_F(StatusQueryTest, SaysWhatItCannotRead) {
   KeyStore(3).set("VOREL.CUR", {});
   EXPECT_EQ("VOREL-0202: No resources are registered.\n\n", ask({}).text);

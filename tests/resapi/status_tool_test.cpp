@@ -207,7 +207,7 @@ TEST(StatusToolTest, HandsOverLinesWhole) {
   StatusDaemon daemon;
   std::thread server([&] {
     daemon.serve([&](vorel_qstatconctx& exchange, const std::string&) {
-      begin_reply(exchange);
+      exchange.used = sizeof(vorel_qstatmsg);  // the header comes last
       vorel_qstat_addToMsg(&exchange, 0, text.c_str(), uint32_t(text.size()));
       send_reply(exchange, 7, [](vorel_qstatmsg&) {});
     });

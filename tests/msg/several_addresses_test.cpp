@@ -1,0 +1,39 @@
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <netdb.h>
+
+#include <string>
+#include <thread>
+
+#include "msg/message_layer.h"
+
+/// Gives the host "several" two addresses; other names are looked up as ever.
+int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
+  static const auto look_up = reinterpret_cast<decltype(&::getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (!host || std::string(host) != "several") return look_up(host, service, wanted, found);
+  if (const int error = look_up("127.0.0.2", service, wanted, found)) return error;
+  return look_up("127.0.0.1", service, wanted, &(*found)->ai_next);
+}
+
+namespace qvx {
+namespace {
+
+class SeveralAddresses : public testing::TestWithParam<uint32_t> {};
+
+/// The kernel refuses the first address only after the connect has begun.
+TEST_P(SeveralAddresses, AreTriedUntilOneAnswers) {
+  const LayerUser server(GetParam()), client(GetParam());
+  std::string address, bytes;
+  clsccon* const listener = server.listen("tcp", address);
+  address.replace(address.find("127.0.0.1"), 9, "several");
+  std::thread sender([&] { EXPECT_EQ(send(client.connect(address), message(60)), 0u); });
+  EXPECT_EQ(receive(LayerUser::answer(listener), bytes), 0u);
+  sender.join();
+  clscdisc(listener);
+  client.connect(address, 0, CLSC_UNREACHABLE);
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, SeveralAddresses, testing::Values(1u, 2u));
+
+}  // namespace
+}  // namespace qvx
