@@ -168,6 +168,20 @@ TEST_F(Commands, BringBackChecksAndTheirData) {
   EXPECT_EQ(client.data(), std::string(100'000, 'd'));
 }
 
+TEST_F(Commands, LetAnAgentsActionBeginWithItsFirstCheck) {
+  set_env("_QVX_AGENT_ACTION", "TRUE");
+  std::atomic<bool> has_begun{false};
+  std::thread action([&] {
+    start();
+    has_begun = true;
+  });
+  Client client;
+  while (!client.send({{CLSDM_COMMAND_TEST, "pump", "0"}})) std::this_thread::yield();
+  EXPECT_FALSE(has_begun);
+  EXPECT_TRUE(client.send({{CLSDM_COMMAND_CHECK, "pump", "0"}})) << client.error();
+  action.join();
+}
+
 TEST_F(Commands, AfterExitAreRefused) {
   start();
   Client client;
