@@ -26,7 +26,8 @@ typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* blo
 QVX_API uint32_t clscselect(clscugblm* block, clscselectfn callback, uint32_t limit, uint32_t interval,
                             uint32_t flags);
 
-/// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer.
+/// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer. In a block with
+/// a thread of its own, a clscselect that only looks leaves the post to the next one that waits.
 QVX_API uint32_t clscpost(clscugblm* block);
 
 /// Ends a clscreceive or clscanswer that waits on this handle, or else the next one. Only in a threaded

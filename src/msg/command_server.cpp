@@ -285,7 +285,7 @@ clsdmctx* clsdms_init(void*, void*, void*, uint32_t daemon, uint32_t options, co
     server->run();
     return servers().add(server);
   }
-  {
+  if (is_agent_action(daemon)) {
     AgentAction& action = agent_action();
     const std::lock_guard lock(action.mutex);
     action.has_begun = false;
