@@ -6,10 +6,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <exception>
+#include <filesystem>
 #include <system_error>
+
+#include "platform/clock.h"
+#include "support/waiter.h"
 
 /// Read by the thread sanitizer, which otherwise ends a child of a process with threads when it starts its
 /// own.
@@ -26,6 +31,22 @@ void become(const char* user) {
   }
 }
 
+/// The address sanitizer's allocator stays locked in the child when another thread uses it at the fork.
+/// Threads that never sleep are waited for in vain.
+void let_threads_sleep() {
+#ifdef __SANITIZE_ADDRESS__
+  const Deadline deadline = Deadline::after(std::chrono::seconds(1));
+  const auto is_awake = [](const std::filesystem::path& thread) {
+    const pid_t number = std::stoi(thread.filename());
+    return number != ::gettid() && !sleeps(number);
+  };
+  const std::filesystem::directory_iterator end;
+  while (!deadline.passed() &&
+         std::any_of(std::filesystem::directory_iterator("/proc/self/task"), end, is_awake)) {
+  }
+#endif
+}
+
 int run(const std::function<int()>& body, const char* user) {
   try {
     if (user) become(user);
@@ -38,7 +59,9 @@ int run(const std::function<int()>& body, const char* user) {
 
 }  // namespace
 
-Child::Child(const std::function<int()>& body, const char* user) : pid_(::fork()) {
+Child::Child(const std::function<int()>& body, const char* user) {
+  let_threads_sleep();
+  pid_ = ::fork();
   if (pid_ < 0) throw std::system_error(errno, std::generic_category(), "fork");
   if (pid_ > 0) return;
   const int result = run(body, user);

@@ -10,6 +10,13 @@
 
 namespace qvx {
 
+/// Whether a thread of this process sleeps or has ended.
+inline bool sleeps(pid_t thread) {
+  std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+  std::string line;
+  return !std::getline(file, line) || line.compare(line.rfind(')') + 2, 1, "S") == 0;
+}
+
 /// A thread that runs `body`, which is to wait for something. The constructor returns when it sleeps there.
 /// Joined when it goes out of scope.
 class Waiter {
@@ -19,17 +26,10 @@ class Waiter {
           number_ = thread_id();
           body();
         }) {
-    while (number_ == 0 || !sleeps()) std::this_thread::yield();
+    while (number_ == 0 || !sleeps(number_)) std::this_thread::yield();
   }
 
  private:
-  bool sleeps() const {
-    std::ifstream file("/proc/self/task/" + std::to_string(number_) + "/stat");
-    std::string line;
-    if (!std::getline(file, line)) return true;  // it has ended: the test sees what came of it
-    return line.compare(line.rfind(')') + 2, 1, "S") == 0;
-  }
-
   std::atomic<pid_t> number_{0};
   std::jthread thread_;
 };
