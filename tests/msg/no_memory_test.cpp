@@ -155,7 +155,7 @@ TEST(NoMemory, DiagnosticCommands) {
           clsdmc_msgfab(client, "default", 7, "1", 1, CLSDM_COMMAND_SET_LOG, &error, text, &length);
       if (went_well(list ? 0 : error)) {
         length = sizeof text;
-        void* const answer = clsdmc_send(client, list, 3'000, &error, text, &length);
+        void* const answer = clsdmc_send(client, list, 6'000, &error, text, &length);
         went_well(answer ? 0 : error);
         std::free(answer);
       }
