@@ -29,7 +29,7 @@ struct Shortage {
   uint32_t first;  // the number of the allocation that fails
   bool lasts;
   std::atomic<bool> began;
-  void* place[40];  // the call stack of the last failure
+  void* place[40];  // the call stack of the first failure
   int depth;
 };
 
@@ -41,7 +41,7 @@ bool is_refused() {
   if (!now || enough) return false;
   const uint32_t number = ++now->allocations;
   if (number < now->first || (number > now->first && !now->lasts)) return false;
-  now->began = true;
+  if (now->began.exchange(true)) return true;
   const EnoughMemory for_the_list;
   now->depth = ::backtrace(now->place, std::size(now->place));
   return true;
