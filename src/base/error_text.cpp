@@ -128,12 +128,7 @@ uint32_t clskParseEx(const char* name, char* product, char* facility, uint32_t* 
   std::string_view rest = name;
   const bool coded = rest.starts_with(kPrefix);
   rest.remove_prefix(coded ? kPrefix.size() : rest.size());
-  const auto next = [&rest] {
-    const std::string_view part = rest.substr(0, rest.find(':'));
-    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
-    return part;
-  };
-  const std::string_view parts[] = {next(), next(), next()};
+  const std::string_view parts[] = {take_field(rest, ':'), take_field(rest, ':'), take_field(rest, ':')};
   if (product) put(product, kRoom, parts[0]);
   if (facility) put(facility, kRoom, parts[1]);
   return *code = uint32_t(to_number<int64_t>(parts[2]).value_or(0));  // high codes are written as negative

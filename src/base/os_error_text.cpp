@@ -21,11 +21,7 @@ struct ErrorText {
 
 void append_other_lines(const slosError& error, std::vector<std::string>& lines) {
   std::string_view rest(error.other, strnlen(error.other, sizeof error.other));
-  while (!rest.empty()) {
-    const size_t end = rest.find('\n');
-    lines.emplace_back(rest.substr(0, end));
-    rest.remove_prefix(end == rest.npos ? rest.size() : end + 1);
-  }
+  while (!rest.empty()) lines.emplace_back(take_field(rest, '\n'));
 }
 
 ErrorText diagnostic_text(const slosError& error) {

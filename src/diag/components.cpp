@@ -15,9 +15,7 @@ constexpr uint64_t kTraceRecordSize = 64;
 /// The level of `name` in a text of entries "NAME:level" that are separated by semicolons.
 std::optional<uint32_t> level_of(std::string_view name, std::string_view entries) {
   while (!entries.empty()) {
-    const size_t end = entries.find(';');
-    const std::string_view entry = entries.substr(0, end);
-    entries.remove_prefix(end == entries.npos ? entries.size() : end + 1);
+    const std::string_view entry = take_field(entries, ';');
     const size_t colon = entry.find(':');
     if (colon == entry.npos || trim(entry.substr(0, colon)).substr(0, kLongestName) != name) continue;
     if (const auto level = to_number<uint32_t>(trim(entry.substr(colon + 1)))) return level;

@@ -31,8 +31,7 @@ std::vector<Entry> entries_of(const char* variable) {
   const std::string list = env(variable, kLongestList).value_or("");
   std::vector<Entry> entries;
   for (std::string_view rest = list; !rest.empty();) {
-    const std::string_view entry = rest.substr(0, rest.find(','));
-    rest.remove_prefix(std::min(entry.size() + 1, rest.size()));
+    const std::string_view entry = take_field(rest, ',');
     const size_t end = entry.find_first_of("='");
     const std::string_view name = trim(entry.substr(0, end)).substr(0, kLongestName);
     if (name.empty()) continue;

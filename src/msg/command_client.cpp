@@ -68,15 +68,6 @@ std::optional<Command> make_command(uint32_t type, const char* key, size_t key_l
   return is_sound ? std::optional(std::move(command)) : std::nullopt;
 }
 
-/// The result that begins the text; nothing when there is none.
-std::optional<std::string_view> take_result(std::string_view& text) {
-  const size_t end = text.find(';');
-  if (end == text.npos) return std::nullopt;
-  const std::string_view result = text.substr(0, end);
-  text.remove_prefix(end + 1);
-  return result;
-}
-
 }  // namespace
 
 clsdmctx* clsdmc_init(void*, void*, uint32_t daemon, uint32_t flags, int32_t* error) try {
@@ -179,15 +170,14 @@ uint32_t clsdmc_respget(clsdmctx* context, const void* answer, uint64_t index, c
   if (index >= results.statuses.size()) return report.tell(no_such_result, {int64_t(index), daemon}), kNone;
 
   std::string_view rest = results.text;
-  std::optional<std::string_view> found = take_result(rest);
-  for (uint64_t i = 0; i < index && found; ++i) found = take_result(rest);
-  const size_t key_at = found ? found->find('/') : std::string_view::npos;
-  const size_t value_at = key_at == std::string_view::npos ? key_at : found->find('/', key_at + 1);
-  if (value_at == std::string_view::npos) return report.tell(damaged_result, {daemon}), kNone;
-  const std::string_view key = found->substr(key_at + 1, value_at - key_at - 1),
-                         value = found->substr(value_at + 1);
-  *result = {daemon,     key.data(),   value.data(),
-             key.size(), value.size(), to_number<uint32_t>(found->substr(0, key_at)).value_or(0)};
+  std::optional<std::string_view> found = take_part(rest, ';');
+  for (uint64_t i = 0; i < index && found; ++i) found = take_part(rest, ';');
+  std::string_view value = found.value_or("");
+  const auto type = take_part(value, '/');
+  const auto key = take_part(value, '/');
+  if (!type || !key) return report.tell(damaged_result, {daemon}), kNone;
+  *result = {daemon,      key->data(),  value.data(),
+             key->size(), value.size(), to_number<uint32_t>(*type).value_or(0)};
 
   const int32_t status = results.statuses[index];
   if (status == 0) {
@@ -197,7 +187,7 @@ uint32_t clsdmc_respget(clsdmctx* context, const void* answer, uint64_t index, c
   }
   *error = status;
   if (status >= 0) return 0;
-  if (status == no_component) report.tell(no_component, {key});
+  if (status == no_component) report.tell(no_component, {*key});
   if (status == no_such_command) report.tell(no_such_command, {int64_t(result->type)});
   if (status == not_allowed || status == wrong_form) tell_refusal(report, CommandError(status), *client);
   *error = command_failed;

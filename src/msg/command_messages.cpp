@@ -20,15 +20,6 @@ constexpr std::string_view kVersion("\1\2\1\0", 4);
 constexpr std::string_view kExtended = "EXTENDED";
 constexpr uint32_t kExtraHeader = 16;  // mark, index and length before the data
 
-/// Takes the part up to `end` off the front; nothing when there is no `end`.
-std::optional<std::string_view> take_part(std::string_view& text, char end) {
-  const size_t at = text.find(end);
-  if (at == text.npos) return std::nullopt;
-  const std::string_view part = text.substr(0, at);
-  text.remove_prefix(at + 1);
-  return part;
-}
-
 }  // namespace
 
 const CommandDaemon* command_daemon(uint32_t key) {
@@ -36,10 +27,15 @@ const CommandDaemon* command_daemon(uint32_t key) {
 }
 
 std::string command_address(const CommandDaemon& daemon) {
-  constexpr int kUsualBase = 61000;
-  const int configured = int(clsutcpbase());
-  return format("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))",
-                (configured < 0 ? kUsualBase : configured) + daemon.port_offset);
+  return format("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", int(clsutcpbase()) + daemon.port_offset);
+}
+
+std::optional<std::string_view> take_part(std::string_view& text, char end) {
+  const size_t at = text.find(end);
+  if (at == text.npos) return std::nullopt;
+  const std::string_view part = text.substr(0, at);
+  text.remove_prefix(at + 1);
+  return part;
 }
 
 std::string command_text(uint32_t type, std::string_view key, std::string_view value) {

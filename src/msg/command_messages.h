@@ -27,6 +27,9 @@ struct Command {
   std::string key, value;
 };
 
+/// Takes the part up to `end` off the front; nothing when there is no `end`.
+std::optional<std::string_view> take_part(std::string_view& text, char end);
+
 /// The type is shown with three digits at least.
 std::string command_text(uint32_t type, std::string_view key, std::string_view value);
 

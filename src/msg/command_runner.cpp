@@ -3,13 +3,14 @@
 #include <cstdlib>
 
 #include "diag/tracer.h"
+#include "msg/command_error.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
 
 namespace qvx {
 namespace {
 
-constexpr int32_t kRefused = -6, kNoComponent = -13, kNoSuchCommand = -14;
+constexpr int32_t kRefused = -6;
 constexpr uint32_t kNotifyTag = 3;
 
 /// The number that a value begins with.
@@ -77,7 +78,7 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
   clsdcid* const component = is_default ? nullptr : clsdgetcompid(key);
   const bool needs_component =
       command.type >= CLSDM_COMMAND_SET_LOG && command.type <= CLSDM_COMMAND_GET_TRACE;
-  if (needs_component && !component && !is_default) return kNoComponent;
+  if (needs_component && !component && !is_default) return no_component;
   const auto show = [&](uint32_t value) { shown = format("%0*u", int(command.value.size()), value); };
   switch (command.type) {
     case CLSDM_COMMAND_TEST:
@@ -118,7 +119,7 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
       return check_with_data(command, level);
     default:
       QVX_TRACE(log_, 4, "Unrecognized mesg type [%d] rcv'd", int(command.type));
-      return kNoSuchCommand;
+      return no_such_command;
   }
 }
 

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "diag/tracer.h"
+#include "msg/command_error.h"
 #include "msg/command_messages.h"
 #include "msg/command_runner.h"
 #include "msg/connection.h"
@@ -37,8 +38,6 @@ constexpr uint32_t kLongestCommands = 16 << 20;
 
 /// Messages that may wait behind one: clients send two and wait for the answer.
 constexpr size_t kMostAhead = 16;
-
-constexpr int32_t kNotAllowed = -16, kWrongForm = -20;
 
 /// A program that is started to carry out one action of an agent: it goes on when it got its first check, and
 /// ends with its server.
@@ -246,12 +245,12 @@ void CommandServer::take_commands(Handle& handle, std::string_view message, cons
   if (!is_allowed(*handle.connection, batch.user)) {
     QVX_TRACE(log_, 0, "Unauthenticated incoming message");
     // Strangers must not keep the server waiting.
-    return send(handle, reply_message({kNotAllowed, 0, 0}), kMeta, std::chrono::seconds(0));
+    return send(handle, reply_message({not_allowed, 0, 0}), kMeta, std::chrono::seconds(0));
   }
   const auto commands = parse_commands(batch.text);
   if (!commands) {
     QVX_TRACE(log_, 0, "Invalid syntax in the incoming message");
-    return send(handle, reply_message({kWrongForm, 0, 0}), kMeta);
+    return send(handle, reply_message({wrong_form, 0, 0}), kMeta);
   }
   CommandRunner runner(callbacks_, user_, key_, log_);
   runner.run(*commands);

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <string>
@@ -56,8 +55,7 @@ int clsu_set_daemon_levels(clsdcid* log, uint32_t daemon, int of_log, const char
       clsdmc_init(nullptr, nullptr, daemon, 0, &error), clsdmc_term);
   if (!client) return 1;
   for (std::string_view rest = levels; !rest.empty();) {
-    const std::string_view entry = rest.substr(0, rest.find(','));
-    rest.remove_prefix(std::min(entry.size() + 1, rest.size()));
+    const std::string_view entry = qvx::take_field(rest, ',');
     if (qvx::trim(entry).empty()) continue;
     const Level level = level_of(entry);
     QVX_TRACE(log, 2, "clsu_set_daemon_levels: setting %s level for module %s to %s",

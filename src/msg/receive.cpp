@@ -14,6 +14,11 @@ bool can_get_more(const Handle& handle) {
          (connection.is_usable || connection.is_connecting);
 }
 
+bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
+  return handle.connection->block->wait(lock, deadline,
+                                        [&] { return !handle.messages.empty() || !can_get_more(handle); });
+}
+
 /// Lends a receiver's buffer to its connection; the stack must not be written when something throws.
 struct Loan {
   Connection& connection;
@@ -59,15 +64,6 @@ uint32_t take_message(Handle& handle, void* buffer, uint32_t size) {
   ++handle.taken;
   return CLSC_DONE;
 }
-
-namespace {
-
-bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
-  return handle.connection->block->wait(lock, deadline,
-                                        [&] { return !handle.messages.empty() || !can_get_more(handle); });
-}
-
-}  // namespace
 
 uint32_t receive_frame(Lock& lock, Handle& handle, Frame& frame, Deadline deadline) {
   if (!wait_for_message(lock, handle, deadline)) return CLSC_TIMEOUT;

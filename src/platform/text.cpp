@@ -61,6 +61,12 @@ std::string_view trim(std::string_view text) {
   return text;
 }
 
+std::string_view take_field(std::string_view& rest, char separator) {
+  const std::string_view field = rest.substr(0, rest.find(separator));
+  rest.remove_prefix(std::min(field.size() + 1, rest.size()));
+  return field;
+}
+
 std::string file_name(std::string_view text) {
   std::string name;
   for (const char c : text) {

@@ -49,6 +49,9 @@ struct ILess {
 /// The text without the blanks around it.
 std::string_view trim(std::string_view text);
 
+/// Takes the text before the next separator, or else all of it, off the front, and the separator too.
+std::string_view take_field(std::string_view& rest, char separator);
+
 /// The text as the name of a file, which differs for each text: what is no letter, digit, "-" or "_" becomes
 /// "%XX".
 std::string file_name(std::string_view text);

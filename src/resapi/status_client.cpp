@@ -92,8 +92,6 @@ int vorelqstatmai(int count, char** arguments) {
 }
 
 int32_t vorel_qstat_connstr(const void*, const void*, char* address) {
-  constexpr int kStandardBase = 61000;
-  const int configured = int(clsutcpbase());
-  const int port = (configured < 0 ? kStandardBase : configured) + 1;
+  const int port = int(clsutcpbase()) + 1;
   return std::sprintf(address, "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", port);
 }
