@@ -73,7 +73,7 @@ class CommandServer {
     thread_ = std::thread([this] {
       try {
         run();
-      } catch (const std::bad_alloc&) {
+      } catch (const std::exception&) {
         ready_.set_exception(std::current_exception());
       }
     });
@@ -192,7 +192,7 @@ void CommandServer::on_event(clsccon* connection, uint32_t event, clscugblm*, vo
   } else if (event == CLSC_EVENT_MESSAGE) {
     try {
       server->serve(connection);
-    } catch (const std::bad_alloc&) {
+    } catch (const std::exception&) {  // no memory, or the accounts cannot be read
       server->waiting_.erase(connection);
       clscdisc(connection);
     }

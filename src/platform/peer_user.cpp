@@ -45,8 +45,8 @@ struct End {
   uint32_t address[4] = {};
 };
 
-/// Asks the kernel for the one socket with these ends.
-std::optional<uid_t> owner_by_diagnostics(const End& local, const End& remote) {
+/// Asks the kernel for the one socket with these ends, in whatever state it is.
+std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
   const UniqueFd netlink(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
   if (!netlink) throw_system_error("socket diagnostics");
 
@@ -59,7 +59,6 @@ std::optional<uid_t> owner_by_diagnostics(const End& local, const End& remote) {
   request.header.nlmsg_flags = NLM_F_REQUEST;
   request.body.sdiag_family = local.family;
   request.body.sdiag_protocol = IPPROTO_TCP;
-  request.body.idiag_states = 1u << kEstablished;
   request.body.id.idiag_sport = local.port;
   request.body.id.idiag_dport = remote.port;
   std::memcpy(request.body.id.idiag_src, local.address, sizeof local.address);
@@ -77,10 +76,9 @@ std::optional<uid_t> owner_by_diagnostics(const End& local, const End& remote) {
     if (reason == ENOENT) return std::nullopt;
     throw_system_error("socket diagnostics", reason);
   }
-  const auto* const socket = static_cast<const inet_diag_msg*>(NLMSG_DATA(header));
-  // A socket that its owner has closed lives on for a while and shows user 0.
-  if (socket->idiag_state != kEstablished || socket->idiag_inode == 0) return std::nullopt;
-  return socket->idiag_uid;
+  if (header->nlmsg_len < NLMSG_LENGTH(sizeof(inet_diag_msg)))
+    throw_system_error("socket diagnostics", EBADMSG);
+  return *static_cast<const inet_diag_msg*>(NLMSG_DATA(header));
 }
 
 /// The form in which /proc/net/tcp shows an end.
@@ -131,9 +129,14 @@ std::optional<uid_t> peer_user(int socket) {
 
   const End local(peers), remote(own);  // as the socket at the other end sees it
   try {
-    const auto owner = owner_by_diagnostics(local, remote);
+    const auto peers_socket = find_socket(local, remote);
+    // A socket that its owner has closed lives on for a while and shows user 0.
+    if (peers_socket && peers_socket->idiag_state == kEstablished && peers_socket->idiag_inode != 0) {
+      return peers_socket->idiag_uid;
+    }
     // A kernel that lacks the module for this answers that there is no such socket, even for our own one.
-    if (owner || owner_by_diagnostics(remote, local)) return owner;
+    // Only then the table is read, which takes long.
+    if (peers_socket || find_socket(remote, local)) return std::nullopt;
   } catch (const std::system_error&) {
     // The table does as well.
   }
