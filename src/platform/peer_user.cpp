@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
+#include <linux/rtnetlink.h>
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -45,40 +46,70 @@ struct End {
   uint32_t address[4] = {};
 };
 
+/// A question to one of the kernel's netlink services, and the first message of its answer.
+template <class Body>
+struct Question {
+  Question(uint16_t type, const Body& body) : body(body) {
+    header.nlmsg_len = sizeof header + sizeof body;
+    header.nlmsg_type = type;
+    header.nlmsg_flags = NLM_F_REQUEST;
+  }
+
+  /// Answers errno when the service refuses; throws when it cannot be asked.
+  int ask(int service) {
+    const UniqueFd netlink(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, service));
+    if (!netlink || ::send(netlink.get(), this, header.nlmsg_len, 0) < 0) throw_system_error("netlink");
+    const ssize_t size = ::recv(netlink.get(), answer, sizeof answer, 0);
+    if (size < 0) throw_system_error("netlink");
+    const auto* const first = reinterpret_cast<const nlmsghdr*>(answer);
+    if (!NLMSG_OK(first, size_t(size))) throw_system_error("netlink", EBADMSG);
+    return first->nlmsg_type == NLMSG_ERROR ? -answered<nlmsgerr>().error : 0;
+  }
+
+  template <class Answer>
+  const Answer& answered() const {
+    return *reinterpret_cast<const Answer*>(answer + NLMSG_HDRLEN);
+  }
+
+  nlmsghdr header{};
+  Body body;
+  alignas(nlmsghdr) char answer[4096];
+};
+
 /// Asks the kernel for the one socket with these ends, in whatever state it is.
 std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
-  const UniqueFd netlink(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
-  if (!netlink) throw_system_error("socket diagnostics");
+  inet_diag_req_v2 wanted{};
+  wanted.sdiag_family = local.family;
+  wanted.sdiag_protocol = IPPROTO_TCP;
+  wanted.id.idiag_sport = local.port;
+  wanted.id.idiag_dport = remote.port;
+  std::memcpy(wanted.id.idiag_src, local.address, sizeof local.address);
+  std::memcpy(wanted.id.idiag_dst, remote.address, sizeof remote.address);
+  wanted.id.idiag_cookie[0] = wanted.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
+  Question question(SOCK_DIAG_BY_FAMILY, wanted);
+  const int refusal = question.ask(NETLINK_SOCK_DIAG);
+  if (refusal == ENOENT) return std::nullopt;
+  if (refusal != 0) throw_system_error("socket diagnostics", refusal);
+  return question.answered<inet_diag_msg>();
+}
 
+/// Whether packets to this end stay on the host.
+bool is_here(const End& end) {
   struct {
-    nlmsghdr header;
-    inet_diag_req_v2 body;
-  } request{};
-  request.header.nlmsg_len = sizeof request;
-  request.header.nlmsg_type = SOCK_DIAG_BY_FAMILY;
-  request.header.nlmsg_flags = NLM_F_REQUEST;
-  request.body.sdiag_family = local.family;
-  request.body.sdiag_protocol = IPPROTO_TCP;
-  request.body.id.idiag_sport = local.port;
-  request.body.id.idiag_dport = remote.port;
-  std::memcpy(request.body.id.idiag_src, local.address, sizeof local.address);
-  std::memcpy(request.body.id.idiag_dst, remote.address, sizeof remote.address);
-  request.body.id.idiag_cookie[0] = request.body.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
-  if (::send(netlink.get(), &request, sizeof request, 0) < 0) throw_system_error("socket diagnostics");
-
-  alignas(nlmsghdr) char answer[4096];
-  const ssize_t size = ::recv(netlink.get(), answer, sizeof answer, 0);
-  if (size < 0) throw_system_error("socket diagnostics");
-  const auto* const header = reinterpret_cast<const nlmsghdr*>(answer);
-  if (!NLMSG_OK(header, size_t(size))) throw_system_error("socket diagnostics", EBADMSG);
-  if (header->nlmsg_type == NLMSG_ERROR) {
-    const int reason = -static_cast<const nlmsgerr*>(NLMSG_DATA(header))->error;
-    if (reason == ENOENT) return std::nullopt;
-    throw_system_error("socket diagnostics", reason);
-  }
-  if (header->nlmsg_len < NLMSG_LENGTH(sizeof(inet_diag_msg)))
-    throw_system_error("socket diagnostics", EBADMSG);
-  return *static_cast<const inet_diag_msg*>(NLMSG_DATA(header));
+    rtmsg route;
+    rtattr attribute;
+    uint32_t address[4];
+  } wanted{};
+  const size_t size = end.family == AF_INET ? 4 : 16;
+  wanted.route.rtm_family = end.family;
+  wanted.route.rtm_dst_len = uint8_t(size * 8);
+  wanted.attribute.rta_type = RTA_DST;
+  wanted.attribute.rta_len = uint16_t(RTA_LENGTH(size));
+  std::memcpy(wanted.address, end.address, size);
+  Question question(RTM_GETROUTE, wanted);
+  question.header.nlmsg_len -= uint32_t(sizeof wanted.address - size);
+  if (const int refusal = question.ask(NETLINK_ROUTE)) throw_system_error("route to a peer", refusal);
+  return question.template answered<rtmsg>().rtm_type == RTN_LOCAL;
 }
 
 /// The form in which /proc/net/tcp shows an end.
@@ -129,18 +160,24 @@ std::optional<uid_t> peer_user(int socket) {
 
   const End local(peers), remote(own);  // as the socket at the other end sees it
   try {
-    const auto peers_socket = find_socket(local, remote);
+    const auto found = find_socket(local, remote);
     // A socket that its owner has closed lives on for a while and shows user 0.
-    if (peers_socket && peers_socket->idiag_state == kEstablished && peers_socket->idiag_inode != 0) {
-      return peers_socket->idiag_uid;
-    }
+    if (found && found->idiag_state == kEstablished && found->idiag_inode != 0) return found->idiag_uid;
     // A kernel that lacks the module for this answers that there is no such socket, even for our own one.
-    // Only then the table is read, which takes long.
-    if (peers_socket || find_socket(remote, local)) return std::nullopt;
+    // Only then it's worth the time to read the table.
+    if (found || find_socket(remote, local)) return std::nullopt;
   } catch (const std::system_error&) {
     // The table does as well.
   }
   return owner_by_table(local, remote);
+}
+
+bool peer_is_on_this_host(int socket) {
+  sockaddr_storage peers{};
+  socklen_t size = sizeof peers;
+  if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peers), &size) < 0)
+    throw_system_error("getpeername");
+  return peers.ss_family == AF_UNIX || is_here(End(peers));
 }
 
 }  // namespace qvx
