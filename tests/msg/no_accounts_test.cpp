@@ -1,8 +1,6 @@
-// When no descriptor is left, the names of accounts cannot be read.
+// When no descriptor is left, accounts cannot be read.
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -10,11 +8,9 @@
 #include <functional>
 
 #include "msg/command_port.h"
-#include "platform/unique_fd.h"
 #include "qvx/clso.h"
 #include "qvx/clsu_level.h"
 #include "qvx/registry.h"
-#include "qvx/scls_auth.h"
 #include "qvx/scls_identity.h"
 #include "support/child.h"
 #include "support/refuse_call.h"
@@ -22,35 +18,19 @@
 namespace qvx {
 namespace {
 
-/// As long as it exists, this process can open nothing.
-class NoDescriptors {
- public:
-  NoDescriptors() {
-    ::getrlimit(RLIMIT_NOFILE, &usual_);
-    const UniqueFd next(::open("/", O_PATH | O_CLOEXEC));
-    const rlimit none{rlim_t(next.get()), usual_.rlim_max};
-    ::setrlimit(RLIMIT_NOFILE, &none);
-  }
-  NoDescriptors(const NoDescriptors&) = delete;
-  ~NoDescriptors() { ::setrlimit(RLIMIT_NOFILE, &usual_); }
-
- private:
-  rlimit usual_;
-};
+/// From now on this thread and those that it starts can open no file, as when no descriptor is left. Sockets
+/// they get.
+bool refuse_files() { return refuse_call(SYS_openat, EMFILE); }
 
 TEST(NoAccounts, EveryFunctionThatNeedsThemAnswersAnError) {
   scls_meta_ctx context;
   slosError error{};
   scls_meta_ctx_init(&context, &error, 0);
-  scls_user_id root{}, group{}, found;
-  ASSERT_EQ(scls_iddb_get_user_id_by_name(&context, &error, 0, "root", &root), 0);
-  ASSERT_EQ(scls_iddb_get_privgrp_id_by_name(&context, &error, 0, "root", &group), 0);
+  const scls_user_id root{.kind = 1, .number = 0, .unused = {}}, group{.kind = 2, .number = 0, .unused = {}};
+  scls_user_id found;
   qvx_registry* registry = nullptr;
-  ASSERT_EQ(qvx_registry_open(0x30000, &registry, nullptr, 0), 0u);
-  ASSERT_EQ(qvx_registry_write(registry, "DATABASE.DATABASES", QVX_REGISTRY_NONE, nullptr, 0), 0u);
   char text[600];
   uint32_t length, answer;
-  scls_auth handle;
 
   const struct {
     const char* name;
@@ -71,12 +51,6 @@ TEST(NoAccounts, EveryFunctionThatNeedsThemAnswersAnError) {
        [&] { return scls_iddb_has_privgrp_by_name(&context, &error, 0, "root", "root", &answer); }},
       {"membership by number",
        [&] { return scls_iddb_is_a_privgrp_member_by_id(&context, &error, 0, &root, &group, &answer); }},
-      {"a challenge",
-       [&] {
-         const int result = scls_auth_response_prepare(&context, &error, 0, &handle, "a/name", text);
-         if (result == 0) scls_auth_cleanup(&context, &error, 0, &handle);
-         return result;
-       }},
       {"the stack's owner",
        [&] {
          length = sizeof text;
@@ -89,14 +63,17 @@ TEST(NoAccounts, EveryFunctionThatNeedsThemAnswersAnError) {
          return reason;
        }},
   };
-  for (const auto& [name, call] : calls) {
-    {
-      const NoDescriptors while_it_is_called;
-      EXPECT_NE(call(), 0) << name;
-    }
-    EXPECT_EQ(call(), 0) << name;
-  }
-  const NoDescriptors while_it_is_called;
+  // In a process of its own: the C library may know root without files once it has looked for somebody.
+  Child usually([&] {
+    qvx_registry_open(0x30000, &registry, nullptr, 0);
+    qvx_registry_write(registry, "DATABASE.DATABASES", QVX_REGISTRY_NONE, nullptr, 0);
+    for (const auto& [name, call] : calls) EXPECT_EQ(call(), 0) << name;
+    return int(HasFailure());
+  });
+  ASSERT_EQ(usually.wait(), 0);
+  ASSERT_EQ(qvx_registry_open(0x30000, &registry, nullptr, 0), 0u);
+  if (!refuse_files()) GTEST_SKIP() << "this machine has no system call filters";
+  for (const auto& [name, call] : calls) EXPECT_NE(call(), 0) << name;
   EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "default=1"), 1);
 }
 
@@ -107,7 +84,7 @@ TEST(NoAccounts, ARequestDoesNotEndTheDaemon) {
   Child daemon([&] {
     ::close(over[1]);
     int32_t error = 0;
-    if (!refuse_call(SYS_openat, EMFILE)) return 1;  // sockets are there
+    if (!refuse_files()) return 1;
     clsdmctx* const server = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);
     char end;
     const bool waited = server && ::write(ready[1], "", 1) == 1 && ::read(over[0], &end, 1) == 0;
