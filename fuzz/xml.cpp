@@ -19,16 +19,19 @@ std::string canonical(const xml::Document& document, bool exclusive) try {
   return failure.what();
 }
 
-void read(std::string_view text) try {
-  const auto document = xml::parse(text);
+void copy(const xml::Document& document) noexcept {
   std::string written;
-  write_tree(*document, written);
-  // A document type is not written, and what it adds to elements is lost with it.
-  if (document->type()) return;
+  write_tree(document, written);
   const auto copy = xml::parse(written);
   for (const bool exclusive : {false, true}) {
-    if (canonical(*document, exclusive) != canonical(*copy, exclusive)) std::abort();
+    if (canonical(document, exclusive) != canonical(*copy, exclusive)) std::abort();
   }
+}
+
+void read(std::string_view text) try {
+  const auto document = xml::parse(text);
+  // A document type is not written, and what it adds to elements is lost with it.
+  if (!document->type()) copy(*document);
 } catch (const xml::ParseError&) {
 }
 
