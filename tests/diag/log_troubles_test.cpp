@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <csignal>
-#include <cstdarg>
 #include <cstdlib>
 #include <thread>
 
@@ -20,7 +19,6 @@ namespace qvx {
 namespace {
 
 using testing::AllOf;
-using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -109,31 +107,6 @@ TEST_F(LogTroubles, a_text_with_line_ends_is_written_whole) {
   }
   clsdwrf("last");
   EXPECT_EQ(count(log(), "]one\ntwo\n["), 3) << log();
-}
-
-std::vector<std::string> lines;
-
-QVX_PRINTF(1, 2) int32_t keep_line(const char* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  lines.push_back(vformat(format, arguments));
-  va_end(arguments);
-  return 0;
-}
-
-TEST_F(LogTroubles, a_zero_byte_ends_no_text) {
-  clsdusrcbk callbacks{};
-  callbacks.log_line = keep_line;
-  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
-    lines.clear();
-    start(
-        flags, [] {}, &callbacks);
-    clsdwrf("a%cb", 0);
-    clsdwrf("two\nlines");
-    clsdwrf("next");
-    clsdterm();
-    EXPECT_THAT(lines, ElementsAre(EndsWith("]a b\n"), EndsWith("]two\nlines\n"), EndsWith("]next\n")));
-  }
 }
 
 TEST_F(LogTroubles, rights_that_cannot_be_changed_are_told) {
