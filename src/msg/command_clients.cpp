@@ -24,12 +24,13 @@ constexpr auto kPatience = std::chrono::seconds(30);
 /// Messages that may wait behind one: clients send two and wait for the answer.
 constexpr size_t kMostAhead = 16;
 
-/// A request names its user, who must be the account at the other end.
-bool may_command(std::optional<uid_t> user, const std::string& claimed_name) {
-  return user && user_name(*user) == claimed_name && (*user == ::getuid() || is_administrator(*user));
-}
-
 }  // namespace
+
+bool CommandClients::may_command(uid_t user) try {
+  return user == ::getuid() || is_administrator(user);
+} catch (const std::system_error&) {
+  return false;  // the accounts cannot be read
+}
 
 void CommandClients::on_event(clsccon* connection, uint32_t event, clscugblm*, void* clients) {
   static_cast<CommandClients*>(clients)->take_part(connection, event);
@@ -115,7 +116,8 @@ void CommandClients::take_message(clsccon* connection) {
 /// Returns the messages of the answer.
 std::vector<std::string> CommandClients::carry_out(std::optional<uid_t> user, const CommandBatch& batch,
                                                    std::optional<std::string>& exit_value) {
-  if (!may_command(user, batch.user)) {
+  // A request names its user, who must be the account at the other end.
+  if (!user || user_name(*user) != batch.user || !may_command(*user)) {
     complaints_.add(user, "Unauthenticated incoming message");
     return {reply_message({not_allowed, 0, 0})};
   }

@@ -27,6 +27,9 @@ class CommandClients {
 
   explicit CommandClients(const Service& service) : service_(service), complaints_(service.log) {}
 
+  /// Whether it is the server's own account or an administrator.
+  static bool may_command(uid_t user);
+
   /// For clscselect. The clients are the user pointer of the listener.
   static void on_event(clsccon* connection, uint32_t event, clscugblm* block, void* clients);
 

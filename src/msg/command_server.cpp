@@ -16,8 +16,10 @@ using namespace qvx;
 
 namespace {
 
-/// Any user of the host may connect, so what the server keeps of a client is limited.
 constexpr uint32_t kLongestCommands = 16 << 20;
+
+/// Any user of the host may connect. This is enough for a request and to be told that it is refused.
+constexpr uint32_t kLongestOfStrangers = 4096;
 constexpr uint32_t kIntroductionSeconds = 10;
 
 /// The message layer of a server. Ends with all its connections.
@@ -103,6 +105,8 @@ bool CommandServer::listen() {
   const auto listening = handles().find(listener)->connection;
   const Lock lock = listening->block->lock();
   listening->inbound.longest_message = kLongestCommands;
+  listening->longest_of_strangers = kLongestOfStrangers;
+  listening->trusts = CommandClients::may_command;
   return true;
 }
 

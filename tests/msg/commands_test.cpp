@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -241,8 +242,12 @@ TEST_F(Commands, GoOnWatchingADaemonThatWasRestarted) {
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   stop();
   start();
+  auto watch = std::async(std::launch::async,
+                          [&] { return clsdmc_select(client.context(), nullptr, nullptr, nullptr); });
+  EXPECT_EQ(watch.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout)
+      << "the end of the connection for commands is taken for the daemon's";
   clsdmc_post(client.context());
-  EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_NO_EVENT);
+  EXPECT_EQ(watch.get(), CLSC_NO_EVENT);
 }
 
 TEST_F(Commands, ComeOnFurtherHandlesToo) {
@@ -335,12 +340,17 @@ TEST_F(Commands, HaveNoServerWhereSomebodyElseListens) {
   }
 }
 
-TEST_F(Commands, MayNotBeEndless) {
+TEST_F(Commands, AreAsLongAsTheirUserMayMakeThem) {
   start();
-  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
-  HandwritingPeer stranger(command_address(*command_daemon(CLSDM_TEST)));
-  stranger.write(frame(0x70000000, 2, 0));
-  EXPECT_EQ(stranger.take(), "");
+  EXPECT_TRUE(Client().send(std::vector<Command>(10'000, {CLSDM_COMMAND_TEST, "pump", "0"})));
+  const auto is_refused = [](uint32_t length) {
+    HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+    peer.write(frame(length, 2, 0).substr(0, kHeaderSize));
+    return peer.take().empty();
+  };
+  EXPECT_TRUE(is_refused(0x70000000));
+  if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
+  EXPECT_TRUE(Child([&] { return int(is_refused(5000)); }, "nobody").wait()) << "a stranger";
 }
 
 TEST_F(Commands, OfStrangersWhoReadNoAnswerStopNobody) {
