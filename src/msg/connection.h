@@ -10,6 +10,7 @@
 #include <string>
 
 #include "msg/block.h"
+#include "msg/inbound.h"
 #include "qvx/clsc_send.h"
 
 namespace qvx {

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <condition_variable>
+#include <list>
+#include <mutex>
+#include <span>
+
+#include "platform/poller.h"
+
+namespace qvx {
+
+using Lock = std::unique_lock<std::mutex>;
+
+/// Gives the lock back for a while, also when something throws.
+class Unlocked {
+ public:
+  explicit Unlocked(Lock& lock) : lock_(lock) { lock_.unlock(); }
+  Unlocked(const Unlocked&) = delete;
+  ~Unlocked() { lock_.lock(); }
+
+ private:
+  Lock& lock_;
+};
+
+/// How threads wait for each other and for the kernel: one lock, and one way to wait.
+///
+/// One of the threads that wait sits in the kernel and works for everybody; the others sleep until what they
+/// wait for holds, or until the place in the kernel is free. What there is to do is up to who derives from
+/// this.
+class WaitingRoom {
+ public:
+  Lock lock() { return Lock(mutex_); }
+  Poller& poller() { return poller_; }
+
+  /// Waits until `ready` holds (true) or the deadline has passed (false); a deadline that has passed still
+  /// allows one look at the kernel. `ready` is asked with the lock held, by other threads too: it only looks.
+  /// `own` goes to `serve` when this thread is the one in the kernel.
+  template <class Ready>
+  bool wait(Lock& lock, Deadline deadline, const Ready& ready, void* own = nullptr) {
+    Waiter self;
+    self.closure = &ready;
+    self.ask = [](const void* closure) { return bool((*static_cast<const Ready*>(closure))()); };
+    self.own = own;
+    return wait(lock, deadline, self);
+  }
+
+  /// After a change that somebody may wait for. Called with the lock held.
+  void changed();
+
+  /// Has `expire` called at that time, if somebody waits then. Called with the lock held.
+  void remind(Deadline deadline);
+
+ protected:
+  WaitingRoom() = default;
+  ~WaitingRoom() = default;
+
+  // Called with the lock held, which they may give back for a while.
+
+  /// After each visit to the kernel: what it reported, perhaps nothing.
+  virtual void serve(Lock& lock, std::span<const Poller::Event> events, void* own) = 0;
+
+  /// A time that `remind` was told has come. Called again a little later when it runs out of memory.
+  virtual void expire(Lock&) {}
+
+  /// The place in the kernel is free and nobody sleeps who would take it. Must not give the lock back.
+  virtual void vacant() {}
+
+  bool is_in_kernel() const { return in_kernel_; }  ///< one of the threads
+  bool has_sleepers() const { return !sleeping_.empty(); }
+
+ private:
+  struct Waiter {
+    bool ready() const { return ask(closure); }
+
+    const void* closure;
+    bool (*ask)(const void*);
+    void* own;
+    std::condition_variable wake;
+  };
+  class Place;
+
+  bool wait(Lock& lock, Deadline deadline, Waiter& self);
+  void sleep(Lock& lock, Deadline deadline, Waiter& self);
+  void visit_kernel(Lock& lock, Deadline deadline, Waiter& self);
+  void leave();
+  void wake_ready();
+
+  std::mutex mutex_;
+  Poller poller_;
+  std::list<Waiter*> sleeping_;
+  Waiter* in_kernel_ = nullptr;
+  bool is_polling_ = false;  ///< that thread waits for events; else it is at work and looks by itself
+  Deadline due_ = Deadline::never();
+};
+
+}  // namespace qvx
