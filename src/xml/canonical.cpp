@@ -4,7 +4,7 @@
 
 #include "xml/canonical_escapes.h"
 #include "xml/failure.h"
-#include "xml/namespace_scope.h"
+#include "xml/namespace_records.h"
 
 namespace qvx {
 
@@ -13,23 +13,14 @@ using xml::NodeType;
 
 namespace {
 
-constexpr size_t kNone = SIZE_MAX;
-
-constexpr std::string_view text_of(const std::string* text) { return text ? std::string_view(*text) : ""; }
-
 /// A "/" comes before any ":".
 bool is_relative(std::string_view uri) {
   const size_t first = uri.find_first_of("/:");
   return first != uri.npos && uri[first] == '/';
 }
 
-/// Writes a document. Earlier signatures rest on these exact bytes, also where they differ from the published
-/// recommendations, so what a rule here does is not up for improvement.
-///
-/// An element must not repeat a declaration that the nearest written element above it has already made. What
-/// was declared is kept in a table of records, which grows and shrinks like a stack; each element's records
-/// are a block of it. Most declarations hold for all that lies below an element, and are looked for in the
-/// blocks of all elements that are written without a gap; the others only in the last block.
+/// Earlier signatures rest on these exact bytes, also where they differ from the published recommendations,
+/// so what a rule here does is not up for improvement.
 class CanonicalWriter {
  public:
   CanonicalWriter(const Node& document, const CanonicalForm& form, const Selection& selection)
@@ -48,16 +39,8 @@ class CanonicalWriter {
   struct Above {
     bool below_root;
     bool selected;
-    bool has_block = false;    ///< it is an element, and written
+    bool has_block = false;    ///< it is an element that is written
     Prefix* hidden = nullptr;  ///< the prefix that the parent's own name has hidden
-  };
-
-  struct Record {
-    Prefix* prefix;
-    const std::string* uri;
-    size_t previous;          ///< record of the same prefix
-    bool is_end = false;      ///< the prefix counts as not declared from here on
-    bool is_outside = false;  ///< an empty default namespace that comes from a node that is not written
   };
 
   struct Declaration {
@@ -118,7 +101,8 @@ class CanonicalWriter {
 
   void write_element(const Node& element, const Above& above) {
     const bool written = selection_.has(element, above.below_root);
-    const size_t scope = scope_.mark(), block = block_, end = end_, chain = chain_;
+    const size_t scope = scope_.mark();
+    const NamespaceRecords::Blocks blocks = known_.blocks();
     const std::string& name = *element.name()->qualified;
 
     if (written) out_.append("<").append(name);
@@ -128,11 +112,7 @@ class CanonicalWriter {
     else
       add_all_namespaces(element, written, above);
     write_declarations();
-    if (written) {
-      if (!above.has_block) chain_ = end_;
-      block_ = end_;
-      end_ = records_.size();
-    }
+    if (written) known_.end_block(!above.has_block);
     write_attributes(element, written, above);
     if (written) out_ += '>';
 
@@ -145,10 +125,7 @@ class CanonicalWriter {
     }
     if (written) out_.append("</").append(name).append(">");
 
-    if (end_ > end) remove_records(end);
-    block_ = block;
-    end_ = end;
-    chain_ = chain;
+    known_.go_back(blocks);
     scope_.go_back(scope);
   }
 
@@ -164,9 +141,7 @@ class CanonicalWriter {
       add_declarations(*from, true);
       add_declarations(*from, false);
     }
-    if (above.has_block && above.hidden && above.hidden->element != &element) {
-      add_record(*above.hidden, nullptr).is_end = true;
-    }
+    if (above.has_block && above.hidden && above.hidden->element != &element) known_.forget(*above.hidden);
     if (!default_namespace.element) undeclare_default();
   }
 
@@ -217,47 +192,23 @@ class CanonicalWriter {
     if (prefix.element || !prefix.name) add(prefix, prefix.uri);
   }
 
-  /// Records that an element has a namespace, and declares it where that is not known yet.
+  /// Declares a namespace of the current element unless that is known.
   void add(Prefix& prefix, const std::string* uri) {
-    const bool known = is_known(prefix, text_of(uri));
-    add_record(prefix, uri);
+    const bool known = known_.knows(prefix, text_of(uri), !form_.exclusive || prefix.is_listed);
+    record(prefix, uri);
     if (!known) declarations_.push_back({&prefix, uri});
   }
 
-  bool is_known(const Prefix& prefix, std::string_view uri) const {
-    if (records_.empty()) return false;
-    const bool no_default = !prefix.name && uri.empty();
-    const bool holds_below = !form_.exclusive || prefix.is_listed;
-    const size_t first = no_default ? 0 : holds_below ? chain_ : block_;
-    if (prefix.last_record == kNone || prefix.last_record < first) return no_default;
-    const Record& record = records_[prefix.last_record];
-    return !record.is_end && text_of(record.uri) == uri;
-  }
-
-  Record& add_record(Prefix& prefix, const std::string* uri) {
-    Record& record = records_.emplace_back(Record{&prefix, uri, prefix.last_record});
-    prefix.last_record = records_.size() - 1;
-    if (!prefix.name && text_of(uri).empty()) {
-      record.is_outside = !selection_.has(prefix.element ? *prefix.element : document_);
-    }
-    return record;
-  }
-
-  void remove_records(size_t from) {
-    for (; records_.size() > from; records_.pop_back()) {
-      records_.back().prefix->last_record = records_.back().previous;
-    }
+  void record(Prefix& prefix, const std::string* uri) {
+    const bool no_default = !prefix.name && text_of(uri).empty();
+    known_.add(prefix, uri, no_default && !selection_.has(prefix.element ? *prefix.element : document_));
   }
 
   /// Records that the document has no default namespace.
-  void add_no_default() { add_record(scope_.default_namespace(), nullptr); }
+  void add_no_default() { record(scope_.default_namespace(), nullptr); }
 
-  /// Writes that there is no default namespace, unless that is known.
   void undeclare_default() {
-    const size_t last = scope_.default_namespace().last_record;
-    const bool needed =
-        last == kNone ? records_.empty() : !text_of(records_[last].uri).empty() || records_[last].is_outside;
-    if (needed) out_ += " xmlns=\"\"";
+    if (known_.needs_no_default(scope_.default_namespace())) out_ += " xmlns=\"\"";
   }
 
   void write_declarations() {
@@ -325,10 +276,7 @@ class CanonicalWriter {
   const Selection& selection_;
   NamespaceScope scope_;
   std::vector<Prefix*> listed_;
-  std::vector<Record> records_;
-  size_t chain_ = 0;  ///< where the blocks of the elements begin that are written without a gap
-  size_t block_ = 0;  ///< where the block of the nearest written element begins
-  size_t end_ = 0;    ///< and where it ends
+  NamespaceRecords known_;
   std::vector<Declaration> declarations_;  ///< of the current element
   std::vector<const Node*> attributes_;    ///< the same
   std::string out_;

@@ -7,6 +7,8 @@
 
 namespace qvx {
 
+constexpr std::string_view text_of(const std::string* text) { return text ? std::string_view(*text) : ""; }
+
 /// A prefix, or the default namespace, while a document is walked.
 struct Prefix {
   const std::string* name = nullptr;  ///< null for the default namespace
@@ -17,7 +19,7 @@ struct Prefix {
   const xml::Node* element = nullptr;  ///< that declares it; null when nobody does
   bool is_hidden = false;              ///< an element between has the prefix in its own name
 
-  size_t last_record = SIZE_MAX;  ///< in the table of the canonical text
+  size_t last_record = SIZE_MAX;  ///< in NamespaceRecords
 };
 
 /// The namespaces in scope at the element that a walk has come to.
