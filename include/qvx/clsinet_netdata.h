@@ -45,6 +45,29 @@ typedef struct clsinet_interface {
   char use[128];
 } clsinet_interface;
 
+enum {
+  CLSINET_FLAG_OFFLINE_PROFILE = 0x2,   ///< the profile that this node keeps will do, if there is one
+  CLSINET_FLAG_RESET_ALL = 0x4,         ///< choose among all interfaces again
+  CLSINET_FLAG_IFLIST_ONLY = 0x8,       ///< without the cluster's networks: uses are "IPv4" and "IPv6"
+  CLSINET_FLAG_NO_PROFILE_CACHE = 0x40  ///< read the profile anew
+};
+
+/// Finds the addresses of this host that the cluster uses. `name` is an extended regular expression for an
+/// interface's name, alone or followed by ":" and its subnet; null and "*" stand for all. `include` and
+/// `exclude` are arrays of uses that end with null, or null themselves; "private" means
+/// "cluster_interconnect". Each address found has the uses of the cluster's network that it belongs to.
+///
+/// In a development environment the variable QVX_NETWORK_CLASS defines the networks:
+/// "NAME:SUBNET,USE,USE;NAME...", where subnet and uses may be missing. Elsewhere they stand in the cluster's
+/// profile, which is not read yet: 2, unless only the uses "vip" and "haip" are included or
+/// CLSINET_FLAG_IFLIST_ONLY is given.
+QVX_API uint32_t clsinet_GetNetData(clsinetctx* context, const char* name, const char* const* include,
+                                    const char* const* exclude, clsinet_netdata** netdata, uint32_t flags);
+
+/// Chooses again among the addresses that are still in the net data or, with CLSINET_FLAG_RESET_ALL, all.
+QVX_API uint32_t clsinet_FilterNetData(clsinetctx* context, const char* name, const char* const* include,
+                                       const char* const* exclude, clsinet_netdata* netdata, uint32_t flags);
+
 /// Copies a net data; the copy is released like the original. 5 when the source is none.
 QVX_API uint32_t clsinet_CopyNetData(clsinetctx* context, clsinet_netdata** copy,
                                      const clsinet_netdata* source, uint32_t flags);

@@ -15,20 +15,6 @@ namespace {
 
 constexpr std::string_view kSeparators = ", ";
 
-std::vector<std::string> split(std::string_view text) {
-  std::vector<std::string> tokens;
-  for (size_t start = text.find_first_not_of(kSeparators); start != text.npos;) {
-    const size_t end = std::min(text.find_first_of(kSeparators, start), text.size());
-    tokens.emplace_back(text.substr(start, end - start));
-    start = text.find_first_not_of(kSeparators, end);
-  }
-  return tokens;
-}
-
-bool begins_with(std::string_view text, std::string_view start) {
-  return text.size() >= start.size() && iequals(text.substr(0, start.size()), start);
-}
-
 /// "IPv4" or "IPv6", as the first text says that is an address.
 std::optional<std::string> family_of(const InterfaceTexts& texts) {
   for (const auto* const text : {&texts.ip, &texts.net, &texts.mask}) {
@@ -68,9 +54,23 @@ bool read(const char* text, clsinet_addr& record) {
 
 }  // namespace
 
+std::vector<std::string> split_uses(std::string_view text) {
+  std::vector<std::string> tokens;
+  for (size_t start = text.find_first_not_of(kSeparators); start != text.npos;) {
+    const size_t end = std::min(text.find_first_of(kSeparators, start), text.size());
+    tokens.emplace_back(text.substr(start, end - start));
+    start = text.find_first_not_of(kSeparators, end);
+  }
+  return tokens;
+}
+
+bool begins_with(std::string_view text, std::string_view start) {
+  return text.size() >= start.size() && iequals(text.substr(0, start.size()), start);
+}
+
 void InterfaceEntry::set(InterfaceTexts texts) {
   texts_ = std::move(texts);
-  use_names_ = split(texts_.use.value_or(""));
+  use_names_ = split_uses(texts_.use.value_or(""));
   if (auto family = family_of(texts_)) use_names_.push_back(std::move(*family));
   use_array_.clear();
   for (std::string& name : use_names_) use_array_.push_back(name.data());
@@ -164,7 +164,7 @@ uint32_t clsinet_IntAttrStr2Flags(std::string_view uses) {
                {"haip", CLSINET_USE_HAIP},
                {"haip:cluster_interconnect", CLSINET_USE_HAIP | CLSINET_USE_HAIP_INTERCONNECT}};
   uint32_t flags = 0;
-  for (const std::string& token : split(uses)) {
+  for (const std::string& token : split_uses(uses)) {
     for (const auto& [name, bits] : kUses) {
       if (begins_with(token, name)) flags |= bits;
     }

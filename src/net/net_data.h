@@ -12,6 +12,12 @@ namespace qvx::net {
 
 class Context;
 
+/// The names in a text, between commas or blanks.
+std::vector<std::string> split_uses(std::string_view text);
+
+/// Without regard to case.
+bool begins_with(std::string_view text, std::string_view start);
+
 /// What is known of an interface's address, or what a definition asks of one.
 struct InterfaceTexts {
   std::optional<std::string> ip = {}, mac = {}, mask = {}, net = {}, ifname = {}, use = {};
