@@ -35,7 +35,7 @@ void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, 
 
 bool Authenticator::Job::is_due() const {
   const Connection& connection = *handle->connection;
-  return !is_started || !handle->messages.empty() || !connection.is_usable || proof->deadline().passed();
+  return !is_started || !handle->messages.empty() || !connection.is_usable() || proof->deadline().passed();
 }
 
 void Authenticator::run() {
@@ -82,25 +82,23 @@ void Authenticator::work(Lock& lock, Job& job) {
 
 void Authenticator::finish(Job& job) {
   Connection& connection = *job.handle->connection;
-  connection.is_authenticated = true;
-  connection.authentication_status = job.proof->status();
+  Authenticated& outcome = connection.authentication.emplace();
+  outcome.status = job.proof->status();
+  outcome.verdict = job.proof->verdict();
   const auto& left = job.handle->messages;
   const auto count = std::count_if(left.begin(), left.end(),
                                    [](const Frame& frame) { return frame.header().flags & kHandshake; });
-  if (count > 0 && connection.authentication_status == CLSC_DONE) {
+  if (count > 0 && outcome.status == CLSC_DONE) {
     MSG_TRACE(0, "clsc_authent_thrd: (%p) con (%p) has %d msgs at compl\n", static_cast<void*>(this),
               static_cast<void*>(job.handle->number), int(count));
-    connection.authentication_status = CLSC_FAILED;
+    outcome.status = CLSC_FAILED;
   }
-  connection.peer_verdict = job.proof->verdict();
   try {
-    connection.peer_name = job.proof->user();
-    if (const auto listener = listener_.lock(); listener && !job.handle->is_closing) {
-      listener->authenticated.push_back(job.handle);
-      if (const auto listening = listener->primary()) notice(*listening);
-    }
+    outcome.user = job.proof->user();
+    if (const auto listener = listener_.lock(); listener && !job.handle->is_closing)
+      listener->report_authenticated(job.handle);
   } catch (const std::bad_alloc&) {
-    connection.authentication_status = CLSC_MEMORY;
+    outcome.status = CLSC_MEMORY;
     connection.fail(CLSC_MEMORY);
   }
   jobs_.remove_if([&](const Job& other) { return &other == &job; });
