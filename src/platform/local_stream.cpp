@@ -1,7 +1,5 @@
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -38,12 +36,6 @@ int connect_in_line(int fd, const sockaddr_un& address, Deadline deadline) {
   return result;
 }
 
-/// Whether the file of a local socket is left over from a server that is gone.
-bool is_dead(const sockaddr_un& address) {
-  const UniqueFd probe = local_socket();
-  return connect_to(probe.get(), address) < 0 && errno == ECONNREFUSED;
-}
-
 }  // namespace
 
 void Stream::set_local_room(int fd) {
@@ -62,24 +54,13 @@ Stream Stream::connect_locally(const Endpoint& to, Deadline deadline) {
   return Stream(std::move(fd), to);
 }
 
+/// The socket gets its name when it listens, so no other server takes it for a dead one.
 Stream Stream::listen_locally(const Endpoint& at) {
   const sockaddr_un address = local_socket_address(at.key);
-  const auto* const any = reinterpret_cast<const sockaddr*>(&address);
-  // Servers that start at the same time take turns, so none takes the other's fresh socket for a dead one.
-  const UniqueFd turn(::open((std::string(address.sun_path) + ".lock").c_str(),
-                             O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-  if (!turn || ::flock(turn.get(), LOCK_EX)) throw_system_error("lock of a local socket");
-
-  UniqueFd fd = local_socket();
-  int bound = ::bind(fd.get(), any, sizeof address);
-  if (bound < 0 && errno == EADDRINUSE && is_dead(address)) {
-    ::unlink(address.sun_path);
-    bound = ::bind(fd.get(), any, sizeof address);
-  }
-  if (bound < 0 || ::chmod(address.sun_path, 0666) || ::listen(fd.get(), SOMAXCONN))
-    throw_system_error("listen");
-  Stream stream(std::move(fd), at);
-  stream.socket_file_ = address.sun_path;
+  Stream stream(local_socket(), at);
+  stream.socket_file_ = SocketFile::bind(stream.fd());
+  if (::listen(stream.fd(), SOMAXCONN)) throw_system_error("listen");
+  if (!stream.socket_file_.publish(address)) throw_system_error("listen", EADDRINUSE);
   return stream;
 }
 

@@ -55,17 +55,11 @@ Stream::Moved moved(ssize_t result) {
 }  // namespace
 
 Stream& Stream::operator=(Stream&& other) {
-  close();
+  socket_file_ = std::move(other.socket_file_);  // first: the old name must go before its socket does
   fd_ = std::move(other.fd_);
   untried_ = std::move(other.untried_);
   endpoint_ = std::move(other.endpoint_);
-  socket_file_ = std::move(other.socket_file_);
   return *this;
-}
-
-void Stream::close() {
-  if (fd_ && !socket_file_.empty()) ::unlink(socket_file_.c_str());
-  fd_.reset();
 }
 
 Stream Stream::connect(const Endpoint& to, Deadline deadline, bool& is_pending) {
@@ -125,6 +119,7 @@ Stream::Moved Stream::receive(void* bytes, size_t size) {
 }
 
 void Stream::shut_down() {
+  socket_file_.remove();
   ::shutdown(fd_.get(), SHUT_RDWR);
   // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
   char unread[65536];

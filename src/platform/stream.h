@@ -7,6 +7,7 @@
 
 #include "platform/clock.h"
 #include "platform/endpoint.h"
+#include "platform/local_socket.h"
 #include "platform/unique_fd.h"
 
 struct addrinfo;
@@ -33,7 +34,7 @@ class Stream {
 
   Stream(Stream&&) = default;
   Stream& operator=(Stream&& other);
-  ~Stream() { close(); }
+  ~Stream() = default;
 
   /// The next stream that came in; nothing when there is none.
   std::optional<Stream> accept();
@@ -62,13 +63,12 @@ class Stream {
   static void set_local_room(int fd);
   static Stream connect_locally(const Endpoint& to, Deadline deadline);
   static Stream listen_locally(const Endpoint& at);
-  void close();
   int connect_to_next(bool& is_pending);
 
   UniqueFd fd_;
   std::shared_ptr<const addrinfo> untried_;  ///< further addresses of the host
   Endpoint endpoint_;                        ///< of a local stream: the kernel knows its encoded name only
-  std::string socket_file_;                  ///< of a local listener: removed with it
+  SocketFile socket_file_;                   ///< of a local listener
 };
 
 }  // namespace qvx
