@@ -48,7 +48,8 @@ void CommandClients::take_part(clsccon* connection, uint32_t event) {
 
 void CommandClients::look_after() {
   for (auto next = exchanges_.begin(); next != exchanges_.end();) {
-    const auto& [connection, exchange] = *next++;
+    clsccon* const connection = next->first;  // clang 14 has no structured bindings in lambdas
+    const auto& exchange = next++->second;
     if (!exchange.deadline.passed()) continue;
     go_on(connection, [&] {
       if (exchange.announced) return drop(connection);
