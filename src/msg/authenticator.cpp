@@ -26,10 +26,10 @@ void Authenticator::stop() {
 }
 
 void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
-                        uint32_t user_size, uint32_t seconds) {
+                        uint32_t user_size, Deadline deadline) {
   auto proof = std::make_unique<Proof>(handle, authorise, user_size);
   jobs_.push_back(
-      {std::move(handle), repository ? repository : "", repository != nullptr, seconds, std::move(proof)});
+      {std::move(handle), repository ? repository : "", repository != nullptr, deadline, std::move(proof)});
   block_->changed();
 }
 
@@ -67,7 +67,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   try {
     const Unlocked unlocked(lock);
     if (!job.is_started) {
-      goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.seconds);
+      goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.deadline);
     } else if (takes_message && !is_late) {
       goes_on = job.proof->take({message, reinterpret_cast<clscmsghdr*>(message)->length});
     } else {

@@ -24,7 +24,7 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
 
   /// Takes a connection over. Called with the lock held.
   void add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise, uint32_t user_size,
-           uint32_t seconds);
+           Deadline deadline);
 
  private:
   struct Job {
@@ -33,7 +33,7 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
     std::shared_ptr<Handle> handle;
     std::string repository;
     bool has_repository;
-    uint32_t seconds;
+    Deadline deadline;
     std::unique_ptr<Proof> proof;
     bool is_started = false;
   };

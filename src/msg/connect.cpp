@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "msg/authenticate.h"
+#include "msg/handshake.h"
 #include "msg/network_error.h"
 #include "msg/trace.h"
 #include "platform/text.h"
@@ -32,7 +33,10 @@ bool start_stream(Lock& lock, Connection& connection, const char* address, Deadl
     bool is_pending;
     {
       const Unlocked unlocked(lock);
-      stream = Stream::connect(*endpoint, deadline, is_pending);
+      const Deadline for_place = connection.flags & CLSC_CON_ASYNC_CONNECT
+                                     ? Deadline::after(std::chrono::milliseconds(0))
+                                     : deadline;
+      stream = Stream::connect(*endpoint, for_place, is_pending);
     }
     if (connection.block->is_ending()) return false;  // nobody would serve it any more
     if (is_pending) connection.stage = Connection::Stage::connecting;
@@ -121,11 +125,10 @@ uint32_t clscconnect(clscugblm* block_number, const char* address, void* user_po
     MSG_TRACE(0, "clscconnect: Local authentication with asynchronous connect not supported\n");
     return CLSC_BAD_ARGUMENT;
   }
-  const bool has_limit = flags & CLSC_CON_AUTHENTICATE && seconds > 0;
-  const Deadline deadline = has_limit ? Deadline::after(std::chrono::seconds(seconds)) : Deadline::never();
+  const Deadline deadline = Handshake::limit(flags & CLSC_CON_AUTHENTICATE ? seconds : 0);
   std::shared_ptr<Handle> handle;
   uint32_t status = connect(block, address, user_pointer, flags,
-                            {repository, authorise, user, user_size, seconds}, deadline, handle);
+                            {repository, authorise, user, user_size, deadline}, deadline, handle);
   if (handle) *connection = handle->number;
   if (status != CLSC_DONE && status != CLSC_UNREACHABLE) status = CLSC_FAILED;
   MSG_TRACE(3, "clscconnect: (%p) con (%p) rc %d\n", static_cast<void*>(block_number),

@@ -12,6 +12,9 @@ namespace {
 /// What a peer may have waiting here before the caller has the connection.
 constexpr size_t kMostUnread = 1 << 20;
 
+/// Between two looks whether a local server has room in its line.
+constexpr auto kLinePause = std::chrono::milliseconds(10);
+
 }  // namespace
 
 Connection::Connection(std::shared_ptr<Block> block, Kind kind, uint32_t flags, void* user_pointer)
@@ -94,7 +97,8 @@ void Connection::update_interest() try { watch(); } catch (const std::system_err
 
 void Connection::watch() {
   if (number == 0) return;
-  const bool wants_writing = stage == Stage::connecting || !has_room;
+  if (stream.is_in_line()) block->remind(Deadline::after(kLinePause));
+  const bool wants_writing = (stage == Stage::connecting && !stream.is_in_line()) || !has_room;
   const bool wants_reading = is_usable() && !is_muted && this->wants_reading();
   if (wants_reading == watches_reading_ && wants_writing == watches_writing_) return;
   watches_reading_ = wants_reading;

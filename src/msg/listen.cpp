@@ -66,7 +66,7 @@ uint32_t wait_for_connection(Lock& lock, Listener& listener, Handle& listening, 
              block.is_ending() || (block.posted && !block.is_threaded());
     });
   }
-  handle = listener.take_pending();
+  handle = listener.take_pending(flags & CLSC_CON_AUTHENTICATE);
   if (handle) return CLSC_DONE;
   if (std::exchange(listening.is_posted, false)) return CLSC_POSTED;
   if (!block.is_threaded()) block.posted = false;
@@ -112,11 +112,12 @@ uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, c
   return clsclistentimed(block, address, user_pointer, 0, listener, flags);
 }
 
-uint32_t qvx_limit_messages(clsccon* number, uint32_t longest) {
+uint32_t qvx_limit_messages(clsccon* number, uint32_t longest, uint32_t seconds) {
   const auto listener = listener_of(number);
   if (!listener) return CLSC_BAD_ARGUMENT;
   const Lock lock = listener->block->lock();
   listener->terms.longest_message = listener->terms.longest_of_strangers = longest;
+  listener->terms.message_limit = std::chrono::seconds(seconds);
   return CLSC_DONE;
 }
 
@@ -128,7 +129,7 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   const auto listening = handles().find(listening_number);
   if (!listening) return CLSC_BAD_ARGUMENT;
   Lock lock = listening->connection->block->lock();
-  const Authentication wanted{repository, authorise, user, user_size, seconds};
+  Authentication wanted{repository, authorise, user, user_size};
   const bool authenticates = flags & CLSC_CON_AUTHENTICATE;
   if (authenticates) {
     if (const uint32_t status = check_authentication(*listening->connection, wanted, listening_number))
@@ -157,11 +158,12 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
     answered.flags |= flags & ~kOwn;
   }
   if (is_primary && authenticates) {
+    wanted.deadline = Handshake::limit(seconds);
     if (listener.flags & CLSC_CON_AUTH_BACKGROUND) {
       const auto authenticator = listener.authenticator;
       if (!authenticator) return disconnect(lock, handle), CLSC_FAILED;
       try {
-        authenticator->add(handle, repository, authorise, user_size, seconds);
+        authenticator->add(handle, repository, authorise, user_size, wanted.deadline);
       } catch (const std::bad_alloc&) {
         return disconnect(lock, handle), CLSC_MEMORY;
       }

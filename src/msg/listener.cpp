@@ -52,10 +52,16 @@ void Listener::offer(const std::shared_ptr<Handle>& handle) {
   append(pending_, handle);
 }
 
-std::shared_ptr<Handle> Listener::take_pending() {
+std::shared_ptr<Handle> Listener::take_pending(bool with_authentication) {
   if (pending_.empty()) return nullptr;
-  const auto handle = pending_.front();
-  pending_.pop_front();
+  auto next = pending_.begin();
+  if (with_authentication) {
+    const auto has_begun = [](const auto& handle) { return !handle->messages.empty(); };
+    next = std::find_if(next, pending_.end(), has_begun);
+    if (next == pending_.end()) next = pending_.begin();
+  }
+  const auto handle = *next;
+  pending_.erase(next);
   if (const auto listening = primary()) ++listening->taken;
   return handle;
 }

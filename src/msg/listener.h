@@ -41,8 +41,9 @@ class Listener : public Connection {
   /// Has a handle wait for clscanswer: of a new connection, or a further one that a peer opened.
   void offer(const std::shared_ptr<Handle>& handle);
 
-  /// The next handle for clscanswer, or null.
-  std::shared_ptr<Handle> take_pending();
+  /// The next handle for clscanswer, or null. With authentication, first one whose peer has begun with that:
+  /// silent ones would hold the others up.
+  std::shared_ptr<Handle> take_pending(bool with_authentication);
 
   /// The authentication of a connection has ended.
   void report_authenticated(const std::shared_ptr<Handle>& handle);

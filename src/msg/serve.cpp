@@ -45,6 +45,7 @@ void Connection::work(Lock& lock, const Poller::Event& event, std::vector<char>&
 }
 
 void Connection::expire(Lock&) {
+  if (stage == Stage::connecting && stream.is_in_line()) finish_connect();
   if (message_deadline_.passed()) {
     MSG_TRACE(0, "clsc_receive: (%p) the end of a message did not come within %u sec\n",
               static_cast<void*>(this), unsigned(message_limit.count()));

@@ -17,7 +17,11 @@
 namespace qvx {
 namespace {
 
-std::string folder() { return state_folder("sockets", 01777) + "/"; }
+struct Folders {
+  // Who has the right to make one of them makes both, for all who lack it.
+  std::string sockets = state_folder("sockets", 01777) + "/";
+  std::string secrets = state_folder("challenges", 01733) + "/";
+};
 
 /// For names that a socket address has no room for. The leading sign keeps digests apart from other names.
 std::string digest(std::string_view name) {
@@ -28,13 +32,21 @@ std::string digest(std::string_view name) {
   return result;
 }
 
-/// A free place in the folder. Its name is none that `local_socket_address` gives.
-sockaddr_un new_place() {
-  sockaddr_un place{};
-  place.sun_family = AF_UNIX;
-  const std::string path = folder() + format("=%016llx", random_number<unsigned long long>());
-  if (!put(place.sun_path, sizeof place.sun_path, path)) throw_system_error("local socket", ENAMETOOLONG);
-  return place;
+sockaddr_un address_of(const std::string& path) {
+  sockaddr_un address{};
+  address.sun_family = AF_UNIX;
+  if (!put(address.sun_path, sizeof address.sun_path, path)) throw_system_error("local socket", ENAMETOOLONG);
+  return address;
+}
+
+sockaddr_un address_in(const std::string& folder, std::string_view name) {
+  const std::string path = folder + file_name(name);
+  return address_of(path.size() < sizeof sockaddr_un::sun_path ? path : folder + digest(name));
+}
+
+/// A free place in a folder. Its name is none that an address has.
+std::string new_place(const std::string& folder) {
+  return folder + format("=%016llx", random_number<unsigned long long>());
 }
 
 /// Whether no server listens there.
@@ -54,23 +66,18 @@ bool move_file(const char* from, const char* to) {
 /// looked at again where nobody replaces it, and goes back if it is that one's.
 bool remove_dead(const sockaddr_un& address) {
   if (!is_dead(address)) return false;
-  const sockaddr_un aside = new_place();
+  const sockaddr_un aside = address_of(new_place(Folders().sockets));
   if (!move_file(address.sun_path, aside.sun_path)) return errno == ENOENT;
-  if (is_dead(aside)) return ::unlink(aside.sun_path) == 0;
+  if (is_dead(aside)) return ::unlink(aside.sun_path), true;
   move_file(aside.sun_path, address.sun_path);
   return false;
 }
 
 }  // namespace
 
-sockaddr_un local_socket_address(std::string_view name) {
-  sockaddr_un address{};
-  address.sun_family = AF_UNIX;
-  const std::string folder = qvx::folder();
-  if (put(address.sun_path, sizeof address.sun_path, folder + file_name(name))) return address;
-  if (put(address.sun_path, sizeof address.sun_path, folder + digest(name))) return address;
-  throw_system_error("local socket", ENAMETOOLONG);
-}
+sockaddr_un local_socket_address(std::string_view name) { return address_in(Folders().sockets, name); }
+
+sockaddr_un secret_socket_address(std::string_view name) { return address_in(Folders().secrets, name); }
 
 SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
   remove();
@@ -80,16 +87,34 @@ SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
   return *this;
 }
 
-SocketFile SocketFile::bind(int socket) {
-  const sockaddr_un place = new_place();
-  std::string path = place.sun_path;
-  if (::bind(socket, reinterpret_cast<const sockaddr*>(&place), sizeof place)) throw_system_error("bind");
+SocketFile SocketFile::bind(int socket) { return bind_at(socket, new_place(Folders().sockets)); }
+
+/// The kernel shows everybody where a socket was bound. So that is done behind a closed door, and the file
+/// moves to its name from there.
+SocketFile SocketFile::bind_secretly(int socket, const sockaddr_un& name) {
+  struct ClosedFolder {
+    explicit ClosedFolder(std::string path) : path(std::move(path)) {
+      if (::mkdir(this->path.c_str(), 0700)) throw_system_error("folder of a local socket");
+    }
+    ~ClosedFolder() { ::rmdir(path.c_str()); }
+    const std::string path;
+  };
+  const ClosedFolder folder(new_place(Folders().secrets));
+  SocketFile file = bind_at(socket, folder.path + "/s");
+  if (!file.publish(name)) throw_system_error("local socket", EADDRINUSE);
+  return file;
+}
+
+SocketFile SocketFile::bind_at(int socket, const std::string& path) {
+  const sockaddr_un place = address_of(path);
   SocketFile file;
-  file.path_ = std::move(path);
+  file.path_ = path;
   struct stat found;
-  if (::chmod(place.sun_path, 0666) || ::lstat(place.sun_path, &found)) throw_system_error("local socket");
+  if (::bind(socket, reinterpret_cast<const sockaddr*>(&place), sizeof place)) throw_system_error("bind");
+  if (::lstat(place.sun_path, &found)) throw_system_error("local socket");
   file.device_ = found.st_dev;
   file.number_ = found.st_ino;
+  if (::chmod(place.sun_path, 0666)) throw_system_error("local socket");
   return file;
 }
 

@@ -43,15 +43,25 @@ void Stream::set_local_room(int fd) {
   ::setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &bytes, sizeof bytes);
 }
 
-Stream Stream::connect_locally(const Endpoint& to, Deadline deadline) {
+Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_pending) {
   const sockaddr_un address = local_socket_address(to.key);
   UniqueFd fd = local_socket();
-  if (connect_to(fd.get(), address) < 0 &&
-      (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0)) {
-    throw_system_error("connect");
+  if (connect_to(fd.get(), address) < 0) {
+    is_pending = errno == EAGAIN && deadline.passed();
+    if (!is_pending && (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0))
+      throw_system_error("connect");
   }
   set_local_room(fd.get());
-  return Stream(std::move(fd), to);
+  Stream stream(std::move(fd), to);
+  stream.is_in_line_ = is_pending;
+  return stream;
+}
+
+int Stream::connect_locally_again(bool& is_pending) {
+  int reason = 0;
+  if (is_in_line_ && connect_to(fd_.get(), local_socket_address(endpoint_.key)) < 0) reason = errno;
+  is_in_line_ = is_pending = reason == EAGAIN;
+  return is_pending ? 0 : reason;
 }
 
 /// The socket gets its name when it listens, so no other server takes it for a dead one.

@@ -59,12 +59,13 @@ Stream& Stream::operator=(Stream&& other) {
   fd_ = std::move(other.fd_);
   untried_ = std::move(other.untried_);
   endpoint_ = std::move(other.endpoint_);
+  is_in_line_ = other.is_in_line_;
   return *this;
 }
 
 Stream Stream::connect(const Endpoint& to, Deadline deadline, bool& is_pending) {
   is_pending = false;
-  if (to.is_local()) return connect_locally(to, deadline);
+  if (to.is_local()) return connect_locally(to, deadline, is_pending);
   Stream stream;
   stream.untried_ = resolve(to, 0);
   if (const int error = stream.connect_to_next(is_pending)) throw_system_error("connect", error);
@@ -104,6 +105,7 @@ std::optional<Stream> Stream::accept() {
 
 int Stream::finish_connect(bool& is_pending) {
   is_pending = false;
+  if (endpoint_.is_local()) return connect_locally_again(is_pending);
   int result = 0;
   socklen_t size = sizeof result;
   if (::getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &result, &size) < 0) result = errno;
