@@ -50,6 +50,16 @@ void let_others_notice(int folder, const char* oldest) {
   if (age >= nanoseconds(0) && age < kEnough) std::this_thread::sleep_for(kEnough - age);
 }
 
+/// A rotation that fails is the last one, so none begins while the process lacks the descriptors to end it.
+bool has_descriptors_for_new_file() {
+  constexpr int kMostAtOnce = 5;
+  UniqueFd spare[kMostAtOnce];
+  return std::all_of(std::begin(spare), std::end(spare), [](UniqueFd& one) {
+    one.reset(::open("/", O_PATH | O_CLOEXEC));
+    return bool(one);
+  });
+}
+
 }  // namespace
 
 bool DiskFile::open(Troubles& troubles) {
@@ -148,6 +158,10 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
   if (!is_live()) {
     open_path(true, Phase::rotation, troubles);
     return Rotation::done;
+  }
+  if (!has_descriptors_for_new_file()) {
+    ::flock(file_.get(), LOCK_UN);
+    return Rotation::done;  // the next write tries again
   }
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   if (!folder) {
