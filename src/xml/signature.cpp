@@ -99,12 +99,17 @@ bool process_reference(const Node& reference, SignatureRun& run) {
   return !digest.empty() && digest == first_text(value);
 }
 
-/// What the signature holds beside SignedInfo is signed by nobody. It must not bring in elements that a
-/// reader of the document could take for its content.
-void refuse_foreign_elements(const Node& element) {
-  for (const Node* node = element.next_below(&element); node; node = node->next_below(&element)) {
-    if (node->is_element() && (!node->uri() || *node->uri() != kSignatureUri))
-      throw Failure(CLSXERR_WRONG_NODE);
+/// Beside SignedInfo nothing in a signature is signed. So it must not bring in what a reader of the document
+/// could take for its content, by name or by identifier. The prefix is that of SignedInfo, which is signed.
+void refuse_content(const Node& element, xml::Atom prefix) {
+  const bool is_plain = element.uri() && *element.uri() == kSignatureUri &&
+                        element.name()->prefix == prefix && !element.find_attribute("id");
+  if (!is_plain) throw Failure(CLSXERR_WRONG_NODE);
+}
+
+void refuse_content_below(const Node& root, xml::Atom prefix) {
+  for (const Node* node = &root; node; node = node->next_below(&root)) {
+    if (node->is_element()) refuse_content(*node, prefix);
   }
 }
 
@@ -117,8 +122,10 @@ SignatureParts read_signature(const Node& signature) {
   Parts parts(signature);
   Node& info = parts.take("SignedInfo");
   Node& value = parts.take("SignatureValue");
-  refuse_foreign_elements(value);
-  if (const Node* const key = parts.take_if("KeyInfo")) refuse_foreign_elements(*key);
+  const xml::Atom prefix = info.name()->prefix;
+  refuse_content(signature, prefix);
+  refuse_content_below(value, prefix);
+  if (const Node* const key = parts.take_if("KeyInfo")) refuse_content_below(*key, prefix);
   if (parts.take_if("Object")) throw Failure(CLSXERR_UNIMPLEMENTED);
   parts.end();
   return {info, value};
@@ -128,6 +135,8 @@ SignatureParts read_signature(const Node& signature) {
 
 void process_signature(SignatureRun& run) {
   if (!is_named(run.signature, "Signature")) throw Failure(CLSXERR_WRONG_NODE);
+  // A document type isn't signed either, but says which attributes are identifiers.
+  if (!run.signing && run.signature.document().type()) throw Failure(CLSXERR_WRONG_NODE);
   const auto [info, value] = read_signature(run.signature);
 
   Parts parts(info);

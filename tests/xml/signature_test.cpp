@@ -56,9 +56,10 @@ struct Signatures : testing::Test {
     const OwnedDocument document = load(text);
     qvx_xml_node* const signature = signature_in(document);
     if (!signature) return "none";
+    const std::string before = written(document.get());
     uint32_t found = 7;
     const uint64_t result = clsxdsig_CKVerify(context, &key, signature, &found);
-    EXPECT_EQ(text, written(document.get()));
+    EXPECT_EQ(before, written(document.get()));
     return (result ? std::to_string(result) + " " : "") + std::to_string(found);
   }
 
@@ -118,6 +119,12 @@ TEST_F(Signatures, FailForAnythingElse) {
       // What nobody signed must not look like a part of the document.
       {"</ds:SignatureValue>", forged + "</ds:SignatureValue>", "10007 0"},
       {"</ds:Signature>", "<ds:KeyInfo>" + forged + "</ds:KeyInfo></ds:Signature>", "10007 0"},
+      {"</ds:Signature>",
+       "<ds:KeyInfo><item xmlns='http://www.w3.org/2000/09/xmldsig#'/></ds:KeyInfo></ds:Signature>",
+       "10007 0"},
+      {"</ds:Signature>", "<ds:KeyInfo id='1'/></ds:Signature>", "10007 0"},
+      {"<ds:Signature ", "<ds:Signature id='1' ", "10007 0"},
+      {"<p:profile", "<!DOCTYPE p [<!ATTLIST item name ID #IMPLIED>]><p:profile", "10007 0"},
       {"</ds:Signature>", "<ds:KeyInfo><ds:KeyName>k</ds:KeyName></ds:KeyInfo></ds:Signature>", "1"},
       {"</ds:Signature>", forged + "</ds:Signature>", "10007 0"},
       {"</ds:Signature>", "<ds:Object/></ds:Signature>", "10001 0"},
