@@ -5,6 +5,7 @@
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "documents.h"
@@ -18,14 +19,18 @@ namespace {
 using namespace qvx;
 using xml::Node;
 
-/// All that a reader can find below a node and outside the signature's own elements. Comments are not signed,
-/// nor is where a namespace is declared.
+/// The signature's own elements, which nobody takes for content.
+bool belongs_to_signature(const Node& element) {
+  return element.uri() && *element.uri() == kSignatureUri && element.name()->qualified->starts_with("ds:");
+}
+
+/// All that a reader can find below a node. Comments are not signed, nor is where a namespace is declared.
 std::string content_below(const Node& root) {
   std::string content;
   for (const Node* node = &root; node; node = node->next_below(&root)) {
     const bool is_text = node->type() == xml::NodeType::text || node->type() == xml::NodeType::cdata;
     const Node& element = is_text ? *node->parent() : *node;
-    if (!element.is_element() || (element.uri() && *element.uri() == kSignatureUri)) continue;
+    if (!element.is_element() || belongs_to_signature(element)) continue;
     if (is_text) {
       content += node->value();
       continue;
@@ -92,6 +97,7 @@ std::string changed(std::string text, std::string_view changes) {
       "text",
       "<!---->",
       "<ds:KeyInfo><b/></ds:KeyInfo>",
+      "<ds:KeyInfo><b xmlns='http://www.w3.org/2000/09/xmldsig#'/></ds:KeyInfo>",
       "<ds:Object><b/></ds:Object>",
       "<ds:Signature xmlns:ds='http://www.w3.org/2000/09/xmldsig#'><b/></ds:Signature>",
       "<a xmlns='http://www.w3.org/2000/09/xmldsig#'><b xmlns=''/></a>",
