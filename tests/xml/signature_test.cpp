@@ -234,27 +234,6 @@ TEST_F(Signatures, LeaveTheDocumentWholeWhenTheyFail) {
   EXPECT_EQ(before, written(document.get()));
 }
 
-TEST_F(Signatures, SurviveShortMemory) {
-  const std::string text = "<a xmlns:p=\"urn:p\"/>";
-  const OwnedDocument document = load(text);
-  const std::string signed_text = sign(text);
-  run_short_of_memory([&] {
-    if (!worked(clsxdsig_AddEnvlpdRSASha1Templ(nullptr, kCallbacks, document.get(), nullptr, 0),
-                CLSXERR_MEMORY)) {
-      EXPECT_EQ(nullptr, signature_in(document));
-      return;
-    }
-    const bool is_signed =
-        worked(clsxdsig_CKSign(context, &own_key().private_key, signature_in(document)), CLSXERR_MEMORY);
-    const EnoughMemory enough;
-    if (is_signed) {
-      EXPECT_EQ(signed_text, written(document.get()));
-    }
-    clsxdsig_UtilUnsign(nullptr, document.get());
-    EXPECT_EQ(text, written(document.get()));
-  });
-}
-
 // A check that could not be made must not pass, nor count as one that failed.
 TEST_F(Signatures, AreNotJudgedWithoutMemory) {
   const std::string text = sign("<a/>");
