@@ -24,7 +24,8 @@ void Address::set_name(Name name) {
 bool Address::end(Work& work, uint32_t) {
   ZELK_TRACE(work, kFieldGeneral, 4, "destroying addr %s", text().c_str());
   const Outcome outcome = attempt([&] { run<&Operations::destroy>(work, *this); });
-  if (outcome.code) ZELK_TRACE_CODE(work, kFieldNone, 2, outcome.code, "fail to destroy addr %s", text().c_str());
+  if (outcome.code)
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "fail to destroy addr %s", text().c_str());
   return true;
 }
 

@@ -18,8 +18,8 @@ class Buffer {
   explicit operator bool() const { return bool(head_); }
 
   /// Hands the bytes to a caller, who gives them back by their address. Returns it.
-  static void* give_out(const Work& work, Buffer& buffer, uint32_t used, const std::shared_ptr<Context>& context,
-                        const Site& site);
+  static void* give_out(const Work& work, Buffer& buffer, uint32_t used,
+                        const std::shared_ptr<Context>& context, const Site& site);
 
  private:
   friend class BufferObject;
@@ -44,13 +44,15 @@ class BufferObject final : public Object {
 
   void hold(Buffer buffer, uint32_t used);
 
-  /// The object of the bytes at `data`; refused when there is none. `what`: "release" or "dump", for the text.
+  /// The object of the bytes at `data`; refused when there is none. `what`: "release" or "dump", for the
+  /// text.
   static Use find(const Work& work, const void* data, const char* what);
 
   const ObjectKind& kind() const override;
   std::string text() const override;
   void dump(Work& work, uint32_t dump_flags) override;
   const void* data() const { return buffer_.data(); }
+  uint32_t used() const { return buffer_.head_ ? buffer_.head_->used : 0; }
 
  private:
   bool end(Work&, uint32_t) override { return true; }

@@ -1,10 +1,10 @@
 #include "zelk/engine/context.h"
 
-#include <condition_variable>
+#include <algorithm>
+#include <thread>
 
 #include "platform/thread_id.h"
 #include "zelk/core/names.h"
-#include "zelk/core/settings.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
 #include "zelk/engine/endpoint.h"
@@ -20,6 +20,7 @@ struct Living {
   std::mutex mutex;
   std::condition_variable changed;
   uint32_t count = 0;
+  bool is_open = false;
 };
 
 Living& living() {
@@ -27,8 +28,8 @@ Living& living() {
   return living;
 }
 
-/// When an object goes with its context: containers first, since they take what they hold with them, then what
-/// callers know before what works for somebody else.
+/// When an object goes with its context: containers first, since they take what they hold with them, then
+/// what callers know before what works for somebody else.
 int stage_of_end(const Object& object) {
   if (object.kind().type == zelktypeContainer) return 0;
   if (object.kind().type != zelktypeEndpoint) return 4;
@@ -39,22 +40,26 @@ int stage_of_end(const Object& object) {
 
 }  // namespace
 
-Context::Context(Work& work, const Site& site, std::shared_ptr<LibraryContext> library)
+Context::Context(Work& work, const Site& site, const Settings& settings,
+                 std::shared_ptr<LibraryContext> library)
     : ModuleObject(nullptr, site),
       library(std::move(library)),
-      wait_num(settings().wait_num),
-      wait_growth(settings().wait_growth),
-      most_packet_infos(settings().packet_infos) {
+      wait_num(settings.wait_num),
+      wait_growth(settings.wait_growth),
+      most_packet_infos(settings.most_packet_infos) {
   context_ = this;
   start_stack(work, ModuleType::context);
 }
 
 Context::~Context() = default;
 
-std::shared_ptr<Context> Context::make(Work& work, const Site& site, const Context* first, uint32_t creation_flags) {
-  auto made = std::make_shared<Context>(work, site, (first ? *first->library : *work.library).clone());
+std::shared_ptr<Context> Context::make(Work& work, const Site& site, const Settings& settings,
+                                       const Context* first, uint32_t creation_flags) {
+  auto made =
+      std::make_shared<Context>(work, site, settings, (first ? *first->library : *work.library).clone());
   const LibraryContext& library = *made->library;
-  uint32_t flags = creation_flags & 4 ? kChecksThreads : 0;
+  uint32_t flags = 0;
+  if (creation_flags & 4) flags |= kChecksThreads;
 
   // One way to wait serves all modes. They are kept for dumps, but in the last one nobody may wait.
   if (creation_flags & 0x10000000) {
@@ -79,9 +84,15 @@ std::shared_ptr<Context> Context::make(Work& work, const Site& site, const Conte
 
 void Context::enter(const Work& work, Object& object) {
   if (&object == this) {
-    const std::lock_guard guard(living().mutex);
-    ++living().count;
-    return;
+    {
+      const std::lock_guard guard(living().mutex);
+      if (living().is_open) {
+        ++living().count;
+        is_entered_ = true;
+        return;
+      }
+    }
+    refuse(work, zelkretInitialization, "the library is ending");
   }
   {
     const Lock guard = this->guard();
@@ -96,7 +107,7 @@ void Context::enter(const Work& work, Object& object) {
 void Context::leave(Object& object) {
   if (&object == this) {
     const std::lock_guard guard(living().mutex);
-    --living().count;
+    if (is_entered_) --living().count;
     living().changed.notify_all();
     return;
   }
@@ -107,7 +118,19 @@ void Context::leave(Object& object) {
   Errands::visit(shared());
 }
 
-void Context::wait_for_end_of_all(const std::function<void()>& each_second) {
+void Context::allow_new(bool is_allowed) {
+  const std::lock_guard guard(living().mutex);
+  living().is_open = is_allowed;
+}
+
+void Context::end_all(Work& work, Context& last, const std::function<void()>& each_second) {
+  const auto end = [&](Object& context) {
+    const Locked hold(work, context);
+    context.retire(work, 0x80000000);
+  };
+  while (const Use other = ObjectTable::find_living(zelktypeContext, last.id)) end(*other.get());
+  end(last);
+
   std::unique_lock guard(living().mutex);
   while (!living().changed.wait_for(guard, std::chrono::seconds(1), [] { return living().count == 0; })) {
     guard.unlock();
@@ -119,7 +142,8 @@ void Context::wait_for_end_of_all(const std::function<void()>& each_second) {
 std::vector<std::shared_ptr<Object>> Context::objects() {
   std::vector<std::shared_ptr<Object>> all;
   const Lock guard = this->guard();
-  for (auto next = objects_.rbegin(); next != objects_.rend(); ++next) all.push_back(next->second->shared_from_this());
+  for (auto next = objects_.rbegin(); next != objects_.rend(); ++next)
+    all.push_back(next->second->shared_from_this());
   return all;
 }
 
@@ -128,7 +152,8 @@ std::shared_ptr<Object> Context::object_before(uint64_t id, int stage) {
   const Lock guard = this->guard();
   for (auto next = objects_.lower_bound(id); next != objects_.begin();) {
     --next;
-    if (!next->second->is_dying() && stage_of_end(*next->second) == stage) return next->second->shared_from_this();
+    if (!next->second->is_dying() && stage_of_end(*next->second) == stage)
+      return next->second->shared_from_this();
   }
   return nullptr;
 }
@@ -152,13 +177,19 @@ bool Context::end(Work& work, uint32_t) {
   }
 
   const Outcome outcome = attempt([&] { run<&Operations::destroy>(work, *this); });
-  if (outcome.code) ZELK_TRACE_CODE(work, kFieldNone, 2, outcome.code, "fail to destroy ctx %s", text().c_str());
+  if (outcome.code)
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "fail to destroy ctx %s", text().c_str());
   const Lock guard = this->guard();
   return objects_.empty();
 }
 
 void Context::tell_waiters() {
   if (served != this) changed();
+}
+
+Context::Counts Context::counts() const {
+  const Lock guard = this->guard();
+  return {uint32_t(objects_.size()), waiting_, uint32_t(threads_inside_)};
 }
 
 void Context::check_waits(const Work& work) const {
@@ -181,21 +212,20 @@ void Context::enter_thread(const Work& work, bool is_post) {
     }
     if (may_enter || is_post) return;
   }
-  refuse(work, zelkretFail, "check failed for ctx %p, cnt %d, lastTid %d, tid %d", static_cast<const void*>(this),
-         count, other, me);
+  refuse(work, zelkretFail, "check failed for ctx %p, cnt %d, lastTid %d, tid %d",
+         static_cast<const void*>(this), count, other, me);
 }
 
-void Context::leave_thread(const Work&, bool is_post) {
+void Context::leave_thread(bool is_post) {
   if (!(context_flags & kChecksThreads) || is_post) return;
   const Lock guard = this->guard();
   if (--threads_inside_ == 0) thread_inside_ = 0;
 }
 
-void Context::remind(const Endpoint& endpoint, Deadline deadline, Action action) {
-  Reminder reminder{deadline, endpoint.id, {}};
-  reminder.action.push_back(std::move(action));
+void Context::remind(std::list<Reminder>& reminder, Deadline deadline) noexcept {
+  reminder.front().deadline = deadline;
   const Lock guard = this->guard();
-  reminders_.push_back(std::move(reminder));
+  reminders_.splice(reminders_.end(), reminder);
   WaitingRoom::remind(deadline);
 }
 
@@ -228,9 +258,8 @@ void Context::serve(Lock& lock, std::span<const Poller::Event> events, void*) {
     const Locked hold(work, endpoint);
     Module* const transport = endpoint.transport();
     if (!transport) continue;
-    const Outcome outcome = attempt([&] {
-      transport->row.operations.socket_ready(work, *transport, event.readable, event.writable);
-    });
+    const Outcome outcome = attempt(
+        [&] { transport->row.operations.socket_ready(work, *transport, event.readable, event.writable); });
     if (!outcome.code) continue;
     ZELK_TRACE_CODE(work, kFieldNetwork, 2, outcome.code, "[network]  failed to process endp %s",
                     endpoint.text().c_str());
@@ -260,8 +289,8 @@ void Context::wake_sender() {
   sender_wake_.notify_one();
 }
 
-/// What a socket doesn't take at once goes out while nobody waits, too: this thread takes the place in the kernel
-/// then, and stands aside for callers.
+/// What a socket doesn't take at once goes out while nobody waits, too: this thread takes the place in the
+/// kernel then, and stands aside for callers.
 void Context::send_on() {
   Lock lock = guard();
   while (!is_dying()) {

@@ -7,30 +7,48 @@
 #include <thread>
 
 #include "platform/waiting_room.h"
-#include "zelk/core/library_context.h"
+#include "zelk/core/settings.h"
 #include "zelk/engine/request.h"
 
 namespace qvx::zelk {
 
-/// Owns all other objects of one client. Its plain lock, that of the waiting room, guards what several objects
-/// share; nothing is called with it held.
+/// The time limit of a call: milliseconds, or UINT32_MAX for none.
+inline Deadline deadline_after(uint32_t limit) {
+  return limit == UINT32_MAX ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
+}
+
+/// Something that an endpoint is to do later.
+struct Reminder {
+  Reminder(uint64_t endpoint, Action action) : endpoint(endpoint) {
+    this->action.push_back(std::move(action));
+  }
+
+  uint64_t endpoint;
+  std::list<Action> action;  ///< one
+  Deadline deadline = Deadline::never();
+};
+
+/// Owns all other objects of one client. Its plain lock, that of the waiting room, guards what several
+/// objects share; nothing is called with it held.
 class Context final : public ModuleObject, private WaitingRoom {
  public:
   enum Flag : uint32_t { kChecksThreads = 1, kThreadSafe = 2, kNoWaits = 0x80 };
 
-  /// `creator`: the context whose trace settings the new one begins with; null for the library's first one.
-  static std::shared_ptr<Context> make(Work& work, const Site& site, const Context* creator, uint32_t creation_flags);
-  Context(Work& work, const Site& site, std::shared_ptr<LibraryContext> library);
+  /// `first`: the library's own context; null for that one itself.
+  static std::shared_ptr<Context> make(Work& work, const Site& site, const Settings& settings,
+                                       const Context* first, uint32_t creation_flags);
+  Context(Work& work, const Site& site, const Settings& settings, std::shared_ptr<LibraryContext> library);
   ~Context() override;
 
   const ObjectKind& kind() const override;
   std::string text() const override;
   void dump(Work& work, uint32_t dump_flags) override;
 
-  Lock guard() { return WaitingRoom::lock(); }
+  Lock guard() const { return const_cast<Context*>(this)->WaitingRoom::lock(); }
   using WaitingRoom::poller;
 
-  /// Waits for `ready` with the plain lock, which is given back meanwhile. False when the deadline passed first.
+  /// Waits for `ready` with the plain lock, which is given back meanwhile. False when the deadline passed
+  /// first.
   template <class Ready>
   bool wait(Lock& lock, Deadline deadline, const Ready& ready) {
     struct Count {
@@ -46,15 +64,21 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// network wakes the others once, at the end.
   void tell_waiters();
 
-  /// Has the endpoint do something later.
-  void remind(const Endpoint& endpoint, Deadline deadline, Action action);
+  /// Takes the reminder, which is one element, and has its endpoint act then. Needs no memory.
+  void remind(std::list<Reminder>& reminder, Deadline deadline) noexcept;
 
   /// Sends that the network hasn't taken must go on while nobody waits.
   void set_unsent(Endpoint& endpoint, bool has_unsent);
 
   /// Counts a thread into a context that checks who is inside; refused when it belongs to another thread.
   void enter_thread(const Work& work, bool is_post);
-  void leave_thread(const Work& work, bool is_post);
+  void leave_thread(bool is_post);
+
+  /// For texts.
+  struct Counts {
+    uint32_t objects, waiting, threads;
+  };
+  Counts counts() const;
 
   /// The library's first context is no place to wait.
   void check_waits(const Work& work) const;
@@ -62,17 +86,20 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// The newest first.
   std::vector<std::shared_ptr<Object>> objects();
 
-  /// Waits until all contexts have left.
-  static void wait_for_end_of_all(const std::function<void()>& each_second);
+  /// Lets contexts be made, or no more.
+  static void allow_new(bool is_allowed);
 
-  const std::shared_ptr<LibraryContext> library;
+  /// Ends all contexts, `last` after all others, and waits until everybody has left them.
+  static void end_all(Work& work, Context& last, const std::function<void()>& each_second);
+
+  const std::shared_ptr<LibraryContext> library;  ///< its trace settings
   std::atomic<uint32_t> context_flags{0};
   std::atomic<uint32_t> wait_num, wait_growth;
   const uint32_t most_packet_infos;
 
  private:
   friend class Object;
-  friend class ObjectTable;
+  friend class Errands;
 
   bool end(Work& work, uint32_t destroy_flags) override;
   void enter(const Work& work, Object& object);
@@ -85,12 +112,6 @@ class Context final : public ModuleObject, private WaitingRoom {
   void wake_sender();
   void send_on();
 
-  struct Reminder {
-    Deadline deadline;
-    uint64_t endpoint;
-    std::list<Action> action;  ///< one
-  };
-
   // Guarded by the plain lock.
   std::map<uint64_t, Object*> objects_;
   std::list<Reminder> reminders_;
@@ -98,6 +119,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   uint32_t unsent_ = 0;   ///< endpoints with unsent data
   bool has_sender_ = false, sender_rests_ = false;
   std::condition_variable sender_wake_;
+  bool is_entered_ = false;  ///< counted among all contexts
   int threads_inside_ = 0;
   pid_t thread_inside_ = 0;
 };

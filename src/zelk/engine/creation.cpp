@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -17,8 +19,10 @@ void check_place(const Work& work, uint64_t* handle, const char* message) {
 
 void zelkInternalContext(Work& work, const Site& site, uint64_t* handle, uint32_t flags) {
   check_place(work, handle, "invalid context");
-  const std::shared_ptr<Context> first = library_context(work);
-  const auto context = flags & 0x40000 ? first : Context::make(work, site, first.get(), flags);
+  const auto library = zelkFetchGlobal(work);
+  const std::shared_ptr<Context>& first = library->first;
+  const auto context =
+      flags & 0x40000 ? first : Context::make(work, site, library->settings, first.get(), flags);
   *handle = context->id;
   ZELK_TRACE(work, kFieldGeneral, 4, "created new context at %s", context->text().c_str());
 }
@@ -99,12 +103,13 @@ void zelkInternalAssociate(Work& work, Container& container, Object& object) {
            holder->text().c_str());
   }
   if (&object.context() != &container.context()) {
-    refuse(work, zelkretFail, "obj %s does not match cont %s ctx. Obj ctx %p != cont ctx %p", object.text().c_str(),
-           container.text().c_str(), static_cast<const void*>(&object.context()),
+    refuse(work, zelkretFail, "obj %s does not match cont %s ctx. Obj ctx %p != cont ctx %p",
+           object.text().c_str(), container.text().c_str(), static_cast<const void*>(&object.context()),
            static_cast<const void*>(&container.context()));
   }
   if (is_circle) {
-    refuse(work, zelkretFail, "cont %s is obj %s or lies inside it", container.text().c_str(), object.text().c_str());
+    refuse(work, zelkretFail, "cont %s is obj %s or lies inside it", container.text().c_str(),
+           object.text().c_str());
   }
   refuse(work, zelkretInvalidObject, "object %p is dying", static_cast<const void*>(&object));
 }

@@ -49,7 +49,8 @@ uint32_t Endpoint::lost_code() const {
 bool Endpoint::end(Work& work, uint32_t) {
   zelkInternalDisconnectF(work, *this);
   const Outcome outcome = attempt([&] { run<&Operations::destroy>(work, *this); });
-  if (outcome.code) ZELK_TRACE_CODE(work, kFieldNone, 2, outcome.code, "failed cleaning endp %s", text().c_str());
+  if (outcome.code)
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "failed cleaning endp %s", text().c_str());
   retire_addresses(work);
   const Lock guard = context().guard();
   if (container) container->remove(*this);
@@ -117,6 +118,14 @@ void Endpoint::publish() {
   if (is_more) context().tell_waiters();
 }
 
+Endpoint::Shown Endpoint::shown_counts() const {
+  const Lock guard = context().guard();
+  Shown shown = shown_;
+  shown.entrusted = entrusted_.size();
+  shown.has_something = reports_ != 0;
+  return shown;
+}
+
 void Endpoint::run_entrusted(Work& work) {
   std::list<Action> actions;
   {
@@ -126,7 +135,8 @@ void Endpoint::run_entrusted(Work& work) {
   for (const Action& action : actions) {
     const Outcome outcome = attempt([&] { action(work, *this); });
     if (outcome.code) {
-      ZELK_TRACE_CODE(work, kFieldNone, 2, outcome.code, "failed entrusted work of endp %s", text().c_str());
+      ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "failed entrusted work of endp %s",
+                      text().c_str());
     }
   }
   is_touched_ = true;
@@ -143,8 +153,8 @@ void Endpoint::process_ready(Work& work) {
     if (request.type == RequestType::accept && request.code == zelkretSuccess && is(kDisconnected) &&
         is(kFailureDisconnects)) {
       request.code = request.accepted ? request.accepted->lost_code() : uint32_t(zelkretConnectionLost);
-      ZELK_TRACE(work, kFieldGeneral, 1, "disconnect prior to accept completion endp %s, newEndp %s", text().c_str(),
-                 request.accepted ? request.accepted->text().c_str() : "null");
+      ZELK_TRACE(work, kFieldGeneral, 1, "disconnect prior to accept completion endp %s, newEndp %s",
+                 text().c_str(), request.accepted ? request.accepted->text().c_str() : "null");
     }
     // A module that keeps the request leaves it pending.
     move(request, Request::State::pending, pending_);

@@ -15,8 +15,8 @@ namespace qvx::zelk {
 
 /// One end of communication: its requests, its state, and what it has to report.
 ///
-/// Whoever has its lock does its work before giving it back (`settle`): completed requests climb the modules, are
-/// judged and wait for a caller; receives and accepts are topped up.
+/// Whoever has its lock does its work before giving it back (`settle`): completed requests climb the modules,
+/// are judged and wait for a caller; receives and accepts are topped up.
 class Endpoint final : public Waitable {
  public:
   enum Flag : uint32_t {
@@ -31,7 +31,7 @@ class Endpoint final : public Waitable {
     kFailureDisconnects = 0x200,
     kMayAccept = 0x400,
     kNotHandedOut = 0x1000,  ///< accepted, but nobody has it yet: it reports nothing
-    kReceives = 0x2000,      ///< the transport's connection is there
+    kMayReceive = 0x2000,    ///< the transport's connection is there
     kMayPost = 0x8000,
     kNoReceives = 0x10000,  ///< a module above receives itself
     kNoAccepts = 0x20000,
@@ -44,7 +44,8 @@ class Endpoint final : public Waitable {
   Endpoint(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags);
 
   /// A new endpoint after the model of a listening one, for a connection that it accepts. Not entered yet.
-  static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model, const Site& site);  // zelkEndpointDuplicateF
+  static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model,
+                                             const Site& site);  // zelkEndpointDuplicateF
 
   const ObjectKind& kind() const override;
   std::string text() const override;
@@ -66,8 +67,8 @@ class Endpoint final : public Waitable {
 
   // Work ---------------------------------------------------------------------------------------------------
 
-  /// Has whoever gets the lock next do something. Never waits; any thread may call it, with any lock but the plain
-  /// one.
+  /// Has whoever gets the lock next do something. Never waits; any thread may call it, with any lock but the
+  /// plain one.
   void entrust(Action action);
   void entrust(std::list<Action>& actions) noexcept;  ///< takes them, and needs no memory
 
@@ -103,10 +104,17 @@ class Endpoint final : public Waitable {
   /// Puts up to `room - count` records of these kinds into the caller's array.
   void report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t& count, uint32_t kinds);
 
-  /// Finished requests go to `callback` from now on, also those that are there already. It runs with the lock held
-  /// and takes no other endpoint's.
+  /// Finished requests go to `callback` from now on, also those that are there already. It runs with the lock
+  /// held and takes no other endpoint's.
   using Callback = std::function<void(Work&, Request&)>;
   void set_callback(Callback callback);  // zelkEndpointSetCallback
+
+  /// For texts: requests, as they were when the lock was given back last.
+  struct Shown {
+    size_t pending = 0, ready = 0, done = 0, entrusted = 0;
+    bool has_something = false;
+  };
+  Shown shown_counts() const;
 
   // What callers wait for, guarded by the plain lock --------------------------------------------------------
 
@@ -126,7 +134,7 @@ class Endpoint final : public Waitable {
   uint32_t outstanding_receives = 0, most_receives = 10, least_receives = 5;
   uint32_t buffer_size = 10240;
   std::atomic<uint32_t> peer_process{0};
-  struct {
+  struct Timeouts {
     uint32_t send = UINT32_MAX, receive = UINT32_MAX, connect = UINT32_MAX, accept = UINT32_MAX;
   } timeouts;  ///< of synchronous calls, in milliseconds
   uint32_t disconnect_code = zelkretConnectionInvalid;
@@ -146,7 +154,7 @@ class Endpoint final : public Waitable {
 
   using Requests = std::list<Request>;
   static constexpr uint32_t kDisconnect = 0x80000000;  ///< among what there is to report
-  static constexpr std::array kKinds{kSends, kReceives, kConnects, kAccepts};
+  static constexpr std::array<uint32_t, 4> kKinds{kSends, kReceives, kConnects, kAccepts};
 
   bool end(Work& work, uint32_t destroy_flags) override;
   void retire_addresses(Work& work);
@@ -163,7 +171,7 @@ class Endpoint final : public Waitable {
   void publish();
 
   Requests pending_, ready_, done_, spare_;
-  Requests awaited_;  ///< done, and waiting for the one call that started them
+  Requests awaited_;                  ///< done, and waiting for the one call that started them
   std::array<Requests, 4> finished_;  ///< judged, and waiting for a caller; by kind
   uint64_t finished_count_ = 0;
   Callback callback_;
@@ -175,10 +183,8 @@ class Endpoint final : public Waitable {
 
   // Guarded by the plain lock.
   std::list<Action> entrusted_;
-  uint32_t reports_ = 0;  ///< WaitKinds and kDisconnect
-  struct {
-    size_t pending = 0, ready = 0, done = 0;
-  } shown_;  ///< for texts
+  uint32_t reports_ = 0;  ///< flags of waits, and kDisconnect
+  Shown shown_;
   bool has_unsent_ = false;
   std::list<Endpoint*>::iterator place_;  ///< in its container
   bool is_eventful_ = false;
@@ -196,8 +202,8 @@ void zelkInternalDisconnectF(Work& work, Endpoint& endpoint);
 /// A caller has the accepted endpoint now.
 void zelkEndpointCompleteAccept(Work& work, Endpoint& accepted);
 
-/// The connection of an accept request is there: its new endpoint gets a request that climbs its modules. When
-/// they are content, the accept is ready.
+/// The connection of an accept request is there: its new endpoint gets a request that climbs its modules.
+/// When they are content, the accept is ready.
 void zelkAcceptLinkStart(Work& work, Module& module, Request& accept, std::shared_ptr<Endpoint> accepted);
 
 }  // namespace qvx::zelk

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include "platform/text.h"
 #include "zelk/core/names.h"

@@ -2,8 +2,8 @@
 
 #include "zelk/engine/endpoint.h"
 
-// What stands behind the public calls: one function for each. The caller holds the lock of the object that the call
-// is on, except for waits. Failures are thrown.
+// What stands behind the public calls: one function for each. The caller holds the lock of the object that
+// the call is on, except for waits. Failures are thrown.
 
 namespace qvx::zelk {
 
@@ -53,5 +53,8 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
                           char* name, uint32_t name_size, uint32_t flags);
 
 void zelkInternalDump(Work& work, Object& object, uint32_t flags);
+
+/// A record for traces.
+std::string zelkreqinfoToString(Work& work, const zelkreqinfo& record);
 
 }  // namespace qvx::zelk

@@ -24,8 +24,8 @@ void set_modules(std::span<const ModuleRow* const> rows) { known = rows; }
 std::span<const ModuleRow* const> modules() { return known; }
 
 const ModuleRow& zelkManagerFindModule(const Work& work, ModuleType type, std::string_view name) {
-  const auto found =
-      std::ranges::find_if(known, [&](const ModuleRow* row) { return serves(*row, type) && row->name == name; });
+  const auto found = std::ranges::find_if(
+      known, [&](const ModuleRow* row) { return serves(*row, type) && row->name == name; });
   if (found == known.end()) {
     refuse(work, zelkretFail, "failed to find module, man %p, type %s, name '%s'",
            static_cast<const void*>(known.data()), module_type_text(uint32_t(type)).c_str(),
@@ -81,8 +81,8 @@ void ModuleObject::build_stack(Work& work, const char* name, uint32_t creation_f
   run<&Operations::create>(work, *this, name);
 }
 
-/// Adds the modules of a record from the top downwards. A module whose hook gives no name ends the stack: what it
-/// lists above itself still gets its place.
+/// Adds the modules of a record from the top downwards. A module whose hook gives no name ends the stack:
+/// what it lists above itself still gets its place.
 void ModuleObject::build(Work& work, const ModuleRow* own, NameRecord& record) {
   const auto add = [&](const std::vector<std::string>& names) {
     for (size_t i = 0; i < names.size() && i < kMostModules; ++i) {
@@ -140,8 +140,8 @@ std::string ModuleObject::stack_text() const {
 }
 
 void no_module_below(const Work& work, const Module* module, uint32_t operation) {
-  refuse(work, zelkretFail, "buffer overflow searching for next mctx %p, type %s", static_cast<const void*>(module),
-         function_type_text(operation).c_str());
+  refuse(work, zelkretFail, "buffer overflow searching for next mctx %p, type %s",
+         static_cast<const void*>(module), function_type_text(operation).c_str());
 }
 
 void zelkobj_completeRequest(Work& work, Module& module, Request& request) {
@@ -151,8 +151,8 @@ void zelkobj_completeRequest(Work& work, Module& module, Request& request) {
       return above->row.operations.complete_request.run(work, *above, request);
     if (above == request.top) return zelkRequestMarkDoneF(work, request);
   }
-  refuse(work, zelkretFail, "buffer underflow searching for prev mctx %p, type %s", static_cast<const void*>(&module),
-         function_type_text(12).c_str());
+  refuse(work, zelkretFail, "buffer underflow searching for prev mctx %p, type %s",
+         static_cast<const void*>(&module), function_type_text(12).c_str());
 }
 
 uint32_t zelkobj_attribute(Work& work, Module* from, const AttributeCall& call) {
@@ -174,15 +174,16 @@ uint32_t zelkobj_attribute(Work& work, Module* from, const AttributeCall& call) 
 void zelkInternalGetAttribute(Work& work, ModuleObject& object, uint32_t kind, const char* name, void* value,
                               uint32_t length, uint32_t* needed) {
   const Locked hold(work, object);
-  const uint32_t code = zelkobj_attribute(work, object.top(), {name ? name : "", kind, value, length, needed, false});
+  const uint32_t code =
+      zelkobj_attribute(work, object.top(), {name ? name : "", kind, value, length, needed, false});
   if (code != zelkretSuccess) refuse(work, code, "failed during zelkInternalGetAttribute");
 }
 
-void zelkInternalSetAttribute(Work& work, ModuleObject& object, uint32_t kind, const char* name, const void* value,
-                              uint32_t length) {
+void zelkInternalSetAttribute(Work& work, ModuleObject& object, uint32_t kind, const char* name,
+                              const void* value, uint32_t length) {
   const Locked hold(work, object);
-  const uint32_t code = zelkobj_attribute(work, object.top(),
-                                          {name ? name : "", kind, const_cast<void*>(value), length, nullptr, true});
+  const uint32_t code = zelkobj_attribute(
+      work, object.top(), {name ? name : "", kind, const_cast<void*>(value), length, nullptr, true});
   if (code != zelkretSuccess) refuse(work, code, "failed during zelkInternalSetAttribute");
 }
 
@@ -206,16 +207,16 @@ uint32_t answer_number(Work& work, const AttributeCall& call, uint32_t number) {
 /// A caller's text counts up to its length or its end, whichever comes first.
 uint32_t take_text(Work& work, const AttributeCall& call, std::string& text) {
   char taken[1024] = "";
-  const uint32_t code =
-      zelkTypeConvert(work, zelktypeString, taken, sizeof taken - 1, nullptr, call.kind, call.value, call.length);
+  const uint32_t code = zelkTypeConvert(work, zelktypeString, taken, sizeof taken - 1, nullptr, call.kind,
+                                        call.value, call.length);
   if (code == zelkretSuccess) text = taken;
   return code;
 }
 
 uint32_t take_number(Work& work, const AttributeCall& call, uint32_t& number) {
   uint32_t taken = 0;
-  const uint32_t code =
-      zelkTypeConvert(work, zelktypeNumber, &taken, sizeof taken, nullptr, call.kind, call.value, call.length);
+  const uint32_t code = zelkTypeConvert(work, zelktypeNumber, &taken, sizeof taken, nullptr, call.kind,
+                                        call.value, call.length);
   if (code == zelkretSuccess) number = taken;
   return code;
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -41,21 +42,22 @@ struct NameParts {
 };
 
 struct Operations {
-  Operation<1, const char*> create;  ///< the object's name, or null
-  Operation<15, Module*> init;       ///< the module whose settings to take over, or null; not passed down
-  Operation<2> destroy;              ///< the object retires; its requests haven't failed yet
-  Operation<3> disconnect;
-  Operation<4, Address&, uint32_t> bind;
-  Operation<5, uint32_t> listen;
-  Operation<6, const char*, uint32_t> resolve;
-  Operation<7, Request&> connect;
-  Operation<8, Request&> accept;
-  Operation<9, Request&> send;
-  Operation<10, Request&> recv;
-  Operation<12, Request&> complete_request;  ///< passed up, not down
-  Operation<21, uint32_t> dump;              ///< the dump flags
-  Operation<13, const char*, const char*, NameParts&> split_name;  ///< what follows "://", the type
-  Operation<14, std::string&, const char*, const char*, const char*, size_t> join_name;  ///< type, host, port, room
+  Operation<1, const char*> create{};  ///< the object's name, or null
+  Operation<15, Module*> init{};       ///< the module whose settings to take over, or null; not passed down
+  Operation<2> destroy{};              ///< the object retires; its requests haven't failed yet
+  Operation<3> disconnect{};
+  Operation<4, Address&, uint32_t> bind{};
+  Operation<5, uint32_t> listen{};
+  Operation<6, const char*, uint32_t> resolve{};
+  Operation<7, Request&> connect{};
+  Operation<8, Request&> accept{};
+  Operation<9, Request&> send{};
+  Operation<10, Request&> recv{};
+  Operation<12, Request&> complete_request{};                        ///< passed up, not down
+  Operation<21, uint32_t> dump{};                                    ///< the dump flags
+  Operation<13, const char*, const char*, NameParts&> split_name{};  ///< what follows "://", the type
+  Operation<14, std::string&, const char*, const char*, const char*, size_t>
+      join_name{};  ///< type, host, port, room
 
   /// For transports, not passed on: the endpoint's socket may be readable or writable.
   void (*socket_ready)(Work&, Module&, bool readable, bool writable) = nullptr;
@@ -84,8 +86,8 @@ struct Attribute {
   uint32_t number = 0;  ///< the module's own
 };
 
-/// What a module's name hook says of a name: which modules to put above and below the module, and the name that
-/// those below see. Without a name the stack ends there.
+/// What a module's name hook says of a name: which modules to put above and below the module, and the name
+/// that those below see. Without a name the stack ends there.
 struct NameRecord {
   std::vector<std::string> above, below;
   std::optional<std::string> name;
@@ -104,8 +106,9 @@ struct ModuleRow {
   Operations operations;
   std::span<const Attribute> attributes{};
   std::unique_ptr<ModuleData> (*make_data)() = nullptr;
-  void (*rewrite_name)(Work&, const ModuleRow&, const char* name, NameRecord&) = nullptr;  ///< null: head and base
-  const void* settings = nullptr;                                                          ///< the module's own
+  void (*rewrite_name)(Work&, const ModuleRow&, const char* name,
+                       NameRecord&) = nullptr;  ///< null: head and base
+  const void* settings = nullptr;               ///< the module's own
 };
 
 /// One module in the stack of an object.
@@ -203,8 +206,8 @@ uint32_t zelkobj_attribute(Work& work, Module* from, const AttributeCall& call);
 /// The same from the top of the stack; any code but success is refused.
 void zelkInternalGetAttribute(Work& work, ModuleObject& object, uint32_t kind, const char* name, void* value,
                               uint32_t length, uint32_t* needed);
-void zelkInternalSetAttribute(Work& work, ModuleObject& object, uint32_t kind, const char* name, const void* value,
-                              uint32_t length);
+void zelkInternalSetAttribute(Work& work, ModuleObject& object, uint32_t kind, const char* name,
+                              const void* value, uint32_t length);
 
 /// An attribute as text; refused like above.
 std::string attribute_text(Work& work, ModuleObject& object, const char* name);

@@ -12,8 +12,8 @@
 namespace qvx::zelk {
 namespace {
 
-/// Handles of one process are numbered in one row, so a stale one never finds a new object, also not after the
-/// library was ended and started again.
+/// Handles of one process are numbered in one row, so a stale one never finds a new object, also not after
+/// the library was ended and started again.
 uint64_t next_id() {
   static std::atomic<uint64_t> last{0};
   return ++last;
@@ -24,10 +24,12 @@ struct Shard {
   std::unordered_map<uint64_t, std::shared_ptr<Object>> objects;
 };
 
+constexpr uint64_t kShards = 16;
+
 /// Never destroyed: other threads may still ask while the process exits.
 Shard& shard_of(uint64_t id) {
-  static auto& shards = *new std::array<Shard, 16>;
-  return shards[id % shards.size()];
+  static auto& shards = *new std::array<Shard, kShards>;
+  return shards[id % kShards];
 }
 
 thread_local std::shared_ptr<Object> first_errand;
@@ -36,11 +38,7 @@ thread_local bool runs_errands = false;
 }  // namespace
 
 Object::Object(std::shared_ptr<Context> context, const Site& site)
-    : id(next_id()),
-      made_at(site),
-      lock(site),
-      context_(context.get()),
-      keeps_context_(std::move(context)) {}
+    : id(next_id()), made_at(site), lock(site), context_(context.get()), keeps_context_(std::move(context)) {}
 
 void Object::enter(const Work& work) {
   ObjectTable::add(shared_from_this());
@@ -64,8 +62,8 @@ void Object::retire(Work& work, uint32_t destroy_flags) {
 }
 
 std::string Object::text() const {
-  return format("%p [%s] { %s : objFlags 0x%x }", static_cast<const void*>(this), oid_text(id).c_str(), kind().name,
-                flags.load());
+  return format("%p [%s] { %s : objFlags 0x%x }", static_cast<const void*>(this), oid_text(id).c_str(),
+                kind().name, flags.load());
 }
 
 Use::Use(std::shared_ptr<Object> object) : object_(std::move(object)) {
@@ -98,9 +96,27 @@ Use ObjectTable::find(uint64_t id) {
   return {found->second, Use::Counted()};
 }
 
+Use ObjectTable::find_living(uint32_t type, uint64_t except) {
+  for (uint64_t i = 0; i < kShards; ++i) {
+    Shard& shard = shard_of(i);
+    const std::lock_guard guard(shard.mutex);
+    for (const auto& [id, object] : shard.objects) {
+      if (object->kind().type != type || id == except || object->is_dying()) continue;
+      ++object->users_;
+      return {object, Use::Counted()};
+    }
+  }
+  return {};
+}
+
+uint32_t ObjectTable::users(const Object& object) {
+  const std::lock_guard guard(shard_of(object.id).mutex);
+  return object.users_;
+}
+
 size_t ObjectTable::size() {
   size_t size = 0;
-  for (uint64_t i = 0; i < 16; ++i) {
+  for (uint64_t i = 0; i < kShards; ++i) {
     Shard& shard = shard_of(i);
     const std::lock_guard guard(shard.mutex);
     size += shard.objects.size();
@@ -140,7 +156,8 @@ void Errands::run() noexcept {
       do object->settle(work);
       while (!object->unlock_if_settled());
     }
-    if (object->flags & Object::kEnded && ObjectTable::remove_unused(*object)) object->context().leave(*object);
+    if (object->flags & Object::kEnded && ObjectTable::remove_unused(*object))
+      object->context().leave(*object);
   }
   runs_errands = false;
 }

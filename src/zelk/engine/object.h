@@ -22,8 +22,8 @@ struct ObjectKind {
 
 /// What a handle leads to.
 ///
-/// An object is entered into the table and its context when it is whole, and retired once, by whoever destroys
-/// it. Then no lookup finds it any more; whoever leaves it last takes it out of the table.
+/// An object is entered into the table and its context when it is whole, and retired once, by whoever
+/// destroys it. Then no lookup finds it any more; whoever leaves it last takes it out of the table.
 class Object : public std::enable_shared_from_this<Object> {
  public:
   enum Flag : uint32_t {
@@ -45,6 +45,9 @@ class Object : public std::enable_shared_from_this<Object> {
   void retire(Work& work, uint32_t destroy_flags);
 
   bool is_dying() const { return flags & kDying; }
+
+  /// The container that holds it, for dumps.
+  virtual std::string holder_text() const { return "null"; }
 
   /// One line for traces. Takes no object's lock.
   virtual std::string text() const;
@@ -123,6 +126,10 @@ class ObjectTable {
   /// Empty when there is none.
   static Use find(uint64_t id);
   static size_t size();
+  static uint32_t users(const Object& object);
+
+  /// An object of that type that isn't dying, other than one.
+  static Use find_living(uint32_t type, uint64_t except);
 
   static void add(std::shared_ptr<Object> object);
 
@@ -130,10 +137,10 @@ class ObjectTable {
   static bool remove_unused(Object& object);
 };
 
-/// Objects that a thread visits once it holds no object's lock: never earlier, since under another object's lock
-/// such work would change lists that a caller is going through, or wait against the order of locks. The thread
-/// tries their locks (whoever has one finds what there is to do before giving it back), lets them settle, and ends
-/// those that are dying and unused.
+/// Objects that a thread visits once it holds no object's lock: never earlier, since under another object's
+/// lock such work would change lists that a caller is going through, or wait against the order of locks. The
+/// thread tries their locks (whoever has one finds what there is to do before giving it back), lets them
+/// settle, and ends those that are dying and unused.
 class Errands {
  public:
   static void visit(std::shared_ptr<Object> object) noexcept;

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "platform/clock.h"
 #include "platform/text.h"
 #include "zelk/core/trace.h"
 
@@ -60,10 +61,11 @@ void ObjectLock::unlock() {
 }
 
 void ObjectLock::lock_with_reports(const Work& work, const Site& site) {
-  for (auto next = Clock::now() + kReportEvery; !mutex_.try_lock(); std::this_thread::sleep_for(kReportPause)) {
+  for (auto next = Clock::now() + kReportEvery; !mutex_.try_lock();
+       std::this_thread::sleep_for(kReportPause)) {
     if (Clock::now() < next) continue;
     next += kReportEvery;
-    ZELK_TRACE(work, kFieldNone, 2, "Timeout waiting at [%s : %s : %u] for lock %s", site.func, site.file,
+    ZELK_TRACE(work, kFieldLibrary, 2, "Timeout waiting at [%s : %s : %u] for lock %s", site.func, site.file,
                site.line, text().c_str());
   }
 }
@@ -71,10 +73,11 @@ void ObjectLock::lock_with_reports(const Work& work, const Site& site) {
 std::string ObjectLock::text() const {
   const char* const function = function_;
   const char* const file = file_;
-  return format("%p { zelkLock :  held [ %s : %s : %u ], created [ %s : %s : %u ], parent %p, flags 0x%x, time %u }",
-                static_cast<const void*>(this), function ? function : "(null)", file ? file : "(null)", line_.load(),
-                made_at_.func ? made_at_.func : "(null)", made_at_.file ? made_at_.file : "(null)", made_at_.line,
-                static_cast<const void*>(this), 0u, 0u);
+  return format(
+      "%p { zelkLock :  held [ %s : %s : %u ], created [ %s : %s : %u ], parent %p, flags 0x%x, time %u }",
+      static_cast<const void*>(this), function ? function : "(null)", file ? file : "(null)", line_.load(),
+      made_at_.func ? made_at_.func : "(null)", made_at_.file ? made_at_.file : "(null)", made_at_.line,
+      static_cast<const void*>(this), 0u, 0u);
 }
 
 }  // namespace qvx::zelk

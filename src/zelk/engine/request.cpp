@@ -23,6 +23,11 @@ uint32_t Request::kind() const {
   return 0;
 }
 
+uint32_t Request::shown_flags() const {
+  constexpr uint32_t kShown[] = {0, 1, 2, 4, 4};
+  return kShown[uint32_t(state)] | (is_internal() ? 0x20 : 0);
+}
+
 Asker::Asker(const Request& request) : endpoint_(request.endpoint.id), answer_(std::make_shared<Answer>()) {
   action_.emplace_back([number = request.number, answer = answer_](Work& work, Endpoint& endpoint) {
     Request* const asking = endpoint.find_request(number);
@@ -37,6 +42,12 @@ void Asker::answer(uint32_t code, int error, uint32_t moved) noexcept {
   *answer_ = {code, error, moved};
   if (const Use use = ObjectTable::find(endpoint_)) static_cast<Endpoint&>(*use.get()).entrust(action_);
   action_.clear();
+}
+
+std::vector<const Request*> RequestQueue::all() const {
+  std::vector<const Request*> requests;
+  for (const Request* next = first_; next; next = next->next_) requests.push_back(next);
+  return requests;
 }
 
 void RequestQueue::push_back(Request& request) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "zelk/core/packet_info.h"
 #include "zelk/engine/buffer.h"
@@ -19,22 +20,20 @@ class Endpoint;
 enum class RequestType : uint32_t { connect = 1, accept = 2, send = 3, receive = 4, accept_link = 5 };
 
 /// What a wait can ask for, as in its flags.
-enum WaitKind : uint32_t {
-  kPeek = 0x40,
-  kSends = 0x100,
-  kReceives = 0x200,
-  kConnects = 0x400,
-  kAccepts = 0x800,
-  kAllKinds = 0xf00,
-  kIgnorePosts = 0x8000000,
-  kManyRecords = 0x40000000,
-};
+constexpr uint32_t kPeek = 0x40;
+constexpr uint32_t kSends = 0x100;
+constexpr uint32_t kReceives = 0x200;
+constexpr uint32_t kConnects = 0x400;
+constexpr uint32_t kAccepts = 0x800;
+constexpr uint32_t kAllKinds = 0xf00;
+constexpr uint32_t kIgnorePosts = 0x8000000;
+constexpr uint32_t kManyRecords = 0x40000000;
 
 /// Work that is entrusted to an endpoint: done by whoever has its lock, before giving it back.
 using Action = std::function<void(Work&, Endpoint&)>;
 
-/// The request of another endpoint that a request works for. It is answered when this one is done, or when its
-/// endpoint ends. Endpoints know each other's requests by numbers, since each may end at any time.
+/// The request of another endpoint that a request works for. It is answered when this one is done, or when
+/// its endpoint ends. Endpoints know each other's requests by numbers, since each may end at any time.
 class Asker {
  public:
   Asker() = default;
@@ -60,24 +59,29 @@ struct Awaited {
   bool is_done = false;
 };
 
-/// One operation of an endpoint on its way through the modules. Requests belong to their endpoint, which reuses
-/// them; each use has a number of its own. What isn't said to belong to another type belongs to all.
+/// One operation of an endpoint on its way through the modules. Requests belong to their endpoint, which
+/// reuses them; each use has a number of its own. What isn't said to belong to another type belongs to all.
 struct Request {
   enum class State : uint8_t { spare, pending, ready, done, finished };
-  enum Flag : uint32_t { kInternal = 0x20 };
 
   explicit Request(Endpoint& endpoint) : endpoint(endpoint) {}
 
   bool is_internal() const { return top != nullptr || type == RequestType::accept_link; }
-  uint32_t kind() const;  ///< the WaitKind that asks for it; 0 for a link
+  uint32_t kind() const;  ///< the flag that asks for it; 0 for a link
   bool has_failed() const { return code != zelkretSuccess && code != zelkretMoreData; }
+
+  /// Received bytes.
+  char* bytes() const { return lent ? lent : buffer.data(); }
+
+  /// The state, as it is shown: 1 pending, 2 ready, 4 done, 0x20 internal.
+  uint32_t shown_flags() const;
 
   Endpoint& endpoint;
   uint64_t number = 0;
   RequestType type{};
   State state = State::spare;
-  uint32_t code = 0;       ///< how it went: zelkret
-  int error = 0;           ///< errno of a system call that failed
+  uint32_t code = 0;         ///< how it went: zelkret
+  int error = 0;             ///< errno of a system call that failed
   Module* holder = nullptr;  ///< sees the completion first
   Module* top = nullptr;     ///< the module that made it, and sees it last; null for the caller's own
   void* cookie = nullptr;
@@ -119,7 +123,7 @@ class RequestQueue {
  public:
   Request* front() const { return first_; }
   bool is_empty() const { return !first_; }
-  static Request* next(const Request& request) { return request.next_; }
+  std::vector<const Request*> all() const;
   void push_back(Request& request);
   static void remove(Request& request);
 

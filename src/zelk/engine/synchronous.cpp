@@ -19,9 +19,8 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
   {
     const Released released(work, endpoint);
     Lock lock = context.guard();
-    context.wait(lock, deadline, [&] {
-      return ready() || (endpoint.is_posted && !ignores_posts) || endpoint.is_dying();
-    });
+    context.wait(lock, deadline,
+                 [&] { return ready() || (endpoint.is_posted && !ignores_posts) || endpoint.is_dying(); });
     if (endpoint.is_dying()) {
       code = zelkretInvalidObject;
     } else if (ready()) {
@@ -42,9 +41,10 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
     }
   }
   if (code == zelkretSuccess) return;
-  ZELK_TRACE_CODE(work, kFieldNone, 5, code, "error waiting for synchronous %s on endp %s", operation,
+  ZELK_TRACE_CODE(work, kFieldException, 5, code, "error waiting for synchronous %s on endp %s", operation,
                   endpoint.text().c_str());
-  throw Failure(code, format("error waiting for synchronous %s on endp %s", operation, endpoint.text().c_str()));
+  throw Failure(code,
+                format("error waiting for synchronous %s on endp %s", operation, endpoint.text().c_str()));
 }
 
 /// A request that one call waits for, and that no other call sees until it has given up.
@@ -53,7 +53,8 @@ class AwaitedRequest {
   AwaitedRequest(Work& work, Endpoint& endpoint) : work_(work), endpoint_(endpoint) {}
   AwaitedRequest(const AwaitedRequest&) = delete;
   ~AwaitedRequest() {
-    if (Request* const request = number ? endpoint_.find_request(number) : nullptr) endpoint_.stop_awaiting(*request);
+    if (Request* const request = number ? endpoint_.find_request(number) : nullptr)
+      endpoint_.stop_awaiting(*request);
   }
 
   /// Returns the bytes that were moved.
@@ -128,7 +129,8 @@ void zelkInternalConnectSync(Work& work, Endpoint& endpoint, Address& address, u
 void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
                           uint32_t length, uint32_t* sent, uint32_t flags) {
   AwaitedRequest request(work, endpoint);
-  request.number = zelkInternalSend(work, endpoint, std::move(address), data, length, nullptr, &request.awaited);
+  request.number =
+      zelkInternalSend(work, endpoint, std::move(address), data, length, nullptr, &request.awaited);
   const uint32_t moved = request.wait(endpoint.timeouts.send, flags, "send");
   if (sent) *sent = moved;
 }
@@ -142,7 +144,8 @@ void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, 
   if (endpoint.is(Endpoint::kDisconnected))
     refuse(work, zelkretConnectionInvalid, "disconnected error on endp %s", text.c_str());
   if (!endpoint.is(Endpoint::kMayAccept)) {
-    ZELK_TRACE_CODE(work, kFieldNone, 4, zelkretNotSupported, "accept not supported on endp %s", text.c_str());
+    ZELK_TRACE_CODE(work, kFieldException, 4, zelkretNotSupported, "accept not supported on endp %s",
+                    text.c_str());
     throw Failure(zelkretNotSupported, format("accept not supported on endp %s", text.c_str()));
   }
   if (!accepted)
@@ -171,7 +174,8 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
   if (endpoint.is(Endpoint::kNeedsConnection) && !endpoint.is(Endpoint::kConnected))
     refuse(work, endpoint.lost_code(), "cannot recv on unconn endp %s", endpoint.text().c_str());
   if (!buffer) {
-    refuse(work, zelkretFail, "must provide valid pointer for 'buf' parameter on endp %s", endpoint.text().c_str());
+    refuse(work, zelkretFail, "must provide valid pointer for 'buf' parameter on endp %s",
+           endpoint.text().c_str());
   }
   if (name && name_size > 0) name[0] = 0;
 

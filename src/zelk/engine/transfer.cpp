@@ -7,7 +7,8 @@
 namespace qvx::zelk {
 namespace {
 
-/// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure ends it.
+/// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure
+/// ends it.
 template <auto operation>
 void hand_down(Work& work, Endpoint& endpoint, Request& request) {
   const uint64_t number = request.number;
@@ -30,8 +31,8 @@ void bind_for(Work& work, Endpoint& endpoint, Address& address) {
   const auto bound_to = make_address(work, endpoint.context(), Site::here(), local.c_str(), 0);
   const Outcome outcome = attempt([&] { zelkInternalBind(work, endpoint, *bound_to, 0); });
   if (outcome.code) {
-    refuse(work, outcome.code, "failed to bind type %s, endp %s, addr %s", local.c_str(), endpoint.text().c_str(),
-           address.text().c_str());
+    refuse(work, outcome.code, "failed to bind type %s, endp %s, addr %s", local.c_str(),
+           endpoint.text().c_str(), address.text().c_str());
   }
 }
 
@@ -41,8 +42,8 @@ void check_type(Work& work, Endpoint& endpoint, Address& address) {
   const std::string own = attribute_text(work, endpoint, "type");
   if (iequals(wanted, own)) return;
   if (wanted != "mux") {
-    refuse(work, zelkretAddressMismatch, "connect type mismatch addrType '%s' != endpType '%s'", wanted.c_str(),
-           own.c_str());
+    refuse(work, zelkretAddressMismatch, "connect type mismatch addrType '%s' != endpType '%s'",
+           wanted.c_str(), own.c_str());
   }
   const std::string name = name_of(work, address);
   const std::string share = attribute_text(work, endpoint, "shareName");
@@ -87,7 +88,8 @@ void zelkInternalBind(Work& work, Endpoint& endpoint, Address& address, uint32_t
 
 void zelkInternalListen(Work& work, Endpoint& endpoint, uint32_t flags) {
   if (!endpoint.is(Endpoint::kBound)) {
-    refuse(work, zelkretConnectionInvalid, "must bind endpoint before listen endp %s", endpoint.text().c_str());
+    refuse(work, zelkretConnectionInvalid, "must bind endpoint before listen endp %s",
+           endpoint.text().c_str());
   }
   if (endpoint.is(Endpoint::kListening)) return;
   run<&Operations::listen>(work, endpoint, flags);
@@ -103,12 +105,14 @@ void zelkInternalResolve(Work& work, Address& address, uint32_t flags) {
   ZELK_TRACE(work, kFieldGeneral, 5, "resolved addr %s", address.text().c_str());
 }
 
-uint64_t zelkInternalConnect(Work& work, Endpoint& endpoint, Address& address, void* cookie, Awaited* awaited) {
+uint64_t zelkInternalConnect(Work& work, Endpoint& endpoint, Address& address, void* cookie,
+                             Awaited* awaited) {
   if (endpoint.is(Endpoint::kDisconnected)) {
     refuse(work, endpoint.lost_code(), "cannot reconnect a disconnected endp %s", endpoint.text().c_str());
   }
   if (endpoint.is(Endpoint::kConnecting)) {
-    refuse(work, zelkretConnectionPending, "connect operation already in progress endp %s", endpoint.text().c_str());
+    refuse(work, zelkretConnectionPending, "connect operation already in progress endp %s",
+           endpoint.text().c_str());
   }
   if (endpoint.is(Endpoint::kConnected)) {
     refuse(work, zelkretEndpointInUse, "cannot reconnect over an existing endp %s", endpoint.text().c_str());
@@ -135,9 +139,11 @@ uint64_t zelkInternalConnect(Work& work, Endpoint& endpoint, Address& address, v
 
 uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
                           uint32_t length, void* cookie, Awaited* awaited) {
-  if (!data || length == 0) refuse(work, zelkretFail, "cannot send empty buffer buf %p, len %u", data, length);
+  if (!data || length == 0)
+    refuse(work, zelkretFail, "cannot send empty buffer buf %p, len %u", data, length);
   if (endpoint.is(Endpoint::kDisconnected)) {
-    refuse(work, endpoint.lost_code(), "connection not valid for send operation endp %s", endpoint.text().c_str());
+    refuse(work, endpoint.lost_code(), "connection not valid for send operation endp %s",
+           endpoint.text().c_str());
   }
   if (address && &address->context() != &endpoint.context()) {
     refuse(work, zelkretFail, "endp %s, ctx %p and addr %s, ctx %p, mismatch", endpoint.text().c_str(),
@@ -155,7 +161,7 @@ uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
   request.cookie = cookie;
   request.awaited = awaited;
   request.packet.start(work, length);
-  request.packet.user_checksum(work, data, length);
+  request.packet.add_user_bytes(work, data, length);
   hand_down<&Operations::send>(work, endpoint, request);
   return number;
 }
@@ -163,15 +169,17 @@ uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
 void zelkEndpointSetupReceive(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (endpoint.is(E::kDisconnected | E::kNoReceives)) return;
-  if (!endpoint.is(E::kReceives) && (endpoint.is(E::kNeedsConnection) || !endpoint.is(E::kBound))) return;
-  while (endpoint.outstanding_receives < endpoint.least_receives && zelkInternalReceive(work, endpoint)) continue;
+  if (!endpoint.is(E::kMayReceive) && (endpoint.is(E::kNeedsConnection) || !endpoint.is(E::kBound))) return;
+  while (endpoint.outstanding_receives < endpoint.least_receives && zelkInternalReceive(work, endpoint))
+    continue;
 }
 
 void zelkEndpointSetupAccept(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (!endpoint.is(E::kListening) || !endpoint.is(E::kMayAccept)) return;
   if (endpoint.is(E::kDisconnected | E::kNoAccepts)) return;
-  while (endpoint.outstanding_accepts < endpoint.least_accepts && zelkInternalAccept(work, endpoint)) continue;
+  while (endpoint.outstanding_accepts < endpoint.least_accepts && zelkInternalAccept(work, endpoint))
+    continue;
 }
 
 void zelkInternalDisconnectF(Work& work, Endpoint& endpoint) {
@@ -182,7 +190,8 @@ void zelkInternalDisconnectF(Work& work, Endpoint& endpoint) {
     endpoint.set(Endpoint::kDisconnected);
   });
   if (outcome.code) {
-    ZELK_TRACE_CODE(work, kFieldNone, 2, outcome.code, "failure disconnecting endp %s", endpoint.text().c_str());
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "failure disconnecting endp %s",
+                    endpoint.text().c_str());
   }
   endpoint.fail_links(work);
 }

@@ -6,8 +6,8 @@
 namespace qvx::zelk {
 namespace {
 
-uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, uint32_t& count, Deadline deadline,
-                 uint32_t kinds) {
+uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, uint32_t& count,
+                 Deadline deadline, uint32_t kinds) {
   Context& context = on.context();
   const bool ignores_posts = kinds & kIgnorePosts;
   Lock lock = context.guard();
@@ -31,9 +31,8 @@ uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, 
       on.is_posted = false;
       return zelkretPosted;
     }
-    const bool has_something = context.wait(lock, deadline, [&] {
-      return on.has(kinds) || (on.is_posted && !ignores_posts) || on.is_dying();
-    });
+    const bool has_something = context.wait(
+        lock, deadline, [&] { return on.has(kinds) || (on.is_posted && !ignores_posts) || on.is_dying(); });
     if (!has_something) return zelkretTimeout;
   }
 }
@@ -44,11 +43,12 @@ uint32_t zelkInternalWait(Work& work, Object& object, zelkreqinfo* records, uint
                           uint32_t timeout, uint32_t flags) {
   const auto on = dynamic_cast<Waitable*>(&object);
   if (!on) {
-    refuse(work, zelkretInvalidObject, "attempt to wait on invalid type %s", type_text(object.kind().type).c_str());
+    refuse(work, zelkretInvalidObject, "attempt to wait on invalid type %s",
+           type_text(object.kind().type).c_str());
   }
   if (!records || room == 0 || !count) {
-    refuse(work, zelkretFail, "invalid wait parameters reqList %p, nreq %u, creq %p", static_cast<void*>(records),
-           room, static_cast<void*>(count));
+    refuse(work, zelkretFail, "invalid wait parameters reqList %p, nreq %u, creq %p",
+           static_cast<void*>(records), room, static_cast<void*>(count));
   }
   if (room > 1 && !(flags & kManyRecords)) {
     ZELK_TRACE(work, kFieldWait, 5, "forcing nreq %u to 1 to avoid possible client problems", room);
@@ -62,7 +62,7 @@ uint32_t zelkInternalWait(Work& work, Object& object, zelkreqinfo* records, uint
   if (code != zelkretSuccess) return code;
   ZELK_TRACE(work, kFieldWait, 4, "[wait]  Completing %u reqs for obj %s", *count, on->text().c_str());
   for (uint32_t i = 0; i < *count; ++i) {
-    ZELK_TRACE(work, kFieldWait, 4, "[wait]  [% 2u]  %s", i, zelkreqinfoToString(work, records[i]).c_str());
+    ZELK_TRACE(work, kFieldWait, 4, "[wait]  [%2u]  %s", i, zelkreqinfoToString(work, records[i]).c_str());
   }
   return zelkretSuccess;
 }

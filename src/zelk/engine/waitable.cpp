@@ -8,6 +8,15 @@
 
 namespace qvx::zelk {
 
+std::string Waitable::holder_text() const {
+  std::shared_ptr<Object> holder;
+  {
+    const Lock guard = context().guard();
+    if (container) holder = container->shared_from_this();
+  }
+  return holder ? holder->text() : "null";
+}
+
 Container::Container(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags)
     : Waitable(std::move(context), site), creation_flags(creation_flags) {
   start_stack(work, ModuleType::container);
@@ -20,13 +29,15 @@ bool Container::has(uint32_t kinds) const {
 
 std::shared_ptr<Endpoint> Container::next(uint32_t kinds) {
   const auto own = [&]() -> std::shared_ptr<Endpoint> {
-    const auto found = std::ranges::find_if(eventful_, [&](const Endpoint* member) { return member->has(kinds); });
+    const auto found =
+        std::ranges::find_if(eventful_, [&](const Endpoint* member) { return member->has(kinds); });
     if (found == eventful_.end()) return nullptr;
     eventful_.splice(eventful_.end(), eventful_, found);
     return (*found)->shared();
   };
   const auto inner = [&]() -> std::shared_ptr<Endpoint> {
-    const auto found = std::ranges::find_if(inner_, [&](const Container* member) { return member->has(kinds); });
+    const auto found =
+        std::ranges::find_if(inner_, [&](const Container* member) { return member->has(kinds); });
     if (found == inner_.end()) return nullptr;
     inner_.splice(inner_.end(), inner_, found);
     return (*found)->next(kinds);
@@ -73,6 +84,23 @@ void Container::show(Endpoint& endpoint, bool has_something) {
   endpoint.is_eventful_ = has_something;
 }
 
+size_t Container::count_members() const {
+  const Lock guard = context().guard();
+  return idle_.size() + eventful_.size() + inner_.size();
+}
+
+std::vector<std::shared_ptr<Waitable>> Container::members() const {
+  std::vector<std::shared_ptr<Waitable>> all;
+  const auto add = [&](Waitable* member) {
+    all.push_back(std::static_pointer_cast<Waitable>(member->shared_from_this()));
+  };
+  const Lock guard = context().guard();
+  std::ranges::for_each(idle_, add);
+  std::ranges::for_each(eventful_, add);
+  std::ranges::for_each(inner_, add);
+  return all;
+}
+
 std::shared_ptr<Waitable> Container::take_member() {
   Waitable* member = nullptr;
   if (!eventful_.empty()) {
@@ -108,7 +136,8 @@ bool Container::end(Work& work, uint32_t destroy_flags) {
     member->retire(work, destroy_flags | forced);
   }
   const Outcome outcome = attempt([&] { run<&Operations::destroy>(work, *this); });
-  if (outcome.code) ZELK_TRACE_CODE(work, kFieldNone, 2, outcome.code, "fail to destroy cont %s", text().c_str());
+  if (outcome.code)
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "fail to destroy cont %s", text().c_str());
   return true;
 }
 

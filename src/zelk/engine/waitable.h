@@ -10,7 +10,8 @@ namespace qvx::zelk {
 class Container;
 class Endpoint;
 
-/// What threads wait on: an endpoint, or a container of them. All here is guarded by the context's plain lock.
+/// What threads wait on: an endpoint, or a container of them. All here is guarded by the context's plain
+/// lock.
 class Waitable : public ModuleObject {
  public:
   /// Whether there is something to report of these kinds.
@@ -23,6 +24,8 @@ class Waitable : public ModuleObject {
 
   virtual void put_into(Container& container) = 0;
   virtual bool may_be_posted() const = 0;
+
+  std::string holder_text() const override;
 
   Container* container = nullptr;  ///< that holds it
   bool is_posted = false;          ///< until a wait reports it
@@ -50,7 +53,10 @@ class Container final : public Waitable {
   void add(Container& container);
   void remove(Waitable& member);
   void show(Endpoint& endpoint, bool has_something);
-  std::vector<std::shared_ptr<Waitable>> members() const;  ///< for dumps
+
+  // For texts and dumps.
+  size_t count_members() const;
+  std::vector<std::shared_ptr<Waitable>> members() const;
 
   const uint32_t creation_flags;
 

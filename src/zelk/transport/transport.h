@@ -1,26 +1,22 @@
 #pragma once
 
-#include <netinet/in.h>
-
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 
+#include "platform/socket.h"
+
 namespace qvx::zelk {
 
 /// An address as a transport understands it.
 struct OsAddress {
-  sockaddr_in ip{};   ///< tcp
-  std::string name;   ///< local sockets
+  sockaddr_in ip{};  ///< tcp
+  std::string name;  ///< local sockets
 };
 
-/// What a transfer did. `error` is 0, EAGAIN when nothing could be moved now, or why the connection is broken. No
-/// bytes and no error after a receive are the end of the stream.
-struct Moved {
-  size_t bytes = 0;
-  int error = 0;
-};
+/// What a transfer did. No bytes and no error after a receive are the end of the stream.
+using Moved = Socket::Moved;
 
 /// A socket of some transport. No call waits. What the kernel refuses is a std::system_error.
 class Line {
@@ -32,7 +28,8 @@ class Line {
   virtual void bind(const OsAddress& address) = 0;
   virtual void listen() = 0;
 
-  /// 0 when the connection is there, EINPROGRESS when the line becomes writable at the end; else why it failed.
+  /// 0 when the connection is there, EINPROGRESS when the line becomes writable at the end; else why it
+  /// failed.
   virtual int connect(const OsAddress& address) = 0;
   virtual int finish_connect() = 0;
 
@@ -48,9 +45,9 @@ class Line {
   virtual OsAddress local_address() const = 0;
   virtual OsAddress peer_address() const = 0;
 
-  /// An option by its name ("nodelay"); errno, or 0.
-  virtual int get_option(const char* name, uint32_t& value) const = 0;
-  virtual int set_option(const char* name, uint32_t value) = 0;
+  /// A caller's option by its name ("nodelay").
+  virtual uint32_t option(const char* name) const = 0;
+  virtual void set_option(const char* name, uint32_t value) = 0;
 };
 
 /// A row of the table of transports.
@@ -67,13 +64,10 @@ struct Transport {
   std::span<const char* const> options;
 
   std::unique_ptr<Line> (*open)();
-  OsAddress (*resolve)(const std::string& name);         ///< may ask the resolver
+  OsAddress (*resolve)(const std::string& name);          ///< may ask the resolver
   std::string (*address_text)(const OsAddress& address);  ///< what follows "tcp://"
 };
 
-std::span<const Transport> transports();
-
-/// Null when there is none.
-const Transport* find_transport(const char* name);
+std::span<const Transport* const> transports();
 
 }  // namespace qvx::zelk
