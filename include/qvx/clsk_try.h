@@ -8,7 +8,7 @@
 //   }
 //   clskCatchCode("ruvo", "CLSU", 5) { recover(); }
 //   clskCatchAll { clskRethrow; }
-//   clskFinally { close(); }
+//   clskFinally { report_end(); }
 //   clskEndTryFinally;
 //
 // Without a finally block the statement is clskTry ... clskEndTry. The first clause that fits takes the
@@ -17,6 +17,9 @@
 //
 // Errors travel as C++ exceptions, so destructors run on the way. A `catch (...)` between a throw and its try
 // statement must end in `throw;`. Leaving a statement by return, break, continue or goto ends the process.
+//
+// Other C++ exceptions (std::bad_alloc) pass through a statement without running any of its clauses, nor its
+// finally block: what must be released in any case belongs into a destructor.
 
 #include "qvx/clsk_err.h"
 
@@ -40,7 +43,7 @@ typedef struct clskFrame {
   uint32_t ecode;
   uint32_t mark;  ///< how many records the thread's error stack keeps when the error is taken
   uint32_t flags;
-  uint32_t depth;
+  uint32_t error;    ///< which record of the stack it was given, counted from the oldest; 0 for none
   uint32_t awaited;  ///< an error is on its way here
 } clskFrame;
 

@@ -37,7 +37,8 @@ QVX_API uint32_t qvx_registry_close(qvx_registry* registry);
 QVX_API uint32_t qvx_registry_read(qvx_registry* registry, const char* key, uint32_t* type, void* value,
                                    uint32_t* length);
 
-/// Writes a key; makes it, and those above it, where they are missing.
+/// Writes a key; makes it, and those above it, where they are missing. Answers 26 when somebody else keeps
+/// the key locked for ten seconds.
 QVX_API uint32_t qvx_registry_write(qvx_registry* registry, const char* key, uint32_t type, const void* value,
                                     uint32_t length);
 

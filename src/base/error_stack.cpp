@@ -11,11 +11,12 @@
 
 namespace {
 
-using qvx::ErrorRecord, qvx::kNotice;
+using qvx::ErrorRecord, qvx::kMostParameters, qvx::kNotice;
 
-constexpr uint32_t kMostParameters = 8;
+constexpr int64_t kRecordSize = 120;
 constexpr uint32_t kAlignment = 8;
 constexpr int64_t kRoomForNotice = 208;
+constexpr uint32_t kLongestName = 79;  // of an error; such texts are never cut
 
 constexpr uint32_t align(uint32_t size) { return (size + kAlignment - 1) / kAlignment * kAlignment; }
 
@@ -47,11 +48,20 @@ clskParm text_parameter(const char* text) {
   return {CLSK_ZSTR, uint32_t(std::strlen(text)), reinterpret_cast<uint64_t>(text)};
 }
 
-/// A record with copies of its texts, which may stand in the very records that are to give way to it.
-class OwnRecord {
+enum class Use {
+  past,     // nobody handles its error any more
+  cause,    // lies below the record of an error that is being thrown
+  handled,  // a try frame needs it, or will
+};
+
+/// A record with copies of its texts, while the stack that holds them is written anew.
+class MovedRecord {
  public:
-  explicit OwnRecord(const ErrorRecord& record)
-      : facility_(record.facility),
+  /// `place` is where it stood, counted from the oldest record; 0 for a new one.
+  MovedRecord(const ErrorRecord& record, Use use, int place = 0)
+      : use(use),
+        place(uint32_t(place)),
+        facility_(record.facility),
         code_(record.code),
         parameters_(record.parameters.begin(), record.parameters.end()) {
     if (parameters_.size() > kMostParameters) parameters_.resize(kMostParameters);
@@ -64,19 +74,23 @@ class OwnRecord {
     }
   }
 
-  OwnRecord(OwnRecord&&) = default;
-
-  /// Takes that many bytes off the texts, from the last one on.
-  void shorten(int64_t excess) {
-    for (auto parameter = parameters_.rbegin(); parameter != parameters_.rend() && excess > 0; ++parameter) {
-      if (!is_text(parameter->type)) continue;
-      const auto cut = std::min<int64_t>(excess, parameter->length);
-      parameter->length -= uint32_t(cut);
-      excess -= cut;
-    }
-  }
+  MovedRecord(MovedRecord&&) = default;
+  MovedRecord& operator=(MovedRecord&&) = default;
 
   ErrorRecord view() const { return {facility_, code_, parameters_}; }
+  int64_t size() const { return kRecordSize + int64_t(stored_length(parameters_)); }
+
+  /// The longest text; null when there is none.
+  clskParm* longest() {
+    clskParm* found = nullptr;
+    for (clskParm& parameter : parameters_) {
+      if (is_text(parameter.type) && (!found || parameter.length > found->length)) found = &parameter;
+    }
+    return found;
+  }
+
+  Use use;
+  uint32_t place;
 
  private:
   const clskFac* facility_;
@@ -84,6 +98,34 @@ class OwnRecord {
   std::vector<clskParm> parameters_;
   std::vector<std::vector<std::byte>> copies_;
 };
+
+/// Leaves out records and cuts texts until the rest fits into the space.
+void shrink_to(int64_t space, std::vector<MovedRecord>& records) {
+  const auto excess = [&] {
+    int64_t sum = 1;  // the space is never used up to the last byte
+    for (const MovedRecord& record : records) sum += record.size();
+    return sum - space;
+  };
+  for (size_t i = records.size(); i-- > 0 && excess() > 0;) {
+    if (records[i].use == Use::past) records.erase(records.begin() + std::ptrdiff_t(i));
+  }
+  while (excess() > 0) {
+    clskParm* longest = nullptr;
+    for (MovedRecord& record : records) {
+      clskParm* const text = record.longest();
+      if (text && (!longest || text->length > longest->length)) longest = text;
+    }
+    if (longest && longest->length > kLongestName) {
+      longest->length -= uint32_t(std::min<int64_t>(excess(), longest->length / 2));
+    } else if (records.size() > 1) {
+      // More errors are being handled inside each other than there is room for, or one has too many causes.
+      const auto cause = std::ranges::find(records, Use::cause, &MovedRecord::use);
+      records.erase(cause == records.end() ? records.begin() : cause);
+    } else {
+      return;
+    }
+  }
+}
 
 }  // namespace
 
@@ -95,8 +137,7 @@ struct clskErr::Slot {
   const clskFac* facility;
   uint32_t code;
   uint32_t used, end;  // what the stack had before this record
-  uint16_t count;
-  uint16_t thrown;
+  uint32_t count;
   std::array<Parameter, kMostParameters> parameters;
 };
 
@@ -108,7 +149,7 @@ size_t clskErr::size_for(uint32_t capacity) {
 }
 
 clskErr* clskErr::make(void* block, uint32_t capacity, clskFrame* const* frames) {
-  static_assert(sizeof(Slot) == 120);
+  static_assert(sizeof(Slot) == kRecordSize);
   return new (block) clskErr(capacity, frames);
 }
 
@@ -123,36 +164,53 @@ const clskErr::Slot* clskErr::slot(int record) const {
 }
 
 /// What would be left for parameters with that many records; below 1 there is no place for the last of them.
-int64_t clskErr::room(int records) const {
-  return int64_t(capacity_) + 8 - int64_t(sizeof(Slot)) * records - used_;
-}
+int64_t clskErr::room(int records) const { return int64_t(capacity_) + 8 - kRecordSize * records - used_; }
 
 void clskErr::push(const ErrorRecord& record) {
-  if (full_) return;
-  if (!append(record)) clskNoSpace();
+  if (!ends_with_notice() && !append(record)) clskNoSpace();
 }
 
 void clskErr::place(std::span<const ErrorRecord> records) noexcept {
-  const int added = int(records.size());
   int64_t needed = 0;
   for (const ErrorRecord& record : records) needed += int64_t(stored_length(record.parameters));
-  if (room(count_ + added) > needed) {
+  if (room(count_ + int(records.size())) > needed) {
     for (const ErrorRecord& record : records) append(record);
   } else {
-    std::vector<OwnRecord> own(records.begin(), records.end());
-    while (count_ > 0 && room(count_ + added) <= needed) truncate(count_ - 1);
-    own.back().shorten(needed - room(count_ + added) + 1);
-    for (const OwnRecord& record : own) append(record.view());
+    make_room(records);
   }
-  slots()[count_ - 1].thrown = 1;
-  full_ = false;
+  if (frames_ && *frames_) (*frames_)->error = uint32_t(count_);
+}
+
+/// Writes the stack anew, with the records on top and without what there is no room for.
+void clskErr::make_room(std::span<const ErrorRecord> records) {
+  std::vector<MovedRecord> all;
+  for (int place = 1; place <= count_; ++place) {
+    Parameters parameters;
+    all.emplace_back(copy_of(count_ + 1 - place, parameters), is_needed(place) ? Use::handled : Use::past,
+                     place);
+  }
+  for (const ErrorRecord& record : records) all.emplace_back(record, Use::cause);
+  all.back().use = Use::handled;
+  shrink_to(int64_t(capacity_) + 8, all);
+
+  const auto moved = [&](uint32_t place) {
+    return uint32_t(std::ranges::count_if(
+        all, [&](const MovedRecord& record) { return record.place > 0 && record.place <= place; }));
+  };
+  for (clskFrame* frame = frames_ ? *frames_ : nullptr; frame; frame = frame->prev) {
+    frame->mark = moved(frame->mark);
+    frame->error = moved(frame->error);
+  }
+  count_ = 0;
+  used_ = end_ = 0;
+  for (const MovedRecord& record : all) append(record.view());
 }
 
 bool clskErr::append(const ErrorRecord& record) {
   bool complete = room(count_ + 1) > 0;
   if (complete) {
     Slot& slot = slots()[count_++];
-    slot = {record.facility, record.code, used_, end_, 0, 0, {}};
+    slot = {record.facility, record.code, used_, end_, 0, {}};
     for (const clskParm& parameter : record.parameters) {
       if (!stored_length(parameter)) break;
       complete = append(slot, parameter);
@@ -182,36 +240,46 @@ bool clskErr::append(Slot& slot, const clskParm& parameter) {
   return true;
 }
 
-/// Makes room for a record that says that records are being lost, and loses them from now on.
+/// Makes room for a record that says that records are being lost. While it is the newest one, they are.
 void clskErr::clskNoSpace() {
   static constexpr clskFac kFacility = {"ruvo", "CLSU"};
   const clskParm notice[] = {text_parameter(kNotice), text_parameter("mod=clskNoSpace"),
                              text_parameter("loc=(:CLSK00001:)"),
                              text_parameter("msg=out of space in clskErr, losing new errors")};
-  // A thrown error stays on top while it is handled, even if nothing then tells of the loss.
-  while (!ends_with_notice() && !ends_with_thrown()) {
+  // An error that is being handled stays on top, even if nothing then tells of the loss.
+  while (!ends_with_notice() && !is_needed(count_)) {
     do {
       truncate(count_ - 1);
-    } while (ends_with_notice());
-    if (room(count_) > kRoomForNotice && !ends_with_thrown()) append({&kFacility, qvx::kNamedError, notice});
+    } while (ends_with_notice() && !is_needed(count_));
+    if (room(count_) > kRoomForNotice && !is_needed(count_)) append({&kFacility, qvx::kNamedError, notice});
   }
-  full_ = true;
 }
 
-bool clskErr::ends_with_notice() const { return qvx::iequals(exception_name(), kNotice); }
-bool clskErr::ends_with_thrown() const { return count_ > 0 && slots()[count_ - 1].thrown; }
+bool clskErr::ends_with_notice() const {
+  return code(1) == qvx::kNamedError && qvx::iequals(exception_name(), kNotice);
+}
+
+/// Whether a try frame was given the record at that place, counted from the oldest.
+bool clskErr::is_needed(int place) const {
+  if (!frames_ || place == 0) return false;
+  for (const clskFrame* frame = *frames_; frame; frame = frame->prev) {
+    if (frame->error == uint32_t(place)) return true;
+  }
+  return false;
+}
 
 void clskErr::truncate(int count) {
   name_[0] = 0;
-  full_ = false;
   count = std::max(count, 0);
   if (count >= count_) return;
   used_ = slots()[count].used;
   end_ = slots()[count].end;
   count_ = count;
   if (!frames_) return;
-  for (clskFrame* frame = *frames_; frame && frame->mark > uint32_t(count); frame = frame->prev) {
-    frame->mark = uint32_t(count);
+  for (clskFrame* frame = *frames_; frame; frame = frame->prev) {
+    if (std::max(frame->mark, frame->error) <= uint32_t(count)) break;  // so do the enclosing ones
+    frame->mark = std::min(frame->mark, uint32_t(count));
+    if (frame->error > uint32_t(count)) frame->error = 0;
   }
 }
 
@@ -219,12 +287,10 @@ void clskErr::copy(const clskErr& source) {
   if (&source == this) return;
   truncate(0);
   std::copy_n(source.slots(), source.count_, slots());
-  for (int i = 0; i < source.count_; ++i) slots()[i].thrown = 0;  // nobody is handling the copy
   std::copy_n(source.bytes(), source.end_, bytes());
   used_ = source.used_;
   end_ = source.end_;
   count_ = source.count_;
-  full_ = source.full_;
 }
 
 const clskFac* clskErr::facility(int record) const {
@@ -249,6 +315,15 @@ std::optional<clskParm> clskErr::parameter(int record, int number) const {
   clskParm result{type, length, reinterpret_cast<uint64_t>(place)};
   if (type == CLSK_PTR || type == CLSK_SB8) std::memcpy(&result.value, place, sizeof result.value);
   return result;
+}
+
+ErrorRecord clskErr::copy_of(int record, Parameters& parameters) const {
+  const int count = parameter_count(record);
+  for (int i = 0; i < count; ++i) {
+    parameters[size_t(i)] = *parameter(record, i + 1);
+    if (is_text(parameters[size_t(i)].type)) --parameters[size_t(i)].length;  // its zero byte is added anew
+  }
+  return {facility(record), code(record), {parameters.data(), size_t(count)}};
 }
 
 const char* clskErr::exception_name() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -17,6 +18,7 @@ struct ErrorRecord {
   std::span<const clskParm> parameters;
 };
 
+constexpr uint32_t kMostParameters = 8;               // of a record
 constexpr char kNotice[] = "RUVO:CLSU:ERR:ERRSPACE";  // the name of the error that tells of lost ones
 constexpr size_t kMostText = 8192;                    // of a stack as text, with the zero byte
 constexpr uint32_t kNamedError = 910;                 // of facility "CLSU"
@@ -28,12 +30,15 @@ constexpr uint32_t kOsError = 912;                    // of product "ruvo", faci
 /// written from one end of the block and the bytes of their parameters from the other. The space that they
 /// share is counted as it always was: 120 bytes for a record and each parameter's bytes, without what aligns
 /// them.
+///
+/// When there's no room, records get lost, but never those that a try frame still needs: the newest one of
+/// each error that is being handled or on its way.
 struct clskErr {
   /// The block's size for a stack that takes `capacity` bytes.
   static size_t size_for(uint32_t capacity);
 
   /// Makes an empty stack at the start of a block of that size. When it is a thread's own, `frames` leads to
-  /// the innermost try frame: no frame keeps records that were dropped.
+  /// the innermost try frame.
   static clskErr* make(void* block, uint32_t capacity, clskFrame* const* frames = nullptr);
 
   clskErr(const clskErr&) = delete;
@@ -45,8 +50,8 @@ struct clskErr {
   /// are lost until the stack is cut back.
   void push(const qvx::ErrorRecord& record);
 
-  /// Adds records that must not get lost: older ones give way, and what is too long for the whole stack is
-  /// cut.
+  /// Adds the records of an error that is about to be thrown, the oldest first. Older ones give way, and long
+  /// texts are cut when that isn't enough.
   void place(std::span<const qvx::ErrorRecord> records) noexcept;
 
   /// Keeps the `count` oldest records.
@@ -62,6 +67,10 @@ struct clskErr {
 
   /// A parameter with the length as stored. Bytes of a text are followed by a zero byte, which counts.
   std::optional<clskParm> parameter(int record, int number) const;
+
+  /// A record as it can be written again. It refers to the stack and to `parameters`.
+  using Parameters = std::array<clskParm, qvx::kMostParameters>;
+  qvx::ErrorRecord copy_of(int record, Parameters& parameters) const;
 
   /// The name of the newest record's exception; empty without a record or when it is too long.
   const char* exception_name() const;
@@ -80,15 +89,15 @@ struct clskErr {
   int64_t room(int records) const;
   bool append(const qvx::ErrorRecord& record);
   bool append(Slot& slot, const clskParm& parameter);
+  void make_room(std::span<const qvx::ErrorRecord> records);
   void clskNoSpace();
   bool ends_with_notice() const;
-  bool ends_with_thrown() const;
+  bool is_needed(int place) const;
 
-  clskFrame* const* frames_;
+  clskFrame* const* frames_;  // null in a caller's own stack
   uint32_t capacity_;
   uint32_t used_ = 0;  // bytes of parameters, without what aligns them
   uint32_t end_ = 0;   // where the next parameter's bytes go
   int count_ = 0;
-  bool full_ = false;  // records are being lost
   mutable char name_[80] = "";
 };

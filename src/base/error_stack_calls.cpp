@@ -1,8 +1,6 @@
 // What callers do with error stacks and their single records; the calling thread's stack is one of them.
 
-#include <array>
-#include <cstdio>
-#include <cstring>
+#include <vector>
 
 #include "base/error_parameters.h"
 #include "base/exception_frames.h"
@@ -14,18 +12,13 @@ const clskErr& stack_of(const clskErr* err) { return err ? *err : *current_threa
 
 clskErr* create(uint32_t capacity) { return clskErr::make(clskAlloc(clskErr::size_for(capacity)), capacity); }
 
-/// Runs `add` with each record of the stack, the oldest first. Copies of a text don't grow.
-template <class Add>
-void for_each_record(const clskErr& source, const Add& add) {
-  for (int i = source.count(); i > 0; --i) {
-    std::array<clskParm, 8> parameters;
-    const int count = source.parameter_count(i);
-    for (int j = 0; j < count; ++j) {
-      parameters[size_t(j)] = *source.parameter(i, j + 1);
-      if (parameters[size_t(j)].type <= CLSK_ZSTR) --parameters[size_t(j)].length;
-    }
-    add(ErrorRecord{source.facility(i), source.code(i), {parameters.data(), size_t(count)}}, i);
-  }
+/// Puts all records of `source` on top of the thread's stack.
+void place_all(clskErr& errors, const clskErr& source) noexcept {
+  const int count = source.count();
+  std::vector<clskErr::Parameters> parameters(size_t(count), clskErr::Parameters{});
+  std::vector<ErrorRecord> records;
+  for (int i = count; i > 0; --i) records.push_back(source.copy_of(i, parameters[size_t(i - 1)]));
+  errors.place(records);
 }
 
 }  // namespace
@@ -48,15 +41,15 @@ clskErr* clskErrCopy(const clskErr* source, clskErr* destination) {
 }
 
 void clskErrAppend(const clskErr* source, clskErr* destination) {
-  for_each_record(*source, [&](const ErrorRecord& record, int) { destination->push(record); });
+  for (int i = source->count(); i > 0; --i) {
+    clskErr::Parameters parameters;
+    destination->push(source->copy_of(i, parameters));
+  }
 }
 
 void clskErrThrow(clskErr* err) {
   clskThr& thread = current_thread();
-  for_each_record(*err, [&](const ErrorRecord& record, int i) {
-    if (i > 1) return thread.errors->push(record);
-    thread.errors->place({&record, 1});
-  });
+  place_all(*thread.errors, *err);
   clskErrDelete(err);
   clskSignal(thread);
 }

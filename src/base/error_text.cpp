@@ -7,19 +7,14 @@
 #include <optional>
 
 #include "base/exception_report.h"
+#include "base/parameter_text.h"
 #include "platform/text.h"
-#include "qvx/clsu_slos.h"
 
 namespace qvx {
 namespace {
 
 std::string os_error_text(uint64_t address) {
-  slosError os_error;
-  std::memcpy(&os_error, reinterpret_cast<const void*>(address), sizeof os_error);
-  std::array<char, 314> text{};
-  size_t size = text.size();
-  clsuSlosFormatUser(&os_error, nullptr, nullptr, nullptr, text.data(), &size);
-  std::string line = text.data();
+  std::string line = OsErrorText(*reinterpret_cast<const slosError*>(address), 314).text;
   std::replace(line.begin(), line.end(), '\n', ' ');
   return line;
 }

@@ -1,6 +1,7 @@
 #include "base/exception_context.h"
 
 #include <cxxabi.h>
+#include <unistd.h>
 
 #include <list>
 #include <mutex>
@@ -9,6 +10,7 @@
 #include "base/exception_report.h"
 #include "platform/environment.h"
 #include "platform/text.h"
+#include "platform/thread_id.h"
 #include "qvx/clsg.h"
 #include "qvx/clsu_debug.h"
 
@@ -34,12 +36,38 @@ uint64_t next_number() {
 // Every try statement asks for the record, so it stands behind a plain pointer.
 constinit thread_local clskThr* this_thread __attribute__((tls_model("initial-exec"))) = nullptr;
 
+void trace_destroyed(const clskCtx& context) {
+  clskTrace(context, 1, "Destroying clskThr %p\n", static_cast<void*>(this_thread));
+}
+
+/// The layer may be ending at the same time, so this takes a reference as every user does.
+void trace_end_of_thread() {
+  clsgInit();
+  clskCtx* context = nullptr;
+  {
+    const SlotLock lock;
+    context = find_context();
+    if (context && context->number == this_thread->context) {
+      ++context->references;
+    } else {
+      context = nullptr;
+    }
+  }
+  if (context) {
+    trace_destroyed(*context);
+    clskTerm();
+  } else {
+    clsgTerm();
+  }
+}
+
 void drop_errors(clskThr& thread) {
   ::operator delete(std::exchange(thread.errors, nullptr));
   thread.context = 0;
 }
 
 void end_thread(void*) {
+  if (thread_id() != ::getpid()) trace_end_of_thread();  // the process's end is not told
   drop_errors(*this_thread);
   delete std::exchange(this_thread, nullptr);
 }
@@ -142,8 +170,18 @@ void clskInit(uint32_t, const clscb* callbacks, void* user_pointer) {
   current_thread();
 }
 
+static bool is_last_reference(const clskCtx& context) {
+  const SlotLock lock;
+  return context.references == 1;
+}
+
 void clskTerm() {
   clskCtx& context = clskGetCtx();
+  // The trace writer may use the layer, so it is called while the layer still stands.
+  if (is_last_reference(context)) {
+    clskTrace(context, 1, "Destroying threaded clsk context %p\n", static_cast<void*>(&context));
+    if (this_thread) trace_destroyed(context);
+  }
   bool last = false;
   {
     const SlotLock lock;
@@ -151,11 +189,7 @@ void clskTerm() {
     if (last) clsgSet(kSlot, nullptr);
   }
   if (last) {
-    clskTrace(context, 1, "Destroying threaded clsk context %p\n", static_cast<void*>(&context));
-    if (this_thread) {
-      clskTrace(context, 1, "Destroying clskThr %p\n", static_cast<void*>(this_thread));
-      drop_errors(*this_thread);
-    }
+    if (this_thread) drop_errors(*this_thread);
     delete &context;
   }
   clsgTerm();

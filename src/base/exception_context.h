@@ -11,7 +11,6 @@
 
 /// What a thread keeps for the exception layer.
 struct clskThr {
-  char magic[8] = {'c', 'l', 's', 'k', 'T', 'h', 'r', 'd'};
   uint64_t context = 0;       // the number of the context that the error stack was made for
   clskErr* errors = nullptr;  // owned
   clskFrame* innermost = nullptr;

@@ -108,6 +108,13 @@ bool catching(clskFrame& frame) {
   return true;
 }
 
+/// Ends the error that the frame was given.
+void drop_records(const clskFrame& frame) {
+  // A clause that ended the layer has ended the error stack too.
+  clskErr* const errors = frame.thr->errors;
+  if (errors && frame.flags & CLSK_THROWN) errors->truncate(int(frame.mark));
+}
+
 int caught(clskFrame& frame) {
   frame.flags = (frame.flags | CLSK_CAUGHT) & ~uint32_t(CLSK_RETHROW);
   return 1;
@@ -129,6 +136,7 @@ void clskSignal(clskThr& thread) {
   frame->flags |= CLSK_THROWN | CLSK_RETHROW;
   frame->ecode = errors.code(1);
   frame->fac = errors.facility(1);
+  frame->error = uint32_t(errors.count());
   frame->awaited = 1;
   if (checks) clskDumpFr(*checks, "signaling to fr", frame);
   throw Delivery();
@@ -154,7 +162,7 @@ void clskNewFunc(clskFrame* frame, clskThr**, const char* function, const char* 
   frame->ecode = 0;
   frame->mark = uint32_t(thread.errors->count());
   frame->flags = 0;
-  frame->depth = enclosing ? enclosing->depth + 1 : 0;
+  frame->error = 0;
   frame->awaited = 0;
   thread.innermost = frame;
 
@@ -205,8 +213,7 @@ void clskDelFunc(clskFrame* frame) {
 
   frame->flags |= CLSK_END;
   if (frame->flags & CLSK_RETHROW) rethrow(thread, *frame);
-  // A clause that ended the layer has ended the error stack too.
-  if (frame->flags & CLSK_CAUGHT && thread.errors) thread.errors->truncate(int(frame->mark));
+  drop_records(*frame);
   if (checks) trace_chain(*checks, "clskDelFunc:  before reset", thread, frame);
   thread.innermost = frame->prev;
   if (checks) trace_chain(*checks, "clskDelFunc:  after reset", thread, thread.innermost);
@@ -215,7 +222,10 @@ void clskDelFunc(clskFrame* frame) {
 int clskExArrived(clskFrame* frame) {
   if (std::exchange(frame->awaited, 0)) return 1;
   clskThr& thread = *frame->thr;
-  if (thread.innermost == frame) thread.innermost = frame->prev;
+  if (thread.innermost == frame) {
+    thread.innermost = frame->prev;
+    drop_records(*frame);
+  }
   frame->flags |= CLSK_END;
   return 0;
 }

@@ -8,8 +8,8 @@
 #include "base/exception_context.h"
 #include "base/message_format.h"
 #include "base/message_table.h"
+#include "base/parameter_text.h"
 #include "platform/text.h"
-#include "qvx/clsu_slos.h"
 
 namespace qvx {
 namespace {
@@ -55,24 +55,8 @@ Origin origin_of_name(std::string_view name) {
 }
 
 std::string os_error_text(uint64_t address) {
-  std::array<char, 1570> text{};
-  size_t size = text.size();
-  const int result = clsuSlosFormatUser(reinterpret_cast<const slosError*>(address), nullptr, nullptr,
-                                        nullptr, text.data(), &size);
-  return result == 0 ? text.data() : format("[Format of SLOS failed with error %d]\n", result);
-}
-
-bool begins_with_number(std::string_view text) {
-  if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
-  return !text.empty() && is_digit(text.front());
-}
-
-/// Whether the text only repeats where the record comes from. Message 912 prints it.
-bool repeats_origin(const Origin& origin, std::string_view text) {
-  if (text.starts_with("loc=") || text.starts_with("mod=")) return true;
-  const std::string start = origin.product + ":" + origin.facility + ":";
-  return text.starts_with(start) && begins_with_number(text.substr(start.size())) &&
-         text.substr(start.size()) != "912";
+  const OsErrorText error(*reinterpret_cast<const slosError*>(address));
+  return error.result == 0 ? error.text : format("[Format of SLOS failed with error %d]\n", error.result);
 }
 
 /// The record's parameters as its message takes them.
@@ -89,7 +73,7 @@ class Arguments {
     const char* text = reinterpret_cast<const char*>(parameter.value);
     switch (parameter.type) {
       case CLSK_ZSTR:
-        if (!repeats_origin(origin, text)) arguments_.emplace_back(text);
+        if (!tells_origin(origin.product, origin.facility, text)) arguments_.emplace_back(text);
         break;
       case CLSK_PTR:
         arguments_.emplace_back(MessageArgument::Address{text});

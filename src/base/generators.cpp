@@ -6,9 +6,9 @@
 #include "base/message_items.h"
 #include "base/message_table.h"
 #include "base/message_writer.h"
+#include "base/parameter_text.h"
 #include "platform/text.h"
 #include "qvx/clsk_records.h"
-#include "qvx/clsu_slos.h"
 
 using namespace qvx;
 
@@ -86,10 +86,8 @@ MessageHeader::Subject subject_of(const char* product, const char* facility, uin
 }
 
 std::string os_error_text(const slosError& error) noexcept {
-  char text[1570];
-  size_t size = sizeof text;
-  const int result = clsuSlosFormatUser(&error, nullptr, nullptr, nullptr, text, &size);
-  return result == 0 ? text : format("CLSU SLOS format failed with error %u\n", unsigned(result));
+  const OsErrorText known(error);
+  return known.result == 0 ? known.text : format("CLSU SLOS format failed with error %d\n", known.result);
 }
 
 /// One parameter of an error record as text, cut where it must be.
@@ -109,19 +107,12 @@ std::string parameter_text(const clskErr* stack, int record, int parameter) {
   return number;
 }
 
-/// Whether a parameter only says where the error comes from. Message 912 takes its own name.
-bool tells_origin(const MessageHeader::Subject& subject, std::string_view parameter) {
-  const std::string own = std::string(subject.product) + ":" + std::string(subject.facility) + ":" +
-                          std::to_string(int(subject.number));
-  return parameter.starts_with("mod=") || parameter.starts_with("loc=") ||
-         (parameter == own && subject.number != kOsError);
-}
-
 /// The message of an error record. Parameters that it doesn't take follow in brackets.
 std::string record_body(const MessageHeader::Subject& subject, const char* text,
                         std::vector<std::string> parameters) {
-  std::stable_partition(parameters.begin(), parameters.end(),
-                        [&](const std::string& one) { return !tells_origin(subject, one); });
+  std::stable_partition(parameters.begin(), parameters.end(), [&](const std::string& one) {
+    return !tells_origin(subject.product, subject.facility, one);
+  });
   Arguments arguments(parameters.begin(), parameters.end());
   const size_t taken = std::min(arguments.size(), size_t(std::count(text, text + std::strlen(text), '%')));
   const Arguments further(arguments.begin() + std::ptrdiff_t(taken), arguments.end());

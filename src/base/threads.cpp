@@ -19,15 +19,21 @@ namespace {
 
 constexpr int kSlot = 7;
 
-/// What the slot table holds.
+/// What the slot table holds. The storage is used again by the next context, which has another number.
 struct ThreadContext {
+  uint64_t number = 0;
   std::atomic<uint32_t> last_key{0};
 };
 
 constinit ThreadContext process_context;
 constinit thread_local ThreadContext thread_context;
 
-thread_local uint32_t own_key = 0;
+/// The calling thread's key, in the context with that number.
+struct Key {
+  uint64_t context = 0;
+  uint32_t value = 0;
+};
+constinit thread_local Key own_key;
 
 /// The report of a caller's mistake, which ends the process also in builds without assertions.
 void insist(bool holds, const char* expression) {
@@ -61,6 +67,8 @@ void* cls_thrInitctx() {
   void* found = clsgGet(kSlot);
   if (!found) {
     ThreadContext& made = state_is_per_thread() ? thread_context : process_context;
+    static std::atomic<uint64_t> last_number = 0;
+    made.number = ++last_number;
     made.last_key = 0;
     found = &made;
     insist(clsgSet(kSlot, found), "((void *)0) != sltsctx_xarp");
@@ -222,9 +230,10 @@ int cls_thrCvttimewait(pthread_cond_t* condition, pthread_mutex_t* mutex, uint32
   return result == ETIMEDOUT ? 2 : as_flag(result);
 }
 
-uint32_t cls_thrSetKey() { return own_key = ++context().last_key; }
-
-uint32_t cls_thrGetKey() {
-  context();
-  return own_key;
+uint32_t cls_thrSetKey() {
+  ThreadContext& current = context();
+  own_key = {current.number, ++current.last_key};
+  return own_key.value;
 }
+
+uint32_t cls_thrGetKey() { return own_key.context == context().number ? own_key.value : 0; }

@@ -5,9 +5,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <memory>
+#include <cstdio>
 #include <string_view>
 
+#include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/unique_fd.h"
 
@@ -17,17 +18,17 @@ namespace {
 
 /// Calls `use` with the name of each entry. False, with the reason in errno, when not all could be read.
 template <class Use>
-bool for_each_entry(UniqueFd folder, Use use) {
-  if (!folder) return false;
-  const std::unique_ptr<DIR, int (*)(DIR*)> entries(::fdopendir(folder.get()), ::closedir);
-  if (!entries) return false;
-  folder.release();
+bool for_each_entry(int folder, Use use) {
+  alignas(dirent64) char entries[8192];
   for (;;) {
-    errno = 0;
-    const dirent* const entry = ::readdir(entries.get());
-    if (!entry) return errno == 0;
-    const std::string_view name = entry->d_name;
-    if (name != "." && name != "..") use(::dirfd(entries.get()), entry->d_name);
+    const ssize_t size = ::getdents64(folder, entries, sizeof entries);
+    if (size <= 0) return size == 0;
+    for (ssize_t place = 0; place < size;) {
+      const auto* const entry = reinterpret_cast<const dirent64*>(entries + place);
+      const std::string_view name = entry->d_name;
+      if (name != "." && name != "..") use(entry->d_name);
+      place += entry->d_reclen;
+    }
   }
 }
 
@@ -35,19 +36,46 @@ UniqueFd open_folder(int parent, const char* path) {
   return UniqueFd(::openat(parent, path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-std::vector<std::string> names_of(UniqueFd folder) {
+std::vector<std::string> names_of(const UniqueFd& folder) {
   std::vector<std::string> names;
-  if (!for_each_entry(std::move(folder), [&](int, const char* name) { names.emplace_back(name); })) {
+  if (!folder || !for_each_entry(folder.get(), [&](const char* name) { names.emplace_back(name); })) {
     throw_system_error("read a folder");
   }
   std::sort(names.begin(), names.end());
   return names;
 }
 
-void remove_below(int parent, const char* path) noexcept {
-  if (::unlinkat(parent, path, 0) == 0 || errno != EISDIR) return;
-  for_each_entry(open_folder(parent, path), remove_below);
-  ::unlinkat(parent, path, AT_REMOVEDIR);
+/// Removes a file, a link or an empty folder.
+bool remove_entry(int folder, const char* name) {
+  if (::unlinkat(folder, name, 0) == 0) return true;
+  return errno == EISDIR && ::unlinkat(folder, name, AT_REMOVEDIR) == 0;
+}
+
+/// Removes what a folder holds. What lies deeper first moves up into it, so no depth is too much.
+void empty_folder(int top) {
+  // Whoever works in one of the folders may add to them as fast as this removes.
+  const Deadline limit = Deadline::after(std::chrono::seconds(10));
+  unsigned long moved = 0;
+  const auto move_up = [&](int folder, const char* name) {
+    char new_name[24];
+    std::snprintf(new_name, sizeof new_name, "%lu", moved++);
+    return ::renameat(folder, name, top, new_name) == 0;
+  };
+  for (bool changed = true; changed && !limit.passed();) {
+    changed = false;
+    ::lseek(top, 0, SEEK_SET);
+    for_each_entry(top, [&](const char* name) {
+      bool removed = remove_entry(top, name);
+      if (!removed && !limit.passed()) {
+        const UniqueFd folder = open_folder(top, name);
+        for_each_entry(folder.get(), [&](const char* inner) {
+          changed |= remove_entry(folder.get(), inner) || move_up(folder.get(), inner);
+        });
+        removed = remove_entry(top, name);
+      }
+      changed |= removed;
+    });
+  }
 }
 
 }  // namespace
@@ -57,6 +85,10 @@ std::vector<std::string> names_in(const std::string& path) {
   return names_of(open_folder(AT_FDCWD, path.c_str()));
 }
 
-void remove_tree(const char* path) noexcept { remove_below(AT_FDCWD, path); }
+void remove_tree(const char* path) noexcept {
+  if (remove_entry(AT_FDCWD, path)) return;
+  if (const UniqueFd folder = open_folder(AT_FDCWD, path)) empty_folder(folder.get());
+  ::unlinkat(AT_FDCWD, path, AT_REMOVEDIR);
+}
 
 }  // namespace qvx

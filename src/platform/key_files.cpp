@@ -7,7 +7,12 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <thread>
+
+#include "platform/clock.h"
 #include "platform/error.h"
+#include "platform/key_names.h"
 #include "platform/key_value_file.h"
 
 namespace qvx {
@@ -16,10 +21,25 @@ namespace {
 
 bool is_missing(int error) { return error == ENOENT || error == ENOTDIR; }
 
+constexpr std::chrono::microseconds kLongestPause{1000};
+
 UniqueFd make_file(int folder, const char* name) {
   UniqueFd file(::openat(folder, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   if (!file) throw_system_error("make a key's file");
   return file;
+}
+
+/// Nothing when somebody else has the lock.
+std::optional<LockedValue> try_lock_value(int root, const std::string& path) {
+  // Both files from one folder: another key may take the place of the one at `path`.
+  const UniqueFd folder = open_below(root, path, O_PATH | O_DIRECTORY);
+  UniqueFd turn, file;
+  if (folder) turn = open_below(folder.get(), kLockFile, O_WRONLY | O_NONBLOCK);
+  if (turn) file = open_below(folder.get(), kValueFile, O_RDWR | O_NONBLOCK);
+  if (!file) throw_system_error(("write " + key_name(path, '.')).c_str(), ENOENT);
+  FileLock lock = FileLock::try_lock(std::move(turn));
+  if (!lock) return std::nullopt;
+  return LockedValue{std::move(lock), std::move(file)};
 }
 
 }  // namespace
@@ -63,7 +83,11 @@ FileLock::FileLock(UniqueFd file) : file_(std::move(file)) {
 
 FileLock FileLock::try_lock(UniqueFd file) {
   FileLock lock;
-  if (::flock(file.get(), LOCK_EX | LOCK_NB) == 0) lock.file_ = std::move(file);
+  if (::flock(file.get(), LOCK_EX | LOCK_NB) == 0) {
+    lock.file_ = std::move(file);
+  } else if (errno != EWOULDBLOCK && errno != EINTR) {
+    throw_system_error("lock a key");
+  }
   return lock;
 }
 
@@ -72,16 +96,23 @@ FileLock::~FileLock() {
   if (file_) ::flock(file_.get(), LOCK_UN);
 }
 
-std::optional<LockedValue> lock_value(int root, const std::string& path) {
-  // Both files from one folder: while this waits, another key may take the place of the one at `path`.
-  const UniqueFd folder = open_below(root, path, O_PATH | O_DIRECTORY);
-  if (!folder) return std::nullopt;
-  UniqueFd turn = open_below(folder.get(), kLockFile, O_WRONLY | O_NONBLOCK);
-  if (!turn) return std::nullopt;
-  FileLock lock(std::move(turn));
-  UniqueFd file = open_below(folder.get(), kValueFile, O_RDWR | O_NONBLOCK);
-  if (!file) return std::nullopt;
-  return LockedValue{std::move(lock), std::move(file)};
+std::vector<LockedValue> lock_values(int root, const std::vector<std::string>& paths,
+                                     std::chrono::milliseconds patience) {
+  const Deadline limit = Deadline::after(patience);
+  // The kernel has no lock with a time limit.
+  for (auto pause = std::chrono::microseconds(20);; pause = std::min(2 * pause, kLongestPause)) {
+    std::vector<LockedValue> locked;
+    locked.reserve(paths.size());
+    const auto busy = std::find_if_not(paths.begin(), paths.end(), [&](const std::string& path) {
+      auto value = try_lock_value(root, path);
+      if (value) locked.push_back(std::move(*value));
+      return value.has_value();
+    });
+    if (busy == paths.end()) return locked;
+    if (limit.passed()) throw_system_error((key_name(*busy, '.') + " is locked by somebody").c_str(), EBUSY);
+    locked.clear();
+    std::this_thread::sleep_for(pause);
+  }
 }
 
 void make_key(int root, const std::string& path, const KeyValue& value, const KeyRights& rights,

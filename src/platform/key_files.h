@@ -2,7 +2,9 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <string>
+#include <vector>
 
 #include "platform/key_store.h"
 
@@ -60,7 +62,14 @@ struct LockedValue {
   FileLock lock;
   UniqueFd file;
 };
-std::optional<LockedValue> lock_value(int root, const std::string& path);
+/// How long a change waits for those who write the same keys.
+inline constexpr std::chrono::seconds kPatience{10};
+
+/// Locks the values of all these keys, or none while it waits for one of them: who keeps a lock holds up the
+/// writers of that key only, and not for ever. Throws std::system_error that names the key: ENOENT when there
+/// is none, EBUSY when the patience is over.
+std::vector<LockedValue> lock_values(int root, const std::vector<std::string>& paths,
+                                     std::chrono::milliseconds patience);
 
 /// Makes a new key at `path`. Rights that say nothing are those of `parent`.
 void make_key(int root, const std::string& path, const KeyValue& value, const KeyRights& rights,

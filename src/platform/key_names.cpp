@@ -33,6 +33,12 @@ std::string key_part(std::string_view folder) {
   return part;
 }
 
+std::string key_name(std::string_view path, char separator) {
+  const size_t slash = path.rfind('/');
+  if (slash == std::string_view::npos) return key_part(path);
+  return key_name(path.substr(0, slash), separator) + separator + key_part(path.substr(slash + 1));
+}
+
 std::pair<std::string, std::string> split_key(std::string_view key) {
   const size_t dot = key.rfind('.');
   if (dot == std::string_view::npos) return {"", std::string(key)};

@@ -15,4 +15,7 @@ std::string key_path(std::string_view key, char separator, bool any_case);
 /// The name part that a folder stands for.
 std::string key_part(std::string_view folder);
 
+/// The name of the key at a path of key_path().
+std::string key_name(std::string_view path, char separator);
+
 }  // namespace qvx

@@ -75,13 +75,31 @@ std::vector<std::string> list(int folder) {
   return names;
 }
 
-/// Copies a key with its subkeys to the same place of another store.
-void copy_key(int from, int to, const std::string& path) {
-  const UniqueFd value = open_below(from, path + "/" + kValueFile, O_RDONLY | O_NONBLOCK);
+/// Whether a folder, a pipe or something else that is no value made this error.
+bool is_no_value(const std::error_code& error) {
+  constexpr int kErrors[] = {ELOOP, EISDIR, ESPIPE, ENXIO, ENAMETOOLONG};
+  return std::find(std::begin(kErrors), std::end(kErrors), error.value()) != std::end(kErrors);
+}
+
+/// Copies a key to the same place of another store and adds its subkeys to `waiting`. Says no when it isn't
+/// there as a whole, because something else stands in its place or that of its value.
+bool copy_key(int from, int to, const std::string& path, std::vector<std::string>& waiting) try {
+  const UniqueFd file = open_below(from, path + "/" + kValueFile, O_RDONLY | O_NONBLOCK);
   const UniqueFd folder = open_below(from, path, O_RDONLY | O_DIRECTORY);
-  if (!value || !folder) return;  // removed meanwhile
-  make_key(to, path, read_newest_slot(value.get()).value, {}, read_rights(from, path));
-  for (const std::string& name : list(folder.get())) copy_key(from, to, path + "/" + name);
+  if (!file || !folder) return true;  // removed meanwhile
+  KeyValue value;
+  bool whole = true;
+  try {
+    value = read_newest_slot(file.get()).value;
+  } catch (const KeyStoreError&) {
+    whole = false;
+  }
+  make_key(to, path, value, {}, read_rights(from, path));
+  for (const std::string& name : list(folder.get())) waiting.push_back(path + "/" + name);
+  return whole;
+} catch (const std::system_error& error) {
+  if (!is_no_value(error.code())) throw;
+  return false;
 }
 
 }  // namespace
@@ -134,8 +152,7 @@ void KeyStore::complete_batches() const {
 }
 
 std::string KeyStore::path_of(std::string_view key) const {
-  const bool machine = kind_ == StoreKind::machine;
-  return key_path(key, machine ? '\\' : '.', machine);
+  return key_path(key, separator(), kind_ == StoreKind::machine);
 }
 
 bool KeyStore::contains(std::string_view key) const {
@@ -177,9 +194,9 @@ void KeyStore::write(std::string_view key, const KeyValue& value) const {
   begin_change();
   const std::string path = path_of(key);
   on_key(key, [&] {
-    const auto target = lock_value(root_.get(), path);
-    if (!target) throw_system_error("write", ENOENT);
-    save_slot(target->file.get(), {next_sequence(target->file.get()), value});
+    const std::vector<LockedValue> target = lock_values(root_.get(), {path}, kPatience);
+    const int file = target.front().file.get();
+    save_slot(file, {next_sequence(file), value});
   });
 }
 
@@ -219,7 +236,7 @@ void KeyStore::set(std::string_view key, const KeyValue& value) const {
 }
 
 void KeyStore::make_above(std::string_view key) const {
-  const size_t last = key.rfind(kind_ == StoreKind::machine ? '\\' : '.');
+  const size_t last = key.rfind(separator());
   if (last == std::string_view::npos) return;
   const std::string_view above = key.substr(0, last);
   if (contains(above)) return;
@@ -229,16 +246,19 @@ void KeyStore::make_above(std::string_view key) const {
 
 bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
   begin_change();
-  if (!contains(key)) return false;
-  if (!with_subkeys && !subkeys(key).value_or(std::vector<std::string>()).empty()) {
-    throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
-  }
-  on_key(key, [&] {
+  const std::string path = path_of(key);
+  return on_key(key, [&] {
+    const UniqueFd found = open_below(root_.get(), path, O_PATH | O_NOFOLLOW);
+    if (!found) return false;
+    const bool is_folder = ::faccessat(found.get(), ".", F_OK, 0) == 0;
+    if (!with_subkeys && is_folder && !list(found.get()).empty()) {
+      throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
+    }
     KeyTransaction change(root_.get(), folder_);
-    change.remove(path_of(key));
+    change.remove(path);
     change.commit();
+    return true;
   });
-  return true;
 }
 
 void KeyStore::set_rights(std::string_view key, const KeyRights& rights) const {
@@ -269,14 +289,21 @@ void KeyStore::run(const KeyBatch& batch) const {
   });
 }
 
-void KeyStore::back_up(const std::string& folder) const {
+std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
   begin();
+  std::vector<std::string> damaged;
   on_key("backup", [&] {
     make_store(folder, [&](int copy) {
-      for (const std::string& name : list(root_.get())) copy_key(root_.get(), copy, name);
+      std::vector<std::string> waiting = list(root_.get());
+      while (!waiting.empty()) {
+        const std::string path = std::move(waiting.back());
+        waiting.pop_back();
+        if (!copy_key(root_.get(), copy, path, waiting)) damaged.push_back(key_name(path, separator()));
+      }
       if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
     });
   });
+  return damaged;
 }
 
 }  // namespace qvx

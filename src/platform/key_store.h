@@ -116,7 +116,8 @@ enum class StoreKind : uint32_t { machine = 0x10000, cluster = 0x20000, local = 
 /// machine's own store the levels are separated by backslashes and the case of letters doesn't matter.
 ///
 /// Everything is on disk before a call returns, and the kernel checks each key's rights. Any thread may use
-/// one store at any time. Calls throw KeyStoreError; a missing key is an answer of those that only look.
+/// one store at any time. Calls throw KeyStoreError; a missing key is an answer of those that only look. A
+/// key that somebody else keeps locked for ten seconds cannot be written.
 ///
 /// A batch that was cut off by a crash is completed before the same account opens or changes the store again.
 class KeyStore {
@@ -153,13 +154,16 @@ class KeyStore {
   KeyRights rights_when_created(std::string_view key) const;
   /// Writes a key; makes it first, and those above it, where they are missing.
   void set(std::string_view key, const KeyValue& value) const;
-  /// Says no when there is no such key. A key that has subkeys goes only together with them.
+  /// Says no when there is no such key. A key that has subkeys goes only together with them. Whatever its
+  /// owner put into the key's place goes too.
   bool remove(std::string_view key, bool with_subkeys = true) const;
   void set_rights(std::string_view key, const KeyRights& rights) const;
   void run(const KeyBatch& batch) const;
 
-  /// Copies the whole store, all of which the caller must be able to read, to a new folder.
-  void back_up(const std::string& folder) const;
+  /// Copies the whole store, all of which the caller must be able to read, to a new folder. Answers the names
+  /// of the keys whose value is missing there: it's damaged, or the owner put something else in its place or
+  /// the key's, and then the subkeys are missing too.
+  std::vector<std::string> back_up(const std::string& folder) const;
 
   /// For tests of a fail-over: the next call finds the handle gone.
   void lose_handle() const { lost_ = true; }
@@ -168,6 +172,7 @@ class KeyStore {
   void begin() const;
   void begin_change() const;
   void complete_batches() const;
+  char separator() const { return kind_ == StoreKind::machine ? '\\' : '.'; }
   std::string path_of(std::string_view key) const;
   void make_above(std::string_view key) const;
 

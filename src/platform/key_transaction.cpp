@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 
 #include "platform/error.h"
 #include "platform/folder.h"
@@ -26,10 +27,37 @@ bool is_below(std::string_view path, std::string_view top) {
   return path.size() > top.size() && path.starts_with(top) && path[top.size()] == '/';
 }
 
-/// Makes an own work folder and locks it, which tells others that somebody is working there.
-std::pair<std::string, FileLock> make_work_folder(const std::string& store) {
+/// For an entry that nobody else can have thought of.
+std::string new_name_in(const std::string& folder) {
+  return folder + format("/%016lx", random_number<uint64_t>());
+}
+
+/// Whether this account alone can change what the folder holds.
+bool is_own_folder(const std::string& path) {
+  struct stat found;
+  return ::lstat(path.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == ::geteuid() &&
+         (found.st_mode & 077) == 0;
+}
+
+/// Where an account may have a place of its own. Strangers can take the second one's name, but who has rights
+/// to the store itself gets the first one.
+std::array<std::string, 2> own_places(const std::string& store) {
+  const std::string work = store + "/" + kWorkFolder, user = std::to_string(::geteuid());
+  return {work + "-" + user, work + "/" + user};
+}
+
+/// The place of this account; empty when it has none.
+std::string own_place(const std::string& store) {
+  for (std::string& place : own_places(store)) {
+    if (is_own_folder(place)) return std::move(place);
+  }
+  return {};
+}
+
+/// Makes a folder for one change and locks it, which tells others that somebody is working there.
+std::pair<std::string, FileLock> make_folder_in(const std::string& place) {
   for (;;) {
-    std::string folder = store + "/" + kWorkFolder + "/" + format("%016lx", random_number<uint64_t>());
+    std::string folder = new_name_in(place);
     if (::mkdir(folder.c_str(), 0700) != 0) throw_system_error("prepare a change of a key store");
     UniqueFd file(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!file && errno == ENOENT) continue;
@@ -50,16 +78,21 @@ bool is_general(const std::error_code& error) {
   return std::find(std::begin(kGeneral), std::end(kGeneral), error.value()) != std::end(kGeneral);
 }
 
-/// Writes a slot unless the key was written since, by the same batch or by others.
-void write_after_crash(int root, const std::string& path, const KeySlot& slot) try {
-  const auto target = lock_value(root, path);
-  if (target && !is_before(slot.sequence, next_sequence(target->file.get()))) {
-    save_slot(target->file.get(), slot);
-  }
+/// The same for a batch that was cut off: every change waits until its keys are free.
+constexpr std::chrono::milliseconds kPatienceAfterCrash{50};
+
+/// Writes a slot unless the key was written since, by the same batch or by others. Says no when somebody
+/// keeps the key locked.
+bool write_after_crash(int root, const std::string& path, const KeySlot& slot) try {
+  const std::vector<LockedValue> target = lock_values(root, {path}, kPatienceAfterCrash);
+  const int file = target.front().file.get();
+  if (!is_before(slot.sequence, next_sequence(file))) save_slot(file, slot);
+  return true;
 } catch (const std::system_error& error) {
-  // The right to write the key may have been taken away, or its owner has put something odd in its place: the
-  // other changes don't wait for this one.
+  // The key may be gone, or the right to write it, or its owner has put something odd in its place: the other
+  // changes don't wait for this one.
   if (is_general(error.code())) throw;
+  return error.code().value() != EBUSY;
 }
 
 /// What a key without a parent gets.
@@ -68,7 +101,7 @@ const KeyRights top_rights{KeyRights::kAll, KeyRights::kWrite, KeyRights::kRead,
 }  // namespace
 
 KeyTransaction::KeyTransaction(int root, const std::string& store)
-    : KeyTransaction(root, make_work_folder(store)) {}
+    : KeyTransaction(root, make_folder_in(place_for_changes(root, store))) {}
 
 KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
     : root_(root), folder_(std::move(work.first)), work_(std::move(work.second)) {}
@@ -85,7 +118,8 @@ bool KeyTransaction::is_removed(const std::string& path) const {
 }
 
 void KeyTransaction::remove(const std::string& path) {
-  if (is_removed(path) || !open_below(root_, path, O_PATH)) throw_system_error("remove a key", ENOENT);
+  if (is_removed(path) || !open_below(root_, path, O_PATH | O_NOFOLLOW))
+    throw_system_error("remove a key", ENOENT);
   moves_.push_back({true, path, format("old-%zu", moves_.size())});
 }
 
@@ -100,7 +134,8 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
   const std::string above = parent_of(path);
   if (is_removed(above)) throw_system_error("create a key", ENOENT);
   const KeyRights parent = above == "." ? top_rights : read_rights(root_, above);
-  if (!is_removed(path) && open_below(root_, path, O_PATH)) throw_system_error("create a key", EEXIST);
+  if (!is_removed(path) && open_below(root_, path, O_PATH | O_NOFOLLOW))
+    throw_system_error("create a key", EEXIST);
   const std::string aside = format("new-%zu", moves_.size());
   make_key(work_.file(), aside, value, rights, parent);
   created_.push_back(aside);
@@ -108,11 +143,21 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
 }
 
 void KeyTransaction::write(const std::string& path, const KeyValue& value) {
-  auto target = is_removed(path) ? std::nullopt : lock_value(root_, path);
-  if (!target) throw_system_error("write a key", ENOENT);
-  const uint64_t sequence = next_sequence(target->file.get());
-  reserve_slot(target->file.get(), sequence, value.data.size());
-  writes_.push_back({path, {sequence, value}, std::move(target)});
+  if (is_removed(path)) throw_system_error("write a key", ENOENT);
+  writes_.push_back({path, {0, value}, std::nullopt});
+}
+
+void KeyTransaction::lock_writes() {
+  std::vector<std::string> paths;
+  for (const Write& write : writes_) paths.push_back(write.path);
+  std::vector<LockedValue> locked = lock_values(root_, paths, kPatience);
+  for (size_t i = 0; i < writes_.size(); ++i) {
+    const int file = locked[i].file.get();
+    KeySlot& slot = writes_[i].slot;
+    slot.sequence = next_sequence(file);
+    reserve_slot(file, slot.sequence, slot.value.data.size());
+    writes_[i].target.emplace(std::move(locked[i]));
+  }
 }
 
 void KeyTransaction::sync_created() const {
@@ -133,6 +178,7 @@ void KeyTransaction::sync_created() const {
 
 void KeyTransaction::commit() {
   sync_created();
+  lock_writes();
   for (const Move& move : moves_) folder_of(move);  // the moves themselves must not need memory
   const bool one_step = moves_.size() + writes_.size() <= 1;
   if (!one_step) {
@@ -143,24 +189,18 @@ void KeyTransaction::commit() {
       throw;
     }
   }
-  carry_out();
+  make_all_moves();
+  for (const Write& write : writes_) save_slot(write.target->file.get(), write.slot);
   if (!one_step) end_journal();
 }
 
-void KeyTransaction::carry_out() {
+void KeyTransaction::make_all_moves() {
   try {
     make_moves();
   } catch (...) {
     undo_moves();
     end_journal();
     throw;
-  }
-  for (const Write& write : writes_) {
-    if (write.target) {
-      save_slot(write.target->file.get(), write.slot);
-    } else {
-      write_after_crash(root_, write.path, write.slot);
-    }
   }
 }
 
@@ -209,25 +249,57 @@ void KeyTransaction::undo_moves() {
 void KeyTransaction::finish() {
   if (!read_journal()) return;
   try {
-    carry_out();
+    make_all_moves();
   } catch (const std::system_error&) {
     // What can no longer be done was undone. Only a disk that fails in the middle leaves the journal.
     if (exists(work_.file(), kJournalFile)) throw;
+    return;
   }
-  end_journal();
+  bool all_written = true;
+  for (const Write& write : writes_) all_written &= write_after_crash(root_, write.path, write.slot);
+  if (all_written) end_journal();
+}
+
+std::string KeyTransaction::place_for_changes(int root, const std::string& store) {
+  std::string place = own_place(store);
+  if (!place.empty()) return place;
+  const std::string shared = store + "/" + kWorkFolder;
+  for (std::string& own : own_places(store)) {
+    const bool made = ::mkdir(own.c_str(), 0700) == 0 || errno == EEXIST;
+    if (!made || !is_own_folder(own)) continue;
+    sync_folder(root, parent_of(own.substr(store.size() + 1)));
+    recover_in(root, shared);  // what this account did there while its name was taken
+    return std::move(own);
+  }
+  return shared;
 }
 
 void KeyTransaction::recover(int root, const std::string& store) {
-  const std::string work = store + "/" + kWorkFolder;
-  for (const std::string& name : names_in(work)) {
-    const std::string path = work + "/" + name;
+  const std::string place = own_place(store);
+  if (!place.empty()) return recover_in(root, place);
+  const bool name_is_taken = exists(AT_FDCWD, own_places(store).back().c_str());
+  if (name_is_taken) recover_in(root, store + "/" + kWorkFolder);
+}
+
+void KeyTransaction::recover_in(int root, const std::string& place) {
+  for (const std::string& name : names_in(place)) {
+    const std::string path = place + "/" + name;
     UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat found;
     // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
     // they could make it do anything, or keep it busy.
     if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
+    if (name == std::to_string(::geteuid())) {
+      recover_in(root, path);
+      continue;
+    }
     FileLock lock = FileLock::try_lock(std::move(folder));
-    if (lock) KeyTransaction(root, {path, std::move(lock)}).finish();
+    if (!lock) continue;
+    KeyTransaction(root, {path, std::move(lock)}).finish();
+    // Others may have put into a removed key what only they can delete: it goes where nobody looks again.
+    if (exists(AT_FDCWD, path.c_str()) && !exists(AT_FDCWD, (path + "/" + kJournalFile).c_str())) {
+      ::renameat(AT_FDCWD, path.c_str(), root, new_name_in(kWorkFolder).c_str());
+    }
   }
 }
 

@@ -31,7 +31,6 @@ class KeyTransaction {
   void create(const std::string& path, const KeyValue& value, const KeyRights& rights);
   /// Those of the key that was created last.
   KeyRights rights_of_created() const { return read_rights(work_.file(), created_.back()); }
-  /// To be called in the order of paths, so that two transactions never wait for each other.
   void write(const std::string& path, const KeyValue& value);
 
   /// Makes it happen. When it throws, the store is as it was; only when the disk fails in the middle it's
@@ -56,6 +55,11 @@ class KeyTransaction {
 
   KeyTransaction(int root, std::pair<std::string, FileLock> work);
 
+  /// The folder in which this account prepares its changes: one that it alone can write, so what others put
+  /// beside it costs nothing. An account whose name was taken by a stranger works among all others.
+  static std::string place_for_changes(int root, const std::string& store);
+  static void recover_in(int root, const std::string& place);
+
   bool is_removed(const std::string& path) const;
   bool is_done(const Move& move) const;
   int folder_of(const Move& move);
@@ -64,7 +68,8 @@ class KeyTransaction {
   void write_journal() const;
   bool read_journal();
   void end_journal() const;
-  void carry_out();
+  void lock_writes();
+  void make_all_moves();
   void make_moves();
   void undo_moves();
   void finish();

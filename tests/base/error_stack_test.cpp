@@ -267,6 +267,49 @@ TEST_F(ErrorStack, AThrowFindsItsPlaceOnAFullStack) {
   }
 }
 
+TEST_F(ErrorStack, AFullStackKeepsTheErrorsThatAreBeingHandled) {
+  const std::string longest(5000, 'm');
+  for (int i = 0; i < 100; ++i) clskThrRecord("RUVO:TEST:OLD", nullptr, "m", "l", nullptr);
+  std::string seen;
+  const auto handle = [&](int depth, const auto& handle_next) -> void {
+    clskTry { clskThrowCodeFunc("ruvo", "TEST", "f", "1", uint32_t(depth), 1, CLSK_ZSTR, longest.c_str()); }
+    clskCatchAll {
+      clskThrRecord("RUVO:TEST:ON_THE_WAY", nullptr, "m", "l", longest.c_str());
+      if (depth < 12) handle_next(depth + 1, handle_next);
+      seen += std::to_string(clskThrGetEcode()) + " ";
+    }
+    clskEndTry;
+  };
+  int outer = 0;
+  clskTry {
+    clskTry {
+      clskTry { throw_code(77); }
+      clskCatchCode("ruvo", "TEST", 1) {}
+      clskEndTry;
+    }
+    clskCatchAll {
+      handle(1, handle);
+      clskRethrow;
+    }
+    clskEndTry;
+  }
+  clskCatchCode("ruvo", "TEST", 77) { outer = 77; }
+  clskEndTry;
+  EXPECT_EQ(seen, "12 11 10 9 8 7 6 5 4 3 2 1 ");
+  EXPECT_EQ(outer, 77);
+}
+
+TEST_F(ErrorStack, ANamedErrorKeepsItsCauseOnANearlyFullStack) {
+  for (int i = 0; i < 100; ++i) clskThrRecord("RUVO:TEST:OLD", nullptr, "m", "l", nullptr);
+  clskErr* const story = clskErrCreate();
+  slosError os_error = {};
+  os_error.category = 1;
+  clskErrRecord(story, "RUVO:TEST:NEW", &os_error, "m", "l", "text");
+  clskTry { clskErrThrow(story); }
+  clskCatchName("RUVO:TEST:NEW") { EXPECT_EQ(clskgec(clskThrGetErr(), 2), 912u); }
+  clskEndTry;
+}
+
 TEST_F(ErrorStack, ACopyOfAThrownErrorTellsOfLossesToo) {
   Stack copy;
   clskTry { throw_code(5); }

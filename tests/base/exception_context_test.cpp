@@ -1,6 +1,7 @@
 #include <atomic>
 #include <cstdarg>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/exception_fixture.h"
@@ -54,6 +55,33 @@ TEST(ExceptionContext, TracesUpToTheLevelOfTheEnvironment) {
   EXPECT_NE(traces.text.find("CLSK: NewFr: fr "), std::string::npos);
   EXPECT_NE(traces.text.find("CLSK: clskDelFunc:  after reset:  completed for thr "), std::string::npos);
   clskTerm();
+}
+
+/// A trace writer that itself throws and catches.
+QVX_PRINTF(4, 5) void write_with_care(void* count, void*, uint32_t, const char*, ...) {
+  static thread_local bool is_inside = false;
+  if (std::exchange(is_inside, true)) return;
+  EXPECT_EQ(thrown_by([] { throw_code(5); }), "clskec:ruvo:TEST:5");
+  ++*static_cast<std::atomic<int>*>(count);
+  is_inside = false;
+}
+
+TEST(ExceptionContext, ATraceWriterMayUseTheLayerUntilItsEnd) {
+  set_env("CLSK_TRACELEVEL", "1");
+  std::atomic<int> lines = 0;
+  clscb callbacks = *clskgcbGetDefaultCallbacks();
+  callbacks.tracectx = &lines;
+  callbacks.tracef = write_with_care;
+  clskInit(1, &callbacks, nullptr);
+  lines = 0;
+  std::thread([&] {
+    clskThrGetCount();
+    lines = 0;
+  }).join();
+  EXPECT_EQ(lines, 1) << "the end of the thread";
+  lines = 0;
+  clskTerm();
+  EXPECT_EQ(lines, 2) << "the end of the context and of this thread's record";
 }
 
 TEST(ExceptionContext, LastsUntilEveryUserIsDone) {

@@ -36,14 +36,15 @@ TEST(SlotTable, OneSlotsLockDoesNotHoldAnother) {
   ASSERT_EQ(clsgLock(6), 1);
   ASSERT_EQ(clsgLock(7), 1);
   std::atomic<bool> taken{false};
-  std::thread other([&] {
-    EXPECT_EQ(clsgLock(6), 1);
-    taken = true;
-    clsgUnlock(6);
-  });
-  EXPECT_FALSE(taken);
-  EXPECT_EQ(clsgUnlock(6), 1);
-  other.join();
+  {
+    const qvx::Waiter other([&] {
+      EXPECT_EQ(clsgLock(6), 1);
+      taken = true;
+      clsgUnlock(6);
+    });
+    EXPECT_FALSE(taken);
+    EXPECT_EQ(clsgUnlock(6), 1);
+  }
   EXPECT_TRUE(taken);
   clsgTerm();
 }

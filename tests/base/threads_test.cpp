@@ -45,6 +45,11 @@ TEST(Threads, EachHasItsOwnNumber) {
   EXPECT_DEATH(cls_thrJoin(nullptr), "tHnd");
   clsgTerm();
   EXPECT_DEATH(cls_thrMxlock(&mutex), "ctx");
+
+  clsgInit();
+  cls_thrInitctx();
+  EXPECT_EQ(cls_thrGetKey(), 0u) << "the number of an earlier context";
+  clsgTerm();
 }
 
 TEST(ExclusiveLock, KnowsItsOwner) {

@@ -196,7 +196,19 @@ TEST_F(TryFrames, OtherCppExceptionsPassThrough) {
     clskEndTryFinally;
   };
   EXPECT_THROW(passes(), std::runtime_error);
+  EXPECT_EQ(finally, 0) << "only errors of this layer run it";
   EXPECT_EQ(clskGetThr()->innermost, nullptr);
+}
+
+TEST_F(TryFrames, AnErrorEndsWithTheClauseThatAnotherCppExceptionLeaves) {
+  clskThrRecord("RUVO:TEST:OLDER", nullptr, nullptr, nullptr, nullptr);
+  const auto passes = [] {
+    clskTry { throw_code(5); }
+    clskCatchAll { throw std::bad_alloc(); }
+    clskEndTry;
+  };
+  EXPECT_THROW(passes(), std::bad_alloc);
+  EXPECT_STREQ(clskThrGetEx(), "RUVO:TEST:OLDER");
 }
 
 /// Has a try statement of its own in its destructor.

@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -16,6 +18,7 @@
 #include "support/child.h"
 #include "support/kill_at_call.h"
 #include "support/temp_dir.h"
+#include "support/work_folders.h"
 
 namespace qvx {
 namespace {
@@ -124,7 +127,7 @@ TEST_F(KeyStoreCrashTest, KilledBatchLeavesTheOldOrTheNewState) {
                const auto found = store.read("VOREL.a");
                EXPECT_TRUE(found == KeyValue::number(done) || found == KeyValue::number(done + 1)) << done;
                for (const char* const key : kEys) EXPECT_EQ(found, store.read(key)) << key;
-               EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
+               EXPECT_TRUE(nothing_is_left(dir_.path()));
              });
 }
 
@@ -139,7 +142,7 @@ TEST_F(KeyStoreCutOffTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
     const KeyStore store(3);
     const auto found = store.read("VOREL.a");
     for (const char* const key : kEys) EXPECT_EQ(found, store.read(key)) << key << " " << call;
-    EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
+    EXPECT_TRUE(nothing_is_left(dir_.path()));
     EXPECT_TRUE(found == KeyValue::number(number) || found == KeyValue::number(number + 1)) << call;
     number = found->as_number().value_or(0);
     if (!killed) break;
@@ -156,6 +159,23 @@ TEST_F(KeyStoreCutOffTest, WhatIsWrittenAfterACutOffBatchStays) {
     const KeyStore next(3);
     ASSERT_EQ(later, next.read("VOREL.tree")) << call;
     ASSERT_EQ(later, next.read("VOREL.a")) << call;
+  }
+}
+
+TEST_F(KeyStoreCutOffTest, ALockedKeyHoldsUpACutOffBatchOnly) {
+  for (const char* const key : kEys) KeyStore(3).set(key, KeyValue::number(1));
+  for (uint32_t call = 1; kill_at_call(call, [] { KeyStore(3).run(batch(2)); }); call += 5) {
+    {
+      const std::string path = dir_.file("registry/cluster/VOREL/b/.lock");
+      const UniqueFd lock(::open(path.c_str(), O_WRONLY | O_CLOEXEC));
+      ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
+      KeyStore(3).set("VOREL.other", KeyValue::number(call));
+    }
+    const KeyStore store(3);
+    const auto found = store.read("VOREL.tree");
+    for (const char* const key : kEys) ASSERT_EQ(found, store.read(key)) << key << " " << call;
+    ASSERT_TRUE(nothing_is_left(dir_.path())) << call;
+    store.run(batch(1));
   }
 }
 
@@ -190,16 +210,16 @@ TEST_F(KeyStoreCutOffTest, HalfABackupIsNotTakenForAStore) {
 class CutOffBatch {
  public:
   CutOffBatch(const TempDir& dir, const std::string& removed, const std::string& created)
-      : store_(dir.file("registry/cluster")) {
-    std::filesystem::create_directories(work() + "/new-1");
+      : work_(own_work_folder(dir.path()) + "/1") {
+    std::filesystem::create_directories(work_ + "/new-1");
     WireWriter journal;
     journal.number<uint32_t>(2).number<uint32_t>(0);
     add_move(journal, true, removed, "old-0");
     add_move(journal, false, created, "new-1");
-    write_file(work() + "/journal", journal.bytes());
+    write_file(work_ + "/journal", journal.bytes());
   }
 
-  std::string work() const { return store_ + "/.work/1"; }
+  const std::string& work() const { return work_; }
 
  private:
   static void add_move(WireWriter& out, bool removes, const std::string& path, const std::string& aside) {
@@ -207,7 +227,7 @@ class CutOffBatch {
     for (const std::string& text : {path, aside}) out.number<uint32_t>(uint32_t(text.size())).bytes(text);
   }
 
-  std::string store_;
+  std::string work_;
 };
 
 TEST_F(KeyStoreCrashTest, CutOffBatchThatCannotHappenAnyMoreIsUndone) {

@@ -1,5 +1,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
+#include <sys/inotify.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -20,7 +23,7 @@ class KeyStoreRightsTest : public testing::Test {
 
   /// What a stranger is told who does this.
   template <class Call>
-  static int as_stranger(Call call) {
+  static int as_stranger(Call call, const char* name = "nobody") {
     return Child(
                [&] {
                  try {
@@ -30,9 +33,12 @@ class KeyStoreRightsTest : public testing::Test {
                    return int(error.code());
                  }
                },
-               "nobody")
+               name)
         .wait();
   }
+
+  /// The folders of changes that everybody may add to.
+  std::string shared_folder() const { return dir_.file("registry/cluster/.work/"); }
 
   TempDir dir_;
 };
@@ -86,6 +92,58 @@ TEST_F(KeyStoreRightsTest, ReadersCannotHoldUpWriters) {
                    },
                    "nobody")
                    .wait());
+}
+
+TEST_F(KeyStoreRightsTest, WhatStrangersPutAmongTheChangesIsNotLookedAt) {
+  const KeyStore store(3);
+  store.set("VOREL.a", KeyValue::number(1));
+  ASSERT_EQ(0, as_stranger([&](const KeyStore&) {
+              for (const char* const name : {"0", "1", "0123456789abcdef"}) {
+                std::filesystem::create_directory(shared_folder() + name);
+              }
+            }));
+  const UniqueFd watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+  ASSERT_GE(::inotify_add_watch(watch.get(), shared_folder().c_str(), IN_OPEN | IN_ACCESS), 0);
+  KeyStore(3).write("VOREL.a", KeyValue::number(2));
+  store.create("VOREL.b", {});
+  store.remove("VOREL.b");
+  char events[1000];
+  EXPECT_LT(::read(watch.get(), events, sizeof events), 0) << "a folder was opened";
+}
+
+TEST_F(KeyStoreRightsTest, ATakenNameKeepsNoAccountFromItsChanges) {
+  const KeyStore store(3);
+  store.create("VOREL.open", {}, {63, 52, 52, "", ""});
+  const std::string taken = shared_folder() + std::to_string(::getpwnam("daemon")->pw_uid);
+  ASSERT_EQ(0, as_stranger([&](const KeyStore&) { std::filesystem::create_directory(taken); }));
+
+  const std::string cut_off = shared_folder() + "left";
+  for (const char* const key : {"VOREL.open.taken", "VOREL.open.free_again"}) {
+    EXPECT_EQ(0, as_stranger(
+                     [&](const KeyStore& mine) {
+                       ::mkdir(cut_off.c_str(), 0700);
+                       mine.create(key, {});
+                     },
+                     "daemon"));
+    EXPECT_TRUE(store.contains(key));
+    EXPECT_FALSE(std::filesystem::exists(cut_off)) << key;
+    std::filesystem::remove(taken);
+  }
+}
+
+TEST_F(KeyStoreRightsTest, WhatOnlyOthersCanDeleteIsNotTriedForEver) {
+  const KeyStore store(3);
+  store.create("VOREL.open", {}, {63, 52, 52, "", ""});
+  const auto change = [&](const char* key) {
+    return as_stranger([&](const KeyStore& mine) { mine.create(key, {}, {63, 52, 52, "", ""}); });
+  };
+  ASSERT_EQ(0, change("VOREL.open.theirs"));
+  ASSERT_TRUE(store.create("VOREL.open.theirs.mine", {}, {63, 0, 0, "", ""}));
+  EXPECT_EQ(0, as_stranger([&](const KeyStore& mine) { mine.remove("VOREL.open.theirs"); }));
+  EXPECT_FALSE(store.contains("VOREL.open.theirs"));
+  EXPECT_EQ(0, change("VOREL.open.next"));
+  const std::string own = shared_folder() + std::to_string(::getpwnam("nobody")->pw_uid);
+  EXPECT_TRUE(std::filesystem::is_empty(own));
 }
 
 TEST_F(KeyStoreRightsTest, RecordsComeBackAndEmptyOnesAreTheParents) {

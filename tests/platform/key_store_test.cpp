@@ -2,14 +2,21 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 
+#include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <functional>
+#include <future>
 #include <thread>
 
 #include "platform/key_value_file.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
+#include "support/work_folders.h"
 
 namespace qvx {
 namespace {
@@ -220,7 +227,7 @@ TEST_F(KeyStoreTest, BatchHappensWholeOrNotAtAll) {
   EXPECT_EQ(KeyValue::number(2), store.read("VOREL.a"));
   EXPECT_EQ(KeyValue::number(2), store.read("VOREL.b"));
   EXPECT_EQ(std::vector<std::string>{"new"}, store.subkeys("VOREL.b"));
-  EXPECT_TRUE(std::filesystem::is_empty(dir_.file("registry/cluster/.work")));
+  EXPECT_TRUE(nothing_is_left(dir_.path()));
 }
 
 TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
@@ -234,6 +241,107 @@ TEST_F(KeyStoreTest, BackupIsAStoreOfItsOwn) {
   const KeyStore restored(kCluster);
   EXPECT_EQ(KeyValue::text("kept"), restored.read("VOREL.CUR.a"));
   EXPECT_TRUE(restored.create("VOREL.CUR.b", {}));
+}
+
+/// Makes folders inside each other, deeper than any path can tell, all with the value of the outermost.
+void nest(const std::string& top, const std::string& name, int depth) {
+  const UniqueFd outermost(::open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  UniqueFd folder(::openat(outermost.get(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+  for (int i = 0; i < depth; ++i) {
+    ASSERT_EQ(::mkdirat(folder.get(), name.c_str(), 0755), 0);
+    folder.reset(::openat(folder.get(), name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (i < 100) ::linkat(outermost.get(), ".value", folder.get(), ".value", 0);
+  }
+}
+
+TEST_F(KeyStoreTest, WhateverAnOwnerMadeOfAKeyItCanBeRemovedAndTheOthersBackedUp) {
+  const KeyStore store(kCluster);
+  const struct {
+    const char* what;
+    std::function<void(const std::string& key)> make;
+    bool is_reported = true;
+  } tricks[] = {
+      {"a link for the value",
+       [](const std::string& key) {
+         std::filesystem::remove(key + "/.value");
+         std::filesystem::create_symlink("/etc/passwd", key + "/.value");
+       }},
+      {"a pipe for the value",
+       [](const std::string& key) {
+         std::filesystem::remove(key + "/.value");
+         ASSERT_EQ(::mkfifo((key + "/.value").c_str(), 0666), 0);
+       }},
+      {"a folder for the value",
+       [](const std::string& key) {
+         std::filesystem::remove(key + "/.value");
+         std::filesystem::create_directory(key + "/.value");
+       }},
+      {"an empty value", [](const std::string& key) { std::filesystem::resize_file(key + "/.value", 0); }},
+      {"a link for the key",
+       [](const std::string& key) {
+         std::filesystem::remove_all(key);
+         std::filesystem::create_directory_symlink("/etc", key);
+       }},
+      {"no value", [](const std::string& key) { std::filesystem::remove(key + "/.value"); }, false},
+      {"keys below each other without end",
+       [](const std::string& key) { nest(key, std::string(200, 'd'), 50); }},
+      {"folders below each other without end", [](const std::string& key) { nest(key, "d", 5'000); }, false},
+  };
+  for (const auto& [what, make, is_reported] : tricks) {
+    store.set("VOREL.odd", KeyValue::number(1));
+    store.set("VOREL.other.below", KeyValue::number(2));
+    make(dir_.file("registry/cluster/VOREL/odd"));
+
+    const std::string copy = dir_.file("copy");
+    const auto damaged = store.back_up(copy);
+    EXPECT_EQ(damaged.size(), size_t(is_reported)) << what;
+    for (const std::string& name : damaged) EXPECT_TRUE(name.starts_with("VOREL.odd")) << what << name;
+    EXPECT_TRUE(std::filesystem::exists(copy + "/VOREL/other/below")) << what;
+    std::filesystem::remove_all(copy);
+
+    EXPECT_TRUE(store.remove("VOREL.odd")) << what;
+    EXPECT_FALSE(
+        std::filesystem::exists(std::filesystem::symlink_status(dir_.file("registry/cluster/VOREL/odd"))))
+        << what;
+    EXPECT_TRUE(nothing_is_left(dir_.path())) << what;
+  }
+}
+
+TEST_F(KeyStoreTest, WhoKeepsALockHoldsUpOnlyThatKeyAndNotForEver) {
+  const KeyStore store(kCluster);
+  store.set("VOREL.a", KeyValue::number(1));
+  store.set("VOREL.kept", KeyValue::number(1));
+  const std::string path = dir_.file("registry/cluster/VOREL/kept/.lock");
+  const UniqueFd lock(::open(path.c_str(), O_WRONLY | O_CLOEXEC));
+  ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
+
+  const auto why_refused = [](const auto& change) -> std::string {
+    try {
+      change();
+      return "";
+    } catch (const KeyStoreError& error) {
+      return error.what();
+    }
+  };
+  auto write = std::async(std::launch::async, why_refused, [&] { store.write("VOREL.kept", {}); });
+  auto batch = std::async(std::launch::async, why_refused, [&] {
+    KeyBatch changes;
+    changes.write("VOREL.a", {});
+    changes.write("VOREL.kept", {});
+    store.run(changes);
+  });
+  using Clock = std::chrono::steady_clock;
+  Clock::duration longest{};
+  while (batch.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+    const auto start = Clock::now();
+    store.write("VOREL.a", KeyValue::number(2));
+    longest = std::max(longest, Clock::now() - start);
+  }
+  EXPECT_LT(longest, std::chrono::seconds(5));
+  EXPECT_NE(batch.get().find("VOREL.kept"), std::string::npos);
+  EXPECT_NE(write.get().find("VOREL.kept"), std::string::npos);
+  EXPECT_EQ(store.read("VOREL.a"), KeyValue::number(2));
+  EXPECT_EQ(store.read("VOREL.kept"), KeyValue::number(1));
 }
 
 TEST_F(KeyStoreTest, MakingAKeyLeavesTheValuesAboveItAlone) {

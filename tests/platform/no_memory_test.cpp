@@ -6,6 +6,7 @@
 #include "platform/state_dir.h"
 #include "qvx/registry.h"
 #include "support/short_of_memory.h"
+#include "support/work_folders.h"
 
 namespace qvx {
 namespace {
@@ -55,7 +56,7 @@ TEST(NoMemory, RegistryBatches) {
     EXPECT_EQ(seen.contains("VOREL.a_key_that_is_made.below"), done);
     EXPECT_EQ(seen.contains("VOREL.a_key_that_is_removed"), !done);
     EXPECT_EQ(seen.read("VOREL.a_key_that_is_written"), KeyValue::text(done ? "new" : "old"));
-    EXPECT_TRUE(std::filesystem::is_empty(state_dir() + "/registry/cluster/.work"));
+    EXPECT_TRUE(nothing_is_left(state_dir()));
     if (!seen.contains("VOREL.a_key_that_is_removed")) seen.set("VOREL.a_key_that_is_removed", {});
     if (seen.contains("VOREL.a_key_that_is_made")) seen.remove("VOREL.a_key_that_is_made");
     seen.write("VOREL.a_key_that_is_written", KeyValue::text("old"));
