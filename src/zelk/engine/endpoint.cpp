@@ -80,8 +80,7 @@ void Endpoint::settle(Work& work) noexcept {
     process_ready(work);
     judge_done(work);
     if (is_dying()) {
-      // What the modules haven't given back waits for another endpoint.
-      while (!pending_.empty()) zelkRequestMarkReadyF(work, pending_.front(), zelkretFail);
+      give_up_requests(work);
     } else {
       top_up(work);
     }
@@ -97,6 +96,15 @@ bool Endpoint::unlock_if_settled() {
   publish();
   lock.unlock();
   return true;
+}
+
+void Endpoint::give_up_requests(Work& work) {
+  // What the modules haven't given back waits for another endpoint.
+  while (!pending_.empty()) zelkRequestMarkReadyF(work, pending_.front(), zelkretFail);
+  while (!awaited_.empty()) retire_request(work, awaited_.front());
+  for (Requests& requests : finished_) {
+    while (!requests.empty()) retire_request(work, requests.front());
+  }
 }
 
 /// Tells the context what there is to report now.

@@ -165,6 +165,7 @@ class Endpoint final : public Waitable {
   void process_ready(Work& work);  // zelkEndpointProcess
   void judge_done(Work& work);
   void judge(Work& work, Request& request);
+  void give_up_requests(Work& work);
   void top_up(Work& work);
   void fill_record(Work& work, Request& request, zelkreqinfo& record, bool is_peek);
   bool report_disconnect(zelkreqinfo* records, uint32_t count) const;
