@@ -94,6 +94,9 @@ QVX_API uint32_t clscserverthrds(clscctx* context, void* unused, uint32_t flags)
 /// limit). A side that gives `repository` (any path, up to 512 characters) learns the peer's account: its
 /// name is put into `user`, and `authorise` decides; without `authorise` everybody may connect. A side that
 /// doesn't ask gives null and 0 for all of these.
+///
+/// Any user of a host can take the address of a server that is not running. A client that must know whom it
+/// talks to gives `repository`, and the name in `user` is that of the account which the server runs under.
 QVX_API uint32_t clscconnect(clscugblm* block, const char* address, void* user_pointer, clsccon** connection,
                              const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
                              uint32_t seconds, uint32_t flags);

@@ -11,7 +11,8 @@
 // child does not log.
 
 /// What vorelwconfig makes settings of. Logs lie in log/HOST/PROCESS below QUARVEX_HOME, unless a directory
-/// is given.
+/// is given. A set-uid program doesn't take the home from its caller's environment: there it is the one that
+/// the machine's registry names.
 typedef struct vorelwcfg {
   const char* log_directory;
   const char* log_name;  ///< null: no log

@@ -7,15 +7,15 @@
 #include <cerrno>
 #include <cstdio>
 #include <ctime>
-#include <filesystem>
+
+#include "platform/regular_file.h"
 
 namespace qvx {
-
 namespace {
 
 /// Whether the last line of the file is cut off, as a full disk or a killed process leaves it.
-bool is_cut_off(const std::string& path, off_t size) {
-  const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+bool is_cut_off(int folder, const char* name, off_t size) {
+  const UniqueFd file = open_regular_file(folder, name, O_RDONLY);
   char last = '\n';
   return file && size > 0 && ::pread(file.get(), &last, 1, size - 1) == 1 && last != '\n';
 }
@@ -23,8 +23,6 @@ bool is_cut_off(const std::string& path, off_t size) {
 }  // namespace
 
 bool DiskFile::open(Troubles& troubles) {
-  std::error_code ignored;  // what is wrong with the directory shows when the file is made
-  std::filesystem::create_directories(place_.directory, ignored);
   int error = 0;
   unsigned number = 0;
   do {
@@ -40,14 +38,17 @@ bool DiskFile::open(Troubles& troubles) {
 
 /// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
 int DiskFile::open_path(bool reuse) {
-  constexpr int kFlags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NOCTTY;
+  constexpr int kFlags = O_WRONLY | O_APPEND;
+  const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
+  if (!folder) return errno;
+  const char* const name = name_of(path_);
   UniqueFd file;
   bool made = false;
   for (int tries = 0; !file && tries < 100; ++tries) {  // another process may rotate the file in between
-    file = UniqueFd(::open(path_.c_str(), kFlags | O_CREAT | O_EXCL, 0644));
+    file = open_regular_file(folder.get(), name, kFlags | O_CREAT | O_EXCL, 0644);
     made = bool(file);
     if (made || errno != EEXIST || !reuse) break;
-    file = UniqueFd(::open(path_.c_str(), kFlags));
+    file = open_regular_file(folder.get(), name, kFlags);
     if (!file && errno != ENOENT) break;
   }
   if (!file) return errno;
@@ -57,7 +58,7 @@ int DiskFile::open_path(bool reuse) {
   size_ = uint64_t(status.st_size);
   begun_ = begun_ || made;
   file_ = std::move(file);
-  if (!made && is_cut_off(path_, status.st_size)) write("\n");
+  if (!made && is_cut_off(folder.get(), name, status.st_size)) write("\n");
   return 0;
 }
 
@@ -104,28 +105,29 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
     open_path(true);
     return Rotation::done;
   }
+  const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   for (uint32_t i = copies; i > 0; --i) {
     const std::string& from = paths[i - 1];
     const std::string& to = paths[i];
-    if (::rename(from.c_str(), to.c_str()) == 0) continue;
+    if (::renameat(folder.get(), name_of(from), folder.get(), name_of(to)) == 0) continue;
     if (errno != ENOENT) {
       troubles.push_back(rename_trouble(from, to, errno));
       return keep_file(troubles);
     }
-    ::unlink(to.c_str());
+    ::unlinkat(folder.get(), name_of(to), 0);
   }
   const int error = open_path(true);
   if (error == 0) return Rotation::done;
 
   troubles.push_back(
       file_system_trouble(23, "create default permissions for", Phase::rotation, names(), error));
-  return take_back(troubles);
+  return take_back(folder.get(), troubles);
 }
 
 /// Gives the file its name back after no new one could be made.
-LogStore::Rotation DiskFile::take_back(Troubles& troubles) {
+LogStore::Rotation DiskFile::take_back(int folder, Troubles& troubles) {
   const std::string newest = place_.copy_of(path_, 1);
-  if (::renameat2(AT_FDCWD, newest.c_str(), AT_FDCWD, path_.c_str(), RENAME_NOREPLACE) == 0) {
+  if (::renameat2(folder, name_of(newest), folder, name_of(path_), RENAME_NOREPLACE) == 0) {
     return keep_file(troubles);
   }
   const int error = errno;

@@ -27,8 +27,11 @@ class DiskFile : public LogStore {
  private:
   int open_path(bool reuse);
   bool is_live() const;
-  Rotation take_back(Troubles& troubles);
+  Rotation take_back(int folder, Troubles& troubles);
   Rotation keep_file(Troubles& troubles);
+  /// The name below the file's directory. Others may put a link in the place of a folder on the way, so paths
+  /// are only for reports.
+  const char* name_of(const std::string& path) const { return path.c_str() + place_.directory.size() + 1; }
   FileNames names() const { return {place_.kind, path_}; }
 
   const FilePlace place_;

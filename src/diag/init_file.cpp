@@ -1,12 +1,13 @@
 #include "diag/init_file.h"
 
+#include <fcntl.h>
+
 #include <cerrno>
 #include <cstdlib>
-#include <cstring>
-#include <fstream>
 #include <string_view>
 #include <system_error>
 
+#include "platform/regular_file.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
 
@@ -31,12 +32,28 @@ bool store(InitFile& settings, std::string_view key, std::string_view value) {
   return true;
 }
 
+/// What the file holds; nothing, with the reason in errno, when it cannot be read.
+std::optional<std::string> read_text(const std::string& path) {
+  constexpr size_t kMost = 1'000'000;  // more can't be settings
+  const UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_RDONLY);
+  if (!file) return std::nullopt;
+  std::string text;
+  char part[4096];
+  while (text.size() < kMost) {
+    const ssize_t count = ::read(file.get(), part, sizeof part);
+    if (count < 0) return std::nullopt;
+    if (count == 0) break;
+    text.append(part, size_t(count));
+  }
+  return text;
+}
+
 }  // namespace
 
 InitFile read_init_file(const std::string& path) {
   InitFile settings;
-  std::ifstream file(path);
-  if (!file) {
+  const auto text = read_text(path);
+  if (!text) {
     const int error = errno;
     settings.readable = error == ENOENT;
     if (!settings.readable) {
@@ -45,14 +62,17 @@ InitFile read_init_file(const std::string& path) {
     }
     return settings;
   }
-  for (std::string line; std::getline(file, line);) {
+  int number = 0;
+  for (std::string_view rest = *text; !rest.empty();) {
+    const std::string_view line = take_field(rest, '\n');
+    ++number;
     if (line.empty() || line[0] == '#') continue;
-    const std::string_view text = line;
-    const size_t equals = text.find('=');
-    if (equals == text.npos) {
-      clsdwrf("WARNING: Invalid parameter string <%s>", line.c_str());
-    } else if (!store(settings, trim(text.substr(0, equals)), trim(text.substr(equals + 1)))) {
-      clsdwrf("WARNING: Invalid parameter <%s>", line.c_str());
+    // What the line says stays out of the log: it may be a file that not everybody may read.
+    const size_t equals = line.find('=');
+    if (equals == line.npos) {
+      clsdwrf("WARNING: Invalid parameter string <line %d>", number);
+    } else if (!store(settings, trim(line.substr(0, equals)), trim(line.substr(equals + 1)))) {
+      clsdwrf("WARNING: Invalid parameter <line %d>", number);
     }
   }
   return settings;

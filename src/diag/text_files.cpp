@@ -9,8 +9,8 @@
 #include <iostream>
 
 #include "osd/error.h"
+#include "platform/regular_file.h"
 #include "platform/text.h"
-#include "platform/unique_fd.h"
 #include "qvx/clsp.h"
 
 using namespace qvx;
@@ -30,7 +30,7 @@ std::string file_path(const char* directory, const char* name, const char* exten
 
 uint32_t result_of(bool success) { return success ? 0 : CLSP_FAILED; }
 
-UniqueFd open_file(const char* path, int flags) { return UniqueFd(::open(path, flags | O_CLOEXEC, 0666)); }
+UniqueFd open_file(const char* path, int flags) { return open_regular_file(AT_FDCWD, path, flags, 0666); }
 
 }  // namespace
 

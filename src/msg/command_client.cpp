@@ -5,6 +5,7 @@
 
 #include "diag/tracer.h"
 #include "msg/command_exchange.h"
+#include "msg/trusted_server.h"
 #include "platform/handle_table.h"
 #include "platform/text.h"
 #include "qvx/clsc_select.h"
@@ -205,9 +206,13 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
   client->end = CLSC_DONE;
   if (!client->watched) {
     QVX_TRACE(client->log(), client->trace_offset() + 10, "Connecting to %s", client->address().c_str());
-    const uint32_t status =
+    uint32_t status =
         clscconnect(client->block(), client->address().c_str(), static_cast<CommandExchange*>(client.get()),
                     &client->watched, nullptr, nullptr, nullptr, 0, 0, 0);
+    if (status == CLSC_DONE && !is_trusted_server(client->watched)) {
+      clscdisc(std::exchange(client->watched, nullptr));
+      status = CLSC_NOT_AUTHORISED;
+    }
     if (status != CLSC_DONE) {
       QVX_TRACE(client->log(), 0, "Fail to connect to %s with status %d", client->address().c_str(),
                 int(status));

@@ -7,8 +7,8 @@
 #include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/host.h"
-#include "platform/key_store.h"
 #include "platform/text.h"
+#include "platform/trust.h"
 #include "qvx/scls_identity.h"
 #include "qvx/scls_scr.h"
 
@@ -84,16 +84,6 @@ std::string exact_name(Number number, std::string (*name_of)(Number),
 bool is_member(uid_t user, gid_t group) {
   const std::vector<gid_t> groups = groups_of(user);
   return std::find(groups.begin(), groups.end(), group) != groups.end();
-}
-
-/// The group of the administrators; nothing when the one that was chosen does not exist.
-std::optional<gid_t> administrators() {
-  try {
-    const auto name = KeyStore::machine().read("SOFTWARE\\QUARVEX\\administrators");
-    if (name && name->type == KeyType::text) return group_id(name->data);
-  } catch (const KeyStoreError&) {
-  }
-  return 0;
 }
 
 int owner_id(scls_meta_ctx* context, slosError* error, scls_user_id* id) {
@@ -259,8 +249,7 @@ int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t, c
   const Refusal refusal{kSystemCall, "CheckTokenMembership", "hashapriv4",
                         "CheckTokenMembership for Admin Group failed"};
   return with_accounts(error, refusal, [&] {
-    const std::optional<gid_t> group = administrators();
-    *answer = group && is_member(user->number, *group);
+    *answer = is_administrator(user->number);
     return SCLS_SUCCESS;
   });
 }

@@ -1,28 +1,43 @@
 #include "platform/environment.h"
 
+#include <sys/auxv.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <set>
 
 namespace qvx {
 namespace {
 
 constinit std::mutex mutex;
 
+/// The variables that the program itself has set. Never destroyed: others may ask until the process is gone.
+std::set<std::string>& own_variables() {
+  static auto& names = *new std::set<std::string>;
+  return names;
+}
+
 }  // namespace
+
+bool has_more_rights_than_caller() { return ::getauxval(AT_SECURE) != 0; }
 
 std::optional<std::string> env(const char* name, size_t most) {
   const std::lock_guard guard(mutex);
+  if (has_more_rights_than_caller() && !own_variables().contains(name)) return std::nullopt;
   const char* const value = std::getenv(name);
   if (!value || !*value || std::strlen(value) > most) return std::nullopt;
   return value;
 }
 
-bool set_env(const char* name, const char* value) {
+bool set_env(const char* name, const char* value) try {
   const std::lock_guard guard(mutex);
-  return ::setenv(name, value, 1) == 0;
+  if (::setenv(name, value, 1) != 0) return false;
+  if (has_more_rights_than_caller()) own_variables().insert(name);
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 void unset_env(const char* name) {

@@ -6,9 +6,13 @@
 
 namespace qvx {
 
+/// Whether the program has rights that whoever started it lacks, as a set-uid program has.
+bool has_more_rights_than_caller();
+
 // All access to the environment goes through one lock: the C library has none.
 
-/// The value of an environment variable; nothing when it is unset, empty or longer than `most` characters.
+/// The value of an environment variable; nothing when it is unset, empty or longer than `most` characters. A
+/// program with more rights than its caller finds only what it has set itself.
 std::optional<std::string> env(const char* name, size_t most = size_t(-1));
 
 /// Sets a variable. Says whether that worked.

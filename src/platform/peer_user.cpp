@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
+#include <linux/rtnetlink.h>
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -45,42 +46,74 @@ struct End {
   uint32_t address[4] = {};
 };
 
+/// A question to one of the kernel's netlink services, and the first message of its answer.
+template <class Body>
+struct Question {
+  Question(uint16_t type, const Body& body) : body(body) {
+    header.nlmsg_len = sizeof header + sizeof body;
+    header.nlmsg_type = type;
+    header.nlmsg_flags = NLM_F_REQUEST;
+  }
+
+  /// Answers errno when the service refuses; throws when it cannot be asked.
+  int ask(int service) {
+    const UniqueFd netlink(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, service));
+    if (!netlink || ::send(netlink.get(), this, header.nlmsg_len, 0) < 0) throw_system_error("netlink");
+    const ssize_t size = ::recv(netlink.get(), answer, sizeof answer, 0);
+    if (size < 0) throw_system_error("netlink");
+    const auto* const first = reinterpret_cast<const nlmsghdr*>(answer);
+    if (!NLMSG_OK(first, size_t(size))) throw_system_error("netlink", EBADMSG);
+    return first->nlmsg_type == NLMSG_ERROR ? -answered<nlmsgerr>().error : 0;
+  }
+
+  template <class Answer>
+  const Answer& answered() const {
+    return *reinterpret_cast<const Answer*>(answer + NLMSG_HDRLEN);
+  }
+
+  nlmsghdr header{};
+  Body body;
+  alignas(nlmsghdr) char answer[4096];
+};
+
 /// Asks the kernel for the one socket with these ends.
 std::optional<uid_t> owner_by_diagnostics(const End& local, const End& remote) {
-  const UniqueFd netlink(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
-  if (!netlink) throw_system_error("socket diagnostics");
-
-  struct {
-    nlmsghdr header;
-    inet_diag_req_v2 body;
-  } request{};
-  request.header.nlmsg_len = sizeof request;
-  request.header.nlmsg_type = SOCK_DIAG_BY_FAMILY;
-  request.header.nlmsg_flags = NLM_F_REQUEST;
-  request.body.sdiag_family = local.family;
-  request.body.sdiag_protocol = IPPROTO_TCP;
-  request.body.idiag_states = 1u << kEstablished;
-  request.body.id.idiag_sport = local.port;
-  request.body.id.idiag_dport = remote.port;
-  std::memcpy(request.body.id.idiag_src, local.address, sizeof local.address);
-  std::memcpy(request.body.id.idiag_dst, remote.address, sizeof remote.address);
-  request.body.id.idiag_cookie[0] = request.body.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
-  if (::send(netlink.get(), &request, sizeof request, 0) < 0) throw_system_error("socket diagnostics");
-
-  alignas(nlmsghdr) char answer[4096];
-  const ssize_t size = ::recv(netlink.get(), answer, sizeof answer, 0);
-  if (size < 0) throw_system_error("socket diagnostics");
-  const auto* const header = reinterpret_cast<const nlmsghdr*>(answer);
-  if (!NLMSG_OK(header, size_t(size))) throw_system_error("socket diagnostics", EBADMSG);
-  if (header->nlmsg_type == NLMSG_ERROR) {
-    const int reason = -static_cast<const nlmsgerr*>(NLMSG_DATA(header))->error;
-    if (reason == ENOENT) return std::nullopt;
-    throw_system_error("socket diagnostics", reason);
-  }
-  const auto* const socket = static_cast<const inet_diag_msg*>(NLMSG_DATA(header));
+  inet_diag_req_v2 wanted{};
+  wanted.sdiag_family = local.family;
+  wanted.sdiag_protocol = IPPROTO_TCP;
+  wanted.idiag_states = 1u << kEstablished;
+  wanted.id.idiag_sport = local.port;
+  wanted.id.idiag_dport = remote.port;
+  std::memcpy(wanted.id.idiag_src, local.address, sizeof local.address);
+  std::memcpy(wanted.id.idiag_dst, remote.address, sizeof remote.address);
+  wanted.id.idiag_cookie[0] = wanted.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
+  Question question(SOCK_DIAG_BY_FAMILY, wanted);
+  const int refusal = question.ask(NETLINK_SOCK_DIAG);
+  if (refusal == ENOENT) return std::nullopt;
+  if (refusal != 0) throw_system_error("socket diagnostics", refusal);
+  const auto& socket = question.answered<inet_diag_msg>();
   // A socket that its owner has closed lives on for a while and shows user 0.
-  if (socket->idiag_state != kEstablished || socket->idiag_inode == 0) return std::nullopt;
-  return socket->idiag_uid;
+  if (socket.idiag_state != kEstablished || socket.idiag_inode == 0) return std::nullopt;
+  return socket.idiag_uid;
+}
+
+/// Whether packets to this end stay on the host.
+bool is_here(const End& end) {
+  struct {
+    rtmsg route;
+    rtattr attribute;
+    uint32_t address[4];
+  } wanted{};
+  const size_t size = end.family == AF_INET ? 4 : 16;
+  wanted.route.rtm_family = end.family;
+  wanted.route.rtm_dst_len = uint8_t(size * 8);
+  wanted.attribute.rta_type = RTA_DST;
+  wanted.attribute.rta_len = uint16_t(RTA_LENGTH(size));
+  std::memcpy(wanted.address, end.address, size);
+  Question question(RTM_GETROUTE, wanted);
+  question.header.nlmsg_len -= uint32_t(sizeof wanted.address - size);
+  if (const int refusal = question.ask(NETLINK_ROUTE)) throw_system_error("route to a peer", refusal);
+  return question.template answered<rtmsg>().rtm_type == RTN_LOCAL;
 }
 
 /// The form in which /proc/net/tcp shows an end.
@@ -138,6 +171,14 @@ std::optional<uid_t> peer_user(int socket) {
     // The table does as well.
   }
   return owner_by_table(local, remote);
+}
+
+bool peer_is_on_this_host(int socket) {
+  sockaddr_storage peers{};
+  socklen_t size = sizeof peers;
+  if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peers), &size) < 0)
+    throw_system_error("getpeername");
+  return peers.ss_family == AF_UNIX || is_here(End(peers));
 }
 
 }  // namespace qvx

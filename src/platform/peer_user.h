@@ -12,4 +12,8 @@ namespace qvx {
 /// std::system_error when the kernel cannot be asked.
 std::optional<uid_t> peer_user(int socket);
 
+/// Whether the other end of a connected stream socket is on this host. Throws std::system_error when the
+/// connection is over, or the kernel cannot be asked.
+bool peer_is_on_this_host(int socket);
+
 }  // namespace qvx

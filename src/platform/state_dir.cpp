@@ -1,17 +1,12 @@
 #include "platform/state_dir.h"
 
-#include <sys/auxv.h>
 #include <sys/stat.h>
 
 #include "platform/environment.h"
 
 namespace qvx {
 
-std::string state_dir() {
-  const bool has_more_rights = ::getauxval(AT_SECURE) != 0;
-  const auto chosen = has_more_rights ? std::nullopt : env("QVX_STATE_DIR");
-  return chosen.value_or("/var/lib/qvxruvogen11");
-}
+std::string state_dir() { return env("QVX_STATE_DIR").value_or("/var/lib/qvxruvogen11"); }
 
 std::string state_folder(const char* name, mode_t mode) {
   const std::string top = state_dir();

@@ -7,7 +7,7 @@
 namespace qvx {
 
 /// The directory below which all state on disk and all local sockets live: /var/lib/qvxruvogen11, or what
-/// QVX_STATE_DIR names (ignored in programs that run with more rights than their caller).
+/// QVX_STATE_DIR names.
 std::string state_dir();
 
 /// The path of a folder of the state directory. What is missing is made, the folder itself with exactly

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "msg/trusted_server.h"
 #include "qvx/clsu.h"
 #include "resapi/status_exchange.h"
 
@@ -36,7 +37,8 @@ class Exchange {
     char address[1024];
     vorel_qstat_connstr(nullptr, nullptr, address);
     if (clscconnect(state_.block, address, nullptr, &state_.connection, nullptr, nullptr, nullptr, 0, 0, 0) ==
-        CLSC_DONE) {
+            CLSC_DONE &&
+        is_trusted_server(state_.connection)) {
       return true;
     }
     vorel_qstat_eprintf(state_.query, "error connecting to VORELD at [%s] clsccon %d\n", address,

@@ -28,8 +28,8 @@ TEST_F(Settings, of_a_file_are_read_line_by_line) {
   EXPECT_GT(clsdwflv(4, "x"), 0);
   EXPECT_EQ(clsdwflv(5, "x"), -11);
   EXPECT_THAT(read_file(file("test.log")),
-              AllOf(HasSubstr("WARNING: Invalid parameter <unknown=1>\n"),
-                    HasSubstr("WARNING: Invalid parameter string <no sign>\n"), Not(HasSubstr("xxx"))));
+              AllOf(HasSubstr("WARNING: Invalid parameter <line 6>\n"),
+                    HasSubstr("WARNING: Invalid parameter string <line 7>\n"), Not(HasSubstr("xxx"))));
 }
 
 TEST_F(Settings, of_places_are_refused_for_a_reason) {

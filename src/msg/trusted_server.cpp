@@ -1,0 +1,20 @@
+#include "msg/trusted_server.h"
+
+#include "msg/connection.h"
+#include "msg/trace.h"
+#include "platform/trust.h"
+
+namespace qvx {
+
+bool is_trusted_server(clsccon* connection) {
+  const auto handle = handles().find(connection);
+  if (!handle) return false;
+  const bool is_trusted = is_trusted_server(handle->connection->stream.fd());
+  if (!is_trusted) {
+    MSG_TRACE(0, "clscconnect: (%p) a stranger listens in the place of a daemon\n",
+              static_cast<void*>(connection));
+  }
+  return is_trusted;
+}
+
+}  // namespace qvx

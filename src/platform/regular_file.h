@@ -1,0 +1,19 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+// Files in folders where others may have put something in their place. Links are followed only when they
+// belong to root or to the own account, also those on the way. What cannot be opened answers nothing, with
+// the reason in errno.
+
+/// Opens a folder, for calls that end in "at". What is missing of it is made.
+UniqueFd open_or_make_folder(const char* path) noexcept;
+
+/// As ::openat, for regular files only. Never waits for whoever holds the other end of something else.
+UniqueFd open_regular_file(int folder, const char* path, int flags, mode_t mode = 0) noexcept;
+
+}  // namespace qvx

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <sys/types.h>
+
+namespace qvx {
+
+/// Whether an account administers the stack: root, and the members of the group that the machine's registry
+/// names. Throws std::system_error when the accounts cannot be read.
+bool is_administrator(uid_t user);
+
+/// Whether the library's own clients may believe the server that their new connection led to. Any user can
+/// take the name or the port of a daemon that is not running, so one on this host must run under root's or
+/// the caller's own account, that of the state directory's owner or of an administrator. One that has closed
+/// its end already is a stranger. Servers on other hosts are believed.
+bool is_trusted_server(int socket);
+
+}  // namespace qvx

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace qvx::xml {
+
+inline constexpr std::string_view kXmlUri = "http://www.w3.org/XML/1998/namespace";
+inline constexpr std::string_view kXmlnsUri = "http://www.w3.org/2000/xmlns/";
+
+/// A text that a document holds once: equal ones have the same address. Null stands for no text.
+using Atom = const std::string*;
+
+/// The name of an element, an attribute or the target of a processing instruction.
+struct Name {
+  Atom qualified;
+  Atom prefix;
+  Atom local;
+};
+
+/// The names and namespaces of a document.
+class Names {
+ public:
+  Atom atom(std::string_view text);
+
+  /// Splits at the first colon.
+  const Name* name(std::string_view qualified);
+
+  /// Null when the document has no such text.
+  Atom find(std::string_view text) const;
+
+ private:
+  struct Hash : std::hash<std::string_view> {
+    using is_transparent = void;
+  };
+
+  std::unordered_set<std::string, Hash, std::equal_to<>> atoms_;
+  std::unordered_map<std::string, Name, Hash, std::equal_to<>> names_;
+};
+
+}  // namespace qvx::xml

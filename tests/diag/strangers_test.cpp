@@ -1,0 +1,162 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <pwd.h>
+#include <sys/auxv.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "platform/environment.h"
+#include "qvx/clscfp.h"
+#include "qvx/clsd.h"
+#include "qvx/clsd_service.h"
+#include "qvx/clsd_settings.h"
+#include "qvx/clse.h"
+#include "qvx/clsp.h"
+#include "qvx/clsu.h"
+#include "qvx/clsu_level.h"
+#include "support/child.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr char kSecret[] = "a secret line\nkey=secret\n";
+
+/// A home that belongs to "nobody", in which root starts a client with log, settings and process file. What
+/// is in their places is nobody's.
+class HomeOfAnother : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can act for two accounts";
+    const passwd* const account = ::getpwnam("nobody");
+    ASSERT_TRUE(account);
+    stranger_ = account->pw_uid;
+    char host[256];
+    clsuhost(host, sizeof host, nullptr);
+    for (const std::string& folder :
+         {std::string("log"), std::string("log/") + host, std::string("log/") + host + "/client",
+          std::string("log/") + host + "/admin"}) {
+      std::filesystem::create_directory(home_.file(folder));
+      give(home_.file(folder));
+    }
+    give(home_.path());
+    logs_ = home_.file(std::string("log/") + host);
+    std::filesystem::permissions(roots_.path(), std::filesystem::perms(0700));
+    write_file(roots_.file("secret"), kSecret);
+  }
+
+  void give(const std::string& path) const { ASSERT_EQ(::lchown(path.c_str(), stranger_, stranger_), 0); }
+
+  void link(const std::string& target, const std::string& path) const {
+    std::filesystem::remove_all(path);
+    std::filesystem::create_symlink(target, path);
+    give(path);
+  }
+
+  /// Root's client. It ends, whatever it finds.
+  void run_client() const {
+    Child client([this] {
+      ::alarm(20);
+      set_env("QUARVEX_HOME", home_.path().c_str());
+      clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr);
+      clsdwrft("a line");
+      clsp_createFile(home_.path().c_str(), "host", "pid");
+      clsp_writeText(home_.file("host.pid").c_str(), "17");
+      clscfpterm(nullptr);
+      return 0;
+    });
+    EXPECT_EQ(client.wait(), 0);
+  }
+
+  TempDir home_, roots_;
+  std::string logs_;
+  uid_t stranger_ = 0;
+};
+
+TEST_F(HomeOfAnother, leads_nowhere) {
+  const std::string log = logs_ + "/client/app.log", folder = logs_ + "/client";
+  const std::string settings = logs_ + "/admin/app.ini", secret = roots_.file("secret");
+  struct {
+    const char* trick;
+    std::function<void()> play;
+  } const cases[] = {
+      {"a link for the log", [&] { link(secret, log); }},
+      {"a link to a log that is to be made", [&] { link(roots_.file("new"), log); }},
+      {"a fifo for the log", [&] { ASSERT_EQ(::mkfifo(log.c_str(), 0666), 0); }},
+      {"a link for the settings", [&] { link(secret, settings); }},
+      {"a link for the process file", [&] { link(secret, home_.file("host.pid")); }},
+      {"a link for a folder", [&] { link(roots_.path(), folder); }},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.trick);
+    std::filesystem::remove(log);
+    row.play();
+    run_client();
+    EXPECT_EQ(read_file(secret), kSecret);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(roots_.path()), {}), 1);
+    if (std::filesystem::symlink_status(log).type() == std::filesystem::file_type::regular) {
+      EXPECT_THAT(read_file(log), Not(HasSubstr("secret")));
+    }
+  }
+}
+
+TEST_F(HomeOfAnother, is_shared_when_its_files_are_files) {
+  const std::string log = logs_ + "/client/app.log", settings = logs_ + "/admin/app.ini";
+  write_file(log, "a line of nobody\n");
+  write_file(settings, "mesg_logging_level=1\n" + std::string(kSecret));
+  give(log);
+  run_client();
+  EXPECT_THAT(read_file(log),
+              testing::AllOf(HasSubstr("nobody\n"), HasSubstr("string <line 2>\n"), HasSubstr("<line 3>\n"),
+                             HasSubstr("a line\n"), Not(HasSubstr("secret"))));
+  EXPECT_EQ(read_file(home_.file("host.pid")), "17");
+}
+
+TEST(OwnLinks, are_followed) {
+  const TempDir dir;
+  std::filesystem::create_directory(dir.file("real"));
+  std::filesystem::create_symlink("real", dir.file("folder"));
+  std::filesystem::create_symlink("../new.txt", dir.file("real/file"));
+  EXPECT_EQ(clsp_writeText(dir.file("folder/file").c_str(), "text"), 0u);
+  EXPECT_EQ(read_file(dir.file("new.txt")), "text");
+  std::filesystem::create_symlink("round", dir.file("round"));
+  EXPECT_EQ(clsp_writeText(dir.file("round").c_str(), "text"), CLSP_FAILED);
+}
+
+/// Runs itself again in a program that has root's rights and was started by "nobody".
+TEST(MoreRightsThanTheCaller, take_nothing_from_his_environment) {
+  if (!has_more_rights_than_caller()) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give its rights to another account's program";
+    const uid_t stranger = ::getpwnam("nobody")->pw_uid;
+    Child program([=] {
+      for (const char* variable : {"QUARVEX_HOME", "QVX_STATE_DIR"}) ::setenv(variable, "/tmp/home", 1);
+      ::setenv("QVX_DAEMON_LOGGING_LEVELS", "RD=5", 1);
+      ::setenv("QVX_VOREL_BASEPORT", "7000", 1);
+      if (::setresuid(stranger, 0, 0) != 0) return 1;
+      ::execl("/proc/self/exe", "test", "--gtest_filter=MoreRightsThanTheCaller.*", nullptr);
+      return 2;
+    });
+    EXPECT_EQ(program.wait(), 0);
+    return;
+  }
+  clseCtx context;
+  clse_init(&context);
+  char home[256];
+  EXPECT_EQ(clse_get_quarvex_home(&context, home, sizeof home), CLSE_NOT_SET);
+  uint32_t level;
+  EXPECT_EQ(clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "RD", &level), 1);
+  EXPECT_EQ(env("QVX_VOREL_BASEPORT"), std::nullopt);
+  EXPECT_EQ(env("QVX_STATE_DIR"), std::nullopt);
+  clse_set_quarvex_home(&context, "/own/choice");
+  EXPECT_EQ(clse_get_quarvex_home(&context, home, sizeof home), CLSE_SUCCESS);
+  EXPECT_STREQ(home, "/own/choice");
+  clse_close(&context);
+}
+
+}  // namespace
+}  // namespace qvx

@@ -1,0 +1,118 @@
+#include "platform/trust.h"
+
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <pwd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "platform/key_store.h"
+#include "platform/local_socket.h"
+#include "platform/unique_fd.h"
+#include "support/child.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+/// A connection to a server that belongs to `user`.
+class ServerOf {
+ public:
+  ServerOf(const char* user, int family) {
+    sockaddr_storage address{};
+    socklen_t size = sizeof(sockaddr_in);
+    if (family == AF_UNIX) {
+      reinterpret_cast<sockaddr_un&>(address) = local_socket_address(user);
+      size = sizeof(sockaddr_un);
+    } else {
+      reinterpret_cast<sockaddr_in&>(address) = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    }
+    int ready[2];
+    EXPECT_EQ(::pipe(ready), 0);
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    process_.emplace(
+        [&] {
+          const UniqueFd listener(::socket(family, SOCK_STREAM, 0));
+          if (::bind(listener.get(), any, size) || ::listen(listener.get(), 1)) return 1;
+          if (::getsockname(listener.get(), any, &size)) return 2;
+          if (::write(ready[1], &address, sizeof address) < 0) return 3;
+          const UniqueFd accepted(::accept(listener.get(), nullptr, nullptr));
+          if (::write(accepted.get(), "", 1) < 0) return 4;
+          ::pause();
+          return 0;
+        },
+        user);
+    const UniqueFd told(ready[0]), unused(ready[1]);
+    EXPECT_EQ(::read(ready[0], &address, sizeof address), ssize_t(sizeof address));
+    connection_ = UniqueFd(::socket(family, SOCK_STREAM, 0));
+    char accepted;
+    EXPECT_EQ(::connect(connection_.get(), any, size), 0);
+    EXPECT_EQ(::read(connection_.get(), &accepted, 1), 1);
+  }
+
+  bool is_trusted() const { return is_trusted_server(connection_.get()); }
+  void leave() {
+    process_->kill(SIGKILL);
+    process_->wait();
+  }
+
+ private:
+  std::optional<Child> process_;
+  UniqueFd connection_;
+};
+
+class TrustedServer : public testing::TestWithParam<int> {};
+
+TEST_P(TrustedServer, BelongsToSomebodyWhoMayServe) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs a second account";
+  const passwd nobody = *::getpwnam("nobody");
+  const std::string state = std::getenv("QVX_STATE_DIR");
+  KeyStore::machine();  // makes the folders while root owns them
+  local_socket_address("");
+
+  ServerOf stranger("nobody", GetParam());
+  EXPECT_FALSE(stranger.is_trusted());
+  const auto nobodys_own = [&] { return stranger.is_trusted() ? 0 : 1; };
+  EXPECT_EQ(Child([&] { return ::setuid(nobody.pw_uid) + nobodys_own(); }).wait(), 0);
+
+  ASSERT_EQ(::chown(state.c_str(), nobody.pw_uid, gid_t(-1)), 0);
+  EXPECT_TRUE(stranger.is_trusted()) << "owns the state directory";
+  ASSERT_EQ(::chown(state.c_str(), 0, gid_t(-1)), 0);
+
+  const std::string administrators = "SOFTWARE\\QUARVEX\\administrators";
+  KeyStore::machine().set(administrators, KeyValue::text(::getgrgid(nobody.pw_gid)->gr_name));
+  EXPECT_TRUE(stranger.is_trusted()) << "administers the stack";
+  KeyStore::machine().remove(administrators);
+  EXPECT_FALSE(stranger.is_trusted());
+
+  ServerOf root("root", GetParam());
+  EXPECT_EQ(Child([&] { return root.is_trusted() ? 0 : 1; }, "nobody").wait(), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Transports, TrustedServer, testing::Values(AF_INET, AF_UNIX));
+
+TEST(TrustedServer, HasNotLeftYet) {
+  ServerOf server(::getpwuid(::getuid())->pw_name, AF_INET);
+  EXPECT_TRUE(server.is_trusted());
+  server.leave();
+  EXPECT_FALSE(server.is_trusted());
+}
+
+/// The kernel doesn't know who serves elsewhere. Datagram sockets stand in for connections: they have ends,
+/// and nothing is sent.
+TEST(TrustedServer, MayBeOnAnotherHost) {
+  const auto is_trusted = [](in_addr address) {
+    const UniqueFd socket(::socket(AF_INET, SOCK_DGRAM, 0));
+    const sockaddr_in peer{AF_INET, htons(9), address, {}};
+    if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&peer), sizeof peer)) return -1;
+    return int(is_trusted_server(socket.get()));
+  };
+  EXPECT_EQ(is_trusted({htonl(0x7f010203)}), 0) << "127.1.2.3 is here, but belongs to no interface";
+  const int elsewhere = is_trusted({htonl(0xc0000201)});
+  if (elsewhere < 0) GTEST_SKIP() << "this machine has no route to other hosts";
+  EXPECT_EQ(elsewhere, 1);
+}
+
+}  // namespace
+}  // namespace qvx

@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <iterator>
+#include <string>
+
+#include "msg/command_port.h"
+#include "qvx/clsc_select.h"
+#include "qvx/clsvorel_status.h"
+#include "qvx/vorel_qstat_client.h"
+#include "resapi/support.h"
+#include "support/child.h"
+
+namespace qvx {
+namespace {
+
+void say_nothing(void*, const char*, ...) {}
+
+/// Takes the ports of the stopped daemons, welcomes their clients and tells `out` of every message.
+int pose_as_daemons(int out) {
+  static int told = out;
+  clscctx* context = nullptr;
+  clscugblm* block = nullptr;
+  clscinit(nullptr, say_nothing, &context, 1);
+  clscugblmini(context, &block, 0);
+  char api[256], tool[256];
+  clsvorel_getconnstr(api, "VORELD_UI_SOCKET", 3);
+  vorel_qstat_connstr(nullptr, nullptr, tool);
+  const std::string commands = command_address(*command_daemon(CLSDM_TEST));
+  static const char* const kAuthenticates = "impostor";
+  const struct {
+    const char *address, *repository;
+  } ports[] = {{api, kAuthenticates}, {tool, nullptr}, {commands.c_str(), nullptr}};
+  for (const auto& [address, repository] : ports) {
+    clsccon* listener;
+    if (clsclisten(block, address, const_cast<char*>(repository), &listener, 0) != CLSC_DONE) return 1;
+  }
+  const auto serve = [](clsccon* connection, uint32_t event, clscugblm*, void* repository) {
+    char user[256];
+    clsccon* client = nullptr;
+    if (event == CLSC_EVENT_CONNECTION && repository) {
+      clscanswer(connection, nullptr, &client, kAuthenticates, nullptr, user, sizeof user, 5,
+                 CLSC_CON_AUTHENTICATE);
+    } else if (event == CLSC_EVENT_CONNECTION) {
+      clscanswer(connection, nullptr, &client, nullptr, nullptr, nullptr, 0, 0, 0);
+    } else {
+      std::string message;
+      if (receive(connection, message) == CLSC_DONE && ::write(told, "heard ", 6) < 0) std::abort();
+      clscdisc(connection);
+    }
+  };
+  if (::write(told, "ready ", 6) < 0) return 2;
+  for (;;) clscselect(block, serve, 0, 0, CLSC_SELECT_BLOCK);
+}
+
+uint32_t query_resources() {
+  resapi_test::TestContext context;
+  clsvorel_splist* names = nullptr;
+  clsvorel_reslist* resources = nullptr;
+  clsvorel_splist_create(context, &names);
+  clsvorel_reslist_create(context, &resources);
+  const uint32_t result = clsvorel_stat2(names, CLSVOREL_RESOURCE, nullptr, nullptr, nullptr, 0, resources);
+  clsvorel_reslist_destroy(&resources);
+  clsvorel_splist_destroy(&names);
+  return result;
+}
+
+int32_t send_command() {
+  int32_t error = 0;
+  clsdmctx* const client = clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error);
+  clsdmlist* const list =
+      clsdmc_msgfab(client, "default", 7, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
+  std::free(clsdmc_send(client, list, 10'000, &error, nullptr, nullptr));
+  clsdmc_post(client);  // who believes the stranger returns too
+  EXPECT_EQ(clsdmc_select(client, nullptr, nullptr, nullptr), CLSC_NOT_AUTHORISED);
+  clsdmc_term(client);
+  return error;
+}
+
+TEST(WhoTakesAStoppedDaemonsPort, HearsNothingFromClients) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs a second account";
+  choose_command_port();
+  int pipe[2];
+  ASSERT_EQ(::pipe(pipe), 0);
+  Child stranger([&] { return pose_as_daemons(pipe[1]); }, "nobody");
+  ::close(pipe[1]);
+  char told[100];
+  ASSERT_EQ(::read(pipe[0], told, sizeof told), 6) << "the stranger has no port";
+
+  const char* const command_line[] = {"vorelqstat"};
+  EXPECT_EQ(query_resources(), CLSVOREL_UNREACHABLE);
+  EXPECT_EQ(vorelqstatmai(1, const_cast<char**>(command_line)), 1);
+  EXPECT_EQ(send_command(), -7);
+  stranger.kill(SIGKILL);
+  EXPECT_EQ(::read(pipe[0], told, sizeof told), 0) << "a client believed the stranger";
+  ::close(pipe[0]);
+}
+
+}  // namespace
+}  // namespace qvx

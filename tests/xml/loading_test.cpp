@@ -1,0 +1,234 @@
+#include <pthread.h>
+
+#include "qvx/clsxutil_dom.h"
+#include "support/short_of_memory.h"
+#include "xml_fixture.h"
+
+using namespace qvx::xml_test;
+
+namespace {
+
+struct Case {
+  std::string text;
+  uint32_t error;
+};
+
+std::string levels(size_t count) {
+  std::string text;
+  for (size_t i = 0; i < count; ++i) text += "<a>";
+  for (size_t i = 0; i < count; ++i) text += "</a>";
+  return text;
+}
+
+std::string nested_entities(int count) {
+  std::string text = "<!DOCTYPE a [<!ENTITY e0 'x'>";
+  for (int i = 1; i < count; ++i) {
+    text += "<!ENTITY e" + std::to_string(i) + " '&e" + std::to_string(i - 1) + ";'>";
+  }
+  return text + "]><a>&e" + std::to_string(count - 1) + ";</a>";
+}
+
+TEST(Loading, RefusesWhatIsNoSoundDocument) {
+  std::string laughs = "<!DOCTYPE a [<!ENTITY e0 '0123456789'>";
+  for (int i = 1; i < 12; ++i) {
+    laughs += "<!ENTITY e" + std::to_string(i) + " '";
+    for (int j = 0; j < 10; ++j) laughs += "&e" + std::to_string(i - 1) + ";";
+    laughs += "'>";
+  }
+  std::string defaults = "<!DOCTYPE a [<!ATTLIST b x CDATA '" + std::string(100'000, 'x') + "'>]><a>";
+  for (int i = 0; i < 1000; ++i) defaults += "<b/>";
+  const Case cases[] = {
+      {"", 202},
+      {"<a>", 229},
+      {"<a></b>", 225},
+      {"<a/><b/>", 245},
+      {"<a b='1' b='2'/>", 224},
+      {"<a xmlns:p='u' xmlns:q='u' p:b='1' q:b='2'/>", 224},
+      {"<p:a/>", 234},
+      {"<a p:b=''/>", 234},
+      {"<a xmlns:p=''/>", 234},
+      {"<a xmlns:xml='u'/>", 209},
+      {"<a:b:c xmlns:a='u'/>", 231},
+      {"<a>&b;</a>", 226},
+      {"<a>\x01</a>", 204},
+      {"<a>\xc3</a>", 204},
+      {"<!DOCTYPE a SYSTEM 'file:///etc/passwd'><a>&b;</a>", 226},
+      {"<!DOCTYPE a [<!ENTITY b SYSTEM 'file:///etc/passwd'>]><a>&b;</a>", 223},
+      {"<!DOCTYPE a [<!ENTITY b SYSTEM 'file:///etc/passwd'>]><a c='&b;'/>", 223},
+      {levels(1001), 286},
+      {levels(100'000), 286},
+      {laughs + "]><a>&e11;</a>", 252},
+      {nested_entities(100'000), 252},
+      {defaults + "</a>", 252},
+  };
+  for (const auto& [text, error] : cases) {
+    Traces traces;
+    qvx_xml_node* document;
+    uint32_t found = 0;
+    const uint64_t result = clsxutil_XmlLoadDom(&traces.callbacks, nullptr, 0, nullptr, nullptr, nullptr,
+                                                text.data(), uint32_t(text.size()), 0, &found, &document);
+    EXPECT_EQ(error, found) << text.substr(0, 100);
+    EXPECT_EQ(error == 202 ? 10005u : 10006u, result);
+    EXPECT_EQ(nullptr, document);
+  }
+  load(levels(1000));
+  load(nested_entities(1000));
+}
+
+// What is written reads back as the same document.
+TEST(Loading, WritesWhatItReads) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<a/>", "<a/>"},
+      {"<?xml version='1.0'?>\n<a />", "<?xml version=\"1.0\" encoding=\"UTF-8\"?><a/>"},
+      {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\xc3\xa4</a>",
+       "<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?><a>\xc3\xa4</a>"},
+      {"<p:a xmlns:p='u' xmlns='v' p:c=\"'\" b='\"'><b/>t<!-- c --><?i d?></p:a>",
+       "<p:a xmlns:p=\"u\" xmlns=\"v\" p:c=\"'\" b=\"&quot;\"><b/>t<!-- c --><?i d?></p:a>"},
+      {"<a b='&lt;&#9;&#10;&#13;'>x &amp; &lt;&#13;\n\t&gt;</a>",
+       "<a b=\"&lt;&#9;&#10;&#13;\">x &amp; &lt;&#13;\n\t&gt;</a>"},
+      {"<a><![CDATA[<&]]>&#65;</a>", "<a>&lt;&amp;A</a>"},
+      {"<!DOCTYPE a [<!ENTITY e 'x<b/>'>]><a>1&e;&e;2</a>", "<a>1x<b/>x<b/>2</a>"},
+  };
+  for (const auto& [text, expected] : cases) {
+    const OwnedDocument document = load(text);
+    EXPECT_EQ(expected, written(document.get()));
+    qvx_xml_node* copy;
+    ASSERT_EQ(0u, clsxutil_XmlDomDeepCloneNode(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr,
+                                               document.get(), nullptr, &copy));
+    EXPECT_EQ(expected, written(copy));
+    qvx_xml_release(copy);
+  }
+  EXPECT_EQ("<a> b <c/></a>", written(load("<a> b <c>\n</c>\n</a>", true).get()));
+}
+
+TEST(Loading, JoinsTextToOneNode) {
+  const OwnedDocument document = load("<a>one\ntwo &amp; three\n&#52;</a>");
+  const qvx_xml_node* const text = qvx_xml_first_child(qvx_xml_first_child(document.get()));
+  EXPECT_STREQ("one\ntwo & three\n4", qvx_xml_value(text));
+  EXPECT_EQ(nullptr, qvx_xml_next_sibling(text));
+}
+
+TEST(Loading, TracesWhatItRefuses) {
+  Traces traces;
+  qvx_xml_node* document;
+  const std::string text = "<a>" + std::string(87, 'b');
+  EXPECT_EQ(10006u, clsxutil_XmlLoadDom(&traces.callbacks, nullptr, 0, nullptr, nullptr, nullptr, text.data(),
+                                        90, 0, nullptr, &document));
+  const std::string f = "clsxutil_XmlLoadDom: ";
+  EXPECT_EQ(f + "Presk api clsxutil_XmlLoadDom failed\n|" + f + "Presk error code : 229\n|" + f +
+                "XML text failed to parse: |" + f + text + "[cont]|",
+            traces.text);
+  traces.text.clear();
+  const OwnedDocument sound = load("<a>" + std::string(123, 'b') + "</a>");
+  clsxutil_Txml(&traces.callbacks, nullptr, nullptr, 0, nullptr, "label", sound.get(), 1, 0);
+  EXPECT_EQ("label:|<a>" + std::string(61, 'b') + "[cont]|" + std::string(62, 'b') + "</[cont]|a>|",
+            traces.text);
+}
+
+struct Heard {
+  std::string text;
+  static void hear(void* heard, const char* message, uint32_t error) {
+    static_cast<Heard*>(heard)->text += std::to_string(error) + " " + message;
+  }
+};
+
+TEST(Loading, ReadsFragments) {
+  const OwnedDocument document = load("<a/>");
+  Traces traces;
+  Heard heard;
+  qvx_xml* const xml = qvx_xml_create(Heard::hear, &heard);
+  struct {
+    const char *text, *encoding, *expected;
+    uint64_t result;
+    uint32_t error;
+  } const cases[] = {{"<p:b xmlns:p='u' p:c='1'>t<!--c--></p:b>", "UTF-8",
+                      "<p:b xmlns:p=\"u\" p:c=\"1\">t<!--c--></p:b>", 0, 0},
+                     {"<b>\xe4</b>", "ISO-8859-1", "<b>\xc3\xa4</b>", 0, 0},
+                     {"", "UTF-8", nullptr, 10005, 202},
+                     {nullptr, "UTF-8", nullptr, 10005, 202},
+                     {"<b>", "UTF-8", nullptr, 10006, 229},
+                     {"<b/>", "klingon", nullptr, 10006, 281}};
+  for (const auto& [text, encoding, expected, result, error] : cases) {
+    qvx_xml_node* fragment;
+    uint32_t found;
+    heard.text.clear();
+    EXPECT_EQ(result, clsxutil_Text2Frag(xml, &traces.callbacks, document.get(), text, encoding, 0, &fragment,
+                                         &found));
+    EXPECT_EQ(error, found);
+    EXPECT_EQ(result != 0, fragment == nullptr);
+    EXPECT_EQ(result != 0, heard.text.starts_with(std::to_string(error) + " "));
+    if (expected) {
+      EXPECT_EQ(expected, written(fragment));
+    }
+  }
+  qvx_xml_destroy(xml);
+}
+
+TEST(Loading, MeasuresTexts) {
+  const OwnedDocument document = load("<a b='1'><c/></a>");
+  const qvx_xml_node* const root = qvx_xml_first_child(document.get());
+  char buffer[18];
+  uint64_t size = 17;
+  EXPECT_EQ(10009u, clsxutil_XML2Text(kCallbacks, nullptr, root, buffer, &size));
+  EXPECT_EQ(17u, size);
+  size = 18;
+  EXPECT_EQ(0u, clsxutil_XML2Text(kCallbacks, nullptr, root, buffer, &size));
+  EXPECT_STREQ("<a b=\"1\"><c/></a>", buffer);
+  EXPECT_EQ(10003u, clsxutil_XML2Text(kCallbacks, nullptr, root, buffer, nullptr));
+  uint32_t has_children;
+  size = 18;
+  EXPECT_EQ(0u, clsxutil_Node2Text(kCallbacks, nullptr, root, buffer, &size, &has_children));
+  EXPECT_STREQ("<a b=\"1\">", buffer);
+  EXPECT_EQ(1u, has_children);
+
+  struct {
+    uint64_t hint, limit, result;
+  } const cases[] = {{0, 0, 0},     {0, 145, 0},        {0, 144, 10009},
+                     {1, 130, 0},   {100, 227, 10009},  {100, 228, 0},
+                     {1, 1, 10009}, {UINT64_MAX, 0, 0}, {UINT64_MAX, 200, 10009}};
+  for (const auto& [hint, limit, result] : cases) {
+    char* text;
+    uint64_t length;
+    EXPECT_EQ(result, clsxutil_XML2TextAlloc(kCallbacks, nullptr, root, hint, limit, &text, &length))
+        << hint << " " << limit;
+    EXPECT_EQ(result ? 0u : 17u, length);
+    if (text) clsxutil_Free(kCallbacks, text);
+  }
+}
+
+TEST(Loading, HoldsTheLockOnlyWhileItReads) {
+  pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
+  int thread;
+  Traces traces;
+  qvx_xml_node* document;
+  for (const char* text : {"<a/>", "<a>>"}) {
+    clsxutil_XmlLoadDom(&traces.callbacks, nullptr, 0, &thread, &mutex, nullptr, text, 4, 0, nullptr,
+                        &document);
+    qvx_xml_release(document);
+    ASSERT_EQ(0, pthread_mutex_trylock(&mutex));
+    pthread_mutex_unlock(&mutex);
+  }
+}
+
+TEST(Loading, LeavesNothingWithoutMemory) {
+  qvx::run_short_of_memory([] {
+    const char text[] =
+        "<a xmlns:p='a longer namespace than fits' p:b='1'>a longer text than fits<!-- c --></a>";
+    qvx_xml_node* document;
+    if (!qvx::worked(int64_t(clsxutil_XmlLoadDom(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr, text,
+                                                 sizeof text - 1, 0, nullptr, &document)),
+                     10004)) {
+      EXPECT_EQ(nullptr, document);
+      return;
+    }
+    qvx_xml_node* copy;
+    if (qvx::worked(int64_t(clsxutil_XmlDomDeepCloneNode(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr,
+                                                         document, nullptr, &copy)),
+                    10004)) {
+      qvx_xml_release(copy);
+    }
+    qvx_xml_release(document);
+  });
+}
+
+}  // namespace
