@@ -6,9 +6,24 @@
 namespace qvx {
 namespace {
 
-constexpr auto kMemoryPause = std::chrono::milliseconds(1);
+constexpr auto kSleepWithoutMemory = std::chrono::milliseconds(1);
+constexpr auto kMemoryPause = std::chrono::milliseconds(100);
 
 }  // namespace
+
+/// The place in the kernel, given back also when something throws.
+class WaitingRoom::Place {
+ public:
+  Place(WaitingRoom& room, Waiter& self) : room_(room) { room_.in_kernel_ = &self; }
+  Place(const Place&) = delete;
+  ~Place() {
+    room_.in_kernel_ = nullptr;
+    room_.is_polling_ = false;
+  }
+
+ private:
+  WaitingRoom& room_;
+};
 
 void WaitingRoom::remind(Deadline deadline) {
   if (deadline >= due_) return;
@@ -20,24 +35,11 @@ bool WaitingRoom::wait(Lock& lock, Deadline deadline, Waiter& self) {
   for (bool is_last = false; !self.ready() && !is_last; is_last = deadline.passed()) {
     if (in_kernel_) {
       sleep(lock, deadline, self);
-      continue;
-    }
-    // The place is given back also when something throws.
-    struct Place {
-      explicit Place(Waiter*& place, Waiter& self) : place(place) { place = &self; }
-      ~Place() { place = nullptr; }
-      Waiter*& place;
-    } const place(in_kernel_, self);
-    work(lock, deadline, self.own);
-  }
-  if (!in_kernel_) {
-    // Somebody else has to take the place, else nothing would be read any more.
-    if (sleeping_.empty()) {
-      vacant();
     } else {
-      sleeping_.front()->wake.notify_one();
+      visit_kernel(lock, deadline, self);
     }
   }
+  if (!in_kernel_) leave();
   return self.ready();
 }
 
@@ -46,10 +48,10 @@ void WaitingRoom::sleep(Lock& lock, Deadline deadline, Waiter& self) {
   try {
     place = sleeping_.insert(sleeping_.end(), &self);
   } catch (const std::bad_alloc&) {  // nobody can wake this thread, so it looks again by itself
-    self.wake.wait_for(lock, kMemoryPause);
+    self.wake.wait_for(lock, kSleepWithoutMemory);
     return;
   }
-  // Who holds the place for others makes room for callers.
+  // Who is in the kernel may wait for nothing but somebody who takes the place.
   if (is_polling_ && in_kernel_->ready()) poller_.wake();
   if (deadline.is_never()) {
     self.wake.wait(lock);
@@ -59,18 +61,8 @@ void WaitingRoom::sleep(Lock& lock, Deadline deadline, Waiter& self) {
   sleeping_.erase(place);
 }
 
-void WaitingRoom::wake_ready() {
-  for (Waiter* const waiter : sleeping_) {
-    if (waiter->ready()) waiter->wake.notify_one();
-  }
-}
-
-void WaitingRoom::changed() {
-  wake_ready();
-  if (is_polling_ && in_kernel_->ready()) poller_.wake();
-}
-
-void WaitingRoom::work(Lock& lock, Deadline deadline, void* own) {
+void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, Waiter& self) {
+  const Place place(*this, self);
   Poller::Event events[64];
   size_t count;
   {
@@ -82,10 +74,34 @@ void WaitingRoom::work(Lock& lock, Deadline deadline, void* own) {
   is_polling_ = false;
   if (due_.passed()) {
     due_ = Deadline::never();
-    expire(lock);
+    try {
+      expire(lock);
+    } catch (const std::bad_alloc&) {
+      due_ = Deadline::after(kMemoryPause);
+    }
   }
-  if (count > 0) serve(lock, {events, count}, own);
+  serve(lock, std::span(events).first(count), self.own);
   wake_ready();
+}
+
+/// The place in the kernel is free: somebody else has to take it, else nothing would be read any more.
+void WaitingRoom::leave() {
+  if (sleeping_.empty()) {
+    vacant();
+  } else {
+    sleeping_.front()->wake.notify_one();
+  }
+}
+
+void WaitingRoom::wake_ready() {
+  for (Waiter* const waiter : sleeping_) {
+    if (waiter->ready()) waiter->wake.notify_one();
+  }
+}
+
+void WaitingRoom::changed() {
+  wake_ready();
+  if (is_polling_ && in_kernel_->ready()) poller_.wake();
 }
 
 }  // namespace qvx

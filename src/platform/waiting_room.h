@@ -5,7 +5,6 @@
 #include <mutex>
 #include <span>
 
-#include "platform/clock.h"
 #include "platform/poller.h"
 
 namespace qvx {
@@ -23,20 +22,19 @@ class Unlocked {
   Lock& lock_;
 };
 
-/// Threads that wait for each other and for the network, with one lock. One of them sits in the kernel and
-/// works for all; the others sleep until what they wait for holds, or until the place in the kernel is free.
+/// How threads wait for each other and for the kernel: one lock, and one way to wait.
+///
+/// One of the threads that wait sits in the kernel and works for everybody; the others sleep until what they
+/// wait for holds, or until the place in the kernel is free. What there is to do is up to who derives from
+/// this.
 class WaitingRoom {
  public:
-  WaitingRoom() = default;
-  WaitingRoom(const WaitingRoom&) = delete;
-  virtual ~WaitingRoom() = default;
-
   Lock lock() { return Lock(mutex_); }
   Poller& poller() { return poller_; }
 
   /// Waits until `ready` holds (true) or the deadline has passed (false); a deadline that has passed still
-  /// allows one look at the network. `ready` is asked with the lock held, by other threads too: it only
-  /// looks. `own` goes to `serve`.
+  /// allows one look at the kernel. `ready` is asked with the lock held, by other threads too: it only looks.
+  /// `own` goes to `serve` when this thread is the one in the kernel.
   template <class Ready>
   bool wait(Lock& lock, Deadline deadline, const Ready& ready, void* own = nullptr) {
     Waiter self;
@@ -46,20 +44,29 @@ class WaitingRoom {
     return wait(lock, deadline, self);
   }
 
-  /// After a change that somebody may wait for, with the lock held.
+  /// After a change that somebody may wait for. Called with the lock held.
   void changed();
 
-  /// Has `expire` called then.
+  /// Has `expire` called at that time, if somebody waits then. Called with the lock held.
   void remind(Deadline deadline);
 
  protected:
-  // With the lock held, which they may give back for a while.
+  WaitingRoom() = default;
+  ~WaitingRoom() = default;
 
+  // Called with the lock held, which they may give back for a while.
+
+  /// After each visit to the kernel: what it reported, perhaps nothing.
   virtual void serve(Lock& lock, std::span<const Poller::Event> events, void* own) = 0;
+
+  /// A time that `remind` was told has come. Called again a little later when it runs out of memory.
   virtual void expire(Lock&) {}
 
-  /// The place in the kernel is free and nobody sleeps.
+  /// The place in the kernel is free and nobody sleeps who would take it. Must not give the lock back.
   virtual void vacant() {}
+
+  bool is_in_kernel() const { return in_kernel_; }  ///< one of the threads
+  bool has_sleepers() const { return !sleeping_.empty(); }
 
  private:
   struct Waiter {
@@ -67,13 +74,15 @@ class WaitingRoom {
 
     const void* closure;
     bool (*ask)(const void*);
-    void* own = nullptr;
+    void* own;
     std::condition_variable wake;
   };
+  class Place;
 
   bool wait(Lock& lock, Deadline deadline, Waiter& self);
   void sleep(Lock& lock, Deadline deadline, Waiter& self);
-  void work(Lock& lock, Deadline deadline, void* own);
+  void visit_kernel(Lock& lock, Deadline deadline, Waiter& self);
+  void leave();
   void wake_ready();
 
   std::mutex mutex_;

@@ -124,6 +124,10 @@ void send_stream(uint64_t shared_context, const std::string& name, std::mt19937&
       uint32_t count = 0;
       ASSERT_EQ(zelkWaitF(ZELK_HERE, container, records, 16, &count, ZELK_INFINITE, ZELK_WAIT_SENDS | ZELK_WAIT_MANY), 0u);
       for (uint32_t i = 0; i < count; ++i) {
+        if (records[i].type == zelkreqtypeDisconnect) {  // the server has answered
+          ASSERT_EQ(finished, started);
+          return;
+        }
         ASSERT_EQ(records[i].type, uint32_t(zelkreqtypeSend));
         ASSERT_EQ(records[i].ret, 0u);
         ASSERT_EQ(records[i].olen, sizes[finished++]);

@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/clock.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
 #include "zelk/engine/object.h"

@@ -40,6 +40,9 @@ class Call {
   /// For functions that are only declared.
   uint32_t refuse_as_missing();
 
+  /// The exported function, for its lines.
+  Site site(uint32_t line) const { return {function_, "zelk", line}; }
+
   /// From here on the call is traced as its object's context wants it. The first object counts.
   void aim_at(std::shared_ptr<const LibraryContext> library);
 
@@ -119,8 +122,9 @@ class Found : public FoundObject {
 
 // The lines of exported functions: what a call begins with, and how it failed. Arguments are evaluated only
 // when the line is wanted.
-#define ZELK_STARTED(call, ...) ZELK_TRACE((call).work, kFieldCalls, 5, "started with " __VA_ARGS__)
-#define ZELK_FAILED_AT(call, level, format, ...)                                  \
-  ZELK_TRACE((call).work, kFieldException, level, "EXCEPTION[ ret %s ]  " format, \
+#define ZELK_STARTED(call, ...) \
+  ZELK_WRITE(trace, (call).work, kFieldCalls, 5, (call).site(__LINE__), "started with " __VA_ARGS__)
+#define ZELK_FAILED_AT(call, level, format, ...)                                                            \
+  ZELK_WRITE(trace, (call).work, kFieldException, level, (call).site(__LINE__), "EXCEPTION[ ret %s ]  " format, \
              code_text((call).code).c_str() __VA_OPT__(, ) __VA_ARGS__)
 #define ZELK_FAILED(call, ...) ZELK_FAILED_AT(call, 2, __VA_ARGS__)

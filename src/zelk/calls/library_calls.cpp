@@ -1,3 +1,4 @@
+#include "platform/immortal.h"
 #include "qvx/clsg.h"
 #include "qvx/clsk.h"
 #include "zelk/calls/call.h"
@@ -11,8 +12,8 @@ namespace {
 
 /// Starts and ends take turns.
 std::mutex& turn() {
-  static std::mutex& mutex = *new std::mutex;
-  return mutex;
+  static qvx::Immortal<std::mutex> mutex;
+  return *mutex;
 }
 uint32_t starts = 0;  // that no end has answered yet
 
@@ -36,10 +37,10 @@ class Ground {
     clsgTerm();
   }
 };
-std::optional<Ground>& ground = *new std::optional<Ground>;  // outlives all threads
+qvx::Immortal<std::optional<Ground>> ground;
 
 void start(Call& call, const clscb* callbacks, uint32_t flags) {
-  ground.emplace(callbacks, flags);
+  ground->emplace(callbacks, flags);
   try {
     const auto made = std::make_shared<Library>(callbacks, flags);
     call.aim_at(made->diagnostics.library_context());
@@ -51,7 +52,7 @@ void start(Call& call, const clscb* callbacks, uint32_t flags) {
     set_library(made);
   } catch (...) {
     Context::allow_new(false);
-    ground.reset();
+    ground->reset();
     throw;
   }
   starts = 1;
@@ -127,7 +128,7 @@ uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32
         }
         end(call, *running);
         running.reset();
-        ground.reset();
+        ground->reset();
         return uint32_t(zelkretSuccess);
       },
       [&] { ZELK_FAILED(call, "exception during shutdown 0x%x", flags); });

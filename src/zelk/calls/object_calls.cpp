@@ -17,7 +17,7 @@ uint32_t create(Call& call, uint64_t ctx, uint64_t* handle, const Create& make, 
         make(*context);
         return uint32_t(zelkretSuccess);
       },
-      [&] { report(context.text()); });
+      [&] { report(context); });
 }
 
 const char* shown(const char* text) { return text ? text : "(null)"; }
@@ -48,8 +48,8 @@ uint32_t zelkAddressF(const char* func, const char* file, uint32_t line, uint64_
                      static_cast<void*>(addr), shown(name), flags);
         zelkInternalAddress(call.work, call.work.caller, context, addr, name, flags);
       },
-      [&](const std::string& context) {
-        ZELK_FAILED(call, "failed addr create ctx %s, name '%s', flags 0x%x", context.c_str(), shown(name),
+      [&](const Found<Context>& context) {
+        ZELK_FAILED(call, "failed addr create ctx %s, name '%s', flags 0x%x", context.text().c_str(), shown(name),
                     flags);
       });
 }
@@ -64,8 +64,8 @@ uint32_t zelkEndpointF(const char* func, const char* file, uint32_t line, uint64
                      static_cast<void*>(endp), shown(name), flags);
         zelkInternalEndpoint(call.work, call.work.caller, context, endp, name, flags);
       },
-      [&](const std::string& context) {
-        ZELK_FAILED(call, "failed endp create ctx %s, name '%s', flags 0x%x", context.c_str(), shown(name),
+      [&](const Found<Context>& context) {
+        ZELK_FAILED(call, "failed endp create ctx %s, name '%s', flags 0x%x", context.text().c_str(), shown(name),
                     flags);
       });
 }
@@ -80,8 +80,8 @@ uint32_t zelkContainerF(const char* func, const char* file, uint32_t line, uint6
                      static_cast<void*>(cont), flags);
         zelkInternalContainer(call.work, call.work.caller, context, cont, flags);
       },
-      [&](const std::string& context) {
-        ZELK_FAILED(call, "failed container create ctx %s, flags 0x%x", context.c_str(), flags);
+      [&](const Found<Context>& context) {
+        ZELK_FAILED(call, "failed container create ctx %s, flags 0x%x", context.text().c_str(), flags);
       });
 }
 

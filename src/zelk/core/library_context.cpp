@@ -1,5 +1,6 @@
 #include "zelk/core/library_context.h"
 
+#include "platform/immortal.h"
 #include "platform/text.h"
 
 namespace qvx::zelk {
@@ -7,7 +8,7 @@ namespace qvx::zelk {
 LibraryContext::LibraryContext(std::shared_ptr<const TraceOutput> output, int32_t level, uint32_t field_mask)
     : output_(std::move(output)), field_mask_(field_mask) {
   for (auto& component : levels_) component = -1;
-  set_trace_level(level);
+  if (output_) set_trace_level(level);
 }
 
 std::shared_ptr<LibraryContext> LibraryContext::clone() const {
@@ -17,8 +18,8 @@ std::shared_ptr<LibraryContext> LibraryContext::clone() const {
 }
 
 const LibraryContext& LibraryContext::silent() {
-  static const auto& context = *new LibraryContext(std::make_shared<TraceOutput>(), -1, 0);
-  return context;
+  static Immortal<LibraryContext> context(nullptr, -1, 0);
+  return *context;
 }
 
 void LibraryContext::set_trace_level(int32_t level) {

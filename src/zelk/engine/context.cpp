@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "platform/immortal.h"
 #include "platform/thread_id.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -12,10 +13,12 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr auto kRetryPause = std::chrono::milliseconds(10);
+
 /// The context whose events this thread works on: the waiting room wakes its other threads afterwards.
 thread_local const Context* served = nullptr;
 
-/// Contexts that are in the table. Never destroyed.
+/// Contexts that are in the table.
 struct Living {
   std::mutex mutex;
   std::condition_variable changed;
@@ -24,8 +27,8 @@ struct Living {
 };
 
 Living& living() {
-  static auto& living = *new Living;
-  return living;
+  static Immortal<Living> living;
+  return *living;
 }
 
 /// When an object goes with its context: containers first, since they take what they hold with them, then
@@ -229,6 +232,12 @@ void Context::remind(std::list<Reminder>& reminder, Deadline deadline) noexcept 
   WaitingRoom::remind(deadline);
 }
 
+void Context::retry_later(Endpoint& endpoint) noexcept {
+  const Lock guard = this->guard();
+  endpoint.was_short_of_memory_ = has_retries_ = true;
+  WaitingRoom::remind(Deadline::after(kRetryPause));
+}
+
 /// Called with the lock held, like `serve`.
 void Context::expire(Lock& lock) {
   std::list<Reminder> due;
@@ -240,7 +249,14 @@ void Context::expire(Lock& lock) {
       WaitingRoom::remind(reminder->deadline);
     }
   }
+  if (std::exchange(has_retries_, false)) {
+    for (const auto& [id, object] : objects_) {
+      if (object->kind().type == zelktypeEndpoint && static_cast<Endpoint*>(object)->was_short_of_memory_)
+        Errands::visit(object->shared_from_this());
+    }
+  }
   const Unlocked unlocked(lock);
+  Errands::run();
   for (Reminder& reminder : due) {
     if (const Use use = ObjectTable::find(reminder.endpoint))
       static_cast<Endpoint&>(*use.get()).entrust(reminder.action);

@@ -67,6 +67,9 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// Takes the reminder, which is one element, and has its endpoint act then. Needs no memory.
   void remind(std::list<Reminder>& reminder, Deadline deadline) noexcept;
 
+  /// Has the endpoint look again soon what there is to do: memory was short. Needs none itself.
+  void retry_later(Endpoint& endpoint) noexcept;
+
   /// Sends that the network hasn't taken must go on while nobody waits.
   void set_unsent(Endpoint& endpoint, bool has_unsent);
 
@@ -115,6 +118,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   // Guarded by the plain lock.
   std::map<uint64_t, Object*> objects_;
   std::list<Reminder> reminders_;
+  bool has_retries_ = false;
   uint32_t waiting_ = 0;  ///< callers
   uint32_t unsent_ = 0;   ///< endpoints with unsent data
   bool has_sender_ = false, sender_rests_ = false;

@@ -76,6 +76,7 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
 
 void Endpoint::settle(Work& work) noexcept {
   if (std::exchange(has_entrusted_, false)) run_entrusted(work);
+  if (was_short_of_memory_.exchange(false)) is_touched_ = true;
   while (std::exchange(is_touched_, false)) {
     process_ready(work);
     judge_done(work);

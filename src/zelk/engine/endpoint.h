@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <list>
@@ -139,6 +140,16 @@ class Endpoint final : public Waitable {
   } timeouts;  ///< of synchronous calls, in milliseconds
   uint32_t disconnect_code = zelkretConnectionInvalid;
 
+  /// Looks at the socket before a caller waits for data. After each one in vain twice as many calls go without.
+  class Glances {
+   public:
+    bool is_due() { return skips_ == 0 || --skips_ == 0; }
+    void add(bool has_found) { skips_ = interval_ = has_found ? 0 : std::min(interval_ * 2 + 1, 15u); }
+
+   private:
+    uint32_t interval_ = 0, skips_ = 0;
+  } glances;
+
   // The newest packets, while packets are traced.
   void add_packet(const Work& work, const PacketInfo& packet);  // zelkEndpointAddPacketInfo
   uint32_t next_send = 1, next_receive = 1;                     ///< sequence numbers
@@ -178,6 +189,7 @@ class Endpoint final : public Waitable {
   Callback callback_;
   bool is_touched_ = false;     ///< something moved: another round
   bool has_entrusted_ = false;  ///< somebody entrusted something
+  std::atomic<bool> was_short_of_memory_{false};
   Buffer kept_buffer_;
   std::vector<PacketInfo> packets_;
   uint64_t packet_count_ = 0;

@@ -1,5 +1,6 @@
 #include "zelk/engine/library.h"
 
+#include "platform/immortal.h"
 #include "qvx/clsg.h"
 #include "zelk/core/failure.h"
 
@@ -8,15 +9,15 @@ namespace {
 
 constexpr int kSlot = 18;
 
-/// Others may look while the library ends, so it is handed out with its own life. Never destroyed.
+/// Others may look while the library ends, so it is handed out with its own life.
 struct Place {
   std::mutex mutex;
   std::shared_ptr<Library> library;
 };
 
 Place& place() {
-  static auto& place = *new Place;
-  return place;
+  static Immortal<Place> place;
+  return *place;
 }
 
 }  // namespace

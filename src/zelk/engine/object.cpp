@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "platform/immortal.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -26,10 +27,9 @@ struct Shard {
 
 constexpr uint64_t kShards = 16;
 
-/// Never destroyed: other threads may still ask while the process exits.
 Shard& shard_of(uint64_t id) {
-  static auto& shards = *new std::array<Shard, kShards>;
-  return shards[id % kShards];
+  static Immortal<std::array<Shard, kShards>> shards;
+  return (*shards)[id % kShards];
 }
 
 thread_local std::shared_ptr<Object> first_errand;

@@ -59,7 +59,9 @@ class AwaitedRequest {
 
   /// Returns the bytes that were moved.
   uint32_t wait(uint32_t timeout, uint32_t flags, const char* operation) {
-    wait_until(work_, endpoint_, deadline_after(timeout), flags, operation, [&] { return awaited.is_done; });
+    endpoint_.settle(work_);  // most are done at once
+    if (!awaited.is_done)
+      wait_until(work_, endpoint_, deadline_after(timeout), flags, operation, [&] { return awaited.is_done; });
     Request* const request = endpoint_.find_request(number);
     if (!request) refuse(work_, endpoint_.lost_code(), "failed sync request");
     const uint32_t code = request->code, moved = request->moved;
@@ -93,8 +95,10 @@ class Loan {
     request->length = length;
     request->awaited = &awaited_;
     number_ = request->number;
+    if (!endpoint_.glances.is_due()) return;
     transport->row.operations.socket_ready(work_, *transport, true, false);
     endpoint_.settle(work_);
+    endpoint_.glances.add(is_done());
   }
 
   bool is_done() const { return awaited_.is_done; }

@@ -7,16 +7,22 @@
 namespace qvx::zelk {
 namespace {
 
-/// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure
-/// ends it.
+/// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure ends it;
+/// but not for want of memory.
 template <auto operation>
 void hand_down(Work& work, Endpoint& endpoint, Request& request) {
   const uint64_t number = request.number;
+  const auto give_up = [&](bool breaks_connection) {
+    if (request.number == number) endpoint.retire_request(work, request);
+    if (breaks_connection && endpoint.is(Endpoint::kFailureDisconnects)) zelkInternalDisconnectF(work, endpoint);
+  };
   try {
     run<operation>(work, endpoint, request);
+  } catch (const std::bad_alloc&) {
+    give_up(false);
+    throw;
   } catch (...) {
-    if (request.number == number) endpoint.retire_request(work, request);
-    if (endpoint.is(Endpoint::kFailureDisconnects)) zelkInternalDisconnectF(work, endpoint);
+    give_up(true);
     throw;
   }
 }
@@ -53,19 +59,15 @@ void check_type(Work& work, Endpoint& endpoint, Address& address) {
   }
 }
 
-bool zelkInternalReceive(Work& work, Endpoint& endpoint) {
-  return !attempt([&] {
-            Request& request = endpoint.add_request(RequestType::receive, nullptr);
-            request.length = endpoint.buffer_size;
-            hand_down<&Operations::recv>(work, endpoint, request);
-          }).code;
-}
-
-bool zelkInternalAccept(Work& work, Endpoint& endpoint) {
-  return !attempt([&] {
-            Request& request = endpoint.add_request(RequestType::accept, nullptr);
-            hand_down<&Operations::accept>(work, endpoint, request);
-          }).code;
+/// Starts a receive or an accept that the endpoint keeps outstanding by itself. False when that failed.
+template <auto operation>
+bool start(Work& work, Endpoint& endpoint, RequestType type) {
+  const Outcome outcome = attempt([&] {
+    Request& request = endpoint.add_request(type, nullptr);
+    hand_down<operation>(work, endpoint, request);
+  });
+  if (outcome.code == zelkretOutOfMemory) endpoint.context().retry_later(endpoint);
+  return !outcome.code;
 }
 
 }  // namespace
@@ -170,7 +172,7 @@ void zelkEndpointSetupReceive(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (endpoint.is(E::kDisconnected | E::kNoReceives)) return;
   if (!endpoint.is(E::kMayReceive) && (endpoint.is(E::kNeedsConnection) || !endpoint.is(E::kBound))) return;
-  while (endpoint.outstanding_receives < endpoint.least_receives && zelkInternalReceive(work, endpoint))
+  while (endpoint.outstanding_receives < endpoint.least_receives && start<&Operations::recv>(work, endpoint, RequestType::receive))
     continue;
 }
 
@@ -178,7 +180,7 @@ void zelkEndpointSetupAccept(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (!endpoint.is(E::kListening) || !endpoint.is(E::kMayAccept)) return;
   if (endpoint.is(E::kDisconnected | E::kNoAccepts)) return;
-  while (endpoint.outstanding_accepts < endpoint.least_accepts && zelkInternalAccept(work, endpoint))
+  while (endpoint.outstanding_accepts < endpoint.least_accepts && start<&Operations::accept>(work, endpoint, RequestType::accept))
     continue;
 }
 

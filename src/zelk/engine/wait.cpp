@@ -11,6 +11,7 @@ uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, 
   Context& context = on.context();
   const bool ignores_posts = kinds & kIgnorePosts;
   Lock lock = context.guard();
+  uint32_t seen = 0;  // records before the last look at the network
   context.wait_num = std::max(context.wait_num.load(), uint32_t(on.count_endpoints()));
   for (;;) {
     while (count < room) {
@@ -26,7 +27,12 @@ uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, 
     }
     if (on.is_dying())
       refuse(work, zelkretInvalidObject, "wait object has been deleted obj %s", oid_text(on.id).c_str());
-    if (count > 0) return zelkretSuccess;
+    if (count == room || (count > 0 && count == seen)) return zelkretSuccess;
+    if (count > 0) {  // there may be more
+      seen = count;
+      context.wait(lock, Deadline::after({}), [] { return false; });
+      continue;
+    }
     if (on.is_posted && !ignores_posts) {
       on.is_posted = false;
       return zelkretPosted;

@@ -1,5 +1,6 @@
 #include "zelk/transport/network.h"
 
+#include "platform/immortal.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/dump.h"
@@ -76,8 +77,8 @@ std::span<const ModuleRow> network_rows() {
     std::list<std::vector<Attribute>> attributes;
     std::vector<ModuleRow> rows;
   };
-  static const auto& rows = *new Rows;
-  return rows.rows;
+  static Immortal<Rows> all;
+  return all->rows;
 }
 
 void zelkmodNetworkCreate(Work& work, Module& module, const char* name) {
@@ -130,6 +131,7 @@ void zelkmodNetworkListen(Work& work, Module& module, uint32_t) {
 void zelkmodNetworkDisconnect(Work& work, Module& module) {
   auto& endpoint = static_cast<Endpoint&>(module.owner);
   auto& end = module.get<NetworkEnd>();
+  if (end.flags & NetworkEnd::kDisconnected) return;
   end.flags = (end.flags | NetworkEnd::kDisconnected) & ~NetworkEnd::kConnected;
   for (RequestQueue* const queue : {&end.reads, &end.writes}) {
     while (Request* const request = queue->front())
