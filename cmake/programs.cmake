@@ -17,7 +17,8 @@ add_programs(examples)
 
 find_package(benchmark REQUIRED)
 find_package(spdlog REQUIRED)
-add_programs(bench benchmark::benchmark spdlog::spdlog_header_only)
+find_package(LibXml2 REQUIRED)
+add_programs(bench benchmark::benchmark spdlog::spdlog_header_only LibXml2::LibXml2)
 
 enable_testing()
 find_package(GTest REQUIRED)

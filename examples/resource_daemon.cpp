@@ -15,7 +15,9 @@
 
 namespace {
 
+// Any user of the host can connect.
 constexpr uint32_t kLongestRequest = 65536;
+constexpr uint32_t kPatienceSeconds = 10;
 
 constexpr struct {
   const char *name, *target, *state;
@@ -67,23 +69,22 @@ std::map<std::string, Attributes> resources() {
   return found;
 }
 
-/// Answers a status query for all resources or for those that are named. Other requests get no answer.
-void answer_api(clsccon* connection) {
-  std::string bytes(kLongestRequest, '\0');
-  if (clscreceive(connection, bytes.data(), kLongestRequest, 0, 0, 0) != CLSC_DONE) return;
-  Request request(bytes);
-  auto& asked = request.attributes;
-  const bool is_simple = asked["HOST"].empty() && asked["FILTER"].empty() && asked["ATTR_LIST"].empty();
-  if (request.name != "UI_STAT" || asked["ENTITY_TAG"] != "ENTITY_RES" || !is_simple) return;
+/// The names in an attribute of a request.
+std::vector<std::string> names_in(const std::string& text) {
+  std::vector<std::string> names;
+  std::stringstream rest(text);
+  for (std::string name; std::getline(rest, name, '\1');) names.push_back(name);
+  return names;
+}
 
+/// The resources that are named, or all.
+Container describe(std::vector<std::string> names) {
   const auto known = resources();
-  std::string names = asked["RESOURCE"];
   if (names.empty()) {
-    for (const auto& [name, attributes] : known) names += name + '\1';
+    for (const auto& [name, attributes] : known) names.push_back(name);
   }
   Container reply("REPLY"), errors("ERROR");
-  std::stringstream rest(names);
-  for (std::string name; std::getline(rest, name, '\1');) {
+  for (const std::string& name : names) {
     const auto found = known.find(name);
     if (found == known.end()) {
       errors.add(name, "210");  // the number of a message: could not find it
@@ -94,7 +95,30 @@ void answer_api(clsccon* connection) {
     reply.add(name, resource);
   }
   reply.add("ERROR", errors);
-  std::string message = reply.message();
+  return reply;
+}
+
+/// The same error for all that the request names.
+Container refuse(const Request& request, std::vector<std::string> names) {
+  if (names.empty()) names.push_back(request.name);
+  Container reply("REPLY"), errors("ERROR");
+  for (const std::string& name : names) {
+    errors.add(name, "This example answers status queries without filter, host or attributes, nothing else.");
+  }
+  reply.add("ERROR", errors);
+  return reply;
+}
+
+/// Answers a status query for all resources or for those that are named.
+void answer_api(clsccon* connection) {
+  std::string bytes(kLongestRequest, '\0');
+  if (clscreceive(connection, bytes.data(), kLongestRequest, 0, 0, 0) != CLSC_DONE) return;
+  Request request(bytes);
+  auto& asked = request.attributes;
+  const bool is_plain = request.name == "UI_STAT" && asked["ENTITY_TAG"] == "ENTITY_RES" &&
+                        asked["HOST"].empty() && asked["FILTER"].empty() && asked["ATTR_LIST"].empty();
+  const auto names = names_in(asked["RESOURCE"]);
+  std::string message = (is_plain ? describe(names) : refuse(request, names)).message();
   clscsend(connection, message.data(), uint32_t(message.size()));
 }
 
@@ -143,7 +167,7 @@ void serve(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
   const Service& service = *static_cast<Service*>(pointer);
   if (event == CLSC_EVENT_CONNECTION) {
     clsccon* accepted = nullptr;
-    clscanswer(connection, pointer, &accepted, "resource_daemon", nullptr, nullptr, 0, 10,
+    clscanswer(connection, pointer, &accepted, "resource_daemon", nullptr, nullptr, 0, kPatienceSeconds,
                CLSC_ANSWER_KNOWN | service.flags);
   } else if (event == CLSC_EVENT_AUTHENTICATED) {
     if (clscauthcheck(connection, nullptr, 0) != CLSC_DONE) clscdisc(connection);
@@ -155,6 +179,12 @@ void serve(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
     }
     clscdisc(connection);
   }
+}
+
+void listen(clscugblm* block, const char* address, Service& service, uint32_t flags) {
+  clsccon* listener = nullptr;
+  check(clsclistentimed(block, address, &service, kPatienceSeconds, &listener, flags), address);
+  check(qvx_limit_messages(listener, kLongestRequest), address);
 }
 
 }  // namespace
@@ -169,14 +199,13 @@ int main() {
 
   clscctx* context = nullptr;
   clscugblm* block = nullptr;
-  clsccon* listener = nullptr;
   char api_address[256], tool_address[256];
   check(clsvorel_getconnstr(api_address, "VORELD_UI_SOCKET", 3), "address");
   vorel_qstat_connstr(nullptr, nullptr, tool_address);
   check(clscinit(nullptr, nullptr, &context, 1), "clscinit");
   check(clscugblmini(context, &block, 0), "clscugblmini");
-  check(clsclisten(block, api_address, &api, &listener, CLSC_CON_AUTH_BACKGROUND), api_address);
-  check(clsclisten(block, tool_address, &tool, &listener, 0), tool_address);
+  listen(block, api_address, api, CLSC_CON_AUTH_BACKGROUND);
+  listen(block, tool_address, tool, 0);
 
   std::puts("ready");
   std::fflush(stdout);

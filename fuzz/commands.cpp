@@ -25,7 +25,8 @@ void carry_out(std::string_view text) {
   if (!commands) return;
   static const clsdmcallbacks callbacks{nullptr, nullptr, check_data,
                                         nullptr, nullptr, [](const char*, uint32_t) {}};
-  CommandRunner runner(callbacks, nullptr, CLSDM_TEST, nullptr);
+  static const std::atomic<bool> is_stopping{false};
+  CommandRunner runner(callbacks, nullptr, CLSDM_TEST, nullptr, is_stopping);
   runner.run(*commands);
   // The client must be able to read what the daemon makes of it.
   read_results(results_message(runner.statuses(), runner.text()));

@@ -26,10 +26,10 @@ std::string with_header(std::string_view body) {
 }
 
 void take(const Message& reply) {
-  clsvorel_reslist described{context()}, answered{context()}, outcomes{context()};
-  clsvorelmsgProcEngineData(context(), reply, clsvorel_res_create, &described);
-  clsvorelmsgProcRuvoEngineData(context(), reply, &answered);
-  add_outcomes(context(), clsvorelmsgCreateMapKey(reply), Display(), &outcomes);
+  clsvorel_reslist entities{context()}, nodes{context()}, outcomes{context()};
+  add_entities(reply, CLSVOREL_RESOURCE, entities);
+  add_nodes(reply, nodes);
+  add_outcomes(context(), outcomes_in(reply), Display(), outcomes);
 }
 
 }  // namespace

@@ -13,6 +13,10 @@ QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_po
 QVX_API uint32_t clsclistentimed(clscugblm* block, const char* address, void* user_pointer, uint32_t seconds,
                                  clsccon** listener, uint32_t flags);
 
+/// Limits the messages of the peers that connect to a listener from now on. A longer one ends its connection
+/// as soon as its header has come. 5 for what is no listener.
+QVX_API uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest);
+
 /// Flags of clscanswer, beside those of clscconnect.
 #define CLSC_ANSWER_KNOWN 0x10u  ///< a request is known to wait: look at the network first
 #define CLSC_ANSWER_BLOCK 0x20u  ///< wait until there is a connection

@@ -13,8 +13,8 @@
 // service before it initialises anything else, and after it has gone to the background: a forked child does
 // not log until it starts a service of its own.
 
-/// Takes lines of one kind in place of a file, called like printf with "%s\n" and one or several lines. A
-/// negative result means that they were not taken.
+/// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
+/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the

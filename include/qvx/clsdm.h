@@ -111,10 +111,13 @@ typedef struct clsdmcallbacks {
 
 /// Starts a daemon's command server, which takes commands from then on and also writes the daemon's
 /// process-id file. The pointers to contexts are not used, the callbacks may be null; the low 4 bits of
-/// `options` are as for the client. Null with -1 (no memory) or -4 (no such daemon, or no thread). Users who
-/// are neither the daemon's own nor administrators are refused.
+/// `options` are as for the client. Null with -1 (no memory) or -4 (no such daemon, somebody else has its
+/// port, or no thread). Users who are neither the daemon's own nor administrators are refused.
 QVX_API clsdmctx* clsdms_init(void* core, void* format, void* threads, uint32_t daemon, uint32_t options,
                               const clsdmcallbacks* callbacks, void* user, int32_t* error);
+
+/// Ends the server when the callback that runs has returned. A callback may call this too; then it is the
+/// last one.
 QVX_API int32_t clsdms_term(clsdmctx* context);
 
 #endif

@@ -39,7 +39,8 @@ QVX_API uint32_t clsvorel_splist_next(const clsvorel_splist* list, clsvorel_sp**
 QVX_API uint32_t clsvorel_splist_count(const clsvorel_splist* list, uint32_t* count);
 
 // Filters: expressions that the daemon evaluates, as lists of their tokens. They are taken wherever a request
-// takes a filter, and most requests take one in place of names.
+// takes a filter, and most requests take one in place of names. They know the attributes that a status query
+// reports: "NAME", "TYPE", "STATE", "TARGET" and those that an entity was registered with.
 
 /// `operation`: 1 ==, 2 !=, 3 >, 4 <, 5 contains, 6 starts with, 7 ends with. 13 when the attribute or the
 /// value holds a character that is not allowed.

@@ -32,7 +32,9 @@ enum {
 };
 
 // Registration takes whole records. Each must have an attribute (else 188), and the function's own kind (else
-// 189); clsvorel_register_resource takes any kind.
+// 189); clsvorel_register_resource takes any kind. Which attributes are needed the daemon decides: for a
+// resource "TYPE" and what that type marks as required. Selector 2 of clsvorel_get_fixed_attrlist
+// (clsvorel_type.h) gives the names that resources commonly have.
 
 QVX_API uint32_t clsvorel_register_resource(const clsvorel_reslist* records, uint32_t flags,
                                             clsvorel_reslist* results);
@@ -102,7 +104,7 @@ QVX_API uint32_t clsvorel_stop_resource_internal(clsvorel_ctx* context, clsvorel
                                                  clsvorel_progress_callback progress, void* argument,
                                                  uint32_t flags);
 
-/// Moves resources to a host.
+/// Moves resources to a host; without one, to where the daemon finds a place for them.
 QVX_API uint32_t clsvorel_relocate_resource2(const clsvorel_splist* names, const char* host,
                                              const clsvorel_env* environment,
                                              clsvorel_progress_callback progress, void* argument,

@@ -49,7 +49,8 @@ QVX_API int32_t vorel_qstat_connstr(const void* unused1, const void* unused2, ch
 // The daemon's side, on an accepted connection.
 
 /// Waits for a message of a type and reads it. `limit` is the largest accepted variable length, 0 for any.
-/// The message is freed with free(), also after a failed read.
+/// The message is freed with free(), also after a failed read. Any user can connect to the status port:
+/// qvx_limit_messages refuses longer messages there before they are read.
 ///
 /// Returns 0; 1 for a message that is refused; 2 for one that is only a header, with `message` null; or the
 /// failure of the message layer.

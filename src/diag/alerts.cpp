@@ -40,7 +40,8 @@ std::string alert_head(const AlertHead& head) {
 
 int32_t alerts_have_place() {
   Service* const service = Service::running();
-  return service ? service->outputs().alerts_have_place() : -4;
+  if (!service || service->outputs().callbacks.lacks(CLSD_OUTPUT_ALERT)) return -4;
+  return service->outputs().open_alerts() == LogFile::State::open ? 1 : 0;
 }
 
 int32_t write_alert(const AlertHead& head, std::string_view text) {
@@ -51,10 +52,10 @@ int32_t write_alert(const AlertHead& head, std::string_view text) {
   append_text(alert, text);
   const bool fits = alert.size() <= kLongestAlert;
   if (!fits) alert.resize(kLongestAlert);
-  outputs.take_alert(alert);
+  outputs.write_alert(alert);
   if (!fits) {
     outputs.errors.add(OwnErrors::text_too_long, "clsdaprf");
-    outputs.take_alert("WARNING:Alert message too long");
+    outputs.write_alert("WARNING:Alert message too long");
   }
   return int32_t(alert.size());
 }

@@ -4,20 +4,50 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
-#include <ctime>
+#include <thread>
 
 #include "platform/regular_file.h"
 
 namespace qvx {
 namespace {
 
+using std::chrono::nanoseconds;
+
+timespec now(clockid_t clock) {
+  timespec time{};
+  ::clock_gettime(clock, &time);
+  return time;
+}
+
+nanoseconds since_epoch(const timespec& time) {
+  return std::chrono::seconds(time.tv_sec) + nanoseconds(time.tv_nsec);
+}
+
 /// Whether the last line of the file is cut off, as a full disk or a killed process leaves it.
-bool is_cut_off(int folder, const char* name, off_t size) {
-  const UniqueFd file = open_regular_file(folder, name, O_RDONLY);
+bool is_cut_off(int folder, const char* name) {
+  const UniqueFd file = open_regular_file(folder, name, O_RDWR);
+  struct stat before {
+  }, after{};
   char last = '\n';
-  return file && size > 0 && ::pread(file.get(), &last, 1, size - 1) == 1 && last != '\n';
+  if (!file || ::fstat(file.get(), &before) != 0 || before.st_size == 0) return false;
+  if (::pread(file.get(), &last, 1, before.st_size - 1) != 1 || last == '\n') return false;
+  // A write that is still under way shows its beginning already. To set the times waits until it is done.
+  ::futimens(file.get(), nullptr);
+  return ::fstat(file.get(), &after) == 0 && after.st_size == before.st_size;
+}
+
+/// Gives the others time to notice that the file was moved the last time, before its oldest copy goes: what
+/// they have written meanwhile may be there.
+void let_others_notice(int folder, const char* oldest) {
+  constexpr std::chrono::milliseconds kEnough(20);  // they look with each tick of the coarse clock
+  struct stat copy {};
+  if (::fstatat(folder, oldest, &copy, AT_SYMLINK_NOFOLLOW) != 0) return;
+  const nanoseconds age = since_epoch(now(CLOCK_REALTIME)) - since_epoch(copy.st_ctim);
+  if (age >= nanoseconds(0) && age < kEnough) std::this_thread::sleep_for(kEnough - age);
 }
 
 }  // namespace
@@ -27,7 +57,7 @@ bool DiskFile::open(Troubles& troubles) {
   unsigned number = 0;
   do {
     path_ = place_.path(number++);
-    error = open_path(place_.append);
+    error = open_path(place_.append, Phase::opening, troubles);
   } while (error == EEXIST);
   if (error == 0) return true;
   const bool exists = ::access(path_.c_str(), F_OK) == 0;
@@ -37,7 +67,7 @@ bool DiskFile::open(Troubles& troubles) {
 }
 
 /// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
-int DiskFile::open_path(bool reuse) {
+int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   constexpr int kFlags = O_WRONLY | O_APPEND;
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   if (!folder) return errno;
@@ -52,13 +82,14 @@ int DiskFile::open_path(bool reuse) {
     if (!file && errno != ENOENT) break;
   }
   if (!file) return errno;
-  if (made && mode_ != 0) ::fchmod(file.get(), mode_);  // as asked for, whatever the umask says
-  struct stat status {};
-  ::fstat(file.get(), &status);
-  size_ = uint64_t(status.st_size);
-  begun_ = begun_ || made;
   file_ = std::move(file);
-  if (!made && is_cut_off(folder.get(), name, status.st_size)) write("\n");
+  begun_ = begun_ || made;
+  if (!made && is_cut_off(folder.get(), name)) write("\n");
+  if (const int error = made ? set_mode(mode_) : 0) {
+    troubles.push_back(
+        file_system_trouble(23, "change access permissions and privileges for", phase, names(), error));
+  }
+  is_live();  // for the size
   return 0;
 }
 
@@ -76,23 +107,27 @@ size_t DiskFile::write(std::string_view text) {
   return written;
 }
 
-bool DiskFile::is_live() const {
+/// Whether the file has its name still. Then its size is known again, too.
+bool DiskFile::is_live() {
   struct stat mine {
   }, named{};
-  return ::fstat(file_.get(), &mine) == 0 && ::stat(path_.c_str(), &named) == 0 &&
-         mine.st_ino == named.st_ino && mine.st_dev == named.st_dev;
+  if (::fstat(file_.get(), &mine) != 0 || ::stat(path_.c_str(), &named) != 0) return false;
+  if (mine.st_ino != named.st_ino || mine.st_dev != named.st_dev) return false;
+  size_ = uint64_t(named.st_size);
+  return true;
 }
 
-void DiskFile::look_again() {
-  timespec now{};
-  ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-  if (now.tv_sec == looked_) return;
-  looked_ = now.tv_sec;
-  if (!is_live()) {
-    open_path(true);  // when that fails, lines go on in the old file
-  } else if (struct stat status{}; ::fstat(file_.get(), &status) == 0) {
-    size_ = uint64_t(status.st_size);
-  }
+/// Looks once with each tick of the coarse clock: a system call for each line would be as dear as the line.
+bool DiskFile::look_again(Troubles& troubles) {
+  const timespec time = now(CLOCK_MONOTONIC_COARSE);
+  if (time.tv_nsec == looked_.tv_nsec && time.tv_sec == looked_.tv_sec) return false;
+  looked_ = time;
+  if (is_live()) return false;
+  if (open_path(true, Phase::opening, troubles) == 0) return true;
+  // Lines go on in the old file, unless it was deleted: nobody would ever read them there.
+  struct stat old {};
+  if (::fstat(file_.get(), &old) == 0 && old.st_nlink == 0) file_.reset();
+  return false;
 }
 
 LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
@@ -102,10 +137,11 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
     return Rotation::done;  // another process is at it; the next write looks again
   }
   if (!is_live()) {
-    open_path(true);
+    open_path(true, Phase::rotation, troubles);
     return Rotation::done;
   }
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
+  let_others_notice(folder.get(), name_of(paths.back()));
   for (uint32_t i = copies; i > 0; --i) {
     const std::string& from = paths[i - 1];
     const std::string& to = paths[i];
@@ -116,7 +152,7 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
     }
     ::unlinkat(folder.get(), name_of(to), 0);
   }
-  const int error = open_path(true);
+  const int error = open_path(true, Phase::rotation, troubles);
   if (error == 0) return Rotation::done;
 
   troubles.push_back(
@@ -147,9 +183,11 @@ LogStore::Rotation DiskFile::keep_file(Troubles& troubles) {
   return Rotation::ended;
 }
 
-void DiskFile::set_mode(uint32_t mode) {
+int DiskFile::set_mode(uint32_t mode) {
   mode_ = mode;
-  if (mode != 0) ::fchmod(file_.get(), mode);
+  struct stat status {};
+  if (mode == 0 || ::fstat(file_.get(), &status) != 0 || (status.st_mode & 07777) == mode) return 0;
+  return ::fchmod(file_.get(), mode) == 0 ? 0 : errno;
 }
 
 }  // namespace qvx

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <ctime>
 #include <string>
 
 #include "diag/log_store.h"
@@ -19,14 +20,14 @@ class DiskFile : public LogStore {
   bool open(Troubles& troubles) override;
   size_t write(std::string_view text) override;
   Rotation rotate(uint32_t copies, Troubles& troubles) override;
-  void look_again() override;
-  void set_mode(uint32_t mode) override;
+  bool look_again(Troubles& troubles) override;
+  int set_mode(uint32_t mode) override;
   std::string directory() const override { return place_.directory; }
   std::string path() const override { return path_; }
 
  private:
-  int open_path(bool reuse);
-  bool is_live() const;
+  int open_path(bool reuse, Phase phase, Troubles& troubles);
+  bool is_live();
   Rotation take_back(int folder, Troubles& troubles);
   Rotation keep_file(Troubles& troubles);
   /// The name below the file's directory. Others may put a link in the place of a folder on the way, so paths
@@ -38,7 +39,7 @@ class DiskFile : public LogStore {
   mode_t mode_;
   std::string path_;
   UniqueFd file_;
-  time_t looked_ = 0;
+  timespec looked_{};
 };
 
 }  // namespace qvx

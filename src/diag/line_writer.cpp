@@ -3,7 +3,6 @@
 #include <pthread.h>
 #include <signal.h>
 
-#include <algorithm>
 #include <utility>
 
 #include "diag/patient_lock.h"
@@ -13,10 +12,6 @@ namespace qvx {
 namespace {
 
 using std::chrono::milliseconds;
-
-constexpr size_t kLargestWrite = 57342;
-constexpr milliseconds kRetryTime(100);
-constexpr int kMostTries = 30;
 
 /// A thread that is started meanwhile gets none of the process's signals.
 class NoSignals {
@@ -34,11 +29,14 @@ class NoSignals {
 
 }  // namespace
 
-void LineWriter::start(uint32_t limit) {
+void LineWriter::start(uint32_t limit, std::function<void()> begin) {
   const std::lock_guard lock(mutex_);
   const NoSignals no_signals;
   limit_ = limit;
-  thread_ = std::thread(&LineWriter::run, this);
+  thread_ = std::thread([this, begin = std::move(begin)] {
+    begin();
+    run();
+  });
   ::pthread_setname_np(thread_.native_handle(), "clsd-writer");
   state_ = State::on;
 }
@@ -54,20 +52,20 @@ bool LineWriter::push(std::string_view line) {
   if (state_ == State::off) return false;
   auto lock = patient_lock(mutex_);
   if (!accepts(lock)) return false;
-  if (line_count_ >= limit_) {
-    ++refused_;  // the thread reports it: there are lines that it has still to write
+  if (log_.waiting.count() >= limit_) {
+    ++log_.refused;  // the thread tells it: there are lines that it has still to write
     return true;
   }
-  lines_.append(line);
+  log_.waiting.add(line);
   ++taken_;
-  if (line_count_++ == 0) wake_.notify_one();
+  if (log_.waiting.count() == 1) wake_.notify_one();
   return true;
 }
 
 bool LineWriter::push_alert(std::string_view alert) {
   std::unique_lock lock(mutex_);
   if (!accepts(lock)) return false;
-  alerts_.emplace_back(alert);
+  alerts_.waiting.add(alert);
   ++taken_;
   wake_.notify_one();
   return true;
@@ -105,25 +103,18 @@ bool LineWriter::stop(milliseconds limit) {
 
 void LineWriter::run() {
   const ThreadRoleScope scope(ThreadRole::worker);
-  target_.begin_thread();
+  const auto has_work = [this] { return log_.waiting.count() > 0 || alerts_.waiting.count() > 0; };
   std::unique_lock lock(mutex_);
   writer_ = std::this_thread::get_id();
   while (true) {
-    wake_.wait(lock, [this] { return line_count_ > 0 || !alerts_.empty() || state_ != State::on; });
-    if (line_count_ == 0 && alerts_.empty()) break;
-    lines_in_work_.swap(lines_);
-    alerts_in_work_.swap(alerts_);
-    line_count_ = 0;
+    wake_.wait(lock, [&] { return has_work() || state_ != State::on; });
+    if (!has_work()) break;
+    for (Queue* const queue : {&alerts_, &log_}) queue->waiting.swap(queue->in_work);
     const uint64_t taken = taken_;
-    const uint32_t refused = std::exchange(refused_, 0);
+    const uint32_t refused = std::exchange(log_.refused, 0);
     lock.unlock();
-
-    write_alerts(alerts_in_work_);
-    write_lines(lines_in_work_);
-    target_.report_lost_lines(refused);
-    alerts_in_work_.clear();
-    lines_in_work_.clear();
-
+    write(alerts_, 0);
+    write(log_, refused);
     lock.lock();
     done_ = taken;
     progress_.notify_all();
@@ -132,52 +123,28 @@ void LineWriter::run() {
   progress_.notify_all();
 }
 
-void LineWriter::write_alerts(std::vector<std::string>& alerts) {
-  for (std::string& alert : alerts) {
-    bool written = target_.write_alert(alert);
-    for (int tries = 1; !written && tries < most_tries(); ++tries) {
+/// What a sink doesn't take is offered again for about three seconds. While the thread is being stopped there
+/// is time for that only once.
+void LineWriter::write(Queue& queue, uint32_t refused) {
+  constexpr size_t kLargestWrite = 57342;
+  constexpr milliseconds kRetryTime(100);
+  constexpr int kMostTries = 30;
+  for (Messages rest = queue.in_work.all(); !rest.empty();) {
+    Messages batch = rest.first_within(kLargestWrite);
+    rest = rest.without_first(batch.count());
+    const bool is_patient = !gave_up_ || state_ == State::on;
+    for (int tries = 1;; ++tries) {
+      const size_t taken = queue.sink.write(batch);
+      if (taken > 0) ++writes_;
+      batch = batch.without_first(taken);
+      gave_up_ = !batch.empty();
+      if (batch.empty() || !is_patient || tries == kMostTries) break;
       std::this_thread::sleep_for(kRetryTime);
-      written = target_.write_alert(alert);
     }
-    gave_up_ = !written;
-    if (written) {
-      ++writes_;
-    } else {
-      target_.give_up_alert(alert);
-    }
+    if (!batch.empty()) queue.sink.give_up(batch);
   }
-}
-
-/// While the thread is being stopped there is time for patience only once.
-int LineWriter::most_tries() const { return gave_up_ && state_ != State::on ? 1 : kMostTries; }
-
-void LineWriter::write_lines(std::span<char> lines) {
-  while (!lines.empty()) {
-    size_t length = lines.size();
-    if (length > kLargestWrite) length = std::string_view(lines.data(), kLargestWrite).rfind('\n') + 1;
-    const size_t written = write_patiently(lines.first(length));
-    if (written < length) {
-      // While the thread is being stopped there is no time to try the rest.
-      const size_t end = state_ != State::on ? lines.size() : length;
-      target_.lose_lines(uint32_t(std::count(lines.begin() + written, lines.begin() + end, '\n')));
-      length = end;
-    }
-    lines = lines.subspan(length);
-  }
-}
-
-/// Tries for about three seconds.
-size_t LineWriter::write_patiently(std::span<char> lines) {
-  size_t written = 0;
-  for (int tries = 0; tries < most_tries(); ++tries) {
-    if (tries > 0) std::this_thread::sleep_for(kRetryTime);
-    const size_t taken = target_.write_lines(lines.subspan(written));
-    if (taken > 0) ++writes_;
-    written += taken;
-    if (written == lines.size()) break;
-  }
-  gave_up_ = written < lines.size();
-  return written;
+  queue.in_work.clear();
+  queue.sink.end_round(refused);
 }
 
 }  // namespace qvx

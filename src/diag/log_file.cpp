@@ -1,5 +1,7 @@
 #include "diag/log_file.h"
 
+#include <utility>
+
 #include "diag/disk_file.h"
 #include "diag/patient_lock.h"
 
@@ -26,10 +28,10 @@ void LogFile::set_copies(uint32_t copies) {
   copies_ = copies;
 }
 
-void LogFile::set_mode(uint32_t mode) {
+int LogFile::set_mode(uint32_t mode) {
   const std::lock_guard lock(mutex_);
   mode_ = mode;
-  if (store_) store_->set_mode(mode);
+  return store_ ? store_->set_mode(mode) : 0;
 }
 
 LogFile::State LogFile::open(const CallerFunctions& functions, Troubles& troubles) {
@@ -41,60 +43,84 @@ LogFile::State LogFile::open(const CallerFunctions& functions, Troubles& trouble
   } else {
     store = std::make_unique<DiskFile>(place_, mode_);
   }
-  constexpr size_t kLongestLine = 1024;
-  rest_.reserve(kLongestLine);  // what a full disk leaves of a line must not be lost for want of memory
-  if (store->open(troubles)) {
+  constexpr size_t kLongestMessage = 2048;
+  unfinished_.reserve(kLongestMessage);  // what a full disk leaves must not be lost for want of memory
+  Troubles reasons;
+  if (store->open(reasons)) {
     store_ = std::move(store);
-    write_banner();
+    finish();
     set_state(State::open);
   } else if (place_.kind == FileKind::log) {
     const FileNames names{place_.kind, store->path()};
-    troubles.push_back(log_cannot_be_opened(names));
-    troubles.push_back(logging_ended(names));
+    reasons.push_back(log_cannot_be_opened(names));
+    reasons.push_back(logging_ended(names));
     set_state(State::failed);
   }
+  if (store_ || !has_failed_) troubles = std::move(reasons);
+  has_failed_ = !store_;
   return state();
 }
 
-ssize_t LogFile::write(std::string_view lines, Troubles& troubles) {
+std::optional<size_t> LogFile::write(const Messages& messages, Troubles& troubles) {
   const auto lock = patient_lock(mutex_);
-  if (state() == State::ended) return ssize_t(lines.size());
-  if (!store_) return -1;
-  if (!write_rest()) return 0;
-  store_->look_again();
-  if (copies_ > 0 && size_limit_ > 0 && store_->size() + lines.size() > size_limit_) {
-    const LogStore::Rotation result = store_->rotate(copies_, troubles);
-    if (result != LogStore::Rotation::done) copies_ = 0;
-    if (result == LogStore::Rotation::logging_ended) {
-      set_state(State::ended);
-      return ssize_t(lines.size());
-    }
+  if (state() == State::ended) return messages.count();
+  if (!store_) return std::nullopt;
+  if (store_->look_again(troubles)) written_ = 0;  // in another file the unfinished message begins anew
+  if (!finish()) return 0;
+  if (copies_ > 0 && size_limit_ > 0 && store_->size() + messages.text().size() > size_limit_) {
+    if (!rotate(troubles)) return messages.count();
+    if (!finish()) return 0;
   }
-  write_banner();
-  return rest_.empty() ? ssize_t(write_lines(lines)) : 0;
+  return write_now(messages);
 }
 
-void LogFile::write_banner() {
-  if (store_->begun()) write_lines(kBanner);
+/// False when logging has ended with that.
+bool LogFile::rotate(Troubles& troubles) {
+  const LogStore::Rotation result = store_->rotate(copies_, troubles);
+  if (result != LogStore::Rotation::done) copies_ = 0;
+  if (result != LogStore::Rotation::logging_ended) return true;
+  set_state(State::ended);
+  return false;
 }
 
-bool LogFile::write_rest() {
-  if (rest_.empty()) return true;
-  rest_.erase(0, store_->write(rest_));
-  return rest_.empty();
+/// Writes what must stand before the next message. Says whether nothing of it is left.
+bool LogFile::finish() {
+  if (store_->begun()) {
+    unfinished_.insert(0, kBanner);
+    written_ = 0;
+  }
+  if (unfinished_.empty()) return true;
+  written_ += store_->write(std::string_view(unfinished_).substr(written_));
+  if (written_ < unfinished_.size()) return false;
+  unfinished_.clear();
+  written_ = 0;
+  return true;
 }
 
-size_t LogFile::write_lines(std::string_view lines) {
-  const size_t written = store_->write(lines);
-  if (written == 0 || written == lines.size() || lines[written - 1] == '\n') return written;
-  const size_t end = lines.find('\n', written) + 1;
-  rest_ = lines.substr(written, end - written);
-  return end;
+size_t LogFile::write_now(const Messages& messages) {
+  const std::string_view text = messages.text();
+  const size_t written = store_->write(text);
+  if (written == text.size()) return messages.count();
+  size_t count = 0, end = 0;
+  for (; end + messages.lengths()[count] <= written; ++count) end += messages.lengths()[count];
+  if (end == written) return count;
+  unfinished_ = text.substr(end, messages.lengths()[count]);
+  written_ = written - end;
+  return count + 1;
 }
 
 void LogFile::flush() {
   const std::lock_guard lock(mutex_);
-  if (store_ && write_rest()) store_->flush();
+  if (store_ && finish()) store_->flush();
+}
+
+std::string LogFile::give_up() {
+  const std::lock_guard lock(mutex_);
+  if (!store_ || finish()) return {};
+  written_ = 0;
+  std::string message = std::exchange(unfinished_, {});
+  if (message.starts_with(kBanner)) message.erase(0, std::string_view(kBanner).size());
+  return message;
 }
 
 void LogFile::end() {
@@ -105,9 +131,11 @@ void LogFile::end() {
 
 void LogFile::close() {
   const std::lock_guard lock(mutex_);
-  if (store_) write_rest();
+  if (store_) finish();
   store_.reset();
-  rest_.clear();
+  unfinished_.clear();
+  written_ = 0;
+  has_failed_ = false;
   size_limit_ = 0;
   copies_ = 0;
   mode_ = 0;

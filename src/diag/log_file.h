@@ -1,16 +1,14 @@
 #pragma once
 
-#include <sys/types.h>
-
 #include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "diag/caller_file.h"
 #include "diag/log_store.h"
+#include "diag/messages.h"
 
 namespace qvx {
 
@@ -31,17 +29,22 @@ class LogFile {
   void set_place(FilePlace place);
   void set_size_limit(uint64_t bytes);
   void set_copies(uint32_t copies);
-  void set_mode(uint32_t mode);
+  /// Sets the rights of new files, and of the one that is open. Returns 0, or why that one keeps its own.
+  int set_mode(uint32_t mode);
 
   /// Opens the file if need be: on disk, or through the caller's functions. Returns the state after that. A
-  /// log that cannot be opened has failed for good; the others stay closed and are tried again.
+  /// log that cannot be opened has failed for good; the others stay closed and are tried again, which is a
+  /// trouble only the first time.
   State open(const CallerFunctions& functions, Troubles& troubles);
 
-  /// Writes whole lines. Returns how many bytes were taken, always whole lines, or -1 when the file is not
-  /// open. What the disk took of a line is never written again: the rest follows when there is room.
-  ssize_t write(std::string_view lines, Troubles& troubles);
+  /// Returns how many messages were taken, or nothing when the file is not open. One that the disk took a
+  /// part of is taken: the rest follows when there is room, or all of it in a new file.
+  std::optional<size_t> write(const Messages& messages, Troubles& troubles);
 
   void flush();
+
+  /// Tries once more to write what is left of a message. What stays cut off is returned, from its beginning.
+  std::string give_up();
 
   /// Ends logging: an open file forgets all lines from now on, another one never opens.
   void end();
@@ -54,16 +57,18 @@ class LogFile {
   std::optional<std::string> directory() const;
 
  private:
-  bool write_rest();
-  size_t write_lines(std::string_view lines);
-  void write_banner();
+  bool finish();
+  bool rotate(Troubles& troubles);
+  size_t write_now(const Messages& messages);
   void set_state(State state) { state_.store(state, std::memory_order_release); }
 
   mutable std::mutex mutex_;
   std::atomic<State> state_{State::none};
   FilePlace place_{};
   std::unique_ptr<LogStore> store_;
-  std::string rest_;  // of a line whose beginning is in the file
+  std::string unfinished_;   // a message (and the banner of a new file) that comes before all others
+  size_t written_ = 0;       // bytes of it that are in the file
+  bool has_failed_ = false;  // to open, and told it
   uint64_t size_limit_ = 0;
   uint32_t copies_ = 0;
   uint32_t mode_ = 0;

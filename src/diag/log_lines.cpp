@@ -46,6 +46,22 @@ clsdcid* writer_of_line(const Components& components, clsdcid* component, uint32
   return nullptr;
 }
 
+constexpr int32_t kClosed = -4;
+
+/// What a log call returns when the log cannot take its line; else 0.
+int32_t refusal_by(LogFile::State state) {
+  switch (state) {
+    case LogFile::State::none:
+      return -2;
+    case LogFile::State::closed:
+      return kClosed;
+    case LogFile::State::failed:
+      return -8;
+    default:
+      return 0;
+  }
+}
+
 /// Where a text that doesn't fit into `room` bytes is parted: before a space in the last 80 bytes, if there
 /// is one.
 size_t end_of_part(std::string_view text, size_t room) {
@@ -69,8 +85,7 @@ class Line {
   /// Writes the line with a text of `length` bytes. Returns the length of the whole, or a refusal.
   int32_t write(size_t length) {
     const size_t whole = size_t(text_ - line_) + length;
-    const int32_t refusal = outputs_.write_log(line_, whole, kept_);
-    return refusal ? refusal : int32_t(whole);
+    return outputs_.write_log(line_, whole, kept_) ? int32_t(whole) : kClosed;
   }
 
   /// Writes a text that is too long for one line as several with the same beginning. Returns its length.
@@ -115,12 +130,12 @@ QVX_PRINTF(5, 0)
 int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, const char* format,
                    va_list arguments) try {
   Service* const service = Service::running();
-  if (!service || service->outputs().lacks_callback(CLSD_OUTPUT_LOG)) return -4;
+  if (!service || service->outputs().callbacks.lacks(CLSD_OUTPUT_LOG)) return -4;
   int32_t refusal = 0;
   component = writer_of_line(service->components, component, level, refusal);
   if (!component) return refusal;
   Outputs& outputs = service->outputs();
-  if ((refusal = outputs.open_log())) return refusal;
+  if ((refusal = refusal_by(outputs.open_log()))) return refusal;
 
   const uint32_t log_level = load(component->log_level);
   const bool stamped = stamp == Stamp::always || log_level < load(component->buffer_level);

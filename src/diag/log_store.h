@@ -25,11 +25,13 @@ class LogStore {
   /// Makes the file the first of at most `copies` numbered ones, and begins a new one.
   virtual Rotation rotate(uint32_t copies, Troubles& troubles) = 0;
 
-  /// Called before each write: others may have moved or grown the file.
-  virtual void look_again() {}
+  /// Called before each write: others may have moved or grown the file. Says whether another file is open
+  /// now.
+  virtual bool look_again(Troubles&) { return false; }
 
   virtual void flush() {}
-  virtual void set_mode(uint32_t) {}
+  /// Sets the rights of this file and of those that follow it. Returns 0 or the reason why not.
+  virtual int set_mode(uint32_t) { return 0; }
   virtual std::string directory() const = 0;
   virtual std::string path() const = 0;
 

@@ -1,116 +1,62 @@
 #include "diag/outputs.h"
 
-#include <algorithm>
-#include <cstring>
+#include <cstdio>
 #include <system_error>
 
 #include "diag/alerts.h"
 #include "diag/service.h"
 #include "diag/standard_streams.h"
-#include "platform/text.h"
 
 namespace qvx {
 namespace {
 
-static_assert(offsetof(clsdusrcbk, files) == 56 && offsetof(clsdusrcbk, callback_mode) == 160);
-
-bool same(const clsdusrcbk& a, const clsdusrcbk& b) {
-  return std::memcmp(&a, &b, offsetof(clsdusrcbk, callback_mode) + sizeof a.callback_mode) == 0;
-}
-
-bool usable(const clsdfilefns& files) { return files.open && files.close && files.write; }
-
-/// Gives whole lines to a function of the caller, which ends the last one itself.
-bool call(clsdlinefn callback, std::span<char> lines) {
-  lines.back() = '\0';
-  const int32_t result = callback("%s\n", lines.data());
-  lines.back() = '\n';
-  return result >= 0;
+/// Needs no memory: that may be why lines were lost.
+std::span<char> put_warning(char (&out)[64], uint32_t lost) {
+  const int length = std::snprintf(out, sizeof out, "WARNING: %u log messages dropped\n", lost);
+  return {out, size_t(length)};
 }
 
 }  // namespace
 
-Outputs::Outputs(Service& service) : service_(service) { set_callbacks({}); }
-
-void Outputs::begin_thread() { service_.adopt_thread(); }
-
-void Outputs::begin(const clsdusrcbk* callbacks, uint32_t flags) {
+void Outputs::begin(const clsdusrcbk* given, uint32_t flags) {
   shows_threads_ = !(flags & CLSD_INIT_NO_THREAD_ID);
-  set_callbacks(callbacks ? *callbacks : clsdusrcbk{});
-  caller_files_ = nullptr;
-  caller_files_started_ = false;
+  callbacks.begin_run(given);
   lacks_writer_ = false;
-  lost_lines_ = 0;
+  log_sink_.take_lost();
   errors.clear();
-}
-
-void Outputs::set_callbacks(const clsdusrcbk& callbacks) {
-  auto kept = std::find_if(kept_callbacks_.begin(), kept_callbacks_.end(),
-                           [&](const clsdusrcbk& old) { return same(old, callbacks); });
-  if (kept == kept_callbacks_.end()) kept = kept_callbacks_.insert(kept, callbacks);
-  callbacks_.store(&*kept, std::memory_order_release);
-}
-
-void Outputs::add_callbacks(const clsdusrcbk& more) {
-  clsdusrcbk merged = callbacks();
-  const auto add = [](auto& present, auto added) {
-    if (!present) present = added;
-  };
-  add(merged.caller_values[0], more.caller_values[0]);
-  add(merged.caller_values[1], more.caller_values[1]);
-  add(merged.alert_line, more.alert_line);
-  add(merged.log_line, more.log_line);
-  add(merged.binary_trace, more.binary_trace);
-  add(merged.flush, more.flush);
-  add(merged.trace_line, more.trace_line);
-  if (!usable(merged.files)) merged.files = more.files;
-  merged.callback_mode = more.callback_mode;
-  set_callbacks(merged);
-}
-
-void Outputs::start_caller_files() {
-  const clsdfilefns& files = callbacks().files;
-  if (usable(files) && files.init) caller_files_ = files.init(files.init_argument);
-  caller_files_started_ = true;
-}
-
-/// The caller's file functions can be used only after the settings are made.
-bool Outputs::files_are_ready() const { return !usable(callbacks().files) || caller_files_started_; }
-
-CallerFunctions Outputs::caller_functions() const {
-  const clsdfilefns& files = callbacks().files;
-  return usable(files) ? CallerFunctions{&files, caller_files_} : CallerFunctions{};
 }
 
 void Outputs::start_writer(uint32_t limit) {
   try {
-    writer_.start(limit);
+    writer_.start(limit, [this] { service_.adopt_thread(); });
     lacks_writer_ = false;
   } catch (const std::exception&) {
     lacks_writer_ = true;
   }
 }
 
+void Outputs::settle() {
+  log_sink_.end_round(log.give_up().empty() ? 0 : 1);
+  if (const uint32_t lost = log_sink_.take_lost()) {
+    char warning[64];
+    const std::span<char> text = put_warning(warning, lost);
+    write_standard_error({text.data(), text.size()});
+  }
+  if (const std::string cut_off = alert.give_up(); !cut_off.empty()) write_standard_error(cut_off);
+}
+
 void Outputs::close() {
-  report_lost_lines(0);
+  settle();
   log.close();
   trace.close();
   alert.close();
-  const clsdfilefns& files = callbacks().files;
-  if (usable(files) && files.term) files.term(caller_files_);
-}
-
-bool Outputs::lacks_callback(uint32_t output) const {
-  const clsdusrcbk& callbacks = this->callbacks();
-  if (!(callbacks.callback_mode & output)) return false;
-  if (output == CLSD_OUTPUT_LOG) return !callbacks.log_line;
-  return output == CLSD_OUTPUT_ALERT ? !callbacks.alert_line : !callbacks.binary_trace;
+  callbacks.end_files();
 }
 
 uint32_t Outputs::missing() const {
   uint32_t result = lacks_writer_ ? CLSD_STATUS_NO_THREAD : 0;
   const auto look = [&](uint32_t output, const LogFile& file, uint32_t status) {
-    if (lacks_callback(output) && file.state() == LogFile::State::none) result |= status;
+    if (callbacks.lacks(output) && file.state() == LogFile::State::none) result |= status;
   };
   look(CLSD_OUTPUT_ALERT, alert, CLSD_STATUS_NO_ALERT);
   look(CLSD_OUTPUT_LOG, log, CLSD_STATUS_NO_LOG);
@@ -118,6 +64,21 @@ uint32_t Outputs::missing() const {
   return result;
 }
 
+LogFile::State Outputs::open(LogFile& file, clsdlinefn function) {
+  LogFile::State state = file.state();
+  if (function) return LogFile::State::open;
+  if (state != LogFile::State::closed || !callbacks.files_are_ready()) return state;
+  Troubles troubles;
+  state = file.open(callbacks.files(), troubles);
+  if (&file == &alert) {
+    tell_on_standard_error(troubles);
+  } else {
+    tell(troubles);
+  }
+  return state == LogFile::State::none ? LogFile::State::closed : state;  // the service was stopped meanwhile
+}
+
+/// Log and trace file end together.
 void Outputs::tell(const Troubles& troubles) {
   if (troubles.empty()) return;
   qvx::tell(troubles);
@@ -130,108 +91,75 @@ void Outputs::tell(const Troubles& troubles) {
   trace.end();
 }
 
-int32_t Outputs::open_log() {
-  LogFile::State state = log.state();
-  if (callbacks().log_line || state == LogFile::State::open) return 0;
-  if (state == LogFile::State::none) return -2;
-  if (!files_are_ready()) return -4;
-  Troubles troubles;
-  state = log.open(caller_functions(), troubles);
-  tell(troubles);
-  if (state == LogFile::State::none) return -4;
-  return state == LogFile::State::failed ? -8 : 0;
-}
-
-int32_t Outputs::write_log(char* line, size_t length, bool kept) {
-  if (!kept && writer_.runs()) return 0;
+bool Outputs::write_log(char* line, size_t length, bool kept) {
+  if (!kept && writer_.runs()) return true;
   line[length] = '\n';
-  const std::span<char> whole(line, length + 1);
-  if (writer_.push({whole.data(), whole.size()})) return 0;
-  const ssize_t written = write_now(whole);
-  if (written < 0) return -4;
-  if (written == 0) {
-    ++lost_lines_;
-  } else {
-    report_lost_lines(0);
-  }
-  return 0;
+  const Message message({line, length + 1});
+  if (writer_.push({line, length + 1})) return true;
+  const auto taken = log_sink_.offer(message);
+  if (taken == 0u) log_sink_.give_up(message);
+  if (taken == 1u) log_sink_.report_lost();
+  return taken.has_value();
 }
 
-/// Returns how many bytes were taken, or -1 when the log is not open.
-ssize_t Outputs::write_now(std::span<char> lines) try {
-  if (const clsdlinefn callback = callbacks().log_line)
-    return call(callback, lines) ? ssize_t(lines.size()) : 0;
+std::optional<size_t> Outputs::LogSink::offer(const Messages& lines) try {
+  if (const clsdlinefn function = outputs_.callbacks->log_line) return give_each(function, lines);
   Troubles troubles;
-  const ssize_t taken = log.write({lines.data(), lines.size()}, troubles);
-  if (taken == 0) errors.add(OwnErrors::write_failed, "clsdfwrite1");
-  tell(troubles);
+  const auto taken = outputs_.log.write(lines, troubles);
+  if (taken == 0u) outputs_.errors.add(OwnErrors::write_failed, "clsdfwrite1");
+  outputs_.tell(troubles);
   return taken;
 } catch (const std::bad_alloc&) {
   return 0;
 }
 
-void Outputs::report_lost_lines(uint32_t count) {
-  if (lost_lines_ != 0) count += lost_lines_.exchange(0);
-  if (count == 0) return;
+void Outputs::LogSink::end_round(uint32_t refused) {
+  lost_ += refused;
+  report_lost();
+}
+
+void Outputs::LogSink::report_lost() {
+  if (lost_ == 0) return;
+  const uint32_t lost = take_lost();
   char warning[64];
-  const int length = std::snprintf(warning, sizeof warning, "WARNING: %u log messages dropped\n", count);
-  const ssize_t written = write_now({warning, size_t(length)});
-  if (written == 0) lost_lines_ += count;
-  if (written < 0) write_standard_error({warning, size_t(length)});  // the log was closed meanwhile
+  if (offer(Message(put_warning(warning, lost))) != 1u) lost_ += lost;
 }
 
 void Outputs::write_own_line(std::string_view text) try {
   Troubles troubles;
-  const std::string line = std::string(text) + "\n";
-  if (log.state() != LogFile::State::open || log.write(line, troubles) <= 0) write_standard_error(line);
+  std::string line = std::string(text) + "\n";
+  const bool is_open = log.state() == LogFile::State::open;
+  if (!is_open || log.write(Message(line), troubles).value_or(0) == 0) write_standard_error(line);
   tell(troubles);
 } catch (const std::bad_alloc&) {
   write_standard_error(text);
 }
 
-bool Outputs::open_trace() {
-  if (callbacks().trace_line) return true;
-  if (!files_are_ready()) return false;
-  Troubles troubles;
-  const LogFile::State state = trace.open(caller_functions(), troubles);
-  tell(troubles);
-  return state == LogFile::State::open;
-}
-
 bool Outputs::write_trace(std::string text) {
-  if (const clsdlinefn callback = callbacks().trace_line) return call(callback, text);
+  const Message message(text);
+  if (const clsdlinefn function = callbacks->trace_line) return give_each(function, message) == 1;
   Troubles troubles;
-  const ssize_t taken = trace.write(text, troubles);
+  const auto taken = trace.write(message, troubles);
   tell(troubles);
-  return taken == ssize_t(text.size());
+  return taken == 1u;
 }
 
-int32_t Outputs::alerts_have_place() {
-  if (lacks_callback(CLSD_OUTPUT_ALERT)) return -4;
-  if (callbacks().alert_line || alert.state() == LogFile::State::open) return 1;
-  if (alert.state() == LogFile::State::none || !files_are_ready()) return 0;
-  Troubles troubles;
-  const LogFile::State state = alert.open(caller_functions(), troubles);
-  tell_on_standard_error(troubles);
-  return state == LogFile::State::open ? 1 : 0;
+void Outputs::write_alert(std::string_view text) {
+  std::string line = std::string(text) + "\n";
+  if (writer_.push_alert(line)) return;
+  const Message message(line);
+  if (alert_sink_.write(message) == 0) alert_sink_.give_up(message);
 }
 
-void Outputs::take_alert(std::string_view alert) {
-  std::string text(alert);
-  text += '\n';
-  if (!writer_.push_alert(text) && !write_alert(text)) give_up_alert(text);
-}
-
-bool Outputs::write_alert(std::string& alert) try {
-  if (const clsdlinefn callback = callbacks().alert_line) return call(callback, alert);
-  Troubles troubles;
-  alert.erase(0, size_t(std::max<ssize_t>(this->alert.write(alert, troubles), 0)));
-  return alert.empty();
+size_t Outputs::AlertSink::write(const Messages& alerts) try {
+  if (const clsdlinefn function = outputs_.callbacks->alert_line) return give_each(function, alerts);
+  Troubles none;  // this file is never rotated
+  return outputs_.alert.write(alerts, none).value_or(0);
 } catch (const std::bad_alloc&) {
-  return false;
+  return 0;
 }
 
-void Outputs::give_up_alert(const std::string& alert) { write_standard_error(alert); }
+void Outputs::AlertSink::give_up(const Messages& alerts) { write_standard_error(alerts.text()); }
 
 void Outputs::flush(uint32_t which, std::chrono::milliseconds limit) {
   constexpr uint32_t kLogOnly = 1, kTraceOnly = 2, kAlertOnly = 3, kAll = 4;

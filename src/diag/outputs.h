@@ -1,18 +1,16 @@
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <deque>
-#include <span>
+#include <optional>
 #include <string>
 #include <string_view>
 
+#include "diag/callbacks.h"
 #include "diag/line_writer.h"
 #include "diag/log_file.h"
 #include "diag/own_errors.h"
-#include "qvx/clsd_service.h"
 
 namespace qvx {
 
@@ -20,83 +18,94 @@ class Service;
 
 /// Where log lines, trace texts and alerts go: functions of the caller or files, for log lines and alerts by
 /// way of a thread if there is one. Nothing here is ever destroyed: a late log call finds it closed.
-class Outputs final : LineWriter::Target {
+class Outputs {
  public:
-  explicit Outputs(Service& service);
+  explicit Outputs(Service& service) : service_(service) {}
 
   // Settings of a run.
   void begin(const clsdusrcbk* callbacks, uint32_t flags);
-  void add_callbacks(const clsdusrcbk& callbacks);
   void hide_threads() { shows_threads_ = false; }
-  void start_caller_files();
   /// Without a thread lines are written directly; `missing` says so.
   void start_writer(uint32_t limit);
 
   /// Writes what was taken and ends the thread. False when it hangs: then these outputs must be left alone.
   bool stop_writer(std::chrono::milliseconds limit) { return writer_.stop(limit); }
   bool has_writer() const { return writer_.runs(); }
+
+  /// Before the service or the process ends: writes what is unfinished. What cannot be written, and the count
+  /// of lines that were lost, go to standard error.
+  void settle();
   void close();
 
   bool shows_threads() const { return shows_threads_.load(std::memory_order_relaxed); }
-  const clsdusrcbk& callbacks() const { return *callbacks_.load(std::memory_order_acquire); }
-  void* caller_files_context() const { return caller_files_; }
-
-  /// Whether the caller's functions must serve an output (CLSD_OUTPUT_...) and there is none for it.
-  bool lacks_callback(uint32_t output) const;
 
   /// CLSD_STATUS_... of what the caller asked for and there isn't: places of outputs, the thread.
   uint32_t missing() const;
 
-  /// Opens the log if need be: 0, or the result of a log call that has nowhere to write to.
-  int32_t open_log();
+  // These open an output if need be and say in which state it is; it counts as open when a function of the
+  // caller serves it. While the caller's file functions cannot be used it stays closed.
+  LogFile::State open_log() { return open(log, callbacks->log_line); }
+  LogFile::State open_trace() { return open(trace, callbacks->trace_line); }
+  LogFile::State open_alerts() { return open(alert, callbacks->alert_line); }
 
-  /// Takes one line; the byte behind it may be changed. A line that is not `kept` is only for a service that
-  /// writes directly. Returns 0, or -4 when the log is closed.
-  int32_t write_log(char* line, size_t length, bool kept);
+  // These take one message for an open output. False when it was closed meanwhile, or for the trace file when
+  // it cannot be written. Log lines that are lost are counted, and alerts go to standard error then.
+
+  /// The byte behind the line may be changed. A line that is not `kept` is only for a service that writes
+  /// directly.
+  bool write_log(char* line, size_t length, bool kept);
+  bool write_trace(std::string text);
+  void write_alert(std::string_view text);
 
   /// An error line of the service itself: to the open log, else to standard error.
   void write_own_line(std::string_view text);
 
-  // The trace file, for binary trace records that are written as text.
-  bool open_trace();
-  /// Takes whole lines, the last one with its line end too. Says whether it could.
-  bool write_trace(std::string text);
-
-  /// As alerts_have_place and write_alert in diag/alerts.h, for a running service.
-  int32_t alerts_have_place();
-  void take_alert(std::string_view alert);
-
   /// As clsdfflush_to.
   void flush(uint32_t which, std::chrono::milliseconds limit);
 
+  Callbacks callbacks;
   LogFile log, trace, alert;
   OwnErrors errors;
 
  private:
-  void begin_thread() override;
-  ssize_t write_now(std::span<char> lines);
-  size_t write_lines(std::span<char> lines) override {
-    return size_t(std::max<ssize_t>(write_now(lines), 0));
-  }
-  bool write_alert(std::string& alert) override;
-  void give_up_alert(const std::string& alert) override;
-  void lose_lines(uint32_t count) override { lost_lines_ += count; }
-  void report_lost_lines(uint32_t count) override;
+  /// Counts the lines that the log lost, until it can say so itself.
+  class LogSink final : public LineWriter::Sink {
+   public:
+    explicit LogSink(Outputs& outputs) : outputs_(outputs) {}
+    size_t write(const Messages& lines) override { return offer(lines).value_or(0); }
+    void give_up(const Messages& lines) override { lost_ += uint32_t(lines.count()); }
+    void end_round(uint32_t refused) override;
 
-  void set_callbacks(const clsdusrcbk& callbacks);
-  bool files_are_ready() const;
-  CallerFunctions caller_functions() const;
+    /// As LogFile::write, also for a function of the caller.
+    std::optional<size_t> offer(const Messages& lines);
+    void report_lost();
+    uint32_t take_lost() { return lost_.exchange(0); }
+
+   private:
+    Outputs& outputs_;
+    std::atomic<uint32_t> lost_{0};
+  };
+
+  class AlertSink final : public LineWriter::Sink {
+   public:
+    explicit AlertSink(Outputs& outputs) : outputs_(outputs) {}
+    size_t write(const Messages& alerts) override;
+    void give_up(const Messages& alerts) override;
+    void end_round(uint32_t) override {}
+
+   private:
+    Outputs& outputs_;
+  };
+
+  LogFile::State open(LogFile& file, clsdlinefn function);
   void tell(const Troubles& troubles);
 
   Service& service_;
   std::atomic<bool> shows_threads_{true};
-  std::atomic<const clsdusrcbk*> callbacks_;  // never null
-  std::deque<clsdusrcbk> kept_callbacks_;     // of all runs: a late log call may still look at its own
-  std::atomic<void*> caller_files_{nullptr};
-  std::atomic<bool> caller_files_started_{false};
   std::atomic<bool> lacks_writer_{false};  // it could not be started
-  std::atomic<uint32_t> lost_lines_{0};    // by failed writes, and not yet reported in the log
-  LineWriter writer_{*this};
+  LogSink log_sink_{*this};
+  AlertSink alert_sink_{*this};
+  LineWriter writer_{log_sink_, alert_sink_};
 };
 
 }  // namespace qvx

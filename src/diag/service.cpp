@@ -25,7 +25,11 @@ constexpr milliseconds kShortPatience(1000);
 Service::Service() : outputs_(&all_outputs_.emplace_back(*this)) {}
 
 void Service::prepare_exit() {
-  if (!outputs().stop_writer(kPatience)) state_ = stopped;
+  if (!outputs().stop_writer(kPatience)) {
+    state_ = stopped;
+  } else if (thread_role != ThreadRole::locked_out) {  // a file function of the caller may end the process
+    outputs().settle();
+  }
 }
 
 Service* Service::existing() {
@@ -78,7 +82,7 @@ int32_t Service::configure(const Start& start) {
   const int32_t result =
       start.configure ? start.configure(start.context, start.value, start.flags & CLSD_INIT_THREAD) : 0;
   if (lost_setting_) throw std::bad_alloc();
-  outputs().start_caller_files();
+  outputs().callbacks.begin_files();
   return result;
 }
 

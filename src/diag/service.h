@@ -49,7 +49,7 @@ class Service {
   int32_t start(const Start& start, std::string_view user, uint32_t& status);
   void stop(std::string_view user);
 
-  /// Ends the thread that writes. Lines are written directly from now on.
+  /// Ends the thread that writes, and settles what is unfinished. Lines are written directly from now on.
   void prepare_exit();
 
   /// As clsdfinalize.

@@ -2,9 +2,12 @@
 
 #include "base/message_table.h"
 #include "diag/service.h"
+#include "diag/standard_streams.h"
+#include "osd/error.h"
 #include "platform/text.h"
 #include "qvx/clsd_settings.h"
 #include "qvx/clsd_tools.h"
+#include "qvx/clsu_slos.h"
 
 using namespace qvx;
 
@@ -44,6 +47,19 @@ uint32_t file_mode(uint16_t owner, uint16_t group, uint16_t others) {
   return mode;
 }
 
+void tell_refused_rights(int error) {
+  constexpr int kRightsNotChanged = 806;
+  slosError reason{};
+  fail(&reason, kSystemCall, error, "fchmod", "clsdset_logperm");
+  char text[1024];
+  size_t size = sizeof text;
+  clsuSlosFormatUser(&reason, nullptr, nullptr, nullptr, text, &size);
+  write_standard_error(format(
+      "An error occurred while attempting to change log file permissions. Logging may not be active for "
+      "this process.\nCLSU-%05d: %s\n%s",
+      kRightsNotChanged, find_messages("ruvo", "CLSU")->find(kRightsNotChanged)->text, text));
+}
+
 int32_t get(char* buffer, uint32_t size, LogFile Outputs::*file,
             std::optional<std::string> (LogFile::*text)() const) try {
   if (!buffer || size == 0) return -1;
@@ -77,7 +93,7 @@ void clsdset_ifile(const char* path) {
   if (path) change(true, [=](Service& service) { service.read_settings(path); });
 }
 void clsdset_usrcbk(const clsdusrcbk* callbacks) {
-  if (callbacks) change(true, [=](Service& service) { service.outputs().add_callbacks(*callbacks); });
+  if (callbacks) change(true, [=](Service& service) { service.outputs().callbacks.add(*callbacks); });
 }
 void clsdset_logrollover(uint32_t copies) {
   change(true, [=](Service& service) { service.outputs().log.set_copies(copies); });
@@ -89,7 +105,10 @@ void clsdset_alertperm(uint16_t owner, uint16_t group, uint16_t others) {
   change(true, [=](Service& service) { service.outputs().alert.set_mode(file_mode(owner, group, others)); });
 }
 void clsdset_logperm(uint16_t owner, uint16_t group, uint16_t others) {
-  change(false, [=](Service& service) { service.outputs().log.set_mode(file_mode(owner, group, others)); });
+  change(false, [=](Service& service) {
+    const int error = service.outputs().log.set_mode(file_mode(owner, group, others));
+    if (error != 0) tell_refused_rights(error);
+  });
 }
 void clsdset_trcperm(uint16_t owner, uint16_t group, uint16_t others) {
   change(false, [=](Service& service) { service.outputs().trace.set_mode(file_mode(owner, group, others)); });
@@ -134,7 +153,7 @@ int32_t clsdget_procname(char* buffer, uint32_t size) try {
 
 void* clsdget_usrfsctx(void) {
   Service* const service = Service::existing();
-  return service ? service->outputs().caller_files_context() : nullptr;
+  return service ? service->outputs().callbacks.files_context() : nullptr;
 }
 
 int32_t clsdget_errmsg(int32_t number, char* buffer, uint32_t* length) try {

@@ -38,7 +38,7 @@ int digit_value(char c) {
 
 uint32_t clsutcpbase() {
   const auto value = env("QVX_VOREL_BASEPORT", 9);
-  return value ? to_number<uint32_t>(*value).value_or(kBasePort) : kBasePort;
+  return value ? uint32_t(to_number<int32_t>(*value).value_or(kBasePort)) : kBasePort;
 }
 
 int clsuhost(char* buffer, size_t size, size_t* length) try {

@@ -131,7 +131,7 @@ std::string line_of(const clsdcid& component, const TraceRecord& record, size_t 
 /// Writes the records of a component; false when they could not be written.
 bool dump(Service& service, const clsdcid& component) {
   const auto buffer = service.traces.find(&component);
-  if (!buffer || !service.outputs().open_trace()) return true;
+  if (!buffer || service.outputs().open_trace() != LogFile::State::open) return true;
   std::string lines;
   for (const TraceRecord& record : buffer->all()) {
     lines += line_of(component, record, kMostText - lines.size());
@@ -143,7 +143,7 @@ bool dump(Service& service, const clsdcid& component) {
 /// The running service, if it takes binary traces: a caller who wants to have them must have said how.
 Service* tracing_service() {
   Service* const service = Service::running();
-  return service && !service->outputs().lacks_callback(CLSD_OUTPUT_TRACE) ? service : nullptr;
+  return service && !service->outputs().callbacks.lacks(CLSD_OUTPUT_TRACE) ? service : nullptr;
 }
 
 }  // namespace
@@ -156,7 +156,7 @@ void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data
   if (component == all || !is_component(component)) return;
   const bool is_on = load(component->flags) & load(all->flags) & CLSD_COMPONENT_TRACE;
   if (!is_on || load(component->trace_level) < uint16_t(level)) return;
-  if (const auto take = service->outputs().callbacks().binary_trace) {
+  if (const auto take = service->outputs().callbacks->binary_trace) {
     return take(component->name, id, level, data, length);
   }
   TraceRecord record{uint32_t(std::time(nullptr)),
@@ -178,9 +178,9 @@ void clsdflush(clsdcid* component) try {
   const clsdcid* const all = service->components.all();
   if (!component) component = service->components.standard();
   if (!is_component(component)) return;
-  const clsdusrcbk& callbacks = service->outputs().callbacks();
-  if (callbacks.binary_trace) {
-    if (const auto flush = callbacks.flush) flush(component->name, clsdget_regcomp());
+  const Callbacks& callbacks = service->outputs().callbacks;
+  if (callbacks->binary_trace) {
+    if (const auto flush = callbacks->flush) flush(component->name, clsdget_regcomp());
     return;
   }
   if (component != all) {

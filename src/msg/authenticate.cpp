@@ -1,6 +1,7 @@
 #include "msg/authenticate.h"
 
 #include <cstring>
+#include <system_error>
 
 #include "msg/proof.h"
 #include "msg/receive.h"
@@ -41,6 +42,8 @@ uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authenti
   return proof.status();
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;
+} catch (const std::system_error&) {  // the accounts cannot be read
+  return CLSC_FAILED;
 }
 
 }  // namespace qvx

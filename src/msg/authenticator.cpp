@@ -73,7 +73,7 @@ void Authenticator::work(Lock& lock, Job& job) {
     } else {
       job.proof->end(is_late ? clsaretTIMEOUT : clsaretNETFAIL);
     }
-  } catch (const std::bad_alloc&) {
+  } catch (const std::exception&) {  // no memory, or the accounts cannot be read
     job.proof->end(clsaretFAIL);
   }
   job.is_started = true;

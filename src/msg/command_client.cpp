@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <system_error>
 
 #include "diag/tracer.h"
 #include "msg/command_exchange.h"
@@ -80,6 +81,9 @@ clsdmctx* clsdmc_init(void*, void*, uint32_t daemon, uint32_t flags, int32_t* er
   return nullptr;
 } catch (const std::bad_alloc&) {
   *error = no_memory;
+  return nullptr;
+} catch (const std::system_error&) {  // the accounts cannot be read
+  *error = no_message_layer;
   return nullptr;
 }
 

@@ -52,7 +52,8 @@ std::vector<Command> CommandRunner::for_all(const Command& command) const {
   const uint32_t level = level_of(command.value);
   std::vector<std::string> names = component_names();
   const size_t left_out = std::erase_if(names, [&](const std::string& name) {
-    return callbacks_.leave_out && callbacks_.leave_out(user_, name.c_str(), level, command.type);
+    return callbacks_.leave_out && !is_stopping_ &&
+           callbacks_.leave_out(user_, name.c_str(), level, command.type);
   });
   if (left_out > 0) std::erase(names, clsdallcomp()->name);
   std::vector<Command> commands;
@@ -63,7 +64,7 @@ std::vector<Command> CommandRunner::for_all(const Command& command) const {
 void CommandRunner::run(const Command& command) {
   std::string shown = command.value;
   int32_t status = kRefused;
-  if (exit_value_) {
+  if (exit_value_ || is_stopping_) {
     QVX_TRACE(log_, 4, "Invalid mesg type [%d] rcv'd after exit", int(command.type));
   } else {
     status = carry_out(command, level_of(command.value), shown);

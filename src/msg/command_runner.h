@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,8 +13,10 @@ namespace qvx {
 /// Carries out the commands of one request and gathers what the answer says of them.
 class CommandRunner {
  public:
-  CommandRunner(const clsdmcallbacks& callbacks, void* user, uint32_t daemon, clsdcid* log)
-      : callbacks_(callbacks), user_(user), tag_(daemon), log_(log) {}
+  /// When the server is stopping, by one of the callbacks perhaps, the rest is refused.
+  CommandRunner(const clsdmcallbacks& callbacks, void* user, uint32_t daemon, clsdcid* log,
+                const std::atomic<bool>& is_stopping)
+      : callbacks_(callbacks), user_(user), tag_(daemon), log_(log), is_stopping_(is_stopping) {}
 
   void run(const std::vector<Command>& commands);
 
@@ -39,6 +42,7 @@ class CommandRunner {
   void* user_;
   uint32_t tag_;
   clsdcid* const log_;
+  const std::atomic<bool>& is_stopping_;
   std::vector<int32_t> statuses_;
   std::string text_, data_;
   uint32_t data_index_ = 0;

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "msg/block.h"
+#include "msg/inbound.h"
 #include "qvx/clsc_send.h"
 
 namespace qvx {
@@ -143,7 +144,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void complete(const std::shared_ptr<SendRequest>& request, uint32_t with_status);
   uint32_t send_failed(int error);
 
-  // Listeners.
+  // Listeners. What peers may send is in `inbound`.
+  bool (*trusts)(uid_t user) = nullptr;  ///< null: everybody. Asked without the lock
+  uint32_t longest_of_strangers = kLongestMessage;
   uint32_t introduction_seconds = 0;                  ///< limit for new peers to introduce themselves
   std::deque<std::shared_ptr<Handle>> strangers;      ///< of peers who did not do so yet
   std::deque<std::shared_ptr<Handle>> pending;        ///< for clscanswer
@@ -169,7 +172,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   void watch();
   void accept(Lock& lock);
-  void greet(Lock& lock, Stream incoming, std::optional<uid_t> user);
+  void greet(Lock& lock, Stream incoming, std::optional<uid_t> user, bool is_trusted);
   void finish_connect();
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);
   void deliver(Frame frame);

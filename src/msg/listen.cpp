@@ -125,6 +125,14 @@ uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, c
   return clsclistentimed(block, address, user_pointer, 0, listener, flags);
 }
 
+uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest) {
+  const auto handle = handles().find(listener);
+  if (!handle || handle->connection->kind != Connection::Kind::listener) return CLSC_BAD_ARGUMENT;
+  const Lock lock = handle->connection->block->lock();
+  handle->connection->inbound.longest_message = longest;
+  return CLSC_DONE;
+}
+
 uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** connection,
                     const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
                     uint32_t seconds, uint32_t flags) try {

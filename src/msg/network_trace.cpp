@@ -24,7 +24,8 @@ void write_line(void*, uint32_t, const char* text) {
   char start[kStampLength + kLongestThread];
   const size_t length = size_t(put_thread(put_stamp(start)) - start);
   Troubles troubles;  // a lost line of this trace is none
-  file().write(std::string(start, length).append(" ").append(text).append("\n"), troubles);
+  std::string line = std::string(start, length).append(" ").append(text).append("\n");
+  file().write(Message(line), troubles);
 }
 
 }  // namespace

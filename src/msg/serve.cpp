@@ -85,13 +85,15 @@ void Connection::accept(Lock& lock) try {
   while (is_usable) {
     std::optional<Stream> incoming;
     std::optional<uid_t> user;
+    bool is_trusted = true;
     {
       const Unlocked unlocked(lock);
       incoming = stream.accept();
       if (incoming) user = user_at_the_other_end(*incoming);
+      if (incoming && trusts) is_trusted = user && trusts(*user);
     }
     if (!incoming || !is_usable) return;
-    greet(lock, std::move(*incoming), user);
+    greet(lock, std::move(*incoming), user, is_trusted);
   }
 } catch (const std::exception& failure) {
   MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
@@ -100,12 +102,12 @@ void Connection::accept(Lock& lock) try {
   update_interest();
 }
 
-void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user) {
+void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user, bool is_trusted) {
   const auto connection =
       std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
   connection->listener = weak_from_this();
   connection->peer_user = user;
-  connection->inbound.longest_message = inbound.longest_message;
+  connection->inbound.longest_message = is_trusted ? inbound.longest_message : longest_of_strangers;
   const auto handle = connection->add_handle(0, nullptr);
   try {
     strangers.push_back(handle);

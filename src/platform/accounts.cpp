@@ -15,6 +15,11 @@ namespace qvx {
 
 namespace {
 
+/// Whether the C library means "no such account" or "no more accounts", and not that they cannot be read.
+bool is_absent(int error) {
+  return error == 0 || error == ENOENT || error == ESRCH || error == EBADF || error == EPERM;
+}
+
 /// Asks one of the C library's account functions, with as much room as the answer needs, and hands what was
 /// found to `take`.
 template <class Record, class Key, class Take>
@@ -28,8 +33,8 @@ auto look_up(int (*ask)(Key, Record*, char*, size_t, Record**), Key key, Take ta
     if (found) return take(*found);
     if (error == ERANGE) {
       room.resize(room.size() * 4);
-    } else if (error == 0 || error == ENOENT || error == ESRCH || error == EBADF || error == EPERM) {
-      return std::nullopt;  // the C library lets all of these mean "no such account"
+    } else if (is_absent(error)) {
+      return std::nullopt;
     } else if (error != EINTR) {
       throw_system_error("look up an account", error);
     }
@@ -87,11 +92,15 @@ std::vector<std::string> group_members(gid_t group) {
   static constinit std::mutex one_reader;  // the C library has one position in the list of accounts
   const std::lock_guard lock(one_reader);
   ::setpwent();
+  errno = 0;
   while (const passwd* const account = ::getpwent()) {
     const bool is_new = std::find(members.begin(), members.end(), account->pw_name) == members.end();
     if (account->pw_gid == group && is_new) members.emplace_back(account->pw_name);
+    errno = 0;
   }
+  const int error = errno;
   ::endpwent();
+  if (!is_absent(error)) throw_system_error("read the accounts", error);
   return members;
 }
 

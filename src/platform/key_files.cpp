@@ -42,6 +42,23 @@ std::optional<LockedValue> try_lock_value(int root, const std::string& path) {
   return LockedValue{std::move(lock), std::move(file)};
 }
 
+/// Locks all of them or none. `busy` becomes the one that somebody else has locked, or null.
+std::vector<LockedValue> try_lock_values(int root, const std::vector<std::string>& paths,
+                                         const std::string*& busy) {
+  std::vector<LockedValue> locked;
+  locked.reserve(paths.size());
+  for (const std::string& path : paths) {
+    auto value = try_lock_value(root, path);
+    if (!value) {
+      busy = &path;
+      return {};
+    }
+    locked.push_back(std::move(*value));
+  }
+  busy = nullptr;
+  return locked;
+}
+
 }  // namespace
 
 UniqueFd open_below(int folder, const std::string& path, int flags) {
@@ -99,18 +116,14 @@ FileLock::~FileLock() {
 std::vector<LockedValue> lock_values(int root, const std::vector<std::string>& paths,
                                      std::chrono::milliseconds patience) {
   const Deadline limit = Deadline::after(patience);
+  const std::string* busy = nullptr;
   // The kernel has no lock with a time limit.
   for (auto pause = std::chrono::microseconds(20);; pause = std::min(2 * pause, kLongestPause)) {
-    std::vector<LockedValue> locked;
-    locked.reserve(paths.size());
-    const auto busy = std::find_if_not(paths.begin(), paths.end(), [&](const std::string& path) {
-      auto value = try_lock_value(root, path);
-      if (value) locked.push_back(std::move(*value));
-      return value.has_value();
-    });
-    if (busy == paths.end()) return locked;
+    if (!busy || try_lock_value(root, *busy)) {
+      std::vector<LockedValue> locked = try_lock_values(root, paths, busy);
+      if (!busy) return locked;
+    }
     if (limit.passed()) throw_system_error((key_name(*busy, '.') + " is locked by somebody").c_str(), EBUSY);
-    locked.clear();
     std::this_thread::sleep_for(pause);
   }
 }

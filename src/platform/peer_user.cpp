@@ -76,12 +76,11 @@ struct Question {
   alignas(nlmsghdr) char answer[4096];
 };
 
-/// Asks the kernel for the one socket with these ends.
-std::optional<uid_t> owner_by_diagnostics(const End& local, const End& remote) {
+/// Asks the kernel for the one socket with these ends, in whatever state it is.
+std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
   inet_diag_req_v2 wanted{};
   wanted.sdiag_family = local.family;
   wanted.sdiag_protocol = IPPROTO_TCP;
-  wanted.idiag_states = 1u << kEstablished;
   wanted.id.idiag_sport = local.port;
   wanted.id.idiag_dport = remote.port;
   std::memcpy(wanted.id.idiag_src, local.address, sizeof local.address);
@@ -91,10 +90,7 @@ std::optional<uid_t> owner_by_diagnostics(const End& local, const End& remote) {
   const int refusal = question.ask(NETLINK_SOCK_DIAG);
   if (refusal == ENOENT) return std::nullopt;
   if (refusal != 0) throw_system_error("socket diagnostics", refusal);
-  const auto& socket = question.answered<inet_diag_msg>();
-  // A socket that its owner has closed lives on for a while and shows user 0.
-  if (socket.idiag_state != kEstablished || socket.idiag_inode == 0) return std::nullopt;
-  return socket.idiag_uid;
+  return question.answered<inet_diag_msg>();
 }
 
 /// Whether packets to this end stay on the host.
@@ -164,9 +160,12 @@ std::optional<uid_t> peer_user(int socket) {
 
   const End local(peers), remote(own);  // as the socket at the other end sees it
   try {
-    const auto owner = owner_by_diagnostics(local, remote);
+    const auto found = find_socket(local, remote);
+    // A socket that its owner has closed lives on for a while and shows user 0.
+    if (found && found->idiag_state == kEstablished && found->idiag_inode != 0) return found->idiag_uid;
     // A kernel that lacks the module for this answers that there is no such socket, even for our own one.
-    if (owner || owner_by_diagnostics(remote, local)) return owner;
+    // Only then it's worth the time to read the table.
+    if (found || find_socket(remote, local)) return std::nullopt;
   } catch (const std::system_error&) {
     // The table does as well.
   }

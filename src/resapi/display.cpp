@@ -8,13 +8,17 @@
 namespace qvx::resapi {
 namespace {
 
+constexpr char kUnit[] = "clsvorellog";
 constexpr size_t kTextSize = 1024;
+
+/// Log alerts and diagnostic commands have their texts under other numbers of the same catalogue.
+bool belongs_to_api(int32_t number) { return number >= 184 && number < 1000; }
 
 /// The text of a message with the argument in the place that it has for one. The number may come from a peer,
 /// so the text is never used as a format.
 std::string filled_in(int32_t number, std::string_view argument) {
   const MessageFacility* const messages = find_messages("VOREL", "vorel");
-  const MessageRow* const row = messages && number != 0 ? messages->find(number) : nullptr;
+  const MessageRow* const row = messages && belongs_to_api(number) ? messages->find(number) : nullptr;
   if (!row) return "The VOREL message catalog entry is missing.";
   std::string text = row->text;
   if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, argument);
@@ -50,12 +54,15 @@ std::string locale_name() {
 
 }  // namespace qvx::resapi
 
-int clsvorelGetString(clsvorel_ctx*, int32_t number, const char* argument, char* text) {
+using namespace qvx::resapi;
+
+int clsvorelGetString(clsvorel_ctx* context, int32_t number, const char* argument, char* text) {
+  VOREL_TRACE_CALL(context);
   if (!text) return 0;
   try {
-    const std::string whole = qvx::resapi::message_text(number, argument ? argument : "");
-    qvx::put(text, qvx::resapi::kTextSize, whole);
-    return int(std::min(whole.size(), qvx::resapi::kTextSize - 1));
+    const std::string whole = message_text(number, argument ? argument : "");
+    qvx::put(text, kTextSize, whole);
+    return int(std::min(whole.size(), kTextSize - 1));
   } catch (const std::bad_alloc&) {
     *text = '\0';
     return 0;

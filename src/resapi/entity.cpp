@@ -17,9 +17,7 @@ uint32_t create(clsvorel_ctx* context, const char* name, uint32_t kind, bool any
   if (!name || !record) return CLSVOREL_BAD_ARGUMENT;
   if (!any_name && !clsvorel_resname_valid(name)) return CLSVOREL_BAD_NAME;
   return with_memory(CLSVOREL_NO_MEMORY, [&] {
-    std::unique_ptr<clsvorel_res> made(new clsvorel_res{context, name, kind});
-    made->attributes.reset(new clsvorel_splist{context});
-    *record = made.release();
+    *record = make_record(context, name, kind).release();
     return CLSVOREL_OK;
   });
 }
@@ -30,6 +28,25 @@ uint32_t destroy(clsvorel_res** record) {
 }
 
 }  // namespace
+
+namespace qvx::resapi {
+
+std::unique_ptr<clsvorel_res> make_record(clsvorel_ctx* context, std::string_view name, uint32_t kind) {
+  std::unique_ptr<clsvorel_res> record(new clsvorel_res{context, std::string(name), kind});
+  record->attributes.reset(new clsvorel_splist{context});
+  return record;
+}
+
+void set_status(clsvorel_res& record, uint32_t code, std::string text) {
+  record.status_text = std::move(text);
+  record.status = code;
+}
+
+void add(clsvorel_reslist& list, std::unique_ptr<clsvorel_res> record) {
+  if (!list.records.find(record->name)) list.records.append(std::move(record));
+}
+
+}  // namespace qvx::resapi
 
 uint32_t clsvorel_res_create(clsvorel_ctx* context, const char* name, clsvorel_res** record) {
   VOREL_TRACE_CALL(context);
@@ -158,8 +175,7 @@ uint32_t clsvorel_res_set_op_status(clsvorel_res* record, uint32_t code, const c
   VOREL_TRACE_CALL(context_of(record));
   if (!record) return CLSVOREL_BAD_ARGUMENT;
   return with_memory(CLSVOREL_NO_MEMORY, [&] {
-    record->status_text = std::string(text ? text : "Success");
-    record->status = code;
+    set_status(*record, code, text ? text : "Success");
     return CLSVOREL_OK;
   });
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "qvx/clsvorel_entity.h"
 #include "resapi/named_chain.h"
@@ -32,3 +33,17 @@ struct clsvorel_reslist {
   /// A request fills only a list that no reply was put into before.
   bool is_fresh() const { return records.count() == 0 && sequence_number == 0; }
 };
+
+namespace qvx::resapi {
+
+// What comes from the daemon is put into records as it is; the exported functions check callers' input.
+
+std::unique_ptr<clsvorel_res> make_record(clsvorel_ctx* context, std::string_view name,
+                                          uint32_t kind = CLSVOREL_RESOURCE);
+
+void set_status(clsvorel_res& record, uint32_t code, std::string text);
+
+/// Drops the record when the list has one of its name.
+void add(clsvorel_reslist& list, std::unique_ptr<clsvorel_res> record);
+
+}  // namespace qvx::resapi

@@ -100,9 +100,8 @@ std::optional<Message> clsvorelmsgReadMsg(const clsvorel_ctx* context, clsccon* 
   }
   const std::string_view bytes = std::string_view(buffer).substr(0, length());
   try {
-    Message message = decode(bytes);
     if (find(context)->debug_level != 0) clsvorelmsgDump(context, "Received", bytes);
-    return message;
+    return decode(bytes);
   } catch (const WireError& error) {
     VOREL_TRACE(context, 1, "clsvorelmsgReadMsg %s", error.what());
     return std::nullopt;

@@ -39,6 +39,16 @@ NameText join_names(const clsvorel_ctx* context, const Display& display, const N
   return joined;
 }
 
+bool can_be_sent(const clsvorel_splist& attributes) {
+  const auto is_one = [](std::string_view text) {
+    return text.find(kNameSeparator) == text.npos && text.find(kAttributeEnd) == text.npos;
+  };
+  for (const clsvorel_sp* pair = attributes.pairs.first(); pair; pair = pair->next) {
+    if (!is_one(pair->name) || !is_one(pair->value.value_or(""))) return false;
+  }
+  return true;
+}
+
 std::string clsvorelcmd_listAttributes(const clsvorel_reslist& records) {
   std::string text;
   for (const clsvorel_res* record = records.records.first(); record; record = record->next) {

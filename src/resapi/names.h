@@ -27,6 +27,9 @@ struct NameText {
 /// names is left out and shown in a message.
 NameText join_names(const clsvorel_ctx* context, const Display& display, const Names& names);
 
+/// Whether no name or value would be taken for several. Lists from a reply may hold anything.
+bool can_be_sent(const clsvorel_splist& attributes);
+
 /// The attributes of those records whose names join_names takes.
 std::string clsvorelcmd_listAttributes(const clsvorel_reslist& records);
 

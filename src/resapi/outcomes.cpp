@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/text.h"
 #include "resapi/reply.h"
 #include "resapi/reply_keys.h"
 #include "resapi/texts.h"
@@ -10,31 +11,56 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelcmd";
 
-void collect(const Message& container, Outcomes& outcomes) {
+template <class Read>
+void collect(const Message& container, const Read& read, Outcomes& outcomes) {
   for (const Attribute& attribute : container.attributes) {
-    if (!attribute.text() || attribute.key == kSequenceNumber) continue;
-    outcomes.push_back({attribute.key, clsvorelStrToInt(*attribute.text())});
+    if (attribute.text() && attribute.key != kSequenceNumber) outcomes.push_back(read(attribute));
   }
   for (const Attribute& attribute : container.attributes) {
-    if (attribute.container()) collect(*attribute.container(), outcomes);
+    if (attribute.container()) collect(*attribute.container(), read, outcomes);
   }
+}
+
+bool begins_with_number(std::string_view text) {
+  if (text.starts_with('-')) text.remove_prefix(1);
+  return !text.empty() && is_digit(text.front());
 }
 
 }  // namespace
 
-Outcomes clsvorelmsgCreateMapKey(const Message& reply) {
+std::string Outcome::text() const {
+  if (code == 0) return "Success";
+  return daemon_text.empty() ? message_text(code, name) : daemon_text;
+}
+
+Outcome read_outcome(const Attribute& attribute) {
+  const std::string& value = *attribute.text();
+  if (begins_with_number(value)) return {attribute.key, clsvorelStrToInt(value)};
+  return {attribute.key, CLSVOREL_FAILED, value};
+}
+
+Outcomes outcomes_in(const Message& reply) {
   Outcomes outcomes;
-  collect(reply, outcomes);
+  collect(reply, read_outcome, outcomes);
   return outcomes;
 }
 
-void clsvorelmsgPrintMapKey(const clsvorel_ctx* context, const Outcomes& outcomes) {
-  for (const auto& [name, code] : outcomes) {
-    clsvorelDebugMsg(context, "key=%s\tmsg_code=%d\n", name.c_str(), int(code));
+Outcomes numbers_in(const Message& reply) {
+  Outcomes outcomes;
+  const auto read = [](const Attribute& attribute) {
+    return Outcome{attribute.key, clsvorelStrToInt(*attribute.text())};
+  };
+  collect(reply, read, outcomes);
+  return outcomes;
+}
+
+void trace(const clsvorel_ctx* context, const Outcomes& outcomes) {
+  for (const Outcome& outcome : outcomes) {
+    clsvorelDebugMsg(context, "key=%s\tmsg_code=%d\n", outcome.name.c_str(), int(outcome.code));
   }
 }
 
-uint32_t clsvorelmsgReturnCode(const Outcomes& outcomes) {
+uint32_t result_of(const Outcomes& outcomes) {
   if (outcomes.size() == 1) return uint32_t(outcomes[0].code);
   const bool failed = std::ranges::any_of(
       outcomes, [](int32_t code) { return code != 0; }, &Outcome::code);
@@ -42,27 +68,28 @@ uint32_t clsvorelmsgReturnCode(const Outcomes& outcomes) {
 }
 
 void add_outcomes(clsvorel_ctx* context, const Outcomes& outcomes, const Display& display,
-                  clsvorel_reslist* results) {
-  for (const auto& [name, code] : outcomes) {
-    const std::string text = code == 0 ? "Success" : message_text(code, name);
-    clsvorel_res* record = nullptr;
-    if (clsvorel_res_create(context, name.c_str(), &record) != CLSVOREL_OK) continue;
-    clsvorel_res_set_op_status(record, uint32_t(code), text.c_str());
-    record->registered = code == 0;
-    if (clsvorel_reslist_append(results, record) != CLSVOREL_OK) clsvorel_res_destroy(&record);
+                  clsvorel_reslist& results) {
+  for (const Outcome& outcome : outcomes) {
+    // What is well under a name that no resource has is not about a resource.
+    if (outcome.code == 0 && !clsvorel_resname_valid(outcome.name)) continue;
+    const std::string text = outcome.text();
+    auto record = make_record(context, outcome.name);
+    set_status(*record, uint32_t(outcome.code), text);
+    record->registered = outcome.code == 0;
+    add(results, std::move(record));
     display.show(text);
   }
 }
 
 void show_failures(const Outcomes& outcomes, const Display& display) {
-  for (const auto& [name, code] : outcomes) {
-    if (code != 0) display.show(message_text(code, name));
+  for (const Outcome& outcome : outcomes) {
+    if (outcome.code != 0) display.show(outcome.text());
   }
 }
 
-uint32_t clsvorelcmdReturnCode(const clsvorel_reslist& results) {
+uint32_t result_of(const clsvorel_reslist& results) {
   for (const clsvorel_res* record = results.records.first(); record; record = record->next) {
-    if (record->status == 0) continue;
+    if (record->status == 0 && !(record->children && result_of(*record->children) != CLSVOREL_OK)) continue;
     VOREL_TRACE(results.context, 1, "clsvorelcmdReturnCode stat = %d", int(record->status));
     return CLSVOREL_FAILED;
   }

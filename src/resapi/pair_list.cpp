@@ -24,11 +24,24 @@ uint32_t set(clsvorel_sp* pair, const char* value) {
 
 uint32_t add(clsvorel_splist* list, const char* name, const char* value) {
   if (!is_plain(name) || !is_value(value)) return CLSVOREL_BAD_ARGUMENT;
-  list->pairs.append(std::unique_ptr<clsvorel_sp>(new clsvorel_sp{list->context, name, value_of(value)}));
+  add_pair(*list, name, value_of(value));
   return CLSVOREL_OK;
 }
 
 }  // namespace
+
+void qvx::resapi::add_pair(clsvorel_splist& list, std::string_view name, std::optional<std::string> value) {
+  list.pairs.append(
+      std::unique_ptr<clsvorel_sp>(new clsvorel_sp{list.context, std::string(name), std::move(value)}));
+}
+
+void qvx::resapi::set_pair(clsvorel_splist& list, std::string_view name, std::optional<std::string> value) {
+  if (clsvorel_sp* const pair = list.pairs.find(name)) {
+    pair->value = std::move(value);
+  } else {
+    add_pair(list, name, std::move(value));
+  }
+}
 
 uint32_t qvx::resapi::clsvorel_splist_append_dup(clsvorel_splist* list, const char* name, const char* value) {
   VOREL_TRACE_CALL(context_of(list));

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "qvx/clsvorel_list.h"
 #include "resapi/named_chain.h"
@@ -26,5 +27,11 @@ namespace qvx::resapi {
 
 /// Adds a pair also when there is one of that name. 0, 2 or 4.
 uint32_t clsvorel_splist_append_dup(clsvorel_splist* list, const char* name, const char* value);
+
+// The same two for what comes from the daemon, which may hold any character.
+
+void add_pair(clsvorel_splist& list, std::string_view name, std::optional<std::string> value);
+/// Gives the first pair of that name the value, or adds one.
+void set_pair(clsvorel_splist& list, std::string_view name, std::optional<std::string> value);
 
 }  // namespace qvx::resapi

@@ -27,7 +27,7 @@ uint32_t register_entities(const char* command, const clsvorel_reslist* records,
     return refuse(context, CLSVOREL_LIST_IN_USE, kRegister.complaints.not_fresh);
   }
   const uint32_t refusal = check(context, records);
-  if (refusal != CLSVOREL_OK) return refusal;
+  if (refusal != CLSVOREL_OK) return refuse(context, refusal, kRegister.complaints.not_built);
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
     const Input input = {.names = names_of(*records), .records = records, .flags = flags};
     return run(context, with_command(kRegister, command), input, display, results);

@@ -9,40 +9,46 @@
 
 namespace qvx::resapi {
 
-/// What a reply says of an entity by its name: 0 or the number of a message.
+/// What a reply says of an entity by its name: 0, the number of a message, or 200 with a text of the
+/// daemon's.
 struct Outcome {
   std::string name;
   int32_t code;
+  std::string daemon_text = {};
+
+  /// The message for people.
+  std::string text() const;
 };
 using Outcomes = std::vector<Outcome>;
 
-/// All outcomes in a reply: those of a container before those of the containers inside it.
-Outcomes clsvorelmsgCreateMapKey(const Message& reply);
+/// The outcome that a text attribute tells.
+Outcome read_outcome(const Attribute& attribute);
 
-/// Traces them.
-void clsvorelmsgPrintMapKey(const clsvorel_ctx* context, const Outcomes& outcomes);
+/// All outcomes in a reply: those of a container before those of the containers inside it.
+Outcomes outcomes_in(const Message& reply);
+
+/// The same in a reply that holds other texts too: what is no number counts as 0.
+Outcomes numbers_in(const Message& reply);
+
+void trace(const clsvorel_ctx* context, const Outcomes& outcomes);
 
 /// The single outcome's code; of several, 200 when one is not 0.
-uint32_t clsvorelmsgReturnCode(const Outcomes& outcomes);
+uint32_t result_of(const Outcomes& outcomes);
 
 /// Adds a record with its status for each outcome, and shows it.
 void add_outcomes(clsvorel_ctx* context, const Outcomes& outcomes, const Display& display,
-                  clsvorel_reslist* results);
+                  clsvorel_reslist& results);
 
 /// Shows the outcomes that are not 0.
 void show_failures(const Outcomes& outcomes, const Display& display);
 
-/// Makes a record of some kind, as clsvorel_res_create does.
-using EntityMaker = uint32_t (*)(clsvorel_ctx* context, const char* name, clsvorel_res** record);
-
 /// Adds the entities that the reply describes, with their attributes.
-void clsvorelmsgProcEngineData(clsvorel_ctx* context, const Message& reply, EntityMaker make,
-                               clsvorel_reslist* results);
+void add_entities(const Message& reply, uint32_t kind, clsvorel_reslist& results);
 
 /// Adds what each node answered: a text as status, or records of its own.
-void clsvorelmsgProcRuvoEngineData(clsvorel_ctx* context, const Message& reply, clsvorel_reslist* results);
+void add_nodes(const Message& reply, clsvorel_reslist& results);
 
-/// 200 when a record has a status that is not 0.
-uint32_t clsvorelcmdReturnCode(const clsvorel_reslist& results);
+/// 200 when a record, or one inside it, has a status that is not 0.
+uint32_t result_of(const clsvorel_reslist& results);
 
 }  // namespace qvx::resapi

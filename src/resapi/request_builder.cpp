@@ -86,8 +86,8 @@ class Builder {
   Message finish() { return std::move(request_); }
 
  private:
-  [[noreturn]] void refuse(uint32_t result, const char* complaint, uint32_t step, const char* argument = "") {
-    clsvorellogMessage(context_, display_, int32_t(result), argument);
+  [[noreturn]] void refuse(uint32_t result, const char* complaint, uint32_t step) {
+    clsvorellogMessage(context_, display_, int32_t(result), "");
     throw Refusal{result, step, complaint};
   }
 
@@ -113,7 +113,7 @@ class Builder {
   void add_attributes(const char* key) {
     const auto& records = input_.records->records;
     for (const clsvorel_res* record = records.first(); record; record = record->next) {
-      if (record->attributes->pairs.count() > 0) continue;
+      if (record->attributes->pairs.count() > 0 && can_be_sent(*record->attributes)) continue;
       throw Refusal{CLSVOREL_INVALID, CLSVOREL_INVALID, "clsvorel_register_internal attribute error"};
     }
     request_.set(key, clsvorelcmd_listAttributes(*input_.records));

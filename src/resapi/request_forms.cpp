@@ -99,10 +99,10 @@ constexpr Complaints kRelocateComplaints = {
 const Form kRegister = {
     .command = "UI_REGISTER",
     .fields = kRegisterFields,
-    .complaints = {.no_names = "clsvorel_register_internal no res specified",
-                   .bad_names = "clsvorel_register_internal stat failure",
+    .complaints = {.bad_names = "clsvorel_register_internal stat failure",
                    .no_group = "clsvorel_register_internal authorization failure",
-                   .not_fresh = "clsvorel_register clsvorel_reslist_isempty failed"},
+                   .not_fresh = "clsvorel_register clsvorel_reslist_isempty failed",
+                   .not_built = "clsvorel_register clsvorel_register_internal failed"},
     .without_usable_names = CLSVOREL_FAILED,
     .needs_results = false,
 };
@@ -125,7 +125,8 @@ const Form kStart = {
                    .no_group = "clsvorel_start_resource_internal couldnt get primary group",
                    .no_list = "clsvorel_start_resource2 Invalid params",
                    .no_results = "clsvorel_start_resource2 Invalid params",
-                   .not_fresh = "clsvorel_start_resource2 isempty failed"},
+                   .not_fresh = "clsvorel_start_resource2 isempty failed",
+                   .not_built = "clsvorel_start_resource2 internal start failed"},
     .without_names = CLSVOREL_FAILED,
     .tells_single_code = false,
 };
@@ -138,7 +139,8 @@ const Form kStop = {
                    .no_group = "clsvorel_stop_resource_internal couldnt get primary grp",
                    .no_list = "clsvorel_stop_resource2 invalid params",
                    .no_results = "clsvorel_stop_resource2 invalid params",
-                   .not_fresh = "clsvorel_stop_resource2 clsvorel_reslist_isempty failed"},
+                   .not_fresh = "clsvorel_stop_resource2 clsvorel_reslist_isempty failed",
+                   .not_built = "clsvorel_stop_resource2 stop_internal failed"},
     .without_names = CLSVOREL_FAILED,
     .tells_single_code = false,
 };

@@ -39,6 +39,7 @@ struct Complaints {
   const char* no_list = "";
   const char* no_results = "";
   const char* not_fresh = "";
+  const char* not_built = nullptr;  // behind each of the others, when the request was to be run
 };
 
 /// A request as the daemon knows it, and how its function treats lists and results.

@@ -9,17 +9,18 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelapi";
 
-/// Builds a request and has `use` take it; answers why not, or what `use` does.
-template <class Use>
+/// Builds a request and has `use` take it; answers what `use` does, or else what `refused` makes of it.
+template <class Use, class Refused>
 uint32_t with_request(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display,
-                      uint32_t* step, Use use) {
+                      Use use, Refused refused) {
   if (!find(context)) return CLSVOREL_INVALID;
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&]() -> uint32_t {
     try {
       return use(build_request(context, form, input, display));
     } catch (const Refusal& refusal) {
-      if (step) *step = refusal.step;
-      return refuse(context, refusal.result, refusal.complaint);
+      refuse(context, refusal.result, refusal.complaint);
+      refused(refusal);
+      return refusal.result;
     }
   });
 }
@@ -51,20 +52,26 @@ uint32_t build_only(clsvorel_ctx* context, const Form& form, const Input& input,
                     uint32_t* step) {
   if (!request) return CLSVOREL_INVALID;
   *request = nullptr;
-  return with_request(context, form, input, Display(), step, [&](Message built) {
+  const auto keep = [&](Message built) {
     *request = new clsvorelmsg(std::move(built));
     return CLSVOREL_OK;
+  };
+  return with_request(context, form, input, Display(), keep, [&](const Refusal& refusal) {
+    if (step) *step = refusal.step;
   });
 }
 
 uint32_t run(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display,
              clsvorel_reslist* results) {
-  return with_request(context, form, input, display, nullptr, [&](Message request) {
+  const auto run_it = [&](Message request) {
     const uint32_t result = with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
       return clsvorelcmd_doAPI2(context, std::move(request), display, form.reply, results);
     });
     const bool as_it_is = form.tells_single_code || result == CLSVOREL_OK || result == CLSVOREL_UNREACHABLE;
     return as_it_is ? result : uint32_t(CLSVOREL_FAILED);
+  };
+  return with_request(context, form, input, display, run_it, [&](const Refusal&) {
+    if (form.complaints.not_built) VOREL_TRACE(context, 1, "%s", form.complaints.not_built);
   });
 }
 
@@ -80,9 +87,10 @@ uint32_t run_for(const clsvorel_splist* names, const Form& form, Input input, co
 }
 
 uint32_t run_shown(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display) {
-  return with_request(context, form, input, display, nullptr, [&](Message request) {
+  const auto run_it = [&](Message request) {
     return clsvorelcmd_doAPI(context, std::move(request), display);
-  });
+  };
+  return with_request(context, form, input, display, run_it, [](const Refusal&) {});
 }
 
 }  // namespace qvx::resapi

@@ -28,30 +28,33 @@ void add_identity(clsvorel_ctx* context, Message& request) {
   constexpr size_t kLongestName = 260;
   const std::string_view name = program_invocation_short_name;
   const bool is_usable = name.size() <= kLongestName;
+  if (!is_usable) {
+    VOREL_TRACE(context, 1, "Buffer passed in is smaller than required size: %d", int(kLongestName));
+    VOREL_TRACE(context, 1, "clsvorelcmd_doAPI2 unable to get client process info");
+  }
   request.set("CLIENT_NAME", is_usable ? name : "UNKNOWN");
   request.set("CLIENT_PID", is_usable ? process_id(*find(context)) : "UNKNOWN");
   VOREL_TRACE(context, 2, "Process name: %s", request.text("CLIENT_NAME")->c_str());
   VOREL_TRACE(context, 2, "Process id: %s", request.text("CLIENT_PID")->c_str());
 }
 
-Outcomes read_outcomes(clsvorel_ctx* context, const Message& reply) {
-  Outcomes outcomes = clsvorelmsgCreateMapKey(reply);
-  clsvorelmsgPrintMapKey(context, outcomes);
+void trace_outcomes(const clsvorel_ctx* context, const Outcomes& outcomes) {
+  trace(context, outcomes);
   clsvorelDebugMsg(context, "clsvorellogEngineData:\n");
-  return outcomes;
 }
 
 uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
-                    clsvorel_reslist* results, EntityMaker make) {
+                    clsvorel_reslist& results, uint32_t entity_kind) {
   if (kind == ReplyKind::entities || kind == ReplyKind::permissions) {
-    clsvorelmsgProcEngineData(context, reply, make, results);
+    add_entities(reply, entity_kind, results);
   }
-  if (kind == ReplyKind::nodes) clsvorelmsgProcRuvoEngineData(context, reply, results);
-  if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return clsvorelcmdReturnCode(*results);
+  if (kind == ReplyKind::nodes) add_nodes(reply, results);
+  if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return result_of(results);
 
-  const Outcomes outcomes = read_outcomes(context, reply);
+  const Outcomes outcomes = kind == ReplyKind::permissions ? numbers_in(reply) : outcomes_in(reply);
+  trace_outcomes(context, outcomes);
   add_outcomes(context, outcomes, display, results);
-  return clsvorelmsgReturnCode(outcomes);
+  return result_of(outcomes);
 }
 
 /// Runs the exchange and hands over the reply, unless the request wants none. Answers the result.
@@ -61,6 +64,7 @@ uint32_t run(clsvorel_ctx* context, const Message& request, const Display& displ
   const ExchangeStatus status = clsvorelconInvokeCmd(context, request, display, reply);
   if (status != ExchangeStatus::done) {
     clsvorelDebugMsg(context, "Failed to invoke stat err %d\n", int(status));
+    VOREL_TRACE(context, 1, "clsvorelcmd_doAPI2 conresult = %d", int(status));
     return status == ExchangeStatus::timed_out ? CLSVOREL_FAILED : CLSVOREL_UNREACHABLE;
   }
   if (request.has_tag("ASYNC")) return CLSVOREL_OK;
@@ -70,11 +74,14 @@ uint32_t run(clsvorel_ctx* context, const Message& request, const Display& displ
 
 /// Tells the daemon where scripts may print. A request whose channel cannot be opened runs without it.
 void open_channel(clsvorel_ctx* context, Message& request, const Display& display, clsvorel_channel& channel,
-                  const char* key, const char* suffix) {
+                  const char* key, const char* suffix, const char* label) {
   constexpr int32_t kCannotCapture = 224;
   const uint32_t code = channel.clsvorelcapStart(request.name, suffix);
   request.set(key, code == CLSVOREL_OK ? channel.file_name() : "");
+  clsvorelDebugMsg(context, "%s->filename: %s\n", label, channel.file_name().c_str());
   if (code == CLSVOREL_OK) return;
+  VOREL_TRACE(context, 1, "clsvorelcmd_doAPI openchannel failed");
+  clsvorelDebugMsg(context, "Failed to redirect script output\n");
   clsvorellogMessage(context, display, kCannotCapture,
                      format("%s: %d\n", channel.file_name().c_str(), int(code)));
 }
@@ -82,13 +89,15 @@ void open_channel(clsvorel_ctx* context, Message& request, const Display& displa
 }  // namespace
 
 uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Display& display, ReplyKind kind,
-                            clsvorel_reslist* results, EntityMaker make) {
+                            clsvorel_reslist* results, uint32_t entity_kind) {
   request.set("LOCALE", locale_name());
   request.set("CLIENT", "");
   add_identity(context, request);
   request.set("API_HDR_VER", "2");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
-    return take_reply(context, reply, display, kind, results, make);
+    VOREL_TRACE(context, 3, "clsvorelcmd_doAPI2 not in async mode");
+    clsvorel_reslist unwanted{context};
+    return take_reply(context, reply, display, kind, results ? *results : unwanted, entity_kind);
   });
   VOREL_TRACE(context, 3, "Exiting clsvorelcmd_doAPI2 result=%d", int(result));
   return result;
@@ -97,13 +106,15 @@ uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Displa
 uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display& display) {
   request.set("LOCALE", locale_name());
   clsvorel_channel output(context, display), errors(context, display);
-  open_channel(context, request, display, output, "STDOUT", "stdout");
-  open_channel(context, request, display, errors, "STDERR", "stderr");
+  open_channel(context, request, display, output, "STDOUT", "stdout", "outch");
+  open_channel(context, request, display, errors, "STDERR", "stderr", "errch");
   request.set("CLIENT", "");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
-    const Outcomes outcomes = read_outcomes(context, reply);
+    VOREL_TRACE(context, 3, "clsvorelcmd_doAPI not asyn");
+    const Outcomes outcomes = outcomes_in(reply);
+    trace_outcomes(context, outcomes);
     show_failures(outcomes, display);
-    return clsvorelmsgReturnCode(outcomes);
+    return result_of(outcomes);
   });
   VOREL_TRACE(context, 3, "Exiting clsvorelcmd_doAPI %d", int(result));
   return result;

@@ -15,13 +15,13 @@ constexpr char kUnit[] = "clsvorelstat";
 
 struct Kind {
   const char* tag;
-  EntityMaker make;
+  uint32_t of_records;
 };
 
 constexpr Kind kKinds[] = {
-    {"ENTITY_RES", clsvorel_res_internal_create},      {"ENTITY_RESTYPE", clsvorel_type_create},
-    {"ENTITY_SERVERPOOL", clsvorel_serverpool_create}, {"ENTITY_SERVER", clsvorel_res_internal_create},
-    {"ENTITY_RESINST", clsvorel_res_internal_create},
+    {"ENTITY_RES", CLSVOREL_RESOURCE},           {"ENTITY_RESTYPE", CLSVOREL_TYPE},
+    {"ENTITY_SERVERPOOL", CLSVOREL_SERVER_POOL}, {"ENTITY_SERVER", CLSVOREL_RESOURCE},
+    {"ENTITY_RESINST", CLSVOREL_RESOURCE},
 };
 
 constexpr struct {
@@ -95,10 +95,14 @@ uint32_t with_request(clsvorel_ctx* context, const Query& query, Use use) {
 
 uint32_t ask(const Query& query, clsvorel_reslist* results) {
   clsvorel_ctx* const context = results->context;
-  return with_request(context, query, [&](Message request) {
+  bool is_sound = false;
+  const uint32_t result = with_request(context, query, [&](Message request) {
+    is_sound = true;
     return clsvorelcmd_doAPI2(context, std::move(request), Display(), ReplyKind::entities, results,
-                              kKinds[query.kind - 1].make);
+                              kKinds[query.kind - 1].of_records);
   });
+  if (!is_sound) VOREL_TRACE(context, 1, "clsvorel_stat2 stat failed");
+  return result;
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ class Exchange {
     std::string_view text(static_cast<const char*>(message) + sizeof header, header.variable_length);
     while (!text.empty()) {
       const std::string line(text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1));
-      output(argument, 0, line.c_str(), uint32_t(line.size()));
+      if (output(argument, 0, line.c_str(), uint32_t(line.size())) != 0) return kFailed;
       text.remove_prefix(line.size());
     }
     return header.status;
@@ -90,7 +90,9 @@ int vorelqstatmai(int count, char** arguments) {
   vorel_qstat_init(&query, nullptr);
   const uint32_t status = vorel_qstat(&query, uint32_t(count), arguments, vorel_qstat_defout, nullptr);
   vorel_qstat_term(&query);
-  return int(status);
+  const bool is_printed = std::fflush(stdout) == 0 && !std::ferror(stdout);
+  if (!is_printed) std::fputs("The answer could not be written\n", stderr);
+  return status == 0 && !is_printed ? int(kFailed) : int(status);
 }
 
 int32_t vorel_qstat_connstr(const void*, const void*, char* address) {

@@ -69,11 +69,10 @@ uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const ch
     return 1;
   }
   query->flags |= VOREL_QSTAT_ALL;
+  query->resnum_vorel_qstatctx = 0;
   for (uint32_t i = 1; i < count; ++i) {
     const char* const argument = arguments[i];
     if (argument[0] != '-') {
-      // The first name takes the place of those from an earlier command line.
-      if (query->flags & VOREL_QSTAT_ALL) query->resnum_vorel_qstatctx = 0;
       query->flags &= ~uint32_t(VOREL_QSTAT_ALL);
       if (add_name(query, stored_name(argument))) continue;
       vorel_qstat_printf(query, "Resource name too long: %s\n", argument);

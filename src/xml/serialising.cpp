@@ -93,9 +93,7 @@ uint64_t clsxutil_GetEncodedXmlTextLen(const char* text, uint32_t* length, uint3
     } else if (std::strchr(" @!#$%'()*+,-./:;=?_", *c)) {
       *encoded_length += 6;
     } else {
-      const bool is_short = *c == '<' || *c == '>';
-      const bool is_long = *c == '"' || (*c != '&' && uint8_t(*c) >= 15);
-      *encoded_length += is_short ? 4 : is_long ? 6 : 5;
+      *encoded_length += *c == '<' || *c == '>' ? 4 : *c == '&' || uint8_t(*c) < 15 ? 5 : 6;
       *needs_encoding = 1;
     }
   }

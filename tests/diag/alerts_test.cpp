@@ -101,8 +101,8 @@ TEST_F(Alerts, TraceRecordsWaitInMemoryUntilTheyAreFlushed) {
       clsdcompreg(nullptr, "TRACER", 640, 4, 0, reinterpret_cast<uint64_t>(word_record));
   clsdset_trace(component, 1);
   clsdset_trace(clsdallcomp(), 1);
-  clsdtrace(component, 1, 5, "too detailed", 13);
   for (uint32_t i = 0; i < 12; ++i) clsdtrace(component, i, 4, "text", 5);
+  clsdtrace(component, 12, 5, "too detailed", 13);
   clsdflush(component);
   // Ten places, one of them for the time: record 8 was the last before the end, 9 to 11 replaced the first
   // ones.

@@ -62,7 +62,7 @@ TEST_F(LogFiles, go_on_rotating_when_the_trace_file_cannot) {
     clsdset_maxlogfilesz(1000), clsdset_maxtrcfilesz(1000);
   });
   Outputs& outputs = Service::current().outputs();
-  ASSERT_TRUE(outputs.open_trace());
+  ASSERT_EQ(outputs.open_trace(), LogFile::State::open);
   testing::internal::CaptureStderr();
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(outputs.write_trace(std::string(600, 't') + "\n"));
   EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("to rename file \"" + file("test.trc")));

@@ -106,5 +106,21 @@ TEST_F(LogLines, trace_evaluates_arguments_only_when_wanted) {
   EXPECT_THAT(lines, ElementsAre(EndsWith("]1\n"), EndsWith("]2\n")));
 }
 
+TEST_F(LogLines, come_one_by_one_and_are_not_ended_by_a_zero_byte) {
+  clsdusrcbk callbacks{};
+  callbacks.log_line = keep_line;
+  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+    clsdfinalize(0);
+    lines.clear();
+    uint32_t status = 0;
+    clsdinit(nullptr, nullptr, &callbacks, flags, 0, &status);
+    clsdwrf("a%cb", 0);
+    clsdwrf("two\nlines");
+    clsdwrf("next");
+    clsdfflush(1);
+    EXPECT_THAT(lines, ElementsAre(EndsWith("]a b\n"), EndsWith("]two\nlines\n"), EndsWith("]next\n")));
+  }
+}
+
 }  // namespace
 }  // namespace qvx

@@ -50,10 +50,8 @@ TEST_F(Service_, drops_and_counts_lines_that_find_no_room) {
   for (int i = 0; i < 5; ++i) EXPECT_GT(clsdwrf("%d", i), 0);
   go_on.count_down();
   clsdterm();
-  ASSERT_EQ(writes.size(), 3u);
-  EXPECT_EQ(std::count(writes[1].begin(), writes[1].end(), '\n'), 4);
-  EXPECT_THAT(writes[1], EndsWith("]3\n"));
-  EXPECT_EQ(writes[2], "WARNING: 1 log messages dropped\n");
+  EXPECT_THAT(writes, ElementsAre(EndsWith("]first\n"), EndsWith("]0\n"), EndsWith("]1\n"), EndsWith("]2\n"),
+                                  EndsWith("]3\n"), "WARNING: 1 log messages dropped\n"));
 }
 
 int32_t take_no_alert(const char*, ...) { return -1; }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -13,8 +14,10 @@
 #include "diag/service_fixture.h"
 #include "msg/command_messages.h"
 #include "msg/command_port.h"
+#include "msg/complaints.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
+#include "platform/accounts.h"
 #include "platform/environment.h"
 #include "platform/stream.h"
 #include "qvx/clsd.h"
@@ -239,8 +242,12 @@ TEST_F(Commands, GoOnWatchingADaemonThatWasRestarted) {
   EXPECT_TRUE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   stop();
   start();
+  auto watch = std::async(std::launch::async,
+                          [&] { return clsdmc_select(client.context(), nullptr, nullptr, nullptr); });
+  EXPECT_EQ(watch.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout)
+      << "the end of the connection for commands is taken for the daemon's";
   clsdmc_post(client.context());
-  EXPECT_EQ(clsdmc_select(client.context(), nullptr, nullptr, nullptr), CLSC_NO_EVENT);
+  EXPECT_EQ(watch.get(), CLSC_NO_EVENT);
 }
 
 TEST_F(Commands, ComeOnFurtherHandlesToo) {
@@ -269,12 +276,81 @@ std::string from_first_handle(std::string message) {
   return message;
 }
 
-TEST_F(Commands, MayNotBeEndless) {
-  start();
+/// The data that a check of these tests comes back with.
+constexpr uint64_t kMuchData = 50'000'000;
+
+int32_t bring_much_data(void*, const char*, uint32_t, uint32_t, void** data, uint64_t* length,
+                        void* (*allocate)(size_t)) {
+  *length = kMuchData;
+  *data = allocate(*length);
+  std::memset(*data, 'd', *length);
+  return 0;
+}
+
+TEST_F(Commands, OfWhoReadsNoAnswerStopNobody) {
+  clsdmcallbacks callbacks{};
+  callbacks.check_data = bring_much_data;
+  start(callbacks);
+  const std::string check = command_text(CLSDM_COMMAND_CHECK_DATA, "pump", "0");
+  const std::string self = user_name(::getuid());
+  HandwritingPeer reader(command_address(*command_daemon(CLSDM_TEST)));
+  reader.write(from_first_handle(request_message({uint32_t(self.size()), uint32_t(check.size())})) +
+               from_first_handle(commands_message(1, self, check)));
+  EXPECT_EQ(read_reply(reader.take()).status, 0);
+
+  const auto begin = Clock::now();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
-  HandwritingPeer stranger(command_address(*command_daemon(CLSDM_TEST)));
-  stranger.write(frame(0x70000000, 2, 0));
-  EXPECT_EQ(stranger.take(), "");
+  EXPECT_EQ(read_results(reader.take()).statuses.size(), 1u);
+  reader.take();
+  EXPECT_EQ(read_extra_data(reader.take()).size(), kMuchData) << "what waited arrives";
+
+  reader.write(from_first_handle(request_message({uint32_t(self.size()), uint32_t(check.size())})) +
+               from_first_handle(commands_message(1, self, check)));
+  EXPECT_EQ(read_reply(reader.take()).status, 0);
+  stop();
+  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(15)) << "the server waits for the reader";
+}
+
+TEST_F(Commands, MayEndTheirServer) {
+  static clsdmctx* server;
+  static int calls;
+  clsdmcallbacks callbacks{};
+  callbacks.check = [](void*, const char*, uint32_t, uint32_t) {
+    ++calls;
+    return clsdms_term(server);
+  };
+  start(callbacks);
+  server = std::exchange(daemon_, nullptr);
+  Client client;
+  const Answer answer = client.send({{CLSDM_COMMAND_CHECK, "pump", "0"}, {CLSDM_COMMAND_CHECK, "pump", "0"}});
+  EXPECT_EQ(client.results(answer), "pump=0 pump=0(-15) ");
+  EXPECT_EQ(calls, 1) << "the daemon was called back after clsdms_term";
+  EXPECT_FALSE(client.send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+}
+
+TEST_F(Commands, HaveNoServerWhereSomebodyElseListens) {
+  const LayerUser somebody(1);
+  clsccon* listener = nullptr;
+  const std::string address = command_address(*command_daemon(CLSDM_TEST));
+  ASSERT_EQ(clsclisten(somebody.block(), address.c_str(), nullptr, &listener, 0), 0u);
+  for (const uint32_t options : {0u, CLSDMS_IN_CALLER}) {
+    int32_t error = 0;
+    EXPECT_EQ(clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, options, nullptr, nullptr, &error), nullptr);
+    EXPECT_EQ(error, -4);
+  }
+}
+
+TEST_F(Commands, AreAsLongAsTheirUserMayMakeThem) {
+  start();
+  EXPECT_TRUE(Client().send(std::vector<Command>(10'000, {CLSDM_COMMAND_TEST, "pump", "0"})));
+  const auto is_refused = [](uint32_t length) {
+    HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+    peer.write(frame(length, 2, 0).substr(0, kHeaderSize));
+    return peer.take().empty();
+  };
+  EXPECT_TRUE(is_refused(0x70000000));
+  if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
+  EXPECT_TRUE(Child([&] { return int(is_refused(5000)); }, "nobody").wait()) << "a stranger";
 }
 
 TEST_F(Commands, OfStrangersWhoReadNoAnswerStopNobody) {
@@ -331,6 +407,47 @@ TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
       "nobody");
   EXPECT_EQ(nobody.wait(), 16);
   EXPECT_NE(clsdgetcompid("pump")->log_level, 5);
+}
+
+TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
+  start();
+  Child nobody(
+      [] {
+        HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+        const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
+        for (int i = 0; i < 100; ++i) {
+          peer.write(from_first_handle(request_message({6, uint32_t(command.size())})));
+          peer.write(from_first_handle(commands_message(1, "nobody", command)));
+          peer.take();
+        }
+        for (int i = 0; i < 100; ++i) {
+          HandwritingPeer(command_address(*command_daemon(CLSDM_TEST))).write(from_first_handle(message(60)));
+        }
+        return 0;
+      },
+      "nobody");
+  EXPECT_EQ(nobody.wait(), 0);
+  stop();
+  clsdterm();
+  const std::string log = read_file(file("test.log"));
+  const size_t line = log.find("Unauthenticated incoming message [nobody][1]\n");
+  ASSERT_NE(line, log.npos) << log;
+  EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 1) << log;
+}
+
+TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
+  Complaints complaints(nullptr, std::chrono::milliseconds(100));
+  complaints.add(0, "first");
+  complaints.add({}, "other");
+  complaints.add(0, "second");
+  complaints.add(0, "third");
+  complaints.write_due();
+  while (complaints.are_counted()) complaints.write_due();
+  clsdterm();
+  std::string lines = read_file(file("test.log"));
+  lines = std::regex_replace(lines, std::regex("(^|\n)[^\n]*(first|second|third|other)"), "$1$2");
+  EXPECT_TRUE(lines.ends_with("first [root][1]\nother [unknown][1]\nthird [root][2]\n")) << lines;
 }
 
 }  // namespace

@@ -72,6 +72,20 @@ TEST_P(HostilePeer, NoHandleHasTheNumberZero) {
   EXPECT_EQ(clscanswer(listener_, nullptr, &further, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_NOT_READY);
 }
 
+TEST_P(HostilePeer, IsCutOffByTheHeaderOfALongMessage) {
+  ASSERT_EQ(qvx_limit_messages(listener_, 1000), 0u);
+  Stream peer = connect();
+  const std::string most = frame(48, 1, 1) + frame(1000, 7, 0);
+  ASSERT_EQ(peer.send(most.data(), most.size()).bytes, most.size());
+  clsccon* const connection = LayerUser::answer(listener_);
+  std::string bytes;
+  EXPECT_EQ(receive(connection, bytes), 0u);
+  const std::string more = frame(1001, 7, 0).substr(0, kHeaderSize);
+  ASSERT_EQ(peer.send(more.data(), more.size()).bytes, more.size());
+  EXPECT_EQ(receive(connection, bytes), CLSC_FAILED);
+  EXPECT_EQ(qvx_limit_messages(connection, 1000), CLSC_BAD_ARGUMENT);
+}
+
 INSTANTIATE_TEST_SUITE_P(Transports, HostilePeer, testing::Values("tcp", "IPC"));
 
 /// The monitor thread sits in the kernel without a limit when the request comes.

@@ -11,6 +11,7 @@
 
 #include <set>
 #include <string>
+#include <system_error>
 
 #include "platform/peer_user.h"
 #include "platform/state_dir.h"
@@ -89,6 +90,30 @@ void expect_owners_of_tcp_clients() {
 TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
   if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
   expect_owners_of_tcp_clients();
+}
+
+TEST(PeerUser, OfAClosedEndIsNotSearchedFor) {
+  const UniqueFd server(::socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  socklen_t size = sizeof address;
+  ASSERT_TRUE(::bind(server.get(), any, size) == 0 && ::listen(server.get(), 1) == 0 &&
+              ::getsockname(server.get(), any, &size) == 0);
+  UniqueFd client(::socket(AF_INET, SOCK_STREAM, 0));
+  ASSERT_EQ(::connect(client.get(), any, size), 0);
+  const UniqueFd connection(::accept(server.get(), nullptr, nullptr));
+
+  // The table of all connections can't be opened, so whoever looks there throws.
+  if (!refuse_call(SYS_openat, EACCES)) GTEST_SKIP() << "this machine has no system call filters";
+  try {
+    peer_user(connection.get());
+  } catch (const std::system_error&) {
+    GTEST_SKIP() << "this kernel has no socket diagnostics";
+  }
+  client.reset();
+  EXPECT_EQ(peer_user(connection.get()), std::nullopt);
 }
 
 TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {

@@ -24,6 +24,7 @@ TEST(Addresses, FollowBasePortAndDevelopmentSwitches) {
       {"4000", "true", nullptr, "VORELD_UI_SOCKET", "h1", 0, tcp("h1", 4003)},
       {"4000", nullptr, nullptr, "k", key65.c_str(), 0, tcp(key65, 4003)},
       {"0", nullptr, nullptr, "VORELD_UI_SOCKET", "h1", 0, ipc("VORELD_UI_SOCKET")},
+      {"-1", nullptr, nullptr, "VORELD_UI_SOCKET", nullptr, 0, ipc("VORELD_UI_SOCKET")},
       {"0", nullptr, nullptr, key64, nullptr, 0, ipc(key64)},
       {"0", nullptr, nullptr, key65, nullptr, 473, ""},
       {"0", "TRUE", nullptr, "k", "h1", 0, ipc("h1_c1_k")},

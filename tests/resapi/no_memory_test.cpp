@@ -101,7 +101,9 @@ TEST(NoMemory, StatusRequest) {
     std::unique_ptr<StandInDaemon> daemon;
     {
       const EnoughMemory for_the_daemon;
-      daemon = std::make_unique<StandInDaemon>(std::vector{message("REPLY", {})});
+      daemon = std::make_unique<StandInDaemon>(std::vector{message(
+          "REPLY", {nested("a_resource_with_a_long_name", {attribute("STATE", "0: a state of some length")}),
+                    nested("ERROR", {attribute("another_resource_with_a_long_name", "0")})})});
     }
     clsvorel_ctx context = {};
     clsvorel_reslist* results = nullptr;
@@ -109,7 +111,16 @@ TEST(NoMemory, StatusRequest) {
       if (worked(clsvorel_reslist_create(&context, &results), 2)) {
         const uint32_t code =
             clsvorel_stat2(nullptr, CLSVOREL_RESOURCE, nullptr, nullptr, nullptr, 0, results);
-        worked(code, code == 184 ? 184 : 226);
+        if (worked(code, code == 184 ? 184 : 226)) {
+          clsvorel_res* record = nullptr;
+          const char* state = "";
+          uint32_t count = 0;
+          clsvorel_reslist_count(results, &count);
+          EXPECT_EQ(count, 2u);
+          clsvorel_reslist_find(results, "a_resource_with_a_long_name", &record);
+          clsvorel_res_get_attr(record, "STATE", &state);
+          EXPECT_STREQ(state, "0: a state of some length");
+        }
         clsvorel_reslist_destroy(&results);
       }
       clsvorel_splist* names = nullptr;

@@ -3,6 +3,7 @@
 #include "qvx/clsvorel_request.h"
 #include "qvx/clsvorel_status.h"
 #include "reply_bytes.h"
+#include "resapi/pair_list.h"
 #include "stand_in_daemon.h"
 #include "support.h"
 
@@ -85,10 +86,27 @@ TEST_F(Replies, StatusBecomesRecords) {
   EXPECT_EQ(77u, sequence);
 }
 
-TEST_F(Replies, ErrorIsToldWhateverTheNameIs) {
-  StandInDaemon daemon({message("REPLY", {nested("ERROR", {attribute("no/such:thing", "5")})})});
-  EXPECT_EQ(200u, ask());
-  EXPECT_EQ(1u, describe(results).size());
+TEST_F(Replies, NothingThatTheDaemonSaysIsLost) {
+  StandInDaemon daemon({message(
+      "REPLY",
+      {nested("a/b:c", {attribute("TEXT", "two\nlines\tand ^"), nested("STATE", {attribute("", "\n")})}),
+       nested("ERROR", {attribute("no/such:thing", "5"), attribute("r1", "no permission")})})});
+  EXPECT_EQ(200u, clsvorel_stat2(nullptr, CLSVOREL_TYPE, nullptr, nullptr, nullptr, 0, results));
+  EXPECT_EQ((Texts{"a/b:c registered 0 Success STATE=\n TEXT=two\nlines\tand ^",
+                   "no/such:thing unknown 5 VOREL-0005" + kMissing, "r1 unknown 200 no permission"}),
+            describe(results));
+
+  // Such a text can't be sent back: it might be taken for several.
+  clsvorel_reslist* again = nullptr;
+  clsvorel_res* record = nullptr;
+  clsvorel_reslist_create(context, &again);
+  clsvorel_res_create(context, "r2", &record);
+  clsvorel_splist* attributes = nullptr;
+  clsvorel_res_get_attr_list(record, &attributes);
+  qvx::resapi::add_pair(*attributes, "TEXT", "one\2OWNER=root");
+  clsvorel_reslist_append(again, record);
+  EXPECT_EQ(188u, clsvorel_register_resource(again, 0, nullptr));
+  clsvorel_reslist_destroy(&again);
 }
 
 TEST_F(Replies, ErrorTakesThePlaceOfTheRecord) {
@@ -116,6 +134,7 @@ TEST_F(Replies, OutcomesOfAStart) {
                {nested("RESULT", {attribute("r2", "12345")}), attribute("r1", "0"), attribute("/", "0")}),
        200,
        {"r1 registered 0 Success", "r2 unknown 12345 VOREL-12345" + kMissing}},
+      {message("REPLY", {attribute("r1", "failed")}), 200, {"r1 unknown 200 failed"}},
   };
   for (const auto& [reply, result, records] : cases) {
     daemon.answer_with({reply});
@@ -155,7 +174,7 @@ TEST_F(Replies, NodesAnswerWithTextOrRecords) {
                 nested("n2", {attribute("VORELEVT_SEQNUM", "5"), nested("r1", {attribute("A", "1")})}),
                 nested("n3", {nested("ERROR", {attribute("r1", "5")})})})});
   clsvorel_splist_create_and_set(context, "n1", nullptr, &names);
-  EXPECT_EQ(0u, clsvorel_remote_exec(context, names, 0, nullptr, nullptr, results, nullptr));
+  EXPECT_EQ(200u, clsvorel_remote_exec(context, names, 0, nullptr, nullptr, results, nullptr));
   EXPECT_EQ((Texts{"n1 unknown 0 all well", "n2 unknown 0 Success", "n3 unknown 0 Success"}),
             describe(results));
 

@@ -140,7 +140,19 @@ TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheNamesOfTheFirst) {
   const char* const first[] = {"vorel_stat", "gone", "batch"};
   const char* const second[] = {"vorel_stat", "-r", "app"};
   EXPECT_EQ(0u, vorel_qstat_get_options(&query, 3, first));
+  EXPECT_EQ(0u, vorel_qstat_get_options(&query, 1, first));
+  EXPECT_EQ(0u, query.resnum_vorel_qstatctx) << "none means all";
   EXPECT_EQ(0u, vorel_qstat_pegra(&query, 3, second, vorel_qstat_defout, nullptr));
+  vorel_qstat_term(&query);
+}
+
+TEST_F(StatusQueryTest, AnAnswerThatIsNotTakenIsNoSuccess) {
+  fill();
+  vorel_qstatctx query;
+  vorel_qstat_init(&query, registry_);
+  const char* const arguments[] = {"vorel_stat"};
+  const auto refuse = [](void*, uint32_t, const char*, uint32_t) -> uint8_t { return 1; };
+  EXPECT_EQ(1u, vorel_qstat_pegra(&query, 1, arguments, refuse, nullptr));
   vorel_qstat_term(&query);
 }
 

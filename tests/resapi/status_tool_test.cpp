@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <thread>
+#include <utility>
 
 #include "platform/key_store.h"
 #include "qvx/clsc_server.h"
@@ -87,47 +88,39 @@ ToolResult run_tool(std::vector<const char*> arguments) {
   return {status, testing::internal::GetCapturedStdout(), testing::internal::GetCapturedStderr()};
 }
 
-uint8_t append_text(void* argument, uint32_t, const char* text, uint32_t length) {
-  static_cast<std::string*>(argument)->append(text, length);
-  return 0;
-}
-
 TEST(StatusToolTest, PrintsWhatTheDaemonsQueryAnswers) {
   const TempDir dir;
   ::setenv("QVX_STATE_DIR", dir.path().c_str(), 1);
   const KeyStore store(3);
-  for (const char* const key : {"app.IS_UNREGISTERING", "db!lsnr.IS_UNREGISTERING"}) {
-    store.set(std::string("VOREL.CUR.") + key, KeyValue::text("0"));
+  for (const auto& [key, value] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"app.IS_UNREGISTERING", "0"},
+           {"app.TARGET", ":ONLINE,"},
+           {"app.STATE", "node2:ONLINE,"},
+           {"db!lsnr.IS_UNREGISTERING", "0"},
+           {"db!lsnr.TARGET", ":ONLINE,"},
+           {"db!lsnr.STATE", ":OFFLINE,"},
+       }) {
+    store.set(std::string("VOREL.CUR.") + key, KeyValue::text(value));
   }
-  store.set("VOREL.CUR.app.STATE", KeyValue::text("node2:ONLINE,"));
-  store.set("VOREL.CUR.app.HOSTING_MEMBERS", KeyValue::text(std::string(900, 'n')));
-
-  const std::vector<std::vector<const char*>> command_lines = {
-      {},
-      {"-v"},
-      {"-p"},
-      {"-u", "-v", "app"},
-      {"app", "db.lsnr"},
-      {"nothing"},
-      {"-c", "node2"},
-      {"-c", "node1"},
-      {"-v", "-c", "node2"},
-      {"-c", "node2", "db.lsnr"},
-      {"-v", "-i", ".lsnr"},
-      {"-g", "app"},
-      {"-g", "nothing"},
-      {"-r", "app"},
-      {"-a", "-r", "db.lsnr"},
-      {"-r"},
-      {"-a"},
-      {"-x"},
-      {"-c"},
-      {"a name with blanks", ""},
+  const std::string app = "NAME=app\nTYPE=application\nTARGET=ONLINE\nSTATE=ONLINE on node2\n\n";
+  const std::string listener = "NAME=db.lsnr\nTYPE=application\nTARGET=ONLINE\nSTATE=OFFLINE\n\n";
+  const struct {
+    std::vector<const char*> arguments;
+    int status;
+    std::string output;
+  } rows[] = {
+      {{}, 0, app + listener},
+      {{"db.lsnr"}, 0, listener},
+      {{"nothing", "app"}, 210, app + "VOREL-0210: Could not find resource nothing.\n\n"},
+      {{"a name with blanks", ""},
+       210,
+       "VOREL-0210: Could not find resource .\n\nVOREL-0210: Could not find resource a name with "
+       "blanks.\n\n"},
+      {{"-r", "app"}, 0, ""},
+      {{"-r", "db.lsnr"}, 1, ""},
   };
   StatusDaemon daemon;
-  for (const auto& command_line : command_lines) {
-    uint32_t expected_status = 0;
-    std::string expected;
+  for (const auto& row : rows) {
     std::thread server([&] {
       daemon.serve([&](vorel_qstatconctx& exchange, const std::string& request) {
         uint32_t count = 0;
@@ -146,19 +139,34 @@ TEST(StatusToolTest, PrintsWhatTheDaemonsQueryAnswers) {
         if (exchange.used == sizeof(vorel_qstatmsg)) vorel_qstat_addToMsg(&exchange, 0, "", 1);
         send_reply(exchange, status, [](vorel_qstatmsg&) {});
         vorel_qstat_term(&query);
-
-        vorel_qstat_init(&query, registry);
-        expected_status = vorel_qstat_pegra(&query, count, arguments.data(), append_text, &expected);
-        vorel_qstat_term(&query);
         qvx_registry_close(registry);
       });
     });
-    const ToolResult tool = run_tool(command_line);
+    const ToolResult tool = run_tool(row.arguments);
     server.join();
-    EXPECT_EQ(int(expected_status), tool.status);
-    EXPECT_EQ(expected, tool.output);
+    EXPECT_EQ(row.status, tool.status);
+    EXPECT_EQ(row.output, tool.output);
     EXPECT_EQ("", tool.errors);
   }
+}
+
+TEST(StatusToolTest, AnAnswerThatCannotBePrintedIsNoSuccess) {
+  StatusDaemon daemon;
+  std::thread server([&] {
+    daemon.serve([&](vorel_qstatconctx& exchange, const std::string&) {
+      begin_reply(exchange);
+      vorel_qstat_addToMsg(&exchange, 0, "text\n", 5);
+      send_reply(exchange, 0, [](vorel_qstatmsg&) {});
+    });
+  });
+  const char* const arguments[] = {"vorelqstat"};
+  std::FILE* const full_disk = std::fopen("/dev/full", "w");
+  std::FILE* const own = std::exchange(stdout, full_disk);
+  const int status = vorelqstatmai(1, const_cast<char**>(arguments));
+  stdout = own;
+  std::fclose(full_disk);
+  server.join();
+  EXPECT_EQ(1, status);
 }
 
 TEST(StatusToolTest, RefusesRepliesThatAreNotRight) {

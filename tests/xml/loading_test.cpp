@@ -1,5 +1,6 @@
 #include <pthread.h>
 
+#include "platform/xml/parser.h"
 #include "qvx/clsxutil_dom.h"
 #include "support/short_of_memory.h"
 #include "xml_fixture.h"
@@ -194,6 +195,44 @@ TEST(Loading, MeasuresTexts) {
     EXPECT_EQ(result ? 0u : 17u, length);
     if (text) clsxutil_Free(kCallbacks, text);
   }
+}
+
+TEST(Loading, EstimatesEscapedTexts) {
+  struct {
+    const char* text;
+    uint32_t length, encoded, needed;
+  } const cases[] = {{"", 0, 0, 0},   {nullptr, 0, 0, 0},    {"a1 _", 4, 14, 0},    {"&\t", 2, 10, 1},
+                     {"<>", 2, 8, 1}, {"\"~\xc3", 3, 18, 1}, {"\x0e\x0f", 2, 11, 1}};
+  for (const auto& [text, length, encoded, needed] : cases) {
+    uint32_t found[3];
+    EXPECT_EQ(0u, clsxutil_GetEncodedXmlTextLen(text, &found[0], &found[1], &found[2]));
+    EXPECT_THAT(found, testing::ElementsAre(length, encoded, needed));
+  }
+  char text[] = "a&amp;";
+  uint32_t length;
+  char* encoded = text;
+  EXPECT_EQ(0u, clsxutil_EncodeXmlText(kCallbacks, text, &encoded, &length));
+  EXPECT_EQ(nullptr, encoded);
+  EXPECT_EQ(10000u, clsxutil_EncodeXmlText(kCallbacks, nullptr, &encoded, &length));
+  EXPECT_EQ(0u, clsxutil_DecodeXmlText(kCallbacks, text, nullptr, &length));
+  EXPECT_EQ(6u, length);
+  EXPECT_EQ(10000u, clsxutil_DecodeXmlText(kCallbacks, nullptr, text, &length));
+}
+
+// Messages take in elements of other documents, which may end before them.
+TEST(Loading, MovesNodesBetweenDocuments) {
+  const auto message = qvx::xml::parse("<message><old/></message>");
+  {
+    const auto profile = qvx::xml::parse(
+        "<p:profile xmlns:p='urn:a-namespace-of-some-length' p:name='1'><p:item/>t</p:profile>");
+    message->root()->insert(profile->root()->detach(), message->root()->first_child());
+    EXPECT_EQ(nullptr, profile->root());
+  }
+  EXPECT_EQ(
+      "<message><p:profile xmlns:p=\"urn:a-namespace-of-some-length\" "
+      "p:name=\"1\"><p:item/>t</p:profile><old/></message>",
+      written(message.get()));
+  EXPECT_EQ(1u, qvx::xml::elements_named(*message, "urn:a-namespace-of-some-length", "item").size());
 }
 
 TEST(Loading, HoldsTheLockOnlyWhileItReads) {

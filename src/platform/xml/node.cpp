@@ -114,7 +114,10 @@ const char* qvx_xml_node::display_name() const {
 }
 
 Node* qvx_xml_node::next_below(const Node* root) const {
-  if (children_.first) return children_.first;
+  return children_.first ? children_.first : next_behind(root);
+}
+
+Node* qvx_xml_node::next_behind(const Node* root) const {
   const Node* node = this;
   while (node != root && !node->next_) node = node->parent_;
   return node == root ? nullptr : node->next_;

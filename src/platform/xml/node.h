@@ -69,6 +69,8 @@ struct qvx_xml_node {
 
   /// The next node in document order that lies below `root`, or null.
   Node* next_below(const Node* root) const;
+  /// The same, but not one that lies in this node.
+  Node* next_behind(const Node* root) const;
 
   /// Adds a node, or the children of a fragment, in front of `before`; at the end without one. What comes
   /// from another document is taken into this one.
