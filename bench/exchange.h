@@ -1,6 +1,7 @@
 #pragma once
 
-// What the benchmarks of the communication layers share: the plain baseline, and how loads are carried and compared.
+// What the benchmarks of the communication layers share: the plain baseline, and how loads are carried and
+// compared.
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -99,8 +100,9 @@ inline double median(std::vector<double> values) {
   return values[kRounds / 2];
 }
 
-/// Carries all loads between this process and a forked one, by turns over `End` and over plain sockets, and prints how
-/// they compare. `make`: the end of a connection, from whether it is the server's and a pipe for its address.
+/// Carries all loads between this process and a forked one, by turns over `End` and over plain sockets, and
+/// prints how they compare. `make`: the end of a connection, from whether it is the server's and a pipe for
+/// its address.
 template <class Make>
 void compare(const char* name, bool is_tcp, std::span<const Load> loads, const Make& make) {
   const auto plain = plain_ends(is_tcp);
@@ -129,8 +131,8 @@ void compare(const char* name, bool is_tcp, std::span<const Load> loads, const M
   for (const int end : pipe) ::close(end);
 }
 
-/// Puts both ends on one CPU, so that the figures tell the work that a message makes and not how fast threads wake, and
-/// gives the library a state directory of its own.
+/// Puts both ends on one CPU, so that the figures tell the work that a message makes and not how fast threads
+/// wake, and gives the library a state directory of its own.
 template <class Body>
 void run_on_one_cpu(const Body& body) {
   std::string state = std::filesystem::temp_directory_path() / "bench-XXXXXX";

@@ -61,7 +61,7 @@ int main() {
     for (const bool is_tcp : {true, false}) {
       for (const uint32_t mode : {1u, 2u}) {
         const std::string name = std::string(is_tcp ? "tcp" : "IPC") + (mode == 2 ? " threaded" : " plain");
-        compare(name.c_str(), is_tcp, kLoads, [&](bool is_server, const int (&pipe)[2]) {
+        compare(name.c_str(), is_tcp, kLoads, [&](bool is_server, const int(&pipe)[2]) {
           return std::make_unique<LayerEnd>(is_tcp, mode, is_server, pipe);
         });
       }

@@ -1,7 +1,8 @@
 // Round trips and throughput of Zelk endpoints, beside plain blocking sockets that carry the same bytes.
 
-#include "exchange.h"
 #include "qvx/zelk.h"
+
+#include "exchange.h"
 #include "qvx/zelk_attribute.h"
 
 namespace {
@@ -15,7 +16,8 @@ constexpr Load kLoads[] = {{"64 B round trips", 64, 20'000, true},
 class ZelkEnd {
  public:
   ZelkEnd(const char* name, bool is_server, const int (&pipe)[2]) {
-    check(!zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED) && !zelkContextF(ZELK_HERE, &context_, 0), "start");
+    check(!zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED) && !zelkContextF(ZELK_HERE, &context_, 0),
+          "start");
     char address[256];
     if (is_server) {
       uint64_t listener;
@@ -59,7 +61,7 @@ int main() {
   run_on_one_cpu([] {
     for (const char* const name : {"tcp://127.0.0.1", "ipc://bench"}) {
       const bool is_tcp = name[0] == 't';
-      compare(is_tcp ? "tcp" : "ipc", is_tcp, kLoads, [&](bool is_server, const int (&pipe)[2]) {
+      compare(is_tcp ? "tcp" : "ipc", is_tcp, kLoads, [&](bool is_server, const int(&pipe)[2]) {
         return std::make_unique<ZelkEnd>(name, is_server, pipe);
       });
     }

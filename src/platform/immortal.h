@@ -4,8 +4,8 @@
 
 namespace qvx {
 
-/// For static variables that are never destroyed, since other threads may still use them while the process exits. The
-/// object lies in the variable itself, so it needs no memory.
+/// For static variables that are never destroyed, since other threads may still use them while the process
+/// exits. The object lies in the variable itself, so it needs no memory.
 template <class T>
 class Immortal {
  public:

@@ -13,8 +13,12 @@ namespace {
 TEST(Values, Convert) {
   constexpr int32_t kMinus = -1;
   const auto text = [](const char* value) { return std::string(value, std::strlen(value) + 1); };
-  const auto number = [](int32_t value) { return std::string(reinterpret_cast<const char*>(&value), sizeof value); };
-  const auto pointer = [](uint64_t value) { return std::string(reinterpret_cast<const char*>(&value), sizeof value); };
+  const auto number = [](int32_t value) {
+    return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+  };
+  const auto pointer = [](uint64_t value) {
+    return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+  };
   const struct {
     uint32_t to, room, from;
     const void* source;
@@ -42,10 +46,12 @@ TEST(Values, Convert) {
   };
   const Work work(LibraryContext::silent());
   for (const auto& row : rows) {
-    SCOPED_TRACE(testing::Message() << type_text(row.from) << " to " << type_text(row.to) << " in " << row.room);
+    SCOPED_TRACE(testing::Message() << type_text(row.from) << " to " << type_text(row.to) << " in "
+                                    << row.room);
     char out[32] = "";
     uint32_t needed = 99;
-    EXPECT_EQ(zelkTypeConvert(work, row.to, out, row.room, &needed, row.from, row.source, row.size), row.code);
+    EXPECT_EQ(zelkTypeConvert(work, row.to, out, row.room, &needed, row.from, row.source, row.size),
+              row.code);
     EXPECT_EQ(needed, row.needed);
     EXPECT_EQ(std::string(out, row.value.size()), row.value);
   }
@@ -89,7 +95,8 @@ TEST(Names, AreTakenApartAndJoined) {
 TEST(Attributes, SayWhatTheyAllow) {
   const Started library;
   const Handle context = make_context();
-  const Handle endpoint = make_endpoint(context, "tcp://127.0.0.1"), address = make_address(context, "example://x");
+  const Handle endpoint = make_endpoint(context, "tcp://127.0.0.1"),
+               address = make_address(context, "example://x");
   const struct {
     uint64_t object;
     const char* name;
@@ -133,7 +140,8 @@ TEST(Attributes, SayWhatTheyAllow) {
 
   char text[4];
   uint32_t needed = 0;
-  EXPECT_EQ(zelkGetAttributeStringF(ZELK_HERE, endpoint, "type", text, 3, &needed, 0), uint32_t(zelkretMoreData));
+  EXPECT_EQ(zelkGetAttributeStringF(ZELK_HERE, endpoint, "type", text, 3, &needed, 0),
+            uint32_t(zelkretMoreData));
   EXPECT_EQ(needed, 4u);
   EXPECT_EQ(zelkGetAttributeStringF(ZELK_HERE, endpoint, "type", text, 4, nullptr, 0), 0u);
   EXPECT_STREQ(text, "tcp");

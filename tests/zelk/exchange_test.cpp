@@ -93,7 +93,8 @@ int run_server(const char* name, int ready) {
   }
 }
 
-/// Sends a stream in pieces of mixed sizes. Some are given up half-way, with their endpoint or their whole context.
+/// Sends a stream in pieces of mixed sizes. Some are given up half-way, with their endpoint or their whole
+/// context.
 void send_stream(uint64_t shared_context, const std::string& name, std::mt19937& random, uint32_t pieces) {
   const Handle own_context = random() % 4 == 0 ? make_context() : Handle();
   const uint64_t context = own_context ? uint64_t(own_context) : shared_context;
@@ -109,7 +110,8 @@ void send_stream(uint64_t shared_context, const std::string& name, std::mt19937&
 
   std::vector<uint32_t> sizes(pieces);
   Start start{random(), 0};
-  for (uint32_t& size : sizes) start.size += size = 1 + (random() % 8 ? random() % 300 : random() % kMostPiece);
+  for (uint32_t& size : sizes)
+    start.size += size = 1 + (random() % 8 ? random() % 300 : random() % kMostPiece);
   std::string stream(reinterpret_cast<const char*>(&start), sizeof start);
   for (uint64_t i = 0; i < start.size; ++i) stream += byte_at(start.seed, i);
 
@@ -122,7 +124,9 @@ void send_stream(uint64_t shared_context, const std::string& name, std::mt19937&
     zelkreqinfo records[16];
     while (started - finished > most_unfinished) {
       uint32_t count = 0;
-      ASSERT_EQ(zelkWaitF(ZELK_HERE, container, records, 16, &count, ZELK_INFINITE, ZELK_WAIT_SENDS | ZELK_WAIT_MANY), 0u);
+      ASSERT_EQ(zelkWaitF(ZELK_HERE, container, records, 16, &count, ZELK_INFINITE,
+                          ZELK_WAIT_SENDS | ZELK_WAIT_MANY),
+                0u);
       for (uint32_t i = 0; i < count; ++i) {
         if (records[i].type == zelkreqtypeDisconnect) {  // the server has answered
           ASSERT_EQ(finished, started);
@@ -183,7 +187,8 @@ TEST_P(Exchange, StreamsArriveWholeWhileObjectsComeAndGo) {
   EXPECT_EQ(server.wait(), 128 + SIGKILL) << "the server saw a wrong stream";
 }
 
-INSTANTIATE_TEST_SUITE_P(Transports, Exchange, testing::Values("tcp://127.0.0.1", "ipc://exchange", "npipe://exchange"));
+INSTANTIATE_TEST_SUITE_P(Transports, Exchange,
+                         testing::Values("tcp://127.0.0.1", "ipc://exchange", "npipe://exchange"));
 
 }  // namespace
 }  // namespace qvx::zelk

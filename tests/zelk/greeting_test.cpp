@@ -10,8 +10,8 @@
 #include "zelk/engine/endpoint.h"
 #include "zelk/zelk_fixture.h"
 
-// A module that lets a connection through only when the client has said "hi", as an authentication would: accepts happen
-// in two steps.
+// A module that lets a connection through only when the client has said "hi", as an authentication would:
+// accepts happen in two steps.
 
 namespace qvx::zelk {
 namespace {

@@ -27,34 +27,49 @@ void* buffer = &byte;
 zelkreqinfo record;
 
 const CallRow kCalls[] = {
-    {"address", [](const Handles& h, uint32_t f) { return zelkAddressF(ZELK_HERE, h.context, &made, nullptr, f); },
+    {"address",
+     [](const Handles& h, uint32_t f) { return zelkAddressF(ZELK_HERE, h.context, &made, nullptr, f); },
      {&Handles::context}},
-    {"endpoint", [](const Handles& h, uint32_t f) { return zelkEndpointF(ZELK_HERE, h.context, &made, nullptr, f); },
+    {"endpoint",
+     [](const Handles& h, uint32_t f) { return zelkEndpointF(ZELK_HERE, h.context, &made, nullptr, f); },
      {&Handles::context}},
-    {"container", [](const Handles& h, uint32_t f) { return zelkContainerF(ZELK_HERE, h.context, &made, f); },
+    {"container",
+     [](const Handles& h, uint32_t f) { return zelkContainerF(ZELK_HERE, h.context, &made, f); },
      {&Handles::context}},
     {"associate",
      [](const Handles& h, uint32_t f) { return zelkAssociateF(ZELK_HERE, h.container, h.endpoint, f); },
      {&Handles::container, &Handles::endpoint}},
-    {"dissociate", [](const Handles& h, uint32_t f) { return zelkDissociateF(ZELK_HERE, h.endpoint, f); }, {}},
-    {"resolve", [](const Handles& h, uint32_t f) { return zelkResolveF(ZELK_HERE, h.address, f); },
+    {"dissociate",
+     [](const Handles& h, uint32_t f) { return zelkDissociateF(ZELK_HERE, h.endpoint, f); },
+     {}},
+    {"resolve",
+     [](const Handles& h, uint32_t f) { return zelkResolveF(ZELK_HERE, h.address, f); },
      {&Handles::address}},
-    {"bind", [](const Handles& h, uint32_t f) { return zelkBindF(ZELK_HERE, h.endpoint, h.address, f); },
+    {"bind",
+     [](const Handles& h, uint32_t f) { return zelkBindF(ZELK_HERE, h.endpoint, h.address, f); },
      {&Handles::endpoint, &Handles::address}},
-    {"listen", [](const Handles& h, uint32_t f) { return zelkListenF(ZELK_HERE, h.endpoint, f); },
+    {"listen",
+     [](const Handles& h, uint32_t f) { return zelkListenF(ZELK_HERE, h.endpoint, f); },
      {&Handles::endpoint}},
-    {"connect", [](const Handles& h, uint32_t f) { return zelkConnectF(ZELK_HERE, h.endpoint, h.address, nullptr, f); },
+    {"connect",
+     [](const Handles& h, uint32_t f) { return zelkConnectF(ZELK_HERE, h.endpoint, h.address, nullptr, f); },
      {&Handles::endpoint, &Handles::address}},
-    {"connect and wait", [](const Handles& h, uint32_t f) { return zelkConnectSyncF(ZELK_HERE, h.endpoint, h.address, f); },
+    {"connect and wait",
+     [](const Handles& h, uint32_t f) { return zelkConnectSyncF(ZELK_HERE, h.endpoint, h.address, f); },
      {&Handles::endpoint, &Handles::address}},
-    {"accept", [](const Handles& h, uint32_t f) { return zelkAcceptSyncF(ZELK_HERE, h.endpoint, &made, f); },
+    {"accept",
+     [](const Handles& h, uint32_t f) { return zelkAcceptSyncF(ZELK_HERE, h.endpoint, &made, f); },
      {&Handles::endpoint}},
-    {"disconnect", [](const Handles& h, uint32_t f) { return zelkDisconnectF(ZELK_HERE, h.endpoint, f); },
+    {"disconnect",
+     [](const Handles& h, uint32_t f) { return zelkDisconnectF(ZELK_HERE, h.endpoint, f); },
      {&Handles::endpoint}},
-    {"send", [](const Handles& h, uint32_t f) { return zelkSendF(ZELK_HERE, h.endpoint, 0, &byte, 1, nullptr, f); },
+    {"send",
+     [](const Handles& h, uint32_t f) { return zelkSendF(ZELK_HERE, h.endpoint, 0, &byte, 1, nullptr, f); },
      {&Handles::endpoint}},
     {"send to",
-     [](const Handles& h, uint32_t f) { return zelkSendSyncF(ZELK_HERE, h.endpoint, h.address, &byte, 1, nullptr, f); },
+     [](const Handles& h, uint32_t f) {
+       return zelkSendSyncF(ZELK_HERE, h.endpoint, h.address, &byte, 1, nullptr, f);
+     },
      {&Handles::endpoint}},
     {"receive",
      [](const Handles& h, uint32_t f) {
@@ -62,19 +77,32 @@ const CallRow kCalls[] = {
      },
      {&Handles::endpoint}},
     {"wait",
-     [](const Handles& h, uint32_t f) { return zelkWaitF(ZELK_HERE, h.container, &record, 1, &number, 0, f); },
+     [](const Handles& h, uint32_t f) {
+       return zelkWaitF(ZELK_HERE, h.container, &record, 1, &number, 0, f);
+     },
      {&Handles::container}},
-    {"post", [](const Handles& h, uint32_t f) { return zelkPostF(ZELK_HERE, h.container, f); }, {&Handles::container}},
-    {"read", [](const Handles& h, uint32_t f) { return zelkGetAttributeStringF(ZELK_HERE, h.endpoint, "numRecv", &byte, 1, nullptr, f); },
-     {&Handles::endpoint}, true},
-    {"set", [](const Handles& h, uint32_t f) { return zelkSetAttributeNativeF(ZELK_HERE, h.endpoint, "numRecv", &number, 4, f); },
-     {&Handles::endpoint}, true},
+    {"post",
+     [](const Handles& h, uint32_t f) { return zelkPostF(ZELK_HERE, h.container, f); },
+     {&Handles::container}},
+    {"read",
+     [](const Handles& h, uint32_t f) {
+       return zelkGetAttributeStringF(ZELK_HERE, h.endpoint, "numRecv", &byte, 1, nullptr, f);
+     },
+     {&Handles::endpoint},
+     true},
+    {"set",
+     [](const Handles& h, uint32_t f) {
+       return zelkSetAttributeNativeF(ZELK_HERE, h.endpoint, "numRecv", &number, 4, f);
+     },
+     {&Handles::endpoint},
+     true},
     {"dump", [](const Handles& h, uint32_t f) { return zelkDumpF(ZELK_HERE, h.endpoint, f); }, {}},
 };
 
 TEST(Handles, ThatLeadNowhereAreRefused) {
   const Started library;
-  const Handle context = make_context(), endpoint = make_endpoint(context), address = make_address(context, "tcp://127.0.0.1:1");
+  const Handle context = make_context(), endpoint = make_endpoint(context),
+               address = make_address(context, "tcp://127.0.0.1:1");
   Handle container;
   ASSERT_EQ(zelkContainerF(ZELK_HERE, context, container.place(), ZELK_POSTABLE), 0u);
   const uint64_t gone = *make_endpoint(context).place();

@@ -89,7 +89,8 @@ TEST(Library, WaitsForThreadsThatAreStillInside) {
     zelkreqinfo record;
     uint32_t count;
     waits = true;
-    EXPECT_EQ(zelkWaitF(ZELK_HERE, container, &record, 1, &count, ZELK_INFINITE, 0), uint32_t(zelkretInvalidObject));
+    EXPECT_EQ(zelkWaitF(ZELK_HERE, container, &record, 1, &count, ZELK_INFINITE, 0),
+              uint32_t(zelkretInvalidObject));
   });
   while (!waits) std::this_thread::yield();
   std::this_thread::sleep_for(std::chrono::milliseconds(20));

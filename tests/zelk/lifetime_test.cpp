@@ -12,7 +12,8 @@ class Places {
  public:
   uint64_t get(size_t place) const { return places_[place % places_.size()]; }
   void replace(size_t place, uint64_t handle) {
-    if (const uint64_t old = places_[place % places_.size()].exchange(handle)) zelkDestroyF(ZELK_HERE, old, 0);
+    if (const uint64_t old = places_[place % places_.size()].exchange(handle))
+      zelkDestroyF(ZELK_HERE, old, 0);
   }
 
  private:
@@ -39,7 +40,8 @@ TEST(Lifetime, ObjectsEndWhileThreadsUseThem) {
         }
         const uint64_t context = random() % 2 ? uint64_t(steady) : contexts.get(place);
         if (zelkContainerF(ZELK_HERE, context, &made, ZELK_POSTABLE) == 0) containers.replace(place, made);
-        if (zelkEndpointF(ZELK_HERE, context, &made, nullptr, ZELK_POSTABLE) == 0) endpoints.replace(place, made);
+        if (zelkEndpointF(ZELK_HERE, context, &made, nullptr, ZELK_POSTABLE) == 0)
+          endpoints.replace(place, made);
         uint64_t address = 0;
         if (zelkAddressF(ZELK_HERE, context, &address, "ipc://lifetime", 0)) continue;
         zelkConnectF(ZELK_HERE, endpoints.get(place), address, nullptr, 0);

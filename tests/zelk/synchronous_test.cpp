@@ -31,7 +31,9 @@ TEST_F(Synchronous, ReceivesGoOnWhereTheLastOneEnded) {
     zelkreqinfo record;
     uint32_t count;
     if (is_read_ahead) {
-      ASSERT_EQ(zelkWaitF(ZELK_HERE, pair_.client, &record, 1, &count, ZELK_INFINITE, ZELK_WAIT_RECEIVES | ZELK_WAIT_PEEK), 0u);
+      ASSERT_EQ(zelkWaitF(ZELK_HERE, pair_.client, &record, 1, &count, ZELK_INFINITE,
+                          ZELK_WAIT_RECEIVES | ZELK_WAIT_PEEK),
+                0u);
     }
     EXPECT_EQ(piece(pair_.client, 40), text.substr(0, 40));
     if (is_read_ahead) {
@@ -96,10 +98,12 @@ TEST_F(Synchronous, TimeLimitsCancelNothing) {
   char byte;
   void* place = &byte;
   const auto start = Clock::now();
-  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, pair_.client, &place, 1, nullptr, nullptr, 0, 0), uint32_t(zelkretTimeout));
+  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, pair_.client, &place, 1, nullptr, nullptr, 0, 0),
+            uint32_t(zelkretTimeout));
   EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(49));
 
-  // A send that runs out of time goes on; the next one waits for its own end, and the first is reported later.
+  // A send that runs out of time goes on; the next one waits for its own end, and the first is reported
+  // later.
   set_number(pair_.client, "timeout.syncSend", 50);
   const std::string large(20'000'000, 'x');
   uint32_t sent = 0;
@@ -113,7 +117,8 @@ TEST_F(Synchronous, TimeLimitsCancelNothing) {
   uint32_t count;
   ASSERT_EQ(zelkWaitF(ZELK_HERE, pair_.client, &record, 1, &count, 0, ZELK_WAIT_SENDS), 0u);
   EXPECT_EQ(record.buf, large.data());
-  EXPECT_EQ(zelkWaitF(ZELK_HERE, pair_.client, &record, 1, &count, 0, ZELK_WAIT_SENDS), uint32_t(zelkretTimeout));
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, pair_.client, &record, 1, &count, 0, ZELK_WAIT_SENDS),
+            uint32_t(zelkretTimeout));
 }
 
 TEST_F(Synchronous, ReceivesEndWithTheConnectionWhateverElseIsUnfetched) {

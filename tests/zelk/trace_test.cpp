@@ -21,7 +21,8 @@ void write_line(void*, void*, uint32_t, const char* format, ...) {
 }
 
 /// What the library traces while `action` runs, with these settings in the environment.
-std::string traced(const char* level, const char* mask, const char* components, const std::function<void()>& action) {
+std::string traced(const char* level, const char* mask, const char* components,
+                   const std::function<void()>& action) {
   const TempDir home;
   set_env("QUARVEX_HOME", home.path().c_str());
   set_env("ZELK_TRACE_LEVEL", level);
@@ -39,8 +40,9 @@ std::string traced(const char* level, const char* mask, const char* components, 
 
 TEST(Traces, AppearWhereLevelMaskOrComponentAskForThem) {
   const std::string started = "zelkDestroyF [TestBody : trace_test.cpp : 7]: started with obj";
-  const std::string failed = "zelkListenF [TestBody : trace_test.cpp : 8]: EXCEPTION[ ret zelkretInvalidObject (3) ]  "
-                             "failed to listen on endp 0000000000000000, flags 0x0";
+  const std::string failed =
+      "zelkListenF [TestBody : trace_test.cpp : 8]: EXCEPTION[ ret zelkretInvalidObject (3) ]  "
+      "failed to listen on endp 0000000000000000, flags 0x0";
   const std::string complaint = "invalid component table value 'ZELKWAIT'";
   const struct {
     const char *level, *mask, *components;
@@ -78,9 +80,10 @@ TEST(Traces, DumpObjectsWithAllThatTheyHold) {
     EXPECT_EQ(zelkDumpF(ZELK_HERE, 0, 0x2000000), 0u);
   });
   for (const char* const part :
-       {"-- OBJECT zelkEndpoint --", "stack:  head, tcp, base", "++ MODULE tcp", "-- pendReqList", "numRecv        : 5",
-        "some data", "-- OBJECT zelkContex -- ", "-- OBJECT zelkAddress --", "-- object list completed, nobjs 6 ",
-        "-- OBJECT zelkManager --", "mod name     : network", "Completed Object Dump"}) {
+       {"-- OBJECT zelkEndpoint --", "stack:  head, tcp, base", "++ MODULE tcp", "-- pendReqList",
+        "numRecv        : 5", "some data", "-- OBJECT zelkContex -- ", "-- OBJECT zelkAddress --",
+        "-- object list completed, nobjs 6 ", "-- OBJECT zelkManager --", "mod name     : network",
+        "Completed Object Dump"}) {
     EXPECT_NE(lines.find(part), lines.npos) << part;
   }
 }

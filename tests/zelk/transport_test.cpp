@@ -19,7 +19,8 @@ class Transports : public testing::TestWithParam<const char*> {
   const Started library_;
   const Handle context_ = make_context();
 };
-INSTANTIATE_TEST_SUITE_P(All, Transports, testing::Values("tcp://127.0.0.1", "npipe://test:1/x", "ipc://test"));
+INSTANTIATE_TEST_SUITE_P(All, Transports,
+                         testing::Values("tcp://127.0.0.1", "npipe://test:1/x", "ipc://test"));
 
 TEST_P(Transports, CarryDataBothWaysAtOnce) {
   const Pair pair(context_, name());
@@ -53,7 +54,8 @@ TEST_P(Transports, TellOfTheEnd) {
   EXPECT_EQ(receive(pair.client, 10), "last words");
   char byte;
   void* place = &byte;
-  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, pair.client, &place, 1, nullptr, nullptr, 0, 0), uint32_t(zelkretConnectionLost));
+  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, pair.client, &place, 1, nullptr, nullptr, 0, 0),
+            uint32_t(zelkretConnectionLost));
   EXPECT_EQ(send(pair.client, "x"), uint32_t(zelkretConnectionLost));
 }
 
@@ -79,7 +81,8 @@ TEST_P(Transports, RefuseNamesThatAreTakenOrThatNobodyHas) {
   EXPECT_EQ(code ? code : zelkListenF(ZELK_HERE, second, 0), uint32_t(zelkretAddressInUse));
 
   const Handle client = make_endpoint(context_);
-  const Handle nobody = make_address(context_, is_tcp() ? "tcp://127.0.0.1:1" : std::string(name()) + "nobody");
+  const Handle nobody =
+      make_address(context_, is_tcp() ? "tcp://127.0.0.1:1" : std::string(name()) + "nobody");
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, nobody, 0), uint32_t(zelkretConnectionRefused));
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, nobody, 0), uint32_t(zelkretConnectionInvalid));
 }

@@ -38,7 +38,9 @@ class Waits : public testing::Test {
   /// Has `text` arrive at the client in a record of its own.
   void arrive(const std::string& text) {
     EXPECT_EQ(send(pair_.server, text), 0u);
-    while (wait(pair_.client, ZELK_WAIT_RECEIVES | ZELK_WAIT_PEEK | ZELK_WAIT_MANY, 8, 10).back() != "Recv " + text) continue;
+    while (wait(pair_.client, ZELK_WAIT_RECEIVES | ZELK_WAIT_PEEK | ZELK_WAIT_MANY, 8, 10).back() !=
+           "Recv " + text)
+      continue;
   }
   void start_send() { EXPECT_EQ(zelkSendF(ZELK_HERE, pair_.client, 0, "x", 1, nullptr, 0), 0u); }
 

@@ -15,7 +15,9 @@ namespace qvx::zelk {
 /// The library, started for threads. At its end nothing may be left in the table of objects.
 class Started {
  public:
-  explicit Started(uint32_t flags = ZELK_THREADED) { EXPECT_EQ(zelkInitializeF(ZELK_HERE, nullptr, flags), 0u); }
+  explicit Started(uint32_t flags = ZELK_THREADED) {
+    EXPECT_EQ(zelkInitializeF(ZELK_HERE, nullptr, flags), 0u);
+  }
   Started(const Started&) = delete;
   ~Started() {
     EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
@@ -72,12 +74,14 @@ inline Handle make_listener(uint64_t context, const char* name, uint32_t flags =
 
 inline std::string text_of(uint64_t object, const char* attribute) {
   char text[1024] = "";
-  EXPECT_EQ(zelkGetAttributeStringF(ZELK_HERE, object, attribute, text, sizeof text, nullptr, 0), 0u) << attribute;
+  EXPECT_EQ(zelkGetAttributeStringF(ZELK_HERE, object, attribute, text, sizeof text, nullptr, 0), 0u)
+      << attribute;
   return text;
 }
 
 inline void set_number(uint64_t object, const char* attribute, uint32_t number) {
-  EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, object, attribute, &number, sizeof number, 0), 0u) << attribute;
+  EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, object, attribute, &number, sizeof number, 0), 0u)
+      << attribute;
 }
 
 /// Two connected endpoints in one context.

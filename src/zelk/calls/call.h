@@ -124,7 +124,7 @@ class Found : public FoundObject {
 // when the line is wanted.
 #define ZELK_STARTED(call, ...) \
   ZELK_WRITE(trace, (call).work, kFieldCalls, 5, (call).site(__LINE__), "started with " __VA_ARGS__)
-#define ZELK_FAILED_AT(call, level, format, ...)                                                            \
-  ZELK_WRITE(trace, (call).work, kFieldException, level, (call).site(__LINE__), "EXCEPTION[ ret %s ]  " format, \
-             code_text((call).code).c_str() __VA_OPT__(, ) __VA_ARGS__)
+#define ZELK_FAILED_AT(call, level, format, ...)                                \
+  ZELK_WRITE(trace, (call).work, kFieldException, level, (call).site(__LINE__), \
+             "EXCEPTION[ ret %s ]  " format, code_text((call).code).c_str() __VA_OPT__(, ) __VA_ARGS__)
 #define ZELK_FAILED(call, ...) ZELK_FAILED_AT(call, 2, __VA_ARGS__)

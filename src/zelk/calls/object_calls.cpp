@@ -49,8 +49,8 @@ uint32_t zelkAddressF(const char* func, const char* file, uint32_t line, uint64_
         zelkInternalAddress(call.work, call.work.caller, context, addr, name, flags);
       },
       [&](const Found<Context>& context) {
-        ZELK_FAILED(call, "failed addr create ctx %s, name '%s', flags 0x%x", context.text().c_str(), shown(name),
-                    flags);
+        ZELK_FAILED(call, "failed addr create ctx %s, name '%s', flags 0x%x", context.text().c_str(),
+                    shown(name), flags);
       });
 }
 
@@ -65,8 +65,8 @@ uint32_t zelkEndpointF(const char* func, const char* file, uint32_t line, uint64
         zelkInternalEndpoint(call.work, call.work.caller, context, endp, name, flags);
       },
       [&](const Found<Context>& context) {
-        ZELK_FAILED(call, "failed endp create ctx %s, name '%s', flags 0x%x", context.text().c_str(), shown(name),
-                    flags);
+        ZELK_FAILED(call, "failed endp create ctx %s, name '%s', flags 0x%x", context.text().c_str(),
+                    shown(name), flags);
       });
 }
 

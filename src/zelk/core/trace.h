@@ -20,14 +20,14 @@ void dump_line(const Work& work, const char* format, ...) QVX_PRINTF(2, 3);
 }  // namespace qvx::zelk
 
 // Trace lines cost a comparison when nobody wants them, and never fail: one that finds no memory is lost.
-#define ZELK_WRITE(write, work, field, level, site, ...)                 \
-  do {                                                                   \
-    const ::qvx::zelk::Work& zelk_work = (work);                         \
-    if (!zelk_work.library->wants(field, level)) break;                  \
-    try {                                                                \
-      ::qvx::zelk::write(zelk_work, field, level, site, __VA_ARGS__);    \
-    } catch (const std::exception&) {                                    \
-    }                                                                    \
+#define ZELK_WRITE(write, work, field, level, site, ...)              \
+  do {                                                                \
+    const ::qvx::zelk::Work& zelk_work = (work);                      \
+    if (!zelk_work.library->wants(field, level)) break;               \
+    try {                                                             \
+      ::qvx::zelk::write(zelk_work, field, level, site, __VA_ARGS__); \
+    } catch (const std::exception&) {                                 \
+    }                                                                 \
   } while (0)
 #define ZELK_TRACE(work, field, level, ...) \
   ZELK_WRITE(trace, work, field, level, ::qvx::zelk::Site::here(), __VA_ARGS__)

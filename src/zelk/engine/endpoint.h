@@ -140,7 +140,8 @@ class Endpoint final : public Waitable {
   } timeouts;  ///< of synchronous calls, in milliseconds
   uint32_t disconnect_code = zelkretConnectionInvalid;
 
-  /// Looks at the socket before a caller waits for data. After each one in vain twice as many calls go without.
+  /// Looks at the socket before a caller waits for data. After each one in vain twice as many calls go
+  /// without.
   class Glances {
    public:
     bool is_due() { return skips_ == 0 || --skips_ == 0; }

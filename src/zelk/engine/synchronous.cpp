@@ -61,7 +61,8 @@ class AwaitedRequest {
   uint32_t wait(uint32_t timeout, uint32_t flags, const char* operation) {
     endpoint_.settle(work_);  // most are done at once
     if (!awaited.is_done)
-      wait_until(work_, endpoint_, deadline_after(timeout), flags, operation, [&] { return awaited.is_done; });
+      wait_until(work_, endpoint_, deadline_after(timeout), flags, operation,
+                 [&] { return awaited.is_done; });
     Request* const request = endpoint_.find_request(number);
     if (!request) refuse(work_, endpoint_.lost_code(), "failed sync request");
     const uint32_t code = request->code, moved = request->moved;

@@ -7,14 +7,15 @@
 namespace qvx::zelk {
 namespace {
 
-/// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure ends it;
-/// but not for want of memory.
+/// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure
+/// ends it; but not for want of memory.
 template <auto operation>
 void hand_down(Work& work, Endpoint& endpoint, Request& request) {
   const uint64_t number = request.number;
   const auto give_up = [&](bool breaks_connection) {
     if (request.number == number) endpoint.retire_request(work, request);
-    if (breaks_connection && endpoint.is(Endpoint::kFailureDisconnects)) zelkInternalDisconnectF(work, endpoint);
+    if (breaks_connection && endpoint.is(Endpoint::kFailureDisconnects))
+      zelkInternalDisconnectF(work, endpoint);
   };
   try {
     run<operation>(work, endpoint, request);
@@ -172,7 +173,8 @@ void zelkEndpointSetupReceive(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (endpoint.is(E::kDisconnected | E::kNoReceives)) return;
   if (!endpoint.is(E::kMayReceive) && (endpoint.is(E::kNeedsConnection) || !endpoint.is(E::kBound))) return;
-  while (endpoint.outstanding_receives < endpoint.least_receives && start<&Operations::recv>(work, endpoint, RequestType::receive))
+  while (endpoint.outstanding_receives < endpoint.least_receives &&
+         start<&Operations::recv>(work, endpoint, RequestType::receive))
     continue;
 }
 
@@ -180,7 +182,8 @@ void zelkEndpointSetupAccept(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (!endpoint.is(E::kListening) || !endpoint.is(E::kMayAccept)) return;
   if (endpoint.is(E::kDisconnected | E::kNoAccepts)) return;
-  while (endpoint.outstanding_accepts < endpoint.least_accepts && start<&Operations::accept>(work, endpoint, RequestType::accept))
+  while (endpoint.outstanding_accepts < endpoint.least_accepts &&
+         start<&Operations::accept>(work, endpoint, RequestType::accept))
     continue;
 }
 
