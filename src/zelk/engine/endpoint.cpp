@@ -77,13 +77,14 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
 void Endpoint::settle(Work& work) noexcept {
   if (std::exchange(has_entrusted_, false)) run_entrusted(work);
   if (was_short_of_memory_.exchange(false)) is_touched_ = true;
+  bool may_start = true;  // one that fails is not tried again at once
   while (std::exchange(is_touched_, false)) {
     process_ready(work);
     judge_done(work);
     if (is_dying()) {
       give_up_requests(work);
-    } else {
-      top_up(work);
+    } else if (may_start) {
+      may_start = zelkEndpointSetupAccept(work, *this) && zelkEndpointSetupReceive(work, *this);
     }
   }
 }
@@ -179,11 +180,6 @@ void Endpoint::process_ready(Work& work) {
       zelkRequestMarkDoneF(work, request);
     }
   }
-}
-
-void Endpoint::top_up(Work& work) {
-  zelkEndpointSetupAccept(work, *this);
-  zelkEndpointSetupReceive(work, *this);
 }
 
 }  // namespace qvx::zelk

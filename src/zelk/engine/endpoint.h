@@ -178,7 +178,6 @@ class Endpoint final : public Waitable {
   void judge_done(Work& work);
   void judge(Work& work, Request& request);
   void give_up_requests(Work& work);
-  void top_up(Work& work);
   void fill_record(Work& work, Request& request, zelkreqinfo& record, bool is_peek);
   bool report_disconnect(zelkreqinfo* records, uint32_t count) const;
   void publish();
@@ -206,9 +205,9 @@ class Endpoint final : public Waitable {
 
 // For modules and the engine, with the endpoint's lock held.
 
-/// Start receives or accepts up to the least number.
-void zelkEndpointSetupReceive(Work& work, Endpoint& endpoint);
-void zelkEndpointSetupAccept(Work& work, Endpoint& endpoint);
+/// Start receives or accepts up to the least number. False when one could not be started.
+bool zelkEndpointSetupReceive(Work& work, Endpoint& endpoint);
+bool zelkEndpointSetupAccept(Work& work, Endpoint& endpoint);
 
 /// Ends the connection; never fails. A second time does nothing.
 void zelkInternalDisconnectF(Work& work, Endpoint& endpoint);

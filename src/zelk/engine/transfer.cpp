@@ -169,22 +169,25 @@ uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
   return number;
 }
 
-void zelkEndpointSetupReceive(Work& work, Endpoint& endpoint) {
+bool zelkEndpointSetupReceive(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
-  if (endpoint.is(E::kDisconnected | E::kNoReceives)) return;
-  if (!endpoint.is(E::kMayReceive) && (endpoint.is(E::kNeedsConnection) || !endpoint.is(E::kBound))) return;
-  while (endpoint.outstanding_receives < endpoint.least_receives &&
-         start<&Operations::recv>(work, endpoint, RequestType::receive))
-    continue;
+  if (endpoint.is(E::kDisconnected | E::kNoReceives)) return true;
+  if (!endpoint.is(E::kMayReceive) && (endpoint.is(E::kNeedsConnection) || !endpoint.is(E::kBound)))
+    return true;
+  while (endpoint.outstanding_receives < endpoint.least_receives) {
+    if (!start<&Operations::recv>(work, endpoint, RequestType::receive)) return false;
+  }
+  return true;
 }
 
-void zelkEndpointSetupAccept(Work& work, Endpoint& endpoint) {
+bool zelkEndpointSetupAccept(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
-  if (!endpoint.is(E::kListening) || !endpoint.is(E::kMayAccept)) return;
-  if (endpoint.is(E::kDisconnected | E::kNoAccepts)) return;
-  while (endpoint.outstanding_accepts < endpoint.least_accepts &&
-         start<&Operations::accept>(work, endpoint, RequestType::accept))
-    continue;
+  if (!endpoint.is(E::kListening) || !endpoint.is(E::kMayAccept)) return true;
+  if (endpoint.is(E::kDisconnected | E::kNoAccepts)) return true;
+  while (endpoint.outstanding_accepts < endpoint.least_accepts) {
+    if (!start<&Operations::accept>(work, endpoint, RequestType::accept)) return false;
+  }
+  return true;
 }
 
 void zelkInternalDisconnectF(Work& work, Endpoint& endpoint) {
