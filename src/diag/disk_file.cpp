@@ -50,6 +50,16 @@ void let_others_notice(int folder, const char* oldest) {
   if (age >= nanoseconds(0) && age < kEnough) std::this_thread::sleep_for(kEnough - age);
 }
 
+/// A rotation that fails is the last one, so none begins while the process lacks the descriptors to end it.
+bool has_descriptors_for_new_file() {
+  constexpr int kMostAtOnce = 5;
+  UniqueFd spare[kMostAtOnce];
+  return std::all_of(std::begin(spare), std::end(spare), [](UniqueFd& one) {
+    one.reset(::open("/", O_PATH | O_CLOEXEC));
+    return bool(one);
+  });
+}
+
 }  // namespace
 
 bool DiskFile::open(Troubles& troubles) {
@@ -60,7 +70,7 @@ bool DiskFile::open(Troubles& troubles) {
     error = open_path(place_.append, Phase::opening, troubles);
   } while (error == EEXIST);
   if (error == 0) return true;
-  const bool exists = ::access(path_.c_str(), F_OK) == 0;
+  const bool exists = ::faccessat(AT_FDCWD, path_.c_str(), F_OK, AT_EACCESS) == 0;
   troubles.push_back(file_system_trouble(exists ? 3 : 23, exists ? "open" : "create default permissions for",
                                          Phase::opening, names(), error));
   return false;
@@ -83,6 +93,7 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   }
   if (!file) return errno;
   file_ = std::move(file);
+  locked_since_.reset();
   begun_ = begun_ || made;
   if (!made && is_cut_off(folder.get(), name)) write("\n");
   if (const int error = made ? set_mode(mode_) : 0) {
@@ -130,17 +141,33 @@ bool DiskFile::look_again(Troubles& troubles) {
   return false;
 }
 
+/// Whether who holds the lock may be rotating the file. Everybody who can read the file can take its lock,
+/// and must not keep it from being rotated: no rotation takes as long as this.
+bool DiskFile::others_rotate() {
+  constexpr std::chrono::seconds kLongestRotation(1);
+  const nanoseconds time = since_epoch(now(CLOCK_MONOTONIC));
+  if (!locked_since_) locked_since_ = time;
+  return time - *locked_since_ < kLongestRotation;
+}
+
 LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
   std::vector<std::string> paths{path_};  // made before the lock is held: there may be no memory for them
   for (uint32_t i = 1; i <= copies; ++i) paths.push_back(place_.copy_of(path_, i));
-  if (::flock(file_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-    return Rotation::done;  // another process is at it; the next write looks again
-  }
+  const bool is_locked = ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  if (is_locked && others_rotate()) return Rotation::done;  // the next write looks again
   if (!is_live()) {
     open_path(true, Phase::rotation, troubles);
     return Rotation::done;
   }
+  if (!has_descriptors_for_new_file()) {
+    ::flock(file_.get(), LOCK_UN);
+    return Rotation::done;  // the next write tries again
+  }
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
+  if (!folder) {
+    troubles.push_back(rename_trouble(paths[0], paths[1], errno));
+    return keep_file(troubles);
+  }
   let_others_notice(folder.get(), name_of(paths.back()));
   for (uint32_t i = copies; i > 0; --i) {
     const std::string& from = paths[i - 1];

@@ -2,7 +2,9 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <ctime>
+#include <optional>
 #include <string>
 
 #include "diag/log_store.h"
@@ -28,6 +30,7 @@ class DiskFile : public LogStore {
  private:
   int open_path(bool reuse, Phase phase, Troubles& troubles);
   bool is_live();
+  bool others_rotate();
   Rotation take_back(int folder, Troubles& troubles);
   Rotation keep_file(Troubles& troubles);
   /// The name below the file's directory. Others may put a link in the place of a folder on the way, so paths
@@ -40,6 +43,7 @@ class DiskFile : public LogStore {
   std::string path_;
   UniqueFd file_;
   timespec looked_{};
+  std::optional<std::chrono::nanoseconds> locked_since_;  // since when others hold the lock of the file
 };
 
 }  // namespace qvx

@@ -1,12 +1,16 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 
 #include <csignal>
 #include <fstream>
+#include <thread>
 
 #include "diag/service.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
+#include "platform/unique_fd.h"
 #include "support/child.h"
 
 namespace qvx {
@@ -139,6 +143,19 @@ TEST_F(LogFiles, are_rotated_once_when_processes_share_them) {
   EXPECT_EQ(texts.size(), size_t(kProcesses * kLines));
   EXPECT_EQ(count, texts.size());
   EXPECT_LT(logs().size(), 60u);  // 12,000 lines of 60 bytes fill about 36 files
+}
+
+TEST_F(LogFiles, are_rotated_though_a_reader_keeps_them_locked) {
+  start_with_copies(1, 1000);
+  write_long_line('a');
+  const UniqueFd reader(::open(file("test.log").c_str(), O_RDONLY));
+  ASSERT_EQ(::flock(reader.get(), LOCK_EX), 0);
+  write_long_line('b');
+  EXPECT_FALSE(std::filesystem::exists(file("test.l01"))) << "another process may be at it";
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  write_long_line('c');
+  EXPECT_THAT(read_file(file("test.l01")), EndsWith("bbb\n"));
+  EXPECT_THAT(read_file(file("test.log")), EndsWith("ccc\n"));
 }
 
 TEST_F(LogFiles, go_on_in_a_new_line_behind_one_that_was_cut_off) {

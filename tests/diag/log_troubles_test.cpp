@@ -166,6 +166,26 @@ TEST_F(LogTroubles, no_line_follows_a_file_that_others_have_rotated_away) {
   }
 }
 
+TEST_F(LogTroubles, rotation_waits_for_free_descriptors) {
+  start(0, [] {
+    clsdset_logrollover(1);
+    clsdset_maxlogfilesz(1000);
+  });
+  const auto write = [](char letter) { clsdwrf("%s", std::string(900, letter).c_str()); };
+  write('a');
+  {
+    rlimit before;
+    ::getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit none{0, before.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    write('b');
+    ::setrlimit(RLIMIT_NOFILE, &before);
+  }
+  write('c');
+  EXPECT_THAT(read_file(file("test.l01")), EndsWith("b\n"));
+  EXPECT_THAT(log(), EndsWith("c\n"));
+}
+
 TEST_F(LogTroubles, a_line_that_is_being_written_is_not_cut_off) {
   write_file(file("test.log"), "begin\n");
   Child writer([this] {
