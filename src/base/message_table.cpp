@@ -11,6 +11,8 @@ namespace {
 constexpr MessageFacility kFacilities[] = {
     {"ruvo", "CLSU", kClsuMessages},
     {"VOREL", "VOREL", kVorelMessages},
+    {"ruvo", "RDE", kRdeMessages},
+    {"ruvo", "CLSDNSSD", kDnsSdMessages},
 };
 
 constexpr bool is_ascending(const MessageFacility& facility) {
