@@ -50,7 +50,7 @@ int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_p
   pid->thread = 0;
   if (!sscoreserverflag) return SCLS_SUCCESS;
   pid->thread = uint32_t(thread_id());
-  pid->created = thread_creation_time(thread_id());
+  pid->created = thread_creation_time(::getpid(), thread_id());
   return SCLS_SUCCESS;
 } catch (const std::system_error& failure) {
   return fail(error, failure, "GetThreadTimes", "pidgetself3");

@@ -61,6 +61,10 @@ std::optional<gid_t> group_id(const std::string& name) {
   return look_up(::getgrnam_r, name.c_str(), [](const ::group& found) { return found.gr_gid; });
 }
 
+std::optional<gid_t> primary_group(uid_t user) {
+  return look_up(::getpwuid_r, user, [](const passwd& found) { return found.pw_gid; });
+}
+
 std::vector<gid_t> groups_of(uid_t user) {
   if (user == ::getuid()) {
     std::vector<gid_t> groups(size_t(std::max(0, ::getgroups(0, nullptr))));

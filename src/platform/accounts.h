@@ -17,6 +17,9 @@ std::string group_name(gid_t group);
 std::optional<uid_t> user_id(const std::string& name);
 std::optional<gid_t> group_id(const std::string& name);
 
+/// The primary group of a user; nothing when there is no such account.
+std::optional<gid_t> primary_group(uid_t user);
+
 /// The groups of a user, the primary one included. The calling process's own are those that it really has.
 std::vector<gid_t> groups_of(uid_t user);
 

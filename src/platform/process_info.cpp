@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <fstream>
 #include <sstream>
 #include <string>
@@ -15,17 +16,26 @@ constexpr uint64_t kUnitsPerSecond = 10'000'000;
 constexpr uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
 constexpr int kStartTimeField = 22;  // of the stat file, counted from 1
 
-/// Clock ticks from the start of the machine to the start of the thread.
-uint64_t start_ticks(pid_t thread) {
-  std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+/// The first line of a file of the kernel's.
+std::string line_of(const std::string& path) {
+  errno = 0;
+  std::ifstream file(path);
   std::string line;
-  if (!std::getline(file, line)) throw_system_error("thread", ESRCH);
+  if (!std::getline(file, line)) throw_system_error(path.c_str(), errno ? errno : ESRCH);
+  return line;
+}
+
+/// Clock ticks from the start of the machine to that of a process or thread.
+uint64_t start_ticks_in(const std::string& folder) {
+  const std::string line = line_of(folder + "/stat");
   // The second field is a name in parentheses that may hold anything.
   std::istringstream fields(line.substr(line.rfind(')') + 1));
   std::string field;
   for (int i = 3; i <= kStartTimeField; ++i) fields >> field;
   return std::stoull(field);
 }
+
+std::string folder_of(pid_t process) { return "/proc/" + std::to_string(process); }
 
 /// When the machine was started, in seconds since 1970.
 uint64_t boot_time() {
@@ -39,11 +49,16 @@ uint64_t boot_time() {
 
 }  // namespace
 
-uint64_t thread_creation_time(pid_t thread) {
+uint64_t thread_creation_time(pid_t process, pid_t thread) {
   // Read once: it moves when the clock is set, and a thread's creation time must not.
   static const uint64_t started_at = boot_time();
+  const uint64_t ticks = start_ticks_in(folder_of(process) + "/task/" + std::to_string(thread));
   return (started_at + kSecondsFrom1601To1970) * kUnitsPerSecond +
-         start_ticks(thread) * kUnitsPerSecond / uint64_t(::sysconf(_SC_CLK_TCK));
+         ticks * kUnitsPerSecond / uint64_t(::sysconf(_SC_CLK_TCK));
 }
+
+uint64_t start_ticks(pid_t process) { return start_ticks_in(folder_of(process)); }
+
+std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }
 
 }  // namespace qvx

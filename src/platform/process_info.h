@@ -3,11 +3,21 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <string>
 
 namespace qvx {
 
-/// When a thread of this process was made, in 100 nanoseconds since 1601. Throws std::system_error when there
-/// is no such thread.
-uint64_t thread_creation_time(pid_t thread);
+// Where a thread or process is asked for, std::system_error tells that there is none (ENOENT or ESRCH) or
+// that it can't be read.
+
+/// When a thread was made, in 100 nanoseconds since 1601. Seen from another process it may differ by whole
+/// seconds, since the clock can have been set in between.
+uint64_t thread_creation_time(pid_t process, pid_t thread);
+
+/// When a process was started, in clock ticks since the start of the machine.
+uint64_t start_ticks(pid_t process);
+
+/// A text that is another one after each start of the machine.
+std::string boot_id();
 
 }  // namespace qvx

@@ -1,0 +1,68 @@
+#include "platform/process.h"
+
+#include <poll.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+
+#include "platform/error.h"
+#include "platform/process_info.h"
+#include "platform/text.h"
+
+namespace qvx {
+
+namespace {
+
+constexpr int kKilled = 255;
+
+/// What the kernel answers for an id that no process has, or only a thread.
+bool is_absent(int error) { return error == ESRCH || error == EINVAL || error == ENOENT; }
+
+}  // namespace
+
+std::optional<Process> Process::find(pid_t id) {
+  UniqueFd handle(int(::syscall(SYS_pidfd_open, id, 0)));
+  if (!handle && !is_absent(errno)) throw_system_error("find a process");
+  if (!handle) return std::nullopt;
+  Process process(id, std::move(handle));
+  if (process.has_ended()) return std::nullopt;
+  return process;
+}
+
+std::optional<Process> Process::find(const std::string& mark) {
+  const auto id = to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' ')));
+  auto process = id ? find(*id) : std::nullopt;
+  if (!process || process->mark() != mark || process->has_ended()) return std::nullopt;
+  return process;
+}
+
+std::string Process::mark() const {
+  return format("%d %llu %s", int(id_), (unsigned long long)start_ticks(id_), boot_id().c_str());
+}
+
+bool Process::ends_before(Deadline deadline) const {
+  pollfd end{handle_.get(), POLLIN, 0};
+  for (;;) {
+    const int ready = ::poll(&end, 1, deadline.poll_timeout());
+    if (ready > 0) return true;
+    if (ready == 0 && deadline.passed()) return false;
+    if (ready < 0 && errno != EINTR) throw_system_error("look at a process");
+  }
+}
+
+bool Process::send(int signal) const noexcept {
+  return ::syscall(SYS_pidfd_send_signal, handle_.get(), signal, nullptr, 0) == 0;
+}
+
+int Process::wait() {
+  siginfo_t end{};
+  while (::waitid(P_PIDFD, id_t(handle_.get()), &end, WEXITED) != 0) {
+    if (errno != EINTR) throw_system_error("wait for a process");
+  }
+  return end.si_code == CLD_EXITED ? end.si_status : kKilled;
+}
+
+}  // namespace qvx

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+
+#include "platform/clock.h"
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// A process, which is never taken for a later one that has the same id. What the kernel refuses throws
+/// std::system_error.
+class Process {
+ public:
+  /// The process with that id; nothing when there is none, or only one that has ended.
+  static std::optional<Process> find(pid_t id);
+
+  /// The process that a mark names; nothing when it has ended.
+  static std::optional<Process> find(const std::string& mark);
+
+  pid_t id() const { return id_; }
+
+  /// A text that names the process for good: later ones with its id have other marks, also after the machine
+  /// was started anew.
+  std::string mark() const;
+
+  /// Also true for a child that nobody has waited for yet.
+  bool has_ended() const { return ends_before(Deadline::after({})); }
+  bool ends_before(Deadline deadline) const;
+
+  /// When the kernel refuses it, errno tells why.
+  bool send(int signal) const noexcept;
+
+  /// Waits for the end of a child of the caller, which must be done once for each, and returns its exit code:
+  /// 255 when a signal ended it.
+  int wait();
+
+ private:
+  Process(pid_t id, UniqueFd handle) : id_(id), handle_(std::move(handle)) {}
+
+  pid_t id_;
+  UniqueFd handle_;
+};
+
+}  // namespace qvx
