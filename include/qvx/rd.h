@@ -36,9 +36,6 @@ typedef struct rdcb {
   uint64_t reserved[2];
 } rdcb;
 
-/// A provider: what carries operations out.
-typedef struct rdp rdp;
-
 enum {
   RD_THREADED = 0x1,
   RD_CHECK = 0x4,              ///< check all lists with every trace call; RD_DEBUG=true does the same

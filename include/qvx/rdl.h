@@ -110,4 +110,9 @@ QVX_API uint32_t rdle_Clone(rdle* element, rdle** clone);
 QVX_API uint32_t rdle_Show(rdle* element);
 QVX_API uint32_t rdle_ShowAny(void* argument, rdl* list, rdle* element);
 
+// Formatters: for lists whose elements point to lists, and for lists of attributes.
+
+QVX_API uint32_t rdle_FmtListElem(void* argument, rdl* list, rdle* element);
+QVX_API uint32_t rdle_FmtAttrs(void* argument, rdl* list, rdle* element);
+
 #endif

@@ -48,5 +48,6 @@ QVX_API uint32_t rdoi_ServerFound(rdoi* instance);
 /// Inside the callback: the index of the interface that the result came from.
 QVX_API uint32_t rdoi_GetSourceId(rdoi* instance, uint32_t* source);
 QVX_API uint32_t rdoi_Show(rdoi* instance);
+QVX_API uint32_t rdoi_Format(void* argument, rdl* list, rdle* element);  ///< for lists of instances
 
 #endif

@@ -14,6 +14,7 @@
 // Texts that are handed out are copies, released with rd_cxStrFree.
 
 typedef struct rdsi rdsi;
+typedef struct rdp rdp;
 
 /// A text that need not end with a zero byte.
 typedef struct rdtext {
@@ -78,6 +79,11 @@ QVX_API uint32_t rdsi_Matches(rdsi* a, rdsi* b);
 QVX_API uint32_t rdsi_SetChangeCB(rdsi* identifier, rdl_change callback, void* argument);
 QVX_API uint32_t rdsi_GetChangeCB(rdsi* identifier, rdl_change* callback, void** argument);
 QVX_API uint32_t rdsi_Show(rdsi* identifier);
+QVX_API uint32_t rdsi_Format(rdsi* identifier, void* unused, rdle* element);
+
+/// RDRET_BADUNIV when the provider does not serve the identifier's universe. No identifier and no universe
+/// are fine.
+QVX_API uint32_t rdsi_ValidateUniverse(rdsi* identifier, rdp* provider);
 QVX_API uint32_t rdsi_IncrementServiceNameSuffix(rdsi* identifier);  ///< changes nothing
 
 /// The text form. `option` is not used.

@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "qvx/clscb.h"
 #include "qvx/clsu_level.h"
+#include "rd/formatters.h"
 #include "rd/identifier.h"
 #include "rd/instance.h"
 #include "rd/lists.h"
@@ -80,14 +81,13 @@ Context::Context(void* user, uint32_t flags, uint32_t trace_level, const rdcb* g
   clskInit(flags & RD_THREADED, reinterpret_cast<const clscb*>(&callbacks), user);
   if (const auto level = level_in_environment()) clsdset_loglvl(component, *level);
 
-  elements = make_list(*this, "rd list elements", rdle_ShowAny, nullptr);
-  elements->formatter = nullptr;
-  lists = make_list(*this, "rd lists", nullptr, nullptr);
-  identifiers = make_list(*this, "rd SIs", nullptr, nullptr);
-  instances = make_list(*this, "rd OIs", nullptr, nullptr);
-  universes = make_list(*this, "rd Universes", nullptr, nullptr);
-  protocols = make_list(*this, "rd Protocols", nullptr, nullptr);
-  provider_elements = make_list(*this, "rd Providers", nullptr, nullptr);
+  elements = make_list(*this, "rd list elements", nullptr, nullptr);
+  lists = make_list(*this, "rd lists", rdle_FmtListElem, nullptr);
+  identifiers = make_list(*this, "rd SIs", rdFmtSI, nullptr);
+  instances = make_list(*this, "rd OIs", rdoi_Format, nullptr);
+  universes = make_list(*this, "rd Universes", rdFmtUniv, nullptr);
+  protocols = make_list(*this, "rd Protocols", rdFmtProto, nullptr);
+  provider_elements = make_list(*this, "rd Providers", rdp_Format, nullptr);
 
   const auto debug = env("RD_DEBUG", 128);
   if (debug && to_boolean(*debug).value_or(false)) this->flags |= RD_CHECK;

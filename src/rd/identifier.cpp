@@ -54,13 +54,6 @@ static_assert(std::size(kFieldRows) == Identifier::kFields);
 
 bool is_field(uint32_t field) { return field >= 1 && field < Identifier::kFields; }
 
-uint32_t show_attribute(void*, rdl*, rdle* handle) {
-  const auto element = look_up<Element>(handle);
-  element->context->trace("rdle_FmtAttrs", 6, "  '%s' = '%s'\n", shown(element->name()),
-                          shown(element->second ? element->second->c_str() : nullptr));
-  return RDRET_OK;
-}
-
 uint32_t get(Identifier& identifier, uint32_t field, uint32_t required, const std::string** value) {
   *value = nullptr;
   if (!is_field(field)) return RDRET_BADTAG;
@@ -126,7 +119,7 @@ void Identifier::clear_attributes() {
 
 Identifier* make_identifier(Context& context) {
   const std::shared_ptr<Identifier> identifier(new Identifier{&context});
-  identifier->attributes = make_list(context, "rdsi Attrs", show_attribute, nullptr);
+  identifier->attributes = make_list(context, "rdsi Attrs", rdle_FmtAttrs, nullptr);
   identifier->handle = HandleTable<rdsi, Identifier>::only().add(identifier);
   identifier->own = &add_element(context, {.type = RDLET_PTR, .user = 0, .pointer = identifier->handle},
                                  context.identifiers);
@@ -383,4 +376,14 @@ uint32_t rdsi_Show(rdsi* handle) {
 uint32_t rdsi_IncrementServiceNameSuffix(rdsi* handle) {
   look_up<Identifier>(handle);
   return RDRET_OK;
+}
+
+uint32_t rdsi_ValidateUniverse(rdsi* handle, rdp* provider) {
+  if (!handle) return RDRET_OK;
+  return with<Identifier>(handle, [&](Identifier& identifier) -> uint32_t {
+    const auto& universe = identifier.fields[RDSIT_UNIVERSE];
+    const auto server = HandleTable<rdp, Provider>::only().find(provider);
+    if (!universe || (server && server->serves(*universe))) return RDRET_OK;
+    return identifier.context->record("rdsi_ValidateUniverse", RDRET_BADUNIV, *universe);
+  });
 }

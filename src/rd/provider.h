@@ -18,7 +18,7 @@ struct ProviderObject {
 class Provider {
  public:
   using Handle = rdp;
-  enum class State { before, initializing, ok, failed };
+  enum class State : uint32_t { before = 0, initializing = 0x91ed, ok = 0xafcb, failed = 0x3820 };
   static constexpr uint32_t kFailedWait = 0xFFFFFFFF;
 
   explicit Provider(Context& context) : context_(context) {}
@@ -52,7 +52,10 @@ class Provider {
   /// Null when there is no such property.
   virtual const char* property(std::string_view name) const = 0;
 
-  bool serves(std::string_view universe) const;  ///< by name
+  /// Whether the universe is one of the provider's, or one that every provider serves.
+  bool serves(std::string_view universe) const;
+  bool names(std::string_view universe) const;  ///< only the provider's own
+  const char* state_name() const;
 
   rdp* handle = nullptr;
   State state = State::before;

@@ -11,8 +11,6 @@
 namespace qvx::rd {
 namespace {
 
-constexpr const char* kStates[] = {"before initialization", "initializing", "OK", "failed in initialization"};
-
 std::vector<Provider*> ready_providers(const Context& context) {
   std::vector<Provider*> ready;
   for (const auto& provider : context.providers) {
@@ -71,7 +69,23 @@ uint32_t work_once(Context& context, const char* function, uint32_t& wait) {
 
 }  // namespace
 
-bool Provider::serves(std::string_view universe) const {
+const char* Provider::state_name() const {
+  switch (state) {
+    case State::before:
+      return "before initialization";
+    case State::initializing:
+      return "initializing";
+    case State::ok:
+      return "OK";
+    case State::failed:
+      return "failed in initialization";
+  }
+  stop_process(format("INVALID PROVIDER STATE: 0x%x", static_cast<unsigned>(state)));
+}
+
+bool Provider::serves(std::string_view universe) const { return names(universe) || is_wildcard(universe); }
+
+bool Provider::names(std::string_view universe) const {
   const auto names = universes();
   return std::any_of(names.begin(), names.end(), [&](const char* name) { return iequals(name, universe); });
 }
@@ -121,7 +135,7 @@ uint32_t rdp_Operate(Context& context, Identifier& identifier, uint32_t operatio
   bool called = false, taken = false;
   for (Provider* provider : ready_providers(context)) {
     const char* const name = provider->name();
-    if (!universe || !(provider->serves(*universe) || is_wildcard(*universe))) {
+    if (!universe || !provider->serves(*universe)) {
       context.trace(__func__, 6, "provider \"%s\" does not work on universe \"%s\" - skipping\n", name,
                     universe ? universe->c_str() : "");
       continue;
@@ -163,13 +177,13 @@ uint32_t rdp_FindProvider(Context& context, std::string_view universe, Provider*
   if (is_wildcard(universe)) return RDRET_OK;
   uint32_t result = RDRET_NO_PROVIDERS_FOR_UNIVERSE;
   for (const auto& candidate : context.providers) {
-    if (!candidate->serves(universe)) continue;
+    if (!candidate->names(universe)) continue;
     if (candidate->state == Provider::State::ok) {
       *provider = candidate.get();
       return RDRET_OK;
     }
     context.trace("rdp_MatchAvailableUniverses", 6, "provider \"%s\" in \"%s\" state - ignoring\n",
-                  candidate->name(), kStates[static_cast<int>(candidate->state)]);
+                  candidate->name(), candidate->state_name());
     result = RDRET_UNIVERSE_INIT_FAILED;
   }
   return result;

@@ -6,8 +6,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdarg>
 #include <functional>
 
+#include "platform/text.h"
 #include "qvx/rd.h"
 #include "rd/dns_sd_provider.h"
 #include "support/responder.h"
@@ -295,6 +297,38 @@ TEST_F(DnsSdOperations, TrustNothingThatComesFromTheNetwork) {
   resolve("node1/../x", "", 0);
   work();
   EXPECT_THAT(failed.lines, ElementsAre("17 - "));
+}
+
+std::string traces;
+
+void keep_trace(void*, void*, uint32_t, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  traces += vformat(format, arguments);
+  va_end(arguments);
+}
+
+TEST_F(DnsSdOperations, ShowThemselvesInTraces) {
+  start(true);
+  Results results;
+  rdoi* instance = begin(RDOP_FIND_SERVERS, "mdns:kiveo://h/a=1", results);
+  Context& context = *look_up<Context>(context_);
+  clsdcid component = {};
+  component.log_level = 6;
+  context.component = &component;
+  context.callbacks.tracef = keep_trace;
+  for (List* list : {context.lists, context.identifiers, context.instances, context.universes,
+                     context.protocols, context.provider_elements}) {
+    rdl_Show(list->handle);
+  }
+  rdoi_Show(instance);
+  for (const char* part :
+       {"  List: rdsi Attrs", "  srvtype = \"kiveo\"", "  'a' = '1'", "op FIND_SERVERS state RDRET_INUSE",
+        "  Univ: zeroconf", "  Proto: udp", "state: \"OK\""}) {
+    EXPECT_THAT(traces, testing::HasSubstr(part));
+  }
+  context.component = nullptr;
+  EXPECT_STREQ(context.providers[0]->property("SRD.Apple.maxDNSServiceConnects"), "100");
 }
 
 TEST(DnsSdProviderTimes, PollLessOftenWhileNothingComes) {
