@@ -9,9 +9,8 @@ namespace qvx {
 namespace {
 
 constexpr MessageFacility kFacilities[] = {
-    {"ruvo", "CLSU", kClsuMessages},
-    {"ruvo", "CLSW", kWalletMessages},
-    {"VOREL", "VOREL", kVorelMessages},
+    {"ruvo", "CLSU", kClsuMessages}, {"ruvo", "CLSW", kWalletMessages},    {"VOREL", "VOREL", kVorelMessages},
+    {"ruvo", "RDE", kRdeMessages},   {"ruvo", "CLSDNSSD", kDnsSdMessages},
 };
 
 constexpr bool is_ascending(const MessageFacility& facility) {

@@ -25,6 +25,9 @@ class Context {
 
   void write(uint32_t level, const std::string& text) const;
 
+  /// For other parts of the library that work for this context.
+  const clscb& callbacks() const { return callbacks_; }
+
   std::atomic<uint32_t> trace_level = 2;
   const uint32_t flags;
 

@@ -4,6 +4,7 @@
 
 #include "net/context.h"
 #include "net/failure.h"
+#include "net/multicast_names.h"
 #include "platform/name_lookup.h"
 
 static_assert(sizeof(clsinet_nodeaddr) == 32, "callers walk the array");
@@ -86,7 +87,7 @@ uint32_t clsinet_GetNodeData(clsinetctx* handle, slosError* error, const char* n
     }
     *node = {};
     *error = {};
-    if (flags & CLSINET_FLAG_DNSSD) return clsretNotSupported;
+    if (flags & CLSINET_FLAG_DNSSD) return clsinet_GetDNSSDNodeData(*context, error, name, hint, *node);
     return clsinet_GetOSDNodeData(*context, error, name, hint ? *hint : kAny, *node);
   });
 }

@@ -1,0 +1,53 @@
+#ifndef QVX_RDOI_H
+#define QVX_RDOI_H
+
+#include "qvx/rdsi.h"
+
+// Running operations. An instance lives until its caller destroys it; a registration ends with it.
+
+typedef struct rdoi rdoi;
+
+enum {
+  RDOP_REGISTER = 1,
+  RDOP_UNREGISTER,
+  RDOP_CONFIRM,
+  RDOP_FIND_SERVICE_TYPES,  ///< results come as `text`
+  RDOP_FIND_SERVERS,        ///< results come as `found`, with the text "found" or "lost"
+  RDOP_FIND_DETAILS         ///< results come as `found`
+};
+
+/// Told of each result, on the thread that works. `found` holds until it returns. 0 accepts the result,
+/// RDRET_INUSE keeps the operation going, anything else ends it.
+typedef uint32_t (*rdoi_callback)(void* user, rdoi* instance, rdsi* found, const char* text, uint32_t state,
+                                  uint32_t operation);
+
+/// RDRET_INUSE from inside the instance's own callback. Null is ignored.
+QVX_API uint32_t rdoi_Destroy(rdoi* instance);
+
+/// Milliseconds without a report after which the instance counts as expired; 0 for never. Nothing is done
+/// then: the caller decides.
+QVX_API uint32_t rdoi_SetTTL(rdoi* instance, uint32_t milliseconds);
+QVX_API uint32_t rdoi_GetTTL(rdoi* instance, uint32_t* milliseconds);
+QVX_API uint32_t rdoi_IsExpired(rdoi* instance, uint32_t* expired);
+
+// Millisecond ticks, 0 for what has not happened.
+
+QVX_API uint32_t rdoi_GetCreateTime(rdoi* instance, uint32_t* tick);
+QVX_API uint32_t rdoi_GetFirstWorkTime(rdoi* instance, uint32_t* tick);
+QVX_API uint32_t rdoi_GetLastCallbackTime(rdoi* instance, uint32_t* tick);
+
+QVX_API uint32_t rdoi_GetOp(rdoi* instance, uint32_t* operation);
+QVX_API uint32_t rdoi_GetState(rdoi* instance, uint32_t* state);  ///< RDRET_INUSE while it goes on
+QVX_API uint32_t rdoi_GetUsrp(rdoi* instance, void** user);
+QVX_API uint32_t rdoi_GetSI(rdoi* instance, rdsi** identifier);
+QVX_API uint32_t rdoi_GetCtx(rdoi* instance, rd_cx** context);
+
+/// 0 once there was any report, else RDRET_NO_SERVER_FOUND.
+QVX_API uint32_t rdoi_ServerFound(rdoi* instance);
+
+/// Inside the callback: the index of the interface that the result came from.
+QVX_API uint32_t rdoi_GetSourceId(rdoi* instance, uint32_t* source);
+QVX_API uint32_t rdoi_Show(rdoi* instance);
+QVX_API uint32_t rdoi_Format(void* argument, rdl* list, rdle* element);  ///< for lists of instances
+
+#endif

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <avahi-common/address.h>
+#include <net/if.h>
+
+#include <memory>
+#include <new>
+#include <string>
+#include <system_error>
+
+#include "platform/dns_sd_reference.h"
+
+// What the calls of the DNS-SD interface share.
+
+namespace qvx {
+
+template <class Body>
+DNSServiceErrorType answer_dns_sd(Body body) {
+  try {
+    return body();
+  } catch (const std::bad_alloc&) {
+    return kDNSServiceErr_NoMemory;
+  } catch (const std::system_error&) {  // no descriptors left
+    return kDNSServiceErr_NoMemory;
+  }
+}
+
+/// Makes a request and opens it; it belongs to the caller only when that succeeds.
+template <class Make>
+DNSServiceErrorType open_reference(DNSServiceRef* out, Make make) {
+  if (!out) return kDNSServiceErr_BadParam;
+  *out = nullptr;
+  return answer_dns_sd([&] {
+    std::unique_ptr<_DNSServiceRef_t> request = make();
+    const DNSServiceErrorType error = request->open();
+    if (error == kDNSServiceErr_NoError) *out = request.release();
+    return error;
+  });
+}
+
+/// "Local only" is the loopback interface: what is published there is seen on this host and on no other.
+inline AvahiIfIndex avahi_interface(uint32_t index) {
+  if (index == kDNSServiceInterfaceIndexAny) return AVAHI_IF_UNSPEC;
+  return static_cast<AvahiIfIndex>(index == kDNSServiceInterfaceIndexLocalOnly ? ::if_nametoindex("lo")
+                                                                               : index);
+}
+
+/// Callers write names of domains with their last dot, Avahi without. Null is the empty text.
+inline std::string without_dot(const char* name) {
+  std::string text = name ? name : "";
+  if (text.ends_with('.')) text.pop_back();
+  return text;
+}
+
+inline const char* text_or_null(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
+
+}  // namespace qvx

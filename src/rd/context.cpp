@@ -1,0 +1,362 @@
+#include "rd/context.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstddef>
+#include <cstdio>
+#include <cstdlib>
+#include <thread>
+
+#include "platform/environment.h"
+#include "platform/text.h"
+#include "qvx/clscb.h"
+#include "qvx/clsu_level.h"
+#include "rd/formatters.h"
+#include "rd/identifier.h"
+#include "rd/instance.h"
+#include "rd/lists.h"
+#include "rd/provider.h"
+#include "rd/words.h"
+
+static_assert(sizeof(rdcb) == sizeof(clscb) && offsetof(rdcb, tracectx) == offsetof(clscb, tracectx),
+              "an rdcb is a clscb whose last words are used too");
+
+namespace qvx::rd {
+namespace {
+
+using Contexts = HandleTable<rd_cx, Context>;
+
+constexpr size_t kLongestLine = 1016;
+
+/// "function: message" and a line end.
+std::string line(const char* function, const char* format, va_list arguments) QVX_PRINTF(2, 0);
+std::string line(const char* function, const char* format, va_list arguments) {
+  std::string text = function + (": " + vformat(format, arguments));
+  text.resize(std::min(text.size(), kLongestLine));
+  if (!text.ends_with('\n')) text += '\n';
+  return text;
+}
+
+void* allocate(void*, size_t size) { return std::malloc(size); }
+void release_memory(void*, void* memory) { std::free(memory); }
+void write_nothing(void*, const char*, ...) {}
+void trace_nothing(void*, void*, uint32_t, const char*, ...) {}
+
+void rd_def_wait(void*, uint32_t milliseconds) {
+  std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+rdcb complete(const rdcb* given) {
+  rdcb callbacks = given ? *given : rdcb{};
+  if (!callbacks.allocf || !callbacks.freef) {
+    callbacks.allocf = allocate;
+    callbacks.freef = release_memory;
+  }
+  if (!callbacks.logf) callbacks.logf = write_nothing;
+  if (!callbacks.tracef) callbacks.tracef = trace_nothing;
+  if (!callbacks.waitf) callbacks.waitf = rd_def_wait;
+  return callbacks;
+}
+
+/// A level from the environment goes before the given one.
+std::optional<uint32_t> level_in_environment() {
+  uint32_t level = 0;
+  if (clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "RD", &level) == 0) return level;
+  const auto text = env("RD_TRACELEVEL", 7);
+  if (!text || text->empty()) return std::nullopt;
+  const long number = std::strtol(text->c_str(), nullptr, 10);
+  return number < 0 ? 0 : static_cast<uint32_t>(number);
+}
+
+}  // namespace
+
+void stop_process(const std::string& text) {
+  std::fprintf(stderr, "%s\n", text.c_str());
+  assertion_failed("0", "rd0", __LINE__);
+}
+
+Context::Context(void* user, uint32_t flags, uint32_t trace_level, const rdcb* given)
+    : user(user), flags(flags), callbacks(complete(given)), lists(nullptr) {
+  component = clsdcompreg("Resource Discovery", "RD", 1024, trace_level, trace_level, 0);
+  clskInit(flags & RD_THREADED, reinterpret_cast<const clscb*>(&callbacks), user);
+  if (const auto level = level_in_environment()) clsdset_loglvl(component, *level);
+
+  elements = make_list(*this, "rd list elements", nullptr, nullptr);
+  lists = make_list(*this, "rd lists", rdle_FmtListElem, nullptr);
+  identifiers = make_list(*this, "rd SIs", rdFmtSI, nullptr);
+  instances = make_list(*this, "rd OIs", rdoi_Format, nullptr);
+  universes = make_list(*this, "rd Universes", rdFmtUniv, nullptr);
+  protocols = make_list(*this, "rd Protocols", rdFmtProto, nullptr);
+  provider_elements = make_list(*this, "rd Providers", rdp_Format, nullptr);
+
+  const auto debug = env("RD_DEBUG", 128);
+  if (debug && to_boolean(*debug).value_or(false)) this->flags |= RD_CHECK;
+  rdp_addSpecialUniverses(*this);
+}
+
+Context::~Context() {
+  clear_errors();
+  rdp_Terminate(*this);
+  flags &= ~uint32_t{RD_CHECK};  // from here on the lists hold what is gone
+  while (!instances->items.empty()) forget_instance(*instances->items.front());
+  while (!identifiers->items.empty()) {
+    destroy(*look_up<Identifier>(static_cast<rdsi*>(identifiers->items.front()->pointer)));
+  }
+  while (!lists->items.empty()) destroy(*look_up<List>(static_cast<rdl*>(lists->items.front()->pointer)));
+  while (!elements->items.empty()) destroy(*elements->items.front());
+  for (const List* list : {lists, elements}) HandleTable<rdl, List>::only().remove(list->handle);
+  errors_.reset();
+  clskTerm();
+}
+
+char* Context::copy(std::string_view text) const {
+  auto* memory = static_cast<char*>(callbacks.allocf(callbacks.memctx, text.size() + 4));
+  if (!memory) stop("rdAlloc", "failed to allocate %u bytes.\n", unsigned(text.size() + 4));
+  put(memory, text.size() + 1, text);
+  return memory;
+}
+
+void Context::trace(const char* function, uint32_t level, const char* format, ...) {
+  if (checking_) return;
+  if (flags & RD_CHECK) {
+    checking_ = true;
+    check_lists();
+    checking_ = false;
+  }
+  if (trace_level() < level) return;
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string text = line(function, format, arguments);
+  va_end(arguments);
+  callbacks.tracef(callbacks.tracectx, component, level, "%s", text.c_str());
+}
+
+void Context::error_line(const char* function, const char* format, ...) const {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string text = line(function, format, arguments);
+  va_end(arguments);
+  callbacks.logf(callbacks.logctx, "%s", text.c_str());
+}
+
+void Context::stop(const char* function, const char* format, ...) const {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string text = line(function, format, arguments);
+  va_end(arguments);
+  callbacks.logf(callbacks.logctx, "%s", text.c_str());
+  assertion_failed("0", "rd0", __LINE__);
+}
+
+/// Every element must know the list that holds it.
+void Context::check_lists() const {
+  if (!lists) return;
+  for (const Element* registered : lists->items) {
+    const auto list = HandleTable<rdl, List>::only().find(static_cast<rdl*>(registered->pointer));
+    if (!list) stop_process(List::kInvalid);
+    for (const Element* element : list->items) {
+      if (element->list != list.get()) stop("rdl_Show", "  ** Bad list - %s **\n", list->name.c_str());
+    }
+  }
+}
+
+void Context::recorded(const Errors& errors) {
+  if (callbacks.notifyf) {
+    char* text = clskErrGetExt(errors.get(), 1);
+    callbacks.notifyf(callbacks.notifyctx, text);
+    clskFree(text);
+  }
+  if (trace_level() < 6) return;
+  char* text = clskErrGetExt(errors.get(), 1);
+  trace("rd_cxRecordErrorInternal", 6, "Error stack:\n%s\n", text);
+  clskFree(text);
+}
+
+/// A provider that is being started keeps its errors, so that later failures can tell them.
+Errors& Context::errors_of(Provider* provider, const char* location) {
+  if (!provider) return errors_;
+  const bool starting = provider->state == Provider::State::initializing;
+  const bool had_errors = provider->errors != nullptr;
+  Errors& errors = starting || had_errors ? provider->errors : errors_;
+  if (!starting || !had_errors) write(errors, "RDE", location, RDRET_PROVIDER_FAILED, provider->name());
+  return errors;
+}
+
+void Context::drop_errors() {
+  errors_.reset();
+  error_text_.clear();
+  for (const auto& provider : providers) provider->errors.reset();
+}
+
+void Context::clear_errors() {
+  trace("rd_cxClearErrorInternal", 6, "acquiring mutex.\n");
+  {
+    const std::lock_guard lock(mutex_);
+    drop_errors();
+  }
+  trace("rd_cxClearErrorInternal", 6, "releasing mutex.\n");
+}
+
+/// Adds what was recorded: here, by providers that aren't ready, or else on the thread.
+Errors Context::gather_errors(Errors gathered, bool with_providers) {
+  if (!gathered) gathered.reset(clskErrCreate());
+  if (errors_) clskErrAppend(errors_.get(), gathered.get());
+  for (const auto& provider : providers) {
+    if (with_providers && provider->errors && provider->state != Provider::State::ok) {
+      clskErrAppend(provider->errors.get(), gathered.get());
+    }
+  }
+  if (clskErrGetCount(gathered.get()) == 0) clskErrAppend(clskThrGetErr(), gathered.get());
+  return gathered;
+}
+
+const char* Context::error_text() {
+  const std::lock_guard lock(mutex_);
+  if (error_text_.empty()) {
+    const Errors gathered = gather_errors(nullptr, true);
+    drop_errors();
+    if (clskErrGetCount(gathered.get()) > 0) {
+      char* text = clskErrGetExt(gathered.get(), 1);
+      error_text_ = text;
+      clskFree(text);
+    }
+  }
+  return error_text_.empty() ? nullptr : error_text_.c_str();
+}
+
+uint32_t Context::rd_vProcessRetval(uint32_t message, bool with_providers, uint32_t result,
+                                    const char* parameter) {
+  if (result == RDRET_OK || !(flags & RD_THROW)) return result;
+  trace("rd_vProcessRetval", 6, "Operation error %u. return value %u\n", message, result);
+  if (result == RDRET_INTR) return result;
+  Errors thrown;
+  if (message != 0) {
+    parameter ? write(thrown, "RDE", "rd_CreateCLSKErrorVA", message, parameter)
+              : write(thrown, "RDE", "rd_CreateCLSKErrorVA", message);
+  }
+  thrown = gather_errors(std::move(thrown), with_providers);
+  clear_errors();
+  if (clskErrGetCount(thrown.get()) > 0) clskErrThrow(thrown.release());
+  return result;
+}
+
+void Context::wait(uint32_t milliseconds) {
+  if (milliseconds == 0) return;
+  trace("rd_cxWait", 6, "Waiting %u ms.\n", milliseconds);
+  callbacks.waitf(callbacks.waitctx, milliseconds);
+  trace("rd_cxWait", 6, "Wait complete.\n");
+}
+
+}  // namespace qvx::rd
+
+using namespace qvx;
+using namespace qvx::rd;
+
+uint32_t rd_cxInit(rd_cx** handle, void* user, uint32_t flags, uint32_t trace_level, const rdcb* callbacks,
+                   const void*) {
+  *handle = nullptr;
+  std::shared_ptr<Context> context;
+  try {
+    context = std::make_shared<Context>(user, flags, trace_level, callbacks);
+    context->handle = Contexts::only().add(context);
+  } catch (const std::bad_alloc&) {
+    return RDRET_NO_MEMORY;
+  }
+  const uint32_t result = rdp_Initialize(*context);
+  if (result != RDRET_OK) {
+    Contexts::only().remove(context->handle);
+    return context->rd_vProcessRetval(RDRET_INITIALIZATION_FAILED, true, result, nullptr);
+  }
+  *handle = context->handle;
+  return RDRET_OK;
+}
+
+uint32_t rd_cxTerm(rd_cx* handle) {
+  look_up<Context>(handle)->trace("rd_cxTerm", 6, "called.\n");
+  Contexts::only().remove(handle);
+  return RDRET_OK;
+}
+
+uint32_t rd_cxGetListList(rd_cx* handle, rdl** list) {
+  *list = look_up<Context>(handle)->lists->handle;
+  return RDRET_OK;
+}
+uint32_t rd_cxGetSIList(rd_cx* handle, rdl** list) {
+  *list = look_up<Context>(handle)->identifiers->handle;
+  return RDRET_OK;
+}
+uint32_t rd_cxGetOIList(rd_cx* handle, rdl** list) {
+  *list = look_up<Context>(handle)->instances->handle;
+  return RDRET_OK;
+}
+uint32_t rd_cxGetUniverseList(rd_cx* handle, rdl** list) {
+  *list = look_up<Context>(handle)->universes->handle;
+  return RDRET_OK;
+}
+uint32_t rd_cxGetProtoList(rd_cx* handle, rdl** list) {
+  *list = look_up<Context>(handle)->protocols->handle;
+  return RDRET_OK;
+}
+uint32_t rd_cxGetUsrp(rd_cx* handle, void** user) {
+  *user = look_up<Context>(handle)->user;
+  return RDRET_OK;
+}
+uint32_t rd_cxGetFlags(rd_cx* handle) { return look_up<Context>(handle)->flags; }
+uint32_t rd_cxIsSanityCheckingEnabled(rd_cx* handle) { return look_up<Context>(handle)->flags & RD_CHECK; }
+uint32_t rd_cxValidTag(rd_cx* handle) { return Contexts::only().find(handle) != nullptr; }
+
+const char* rd_cxErrorToString(rd_cx* handle, uint32_t code) {
+  look_up<Context>(handle);
+  return rdret_ToString(code);
+}
+
+uint32_t rd_cxGetVersion(rd_cx*, char* buffer, uint32_t size, uint32_t* length) {
+  put(buffer, size, kVersion);
+  return *length = static_cast<uint32_t>(std::min<size_t>(kVersion.size(), size > 0 ? size - 1 : 0));
+}
+
+uint32_t rd_cxGetBanner(rd_cx* handle, const char* prefix, uint32_t, uint32_t with_date, char* buffer,
+                        uint32_t size, uint32_t* length) {
+  return with<Context>(handle, [&](Context&) {
+    std::string text = (prefix ? prefix : "") + ("Resource discovery, release " + std::string(kVersion));
+    if (with_date) {
+      const DateStamp now = local_now();
+      text += format(" on %04d-%02d-%02d %02d:%02d:%02d", now.year, now.month, now.day, now.hour, now.minute,
+                     now.second);
+    }
+    put(buffer, size, text);
+    return *length = static_cast<uint32_t>(std::min<size_t>(text.size(), size > 0 ? size - 1 : 0));
+  });
+}
+
+uint32_t rd_cxStrFree(rd_cx* handle, char* text) {
+  const auto context = look_up<Context>(handle);
+  context->clear_errors();
+  if (text) context->release(text);
+  return RDRET_OK;
+}
+
+const char* rd_cxGetErrStr(rd_cx* handle) {
+  return with<Context>(handle, [](Context& context) { return context.error_text(); });
+}
+
+uint32_t rd_cxClearError(rd_cx* handle) {
+  look_up<Context>(handle)->clear_errors();
+  return RDRET_OK;
+}
+
+uint32_t rd_cxSetHandlingError(rd_cx* handle, uint32_t value) {
+  look_up<Context>(handle)->handling_error = clskThrGetCount() > 0 ? value : 0;
+  return RDRET_OK;
+}
+
+uint32_t rd_cxSetTraceLevel(rd_cx* handle, uint32_t level) {
+  const auto context = look_up<Context>(handle);
+  if (context->component) clsdset_loglvl(context->component, level);
+  return RDRET_OK;
+}
+
+uint32_t rd_cxGetTraceLevel(rd_cx* handle, uint32_t* level) {
+  *level = look_up<Context>(handle)->trace_level();
+  return RDRET_OK;
+}

@@ -1,0 +1,126 @@
+#pragma once
+
+#include "qvx/clsdnssd.h"
+#include "rd/identifier.h"
+#include "rd/instance.h"
+#include "rd/provider.h"
+
+namespace qvx::rd {
+
+/// The calls to the responder. Tests put answers of their own in.
+struct DnsSd {
+  decltype(&DNSServiceCreateConnection) create_connection = DNSServiceCreateConnection;
+  decltype(&DNSServiceRegister) register_service = DNSServiceRegister;
+  decltype(&DNSServiceBrowse) browse = DNSServiceBrowse;
+  decltype(&DNSServiceResolve) resolve = DNSServiceResolve;
+  decltype(&DNSServiceConstructFullName) construct_full_name = DNSServiceConstructFullName;
+  decltype(&DNSServiceRefSockFD) socket = DNSServiceRefSockFD;
+  decltype(&DNSServiceProcessResult) process = DNSServiceProcessResult;
+  decltype(&DNSServiceRefDeallocate) deallocate = DNSServiceRefDeallocate;
+};
+DnsSd& dns_sd();
+
+/// Carries operations out over DNS-SD. Each has a reference of its own; one more only shows that the
+/// responder is there. When it is lost all references are closed, and the next connection begins every
+/// request again.
+class DnsSdProvider : public Provider {
+ public:
+  static constexpr uint32_t kMostReferences = 100;
+
+  using Provider::Provider;
+  ~DnsSdProvider() override;
+
+  const char* name() const override;
+  std::span<const char* const> universes() const override;
+  std::span<const char* const> protocols() const override;
+  uint32_t initialise() override;
+  void terminate() override;
+  uint32_t work(uint32_t& wait) override;
+  uint32_t find_domains(uint32_t type, List& domains) override;
+  uint32_t validate(Identifier& identifier, uint32_t operation) override;
+  uint32_t operate(Identifier& identifier, uint32_t operation, Instance& instance) override;
+  void release(ProviderObject& object) override;
+  uint32_t originator(const ProviderObject& object, uint32_t& source) const override;
+  const char* property(std::string_view name) const override;
+
+ private:
+  enum class Link { idle, down, up, replaying };
+  enum class Event { start = 1, connected, lost, needed, tick, replayed };
+
+  /// What an operation holds open at the responder.
+  enum class Request { none, find_types, find_servers, resolve, publish };
+  struct Row;  // how a request is made
+
+  struct Operation : ProviderObject {
+    DnsSdProvider* provider;
+    OwnedIdentifier identifier;  // a copy
+    Instance* instance;
+    uint32_t operation;
+    uint32_t status = RDRET_INUSE;
+    bool active = false;           // a registration that the responder has confirmed
+    bool operated = false;         // known to its instance
+    int32_t interface_index = -1;  // of the reply that is being handled
+    DNSServiceFlags reply_flags = 0;
+    uint32_t replays = 0;
+
+    Request request = Request::none;
+    DNSServiceRef reference = nullptr;
+    std::string service_name, type, domain, host, txt_record;
+    uint16_t port = 0;
+  };
+  using OperationPtr = std::shared_ptr<Operation>;
+
+  static const Row& row(Request request);
+
+  // The connection (dns_sd_connection.cpp).
+  void srd_apple_conevent(Event event);
+  void srd_apple_contry();
+  void connect_patiently();
+  void srd_appleAllClean();
+  void srd_apple_replay();
+  bool retries() const;
+  bool srd_apple_concheck(DNSServiceErrorType error, const char* location);
+  uint32_t srd_applePDErr(DNSServiceErrorType error, const char* call);
+  void record_dns_sd(Provider* provider, DNSServiceErrorType error);
+  void wait_for_withdrawal();
+
+  // Requests (dns_sd_operations.cpp).
+  uint32_t srd_appleMakeRegData(Operation& operation);
+  uint32_t make_txt_record(Operation& operation);
+  uint32_t srd_appleUnregister(Operation& operation);
+  uint32_t begin(Operation& operation);
+  uint32_t request(Operation& operation, Request request);
+  DNSServiceErrorType issue(Operation& operation);
+  void close(Operation& operation);
+  void process(Operation& operation);
+
+  // Replies (dns_sd_replies.cpp).
+  static void DNSSD_API srd_appleRCB(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType, const char*,
+                                     const char*, const char*, void*);
+  static void DNSSD_API srd_appleICB(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType,
+                                     const char*, const char*, const char*, void*);
+  static void DNSSD_API srd_appleTCB(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType,
+                                     const char*, const char*, const char*, void*);
+  static void DNSSD_API srd_appleDCB(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType,
+                                     const char*, const char*, uint16_t, uint16_t, const unsigned char*,
+                                     void*);
+  void srd_appleComplete(Operation& operation, Identifier* found, const char* text, uint32_t status);
+  void fail(Operation& operation, DNSServiceErrorType error);
+
+  Link link_ = Link::idle;
+  Link after_connecting_ = Link::up;
+  DNSServiceErrorType last_error_ = kDNSServiceErr_NoError;  // of the connection
+  DNSServiceRef connection_ = nullptr;
+  bool ever_connected_ = false;
+  bool in_callback_ = false;
+  uint32_t references_ = 0;
+  uint32_t losses_ = 0;
+  std::vector<OperationPtr> operations_;
+};
+
+/// When to look for replies again, in milliseconds.
+uint32_t srd_apple_cxGetNextTime(uint32_t current, bool more_coming, bool processed);
+
+std::shared_ptr<Provider> make_dns_sd_provider(Context& context);
+
+}  // namespace qvx::rd

@@ -1,0 +1,171 @@
+// What the responder answers, as results of operations. Names and records come from the network.
+
+#include <arpa/inet.h>
+
+#include <cstring>
+
+#include "platform/text.h"
+#include "rd/dns_sd_provider.h"
+
+namespace qvx::rd {
+namespace {
+
+/// Whether a text can stand in a field of an identifier's text form without ending it.
+bool fits_field(const char* text) { return text && !std::strpbrk(text, ":/^"); }
+
+/// "_http" without its underscore.
+std::string_view without_mark(std::string_view label) {
+  if (label.starts_with('_')) label.remove_prefix(1);
+  return label;
+}
+
+/// Tells the instance of the reply's interface while the reply is being handled.
+class FromInterface {
+ public:
+  FromInterface(int32_t& place, uint32_t index) : place_(place) { place = static_cast<int32_t>(index); }
+  FromInterface(const FromInterface&) = delete;
+  ~FromInterface() { place_ = -1; }
+
+ private:
+  int32_t& place_;
+};
+
+/// The entries of a TXT record, up to the first that doesn't lie within it.
+void read_txt_record(std::string_view record, Identifier& identifier) {
+  while (!record.empty()) {
+    const size_t length = static_cast<unsigned char>(record[0]);
+    if (length >= record.size()) return;
+    std::string_view entry = record.substr(1, length);
+    record.remove_prefix(1 + length);
+    const std::string key(take_field(entry, '='));
+    if (!key.empty()) identifier.set_attribute(key, std::string(entry), 0);
+  }
+}
+
+}  // namespace
+
+void DnsSdProvider::srd_appleComplete(Operation& operation, Identifier* found, const char* text,
+                                      uint32_t status) {
+  // The caller has heard of a registration already when it is made again after a lost connection.
+  const bool is_known = operation.active && operation.replays > 0;
+  operation.status = status;
+  context_.trace(__func__, 4, "Calling RD OI completion: poi=%p poistate=%u buf='%s'\n",
+                 static_cast<void*>(&operation), status, text ? text : "");
+  struct Calling {
+    explicit Calling(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
+    ~Calling() { flag = before; }
+    bool& flag;
+    const bool before;
+  };
+  uint32_t result;
+  {
+    const Calling calling(in_callback_);
+    result =
+        operation.instance->rdoi_Complete(found, operation.operated ? this : nullptr, text, status, is_known);
+  }
+  if (result == RDRET_OK || result == RDRET_INUSE) return;
+  operation.status = result;
+  context_.trace(__func__, 0, "RD OI completion failed with error %u. poi=%p\n", result,
+                 static_cast<void*>(&operation));
+}
+
+void DnsSdProvider::fail(Operation& operation, DNSServiceErrorType error) {
+  srd_appleComplete(operation, nullptr, nullptr, RDRET_PROVIDER_ERR);
+  record_dns_sd(this, error);
+}
+
+void DnsSdProvider::srd_appleRCB(DNSServiceRef, DNSServiceFlags flags, DNSServiceErrorType error,
+                                 const char* name, const char*, const char*, void* argument) {
+  Operation& operation = *static_cast<Operation*>(argument);
+  DnsSdProvider& self = *operation.provider;
+  operation.reply_flags = flags;
+  if (error != kDNSServiceErr_NoError && error != kDNSServiceErr_NameConflict) {
+    return self.fail(operation, error);
+  }
+  const bool conflict = error == kDNSServiceErr_NameConflict;
+  self.context_.trace(
+      __func__, 3,
+      conflict ? "dns_sd name conflict on %s\n" : "dns_sd Service %s now registered and active\n",
+      shown(name));
+  if (!conflict && !operation.active) operation.replays = 0;  // the caller hasn't heard of it yet
+  operation.active |= !conflict;
+  const OwnedIdentifier found(clone(*operation.identifier));
+  self.srd_appleComplete(operation, found.get(), nullptr, conflict ? RDRET_ERR : RDRET_OK);
+}
+
+void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
+                                 DNSServiceErrorType error, const char* name, const char* type,
+                                 const char* domain, void* argument) {
+  Operation& operation = *static_cast<Operation*>(argument);
+  DnsSdProvider& self = *operation.provider;
+  operation.reply_flags = flags;
+  if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
+  if (!name || !fits_field(type) || !fits_field(domain)) return self.fail(operation, kDNSServiceErr_BadParam);
+  const FromInterface from(operation.interface_index, interface_index);
+  const bool found = flags & kDNSServiceFlagsAdd;
+  self.context_.trace(__func__, 4, "name='%s' type='%s' domain='%s' intfidx=%u %s\n", name, type, domain,
+                      interface_index, found ? "found" : "lost");
+
+  // "_kiveo._tcp." is service type "kiveo" and protocol "tcp".
+  std::string_view text = without_mark(type);
+  if (text.ends_with('.')) text.remove_suffix(1);
+  const size_t split = text.rfind("._");
+  const OwnedIdentifier identifier(clone(*operation.identifier));
+  auto& fields = identifier->fields;
+  fields[RDSIT_UNIVERSE] = "mdns";
+  fields[RDSIT_UNIVPART] = name;
+  fields[RDSIT_SRVTYPE] = text.substr(0, split);
+  if (split != std::string_view::npos) fields[RDSIT_NETPROTO] = text.substr(split + 2);
+  fields[RDSIT_DOMAIN] = domain;
+  fields[RDSIT_HOST].reset();
+  fields[RDSIT_PORT].reset();
+  identifier->clear_attributes();
+  self.srd_appleComplete(operation, identifier.get(), found ? "found" : "lost", RDRET_INUSE);
+}
+
+void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
+                                 DNSServiceErrorType error, const char* name, const char* type, const char*,
+                                 void* argument) {
+  Operation& operation = *static_cast<Operation*>(argument);
+  DnsSdProvider& self = *operation.provider;
+  operation.reply_flags = flags;
+  if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
+  if (!fits_field(name) || !fits_field(type)) return self.fail(operation, kDNSServiceErr_BadParam);
+  const FromInterface from(operation.interface_index, interface_index);
+
+  // "_ipp" of "_tcp.local." is service type "ipp" and protocol "tcp.local.".
+  std::string protocol(without_mark(type));
+  for (size_t at; (at = protocol.find("._")) != std::string::npos;) protocol.erase(at + 1, 1);
+  const OwnedIdentifier identifier(clone(*operation.identifier));
+  auto& fields = identifier->fields;
+  fields[RDSIT_SRVTYPE] = without_mark(name);
+  fields[RDSIT_NETPROTO] = protocol;
+  for (const uint32_t field : {RDSIT_DOMAIN, RDSIT_HOST, RDSIT_PORT, RDSIT_UNIVPART}) fields[field].reset();
+  identifier->clear_attributes();
+  const auto text = to_text(*identifier);
+  self.srd_appleComplete(operation, nullptr, text ? text->c_str() : nullptr, RDRET_INUSE);
+}
+
+void DnsSdProvider::srd_appleDCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
+                                 DNSServiceErrorType error, const char*, const char* host, uint16_t port,
+                                 uint16_t txt_length, const unsigned char* txt_record, void* argument) {
+  Operation& operation = *static_cast<Operation*>(argument);
+  DnsSdProvider& self = *operation.provider;
+  operation.reply_flags = flags;
+  if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
+  if (!fits_field(host)) return self.fail(operation, kDNSServiceErr_BadParam);
+  const FromInterface from(operation.interface_index, interface_index);
+
+  std::string_view name = host;
+  if (name.ends_with('.')) name.remove_suffix(1);
+  const OwnedIdentifier identifier(clone(*operation.identifier));
+  auto& fields = identifier->fields;
+  fields[RDSIT_UNIVERSE] = "mdns";
+  fields[RDSIT_HOST] = name;
+  fields[RDSIT_PORT] = std::to_string(ntohs(port));
+  identifier->clear_attributes();
+  if (txt_record) read_txt_record({reinterpret_cast<const char*>(txt_record), txt_length}, *identifier);
+  self.srd_appleComplete(operation, identifier.get(), nullptr, RDRET_OK);
+}
+
+}  // namespace qvx::rd

@@ -1,0 +1,256 @@
+#include <algorithm>
+
+#include "platform/text.h"
+#include "rd/dns_sd_provider.h"
+#include "rd/identifier.h"
+#include "rd/instance.h"
+#include "rd/lists.h"
+#include "rd/provider.h"
+#include "rd/words.h"
+
+namespace qvx::rd {
+namespace {
+
+std::vector<Provider*> ready_providers(const Context& context) {
+  std::vector<Provider*> ready;
+  for (const auto& provider : context.providers) {
+    if (provider->state == Provider::State::ok) ready.push_back(provider.get());
+  }
+  return ready;
+}
+
+void open(Context& context, const std::shared_ptr<Provider>& provider) {
+  constexpr char kFunction[] = "rdp_OpenOne";
+  const auto index = static_cast<uint32_t>(context.providers.size());
+  provider->handle = HandleTable<rdp, Provider>::only().add(provider);
+  context.providers.push_back(provider);
+  context.trace(kFunction, 3, "Opening \"%s\" version: %s\n", provider->name(), kVersion.data());
+  add_element(context, {.type = RDLET_PTR, .user = index, .pointer = provider->handle},
+              context.provider_elements);
+  const auto add_names = [&](std::span<const char* const> names, const char* what, List* list) {
+    for (const char* name : names) {
+      add_element(context,
+                  {.type = RDLET_NVPTR, .user = index, .pointer = provider->handle, .pointer_name = name},
+                  list);
+      context.trace(kFunction, 3, "  added %s '%s'\n", what, name);
+    }
+  };
+  add_names(provider->universes(), "universe", context.universes);
+  add_names(provider->protocols(), "protocol", context.protocols);
+
+  provider->state = Provider::State::initializing;
+  const bool started = provider->initialise() == RDRET_OK;
+  provider->state = started ? Provider::State::ok : Provider::State::failed;
+  if (!started) context.trace(kFunction, 0, " setting provider to error state.\n");
+}
+
+/// A provider's answer joins the shortest wait of the ones before it.
+uint32_t rdp_GetNextTime(uint32_t current, uint32_t wanted) {
+  return wanted == Provider::kFailedWait ? RD_NO_LIMIT : std::min(current, wanted);
+}
+
+/// Lets every ready provider work once; the result of the last one.
+uint32_t work_once(Context& context, const char* function, uint32_t& wait) {
+  uint32_t shared = wait == RD_NO_LIMIT ? 0 : wait;
+  uint32_t result = RDRET_OK;
+  wait = RD_NO_LIMIT;
+  for (Provider* provider : ready_providers(context)) {
+    context.trace(function, 6, "calling provider \"%s\"\n", provider->name());
+    result = provider->work(shared);
+    if (result != RDRET_OK) {
+      context.error_line(function, "work function for \"%s\" failed with %s-%05u.\n", provider->name(), "RDE",
+                         result);
+    }
+    wait = rdp_GetNextTime(wait, shared);
+    context.trace("rdp_GetNextTime", 6, "new wait time: %u.\n", wait);
+  }
+  return result;
+}
+
+}  // namespace
+
+const char* Provider::state_name() const {
+  switch (state) {
+    case State::before:
+      return "before initialization";
+    case State::initializing:
+      return "initializing";
+    case State::ok:
+      return "OK";
+    case State::failed:
+      return "failed in initialization";
+  }
+  stop_process(format("INVALID PROVIDER STATE: 0x%x", static_cast<unsigned>(state)));
+}
+
+bool Provider::serves(std::string_view universe) const { return names(universe) || is_wildcard(universe); }
+
+bool Provider::names(std::string_view universe) const {
+  const auto names = universes();
+  return std::any_of(names.begin(), names.end(), [&](const char* name) { return iequals(name, universe); });
+}
+
+std::vector<MakeProvider>& provider_table() {
+  static std::vector<MakeProvider> table = {make_dns_sd_provider};
+  return table;
+}
+
+bool is_wildcard(std::string_view universe) {
+  return iequals(universe, "any") || iequals(universe, "all") || iequals(universe, "service");
+}
+
+void rdp_addSpecialUniverses(Context& context) {
+  constexpr std::pair<const char*, uint32_t> kSpecial[] = {
+      {"service", 0xFFFFFFFF}, {"any", 0xFFFFFFFF}, {"all", 0xFFFFFFFE}};
+  for (const auto& [name, user] : kSpecial) {
+    add_element(context, {.type = RDLET_NVPTR, .user = user, .pointer_name = name}, context.universes);
+  }
+}
+
+uint32_t rdp_Initialize(Context& context) {
+  for (const MakeProvider make : provider_table()) open(context, make(context));
+  if (!context.providers.empty()) return RDRET_OK;
+  context.error_line(__func__, "%s", "");
+  return context.record(__func__, RDRET_NO_PROVIDERS);
+}
+
+void rdp_Terminate(Context& context) {
+  for (const auto& provider : context.providers) {
+    context.trace(__func__, 6, "Terminating provider \"%s\"\n", provider->name());
+    if (provider->state == Provider::State::ok) provider->terminate();
+    provider->state = Provider::State::before;
+    provider->errors.reset();
+    HandleTable<rdp, Provider>::only().remove(provider->handle);
+  }
+  for (List* list : {context.universes, context.protocols, context.provider_elements}) {
+    for (Element* element : list->items) element->pointer = nullptr;
+  }
+}
+
+uint32_t rdp_Operate(Context& context, Identifier& identifier, uint32_t operation, Instance& instance) {
+  context.stopped = false;
+  context.clear_errors();
+  const auto& universe = identifier.fields[RDSIT_UNIVERSE];
+  uint32_t result = RDRET_OK;
+  bool called = false, taken = false;
+  for (Provider* provider : ready_providers(context)) {
+    const char* const name = provider->name();
+    if (!universe || !provider->serves(*universe)) {
+      context.trace(__func__, 6, "provider \"%s\" does not work on universe \"%s\" - skipping\n", name,
+                    universe ? universe->c_str() : "");
+      continue;
+    }
+    called = true;
+    context.trace(__func__, 3, "validating %s\n", name);
+    if (const uint32_t error = provider->validate(identifier, operation)) {
+      context.trace(__func__, 3, "%s: validation failed with %s-%05u.\n", name, "RDE", error);
+      result = error;
+      continue;
+    }
+    context.trace(__func__, 3, "calling %s\n", name);
+    if (const uint32_t error = provider->operate(identifier, operation, instance)) {
+      context.trace(__func__, 3, "%s: operate failed with %s-%05u.\n", name, "RDE", error);
+      result = error;
+      continue;
+    }
+    taken = true;
+  }
+  if (taken) return RDRET_OK;
+  if (called) return result;
+  // Nobody was there to take it on.
+  if (!universe) return context.record(__func__, RDRET_NO_UNIVERSE_SPECIFIED);
+  if (is_wildcard(*universe)) return context.record(__func__, RDRET_NO_PROVIDERS);
+  Provider* none;
+  return context.record(__func__, rdp_FindProvider(context, *universe, &none), *universe);
+}
+
+uint32_t rdp_Work(Context& context, bool& found, uint32_t& wait) {
+  context.clear_errors();
+  found = !ready_providers(context).empty();
+  return work_once(context, __func__, wait);
+}
+
+void rdp_Call(Context& context, uint32_t& wait) { work_once(context, __func__, wait); }
+
+uint32_t rdp_FindProvider(Context& context, std::string_view universe, Provider** provider) {
+  *provider = nullptr;
+  if (is_wildcard(universe)) return RDRET_OK;
+  uint32_t result = RDRET_NO_PROVIDERS_FOR_UNIVERSE;
+  for (const auto& candidate : context.providers) {
+    if (!candidate->names(universe)) continue;
+    if (candidate->state == Provider::State::ok) {
+      *provider = candidate.get();
+      return RDRET_OK;
+    }
+    context.trace("rdp_MatchAvailableUniverses", 6, "provider \"%s\" in \"%s\" state - ignoring\n",
+                  candidate->name(), candidate->state_name());
+    result = RDRET_UNIVERSE_INIT_FAILED;
+  }
+  return result;
+}
+
+}  // namespace qvx::rd
+
+using namespace qvx;
+using namespace qvx::rd;
+
+uint32_t rd_cxFindDomains(rd_cx* handle, uint32_t type, rdl** domains) {
+  return entry(handle, 67, false, nullptr, [&](Context& context) -> uint32_t {
+    constexpr char kFunction[] = "rdp_FindDomains";
+    *domains = nullptr;
+    if (type != 1 && type != 2) return context.record(kFunction, RDRET_BAD_DOMAIN_TYPE, int64_t{type});
+    List* list = make_list(context, type == 1 ? "browse domains" : "register domains", nullptr, nullptr);
+    uint32_t result = RDRET_OK;
+    bool found = false;
+    for (Provider* provider : ready_providers(context)) {
+      context.trace(kFunction, 4, "Finding domains for \"%s\"\n", provider->name());
+      const uint32_t error = provider->find_domains(type, *list);
+      if (error == RDRET_OK) {
+        found = true;
+      } else {
+        context.trace(kFunction, 4, "Finding domains for \"%s\" failed with error %d\n", provider->name(),
+                      int(error));
+        result = error;
+      }
+    }
+    if (found) {
+      *domains = list->handle;
+      return RDRET_OK;
+    }
+    destroy(*list);
+    return result == RDRET_OK ? result : context.record(kFunction, result);
+  });
+}
+
+uint32_t rd_cxGetProviderByUniverse(rd_cx* handle, const char* universe, rdp** provider) {
+  return entry(handle, 64, true, universe, [&](Context& context) -> uint32_t {
+    for (const Element* element : context.universes->items) {
+      if (!iequals(element->name(), universe)) continue;
+      *provider = static_cast<rdp*>(element->pointer);
+      return RDRET_OK;
+    }
+    return context.record("rdp_GetProviderByUniverse", RDRET_PROVIDER_NOT_FOUND, universe);
+  });
+}
+
+uint32_t rd_cxValidateUniverse(rd_cx* handle, const rdtext* universe, uint32_t record) {
+  return with<Context>(handle, [&](Context& context) {
+    const std::string text(universe->text, universe->length);
+    context.clear_errors();
+    Provider* provider;
+    const uint32_t result = rdp_FindProvider(context, text, &provider);
+    return record == 1 ? context.rd_vProcessRetval(result, true, result, text.c_str()) : result;
+  });
+}
+
+uint32_t rd_cxProviderValidateProtocol(rd_cx* handle, const char* protocol, const char* const* supported) {
+  if (!protocol) return RDRET_OK;
+  std::string names;
+  for (; *supported; ++supported) {
+    if (iequals(protocol, *supported)) return RDRET_OK;
+    names += (names.empty() ? "\"" : " \"") + std::string(*supported) + "\"";
+  }
+  return with<Context>(handle, [&](Context& context) {
+    return context.record("rd_cxProviderValidateProtocol", RDRET_ADDRESS_BAD_PROTOCOL, protocol, names);
+  });
+}

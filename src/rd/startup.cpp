@@ -1,0 +1,81 @@
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+
+#include "platform/handle_table.h"
+#include "platform/text.h"
+#include "qvx/clscfp.h"
+#include "qvx/clsd.h"
+#include "qvx/clsd_alert.h"
+#include "qvx/clsrd.h"
+
+using namespace qvx;
+
+namespace {
+
+struct Startup {
+  clsdcid* component;
+};
+using Startups = HandleTable<clsrdctx, Startup>;
+
+constexpr int32_t kAnyText = 10001;  // the alert that consists of its argument
+constexpr size_t kLongestLine = 1023;
+
+void* allocate(void*, size_t size) { return std::malloc(size); }
+void release(void*, void* memory) { std::free(memory); }
+
+void write_alert(void*, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string line = vformat(format, arguments).substr(0, kLongestLine);
+  va_end(arguments);
+  clsd_alertprintf(kAnyText, line.c_str());
+}
+
+/// The log ends each line itself.
+void write_trace(void* context, void*, uint32_t, const char* format, ...) {
+  const auto startup = Startups::only().find(static_cast<clsrdctx*>(context));
+  if (!startup) return;
+  va_list arguments;
+  va_start(arguments, format);
+  std::string line = vformat(format, arguments);
+  va_end(arguments);
+  if (line.ends_with('\n')) line.pop_back();
+  clsdprintft(startup->component, 0, "%s", line.c_str());
+}
+
+uint32_t refuse(const char* reason) {
+  std::printf("clsrdinit: %s\n", reason);
+  return RDRET_INITIALIZATION_FAILED;
+}
+
+}  // namespace
+
+uint32_t clsrdInitialize(uint32_t flags, rdcb* callbacks, clsrdctx** context) {
+  constexpr uint32_t kThreaded = 2;
+  *context = nullptr;
+  try {
+    const int32_t result = clscfpinit("rd", nullptr, nullptr, nullptr, flags & kThreaded, 1, nullptr);
+    if (result < 0 || result > 2) return refuse(format("clscfpinit() failed with %d.", result).c_str());
+    clsdcid* component = clsdcompreg("Resource Discovery", "RD", 1024, 1, 1, 0);
+    if (!component) return refuse("component registration failed.");
+    *context = Startups::only().add(std::make_shared<Startup>(Startup{component}));
+  } catch (const std::bad_alloc&) {
+    return RDRET_NO_MEMORY;
+  }
+  *callbacks = {};
+  callbacks->magic1 = 0xfeed;
+  callbacks->magic2 = 0x1234;
+  callbacks->allocf = allocate;
+  callbacks->freef = release;
+  callbacks->logf = write_alert;
+  callbacks->tracef = write_trace;
+  callbacks->tracectx = *context;
+  return RDRET_OK;
+}
+
+uint32_t clsrdTerminate(clsrdctx* context) {
+  if (Startups::only().remove(context)) clscfpterm(nullptr);
+  return RDRET_OK;
+}

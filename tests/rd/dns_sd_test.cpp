@@ -1,0 +1,303 @@
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <string>
+#include <vector>
+
+#include "platform/clock.h"
+#include "qvx/clsdnssd.h"
+#include "qvx/clsinet.h"
+#include "qvx/clsk.h"
+#include "qvx/clsret.h"
+#include "support/responder.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+namespace qvx {
+namespace {
+
+#define NEED_RESPONDER()                    \
+  const auto responder = Responder::make(); \
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own"
+
+using Lines = std::vector<std::string>;
+
+/// Processes what comes until `done`; the last error.
+template <class Done>
+DNSServiceErrorType process(DNSServiceRef reference, Done done, int limit = 10'000) {
+  const Deadline end = Deadline::after(std::chrono::milliseconds(limit));
+  while (!done() && !end.passed()) {
+    pollfd socket = {DNSServiceRefSockFD(reference), POLLIN, 0};
+    if (::poll(&socket, 1, end.poll_timeout()) <= 0) break;
+    if (const auto error = DNSServiceProcessResult(reference)) return error;
+  }
+  return kDNSServiceErr_NoError;
+}
+
+void registered(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType error, const char* name, const char* type,
+                const char* domain, void* lines) {
+  static_cast<Lines*>(lines)->push_back(std::to_string(error) + " " + name + " " + type + " " + domain);
+}
+
+void browsed(DNSServiceRef, DNSServiceFlags flags, uint32_t, DNSServiceErrorType, const char* name,
+             const char* type, const char* domain, void* lines) {
+  static_cast<Lines*>(lines)->push_back((flags & kDNSServiceFlagsAdd ? "+" : "-") + std::string(name) + " " +
+                                        type + " " + domain);
+}
+
+void resolved(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char* full_name,
+              const char* host, uint16_t port, uint16_t length, const unsigned char* txt, void* lines) {
+  *static_cast<Lines*>(lines) = {full_name, host, std::to_string(ntohs(port)),
+                                 std::string(reinterpret_cast<const char*>(txt), length)};
+}
+
+DNSServiceRef offer(const char* name, Lines& lines, const std::string& txt = "") {
+  DNSServiceRef reference = nullptr;
+  EXPECT_EQ(DNSServiceRegister(&reference, 0, 0, name, "_kiveo._tcp", nullptr, nullptr, htons(2016),
+                               txt.size(), txt.data(), registered, &lines),
+            0);
+  EXPECT_EQ(process(reference, [&] { return !lines.empty(); }), 0);
+  return reference;
+}
+
+TEST(DnsSdClient, FindsWhatIsRegisteredUntilItIsWithdrawn) {
+  NEED_RESPONDER();
+  Lines first, second, found, types, details;
+  const std::string txt =
+      "\x03"
+      "a=1"
+      "\x04"
+      "path"
+      "\x02"
+      "z=";
+  DNSServiceRef service = offer("one", first, txt);
+  EXPECT_THAT(first, ElementsAre("0 one _kiveo._tcp. local."));
+  DNSServiceRef same_name = offer("one", second);
+  EXPECT_THAT(second, ElementsAre("0 one #2 _kiveo._tcp. local."));
+
+  DNSServiceRef search, type_search, resolution;
+  ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, browsed, &found), 0);
+  EXPECT_EQ(process(search, [&] { return found.size() == 2; }), 0);
+  EXPECT_THAT(found,
+              testing::UnorderedElementsAre("+one _kiveo._tcp. local.", "+one #2 _kiveo._tcp. local."));
+
+  ASSERT_EQ(DNSServiceBrowse(&type_search, 0, 0, "_services._dns-sd._udp", nullptr, browsed, &types), 0);
+  EXPECT_EQ(process(type_search, [&] { return !types.empty(); }), 0);
+  EXPECT_THAT(types, ElementsAre("+_kiveo _tcp.local. ."));
+
+  ASSERT_EQ(DNSServiceResolve(&resolution, 0, 0, "one", "_kiveo._tcp", "local.", resolved, &details), 0);
+  EXPECT_EQ(process(resolution, [&] { return !details.empty(); }), 0);
+  EXPECT_THAT(details, ElementsAre("one._kiveo._tcp.local.", "node1.local.", "2016", txt));
+
+  // What other hosts see is the record itself.
+  DNSServiceRef query;
+  std::string sent;
+  const auto answered = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                           uint16_t, uint16_t, uint16_t length, const void* data, uint32_t, void* sent) {
+    static_cast<std::string*>(sent)->assign(static_cast<const char*>(data), length);
+  };
+  ASSERT_EQ(DNSServiceQueryRecord(&query, 0, 0, details[0].c_str(), 16, 1, answered, &sent), 0);
+  EXPECT_EQ(process(query, [&] { return !sent.empty(); }), 0);
+  EXPECT_EQ(sent, txt);
+  DNSServiceRefDeallocate(query);
+
+  DNSServiceRefDeallocate(service);
+  EXPECT_EQ(process(search, [&] { return found.size() == 3; }), 0);
+  EXPECT_EQ(found.back(), "-one _kiveo._tcp. local.");
+  for (DNSServiceRef reference : {same_name, search, type_search, resolution}) {
+    DNSServiceRefDeallocate(reference);
+  }
+}
+
+TEST(DnsSdClient, TellsBadArgumentsFromALostResponder) {
+  NEED_RESPONDER();
+  Lines lines;
+  DNSServiceRef search, refused;
+  EXPECT_EQ(DNSServiceBrowse(&refused, 0, 0, "no type", nullptr, browsed, &lines), kDNSServiceErr_BadParam);
+  EXPECT_EQ(refused, nullptr);
+  const std::string long_name(64, 'n');
+  EXPECT_EQ(DNSServiceRegister(&refused, 0, 0, long_name.c_str(), "_kiveo._tcp", nullptr, nullptr, 1, 0,
+                               nullptr, registered, &lines),
+            kDNSServiceErr_BadParam);
+  EXPECT_EQ(sclsdnssdServiceStopped(), 0u);
+
+  ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, browsed, &lines), 0);
+  responder->stop();
+  EXPECT_EQ(process(search, [] { return false; }), kDNSServiceErr_Unknown);
+  EXPECT_EQ(DNSServiceProcessResult(search), kDNSServiceErr_Unknown);
+  DNSServiceRefDeallocate(search);
+  EXPECT_EQ(sclsdnssdServiceStopped(), 1u);
+  EXPECT_EQ(DNSServiceCreateConnection(&refused), kDNSServiceErr_Unknown);
+}
+
+TEST(DnsSdClient, HandlersMayThrowAndCloseTheirOwnReference) {
+  NEED_RESPONDER();
+  Lines lines;
+  DNSServiceRef service = offer("one", lines), other = offer("two", lines);
+  struct Seen {
+    int calls = 0;
+    bool closed = false;
+  } seen;
+  const auto handler = [](DNSServiceRef reference, DNSServiceFlags, uint32_t, DNSServiceErrorType,
+                          const char*, const char*, const char*, void* argument) {
+    auto* seen = static_cast<Seen*>(argument);
+    if (++seen->calls == 1) throw std::string("first");
+    seen->closed = true;
+    DNSServiceRefDeallocate(reference);
+  };
+  DNSServiceRef search;
+  ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, handler, &seen), 0);
+  EXPECT_THROW(process(search, [&] { return seen.closed; }), std::string);
+  EXPECT_EQ(process(search, [&] { return seen.closed; }), 0);
+  EXPECT_EQ(seen.calls, 2);
+  DNSServiceRefDeallocate(service);
+  DNSServiceRefDeallocate(other);
+}
+
+TEST(TxtRecord, KeepsEntriesAndStopsAtDamage) {
+  TXTRecordRef record;
+  TXTRecordCreate(&record, 0, nullptr);
+  EXPECT_EQ(TXTRecordSetValue(&record, "a", 1, "1"), 0);
+  EXPECT_EQ(TXTRecordSetValue(&record, "flag", 0, nullptr), 0);
+  EXPECT_EQ(TXTRecordSetValue(&record, "A", 2, "22"), 0);
+  EXPECT_EQ(TXTRecordSetValue(&record, "a=b", 0, nullptr), kDNSServiceErr_Invalid);
+  const std::string bytes(static_cast<const char*>(TXTRecordGetBytesPtr(&record)),
+                          TXTRecordGetLength(&record));
+  EXPECT_EQ(bytes,
+            "\x04"
+            "flag"
+            "\x04"
+            "A=22");
+  EXPECT_EQ(TXTRecordGetCount(bytes.size(), bytes.data()), 2);
+  EXPECT_EQ(TXTRecordGetCount(bytes.size() - 1, bytes.data()), 1);
+  uint8_t length = 9;
+  EXPECT_EQ(TXTRecordGetValuePtr(bytes.size(), bytes.data(), "flag", &length), nullptr);
+  EXPECT_EQ(TXTRecordGetValuePtr(bytes.size(), bytes.data(), "a", &length), bytes.data() + 8);
+  EXPECT_EQ(length, 2);
+  EXPECT_EQ(TXTRecordRemoveValue(&record, "FLAG"), 0);
+  EXPECT_EQ(TXTRecordGetLength(&record), 5);
+  TXTRecordDeallocate(&record);
+}
+
+class Wrapper : public testing::Test {
+ protected:
+  Wrapper() {
+    clskInit(0, nullptr, nullptr);
+    context_ = clsdnssdInitialize(clskgcbGetDefaultCallbacks(), nullptr, nullptr, nullptr, 0);
+  }
+  ~Wrapper() override {
+    clsdnssdTerminate(context_);
+    clskTerm();
+  }
+
+  /// Asks for an address; how long it took, in milliseconds.
+  uint32_t ask(const char* name, uint32_t limit, Lines& lines) {
+    const uint32_t start = tick_ms();
+    clsdnssdFreeServiceReference(context_,
+                                 clsdnssdQueryRecord(context_, 0, 0, name, 1, 1, answered, &lines, limit));
+    return tick_ms() - start;
+  }
+
+  static void answered(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*, uint16_t,
+                       uint16_t, uint16_t length, const void* data, uint32_t, void* lines) {
+    std::string text(INET_ADDRSTRLEN, 0);
+    if (length == 4) ::inet_ntop(AF_INET, data, text.data(), text.size());
+    static_cast<Lines*>(lines)->push_back(text.c_str());
+  }
+
+  clsdnssdctx* context_;
+};
+
+TEST_F(Wrapper, RegistersRecordsAndQueriesThem) {
+  NEED_RESPONDER();
+  int calls = 0;
+  const auto count = [](void* calls) { ++*static_cast<int*>(calls); };
+  const unsigned char address[] = {10, 1, 2, 3}, other[] = {10, 9, 9, 9};
+  DNSServiceRef connection = clsdnssdCreateConnection(context_);
+  DNSRecordRef first = clsdnssdRegisterRecord(context_, connection, kDNSServiceFlagsUnique, 0, "vip.local.",
+                                              1, 1, 4, address, 120, count, &calls);
+  clsdnssdRegisterRecord(context_, connection, kDNSServiceFlagsUnique, 0, "vip2.local.", 1, 1, 4, other, 120,
+                         count, &calls);
+  EXPECT_EQ(calls, 2);
+
+  Lines lines;
+  ask("vip.local", 0, lines);
+  EXPECT_THAT(lines, ElementsAre("10.1.2.3"));
+  const uint32_t spent = ask("vip.local", 5'000'000, lines);
+  EXPECT_GE(spent, 290u);  // three pauses of 100 ms behind the last answer
+  EXPECT_LT(spent, 4900u);
+
+  clsdnssdRemoveRecord(context_, connection, first, 0);
+  ::usleep(1'200'000);  // others forget a withdrawn record after a second
+  lines.clear();
+  const uint32_t silence = ask("vip.local", 500'000, lines);
+  EXPECT_GE(silence, 499u);
+  EXPECT_TRUE(lines.empty());
+
+  std::string error;
+  clskTry { clsdnssdRemoveRecord(context_, connection, first, 0); }
+  clskCatchAll { error = clskThrGetEx(); }
+  clskEndTry;
+  EXPECT_EQ(error, "clskec:ruvo:CLSDNSSD:5");
+  clsdnssdFreeServiceReference(context_, connection);
+}
+
+TEST_F(Wrapper, ThrowsWithoutResponder) {
+  ::setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere", 1);
+  EXPECT_EQ(sclsdnssdServiceStopped(), 1u);
+  std::string error, message;
+  Lines lines;
+  clskTry { ask("node1.local", 1000, lines); }
+  clskCatchAll {
+    error = clskThrGetEx();
+    message = clskThrGetMsg();
+  }
+  clskEndTry;
+  EXPECT_EQ(error, "clskec:ruvo:CLSDNSSD:1");
+  EXPECT_THAT(message, testing::StartsWith("CLSDNSSD-00001: The DNS-SD responder"));
+}
+
+TEST_F(Wrapper, NumbersAndMessagesOfErrors) {
+  const std::pair<int, uint32_t> numbers[] = {{0, 0},       {-65537, 1},   {-65545, 9},  {-65546, 3999},
+                                              {-65547, 10}, {-65548, 11},  {-65559, 22}, {-65560, 3999},
+                                              {1, 3999},    {-65536, 3999}};
+  for (const auto& [code, number] : numbers) EXPECT_EQ(clsdnssdErrorToQuarvex(code), number) << code;
+  char text[100];
+  EXPECT_STREQ(clsdnssdGetErrorMessage(context_, -65548, text, 10), "CLSDNSSD-");
+  EXPECT_STREQ(clsdnssdGetErrorMessage(context_, 77, text, sizeof text),
+               "CLSDNSSD-03999: Unknown DNS-SD error 77");
+}
+
+TEST(NamesOverDnsSd, GiveTheAddressesOfHostsThatAnswer) {
+  NEED_RESPONDER();
+  clsinetctx* context = nullptr;
+  ASSERT_EQ(clsinet_init(&context, clskgcbGetDefaultCallbacks(), 0), 0u);
+  clsinet_nodedata node;
+  slosError error;
+  ASSERT_EQ(clsinet_GetNodeData(context, &error, "node1", nullptr, &node, CLSINET_FLAG_DNSSD), 0u);
+  ASSERT_EQ(node.count, 1u);
+  char text[64];
+  ::inet_ntop(AF_INET, node.entries[0].address.address, text, sizeof text);
+  EXPECT_STREQ(text, "127.0.0.1");
+  EXPECT_EQ(node.entries[0].address.type, uint32_t{CLSINET_IPV4});
+  EXPECT_EQ(node.entries[1].address.type, 0u);
+  clsinet_FreeNodeData(context, &node);
+
+  EXPECT_EQ(clsinet_GetNodeData(context, &error, "node2", nullptr, &node, CLSINET_FLAG_DNSSD),
+            uint32_t{clsretResolveFail});
+  EXPECT_EQ(error.category, 0);
+  responder->stop();
+  EXPECT_EQ(clsinet_GetNodeData(context, &error, "node1", nullptr, &node, CLSINET_FLAG_DNSSD),
+            uint32_t{clsretResolveFail});
+  EXPECT_EQ(int(error.oserr), kDNSServiceErr_Unknown);
+  EXPECT_STREQ(error.operation, "DNSServiceQueryRecord");
+  EXPECT_EQ(node.count, 0u);
+  clsinet_term(context);
+}
+
+}  // namespace
+}  // namespace qvx

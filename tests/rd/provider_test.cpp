@@ -1,0 +1,375 @@
+// The DNS-SD provider, with a responder that the test plays and with a real one.
+
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdarg>
+#include <functional>
+
+#include "platform/text.h"
+#include "qvx/rd.h"
+#include "rd/dns_sd_provider.h"
+#include "support/responder.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace qvx::rd {
+namespace {
+
+using Lines = std::vector<std::string>;
+
+/// A reference of the played responder: its socket is readable while there are replies.
+struct Reference {
+  std::string request;
+  int fd = ::eventfd(0, EFD_NONBLOCK);
+  std::vector<std::function<void()>> replies = {};
+  DNSServiceErrorType error = kDNSServiceErr_NoError;
+  void* argument = nullptr;
+  DNSServiceBrowseReply browsed = nullptr;
+  DNSServiceRegisterReply registered = nullptr;
+  DNSServiceResolveReply resolved = nullptr;
+
+  void push(std::function<void()> reply) {
+    replies.push_back(std::move(reply));
+    ::eventfd_write(fd, 1);
+  }
+  DNSServiceRef handle() { return reinterpret_cast<DNSServiceRef>(this); }
+};
+
+std::vector<Reference*> open_references;
+Lines requests;  // all that were made
+bool running = true;
+std::string refused;  // requests that hold this are refused as bad arguments
+
+Reference* played(DNSServiceRef reference) { return reinterpret_cast<Reference*>(reference); }
+
+DNSServiceErrorType open(DNSServiceRef* out, const Reference& reference) {
+  if (!running) return kDNSServiceErr_Unknown;
+  if (!refused.empty() && reference.request.find(refused) != std::string::npos)
+    return kDNSServiceErr_BadParam;
+  requests.push_back(reference.request);
+  open_references.push_back(new Reference(reference));
+  *out = open_references.back()->handle();
+  return 0;
+}
+
+void play_responder() {
+  DnsSd& calls = dns_sd();
+  calls.create_connection = [](DNSServiceRef* out) { return open(out, {.request = "connect"}); };
+  calls.register_service = [](DNSServiceRef* out, DNSServiceFlags, uint32_t interface, const char* name,
+                              const char* type, const char*, const char*, uint16_t port, uint16_t length,
+                              const void* txt, DNSServiceRegisterReply callback, void* argument) {
+    return open(out, {.request = "register " + std::string(name) + " " + type + " " +
+                                 std::to_string(ntohs(port)) + " " + std::to_string(int32_t(interface)) +
+                                 " " + std::string(static_cast<const char*>(txt), length),
+                      .argument = argument,
+                      .registered = callback});
+  };
+  calls.browse = [](DNSServiceRef* out, DNSServiceFlags, uint32_t, const char* type, const char*,
+                    DNSServiceBrowseReply callback, void* argument) {
+    return open(out, {.request = "browse " + std::string(type), .argument = argument, .browsed = callback});
+  };
+  calls.resolve = [](DNSServiceRef* out, DNSServiceFlags, uint32_t, const char* name, const char*,
+                     const char*, DNSServiceResolveReply callback, void* argument) {
+    return open(out, {.request = "resolve " + std::string(name), .argument = argument, .resolved = callback});
+  };
+  calls.socket = [](DNSServiceRef reference) { return played(reference)->fd; };
+  calls.process = [](DNSServiceRef handle) -> DNSServiceErrorType {
+    Reference* reference = played(handle);
+    if (!running) return kDNSServiceErr_Unknown;
+    EXPECT_FALSE(reference->replies.empty() && !reference->error) << "blocks on " << reference->request;
+    eventfd_t count;
+    ::eventfd_read(reference->fd, &count);
+    const auto replies = std::exchange(reference->replies, {});
+    for (const auto& reply : replies) reply();
+    return reference->error;
+  };
+  calls.deallocate = [](DNSServiceRef handle) {
+    ASSERT_EQ(std::erase(open_references, played(handle)), 1u);
+    ::close(played(handle)->fd);  // the next reference gets this number
+    delete played(handle);
+  };
+}
+
+struct Results {
+  Lines lines;
+  std::function<void(rdoi*)> then;
+};
+
+uint32_t take(void* user, rdoi* instance, rdsi* found, const char* text, uint32_t state, uint32_t) {
+  auto* results = static_cast<Results*>(user);
+  std::string line = std::to_string(state) + " " + (text ? text : "-") + " ";
+  if (found) {
+    char* form;
+    EXPECT_EQ(rdsi_ToString(found, 1, &form), 0u);
+    line += form;
+    ::free(form);
+  }
+  results->lines.push_back(line);
+  if (results->then) results->then(instance);
+  return RDRET_OK;
+}
+
+class DnsSdOperations : public testing::Test {
+ protected:
+  ~DnsSdOperations() override {
+    if (context_) rd_cxTerm(context_);
+    EXPECT_THAT(open_references, IsEmpty());
+  }
+
+  void start(bool is_played, uint32_t flags = RD_CHECK) {
+    rdcb callbacks = {};
+    if (is_played) {
+      play_responder();
+      callbacks.waitf = [](void* waits, uint32_t time) {
+        static_cast<std::vector<uint32_t>*>(waits)->push_back(time);
+      };
+      callbacks.waitctx = &waits_;
+    }
+    ASSERT_EQ(rd_cxInit(&context_, nullptr, flags, 0, &callbacks, nullptr), 0u);
+  }
+
+  rdoi* begin(uint32_t operation, const char* text, Results& results, uint32_t result = 0) {
+    rdsi* identifier;
+    EXPECT_EQ(rd_cxStringToSi(context_, 1, text, &identifier), 0u) << text;
+    rdoi* instance;
+    EXPECT_EQ(rd_cxFind(context_, operation, identifier, take, &results, &instance), result) << text;
+    return instance;
+  }
+
+  template <class Done>
+  void work_until(Done done) {
+    for (int i = 0; i < 300 && !done(); ++i) rd_cxWork(context_, 50);
+    EXPECT_TRUE(done());
+  }
+  void work() { rd_cxWork(context_, 0); }
+
+  rd_cx* context_ = nullptr;
+  std::vector<uint32_t> waits_;
+};
+
+Reference* request_of(const std::string& start) {
+  for (Reference* reference : open_references) {
+    if (reference->request.starts_with(start)) return reference;
+  }
+  ADD_FAILURE() << "no request " << start;
+  return nullptr;
+}
+
+void confirm_registration() {
+  Reference* reference = request_of("register");
+  reference->push([=] {
+    reference->registered(reference->handle(), 0, 0, "inst", "_kiveo._tcp.", "local.", reference->argument);
+  });
+}
+
+void find(const char* type, const char* name) {
+  Reference* reference = request_of(std::string("browse ") + type);
+  reference->push([=, type = std::string(type) + ".", name = std::string(name)] {
+    reference->browsed(reference->handle(), kDNSServiceFlagsAdd, 1, 0, name.c_str(), type.c_str(), "local.",
+                       reference->argument);
+  });
+}
+
+TEST_F(DnsSdOperations, BeginAgainWhenTheResponderComesBack) {
+  start(true);
+  Results registration, first, second;
+  begin(RDOP_REGISTER, "mdns:kiveo://:2016/txtvers=1,path=/inst", registration);
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", first);
+  begin(RDOP_FIND_SERVERS, "mdns:other", second);
+  confirm_registration();
+  work();
+  EXPECT_EQ(registration.lines.size(), 1u);
+
+  running = false;
+  ::eventfd_write(request_of("browse _kiveo")->fd, 1);
+  work();
+  EXPECT_THAT(waits_, Contains(1500));
+  EXPECT_THAT(open_references, IsEmpty());
+  running = true;
+  requests.clear();
+  work();
+  EXPECT_THAT(requests, ElementsAre("connect", "register inst _kiveo._tcp 2016 0 \x09txtvers=1\x05path=",
+                                    "browse _kiveo._tcp", "browse _other._tcp"));
+  confirm_registration();
+  find("_other._tcp", "x");
+  work();
+  EXPECT_EQ(registration.lines.size(), 1u);
+  EXPECT_THAT(second.lines, ElementsAre("2 found mdns:service:other._tcp.local.:////x"));
+}
+
+TEST_F(DnsSdOperations, RefusedArgumentsTouchNothingElse) {
+  start(true, RD_KEEP_TRYING);
+  Results search, other;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
+  refused = "bad";
+  begin(RDOP_FIND_SERVERS, "mdns:bad", other, RDRET_PROVIDER_ERR);
+  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("CLSDNSSD-00004"));
+  refused.clear();
+  begin(RDOP_REGISTER, "mdns:kiveo://:70000", other, RDRET_ADDRESS_BAD_PORT_NUMBER);
+  begin(RDOP_REGISTER, "mdns:kiveo", other, RDRET_ADDRESS_NO_PORT_NUMBER);
+  begin(RDOP_FIND_SERVERS, "mdns:fifteen-letters", other, RDRET_SERVICE_TYPE_TOO_LONG);
+  begin(RDOP_FIND_SERVERS, "mdns:under_score", other, RDRET_APPLE_INV_SERVICE_TYPE);
+  begin(RDOP_UNREGISTER, "mdns:kiveo://:1", other, RDRET_ADDRESS_DOES_NOT_EXIST);
+  begin(RDOP_REGISTER, ("mdns:kiveo://:1/a=" + std::string(254, 'x')).c_str(), other,
+        RDRET_ADDRESS_BAD_ATTRIBUTE);
+  find("_kiveo._tcp", "x");
+  work();
+  EXPECT_EQ(search.lines.size(), 1u);
+  EXPECT_TRUE(other.lines.empty());
+}
+
+TEST_F(DnsSdOperations, AnswersReachEveryOneOfAHundred) {
+  start(true);
+  std::vector<Results> results(99);
+  for (size_t i = 0; i < results.size(); ++i) {
+    begin(RDOP_FIND_SERVERS, ("mdns:t" + std::to_string(i)).c_str(), results[i]);
+  }
+  Results none;
+  begin(RDOP_FIND_SERVERS, "mdns:one-more", none, RDRET_PROVIDER_ERR);
+  find("_t98._tcp", "x");
+  work();
+  EXPECT_EQ(results[98].lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, UnregisteringLeavesTheRegistrationToItsOwner) {
+  for (const bool registration_first : {true, false}) {
+    start(true);
+    Results results;
+    rdoi* registration = begin(RDOP_REGISTER, "mdns:kiveo://:2016/a=1/inst", results);
+    confirm_registration();
+    work();
+    rdoi* unregistration = begin(RDOP_UNREGISTER, "mdns:kiveo://:2016//inst", results);
+    EXPECT_EQ(open_references.size(), 1u);  // the connection
+    EXPECT_EQ(rd_cxGetErrStr(context_), nullptr);
+    EXPECT_THAT(waits_, Contains(1500));
+    EXPECT_EQ(rdoi_Destroy(registration_first ? registration : unregistration), 0u);
+    EXPECT_EQ(rdoi_Destroy(registration_first ? unregistration : registration), 0u);
+    rd_cxTerm(std::exchange(context_, nullptr));
+  }
+}
+
+TEST_F(DnsSdOperations, CallbacksMayEndAndBeginOthers) {
+  start(true);
+  Results first, second, third;
+  rdoi* other = nullptr;
+  begin(RDOP_FIND_SERVERS, "mdns:a", first);
+  other = begin(RDOP_FIND_SERVERS, "mdns:b", second);
+  first.then = [&](rdoi* instance) {
+    EXPECT_EQ(rdoi_Destroy(instance), uint32_t{RDRET_INUSE});
+    EXPECT_EQ(rdoi_Destroy(other), 0u);
+    begin(RDOP_FIND_SERVERS, "mdns:c", third);
+    EXPECT_EQ(rd_cxWork(context_, 0), uint32_t{RDRET_INUSE});
+  };
+  find("_a._tcp", "x");
+  find("_b._tcp", "x");
+  work();
+  EXPECT_EQ(first.lines.size(), 1u);
+  EXPECT_TRUE(second.lines.empty());
+  find("_c._tcp", "x");
+  work();
+  EXPECT_EQ(third.lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, TrustNothingThatComesFromTheNetwork) {
+  start(true);
+  Results details, servers;
+  begin(RDOP_FIND_DETAILS, "mdns:kiveo._tcp.local.:////inst", details);
+  Reference* reference = request_of("resolve inst");
+  const auto resolve = [&](const char* host, const std::string& txt, DNSServiceErrorType error) {
+    reference->push([=] {
+      reference->resolved(reference->handle(), 0, 1, error, "x", host, htons(2016), txt.size(),
+                          reinterpret_cast<const unsigned char*>(txt.data()), reference->argument);
+    });
+  };
+  resolve("node1.local.", std::string("\x06") + "a=b,c=" + "\x02=v" + "\x04" + "flag" + "\x09" + "cut", 0);
+  work();
+  EXPECT_THAT(details.lines,
+              ElementsAre("0 - mdns:service:kiveo._tcp.local.://node1.local:2016/a=b%2Cc%3D,flag=/inst"));
+  Results failed;
+  begin(RDOP_FIND_DETAILS, "mdns:kiveo._tcp.local.:////bad", failed);
+  reference = request_of("resolve bad");
+  resolve("node1/../x", "", 0);
+  work();
+  EXPECT_THAT(failed.lines, ElementsAre("17 - "));
+}
+
+std::string traces;
+
+void keep_trace(void*, void*, uint32_t, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  traces += vformat(format, arguments);
+  va_end(arguments);
+}
+
+TEST_F(DnsSdOperations, ShowThemselvesInTraces) {
+  start(true);
+  Results results;
+  rdoi* instance = begin(RDOP_FIND_SERVERS, "mdns:kiveo://h/a=1", results);
+  Context& context = *look_up<Context>(context_);
+  clsdcid component = {};
+  component.log_level = 6;
+  context.component = &component;
+  context.callbacks.tracef = keep_trace;
+  for (List* list : {context.lists, context.identifiers, context.instances, context.universes,
+                     context.protocols, context.provider_elements}) {
+    rdl_Show(list->handle);
+  }
+  rdoi_Show(instance);
+  for (const char* part :
+       {"  List: rdsi Attrs", "  srvtype = \"kiveo\"", "  'a' = '1'", "op FIND_SERVERS state RDRET_INUSE",
+        "  Univ: zeroconf", "  Proto: udp", "state: \"OK\""}) {
+    EXPECT_THAT(traces, testing::HasSubstr(part));
+  }
+  context.component = nullptr;
+  EXPECT_STREQ(context.providers[0]->property("SRD.Apple.maxDNSServiceConnects"), "100");
+}
+
+TEST(DnsSdProviderTimes, PollLessOftenWhileNothingComes) {
+  std::vector<uint32_t> times;
+  for (uint32_t time = 0; times.size() < 10;) {
+    times.push_back(time = srd_apple_cxGetNextTime(time, false, false));
+  }
+  EXPECT_THAT(times, ElementsAre(5, 15, 25, 35, 145, 255, 365, 475, 500, 500));
+  EXPECT_EQ(srd_apple_cxGetNextTime(475, true, true), 0u);
+  EXPECT_EQ(srd_apple_cxGetNextTime(0, false, true), 0u);
+}
+
+TEST_F(DnsSdOperations, WorkWithARealResponderThatIsRestarted) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  start(false);
+  Results registration, types, servers, details, unregistration;
+  begin(RDOP_REGISTER, "mdns:kiveo://:2016/h=a%2Cb/inst", registration);
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", servers);
+  begin(RDOP_FIND_SERVICE_TYPES, "mdns:any", types);
+  const std::string found = "2 found mdns:service:kiveo._tcp.local.:////inst";
+  work_until([&] { return !registration.lines.empty() && !servers.lines.empty() && !types.lines.empty(); });
+  EXPECT_EQ(registration.lines[0].substr(0, 2), "0 ");
+  EXPECT_EQ(servers.lines[0], found);
+  EXPECT_EQ(types.lines[0], "2 mdns:service:kiveo._tcp.local.:// ");
+
+  begin(RDOP_FIND_DETAILS, "mdns:kiveo._tcp.local.:////inst", details);
+  work_until([&] { return !details.lines.empty(); });
+  EXPECT_EQ(details.lines[0], "0 - mdns:service:kiveo._tcp.local.://node1.local:2016/h=a%2Cb/inst");
+
+  responder->stop();
+  rd_cxWork(context_, 300);
+  servers.lines.clear();
+  responder->start();
+  work_until([&] { return !servers.lines.empty(); });
+  EXPECT_EQ(servers.lines[0], found);
+  EXPECT_EQ(registration.lines.size(), 1u);
+
+  begin(RDOP_UNREGISTER, "mdns:kiveo://:2016//inst", unregistration);
+  work_until([&] { return servers.lines.back().starts_with("2 lost"); });
+}
+
+}  // namespace
+}  // namespace qvx::rd

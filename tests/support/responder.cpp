@@ -1,0 +1,93 @@
+#include "support/responder.h"
+
+#include <avahi-client/client.h>
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <thread>
+#include <vector>
+
+#include "platform/responder_loop.h"
+#include "support/network_namespace.h"
+
+namespace qvx {
+namespace {
+
+std::unique_ptr<Child> run(std::vector<std::string> arguments) {
+  return std::make_unique<Child>([arguments]() mutable {
+    std::vector<char*> list;
+    for (std::string& argument : arguments) list.push_back(argument.data());
+    list.push_back(nullptr);
+    ::prctl(PR_SET_PDEATHSIG, SIGKILL);  // also when the test is ended
+    const int nowhere = ::open("/dev/null", O_RDWR);
+    ::dup2(nowhere, STDOUT_FILENO);
+    ::dup2(nowhere, STDERR_FILENO);
+    ::execvp(list[0], list.data());
+    return 127;
+  });
+}
+
+void wait_for(const std::string& path) {
+  for (int i = 0; i < 1000 && !std::filesystem::exists(path); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ASSERT_TRUE(std::filesystem::exists(path)) << path;
+}
+
+/// A responder answers at once, but its host's address only when it is sure of the name.
+bool has_its_name() {
+  const ResponderLoop loop;
+  AvahiClient* client = avahi_client_new(
+      loop.poll(), AvahiClientFlags(0), [](AvahiClient*, AvahiClientState, void*) {}, nullptr, nullptr);
+  if (!client) return false;
+  const bool running = avahi_client_get_state(client) == AVAHI_CLIENT_S_RUNNING;
+  avahi_client_free(client);
+  return running;
+}
+
+}  // namespace
+
+std::unique_ptr<Responder> Responder::make() {
+  const bool entered = enter_network_namespace() && ::unshare(CLONE_NEWNS) == 0 &&
+                       ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                       ::mount("none", "/run", "tmpfs", 0, nullptr) == 0;
+  return entered ? std::unique_ptr<Responder>(new Responder) : nullptr;
+}
+
+Responder::Responder() {
+  ip("route add 224.0.0.0/4 dev lo");
+  write_file(folder_.file("bus.conf"),
+             "<busconfig><type>system</type><listen>unix:path=" + folder_.file("bus") +
+                 "</listen><auth>EXTERNAL</auth><policy context=\"default\"><allow user=\"*\"/>"
+                 "<allow own=\"*\"/><allow send_destination=\"*\" eavesdrop=\"true\"/>"
+                 "<allow eavesdrop=\"true\"/></policy></busconfig>");
+  write_file(folder_.file("avahi.conf"), "[server]\nhost-name=node1\nuse-ipv6=no\n");
+  ::setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + folder_.file("bus")).c_str(), 1);
+  bus_ = run({"dbus-daemon", "--config-file=" + folder_.file("bus.conf"), "--nofork", "--nopidfile"});
+  wait_for(folder_.file("bus"));
+  std::filesystem::create_directory("/run/avahi-daemon");
+  start();
+}
+
+void Responder::start() {
+  daemon_ = run(
+      {"avahi-daemon", "--no-drop-root", "--no-chroot", "--no-rlimits", "-f", folder_.file("avahi.conf")});
+  wait_for("/run/avahi-daemon/socket");
+  for (int i = 0; i < 1000 && !has_its_name(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+
+void Responder::stop() {
+  daemon_->kill(SIGTERM);
+  daemon_->wait();
+  std::filesystem::remove("/run/avahi-daemon/socket");
+}
+
+}  // namespace qvx

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "support/child.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+
+/// A DNS-SD responder and its bus in namespaces of the test's own, with the host name "node1". Needs root:
+///
+///   const auto responder = Responder::make();
+///   if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+class Responder {
+ public:
+  static std::unique_ptr<Responder> make();
+
+  void start();  ///< returns when it answers
+  void stop();
+
+ private:
+  Responder();
+
+  TempDir folder_;
+  std::unique_ptr<Child> bus_, daemon_;
+};
+
+}  // namespace qvx
