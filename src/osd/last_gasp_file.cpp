@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -25,6 +26,15 @@ bool write_all(int file, size_t size, Next next) {
     done += size_t(written);
   }
   return true;
+}
+
+/// Whoever can write to the folder could link another file there, which would lose its beginning.
+UniqueFd open_own_file(const char* path) {
+  UniqueFd file = open_regular_file(AT_FDCWD, path, O_WRONLY | O_CREAT | O_DSYNC, 0644);
+  struct stat status {};
+  if (!file || (::fstat(file.get(), &status) == 0 && status.st_nlink == 1)) return file;
+  errno = EMLINK;
+  return {};
 }
 
 bool write_spaces(int file, size_t size) {
@@ -64,7 +74,7 @@ int start_thread(pthread_t& thread, void* (*body)(void*), void* argument) {
 }  // namespace
 
 bool LastGaspFile::prepare(const char* path, size_t size, Complaints& complaints) {
-  file_ = open_regular_file(AT_FDCWD, path, O_WRONLY | O_CREAT | O_DSYNC, 0644);
+  file_ = open_own_file(path);
   if (!file_) {
     complaints.add("Last Gasp file %s open failed with error code %d (%s)\n", path, errno,
                    ::strerrordesc_np(errno));
@@ -90,6 +100,7 @@ bool LastGaspFile::prepare(const char* path, size_t size, Complaints& complaints
     owner_ = ::getpid();
     return true;
   }
+  outcome_ = Outcome::failed;
   for (UniqueFd* const descriptor : {&file_, &order_, &done_}) descriptor->reset();
   return false;
 }
@@ -101,7 +112,7 @@ void LastGaspFile::start_writing(const char* record) {
 
 LastGaspFile::Outcome LastGaspFile::wait(Deadline limit) {
   pollfd done{done_.get(), POLLIN, 0};
-  while (outcome_ == Outcome::unknown) {
+  while (file_ && outcome_ == Outcome::unknown) {
     const int ready = ::poll(&done, 1, limit.poll_timeout());
     if (ready == 0 || (ready < 0 && errno != EINTR)) break;
   }
