@@ -32,6 +32,7 @@ class LastGaspFile {
   bool close(const char* path, Complaints& complaints);
 
  private:
+  int start_thread();
   void work();
   void write();
   bool has_thread() const { return owner_ == ::getpid(); }

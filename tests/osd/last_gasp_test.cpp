@@ -178,14 +178,14 @@ TEST_F(LastGaspTest, AllocatesNothingToWrite) {
   EXPECT_EQ(0u, term());
 }
 
-/// Where the heap of the process lies.
-std::pair<uintptr_t, uintptr_t> heap() {
+/// Where the heap of the process begins.
+char* heap() {
   std::ifstream maps("/proc/self/maps");
-  std::pair<uintptr_t, uintptr_t> range;
+  void* start = ::sbrk(0);  // nothing to ruin where a sanitizer has its own heap
   for (std::string line; std::getline(maps, line);) {
-    if (line.ends_with("[heap]")) std::sscanf(line.c_str(), "%lx-%lx", &range.first, &range.second);
+    if (line.ends_with("[heap]")) std::sscanf(line.c_str(), "%p", &start);
   }
-  return range;
+  return static_cast<char*>(start);
 }
 
 TEST_F(LastGaspTest, SurvivesTheHeap) {
@@ -195,8 +195,8 @@ TEST_F(LastGaspTest, SurvivesTheHeap) {
     uint32_t length;
     if (sclslgInit(&context, "ruined", 0, "node1", "", "", kPort, messages, sizeof messages, &length) != 0)
       return 2;
-    const auto [start, end] = heap();
-    std::memset(reinterpret_cast<void*>(start), 0xff, end - start);
+    char* const start = heap();
+    std::memset(start, 0xff, size_t(static_cast<char*>(::sbrk(0)) - start));
     ::_exit(int(sclslgWrite(&context, 0, 0, "heap", 4, nullptr, 0)));
   });
   EXPECT_EQ(0, child.wait());
