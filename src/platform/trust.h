@@ -2,11 +2,16 @@
 
 #include <sys/types.h>
 
+#include <string>
+
 namespace qvx {
 
 /// Whether an account administers the stack: root, and the members of the group that the machine's registry
 /// names. Throws std::system_error when the accounts cannot be read.
 bool is_administrator(uid_t user);
+
+/// Whether nobody but root can change the file at `path` or put another one there.
+bool only_root_can_change(const std::string& path);
 
 /// Whether the library's own clients may believe the server that their new connection led to. Any user can
 /// take the name or the port of a daemon that is not running, so one on this host must run under root's or
