@@ -224,19 +224,18 @@ int scls_process_kill_container(scls_meta_ctx* context, slosError* error, uint32
   if (is_plain) {
     return start_instance(context, error, instance_program(home), container->instance, "killcont8");
   }
+  const Label no_services{kSystemCall, "OpenSCManager", "killcont2", "OpenSCManager failed"};
+  UniqueFd services;
+  if (!attempt(error, no_services, [&] { services = open_services(); })) return result;
   if (!container->has_known_type()) {
     fail(error, kMisuse, 0, "badconttype", "killcont4", "invalid container type");
     return result;
   }
-  bool exists = false;
-  if (!attempt(error, {kSystemCall, "OpenSCManager", "killcont2", "OpenSCManager failed"}, [&] {
-        const UniqueFd services = open_services();
-        exists = Service(services.get(), container->service()).exists();
+  const Label no_service{kSystemCall, "OpenService", "killcont5", "OpenService failed"};
+  if (!attempt(error, no_service, [&] {
+        const Service service(services.get(), container->service());
+        if (!service.exists()) throw_system_error("service", ENOENT);
       })) {
-    return result;
-  }
-  if (!exists) {
-    fail(error, kSystemCall, ENOENT, "OpenService", "killcont5", "OpenService failed");
     return result;
   }
   return scls_process_establish_container(context, error, 0, name, home);

@@ -30,9 +30,9 @@ FileLock lock_file(int folder, const std::string& name) {
   }
 }
 
-/// Root runs only what nobody else could have put there.
+/// An account runs only what no other could have put there.
 void insist_on_safety(const std::string& program, uid_t account) {
-  if (account == 0 && !only_root_can_change(program)) throw_system_error(program.c_str(), EACCES);
+  if (!is_in_hands_of(program, account)) throw_system_error(program.c_str(), EACCES);
 }
 
 }  // namespace

@@ -155,8 +155,10 @@ TEST_F(ContainersTest, RefuseWhatIsNoContainer) {
 
 TEST_F(ContainersTest, RunAsTheProgramsOwner) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can give files to others";
-  ASSERT_EQ(::chown(home_.program().c_str(), 65534, 65534), 0);
-  ASSERT_EQ(::chmod(home_.path(), 0777), 0);
+  const std::string folder = home_.path(), program = home_.program();
+  for (const std::string& path : {folder, folder + "/bin", program}) {
+    ASSERT_EQ(::chown(path.c_str(), 65534, 65534), 0);
+  }
   ASSERT_EQ(establish("db1:0", home_), 0);
   ASSERT_EQ(establish("db1:0", home_), 0) << error_.oserr;
   const std::string line = home_.starts(1)[0];
@@ -164,7 +166,12 @@ TEST_F(ContainersTest, RunAsTheProgramsOwner) {
   ASSERT_EQ(::stat(("/proc/" + line.substr(0, line.find(' '))).c_str(), &status), 0);
   EXPECT_EQ(status.st_uid, 65534u);
 
-  ASSERT_EQ(::chown(home_.program().c_str(), 0, 0), 0);  // others can put what they like in its place
+  // The owner of the folder must not choose what root runs.
+  ASSERT_EQ(::chown(program.c_str(), 0, 0), 0);
+  EXPECT_EQ(establish("db2:0", home_), 1);
+  EXPECT_STREQ(error_.location, "estblshcont7");
+  std::filesystem::remove(program);
+  std::filesystem::create_symlink("/bin/sh", program);
   EXPECT_EQ(establish("db2:0", home_), 1);
   EXPECT_STREQ(error_.location, "estblshcont7");
 }
