@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <set>
 #include <sstream>
 #include <vector>
 
@@ -15,8 +16,9 @@
 
 namespace {
 
-// Any user of the host can connect.
-constexpr uint32_t kLongestRequest = 65536;
+// Any user of the host can connect. No answer to so short a request is longer than what the network takes at
+// once, so who doesn't read it holds nobody up.
+constexpr uint32_t kLongestRequest = 4096;
 constexpr uint32_t kPatienceSeconds = 10;
 
 constexpr struct {
@@ -70,18 +72,18 @@ std::map<std::string, Attributes> resources() {
 }
 
 /// The names in an attribute of a request.
-std::vector<std::string> names_in(const std::string& text) {
-  std::vector<std::string> names;
+std::set<std::string> names_in(const std::string& text) {
+  std::set<std::string> names;
   std::stringstream rest(text);
-  for (std::string name; std::getline(rest, name, '\1');) names.push_back(name);
+  for (std::string name; std::getline(rest, name, '\1');) names.insert(name);
   return names;
 }
 
 /// The resources that are named, or all.
-Container describe(std::vector<std::string> names) {
+Container describe(std::set<std::string> names) {
   const auto known = resources();
   if (names.empty()) {
-    for (const auto& [name, attributes] : known) names.push_back(name);
+    for (const auto& [name, attributes] : known) names.insert(name);
   }
   Container reply("REPLY"), errors("ERROR");
   for (const std::string& name : names) {
@@ -99,8 +101,8 @@ Container describe(std::vector<std::string> names) {
 }
 
 /// The same error for all that the request names.
-Container refuse(const Request& request, std::vector<std::string> names) {
-  if (names.empty()) names.push_back(request.name);
+Container refuse(const Request& request, std::set<std::string> names) {
+  if (names.empty()) names.insert(request.name);
   Container reply("REPLY"), errors("ERROR");
   for (const std::string& name : names) {
     errors.add(name, "This example answers status queries without filter, host or attributes, nothing else.");
@@ -184,7 +186,7 @@ void serve(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
 void listen(clscugblm* block, const char* address, Service& service, uint32_t flags) {
   clsccon* listener = nullptr;
   check(clsclistentimed(block, address, &service, kPatienceSeconds, &listener, flags), address);
-  check(qvx_limit_messages(listener, kLongestRequest), address);
+  check(qvx_limit_messages(listener, kLongestRequest, kPatienceSeconds), address);
 }
 
 }  // namespace

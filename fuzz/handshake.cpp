@@ -15,7 +15,8 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   const bool challenges = data[0] & 1;
   Handshake handshake([](std::string&) { return true; });
   slosError error;
-  if (handshake.start(&error, challenges ? "/fuzz" : nullptr, 1) != clsaretSUCC) std::abort();
+  if (handshake.start(&error, challenges ? "/fuzz" : nullptr, Handshake::limit(1)) != clsaretSUCC)
+    std::abort();
   for (std::string_view rest(data + 1, size - 1); rest.size() > 1;) {
     const size_t length = std::min(size_t(uint8_t(rest[0])), rest.size() - 1);
     std::string message(rest.substr(1, length));

@@ -72,7 +72,8 @@ typedef int (*clscauthfn)(void* user_pointer, const char* user);
 
 /// Starts the layer for its caller. Mode 1 is plain; in mode 2 each block has a thread that reads for it.
 /// Without a trace function lines go to the diagnostic service, which the layer starts if nobody did: then
-/// all processes share the log "clsc" in log/HOST/client below QUARVEX_HOME.
+/// all processes share the log "clsc" in log/HOST/client below QUARVEX_HOME. The trace function and its
+/// argument are those of the first context, and serve until the last one has ended: both must last so long.
 QVX_API uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode);
 
 /// Ends a context with all its blocks.
@@ -91,9 +92,10 @@ QVX_API uint32_t clscserverthrds(clscctx* context, void* unused, uint32_t flags)
 /// answers 0; 9 nobody there, 2 any other failure, also a refusal.
 ///
 /// With CLSC_CON_AUTHENTICATE, which both sides must use, the accounts are proved within `seconds` (0: no
-/// limit). A side that gives `repository` (any path, up to 512 characters) learns the peer's account: its
-/// name is put into `user`, and `authorise` decides; without `authorise` everybody may connect. A side that
-/// doesn't ask gives null and 0 for all of these.
+/// limit). A side that gives `repository` learns the peer's account: its name is put into `user`, and
+/// `authorise` decides; without `authorise` everybody may connect. A side that doesn't ask gives null and 0
+/// for all of these. The repository is any path of up to 459 characters, of which slash, backslash, dot and
+/// colon count twice.
 ///
 /// Any user of a host can take the address of a server that is not running. A client that must know whom it
 /// talks to gives `repository`, and the name in `user` is that of the account which the server runs under.

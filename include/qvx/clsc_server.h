@@ -14,8 +14,9 @@ QVX_API uint32_t clsclistentimed(clscugblm* block, const char* address, void* us
                                  clsccon** listener, uint32_t flags);
 
 /// Limits the messages of the peers that connect to a listener from now on. A longer one ends its connection
-/// as soon as its header has come. 5 for what is no listener.
-QVX_API uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest);
+/// as soon as its header has come, and so does one whose end doesn't follow within `seconds` (0: no limit). 5
+/// for what is no listener.
+QVX_API uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest, uint32_t seconds);
 
 /// Flags of clscanswer, beside those of clscconnect.
 #define CLSC_ANSWER_KNOWN 0x10u  ///< a request is known to wait: look at the network first
@@ -24,7 +25,8 @@ QVX_API uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest);
 /// Hands out the next connection; 15 when there is none, 14 when the peer was refused. With
 /// CLSC_CON_AUTHENTICATE the arguments are those of clscconnect. A call with wrong ones answers 5 and leaves
 /// the connection waiting. When the listener authenticates in the background, `repository` is needed and
-/// `user` is not used; the handle is good for nothing until clscauthcheck has answered 0.
+/// `user` is not used; the handle is good for nothing until clscauthcheck has answered 0. Otherwise the call
+/// serves one peer, for up to `seconds`: a server that many may connect to authenticates in the background.
 QVX_API uint32_t clscanswer(clsccon* listener, void* user_pointer, clsccon** connection,
                             const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
                             uint32_t seconds, uint32_t flags);

@@ -50,6 +50,10 @@ QVX_API int32_t clsdwrf(const char* format, ...) QVX_PRINTF(1, 2);
 QVX_API int32_t clsdsout(const char* format, ...) QVX_PRINTF(1, 2);
 QVX_API int32_t clsdserr(const char* format, ...) QVX_PRINTF(1, 2);
 
+/// Writes a text of at most 1023 bytes to the log of the system. Returns 0; -1 when nobody keeps one; 1 when
+/// the text was not taken.
+QVX_API int32_t clsdslog(const char* format, ...) QVX_PRINTF(1, 2);
+
 /// Waits until all lines that were accepted before the call are written, at most `limit` milliseconds
 /// (clsdfflush: 5000). `which` is 1 for the log, 2 for the trace file, 3 for alerts, 4 for all.
 QVX_API void clsdfflush_to(uint32_t which, uint32_t limit);

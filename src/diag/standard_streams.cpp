@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "qvx/clsd.h"
+#include "qvx/sclsemlog.h"
 
 namespace qvx {
 namespace {
@@ -41,5 +42,17 @@ int32_t clsdserr(const char* format, ...) {
   va_start(arguments, format);
   const int32_t result = qvx::print(stderr, format, arguments);
   va_end(arguments);
+  return result;
+}
+
+int32_t clsdslog(const char* format, ...) {
+  slosError error;
+  sclsemlog* const log = sclsemlog_open(&error, "CLSD", 4, 2);
+  if (!log) return -1;
+  va_list arguments;
+  va_start(arguments, format);
+  const int32_t result = sclsemlog_logVA(log, &error, 0, format, arguments);
+  va_end(arguments);
+  sclsemlog_close(log, &error);
   return result;
 }

@@ -25,7 +25,7 @@ uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authenti
   bool goes_on;
   {
     const Unlocked unlocked(lock);
-    goes_on = proof.start(authentication.repository, authentication.seconds);
+    goes_on = proof.start(authentication.repository, authentication.deadline);
   }
   char message[1024];  // the longest one has 57 bytes and a challenge of 512
   while (goes_on) {

@@ -26,16 +26,16 @@ void Authenticator::stop() {
 }
 
 void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
-                        uint32_t user_size, uint32_t seconds) {
+                        uint32_t user_size, Deadline deadline) {
   auto proof = std::make_unique<Proof>(handle, authorise, user_size);
   jobs_.push_back(
-      {std::move(handle), repository ? repository : "", repository != nullptr, seconds, std::move(proof)});
+      {std::move(handle), repository ? repository : "", repository != nullptr, deadline, std::move(proof)});
   block_->changed();
 }
 
 bool Authenticator::Job::is_due() const {
   const Connection& connection = *handle->connection;
-  return !is_started || !handle->messages.empty() || !connection.is_usable || proof->deadline().passed();
+  return !is_started || !handle->messages.empty() || !connection.is_usable() || proof->deadline().passed();
 }
 
 void Authenticator::run() {
@@ -67,7 +67,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   try {
     const Unlocked unlocked(lock);
     if (!job.is_started) {
-      goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.seconds);
+      goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.deadline);
     } else if (takes_message && !is_late) {
       goes_on = job.proof->take({message, reinterpret_cast<clscmsghdr*>(message)->length});
     } else {
@@ -82,25 +82,23 @@ void Authenticator::work(Lock& lock, Job& job) {
 
 void Authenticator::finish(Job& job) {
   Connection& connection = *job.handle->connection;
-  connection.is_authenticated = true;
-  connection.authentication_status = job.proof->status();
+  Authenticated& outcome = connection.authentication.emplace();
+  outcome.status = job.proof->status();
+  outcome.verdict = job.proof->verdict();
   const auto& left = job.handle->messages;
   const auto count = std::count_if(left.begin(), left.end(),
                                    [](const Frame& frame) { return frame.header().flags & kHandshake; });
-  if (count > 0 && connection.authentication_status == CLSC_DONE) {
+  if (count > 0 && outcome.status == CLSC_DONE) {
     MSG_TRACE(0, "clsc_authent_thrd: (%p) con (%p) has %d msgs at compl\n", static_cast<void*>(this),
               static_cast<void*>(job.handle->number), int(count));
-    connection.authentication_status = CLSC_FAILED;
+    outcome.status = CLSC_FAILED;
   }
-  connection.peer_verdict = job.proof->verdict();
   try {
-    connection.peer_name = job.proof->user();
-    if (const auto listener = listener_.lock(); listener && !job.handle->is_closing) {
-      listener->authenticated.push_back(job.handle);
-      if (const auto listening = listener->primary()) notice(*listening);
-    }
+    outcome.user = job.proof->user();
+    if (const auto listener = listener_.lock(); listener && !job.handle->is_closing)
+      listener->report_authenticated(job.handle);
   } catch (const std::bad_alloc&) {
-    connection.authentication_status = CLSC_MEMORY;
+    outcome.status = CLSC_MEMORY;
     connection.fail(CLSC_MEMORY);
   }
   jobs_.remove_if([&](const Job& other) { return &other == &job; });

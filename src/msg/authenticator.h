@@ -5,7 +5,7 @@
 #include <string>
 #include <thread>
 
-#include "msg/connection.h"
+#include "msg/listener.h"
 #include "msg/proof.h"
 
 namespace qvx {
@@ -14,7 +14,7 @@ namespace qvx {
 /// messages as everybody does and never for a single peer.
 class Authenticator : public std::enable_shared_from_this<Authenticator> {
  public:
-  Authenticator(std::shared_ptr<Block> block, std::weak_ptr<Connection> listener)
+  Authenticator(std::shared_ptr<Block> block, std::weak_ptr<Listener> listener)
       : block_(std::move(block)), listener_(std::move(listener)) {}
 
   void start();
@@ -24,7 +24,7 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
 
   /// Takes a connection over. Called with the lock held.
   void add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise, uint32_t user_size,
-           uint32_t seconds);
+           Deadline deadline);
 
  private:
   struct Job {
@@ -33,7 +33,7 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
     std::shared_ptr<Handle> handle;
     std::string repository;
     bool has_repository;
-    uint32_t seconds;
+    Deadline deadline;
     std::unique_ptr<Proof> proof;
     bool is_started = false;
   };
@@ -43,7 +43,7 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
   void finish(Job& job);
 
   std::shared_ptr<Block> block_;
-  std::weak_ptr<Connection> listener_;
+  std::weak_ptr<Listener> listener_;
   std::list<Job> jobs_;
   bool is_stopping_ = false;
   std::thread thread_;

@@ -72,7 +72,7 @@ uint32_t clsaauthstart(slosError* error, clsactx* context, void* argument, const
   const auto exchange = exchanges().find(context);
   if (!exchange) return clsaretBADPARM;
   exchange->argument = argument;
-  return exchange->handshake.start(error, directory, seconds);
+  return exchange->handshake.start(error, directory, Handshake::limit(seconds));
 } catch (const std::bad_alloc&) {
   return clsaretFAIL;
 }

@@ -97,7 +97,7 @@ void CommandExchange::connect_once(Deadline deadline) {
 
 bool CommandExchange::is_usable() const {
   const Lock lock = connection_->connection->block->lock();
-  return connection_->connection->is_usable;
+  return connection_->connection->is_usable();
 }
 
 void CommandExchange::send(std::string message, const Step& step, Deadline deadline) {

@@ -8,6 +8,7 @@
 #include "diag/tracer.h"
 #include "msg/agent_action.h"
 #include "msg/command_clients.h"
+#include "msg/listener.h"
 #include "msg/process_file.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_server.h"
@@ -21,6 +22,7 @@ constexpr uint32_t kLongestCommands = 16 << 20;
 /// Any user of the host may connect. This is enough for a request and to be told that it is refused.
 constexpr uint32_t kLongestOfStrangers = 4096;
 constexpr uint32_t kIntroductionSeconds = 10;
+constexpr std::chrono::seconds kMessageLimit{30};
 
 /// The message layer of a server. Ends with all its connections.
 struct Layer {
@@ -102,11 +104,13 @@ bool CommandServer::listen() {
     QVX_TRACE(log_, 0, "Fail to listen to %s", address.c_str());
     return false;
   }
-  const auto listening = handles().find(listener)->connection;
+  const auto listening = listener_of(listener);
   const Lock lock = listening->block->lock();
-  listening->inbound.longest_message = kLongestCommands;
-  listening->longest_of_strangers = kLongestOfStrangers;
-  listening->trusts = CommandClients::may_command;
+  PeerTerms& terms = listening->terms;
+  terms.message_limit = kMessageLimit;
+  terms.longest_message = kLongestCommands;
+  terms.longest_of_strangers = kLongestOfStrangers;
+  terms.trusts = CommandClients::may_command;
   return true;
 }
 

@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "msg/authenticate.h"
+#include "msg/handshake.h"
 #include "msg/network_error.h"
 #include "msg/trace.h"
 #include "platform/text.h"
@@ -32,10 +33,13 @@ bool start_stream(Lock& lock, Connection& connection, const char* address, Deadl
     bool is_pending;
     {
       const Unlocked unlocked(lock);
-      stream = Stream::connect(*endpoint, deadline, is_pending);
+      const Deadline for_place = connection.flags & CLSC_CON_ASYNC_CONNECT
+                                     ? Deadline::after(std::chrono::milliseconds(0))
+                                     : deadline;
+      stream = Stream::connect(*endpoint, for_place, is_pending);
     }
     if (connection.block->is_ending()) return false;  // nobody would serve it any more
-    connection.is_connecting = is_pending;
+    if (is_pending) connection.stage = Connection::Stage::connecting;
     connection.attach(std::move(stream));
     if (!is_pending) connection.introduce();
     return true;
@@ -51,8 +55,7 @@ uint32_t finish(Lock& lock, Handle& handle, const char* address, const Authentic
                 Deadline deadline) {
   Connection& connection = *handle.connection;
   const auto has_end = [&] {
-    return connection.is_introduced || !(connection.is_usable || connection.is_connecting) ||
-           connection.block->is_ending();
+    return connection.is_introduced || connection.has_ended() || connection.block->is_ending();
   };
   if (!connection.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
   if (!connection.is_introduced) {
@@ -122,11 +125,10 @@ uint32_t clscconnect(clscugblm* block_number, const char* address, void* user_po
     MSG_TRACE(0, "clscconnect: Local authentication with asynchronous connect not supported\n");
     return CLSC_BAD_ARGUMENT;
   }
-  const bool has_limit = flags & CLSC_CON_AUTHENTICATE && seconds > 0;
-  const Deadline deadline = has_limit ? Deadline::after(std::chrono::seconds(seconds)) : Deadline::never();
+  const Deadline deadline = Handshake::limit(flags & CLSC_CON_AUTHENTICATE ? seconds : 0);
   std::shared_ptr<Handle> handle;
   uint32_t status = connect(block, address, user_pointer, flags,
-                            {repository, authorise, user, user_size, seconds}, deadline, handle);
+                            {repository, authorise, user, user_size, deadline}, deadline, handle);
   if (handle) *connection = handle->number;
   if (status != CLSC_DONE && status != CLSC_UNREACHABLE) status = CLSC_FAILED;
   MSG_TRACE(3, "clscconnect: (%p) con (%p) rc %d\n", static_cast<void*>(block_number),
@@ -144,7 +146,7 @@ uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon** share
   Connection& inner = *handle->connection;
   const Lock lock = inner.block->lock();
   const bool is_strangers = inner.kind == Connection::Kind::answered && !inner.is_open;
-  if (!inner.is_usable || inner.is_quiesced || handle->is_closing || is_strangers) {
+  if (!inner.is_usable() || inner.is_quiesced || handle->is_closing || is_strangers) {
     MSG_TRACE(0, "clscconnectshr: (%p) Internal conn (%p) not viable status 0x%08x\n",
               static_cast<void*>(connection), static_cast<void*>(&inner), inner.status);
     return CLSC_BAD_ARGUMENT;
@@ -171,15 +173,13 @@ uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flag
     MSG_TRACE(0, "clscwaitconnectcompl: connection isn't ASYNC CONNECT with  active monitor thread");
     return CLSC_BAD_ARGUMENT;
   }
-  const auto has_end = [&] {
-    return inner.is_introduced || !(inner.is_usable || inner.is_connecting) || handle->is_quiesced;
-  };
+  const auto has_end = [&] { return inner.is_introduced || inner.has_ended() || handle->is_quiesced; };
   const bool blocks = flags & CLSC_RECEIVE_BLOCK;
   if (!has_end() && limit == 0 && !blocks) return CLSC_NOT_READY;
   const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
   if (!inner.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
   if (inner.is_reported && inner.is_introduced) return CLSC_DONE;
-  if (!inner.is_usable) return inner.status;
+  if (!inner.is_usable()) return inner.status;
   if (handle->is_quiesced) return CLSC_NOT_ACTIVE;
   inner.is_reported = true;
   inner.open();
@@ -194,7 +194,7 @@ uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t
   if (!handle || !address) return CLSC_BAD_ARGUMENT;
   const Lock lock = handle->connection->block->lock();
   const Stream& stream = handle->connection->stream;
-  if (!stream || handle->connection->is_connecting) {
+  if (!stream || handle->connection->stage == Connection::Stage::connecting) {
     MSG_TRACE(0, "clscgetaddr: (%p) Connection not open\n", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }

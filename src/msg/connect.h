@@ -10,7 +10,7 @@ struct Authentication {
   clscauthfn authorise = nullptr;
   char* user = nullptr;
   uint32_t user_size = 0;
-  uint32_t seconds = 0;
+  Deadline deadline = Deadline::never();
 
   /// A repository needs a buffer for the name, and without one there is no name to give.
   bool is_complete() const;

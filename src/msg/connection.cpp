@@ -1,9 +1,8 @@
 #include "msg/connection.h"
 
-#include <algorithm>
 #include <system_error>
 
-#include "msg/authenticator.h"
+#include "msg/listener.h"
 #include "msg/network_trace.h"
 #include "msg/trace.h"
 
@@ -13,13 +12,10 @@ namespace {
 /// What a peer may have waiting here before the caller has the connection.
 constexpr size_t kMostUnread = 1 << 20;
 
+/// Between two looks whether a local server has room in its line.
+constexpr auto kLinePause = std::chrono::milliseconds(10);
+
 }  // namespace
-
-HandleTable<clsccon, Handle>& handles() { return HandleTable<clsccon, Handle>::only(); }
-
-Handle::~Handle() {
-  for (clscsendrqh* const request : requests) send_requests().remove(request);
-}
 
 Connection::Connection(std::shared_ptr<Block> block, Kind kind, uint32_t flags, void* user_pointer)
     : block(std::move(block)), kind(kind), created(tick_ms()), flags(flags), user_pointer(user_pointer) {}
@@ -34,7 +30,7 @@ std::shared_ptr<Handle> Connection::add_handle(uint16_t id, void* pointer) {
     id = last_id_;
   }
   const auto handle = std::make_shared<Handle>(shared_from_this(), id, pointer ? pointer : user_pointer);
-  handle->is_active = is_usable;
+  handle->is_active = is_usable();
   handle->is_open = is_open;
   handles.emplace(id, handle);
   try {
@@ -65,7 +61,7 @@ void Connection::take_back(Landing& landing) try { inbound.leave(landing); } cat
 }
 
 void Connection::introduce() {
-  is_usable = true;
+  stage = Stage::usable;
   clscmsghdr message = own_message(kConnectMessage, 0);
   for (const auto& [id, handle] : handles) {
     handle->is_active = true;
@@ -93,15 +89,17 @@ void Connection::number_message(const Handle& handle, char* message) const {
 
 bool Connection::is_flooded() const { return !is_open && unread_ > kMostUnread; }
 
+bool Connection::wants_reading() const { return !is_flooded(); }
+
 void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
   fail(CLSC_NETWORK);  // the kernel has no memory to watch it
 }
 
 void Connection::watch() {
   if (number == 0) return;
-  const bool wants_writing = is_connecting || !has_room;
-  const bool wants_reading = kind == Kind::listener ? is_usable && !is_muted && paused_.is_never()
-                                                    : is_usable && !is_muted && !is_flooded();
+  if (stream.is_in_line()) block->remind(Deadline::after(kLinePause));
+  const bool wants_writing = (stage == Stage::connecting && !stream.is_in_line()) || !has_room;
+  const bool wants_reading = is_usable() && !is_muted && this->wants_reading();
   if (wants_reading == watches_reading_ && wants_writing == watches_writing_) return;
   watches_reading_ = wants_reading;
   watches_writing_ = wants_writing;
@@ -113,8 +111,8 @@ void Connection::watch() {
 }
 
 void Connection::fail(uint32_t new_status) {
-  if (!is_usable && !is_connecting) return;
-  is_usable = is_connecting = false;
+  if (stage != Stage::usable && stage != Stage::connecting) return;
+  stage = Stage::ended;
   has_room = true;
   status = new_status;
   update_interest();
@@ -124,11 +122,6 @@ void Connection::fail(uint32_t new_status) {
     complete(request, status);
   }
   for (const auto& [id, handle] : handles) notice(*handle);
-}
-
-void Handle::open() {
-  is_open = true;
-  notice(*this);
 }
 
 void Connection::open() {
@@ -142,99 +135,27 @@ void Connection::open() {
       continue;
     }
     // Further handles that came before the caller had the first one are offered now.
-    parent->pending.push_back(handle);
-    if (const auto listening = parent->primary()) notice(*listening);
+    parent->offer(handle);
   }
 }
 
 void Connection::close() {
   if (number == 0) return;
   const bool tells_peer =
-      is_usable && kind != Kind::listener && !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
+      is_usable() && kind != Kind::listener && !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
   if (tells_peer) {
     clscmsghdr message = own_message(kDisconnectMessage, kDisconnect);
     message.stamp = created;
     stream.send(&message, sizeof message);
   }
   fail(CLSC_NOT_ACTIVE);
-  is_usable = false;
+  stage = Stage::ended;
   block->poller().forget(stream.fd());
   block->remove(*this);
   number = 0;
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());
   stream.shut_down();
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
-}
-
-void notice(Handle& handle) {
-  Block& block = *handle.connection->block;
-  if (!handle.is_listed()) block.eventful.splice(block.eventful.end(), handle.seat);
-  block.changed();
-}
-
-void forget(Handle& handle) {
-  if (handle.is_listed())
-    handle.seat.splice(handle.seat.end(), handle.connection->block->eventful, handle.place);
-}
-
-void quiesce(Handle& handle) {
-  if (handle.is_quiesced) return;
-  handle.is_quiesced = true;
-  Connection& connection = *handle.connection;
-  auto& outgoing = connection.outgoing;
-  const auto is_own = [&](const auto& request) { return request->handle.lock().get() == &handle; };
-  bool was_cut = false;
-  for (auto next = outgoing.begin();
-       (next = std::find_if(outgoing.begin(), outgoing.end(), is_own)) != outgoing.end();) {
-    const auto request = std::move(*next);
-    outgoing.erase(next);
-    was_cut = was_cut || request->written > 0;
-    connection.complete(request, CLSC_NOT_ACTIVE);
-  }
-  if (was_cut) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
-  notice(handle);
-}
-
-void end_if_collected(Handle& handle) {
-  if (!handle.is_given_up || !handle.completed.empty()) return;
-  forget(handle);
-  handles().remove(handle.number);
-}
-
-void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
-  if (handle->is_closing) return;
-  const auto connection = handle->connection;
-  quiesce(*handle);
-  handle->is_closing = true;
-  handle->is_active = handle->is_open = false;
-  handle->messages.clear();
-  if (const auto listener = connection->listener.lock()) {
-    for (auto* const queue : {&listener->strangers, &listener->pending, &listener->authenticated}) {
-      std::erase(*queue, handle);
-    }
-  }
-  connection->handles.erase(handle->id);
-  notice(*handle);
-  // Nobody can get the further handles of a connection that no caller had.
-  const bool was_offered = connection->is_open || connection->kind != Connection::Kind::answered;
-  while (!was_offered && !connection->handles.empty()) {
-    disconnect(lock, std::shared_ptr(connection->handles.begin()->second));
-  }
-  const bool is_last = connection->handles.empty();
-  if (is_last) connection->close();
-  // The message that another thread writes is its caller's again when this returns.
-  connection->block->wait(lock, Deadline::never(), [&] { return connection->writer != handle.get(); });
-  handle->is_given_up = true;
-  end_if_collected(*handle);
-  if (!is_last || connection->kind != Connection::Kind::listener) return;
-
-  if (const auto authenticator = std::move(connection->authenticator)) {
-    const Unlocked unlocked(lock);
-    authenticator->stop();
-  }
-  for (auto* const queue : {&connection->strangers, &connection->pending}) {
-    while (!queue->empty()) disconnect(lock, std::shared_ptr(queue->front()));
-  }
 }
 
 }  // namespace qvx

@@ -37,6 +37,8 @@ struct ConnectionView {
   uint32_t kind, flags, status, created, peer_stamp, handles;
   int32_t socket;
   uint32_t is_usable;
+  std::array<uint8_t, 4> peer_version;
+  uint32_t reserved;
 };
 
 struct HandleView {
@@ -66,11 +68,12 @@ class Dump {
   }
 
   void connection(const std::string& label, const Connection& connection) {
-    record(label,
-           ConnectionView{connection.number, connection.user_pointer, uint32_t(connection.kind),
-                          connection.flags, connection.status, connection.created, connection.peer_stamp,
-                          uint32_t(connection.handles.size()), connection.stream.fd(), connection.is_usable});
-    record(label + "->uid", connection.peer_name.data(), connection.peer_name.size());
+    record(label, ConnectionView{connection.number, connection.user_pointer, uint32_t(connection.kind),
+                                 connection.flags, connection.status, connection.created,
+                                 connection.peer_stamp, uint32_t(connection.handles.size()),
+                                 connection.stream.fd(), connection.is_usable(), connection.peer_version, 0});
+    const std::string user = connection.authentication ? connection.authentication->user : "";
+    record(label + "->uid", user.data(), user.size());
   }
 
   void connections(const std::string& label, const Block& block) {

@@ -64,10 +64,11 @@ uint32_t Handshake::fail(uint32_t code) {
   return code;
 }
 
-uint32_t Handshake::start(slosError* caller_error, const char* directory, uint32_t seconds) {
+uint32_t Handshake::start(slosError* caller_error, const char* directory, Deadline deadline) {
   slosError own_error;
   slosError* const error = caller_error ? caller_error : &own_error;
   if (state_ != State::idle || last_error_ != clsaretSUCC) return fail(clsaretPROTERR);
+  deadline_ = deadline;
   std::string start;
   if (directory) {
     try {
@@ -87,7 +88,6 @@ uint32_t Handshake::start(slosError* caller_error, const char* directory, uint32
   } else {
     start = message(kStart, kShortSize);
   }
-  if (seconds) deadline_ = Deadline::after(std::chrono::seconds(seconds));
   if (!send_(start)) return clsaretNETFAIL;
   state_ = State::start_sent;
   return clsaretSUCC;
@@ -118,7 +118,7 @@ uint32_t Handshake::take_start(slosError* error, const PeerMessage& message) {
   if (message.has_challenge) {
     // A peer that sends back what it was given would have this side vouch for it.
     if (challenge_ && message.challenge == challenge_->text()) return fail(clsaretPROTERR);
-    if (!answer_challenge(error, message.challenge.c_str(), message.value)) return fail(clsaretOSD);
+    if (!answer_challenge(error, message.challenge.c_str(), message.value, asker_)) return fail(clsaretOSD);
     std::string response = qvx::message(kResponse, kShortSize);
     if (!send_(response)) return fail(clsaretNETFAIL);
   } else {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,9 +23,18 @@ class Handshake {
 
   explicit Handshake(Send send) : send_(std::move(send)) {}
 
-  /// Sends the start message and starts the clock. With a `directory` the peer is challenged; `seconds` 0 is
-  /// no limit.
-  uint32_t start(slosError* error, const char* directory, uint32_t seconds);
+  /// From now on only challenges of this account, or of root, are answered. A carrier that knows who is at
+  /// its other end says so: the peer could hand on a challenge that somebody else gave it.
+  void answer_only(uid_t asker) { asker_ = asker; }
+
+  /// Sends the start message. With a `directory` the peer is challenged. The deadline is that of the whole
+  /// exchange.
+  uint32_t start(slosError* error, const char* directory, Deadline deadline);
+
+  /// What callers mean by a limit: 0 is none.
+  static Deadline limit(uint32_t seconds) {
+    return seconds ? Deadline::after(std::chrono::seconds(seconds)) : Deadline::never();
+  }
 
   /// Acts on one message of the peer, which is `message.size()` bytes long by its own header too. Doesn't
   /// wait: an honest peer has answered the challenge before it says so.
@@ -60,6 +70,7 @@ class Handshake {
   Deadline deadline_ = Deadline::never();
   std::unique_ptr<LocalChallenge> challenge_;  // null when this side sent none
   uint32_t own_number_ = 0;
+  std::optional<uid_t> asker_;
   std::string peer_user_;
   uint32_t verdict_ = 0;
 };

@@ -11,7 +11,14 @@ bool may_land(const Landing& landing, const char* message) {
   clscmsghdr header;
   std::memcpy(&header, message, sizeof header);
   const bool is_plain = !(header.flags & (kHandshake | kDisconnect | kMarkedFirst));
-  return !landing.done && is_plain && header.connection == landing.id && header.length <= landing.size;
+  return is_plain && header.connection == landing.id && header.length <= landing.size;
+}
+
+/// Reads on in a message of `length` bytes; true when it is complete.
+bool read_rest(Stream& stream, char* message, uint32_t length, uint32_t& have, Stream::Moved& moved) {
+  moved = stream.receive(message + have, length - have);
+  have += uint32_t(moved.bytes);
+  return have == length;
 }
 
 }  // namespace
@@ -27,66 +34,79 @@ uint32_t Inbound::checked_length(const char* message) const {
 
 Stream::Moved Inbound::read(Stream& stream, std::span<char> buffer, Landing* landing,
                             std::vector<Frame>& complete) {
-  if (landing_) {
-    const Stream::Moved moved =
-        read_rest(stream, landing_->buffer, checked_length(landing_->buffer), landing_->filled);
-    landing_->done = landing_->filled == checked_length(landing_->buffer);
-    if (landing_->done) landing_ = nullptr;
+  Stream::Moved moved;
+  if (auto* const in_buffer = std::get_if<InReceiversBuffer>(&unfinished_)) {
+    Landing& receiver = **in_buffer;
+    receiver.done =
+        read_rest(stream, receiver.buffer, checked_length(receiver.buffer), receiver.filled, moved);
+    if (receiver.done) unfinished_ = Start();
     return moved;
   }
-  if (frame_) {
-    const Stream::Moved moved = read_rest(stream, frame_.data(), frame_.size(), have_);
-    if (have_ == frame_.size()) complete.push_back(std::move(frame_));
+  if (auto* const part = std::get_if<Part>(&unfinished_)) {
+    if (read_rest(stream, part->frame.data(), part->frame.size(), part->have, moved)) {
+      complete.push_back(std::move(part->frame));
+      unfinished_ = Start();
+    }
     return moved;
   }
-  if (landing && !landing->done) buffer = {landing->buffer, landing->size};
-  std::copy_n(start_.begin(), kept_, buffer.begin());
-  const Stream::Moved moved = stream.receive(buffer.data() + kept_, buffer.size() - kept_);
-  if (moved.bytes > 0) {
-    const size_t size = std::exchange(kept_, 0) + moved.bytes;
-    cut(buffer.data(), size, landing, complete);
-  }
+
+  Start& start = std::get<Start>(unfinished_);
+  const bool lands = landing && !landing->done;
+  if (lands) buffer = {landing->buffer, landing->size};
+  std::copy_n(start.bytes.begin(), start.size, buffer.begin());
+  moved = stream.receive(buffer.data() + start.size, buffer.size() - start.size);
+  if (moved.bytes == 0) return moved;
+  buffer = buffer.first(std::exchange(start.size, 0) + moved.bytes);
+  if (lands) buffer = buffer.subspan(land(*landing, buffer));
+  cut(buffer, complete);
   return moved;
 }
 
-Stream::Moved Inbound::read_rest(Stream& stream, char* message, uint32_t size, uint32_t& have) {
-  const Stream::Moved moved = stream.receive(message + have, size - have);
-  have += uint32_t(moved.bytes);
-  return moved;
+/// Of what was read into a receiver's buffer, the first message stays there if it is for that receiver.
+/// Returns how many bytes it has.
+size_t Inbound::land(Landing& landing, std::span<const char> bytes) {
+  if (bytes.size() < kHeaderSize) return 0;
+  const uint32_t length = checked_length(bytes.data());
+  if (!may_land(landing, bytes.data())) return 0;
+  landing.filled = uint32_t(std::min<size_t>(bytes.size(), length));
+  landing.done = landing.filled == length;
+  if (!landing.done) unfinished_ = &landing;
+  return landing.filled;
 }
 
-void Inbound::cut(char* bytes, size_t size, Landing* landing, std::vector<Frame>& complete) {
-  for (uint32_t part; size > 0; bytes += part, size -= part) {
-    const uint32_t length = size >= sizeof length ? checked_length(bytes) : kLongestMessage;
-    if (size < kHeaderSize) {
-      std::copy_n(bytes, size, start_.begin());
-      kept_ = size;
+void Inbound::cut(std::span<const char> bytes, std::vector<Frame>& complete) {
+  while (!bytes.empty()) {
+    const uint32_t length = bytes.size() < sizeof length ? 0 : checked_length(bytes.data());
+    if (bytes.size() < kHeaderSize) {
+      Start& start = unfinished_.emplace<Start>();
+      std::copy(bytes.begin(), bytes.end(), start.bytes.begin());
+      start.size = bytes.size();
       return;
     }
-    part = uint32_t(std::min<size_t>(size, length));
-    if (landing && bytes == landing->buffer && may_land(*landing, bytes)) {
-      landing->filled = part;
-      landing->done = part == length;
-      if (!landing->done) landing_ = landing;
-      continue;
-    }
     Frame frame(length);
-    std::copy_n(bytes, part, frame.data());
-    if (part == length) {
+    const auto have = uint32_t(std::min<size_t>(bytes.size(), length));
+    std::copy_n(bytes.begin(), have, frame.data());
+    if (have == length) {
       complete.push_back(std::move(frame));
     } else {
-      frame_ = std::move(frame);
-      have_ = part;
+      unfinished_ = Part{std::move(frame), have};
     }
+    bytes = bytes.subspan(have);
   }
+}
+
+bool Inbound::is_halfway() const {
+  const Start* const start = std::get_if<Start>(&unfinished_);
+  return !start || start->size > 0;
 }
 
 void Inbound::leave(Landing& landing) {
-  if (landing_ != &landing) return;
-  landing_ = nullptr;
-  frame_ = Frame(checked_length(landing.buffer));
-  have_ = landing.filled;
-  std::copy_n(landing.buffer, have_, frame_.data());
+  const auto* const in_buffer = std::get_if<InReceiversBuffer>(&unfinished_);
+  if (!in_buffer || *in_buffer != &landing) return;
+  unfinished_ = Start();
+  Part part{Frame(checked_length(landing.buffer)), landing.filled};
+  std::copy_n(landing.buffer, part.have, part.frame.data());
+  unfinished_ = std::move(part);
 }
 
 }  // namespace qvx

@@ -3,6 +3,7 @@
 #include <array>
 #include <span>
 #include <stdexcept>
+#include <variant>
 #include <vector>
 
 #include "msg/frame.h"
@@ -36,22 +37,33 @@ class Inbound {
   /// given.
   Stream::Moved read(Stream& stream, std::span<char> buffer, Landing* landing, std::vector<Frame>& complete);
 
+  /// Whether a message has begun whose end is missing.
+  bool is_halfway() const;
+
   /// The receiver leaves in the middle of its message: what it has goes on as a frame.
   void leave(Landing& landing);
 
-  /// What a peer may send. Set before the first read; a listener's holds for all that it accepts.
+  /// What a peer may send. Set before the first read.
   uint32_t longest_message = kLongestMessage;
 
  private:
-  uint32_t checked_length(const char* message) const;
-  Stream::Moved read_rest(Stream& stream, char* message, uint32_t size, uint32_t& have);
-  void cut(char* bytes, size_t size, Landing* landing, std::vector<Frame>& complete);
+  // Where the message lies whose end is missing.
+  struct Start {  ///< not even its header is complete; or there is none
+    Start() : size(0) {}
+    std::array<char, kHeaderSize> bytes;
+    size_t size;
+  };
+  struct Part {
+    Frame frame;
+    uint32_t have;
+  };
+  using InReceiversBuffer = Landing*;
 
-  std::array<char, kHeaderSize> start_;  ///< of a message whose header is not complete
-  size_t kept_ = 0;
-  Frame frame_;  ///< a message whose end is missing
-  uint32_t have_ = 0;
-  Landing* landing_ = nullptr;  ///< the same in a receiver's buffer
+  uint32_t checked_length(const char* message) const;
+  size_t land(Landing& landing, std::span<const char> bytes);
+  void cut(std::span<const char> bytes, std::vector<Frame>& complete);
+
+  std::variant<Start, Part, InReceiversBuffer> unfinished_;
 };
 
 }  // namespace qvx

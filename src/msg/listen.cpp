@@ -34,13 +34,12 @@ uint32_t listen_failed(const std::system_error& failure, const char* address) {
   return CLSC_NETWORK;
 }
 
-/// The next handle that the caller can have, or null.
-std::shared_ptr<Handle> take_pending(Connection& listener) {
-  if (listener.pending.empty()) return nullptr;
-  const auto handle = listener.pending.front();
-  listener.pending.pop_front();
-  if (const auto listening = listener.primary()) ++listening->taken;
-  return handle;
+/// Taking a local name may have to wait for another server, so it is done without the lock.
+Stream open_stream(Lock& lock, const char* address) {
+  const auto endpoint = Endpoint::parse(address);
+  if (!endpoint) throw std::system_error(EINVAL, std::generic_category(), "address");
+  const Unlocked unlocked(lock);
+  return Stream::listen(*endpoint);
 }
 
 /// Whether the arguments that ask for the peer's account belong together.
@@ -56,18 +55,18 @@ uint32_t check_authentication(const Connection& listener, const Authentication& 
 }
 
 /// Waits as the flags say for a new connection.
-uint32_t wait_for_connection(Lock& lock, Handle& listening, uint32_t flags, std::shared_ptr<Handle>& handle) {
-  Connection& listener = *listening.connection;
+uint32_t wait_for_connection(Lock& lock, Listener& listener, Handle& listening, uint32_t flags,
+                             std::shared_ptr<Handle>& handle) {
   Block& block = *listener.block;
   const bool blocks = flags & CLSC_ANSWER_BLOCK;
-  if (listener.pending.empty() && (blocks || !block.is_threaded())) {
+  if (listener.pending().empty() && (blocks || !block.is_threaded())) {
     const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(0));
     block.wait(lock, deadline, [&] {
-      return !listener.pending.empty() || listening.is_posted || !listener.is_usable || block.is_ending() ||
-             (block.posted && !block.is_threaded());
+      return !listener.pending().empty() || listening.is_posted || !listener.is_usable() ||
+             block.is_ending() || (block.posted && !block.is_threaded());
     });
   }
-  handle = take_pending(listener);
+  handle = listener.take_pending(flags & CLSC_CON_AUTHENTICATE);
   if (handle) return CLSC_DONE;
   if (std::exchange(listening.is_posted, false)) return CLSC_POSTED;
   if (!block.is_threaded()) block.posted = false;
@@ -87,33 +86,21 @@ uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* use
     MSG_TRACE(0, "clsclisten: (%p) ugblm dead\n", static_cast<void*>(block_number));
     return CLSC_BAD_ARGUMENT;
   }
-  const auto connection =
-      std::make_shared<Connection>(block, Connection::Kind::listener, flags, user_pointer);
-  connection->introduction_seconds = seconds;
-  const auto handle = connection->add_handle(0, nullptr);
+  const auto listening = std::make_shared<Listener>(block, flags, user_pointer);
+  listening->terms.introduction_limit = std::chrono::seconds(seconds);
+  const auto handle = listening->add_handle(0, nullptr);
   try {
-    const auto endpoint = Endpoint::parse(address);
-    if (!endpoint) throw std::system_error(EINVAL, std::generic_category(), "address");
-    Stream stream = Stream::listen(*endpoint);
-    connection->is_usable = connection->is_open = true;
-    handle->is_active = handle->is_open = true;
-    connection->attach(std::move(stream));
-    if (flags & CLSC_CON_AUTH_BACKGROUND) {
-      connection->authenticator = std::make_shared<Authenticator>(block, connection);
-      connection->authenticator->start();
-    }
+    listening->open(open_stream(lock, address));
   } catch (const std::system_error& failure) {
-    const bool has_stream = connection->is_usable;
-    connection->authenticator.reset();
+    const bool has_stream = listening->is_usable();
     disconnect(lock, handle);
     return has_stream ? CLSC_FAILED : listen_failed(failure, address);
   } catch (const std::bad_alloc&) {
-    connection->authenticator.reset();
     disconnect(lock, handle);
     return CLSC_MEMORY;
   }
   MSG_TRACE(1, "clsc_listen: (%p) Listening on %s\n", static_cast<void*>(handle->number),
-            connection->stream.local_end().text().c_str());
+            listening->stream.local_end().text().c_str());
   *listener = handle->number;
   return CLSC_DONE;
 } catch (const std::bad_alloc&) {
@@ -125,11 +112,12 @@ uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, c
   return clsclistentimed(block, address, user_pointer, 0, listener, flags);
 }
 
-uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest) {
-  const auto handle = handles().find(listener);
-  if (!handle || handle->connection->kind != Connection::Kind::listener) return CLSC_BAD_ARGUMENT;
-  const Lock lock = handle->connection->block->lock();
-  handle->connection->inbound.longest_message = longest;
+uint32_t qvx_limit_messages(clsccon* number, uint32_t longest, uint32_t seconds) {
+  const auto listener = listener_of(number);
+  if (!listener) return CLSC_BAD_ARGUMENT;
+  const Lock lock = listener->block->lock();
+  listener->terms.longest_message = listener->terms.longest_of_strangers = longest;
+  listener->terms.message_limit = std::chrono::seconds(seconds);
   return CLSC_DONE;
 }
 
@@ -140,17 +128,19 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   *connection = nullptr;
   const auto listening = handles().find(listening_number);
   if (!listening) return CLSC_BAD_ARGUMENT;
-  Connection& listener = *listening->connection;
-  Lock lock = listener.block->lock();
-  const Authentication wanted{repository, authorise, user, user_size, seconds};
+  Lock lock = listening->connection->block->lock();
+  Authentication wanted{repository, authorise, user, user_size};
   const bool authenticates = flags & CLSC_CON_AUTHENTICATE;
   if (authenticates) {
-    if (const uint32_t status = check_authentication(listener, wanted, listening_number)) return status;
+    if (const uint32_t status = check_authentication(*listening->connection, wanted, listening_number))
+      return status;
   }
-  if (!listening->is_active || listener.kind != Connection::Kind::listener) {
+  const auto its_listener = listener_of(*listening);
+  if (!its_listener || !listening->is_active) {
     MSG_TRACE(0, "clscanswer: (%p) Connection invalid\n", static_cast<void*>(listening_number));
     return CLSC_NOT_ACTIVE;
   }
+  Listener& listener = *its_listener;
   if (listener.block->is_ending()) {
     MSG_TRACE(0, "clscanswer: (%p) ugblm (%p) for connection dead\n", static_cast<void*>(listening_number),
               static_cast<void*>(listener.block.get()));
@@ -158,7 +148,7 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   }
 
   std::shared_ptr<Handle> handle;
-  if (const uint32_t status = wait_for_connection(lock, *listening, flags, handle)) return status;
+  if (const uint32_t status = wait_for_connection(lock, listener, *listening, flags, handle)) return status;
   Connection& answered = *handle->connection;
   handle->user_pointer = user_pointer;
   const bool is_primary = handle->id == 1;
@@ -168,11 +158,12 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
     answered.flags |= flags & ~kOwn;
   }
   if (is_primary && authenticates) {
+    wanted.deadline = Handshake::limit(seconds);
     if (listener.flags & CLSC_CON_AUTH_BACKGROUND) {
       const auto authenticator = listener.authenticator;
       if (!authenticator) return disconnect(lock, handle), CLSC_FAILED;
       try {
-        authenticator->add(handle, repository, authorise, user_size, seconds);
+        authenticator->add(handle, repository, authorise, user_size, wanted.deadline);
       } catch (const std::bad_alloc&) {
         return disconnect(lock, handle), CLSC_MEMORY;
       }
@@ -207,21 +198,20 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) try 
   }
   Connection& inner = *handle->connection;
   const Lock lock = inner.block->lock();
-  if (!inner.is_authenticated) return CLSC_NOT_READY;
-  if (user && inner.peer_name.size() >= user_size) {
+  if (!inner.authentication) return CLSC_NOT_READY;
+  const auto& [status, verdict, peer] = *inner.authentication;
+  if (user && peer.size() >= user_size) {
     MSG_TRACE(3, "clscauthcheck: (%p) buffer passed too short, %d/%d\n", static_cast<void*>(connection),
-              int(user_size), int(inner.peer_name.size() + 1));
+              int(user_size), int(peer.size() + 1));
     return CLSC_NAME_TOO_LONG;
   }
-  if (const auto listener = inner.listener.lock()) {
-    if (std::erase(listener->authenticated, handle) > 0) {
-      if (const auto listening = listener->primary()) ++listening->taken;
-    }
-  }
-  if (user) put(user, user_size, inner.peer_name);
+  MSG_TRACE(3, "clscauthcheck: (%p) errret %u, authcode %u\n", static_cast<void*>(connection), status,
+            verdict);
+  if (const auto listener = inner.listener.lock()) listener->take_authenticated(handle);
+  if (user) put(user, user_size, peer);
   // A peer that has gone since may have left messages.
-  if (inner.authentication_status == CLSC_DONE && !inner.is_open) inner.open();
-  return inner.authentication_status;
+  if (status == CLSC_DONE && !inner.is_open) inner.open();
+  return status;
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;
 }

@@ -19,9 +19,10 @@ bool Proof::send(std::string& message) {
   return send_message(lock, *handle_, message.data(), uint32_t(message.size()), deadline()) == CLSC_DONE;
 }
 
-bool Proof::start(const char* repository, uint32_t seconds) {
+bool Proof::start(const char* repository, Deadline deadline) {
   challenges_ = repository != nullptr;
-  const uint32_t code = handshake_.start(&error_, repository, seconds);
+  handshake_.answer_only(handle_->connection->peer_user.value_or(0));
+  const uint32_t code = handshake_.start(&error_, repository, deadline);
   steps_.push_back(Clock::now());
   return code == clsaretSUCC || finish(code);
 }

@@ -17,7 +17,7 @@ class Proof {
 
   // Each step says whether the handshake goes on; when it does not, `status` is the outcome.
 
-  bool start(const char* repository, uint32_t seconds);
+  bool start(const char* repository, Deadline deadline);
   bool take(std::string_view message);
 
   /// The carrier failed, or the limit is over.

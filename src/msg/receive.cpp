@@ -10,8 +10,7 @@ namespace {
 
 bool can_get_more(const Handle& handle) {
   const Connection& connection = *handle.connection;
-  return handle.is_active && !handle.is_quiesced && !connection.is_quiesced &&
-         (connection.is_usable || connection.is_connecting);
+  return handle.is_active && !handle.is_quiesced && !connection.is_quiesced && !connection.has_ended();
 }
 
 bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <new>
 
-#include "msg/connection.h"
+#include "msg/listener.h"
 #include "msg/trace.h"
 #include "qvx/clsc_select.h"
 
@@ -14,18 +14,18 @@ uint32_t event_of(const Handle& handle) {
   const Connection& connection = *handle.connection;
   const bool is_going_on = !handle.is_closing && !handle.is_quiesced;
   if (is_going_on && connection.flags & CLSC_CON_ASYNC_CONNECT && !connection.is_reported) {
-    const bool has_end = connection.is_introduced || !(connection.is_usable || connection.is_connecting);
+    const bool has_end = connection.is_introduced || connection.has_ended();
     return has_end ? CLSC_EVENT_CONNECTED : 0;
   }
   if (!handle.completed.empty()) return CLSC_EVENT_SENT;
   if (!handle.is_open || handle.is_quiesced) return 0;
-  return !handle.messages.empty() || (handle.is_active && !connection.is_usable) ? CLSC_EVENT_MESSAGE : 0;
+  return !handle.messages.empty() || (handle.is_active && !connection.is_usable()) ? CLSC_EVENT_MESSAGE : 0;
 }
 
 bool has_event(const Handle& handle) {
-  const Connection& connection = *handle.connection;
-  if (connection.kind != Connection::Kind::listener) return event_of(handle) != 0;
-  return !handle.is_closing && (!connection.pending.empty() || !connection.authenticated.empty());
+  if (handle.connection->kind != Connection::Kind::listener) return event_of(handle) != 0;
+  const auto& listener = static_cast<const Listener&>(*handle.connection);
+  return !handle.is_closing && (!listener.pending().empty() || !listener.authenticated().empty());
 }
 
 /// One visit to all handles that have events.
@@ -47,8 +47,8 @@ class Pass {
     }
     if (!callback_) return !visited.empty();
     for (const auto& handle : visited) {
-      if (handle->connection->kind == Connection::Kind::listener) {
-        visit_listener(*handle);
+      if (const auto listener = listener_of(*handle)) {
+        visit_listener(*handle, *listener);
       } else {
         visit(*handle);
       }
@@ -77,22 +77,21 @@ class Pass {
     if (!(handle.connection->flags & CLSC_CON_AUTHENTICATE)) handle.connection->open();
   }
 
-  void visit_listener(Handle& listening) {
-    Connection& listener = *listening.connection;
-    for (const auto& entry : std::deque(listener.pending)) {
-      if (!still_waits(listening, listener.pending, entry)) continue;
+  void visit_listener(Handle& listening, const Listener& listener) {
+    for (const auto& entry : Listener::Queue(listener.pending())) {
+      if (!still_waits(listening, listener.pending(), entry)) continue;
       const bool is_new = entry->id == 1;
       tell(listening, is_new ? CLSC_EVENT_CONNECTION : CLSC_EVENT_SHARED,
            is_new ? listening.user_pointer : entry->connection->user_pointer);
     }
-    for (const auto& entry : std::deque(listener.authenticated)) {
-      if (still_waits(listening, listener.authenticated, entry))
+    for (const auto& entry : Listener::Queue(listener.authenticated())) {
+      if (still_waits(listening, listener.authenticated(), entry))
         tell(*entry, CLSC_EVENT_AUTHENTICATED, entry->user_pointer);
     }
   }
 
   /// Callbacks may have taken the entry, or closed the listener.
-  static bool still_waits(const Handle& listening, const std::deque<std::shared_ptr<Handle>>& queue,
+  static bool still_waits(const Handle& listening, const Listener::Queue& queue,
                           const std::shared_ptr<Handle>& entry) {
     return !listening.is_closing && std::find(queue.begin(), queue.end(), entry) != queue.end();
   }

@@ -18,9 +18,9 @@ bool sends_later(const Connection& connection) {
 /// Why a handle cannot send now; 0 when it can.
 uint32_t obstacle(const Handle& handle) {
   const Connection& connection = *handle.connection;
-  if (!connection.is_usable && connection.status != CLSC_DONE) return connection.status;
+  if (!connection.is_usable() && connection.status != CLSC_DONE) return connection.status;
   const bool can_send =
-      handle.is_active && connection.is_usable && !handle.is_quiesced && !connection.is_quiesced;
+      handle.is_active && connection.is_usable() && !handle.is_quiesced && !connection.is_quiesced;
   return can_send ? CLSC_DONE : CLSC_NOT_ACTIVE;
 }
 
@@ -111,21 +111,21 @@ uint32_t Connection::send_failed(int error) {
 }
 
 void Connection::flush(Lock& lock) {
-  while (!outgoing.empty() && !writer && has_room && is_usable) {
+  while (!outgoing.empty() && !writer && has_room && is_usable()) {
     // A message that is being written is not in the queue: nobody else may complete it.
     const auto request = outgoing.front();
     outgoing.pop_front();
     const auto handle = request->handle.lock();
     if (!handle) continue;
     const int error = write(lock, *handle, request->message, request->length, request->written);
-    if (error == EAGAIN && is_usable && !handle->is_quiesced) {
+    if (error == EAGAIN && is_usable() && !handle->is_quiesced) {
       has_room = false;
       outgoing.push_front(request);
       block->remind(request->deadline);  // it may have passed meanwhile
     } else if (error == 0) {
       complete(request, CLSC_DONE);
     } else {
-      complete(request, error != EAGAIN ? send_failed(error) : is_usable ? CLSC_NOT_ACTIVE : status);
+      complete(request, error != EAGAIN ? send_failed(error) : is_usable() ? CLSC_NOT_ACTIVE : status);
       if (request->written > 0) fail(CLSC_FAILED);
     }
   }
@@ -215,7 +215,7 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
     MSG_TRACE(0, "clscsendx: (%p) Connection not active\n", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }
-  if (!inner.is_usable) {
+  if (!inner.is_usable()) {
     MSG_TRACE(0, "clscsendx: (%p) Physical connection (%p) not active\n", static_cast<void*>(connection),
               static_cast<void*>(&inner));
     return inner.status;

@@ -1,21 +1,15 @@
-// What the thread in the kernel does for everybody: taking new connections, and reading.
+// What the thread in the kernel does for everybody.
 
 #include <algorithm>
 #include <system_error>
 
-#include "msg/connection.h"
+#include "msg/listener.h"
 #include "msg/network_error.h"
 #include "msg/network_trace.h"
 #include "msg/trace.h"
 #include "platform/peer_user.h"
 
 namespace qvx {
-namespace {
-
-constexpr auto kAcceptPause = std::chrono::milliseconds(100);
-
-}  // namespace
-
 std::optional<uid_t> user_at_the_other_end(const Stream& stream) try {
   return peer_user(stream.fd());
 } catch (const std::system_error&) {
@@ -33,13 +27,12 @@ void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>
     fail(CLSC_NETWORK);
     stream.shut_down();
   }
-  const bool never_introduced = kind == Kind::answered && !is_usable && !is_introduced;
+  const bool never_introduced = kind == Kind::answered && !is_usable() && !is_introduced;
   if (const auto handle = primary(); never_introduced && handle) disconnect(lock, handle);
 }
 
 void Connection::work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) {
-  if (kind == Kind::listener) return accept(lock);
-  if (is_connecting) {
+  if (stage == Stage::connecting) {
     if (event.writable) finish_connect();
     return;
   }
@@ -48,29 +41,21 @@ void Connection::work(Lock& lock, const Poller::Event& event, std::vector<char>&
     flush(lock);
     update_interest();
   }
-  if (event.readable && is_usable) read(lock, buffer, landing);
+  if (event.readable && is_usable()) read(lock, buffer, landing);
 }
 
-void Connection::expire(Lock& lock) {
-  if (paused_.passed()) {
-    paused_ = Deadline::never();
-    update_interest();
+void Connection::expire(Lock&) {
+  if (stage == Stage::connecting && stream.is_in_line()) finish_connect();
+  if (message_deadline_.passed()) {
+    MSG_TRACE(0, "clsc_receive: (%p) the end of a message did not come within %u sec\n",
+              static_cast<void*>(this), unsigned(message_limit.count()));
+    fail(CLSC_FAILED);
+    stream.shut_down();
+    message_deadline_ = Deadline::never();
   }
-  block->remind(paused_);
-  const auto now = Clock::now();
-  for (const auto& handle : std::deque(strangers)) {
-    const Deadline limit = handle->connection->introduction_deadline;
-    if (limit.time() > now) {
-      block->remind(limit);
-      continue;
-    }
-    MSG_TRACE(0,
-              "clsc_disc_orphans: protocol exchange timed out, time limit %u sec, time since connect %u ms\n",
-              introduction_seconds, tick_ms() - handle->connection->created);
-    disconnect(lock, handle);
-  }
+  block->remind(message_deadline_);
   for (const auto& request : std::deque(outgoing)) {
-    if (request->deadline.time() > now) {
+    if (!request->deadline.passed()) {
       block->remind(request->deadline);
       continue;
     }
@@ -78,51 +63,6 @@ void Connection::expire(Lock& lock) {
     complete(request, CLSC_TIMEOUT);
     if (request->written > 0) fail(CLSC_FAILED);  // the peer cannot find the next message any more
   }
-}
-
-/// Out of descriptors or memory, a listener pauses; it must not end for that.
-void Connection::accept(Lock& lock) try {
-  while (is_usable) {
-    std::optional<Stream> incoming;
-    std::optional<uid_t> user;
-    bool is_trusted = true;
-    {
-      const Unlocked unlocked(lock);
-      incoming = stream.accept();
-      if (incoming) user = user_at_the_other_end(*incoming);
-      if (incoming && trusts) is_trusted = user && trusts(*user);
-    }
-    if (!incoming || !is_usable) return;
-    greet(lock, std::move(*incoming), user, is_trusted);
-  }
-} catch (const std::exception& failure) {
-  MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
-  paused_ = Deadline::after(kAcceptPause);
-  block->remind(paused_);
-  update_interest();
-}
-
-void Connection::greet(Lock& lock, Stream incoming, std::optional<uid_t> user, bool is_trusted) {
-  const auto connection =
-      std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
-  connection->listener = weak_from_this();
-  connection->peer_user = user;
-  connection->inbound.longest_message = is_trusted ? inbound.longest_message : longest_of_strangers;
-  const auto handle = connection->add_handle(0, nullptr);
-  try {
-    strangers.push_back(handle);
-    if (introduction_seconds > 0) {
-      connection->introduction_deadline =
-          Deadline::after(std::chrono::seconds(uint64_t(introduction_seconds) + 1));
-      block->remind(connection->introduction_deadline);
-    }
-    connection->attach(std::move(incoming));
-    connection->introduce();
-  } catch (...) {
-    disconnect(lock, handle);
-    throw;
-  }
-  if (!connection->is_usable) disconnect(lock, handle);  // the peer is gone already
 }
 
 void Connection::finish_connect() {
@@ -146,7 +86,6 @@ void Connection::finish_connect() {
     }
     return fail(is_absent ? CLSC_UNREACHABLE : CLSC_NETWORK);
   }
-  is_connecting = false;
   introduce();
 }
 
@@ -169,8 +108,9 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   }
   if (!is_open) unread_ += moved.bytes;
   if (!is_introduced && is_flooded()) violation = "msg too long for the first";
+  limit_unfinished(!complete.empty());
   for (Frame& frame : complete) {
-    if (is_usable) deliver(std::move(frame));
+    if (is_usable()) deliver(std::move(frame));
   }
   if (!violation.empty()) {
     MSG_TRACE(0, "clsc_receive: (%p) %s\n", static_cast<void*>(this), violation.c_str());
@@ -179,6 +119,17 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
     receive_failed(moved);
   }
   update_interest();
+}
+
+/// The time for the end of a message counts from its beginning.
+void Connection::limit_unfinished(bool has_new_message) {
+  if (message_limit.count() == 0) return;
+  if (!inbound.is_halfway()) {
+    message_deadline_ = Deadline::never();
+  } else if (has_new_message || message_deadline_.is_never()) {
+    message_deadline_ = Deadline::after(message_limit);
+    block->remind(message_deadline_);
+  }
 }
 
 void Connection::receive_failed(const Stream::Moved& moved) {
@@ -213,8 +164,7 @@ void Connection::deliver(Frame frame) {
   handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
-  parent->pending.push_back(handle);
-  if (const auto listening = parent->primary()) notice(*listening);
+  parent->offer(handle);
 }
 
 /// The first message of a peer must be its connect message.
@@ -232,9 +182,7 @@ void Connection::welcome(const clscmsghdr& message) {
   if (!handle) return;
   const auto parent = listener.lock();
   if (!parent) return notice(*handle);  // an asynchronous connect is told
-  std::erase(parent->strangers, handle);
-  parent->pending.push_back(handle);
-  if (const auto listening = parent->primary()) notice(*listening);
+  parent->offer(handle);
 }
 
 }  // namespace qvx

@@ -10,7 +10,7 @@
 
 #include "osd/error.h"
 #include "platform/accounts.h"
-#include "platform/local_socket.h"
+#include "platform/error.h"
 #include "platform/peer_user.h"
 #include "platform/random.h"
 #include "platform/text.h"
@@ -75,28 +75,24 @@ std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const 
       return nullptr;
     }
     std::unique_ptr<LocalChallenge> challenge(new LocalChallenge(std::move(*text)));
-    if (challenge->listen()) return challenge;
-    const int reason = errno;
-    fail(error, kSystemCall, reason, "CreateThread", "respprep10", "auth_thread_failed [%d,%d]", 1, reason);
-    return nullptr;
+    try {
+      challenge->listen();
+      return challenge;
+    } catch (const std::system_error& failure) {
+      const int reason = failure.code().value();
+      fail(error, kSystemCall, reason, "CreateThread", "respprep10", "auth_thread_failed [%d,%d]", 1, reason);
+    }
   } catch (const std::system_error& failure) {
     fail(error, failure, "trans_authname_scls", "respprep3");
-    return nullptr;
   }
+  return nullptr;
 }
 
-LocalChallenge::~LocalChallenge() {
-  if (!socket_file_.empty()) ::unlink(socket_file_.c_str());
-}
-
-bool LocalChallenge::listen() {
-  const sockaddr_un address = local_socket_address(text_);
-  std::string file = address.sun_path;
+void LocalChallenge::listen() {
   listener_ = stream_socket();
-  if (!listener_ || ::bind(listener_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address))
-    return false;
-  socket_file_ = std::move(file);
-  return ::chmod(address.sun_path, 0666) == 0 && ::listen(listener_.get(), 1) == 0;
+  if (!listener_) throw_system_error("socket");
+  file_ = SocketFile::bind_secretly(listener_.get(), secret_socket_address(text_));
+  if (::listen(listener_.get(), 1)) throw_system_error("listen");
 }
 
 bool LocalChallenge::check(slosError* error, Deadline deadline) {
@@ -144,7 +140,7 @@ LocalChallenge::Status LocalChallenge::take_user() {
   }
 }
 
-bool answer_challenge(slosError* error, const char* text, uint32_t answer) {
+bool answer_challenge(slosError* error, const char* text, uint32_t answer, std::optional<uid_t> asker) {
   const std::string_view name = text ? text : "";
   const bool is_local_name =
       name.starts_with(kPrefix) && name.find_first_of("/\\", kPrefix.size()) == name.npos;
@@ -153,11 +149,16 @@ bool answer_challenge(slosError* error, const char* text, uint32_t answer) {
     return false;
   }
   try {
-    const sockaddr_un address = local_socket_address(name);
+    const sockaddr_un address = secret_socket_address(name);
     // Whoever named the socket must not be able to hold this process up with a full line before it.
     const UniqueFd socket = stream_socket(SOCK_NONBLOCK);
     if (!socket || !connect_to_file(socket.get(), address)) {
       fail(error, kSystemCall, errno, "CreateFile", "respset2", "CreateFile failed");
+      return false;
+    }
+    const uid_t opener = peer_user(socket.get()).value();
+    if (asker && opener != *asker && opener != 0) {
+      fail(error, kSystemCall, EACCES, "CreateFile", "respset2", "CreateFile failed");
       return false;
     }
     if (::send(socket.get(), &answer, sizeof answer, MSG_NOSIGNAL) != sizeof answer) {

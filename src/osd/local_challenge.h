@@ -2,16 +2,18 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "platform/clock.h"
+#include "platform/local_socket.h"
 #include "platform/unique_fd.h"
 #include "qvx/slos.h"
 
 namespace qvx {
 
-/// The place where a process on this host proves its account: a local socket that takes one client. Failures
-/// are told in the caller's error record.
+/// The place where a process on this host proves its account: a local socket that takes one client.
+/// Nobody finds it but who is told the text. Failures are told in the caller's error record.
 class LocalChallenge {
  public:
   static constexpr size_t kTextSize = 512;     ///< longest text with its terminating zero
@@ -19,7 +21,6 @@ class LocalChallenge {
 
   /// Opens the place. Null when that fails.
   static std::unique_ptr<LocalChallenge> prepare(slosError* error, const char* name);
-  ~LocalChallenge();
 
   /// What the prover must be told.
   const std::string& text() const { return text_; }
@@ -44,15 +45,15 @@ class LocalChallenge {
 
   explicit LocalChallenge(std::string text) : text_(std::move(text)) {}
 
-  /// Makes the socket; false, with the reason in errno, when the kernel refuses.
-  bool listen();
+  /// Makes the socket. Throws std::system_error.
+  void listen();
   /// When it answers `waiting`, errno says why.
   Status take_answer(Deadline deadline);
   Status take_user();
 
   std::string text_;
-  std::string socket_file_;  // empty until it exists
   UniqueFd listener_;
+  SocketFile file_;
   UniqueFd client_;
   Status status_ = Status::waiting;
   int reason_ = 0;
@@ -62,6 +63,8 @@ class LocalChallenge {
 };
 
 /// Answers a challenge of another process. `text` may come from anybody: it can only name a local socket.
-bool answer_challenge(slosError* error, const char* text, uint32_t answer);
+/// With an `asker`, only a challenge of that account, or of root, is answered.
+bool answer_challenge(slosError* error, const char* text, uint32_t answer,
+                      std::optional<uid_t> asker = std::nullopt);
 
 }  // namespace qvx

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <sys/types.h>
 #include <sys/un.h>
 
+#include <string>
 #include <string_view>
+#include <utility>
 
 namespace qvx {
 
@@ -10,5 +13,38 @@ namespace qvx {
 /// is open to every user. Names may come from outside: whatever they hold, they name a socket there. Throws
 /// std::system_error when the state directory's own path is too long for a socket.
 sockaddr_un local_socket_address(std::string_view name);
+
+/// The same in a folder that nobody can list: who wasn't told the name can't connect.
+sockaddr_un secret_socket_address(std::string_view name);
+
+/// The file by which clients find a local server. It goes with its owner, unless somebody else has the name
+/// by then. Functions throw std::system_error when the kernel refuses.
+class SocketFile {
+ public:
+  SocketFile() = default;
+  SocketFile(SocketFile&& other) noexcept { *this = std::move(other); }
+  SocketFile& operator=(SocketFile&& other) noexcept;
+  ~SocketFile() { remove(); }
+
+  /// Binds a socket to a file that nobody knows yet.
+  static SocketFile bind(int socket);
+
+  /// Binds a socket that doesn't listen yet to a secret address, which must be free.
+  static SocketFile bind_secretly(int socket, const sockaddr_un& name);
+
+  /// Gives the file, whose socket listens, its name. False when another server has that. What is left of one
+  /// that is gone is replaced.
+  bool publish(const sockaddr_un& name);
+
+  /// To be called while the socket still listens: else a new server could have taken the name.
+  void remove();
+
+ private:
+  static SocketFile bind_at(int socket, const std::string& path);
+
+  std::string path_;  ///< empty when there is none
+  dev_t device_ = 0;
+  ino_t number_ = 0;
+};
 
 }  // namespace qvx

@@ -1,7 +1,5 @@
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -38,12 +36,6 @@ int connect_in_line(int fd, const sockaddr_un& address, Deadline deadline) {
   return result;
 }
 
-/// Whether the file of a local socket is left over from a server that is gone.
-bool is_dead(const sockaddr_un& address) {
-  const UniqueFd probe = local_socket();
-  return connect_to(probe.get(), address) < 0 && errno == ECONNREFUSED;
-}
-
 }  // namespace
 
 void Stream::set_local_room(int fd) {
@@ -51,35 +43,34 @@ void Stream::set_local_room(int fd) {
   ::setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &bytes, sizeof bytes);
 }
 
-Stream Stream::connect_locally(const Endpoint& to, Deadline deadline) {
+Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_pending) {
   const sockaddr_un address = local_socket_address(to.key);
   UniqueFd fd = local_socket();
-  if (connect_to(fd.get(), address) < 0 &&
-      (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0)) {
-    throw_system_error("connect");
+  if (connect_to(fd.get(), address) < 0) {
+    is_pending = errno == EAGAIN && deadline.passed();
+    if (!is_pending && (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0))
+      throw_system_error("connect");
   }
   set_local_room(fd.get());
-  return Stream(std::move(fd), to);
+  Stream stream(std::move(fd), to);
+  stream.is_in_line_ = is_pending;
+  return stream;
 }
 
+int Stream::connect_locally_again(bool& is_pending) {
+  int reason = 0;
+  if (is_in_line_ && connect_to(fd_.get(), local_socket_address(endpoint_.key)) < 0) reason = errno;
+  is_in_line_ = is_pending = reason == EAGAIN;
+  return is_pending ? 0 : reason;
+}
+
+/// The socket gets its name when it listens, so no other server takes it for a dead one.
 Stream Stream::listen_locally(const Endpoint& at) {
   const sockaddr_un address = local_socket_address(at.key);
-  const auto* const any = reinterpret_cast<const sockaddr*>(&address);
-  // Servers that start at the same time take turns, so none takes the other's fresh socket for a dead one.
-  const UniqueFd turn(::open((std::string(address.sun_path) + ".lock").c_str(),
-                             O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-  if (!turn || ::flock(turn.get(), LOCK_EX)) throw_system_error("lock of a local socket");
-
-  UniqueFd fd = local_socket();
-  int bound = ::bind(fd.get(), any, sizeof address);
-  if (bound < 0 && errno == EADDRINUSE && is_dead(address)) {
-    ::unlink(address.sun_path);
-    bound = ::bind(fd.get(), any, sizeof address);
-  }
-  if (bound < 0 || ::chmod(address.sun_path, 0666) || ::listen(fd.get(), SOMAXCONN))
-    throw_system_error("listen");
-  Stream stream(std::move(fd), at);
-  stream.socket_file_ = address.sun_path;
+  Stream stream(local_socket(), at);
+  stream.socket_file_ = SocketFile::bind(stream.fd());
+  if (::listen(stream.fd(), SOMAXCONN)) throw_system_error("listen");
+  if (!stream.socket_file_.publish(address)) throw_system_error("listen", EADDRINUSE);
   return stream;
 }
 

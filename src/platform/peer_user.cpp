@@ -2,7 +2,6 @@
 
 #include <arpa/inet.h>
 #include <linux/inet_diag.h>
-#include <linux/netlink.h>
 #include <linux/rtnetlink.h>
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
@@ -14,8 +13,8 @@
 #include <string>
 
 #include "platform/error.h"
+#include "platform/netlink.h"
 #include "platform/text.h"
-#include "platform/unique_fd.h"
 
 namespace qvx {
 namespace {
@@ -46,36 +45,6 @@ struct End {
   uint32_t address[4] = {};
 };
 
-/// A question to one of the kernel's netlink services, and the first message of its answer.
-template <class Body>
-struct Question {
-  Question(uint16_t type, const Body& body) : body(body) {
-    header.nlmsg_len = sizeof header + sizeof body;
-    header.nlmsg_type = type;
-    header.nlmsg_flags = NLM_F_REQUEST;
-  }
-
-  /// Answers errno when the service refuses; throws when it cannot be asked.
-  int ask(int service) {
-    const UniqueFd netlink(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, service));
-    if (!netlink || ::send(netlink.get(), this, header.nlmsg_len, 0) < 0) throw_system_error("netlink");
-    const ssize_t size = ::recv(netlink.get(), answer, sizeof answer, 0);
-    if (size < 0) throw_system_error("netlink");
-    const auto* const first = reinterpret_cast<const nlmsghdr*>(answer);
-    if (!NLMSG_OK(first, size_t(size))) throw_system_error("netlink", EBADMSG);
-    return first->nlmsg_type == NLMSG_ERROR ? -answered<nlmsgerr>().error : 0;
-  }
-
-  template <class Answer>
-  const Answer& answered() const {
-    return *reinterpret_cast<const Answer*>(answer + NLMSG_HDRLEN);
-  }
-
-  nlmsghdr header{};
-  Body body;
-  alignas(nlmsghdr) char answer[4096];
-};
-
 /// Asks the kernel for the one socket with these ends, in whatever state it is.
 std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
   inet_diag_req_v2 wanted{};
@@ -86,7 +55,7 @@ std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
   std::memcpy(wanted.id.idiag_src, local.address, sizeof local.address);
   std::memcpy(wanted.id.idiag_dst, remote.address, sizeof remote.address);
   wanted.id.idiag_cookie[0] = wanted.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
-  Question question(SOCK_DIAG_BY_FAMILY, wanted);
+  NetlinkQuestion question(SOCK_DIAG_BY_FAMILY, wanted);
   const int refusal = question.ask(NETLINK_SOCK_DIAG);
   if (refusal == ENOENT) return std::nullopt;
   if (refusal != 0) throw_system_error("socket diagnostics", refusal);
@@ -106,7 +75,7 @@ bool is_here(const End& end) {
   wanted.attribute.rta_type = RTA_DST;
   wanted.attribute.rta_len = uint16_t(RTA_LENGTH(size));
   std::memcpy(wanted.address, end.address, size);
-  Question question(RTM_GETROUTE, wanted);
+  NetlinkQuestion question(RTM_GETROUTE, wanted);
   question.header.nlmsg_len -= uint32_t(sizeof wanted.address - size);
   if (const int refusal = question.ask(NETLINK_ROUTE)) throw_system_error("route to a peer", refusal);
   return question.template answered<rtmsg>().rtm_type == RTN_LOCAL;

@@ -55,22 +55,17 @@ Stream::Moved moved(ssize_t result) {
 }  // namespace
 
 Stream& Stream::operator=(Stream&& other) {
-  close();
+  socket_file_ = std::move(other.socket_file_);  // first: the old name must go before its socket does
   fd_ = std::move(other.fd_);
   untried_ = std::move(other.untried_);
   endpoint_ = std::move(other.endpoint_);
-  socket_file_ = std::move(other.socket_file_);
+  is_in_line_ = other.is_in_line_;
   return *this;
-}
-
-void Stream::close() {
-  if (fd_ && !socket_file_.empty()) ::unlink(socket_file_.c_str());
-  fd_.reset();
 }
 
 Stream Stream::connect(const Endpoint& to, Deadline deadline, bool& is_pending) {
   is_pending = false;
-  if (to.is_local()) return connect_locally(to, deadline);
+  if (to.is_local()) return connect_locally(to, deadline, is_pending);
   Stream stream;
   stream.untried_ = resolve(to, 0);
   if (const int error = stream.connect_to_next(is_pending)) throw_system_error("connect", error);
@@ -110,6 +105,7 @@ std::optional<Stream> Stream::accept() {
 
 int Stream::finish_connect(bool& is_pending) {
   is_pending = false;
+  if (endpoint_.is_local()) return connect_locally_again(is_pending);
   int result = 0;
   socklen_t size = sizeof result;
   if (::getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &result, &size) < 0) result = errno;
@@ -125,6 +121,7 @@ Stream::Moved Stream::receive(void* bytes, size_t size) {
 }
 
 void Stream::shut_down() {
+  socket_file_.remove();
   ::shutdown(fd_.get(), SHUT_RDWR);
   // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
   char unread[65536];

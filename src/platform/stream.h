@@ -7,6 +7,7 @@
 
 #include "platform/clock.h"
 #include "platform/endpoint.h"
+#include "platform/local_socket.h"
 #include "platform/unique_fd.h"
 
 struct addrinfo;
@@ -27,13 +28,14 @@ class Stream {
   Stream() = default;
 
   /// Starts to connect. When that `is_pending`, the stream becomes writable at the end, and finish_connect
-  /// tells how it went. A local server whose line is full is waited for, until the deadline.
+  /// tells how it went. A local server whose line is full is waited for, until the deadline; when that has
+  /// passed already, the stream `is_in_line`.
   static Stream connect(const Endpoint& to, Deadline deadline, bool& is_pending);
   static Stream listen(const Endpoint& at);
 
   Stream(Stream&&) = default;
   Stream& operator=(Stream&& other);
-  ~Stream() { close(); }
+  ~Stream() = default;
 
   /// The next stream that came in; nothing when there is none.
   std::optional<Stream> accept();
@@ -41,6 +43,9 @@ class Stream {
   /// How a pending connect went: 0, or errno. After a failure the next address of the host is tried: when
   /// that `is_pending`, the stream has another descriptor and has to be waited for again.
   int finish_connect(bool& is_pending);
+
+  /// The kernel doesn't tell when there is room: finish_connect has to be called from time to time.
+  bool is_in_line() const { return is_in_line_; }
 
   Moved send(const void* bytes, size_t size);
   Moved receive(void* bytes, size_t size);
@@ -60,15 +65,16 @@ class Stream {
 
   /// Lets large messages go out in few pieces: each stop costs both ends a switch.
   static void set_local_room(int fd);
-  static Stream connect_locally(const Endpoint& to, Deadline deadline);
+  static Stream connect_locally(const Endpoint& to, Deadline deadline, bool& is_pending);
+  int connect_locally_again(bool& is_pending);
   static Stream listen_locally(const Endpoint& at);
-  void close();
   int connect_to_next(bool& is_pending);
 
   UniqueFd fd_;
   std::shared_ptr<const addrinfo> untried_;  ///< further addresses of the host
   Endpoint endpoint_;                        ///< of a local stream: the kernel knows its encoded name only
-  std::string socket_file_;                  ///< of a local listener: removed with it
+  SocketFile socket_file_;                   ///< of a local listener
+  bool is_in_line_ = false;
 };
 
 }  // namespace qvx

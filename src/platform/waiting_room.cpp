@@ -72,6 +72,8 @@ void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, Waiter& self) {
     count = poller_.wait(events, until);
   }
   is_polling_ = false;
+  serve(lock, std::span(events).first(count), self.own);
+  // Not before: what came in time may have waited for this thread.
   if (due_.passed()) {
     due_ = Deadline::never();
     try {
@@ -80,7 +82,6 @@ void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, Waiter& self) {
       due_ = Deadline::after(kMemoryPause);
     }
   }
-  serve(lock, std::span(events).first(count), self.own);
   wake_ready();
 }
 

@@ -26,6 +26,12 @@ const char* qvx::security_error_text(uint32_t code) {
       return "The signed data was refused.";
     case 29239:
       return "The key does not fit the signature method.";
+    case 29243:
+      return "Keys of this kind cannot be used here.";
+    case 29244:
+      return "The certificate cannot be read.";
+    case 29245:
+      return "The wallet cannot be read.";
     default:
       return "";
   }

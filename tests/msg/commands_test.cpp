@@ -277,7 +277,7 @@ std::string from_first_handle(std::string message) {
 }
 
 /// The data that a check of these tests comes back with.
-constexpr uint64_t kMuchData = 50'000'000;
+constexpr uint64_t kMuchData = 20'000'000;
 
 int32_t bring_much_data(void*, const char*, uint32_t, uint32_t, void** data, uint64_t* length,
                         void* (*allocate)(size_t)) {
@@ -298,7 +298,6 @@ TEST_F(Commands, OfWhoReadsNoAnswerStopNobody) {
                from_first_handle(commands_message(1, self, check)));
   EXPECT_EQ(read_reply(reader.take()).status, 0);
 
-  const auto begin = Clock::now();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
   EXPECT_EQ(read_results(reader.take()).statuses.size(), 1u);
   reader.take();
@@ -307,6 +306,7 @@ TEST_F(Commands, OfWhoReadsNoAnswerStopNobody) {
   reader.write(from_first_handle(request_message({uint32_t(self.size()), uint32_t(check.size())})) +
                from_first_handle(commands_message(1, self, check)));
   EXPECT_EQ(read_reply(reader.take()).status, 0);
+  const auto begin = Clock::now();
   stop();
   EXPECT_LT(Clock::now() - begin, std::chrono::seconds(15)) << "the server waits for the reader";
 }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <filesystem>
 #include <string>
@@ -6,6 +7,7 @@
 
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
+#include "platform/local_socket.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
 
@@ -73,7 +75,7 @@ TEST_P(HostilePeer, NoHandleHasTheNumberZero) {
 }
 
 TEST_P(HostilePeer, IsCutOffByTheHeaderOfALongMessage) {
-  ASSERT_EQ(qvx_limit_messages(listener_, 1000), 0u);
+  ASSERT_EQ(qvx_limit_messages(listener_, 1000, 0), 0u);
   Stream peer = connect();
   const std::string most = frame(48, 1, 1) + frame(1000, 7, 0);
   ASSERT_EQ(peer.send(most.data(), most.size()).bytes, most.size());
@@ -83,10 +85,88 @@ TEST_P(HostilePeer, IsCutOffByTheHeaderOfALongMessage) {
   const std::string more = frame(1001, 7, 0).substr(0, kHeaderSize);
   ASSERT_EQ(peer.send(more.data(), more.size()).bytes, more.size());
   EXPECT_EQ(receive(connection, bytes), CLSC_FAILED);
-  EXPECT_EQ(qvx_limit_messages(connection, 1000), CLSC_BAD_ARGUMENT);
+  EXPECT_EQ(qvx_limit_messages(connection, 1000, 0), CLSC_BAD_ARGUMENT);
+}
+
+TEST_P(HostilePeer, IsCutOffWhenAMessageDoesNotEnd) {
+  ASSERT_EQ(qvx_limit_messages(listener_, 1000, 1), 0u);
+  Stream peer = connect();
+  const std::string most = frame(48, 1, 1) + frame(1000, 7, 0).substr(0, 999);
+  ASSERT_EQ(peer.send(most.data(), most.size()).bytes, most.size());
+  clsccon* const connection = LayerUser::answer(listener_);
+  std::string bytes;
+  EXPECT_EQ(receive(connection, bytes), CLSC_FAILED);
+}
+
+TEST_P(HostilePeer, WhoSaysNothingDoesNotHoldUpAnAuthentication) {
+  const Stream silent[] = {connect(), connect(), connect()};
+  const std::string introduction = frame(48, 1, 1);
+  for (const Stream& peer : silent) {
+    ASSERT_EQ(::send(peer.fd(), introduction.data(), introduction.size(), 0), ssize_t(introduction.size()));
+  }
+  look_at_the_network();
+  std::thread client([&] { LayerUser(1).connect(address_, CLSC_CON_AUTHENTICATE); });
+  clsccon* connection = nullptr;
+  char user[161];
+  int calls = 0;
+  while (!connection && ++calls <= 4) {
+    clscanswer(listener_, nullptr, &connection, "/auth", nullptr, user, sizeof user, 1,
+               CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE);
+  }
+  EXPECT_LE(calls, 2) << "the first call may find nobody but them";
+  client.join();
 }
 
 INSTANTIATE_TEST_SUITE_P(Transports, HostilePeer, testing::Values("tcp", "IPC"));
+
+/// A server of another program, whose line has one place.
+class ShortLine {
+ public:
+  ShortLine() {
+    const sockaddr_un address = local_socket_address("short line");
+    const auto* const any = reinterpret_cast<const sockaddr*>(&address);
+    EXPECT_EQ(::bind(server_.get(), any, sizeof address), 0);
+    EXPECT_EQ(::listen(server_.get(), 0), 0);
+    EXPECT_EQ(::connect(first_.get(), any, sizeof address), 0);
+  }
+  UniqueFd accept() const { return UniqueFd(::accept(server_.get(), nullptr, nullptr)); }
+
+ private:
+  UniqueFd server_{::socket(AF_UNIX, SOCK_STREAM, 0)}, first_{::socket(AF_UNIX, SOCK_STREAM, 0)};
+};
+
+TEST(AsynchronousConnect, WaitsForAPlaceBesideItsCaller) {
+  const ShortLine server;
+  const LayerUser user(2);
+  clsccon* const connection =
+      user.connect("(ADDRESS=(PROTOCOL=IPC)(KEY=short line))", CLSC_CON_ASYNC_CONNECT);
+  EXPECT_EQ(clscwaitconnectcompl(connection, 50, 0), CLSC_TIMEOUT);
+  server.accept();
+  const UniqueFd accepted = server.accept();
+  const std::string introduction = frame(48, 1, 1);
+  ASSERT_EQ(::send(accepted.get(), introduction.data(), introduction.size(), 0),
+            ssize_t(introduction.size()));
+  EXPECT_EQ(clscwaitconnectcompl(connection, 20'000, 0), 0u);
+}
+
+TEST(AuthenticatedConnect, HasOneLimitForAllItsSteps) {
+  Stream listener = Stream::listen(*Endpoint::parse("(ADDRESS=(PROTOCOL=IPC)(KEY=slow))"));
+  std::thread slow([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    const std::optional<Stream> peer = listener.accept();
+    const std::string introduction = frame(48, 1, 1);
+    ::send(peer->fd(), introduction.data(), introduction.size(), 0);
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+  });
+  const LayerUser user(1);
+  const auto start = std::chrono::steady_clock::now();
+  clsccon* connection = nullptr;
+  EXPECT_EQ(clscconnect(user.block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=slow))", nullptr, &connection, nullptr,
+                        nullptr, nullptr, 0, 2, CLSC_CON_AUTHENTICATE),
+            CLSC_FAILED);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2900));
+  slow.join();
+}
 
 /// The monitor thread sits in the kernel without a limit when the request comes.
 TEST(TimedSend, EndsAlsoWhenNobodyWaits) {

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
 #include <signal.h>
@@ -5,6 +6,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -29,7 +31,7 @@ class LocalAuth : public testing::Test {
   int cleanup() { return scls_auth_cleanup(&context_, &error_, 0, &verifier_); }
 
   UniqueFd connect() const {
-    const sockaddr_un address = local_socket_address(challenge_);
+    const sockaddr_un address = secret_socket_address(challenge_);
     UniqueFd socket(::socket(AF_UNIX, SOCK_STREAM, 0));
     EXPECT_EQ(::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     return socket;
@@ -59,6 +61,7 @@ TEST_F(LocalAuth, TellsWhoAnswered) {
   EXPECT_EQ(answer_, 0xfa3b8654);
   EXPECT_EQ(cleanup(), 0);
   EXPECT_TRUE(std::filesystem::is_empty(state_dir() + "/sockets"));
+  EXPECT_TRUE(std::filesystem::is_empty(state_dir() + "/challenges"));
   EXPECT_EQ(cleanup(), 1);
   EXPECT_STREQ(error_.other, "Invalid auth handle");
 }
@@ -109,9 +112,54 @@ TEST_F(LocalAuth, ALinkToAnotherSocketIsNotFollowed) {
   ASSERT_EQ(::bind(service.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
   ASSERT_EQ(::listen(service.get(), 1), 0);
   const char* const challenge = "\\\\.\\pipe\\x";
-  std::filesystem::create_symlink(address.sun_path, local_socket_address(challenge).sun_path);
+  std::filesystem::create_symlink(address.sun_path, secret_socket_address(challenge).sun_path);
   EXPECT_FALSE(answer_challenge(&error_, challenge, 1));
   EXPECT_LT(::accept(service.get(), nullptr, nullptr), 0);
+}
+
+/// Others would be taken for the prover, or fill the line before it.
+TEST_F(LocalAuth, IsFoundOnlyByWhoWasTold) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  ASSERT_EQ(prepare(), 0);
+  Child watcher(
+      [&] {
+        if (::open((state_dir() + "/challenges").c_str(), O_RDONLY | O_DIRECTORY) >= 0) return 1;
+        std::ifstream sockets("/proc/net/unix");
+        for (std::string line; std::getline(sockets, line);) {
+          const size_t path = line.find(state_dir());
+          if (path == line.npos) continue;
+          sockaddr_un address{.sun_family = AF_UNIX, .sun_path = ""};
+          line.copy(address.sun_path, sizeof address.sun_path - 1, path);
+          const UniqueFd socket(::socket(AF_UNIX, SOCK_STREAM, 0));
+          if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0)
+            return 2;
+        }
+        return 0;
+      },
+      "nobody");
+  EXPECT_EQ(watcher.wait(), 0);
+  EXPECT_TRUE(answer_challenge(&error_, challenge_, 7));
+  EXPECT_EQ(check(), 0);
+  EXPECT_STREQ(user_, "root");
+  EXPECT_EQ(cleanup(), 0);
+}
+
+/// A peer could hand on the challenge of somebody whom it wants to deceive.
+TEST_F(LocalAuth, AnswersOnlyWhoMayAsk) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  secret_socket_address("");  // makes the folder, as the first program of root does
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  const Child verifier(
+      [&] {
+        prepare();
+        if (::write(ends[1], challenge_, sizeof challenge_) > 0) ::pause();
+        return 0;
+      },
+      "daemon");
+  ASSERT_EQ(::read(ends[0], challenge_, sizeof challenge_), ssize_t(sizeof challenge_));
+  EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, ::getpwnam("nobody")->pw_uid));
+  EXPECT_TRUE(answer_challenge(&error_, challenge_, 7, ::getpwnam("daemon")->pw_uid));
 }
 
 TEST_F(LocalAuth, NamesHaveALimit) {

@@ -1,14 +1,19 @@
 #include "platform/stream.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <thread>
 
 #include "platform/local_socket.h"
@@ -137,6 +142,55 @@ TEST(LocalStream, TakesTheNameOfADeadServerButNotOfALivingOne) {
     EXPECT_TRUE(Stream::connect(name, Deadline::never(), pending));
   }
   EXPECT_FALSE(std::filesystem::exists(local_socket_address("server").sun_path));
+}
+
+/// In a folder where everybody can put files.
+TEST(LocalStream, TakesANameThatAStrangerSpoilt) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  const std::string path = local_socket_address("server").sun_path;
+  const std::function<void()> tricks[] = {
+      [&] {
+        const UniqueFd lock(::open((path + ".lock").c_str(), O_RDWR | O_CREAT, 0666));
+        ::flock(lock.get(), LOCK_EX);
+        ::pause();
+      },
+      [&] { ::close(::open(path.c_str(), O_WRONLY | O_CREAT, 0600)); },
+      [&] { std::filesystem::create_directories(path + "/full"); },
+      [&] { ::mkfifo(path.c_str(), 0600); },
+      [&] { ::symlink("/nowhere", path.c_str()); },
+      [&] {
+        Stream::listen(Endpoint::local("server"));
+        std::_Exit(0);
+      }};
+  for (const auto& trick : tricks) {
+    Child stranger([&] { return trick(), 0; }, "nobody");
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const Stream listener = Stream::listen(Endpoint::local("server"));
+    bool pending;
+    EXPECT_TRUE(Stream::connect(Endpoint::local("server"), Deadline::never(), pending)) << &trick - tricks;
+  }
+}
+
+TEST(LocalStream, TheNextServerCanBeReached) {
+  const Endpoint name = Endpoint::local("server");
+  Stream server = Stream::listen(name);
+  for (int i = 0; i < 200; ++i) {
+    Stream next;
+    std::thread successor([&] {
+      while (!next) {
+        try {
+          next = Stream::listen(name);
+        } catch (const std::system_error&) {  // the old one is still there
+        }
+      }
+    });
+    server.shut_down();
+    server = Stream();
+    successor.join();
+    bool pending;
+    ASSERT_NO_THROW(Stream::connect(name, Deadline::never(), pending)) << "handover " << i;
+    server = std::move(next);
+  }
 }
 
 TEST(Poller, AWakeIsNotLost) {

@@ -1,0 +1,79 @@
+#include "msg/handle.h"
+
+#include <algorithm>
+
+#include "msg/listener.h"
+
+namespace qvx {
+
+HandleTable<clsccon, Handle>& handles() { return HandleTable<clsccon, Handle>::only(); }
+
+Handle::~Handle() {
+  for (clscsendrqh* const request : requests) send_requests().remove(request);
+}
+
+void Handle::open() {
+  is_open = true;
+  notice(*this);
+}
+
+void notice(Handle& handle) {
+  Block& block = *handle.connection->block;
+  if (!handle.is_listed()) block.eventful.splice(block.eventful.end(), handle.seat);
+  block.changed();
+}
+
+void forget(Handle& handle) {
+  if (handle.is_listed())
+    handle.seat.splice(handle.seat.end(), handle.connection->block->eventful, handle.place);
+}
+
+void quiesce(Handle& handle) {
+  if (handle.is_quiesced) return;
+  handle.is_quiesced = true;
+  Connection& connection = *handle.connection;
+  auto& outgoing = connection.outgoing;
+  const auto is_own = [&](const auto& request) { return request->handle.lock().get() == &handle; };
+  bool was_cut = false;
+  for (auto next = outgoing.begin();
+       (next = std::find_if(outgoing.begin(), outgoing.end(), is_own)) != outgoing.end();) {
+    const auto request = std::move(*next);
+    outgoing.erase(next);
+    was_cut = was_cut || request->written > 0;
+    connection.complete(request, CLSC_NOT_ACTIVE);
+  }
+  if (was_cut) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
+  notice(handle);
+}
+
+void end_if_collected(Handle& handle) {
+  if (!handle.is_given_up || !handle.completed.empty()) return;
+  forget(handle);
+  handles().remove(handle.number);
+}
+
+void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
+  if (handle->is_closing) return;
+  const auto connection = handle->connection;
+  quiesce(*handle);
+  handle->is_closing = true;
+  handle->is_active = handle->is_open = false;
+  handle->messages.clear();
+  if (const auto listener = connection->listener.lock()) listener->drop(handle);
+  connection->handles.erase(handle->id);
+  notice(*handle);
+  // Nobody can get the further handles of a connection that no caller had.
+  const bool was_offered = connection->is_open || connection->kind != Connection::Kind::answered;
+  while (!was_offered && !connection->handles.empty()) {
+    disconnect(lock, std::shared_ptr(connection->handles.begin()->second));
+  }
+  const bool is_last = connection->handles.empty();
+  if (is_last) connection->close();
+  // The message that another thread writes is its caller's again when this returns.
+  connection->block->wait(lock, Deadline::never(), [&] { return connection->writer != handle.get(); });
+  handle->is_given_up = true;
+  end_if_collected(*handle);
+  if (const auto listener = listener_of(*handle); listener && is_last) listener->turn_away(lock);
+}
+
+}  // namespace qvx

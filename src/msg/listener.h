@@ -1,0 +1,80 @@
+#pragma once
+
+#include <deque>
+
+#include "msg/connection.h"
+
+namespace qvx {
+
+class Authenticator;
+
+/// What a server grants its peers. Any user of the host may connect, so a daemon limits what it keeps of
+/// them: the most that a stranger holds is a connection, for as long as the server leaves it to him, and one
+/// short message. How many connections an account can hold is limited for all listeners (`Guest`).
+struct PeerTerms {
+  std::chrono::seconds introduction_limit{0};  ///< for a new peer to introduce itself; 0 is none
+  std::chrono::seconds message_limit{0};       ///< for a peer to end a message that it began; 0 is none
+  uint32_t longest_message = kLongestMessage;
+
+  /// Who may send that much. Asked without the lock, once for each new connection, with the account that the
+  /// kernel names; peers without one, as those on other hosts, are strangers. Null: everybody.
+  bool (*trusts)(uid_t user) = nullptr;
+  uint32_t longest_of_strangers = kLongestMessage;
+};
+
+/// The place where connections come in. They go through its queues: peers who did not introduce themselves
+/// yet are `strangers`, then they are `pending` until clscanswer hands them out, and after an authentication
+/// in the background `authenticated` until clscauthcheck opens them. Guarded by the block's lock.
+class Listener : public Connection {
+ public:
+  using Queue = std::deque<std::shared_ptr<Handle>>;
+
+  Listener(std::shared_ptr<Block> block, uint32_t flags, void* user_pointer);
+  ~Listener() override;
+
+  /// Holds for peers that connect from now on: a server sets it before its block looks at the network.
+  PeerTerms terms;
+
+  /// Starts to take connections. Throws std::system_error.
+  void open(Stream new_stream);
+
+  /// Has a handle wait for clscanswer: of a new connection, or a further one that a peer opened.
+  void offer(const std::shared_ptr<Handle>& handle);
+
+  /// The next handle for clscanswer, or null. With authentication, first one whose peer has begun with that:
+  /// silent ones would hold the others up.
+  std::shared_ptr<Handle> take_pending(bool with_authentication);
+
+  /// The authentication of a connection has ended.
+  void report_authenticated(const std::shared_ptr<Handle>& handle);
+  void take_authenticated(const std::shared_ptr<Handle>& handle);
+
+  /// A handle is given up and must not be handed out any more.
+  void drop(const std::shared_ptr<Handle>& handle);
+
+  /// The listener has ended: gives up all whom nobody answered.
+  void turn_away(Lock& lock);
+
+  void expire(Lock& lock) override;
+
+  const Queue& pending() const { return pending_; }
+  const Queue& authenticated() const { return authenticated_; }
+
+  std::shared_ptr<Authenticator> authenticator;  ///< of a listener that authenticates in the background
+
+ private:
+  void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
+  bool wants_reading() const override;
+  void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, bool is_trusted);
+  void append(Queue& queue, const std::shared_ptr<Handle>& handle);
+  std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
+
+  Queue strangers_, pending_, authenticated_;
+  Deadline paused_ = Deadline::never();  ///< it cannot accept for the moment
+};
+
+/// Null when the handle is not that of a listener.
+std::shared_ptr<Listener> listener_of(const Handle& handle);
+std::shared_ptr<Listener> listener_of(clsccon* number);
+
+}  // namespace qvx

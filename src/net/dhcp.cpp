@@ -1,0 +1,326 @@
+// Leasing addresses from a DHCP server.
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <mutex>
+#include <string>
+
+#include "base/exception_context.h"
+#include "net/dhcp_message.h"
+#include "platform/datagram.h"
+#include "platform/name_lookup.h"
+#include "platform/text.h"
+#include "qvx/clsdhcp.h"
+#include "qvx/clsk_thr.h"
+
+using namespace qvx;
+using namespace qvx::net;
+
+namespace {
+
+constexpr size_t kLongestIdentifier = 63;
+constexpr int kMostForeignReplies = 50;
+
+struct Failure {
+  uint32_t status;
+  const char* identifier;
+  std::string text;
+};
+
+uint32_t record(const Failure& failure) {
+  if (find_context()) {
+    clskThrRecordPrintf("clsdhcp_clsk_err", nullptr, "clsdhcp_sendmessage", failure.identifier, "%s",
+                        failure.text.c_str());
+  }
+  return failure.status;
+}
+
+Failure no_reply() { return {CLSDHCP_REFUSED, "(:CLSDH00009:)", "clsdhcp_sendmessage failed.\n"}; }
+
+sockaddr_in address_at(in_addr address, uint32_t port) {
+  sockaddr_in result{};
+  result.sin_family = AF_INET;
+  result.sin_addr = address;
+  result.sin_port = htons(uint16_t(port));
+  return result;
+}
+
+/// One message and what comes of it.
+class Exchange {
+ public:
+  Exchange(const char* local_address, const char* destination, uint32_t server_port)
+      : local_address_(local_address ? local_address : ""),
+        origin_(origin(server_port)),
+        socket_(open(server_port)),
+        server_(server(destination, server_port)) {}
+
+  void send(std::string_view message) {
+    if (send_datagram(socket_, message, server_, origin_) != 0)
+      throw Failure{CLSDHCP_NOT_SENT, "(:CLSDH00006:)", "zelkSend failed.\n"};
+  }
+
+  /// The answer to a message that was sent. An offer for another subnet waits for a better one.
+  std::string receive(std::string_view message, Deadline deadline) {
+    const uint32_t transaction = DhcpReader(message).transaction();
+    std::string fallback;
+    int foreign = 0;
+    while (const auto datagram = next(deadline)) {
+      std::string reply(datagram->bytes);
+      reply.resize(CLSDHCP_MESSAGE_SIZE);
+      const DhcpReader reader(reply);
+      if (reader.transaction() != transaction) {
+        if (++foreign <= kMostForeignReplies) continue;
+        if (fallback.empty()) throw no_reply();
+        return fallback;
+      }
+      if (!reader.is(DhcpKind::offer) || is_local(reader.lease(), local_address_)) return reply;
+      fallback = std::move(reply);
+    }
+    if (fallback.empty()) throw Failure{CLSDHCP_NO_ANSWER, "(:CLSDH00007:)", "zelkWait failed.\n"};
+    return fallback;
+  }
+
+ private:
+  static Failure no_socket(const char* identifier, uint32_t server_port) {
+    return {CLSDHCP_NO_SOCKET, identifier, format("zelkEndpoint Failed at Port %d\n", int(server_port))};
+  }
+
+  Origin origin(uint32_t server_port) const {
+    in_addr address;
+    const bool is_address = ::inet_pton(AF_INET, local_address_, &address) == 1;
+    const auto origin = is_address ? origin_at(address) : std::nullopt;
+    if (!origin) throw no_socket("(:CLSDH00003:)", server_port);
+    return *origin;
+  }
+
+  /// Answers come by broadcast or to the local address, so the socket takes both.
+  static Socket open(uint32_t server_port) try {
+    if (server_port == 0 || server_port >= 0xFFFF) throw no_socket("(:CLSDH00002:)", server_port);
+    Socket socket = Socket::open(SOCK_DGRAM);
+    socket.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
+    socket.set_option(SOL_SOCKET, SO_BROADCAST, 1);
+    socket.bind(address_at({INADDR_ANY}, server_port + 1));
+    return socket;
+  } catch (const std::system_error&) {
+    throw no_socket("(:CLSDH00002:)", server_port);
+  }
+
+  static sockaddr_in server(const char* destination, uint32_t port) {
+    const NameLookup lookup(destination ? destination : "", AF_INET);
+    if (lookup.error != 0) throw Failure{CLSDHCP_UNKNOWN_ADDRESS, "(:CLSDH00005:)", "zelkResolve failed.\n"};
+    in_addr address;
+    std::memcpy(&address, lookup.addresses.at(0).bytes.data(), sizeof address);
+    return address_at(address, port);
+  }
+
+  std::optional<Datagram> next(Deadline deadline) try {
+    return deadline.passed() ? std::nullopt : receive_datagram(socket_, buffer_, deadline);
+  } catch (const std::system_error&) {
+    return std::nullopt;
+  }
+
+  const char* const local_address_;
+  const Origin origin_;
+  Socket socket_;
+  const sockaddr_in server_;
+  std::array<char, CLSDHCP_MESSAGE_SIZE> buffer_;
+};
+
+/// What exchanges leave for the next one.
+class Patience {
+ public:
+  std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
+
+  Deadline start() { return Deadline::after(std::chrono::milliseconds(5000 + 500 * int64_t(failures_++))); }
+  void note_silence() { ++failures_; }
+  void succeed() { failures_ = 0; }
+
+ private:
+  std::mutex mutex_;
+  uint32_t failures_ = 0;
+};
+
+Patience& patience() {
+  static auto& only = *new Patience;
+  return only;
+}
+
+/// A client of one server, as the exported functions name it.
+struct Client {
+  const char* identifier;
+  uint32_t server_port;
+  const char* local_address;
+  const char* destination;
+
+  /// The answer to a message.
+  std::string exchange(std::string_view message, const char* to) const {
+    const auto lock = patience().lock();
+    const Deadline deadline = patience().start();
+    try {
+      Exchange exchange(local_address, to, server_port);
+      exchange.send(message);
+      std::string reply = exchange.receive(message, deadline);
+      patience().succeed();
+      return reply;
+    } catch (const Failure& failure) {
+      if (failure.status == CLSDHCP_NO_ANSWER) patience().note_silence();
+      throw;
+    }
+  }
+
+  /// Runs `talk` with the server itself or, when that fails, with the destination that the caller gave.
+  template <class Talk>
+  void reach(uint32_t server, Talk talk) const {
+    char address[INET_ADDRSTRLEN];
+    clsdhcp_translate_address(server, address);
+    try {
+      talk(address);
+    } catch (const Failure& failure) {
+      record(failure);
+      talk(destination);
+    }
+  }
+
+  Lease discover() const {
+    const std::string reply = exchange(discover_message(identifier), destination);
+    const DhcpReader reader(reply);
+    if (!reader.is(DhcpKind::offer)) throw no_reply();
+    return reader.lease();
+  }
+
+  /// Asks the server that made an offer for the lease.
+  uint32_t ask(const Lease& lease, const std::string& message) const {
+    std::string reply;
+    reach(lease.server, [&](const char* address) { reply = exchange(message, address); });
+    return DhcpReader(reply).is(DhcpKind::acknowledgement) ? CLSDHCP_DONE : CLSDHCP_REFUSED;
+  }
+
+  /// Servers don't answer that.
+  uint32_t release(const Lease& lease) const {
+    const std::string message = release_message(identifier, lease);
+    reach(lease.server, [&](const char* address) {
+      const auto lock = patience().lock();
+      Exchange(local_address, address, server_port).send(message);
+    });
+    return CLSDHCP_DONE;
+  }
+};
+
+/// Runs the body of an exported function.
+template <class Body>
+uint32_t answer(Body body) {
+  try {
+    return body();
+  } catch (const Failure& failure) {
+    return record(failure);
+  } catch (const std::system_error&) {
+    return record({CLSDHCP_NO_SOCKET, "(:CLSDH00003:)", "zelkEndpoint Failed.\n"});
+  } catch (const std::bad_alloc&) {
+    return CLSDHCP_NO_MEMORY;
+  }
+}
+
+bool is_identifier(const char* text) { return text && std::strlen(text) <= kLongestIdentifier; }
+
+std::string with_hyphens(std::string text) {
+  std::ranges::replace(text, '_', '-');
+  return text;
+}
+
+/// "qvx.node_1.vip" names the resource "node-1"; other names are taken whole.
+std::string resource_part(std::string_view name) {
+  constexpr std::string_view kPrefix = "qvx.";
+  if (!name.starts_with(kPrefix)) return std::string(name);
+  name.remove_prefix(kPrefix.size());
+  return with_hyphens(std::string(name.substr(0, name.find('.'))));
+}
+
+}  // namespace
+
+uint32_t clsdhcp_discover(const char* identifier, uint32_t server_port, const char* local_address,
+                          const char* destination, uint32_t* address, uint32_t* server, uint32_t* subnet_mask,
+                          uint32_t* lease_time) {
+  if (!is_identifier(identifier) || !address || !server || !subnet_mask || !lease_time)
+    return CLSDHCP_REFUSED;
+  return answer([&]() -> uint32_t {
+    const Lease lease = Client{identifier, server_port, local_address, destination}.discover();
+    *address = lease.address, *server = lease.server;
+    *subnet_mask = lease.subnet_mask, *lease_time = lease.time;
+    return CLSDHCP_DONE;
+  });
+}
+
+uint32_t clsdhcp_request(const char* identifier, uint32_t server_port, const char* local_address,
+                         const char* destination, uint32_t* address, uint32_t* server, uint32_t* subnet_mask,
+                         uint32_t* lease_time) {
+  const uint32_t status = clsdhcp_discover(identifier, server_port, local_address, destination, address,
+                                           server, subnet_mask, lease_time);
+  if (status != CLSDHCP_DONE) return status;
+  return answer([&] {
+    const Lease lease{*address, *server, *subnet_mask, *lease_time};
+    const Client client{identifier, server_port, local_address, destination};
+    return client.ask(lease, request_message(identifier, lease));
+  });
+}
+
+uint32_t clsdhcp_renewlease(const char* identifier, uint32_t server_port, const char* local_address,
+                            const char* destination) {
+  if (!is_identifier(identifier)) return CLSDHCP_REFUSED;
+  return answer([&] {
+    const Client client{identifier, server_port, local_address, destination};
+    const Lease lease = client.discover();
+    return client.ask(lease, renew_message(identifier, lease));
+  });
+}
+
+uint32_t clsdhcp_releaselease(const char* identifier, uint32_t server_port, const char* local_address,
+                              const char* destination) {
+  if (!is_identifier(identifier)) return CLSDHCP_REFUSED;
+  return answer([&] {
+    const Client client{identifier, server_port, local_address, destination};
+    return client.release(client.discover());
+  });
+}
+
+uint32_t clsdhcp_sendmessage(const void* message, const char* local_address, const char* destination,
+                             uint32_t server_port, void* reply) {
+  if (!message || !reply) return CLSDHCP_REFUSED;
+  std::memset(reply, 0, CLSDHCP_MESSAGE_SIZE);
+  return answer([&]() -> uint32_t {
+    const std::string_view bytes(static_cast<const char*>(message), CLSDHCP_MESSAGE_SIZE);
+    const std::string answer =
+        Client{"", server_port, local_address, destination}.exchange(bytes, destination);
+    std::memcpy(reply, answer.data(), answer.size());
+    return CLSDHCP_DONE;
+  });
+}
+
+uint32_t clsdhcp_generatecid(const char* cluster, const char* resource, const char* resource_type,
+                             char* identifier) {
+  if (!identifier) return CLSDHCP_REFUSED;
+  std::memset(identifier, 0, kLongestIdentifier + 1);
+  if (!resource || !resource_type) return CLSDHCP_REFUSED;
+  return answer([&]() -> uint32_t {
+    std::string text;
+    if (!std::string_view(resource_type).starts_with("qvx.cluster_vip")) {
+      if (!cluster || !*cluster) return CLSDHCP_REFUSED;
+      text = with_hyphens(cluster) + "-";
+    }
+    text += resource_part(resource) + "-vip";
+    if (text.size() > kLongestIdentifier) return CLSDHCP_REFUSED;
+    text.copy(identifier, text.size());
+    return CLSDHCP_DONE;
+  });
+}
+
+uint32_t clsdhcp_translate_address(uint32_t address, char* text) {
+  if (!text) return CLSDHCP_REFUSED;
+  const in_addr bytes{address};
+  ::inet_ntop(AF_INET, &bytes, text, INET_ADDRSTRLEN);
+  return CLSDHCP_DONE;
+}
+
+uint32_t clsdhcp_translate_leasetime(uint32_t lease_time) { return ntohl(lease_time); }

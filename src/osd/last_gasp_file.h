@@ -1,0 +1,47 @@
+#pragma once
+
+#include <pthread.h>
+
+#include <atomic>
+#include <cstddef>
+
+#include "osd/complaints.h"
+#include "platform/clock.h"
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// The file of a last gasp. A thread stands ready to write it, so that a disk that hangs doesn't hold the
+/// caller. Whoever writes allocates nothing.
+class LastGaspFile {
+ public:
+  /// Makes the file ready: `size` bytes of spaces. What was there before is lost.
+  bool prepare(const char* path, size_t size, Complaints& complaints);
+  bool is_ready() const { return bool(file_); }
+
+  /// Begins to replace the spaces. A process that has forked since `prepare` has no such thread and writes
+  /// at once.
+  void start_writing(const char* record);
+
+  enum class Outcome { unknown, written, failed };
+  Outcome wait(Deadline limit);
+
+  /// Ends the thread and closes the file. False when the disk still hangs: then the thread goes on using this
+  /// object and the record.
+  bool close(const char* path, Complaints& complaints);
+
+ private:
+  void work();
+  void write();
+  bool has_thread() const { return owner_ == ::getpid(); }
+
+  UniqueFd file_, order_, done_;
+  size_t size_ = 0;
+  const char* record_ = nullptr;
+  pthread_t thread_{};
+  pid_t owner_ = 0;
+  std::atomic<bool> stop_ = false;
+  std::atomic<Outcome> outcome_ = Outcome::unknown;
+};
+
+}  // namespace qvx

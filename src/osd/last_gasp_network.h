@@ -1,0 +1,33 @@
+#pragma once
+
+#include <netinet/in.h>
+
+#include <array>
+#include <cstddef>
+
+#include "osd/complaints.h"
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// Where a last gasp is broadcast: each network that this node is on. To send allocates nothing.
+class LastGaspNetwork {
+ public:
+  bool prepare(uint16_t port, Complaints& complaints);
+  bool is_ready() const { return bool(socket_); }
+
+  /// Sends to all of them without waiting. Returns how many were reached.
+  size_t send(const char* record, size_t size);
+
+  void close(Complaints& complaints);
+
+ private:
+  void add(in_addr address);
+
+  UniqueFd socket_;
+  uint16_t port_ = 0;
+  std::array<in_addr, 128> addresses_{};
+  size_t count_ = 0;
+};
+
+}  // namespace qvx

@@ -1,0 +1,24 @@
+#include "platform/keys/crypto_call.h"
+
+#include <openssl/err.h>
+
+#include <new>
+
+namespace qvx {
+
+CryptoCall::CryptoCall() { ERR_clear_error(); }
+
+CryptoCall::~CryptoCall() { ERR_clear_error(); }
+
+void CryptoCall::check_memory() const {
+  while (const unsigned long error = ERR_get_error()) {
+    if (ERR_GET_REASON(error) == ERR_R_MALLOC_FAILURE) throw std::bad_alloc();
+  }
+}
+
+void CryptoCall::fail(const char* what) const {
+  check_memory();
+  throw CryptoError(what);
+}
+
+}  // namespace qvx

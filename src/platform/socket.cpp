@@ -1,0 +1,85 @@
+#include "platform/socket.h"
+
+#include <sys/socket.h>
+
+#include "platform/error.h"
+
+namespace qvx {
+namespace {
+
+const sockaddr* any(const sockaddr_in& address) { return reinterpret_cast<const sockaddr*>(&address); }
+
+Socket::Moved moved(ssize_t result) {
+  if (result < 0) return {0, errno};
+  return {size_t(result), 0};
+}
+
+sockaddr_in address_of(int fd, int (*ask)(int, sockaddr*, socklen_t*)) {
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  if (ask(fd, reinterpret_cast<sockaddr*>(&address), &size) < 0) throw_system_error("address of a socket");
+  return address;
+}
+
+}  // namespace
+
+Socket Socket::open(int type, int protocol) {
+  UniqueFd fd(::socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol));
+  if (!fd) throw_system_error("socket");
+  return Socket(std::move(fd));
+}
+
+void Socket::bind(const sockaddr_in& address) {
+  if (::bind(fd(), any(address), sizeof address) < 0) throw_system_error("bind");
+}
+
+void Socket::listen(int most_waiting) {
+  if (::listen(fd(), most_waiting) < 0) throw_system_error("listen");
+}
+
+int Socket::connect(const sockaddr_in& address) {
+  return ::connect(fd(), any(address), sizeof address) < 0 ? errno : 0;
+}
+
+int Socket::pending_error() { return option(SOL_SOCKET, SO_ERROR); }
+
+std::optional<Socket> Socket::accept() {
+  UniqueFd taken;
+  do {
+    taken = UniqueFd(::accept4(fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+  } while (!taken && (errno == ECONNABORTED || errno == EINTR));
+  if (taken) return Socket(std::move(taken));
+  if (errno != EAGAIN) throw_system_error("accept");
+  return std::nullopt;
+}
+
+Socket::Moved Socket::send(const void* bytes, size_t size) {
+  return moved(TEMP_FAILURE_RETRY(::send(fd(), bytes, size, MSG_NOSIGNAL)));
+}
+
+Socket::Moved Socket::receive(void* bytes, size_t size) {
+  return moved(TEMP_FAILURE_RETRY(::recv(fd(), bytes, size, 0)));
+}
+
+void Socket::shut_down() {
+  ::shutdown(fd(), SHUT_RDWR);
+  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
+  char unread[65536];
+  for (int i = 0; i < 64 && receive(unread, sizeof unread).bytes > 0; ++i) continue;
+}
+
+int Socket::option(int level, int name) const {
+  int value = 0;
+  socklen_t size = sizeof value;
+  if (::getsockopt(fd(), level, name, &value, &size) < 0) throw_system_error("getsockopt");
+  return value;
+}
+
+void Socket::set_option(int level, int name, int value) {
+  if (::setsockopt(fd(), level, name, &value, sizeof value) < 0) throw_system_error("setsockopt");
+}
+
+sockaddr_in Socket::local_address() const { return address_of(fd(), ::getsockname); }
+sockaddr_in Socket::peer_address() const { return address_of(fd(), ::getpeername); }
+
+}  // namespace qvx

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <netinet/in.h>
+
+#include <optional>
+
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// An IPv4 socket that never waits. What the kernel refuses is a std::system_error, unless a function returns
+/// errno.
+class Socket {
+ public:
+  /// What a transfer did. `error` is 0, EAGAIN when nothing could be moved now, or why the socket is broken.
+  struct Moved {
+    size_t bytes = 0;
+    int error = 0;
+  };
+
+  /// `type`: SOCK_STREAM, SOCK_DGRAM or SOCK_RAW.
+  static Socket open(int type, int protocol = 0);
+
+  void bind(const sockaddr_in& address);
+  void listen(int most_waiting);
+
+  /// 0, or errno: EINPROGRESS when the socket becomes writable at the end, and `pending_error` tells how it
+  /// went.
+  int connect(const sockaddr_in& address);
+  int pending_error();
+
+  /// The next connection; nothing when there is none now.
+  std::optional<Socket> accept();
+
+  Moved send(const void* bytes, size_t size);
+  Moved receive(void* bytes, size_t size);
+
+  /// Ends a connection for both sides; the descriptor stays until the object goes.
+  void shut_down();
+
+  int option(int level, int name) const;
+  void set_option(int level, int name, int value);
+
+  sockaddr_in local_address() const;
+  sockaddr_in peer_address() const;
+
+  int fd() const { return fd_.get(); }
+
+ private:
+  explicit Socket(UniqueFd fd) : fd_(std::move(fd)) {}
+
+  UniqueFd fd_;
+};
+
+}  // namespace qvx

@@ -1,0 +1,49 @@
+#include "platform/system_log.h"
+
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <sys/un.h>
+
+#include <string>
+
+#include "platform/clock.h"
+#include "platform/error.h"
+#include "platform/text.h"
+
+namespace qvx {
+namespace {
+
+sockaddr_un address_of(const char* path) {
+  sockaddr_un address{};
+  address.sun_family = AF_UNIX;
+  put(address.sun_path, sizeof address.sun_path, path);
+  return address;
+}
+
+}  // namespace
+
+SystemLog::SystemLog(const char* path)
+    : path_(path), socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+  const sockaddr_un address = address_of(path);
+  const timeval limit{1, 0};
+  if (!socket_ || ::setsockopt(socket_.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) != 0 ||
+      ::connect(socket_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+    throw_system_error(path);
+  }
+}
+
+void SystemLog::write(int priority, const char* name, std::string_view text) const {
+  const DateStamp now = local_now();
+  const std::string message =
+      format("<%d>%s %2d %02d:%02d:%02d %s[%d]: ", priority, month_name(now.month).c_str(), now.day, now.hour,
+             now.minute, now.second, name, int(::getpid()))
+          .append(text);
+  // By its path, since the log may have been started anew.
+  const sockaddr_un address = address_of(path_);
+  if (::sendto(socket_.get(), message.data(), message.size(), MSG_NOSIGNAL,
+               reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0) {
+    throw_system_error(path_);
+  }
+}
+
+}  // namespace qvx

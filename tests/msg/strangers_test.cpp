@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "diag/service_fixture.h"
+#include "msg/command_port.h"
+#include "msg/handwriting_peer.h"
+#include "qvx/clsu_level.h"
+#include "support/child.h"
+
+namespace qvx {
+namespace {
+
+void set_most_descriptors(rlim_t count) {
+  rlimit limit;
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  limit.rlim_cur = std::min(count, limit.rlim_max);
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+/// A daemon of root that takes commands and has few descriptors, and an ordinary user who is up to no good.
+class Strangers : public ServiceTest {
+ protected:
+  void SetUp() override {
+    if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+    ServiceTest::start();
+    clsdcompreg("Pump of the test", "pump", 0, 0, 0, 0);
+    choose_command_port();
+    set_most_descriptors(120);
+    int32_t error = 0;
+    const clsdmcallbacks callbacks{};
+    daemon_ = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, &callbacks, nullptr, &error);
+    ASSERT_NE(daemon_, nullptr) << error;
+  }
+  ~Strangers() override {
+    if (daemon_) clsdms_term(daemon_);
+  }
+
+  clsdmctx* daemon_ = nullptr;
+};
+
+TEST_F(Strangers, HoldUpNoCommandsOfOthers) {
+  const std::string address = command_address(*command_daemon(CLSDM_TEST));
+  const std::string introduction = frame(48, 1, 1);
+  const struct {
+    const char* trick;
+    std::string bytes;  ///< what each of his connections sends, before it falls silent
+  } rows[] = {{"silence", ""},
+              {"only introductions", introduction},
+              {"half a header", introduction + frame(100, 2, 0).substr(0, 20)},
+              {"half a message", introduction + frame(100, 2, 0).substr(0, 99)},
+              {"long messages", introduction + frame((16 << 20) - 1, 2, 0) + std::string(60'000, 'x')}};
+  for (const auto& row : rows) {
+    int ready[2];
+    ASSERT_EQ(::pipe(ready), 0);
+    Child stranger(
+        [&] {
+          set_most_descriptors(1000);
+          std::vector<Stream> connections;
+          for (int i = 0; i < 400; ++i) {
+            try {
+              connections.push_back(connect_to(address));
+              connections.back().send(row.bytes.data(), row.bytes.size());
+            } catch (const std::system_error&) {  // he tries again
+            }
+          }
+          if (::write(ready[1], "", 1) == 1) ::pause();
+          return 0;
+        },
+        "nobody");
+    char byte;
+    ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3"), 0) << row.trick;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << row.trick;
+    ::close(ready[0]);
+    ::close(ready[1]);
+  }
+}
+
+}  // namespace
+}  // namespace qvx
