@@ -4,12 +4,11 @@
 #include <optional>
 
 #include "osd/context.h"
+#include "osd/plain_instances.h"
 #include "osd/service.h"
-#include "platform/environment.h"
 #include "platform/error.h"
 #include "platform/text.h"
 #include "qvx/scls_container.h"
-#include "qvx/scls_process.h"
 
 using namespace qvx;
 
@@ -62,41 +61,6 @@ bool attempt(slosError* error, const Label& label, Step step) {
   }
 }
 
-bool kill(slosError* error, const Process& process) {
-  if (process.send(SIGKILL)) return true;
-  fail(error, kSystemCall, errno, "TerminateProcess", "killpid2", "TerminateProcess failed");
-  return false;
-}
-
-// Instances that are plain processes.
-
-bool runs_without_services() {
-  const auto options = env("QVX_ENVIRON_OPTS", 255);
-  return options && lower(*options) == "true" && env("QVX_NODE_EMULATION") && env("QVX_XARP_NONSRVCINST");
-}
-
-std::optional<Process> find_instance(slosError* error, const std::string& program,
-                                     const std::string& instance) {
-  std::optional<Process> found;
-  attempt(error, {kAccountLookup, "SidToPid_scls", "EnumProcesses", "EnumProcesses failed"}, [&] {
-    found = find_own_process({program, "quarvex", instance, "noservice"});
-  });
-  return found;
-}
-
-int start_instance(scls_meta_ctx* context, slosError* error, const std::string& program,
-                   const std::string& instance, const char* location) {
-  const char* const arguments[] = {"quarvex", instance.c_str(), "noservice"};
-  if (scls_process_spawn(context, error, SCLS_SPAWN_DETACHED | SCLS_SPAWN_INHERIT_ENV, nullptr, nullptr,
-                         program.c_str(), 3, arguments, nullptr, nullptr, nullptr) == SCLS_SUCCESS) {
-    return SCLS_SUCCESS;
-  }
-  return fail(error, kMisuse, 0, "spawn", location, "Unabled to spawn quarvex instances SID=%s",
-              instance.c_str());
-}
-
-// Instances that are services.
-
 int start(slosError* error, Service& service) {
   std::optional<Process> process;
   if (!attempt(error, {kSystemCall, "StartService", "estblshcont8", "StartService failed"}, [&] {
@@ -139,18 +103,9 @@ bool kill_service(slosError* error, const Container& container) {
   attempt(error, {kSystemCall, "OpenSCManager", "sidtopid1", "OpenSCManager failed"}, [&] {
     const UniqueFd services = open_services();
     const auto process = Service(services.get(), container.service()).process();
-    is_killed = process && kill(error, *process);
-    if (is_killed) process->ends_before(Deadline::after(kLongestEnd));
+    is_killed = process && end_now(error, *process);
   });
   return is_killed;
-}
-
-/// Ends the process of a container that runs without a service. Says whether one was ended.
-bool kill_instance(slosError* error, const std::string& program, const std::string& instance) {
-  const auto process = find_instance(error, program, instance);
-  if (!process || !kill(error, *process)) return false;
-  process->ends_before(Deadline::after(kLongestEnd));
-  return true;
 }
 
 }  // namespace
@@ -180,9 +135,9 @@ int scls_process_establish_container(scls_meta_ctx* context, slosError* error, u
     return fail(error, kMisuse, 0, "badconttype", "estblshcont3", "invalid container type");
   }
   const std::string program = instance_program(home);
-  if (runs_without_services()) {
-    kill_instance(error, program, container->instance);
-    return start_instance(context, error, program, container->instance, "estblshcont5");
+  if (uses_plain_instances()) {
+    end_plain_instance(error, program, container->instance);
+    return start_plain_instance(context, error, program, container->instance, "estblshcont5");
   }
 
   std::optional<Service> service;
@@ -202,7 +157,7 @@ int scls_process_establish_container(scls_meta_ctx* context, slosError* error, u
   }
   return create(error, *service, program, container->instance);
 } catch (const std::system_error& failure) {
-  return fail(error, failure, "scls_process_establish_container", "estblshcont14");
+  return plain_instances_unknown(error, failure);
 } catch (const std::bad_alloc&) {
   return no_memory(error);
 }
@@ -212,17 +167,17 @@ int scls_process_kill_container(scls_meta_ctx* context, slosError* error, uint32
   if (!error) return SCLS_FAILURE;
   const auto container = read_name(name);
   if (!container) return fail(error, kMisuse, 0, "badcontnam", "killcont1", "invalid container name");
-  const bool is_plain = runs_without_services();
+  const bool is_plain = uses_plain_instances();
   bool is_killed = false;
   if (is_plain) {
-    is_killed = kill_instance(error, instance_program(home), container->instance);
+    is_killed = end_plain_instance(error, instance_program(home), container->instance);
   } else if (container->has_known_type()) {
     is_killed = kill_service(error, *container);
   }
   const int result = is_killed ? SCLS_SUCCESS : SCLS_FAILURE;
   if (flags & SCLS_KILL_ONLY) return result;
   if (is_plain) {
-    return start_instance(context, error, instance_program(home), container->instance, "killcont8");
+    return start_plain_instance(context, error, instance_program(home), container->instance, "killcont8");
   }
   const Label no_services{kSystemCall, "OpenSCManager", "killcont2", "OpenSCManager failed"};
   UniqueFd services;
@@ -240,7 +195,7 @@ int scls_process_kill_container(scls_meta_ctx* context, slosError* error, uint32
   }
   return scls_process_establish_container(context, error, 0, name, home);
 } catch (const std::system_error& failure) {
-  return fail(error, failure, "scls_process_kill_container", "killcont5");
+  return plain_instances_unknown(error, failure);
 } catch (const std::bad_alloc&) {
   return no_memory(error);
 }

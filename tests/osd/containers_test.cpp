@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "qvx/scls_container.h"
 #include "support/child.h"
+#include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -190,6 +191,14 @@ TEST_F(ContainersTest, AreNoBusinessOfOrdinaryUsers) {
       "nobody");
   EXPECT_EQ(stranger.wait(), 0);
   EXPECT_TRUE(Process::find(std::stoi(home_.starts(1)[0])));
+}
+
+TEST_F(ContainersTest, SurviveShortMemory) {
+  run_short_of_memory([&] {
+    worked(establish("db1:0", home_), SCLS_FAILURE);
+    worked(establish("db1:0", home_), SCLS_FAILURE);
+    worked(kill("db1:0", home_, SCLS_KILL_ONLY), SCLS_FAILURE);
+  });
 }
 
 TEST_F(ContainersTest, RunWithoutServicesOnEmulatedNodes) {
