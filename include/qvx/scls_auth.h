@@ -6,6 +6,10 @@
 // Proves the account of a process on the same host. The verifier prepares a challenge and gives its text and
 // a number of its own to the prover, who answers with the number. The operating system tells the verifier
 // whose answer it was. A handle belongs to one thread at a time.
+//
+// Whoever is given a challenge can hand it on to a more powerful process, which answers it. So a verifier
+// also compares the account with the one that holds the other end of its own connection to the prover (for a
+// local socket SO_PEERCRED tells it), and refuses when they differ. The message layer (qvx/clsc.h) does that.
 
 typedef struct scls_auth {
   uint32_t state;

@@ -10,6 +10,7 @@ namespace {
 
 constexpr MessageFacility kFacilities[] = {
     {"ruvo", "CLSU", kClsuMessages},
+    {"ruvo", "CLSW", kWalletMessages},
     {"VOREL", "VOREL", kVorelMessages},
 };
 

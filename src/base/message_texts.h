@@ -24,6 +24,23 @@ inline constexpr MessageRow kClsuMessages[] = {
     {912, Severity::error, "An operating-system call failed (%s): %s"},
 };
 
+inline constexpr MessageRow kWalletMessages[] = {
+    {1, Severity::error, "The name of the wallet is too long"},
+    {2, Severity::error, "There is not enough memory, or the buffer for the secret is too small"},
+    {3, Severity::error, "The registry refused"},
+    {4, Severity::error, "The wallet cannot be read or written"},
+    {5, Severity::error, "A required argument is missing"},
+    {6, Severity::error, "The wallet context was terminated"},
+    {7, Severity::error, "An argument is not valid, or the password does not fit the wallet"},
+    {8, Severity::info, "The wallet exists already"},
+    {9, Severity::error, "The wallet or alias does not exist"},
+    {10, Severity::error, "Messages are not available"},
+    {11, Severity::error, "The registry's key does not hold a wallet"},
+    {12, Severity::error, "The caller has no right to the wallet"},
+    {13, Severity::error, "An operating-system call failed"},
+    {1000, Severity::info, "Enter the secret"},
+};
+
 inline constexpr MessageRow kVorelMessages[] = {
     {1, Severity::error, "The trace buffer of component \"%s\" could not be written"},
     {2, Severity::error, "The list of trace buffers is damaged. Details at %s in \"%s\""},

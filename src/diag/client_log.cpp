@@ -1,10 +1,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <optional>
 
-#include "platform/environment.h"
-#include "platform/key_store.h"
+#include "platform/home.h"
 #include "platform/text.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
@@ -33,20 +31,6 @@ std::string process_id() {
 /// A name to be joined to a directory: it stays below also when it is a path from the root.
 std::filesystem::path below(const char* name) {
   return std::filesystem::path(name ? name : "").relative_path();
-}
-
-/// A program with more rights than its caller finds none in the environment. The machine's registry names the
-/// home for it.
-std::optional<std::string> home_of_logs() {
-  constexpr size_t kLongestHome = 513;
-  auto home = env("QUARVEX_HOME", kLongestHome);
-  if (home || !has_more_rights_than_caller()) return home;
-  try {
-    const StoreSetup setup = store_setup(StoreKind::local);
-    if (setup.configured && !setup.home.empty()) return setup.home;
-  } catch (const KeyStoreError&) {  // then there is none
-  }
-  return std::nullopt;
 }
 
 void tell_what_is_missing(int32_t result, uint32_t status) {
@@ -90,10 +74,11 @@ void log_start(const std::string& program, const char* name, const char* extra) 
 }  // namespace
 
 int32_t vorelwconfig(void* config, uint32_t, uint32_t) try {
+  constexpr size_t kLongestHome = 513;
   const vorelwcfg& wanted = *static_cast<const vorelwcfg*>(config);
   char host[256];
   clsuhost(host, sizeof host, nullptr);
-  const auto home = home_of_logs();
+  const auto home = home_from("QUARVEX_HOME", kLongestHome);
   if (!home && !(wanted.log_directory && wanted.trace_directory && wanted.alert_directory)) return -1;
   const std::filesystem::path host_logs =
       home ? std::filesystem::path(*home) / "log" / host : std::filesystem::path();

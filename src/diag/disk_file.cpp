@@ -60,7 +60,7 @@ bool DiskFile::open(Troubles& troubles) {
     error = open_path(place_.append, Phase::opening, troubles);
   } while (error == EEXIST);
   if (error == 0) return true;
-  const bool exists = ::access(path_.c_str(), F_OK) == 0;
+  const bool exists = ::faccessat(AT_FDCWD, path_.c_str(), F_OK, AT_EACCESS) == 0;
   troubles.push_back(file_system_trouble(exists ? 3 : 23, exists ? "open" : "create default permissions for",
                                          Phase::opening, names(), error));
   return false;

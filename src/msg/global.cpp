@@ -8,6 +8,7 @@
 #include "msg/network_trace.h"
 #include "msg/trace.h"
 #include "platform/environment.h"
+#include "platform/home.h"
 #include "platform/text.h"
 #include "qvx/clsc_trace.h"
 #include "qvx/clscfp.h"
@@ -155,7 +156,7 @@ void end(MessageGlobal& global) {
 /// The "log" directory of the resource services' home, unless the log has a directory.
 std::string network_trace_directory(const MessageGlobal& global) {
   if (!global.log_directory.empty()) return global.log_directory;
-  const auto home = env("QVX_VOREL_HOME", 511);
+  const auto home = home_from("QVX_VOREL_HOME", 511);
   return home ? *home + "/log" : ".";
 }
 

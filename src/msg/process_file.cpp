@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "msg/trace.h"
-#include "platform/environment.h"
+#include "platform/home.h"
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"
 
@@ -13,7 +13,7 @@ bool write_process_file(const std::string& name) {
   char* text = nullptr;
   const std::string id = clsugetpidstring(&text, nullptr) ? text : "";
   std::free(text);
-  const auto home = env("QVX_VOREL_HOME", 255);
+  const auto home = home_from("QVX_VOREL_HOME", 255);
   if (!home) {
     MSG_TRACE(0, "Error0 %d writing PID [%s] for the home [%s] ", 0, id.c_str(), "");
     return false;

@@ -111,11 +111,11 @@ KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folde
     const int code = errno;
     throw KeyStoreError(trouble, folder_ + ": " + std::strerror(code), code);
   }
-  if (::faccessat(root_.get(), kImportingFile, F_OK, 0) == 0) {
+  if (::faccessat(root_.get(), kImportingFile, F_OK, AT_EACCESS) == 0) {
     throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
   }
   struct stat folder;
-  if (::fstat(root_.get(), &folder) != 0 || ::faccessat(root_.get(), kWorkFolder, F_OK, 0) != 0) {
+  if (::fstat(root_.get(), &folder) != 0 || ::faccessat(root_.get(), kWorkFolder, F_OK, AT_EACCESS) != 0) {
     throw KeyStoreError(KeyTrouble::unreachable, folder_ + " holds no store");  // it may not be mounted
   }
   inode_ = folder.st_ino;
@@ -250,7 +250,7 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
   return on_key(key, [&] {
     const UniqueFd found = open_below(root_.get(), path, O_PATH | O_NOFOLLOW);
     if (!found) return false;
-    const bool is_folder = ::faccessat(found.get(), ".", F_OK, 0) == 0;
+    const bool is_folder = ::faccessat(found.get(), ".", F_OK, AT_EACCESS) == 0;
     if (!with_subkeys && is_folder && !list(found.get()).empty()) {
       throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
     }

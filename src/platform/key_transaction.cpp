@@ -17,7 +17,7 @@ namespace qvx {
 namespace {
 
 bool exists(int folder, const char* name) {
-  return ::faccessat(folder, name, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+  return ::faccessat(folder, name, F_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) == 0;
 }
 
 /// The last part of a path.

@@ -8,6 +8,8 @@
 #include <csignal>
 
 #include "platform/environment.h"
+#include "platform/home.h"
+#include "platform/key_store.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_service.h"
@@ -152,6 +154,16 @@ TEST(MoreRightsThanTheCaller, take_nothing_from_his_environment) {
   EXPECT_EQ(clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "RD", &level), 1);
   EXPECT_EQ(env("QVX_VOREL_BASEPORT"), std::nullopt);
   EXPECT_EQ(env("QVX_STATE_DIR"), std::nullopt);
+
+  const TempDir state;
+  set_env("QVX_STATE_DIR", state.path().c_str());  // what the program itself chooses counts
+  const KeyStore machine = KeyStore::machine();
+  machine.set("SOFTWARE\\QUARVEX\\registry\\local\\home", KeyValue::text("/home/of/the/stack"));
+  EXPECT_EQ(home_from("QUARVEX_HOME", 100), "/home/of/the/stack");
+  KeyBatch batch;  // it is prepared where the caller cannot look
+  batch.create("SOFTWARE\\QUARVEX\\new", KeyValue::text("value"));
+  machine.run(batch);
+  EXPECT_TRUE(machine.contains("SOFTWARE\\QUARVEX\\new"));
   clse_set_quarvex_home(&context, "/own/choice");
   EXPECT_EQ(clse_get_quarvex_home(&context, home, sizeof home), CLSE_SUCCESS);
   EXPECT_STREQ(home, "/own/choice");

@@ -10,6 +10,8 @@
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "osd/local_challenge.h"
+#include "platform/local_socket.h"
+#include "platform/poller.h"
 #include "platform/stream.h"
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
@@ -168,6 +170,53 @@ TEST_P(Authentication_, APeerCannotPassAsWhoAnsweredForIt) {
   victim.join();
   if (outcome.connection) clscdisc(outcome.connection);
   EXPECT_EQ(impostor.wait(), 0);
+}
+
+/// A server hands on the challenge of somebody whom it wants to deceive with the account of its client.
+TEST(AuthenticatedClient, AnswersNoChallengeOfThirds) {
+  if (!other_user()) GTEST_SKIP() << "needs root, to become other accounts";
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  secret_socket_address("");  // makes the folders, as the first program of root does
+  Child verifier(
+      [&] {
+        slosError error;
+        const auto challenge = LocalChallenge::prepare(&error, "x");
+        const std::string& text = challenge->text();
+        if (::write(ends[1], text.data(), text.size()) < 0) return 1;
+        return challenge->check(&error, Deadline::after(std::chrono::seconds(3))) ? 2 : 0;
+      },
+      "daemon");
+  std::string text(LocalChallenge::kTextSize, '\0');
+  text.resize(size_t(::read(ends[0], text.data(), text.size())));
+
+  Child server(
+      [&] {
+        Stream listener = Stream::listen(Endpoint::local("impostor"));
+        if (::write(ends[1], "", 1) < 0) return 1;
+        Poller poller;
+        Poller::Event events[1];
+        poller.watch(listener.fd(), 1, true, false);
+        poller.wait(events, Deadline::never());
+        std::optional<Stream> client = listener.accept();
+        const std::string body = WireWriter()
+                                     .number<uint16_t>(1)
+                                     .number<uint16_t>(0)
+                                     .number<uint32_t>(7)
+                                     .bytes(text)
+                                     .zeros(1)
+                                     .take();
+        const std::string all =
+            frame(48, 1, 1) + frame(48 + uint32_t(body.size()), 1, 2).substr(0, 48) + body;
+        client->send(all.data(), all.size());
+        std::this_thread::sleep_for(std::chrono::seconds(4));
+        return 0;
+      },
+      other_user());
+  char ready;
+  ASSERT_EQ(::read(ends[0], &ready, 1), 1);
+  LayerUser(1).connect("(ADDRESS=(PROTOCOL=IPC)(KEY=impostor))", CLSC_CON_AUTHENTICATE, CLSC_FAILED);
+  EXPECT_EQ(verifier.wait(), 0);
 }
 
 TEST_P(Authentication_, AListenerMayCloseWhileItAuthenticates) {

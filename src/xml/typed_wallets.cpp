@@ -1,0 +1,138 @@
+#include <algorithm>
+#include <cstring>
+
+#include "base/message_table.h"
+#include "diag/tracer.h"
+#include "platform/terminal.h"
+#include "qvx/clswwlm.h"
+#include "xml/registry_wallets.h"
+
+using namespace qvx;
+
+namespace {
+
+constexpr std::string_view kDatabaseType = "DOLMARDB";
+constexpr std::string_view kTypes[] = {"DOLMARADMIN", "DOLMARUSER", kDatabaseType};
+constexpr size_t kLongestSecret = 511;
+
+std::string wallet_name(const RegistryWallets& wallets, const char* type, const char* database) {
+  if (!type || std::find(std::begin(kTypes), std::end(kTypes), type) == std::end(kTypes)) {
+    QVX_TRACE(wallets.component(), 1, "invalid wallet type specified");
+    throw WalletFailure(CLSW_INVALID, type ? type : "");
+  }
+  if (type != kDatabaseType) return type;
+  if (!database || !*database) {
+    QVX_TRACE(wallets.component(), 1, "clswwlm_ConstructWrl: name is null for db wallet");
+    throw WalletFailure(CLSW_NULL);
+  }
+  return std::string(type) + "_" + lower(database);
+}
+
+/// Does the work on the wallet of that type; the error buffer is empty unless it fails.
+template <class Work>
+uint32_t on_wallet(const clswctx* context, const char* type, const char* database, char* error,
+                   uint32_t error_size, const Work& work) {
+  if (context && error && error_size) *error = '\0';
+  return on_wallets(context, error, error_size, [&](const RegistryWallets& wallets) -> uint32_t {
+    work(wallets, wallet_name(wallets, type, database));
+    return CLSW_OK;
+  });
+}
+
+/// The caller's text, or what the user types.
+Secret secret_to_store(const RegistryWallets& wallets, const char* text, bool ask) {
+  Secret secret;
+  if (ask) {
+    try {
+      const std::string prompt = std::string(find_messages("ruvo", "CLSW")->find(1000)->text) + ": ";
+      secret = ask_secret(prompt.c_str());
+    } catch (const std::system_error& failure) {
+      QVX_TRACE(wallets.component(), 1, "Error while getting password");
+      throw WalletFailure(CLSW_INVALID, failure.what());
+    }
+  } else if (text) {
+    secret.assign(text, text + ::strnlen(text, kLongestSecret + 1));
+  } else {
+    throw WalletFailure(CLSW_NULL);
+  }
+  // Nobody could use one that was cut.
+  if (secret.size() > kLongestSecret) throw WalletFailure(CLSW_INVALID);
+  return secret;
+}
+
+void save(const RegistryWallets& wallets, const std::string& name, const Wallet& wallet) {
+  wallets.save(name.c_str(), nullptr, nullptr, wallet);
+  QVX_TRACE(wallets.component(), 5, "Wallet saved");
+}
+
+}  // namespace
+
+uint32_t clswwlm_QueryWallet(clswctx* context, const char* type, const char* database, const char* alias,
+                             char* secret, uint32_t* length, uint32_t flags, char* error,
+                             uint32_t error_size) {
+  return on_wallet(context, type, database, error, error_size, [&](auto& wallets, const std::string& name) {
+    Wallet wallet;
+    try {
+      wallets.open(name.c_str(), nullptr, nullptr, 0, wallet);
+    } catch (const WalletFailure& failure) {
+      if (alias) throw;
+      QVX_TRACE(wallets.component(), 5,
+                "clswwlm_QueryWallet: wallet [%s] doesn't exist [%u] [%s] from querywallet", name.c_str(),
+                failure.code, failure.text().c_str());
+      throw WalletFailure(CLSW_NOT_FOUND);
+    }
+    if (!alias) return;
+    const auto found = wallet.secrets.find(alias);
+    if (found == wallet.secrets.end()) throw WalletFailure(CLSW_NOT_FOUND);
+    if (!(flags & CLSWWLM_GIVE_SECRET)) return;
+    if (!length || (!secret && *length)) throw WalletFailure(CLSW_NULL);
+    const std::string_view text = view(found->second);
+    const uint32_t room = std::exchange(*length, uint32_t(text.size()));
+    if (text.size() > room) {
+      QVX_TRACE(wallets.component(), 1,
+                "insufficent allocate memory [%u] bytes instead of [%u] for getting secret for [%s] from "
+                "wallet [%s].",
+                room, *length, alias, name.c_str());
+      throw WalletFailure(CLSW_NO_MEMORY);
+    }
+    std::copy(text.begin(), text.end(), secret);
+    if (text.size() < room) secret[text.size()] = '\0';
+  });
+}
+
+uint32_t clswwlm_ManageWallet(clswctx* context, const char* type, const char* database, const char* alias,
+                              const char* secret, uint32_t, uint32_t flags, char* error,
+                              uint32_t error_size) {
+  return on_wallet(context, type, database, error, error_size, [&](auto& wallets, const std::string& name) {
+    Secret text;
+    if (alias) text = secret_to_store(wallets, secret, flags & CLSWWLM_ASK);
+    const uint32_t group_reads = type == kDatabaseType ? CLSW_GROUP_READ : 0;
+    Wallet wallet;
+    const bool existed =
+        wallets.open(name.c_str(), nullptr, nullptr, (flags & CLSW_CREATE) | group_reads, wallet);
+    QVX_TRACE(wallets.component(), 5, "%s",
+              existed ? "Found an existing one and we are just modifying" : "created a new wallet");
+    if (!alias) return;
+    wallet.secrets.insert_or_assign(alias, std::move(text));
+    save(wallets, name, wallet);
+  });
+}
+
+uint32_t clswwlm_DeleteWallet(clswctx* context, const char* type, const char* database, const char* alias,
+                              char* error, uint32_t error_size) {
+  return on_wallet(context, type, database, error, error_size, [&](auto& wallets, const std::string& name) {
+    if (!alias) {
+      wallets.remove(name.c_str(), nullptr);
+      QVX_TRACE(wallets.component(), 5, "Wallet [%s] has been deleted.", name.c_str());
+      return;
+    }
+    Wallet wallet;
+    wallets.open(name.c_str(), nullptr, nullptr, 0, wallet);
+    if (!wallet.secrets.erase(alias)) {
+      QVX_TRACE(wallets.component(), 1, "Cannot delete alias for alias [%s] to wallet [%s].", alias,
+                name.c_str());
+      throw WalletFailure(CLSW_WALLET);
+    }
+    save(wallets, name, wallet);
+  });
+}

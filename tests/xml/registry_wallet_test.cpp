@@ -1,0 +1,197 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+
+#include "platform/key_store.h"
+#include "platform/wallet/wallet.h"
+#include "qvx/clsw.h"
+#include "qvx/clswwlm.h"
+#include "qvx/clsxsec.h"
+#include "support/temp_dir.h"
+#include "support/test_identity.h"
+
+using namespace qvx;
+
+namespace {
+
+struct RegistryWallet : testing::Test {
+  RegistryWallet() {
+    ::setenv("QVX_STATE_DIR", folder.file("state").c_str(), 1);
+    EXPECT_EQ(clsw_Initialize(&context, nullptr, error, sizeof error, CLSW_CLUSTER | CLSW_OWN_SECURITY), 0u)
+        << error;
+  }
+  ~RegistryWallet() override { clsw_Terminate(context, 0); }
+
+  uint32_t open(const char* name, const char* password = nullptr, uint32_t flags = 0) {
+    qvx_wallet* wallet;
+    const uint32_t result =
+        clsw_OpenWallet(context, name, password, nullptr, &wallet, error, sizeof error, flags);
+    EXPECT_EQ(wallet != nullptr, result == CLSW_OK || result == CLSW_EXISTS);
+    if (wallet) qvx_wallet_close(wallet);
+    return result;
+  }
+
+  uint32_t save(const char* password, const char* new_password) {
+    qvx_wallet* const wallet = qvx_wallet_create();
+    const uint32_t result = clsw_SaveWallet2(context, "keys", password, new_password, wallet, error,
+                                             sizeof error, CLSW_CHANGE_PASSWORD);
+    qvx_wallet_close(wallet);
+    return result;
+  }
+
+  uint32_t store(const char* alias, const std::string& secret, uint32_t flags = CLSW_CREATE) {
+    return clswwlm_ManageWallet(context, "DOLMARDB", "Sales", alias, secret.c_str(), 0, flags, error,
+                                sizeof error);
+  }
+
+  /// The secret, or the result in decimal.
+  std::string secret(const char* alias, uint32_t length = 600) {
+    std::string text(length + 1, '#');
+    const uint32_t result = clswwlm_QueryWallet(context, "DOLMARDB", "sales", alias, text.data(), &length,
+                                                CLSWWLM_GIVE_SECRET, error, sizeof error);
+    needed = length;
+    EXPECT_EQ(text.back(), '#');
+    return result ? std::to_string(result) : text.substr(0, length);
+  }
+
+  TempDir folder;
+  clswctx* context = nullptr;
+  char error[512] = "";
+  uint32_t needed = 0;
+};
+
+TEST_F(RegistryWallet, changes_its_password_and_needs_it) {
+  EXPECT_EQ(open("keys"), CLSW_NOT_FOUND);
+  EXPECT_STREQ(error, "CLSW-9: The wallet or alias does not exist");
+  EXPECT_EQ(open("keys", nullptr, CLSW_CREATE), CLSW_OK);
+  EXPECT_EQ(open("keys", nullptr, CLSW_CREATE), CLSW_EXISTS);
+
+  EXPECT_EQ(save(nullptr, "first"), CLSW_OK);
+  EXPECT_EQ(open("keys"), CLSW_INVALID);
+  EXPECT_EQ(open("keys", "First"), CLSW_INVALID);
+  EXPECT_EQ(open("keys", "first"), CLSW_OK);
+  EXPECT_EQ(save("second", "third"), CLSW_INVALID);
+  EXPECT_EQ(clsw_DeleteWallet(context, "keys", "second", error, sizeof error), CLSW_INVALID);
+  EXPECT_EQ(save("first", nullptr), CLSW_OK);
+  EXPECT_EQ(open("keys"), CLSW_OK);
+  EXPECT_EQ(clsw_DeleteWallet(context, "keys", nullptr, error, sizeof error), CLSW_OK);
+  EXPECT_EQ(open("keys"), CLSW_NOT_FOUND);
+  EXPECT_EQ(save(nullptr, nullptr), CLSW_NOT_FOUND);
+}
+
+TEST_F(RegistryWallet, refuses_wrong_arguments) {
+  for (const std::string& name : {std::string(), std::string("a.b"), std::string(256, 'a')}) {
+    EXPECT_EQ(open(name.c_str(), nullptr, CLSW_CREATE), CLSW_INVALID) << name;
+  }
+  EXPECT_EQ(open("both", nullptr, CLSW_CREATE | CLSW_GROUP_READ | CLSW_GROUP_WRITE), CLSW_INVALID);
+  KeyStore(3).set("SYSTEM.WALLET.text", KeyValue::text("no wallet"));
+  EXPECT_EQ(open("text"), CLSW_WRONG_TYPE);
+  KeyStore(3).set("SYSTEM.WALLET.bytes", KeyValue::bytes("no wallet"));
+  EXPECT_EQ(open("bytes"), CLSW_WALLET);
+
+  clswctx* other;
+  EXPECT_EQ(clsw_Initialize(&other, nullptr, error, sizeof error, CLSW_CLUSTER), CLSW_NULL);
+  EXPECT_EQ(clsw_Initialize(&other, this, error, sizeof error, CLSW_CLUSTER | CLSW_LOCAL), CLSW_INVALID);
+  ASSERT_EQ(clsw_Initialize(&other, this, error, sizeof error, CLSW_LOCAL), CLSW_OK);
+  EXPECT_EQ(clsw_Terminate(other, 0), CLSW_OK);
+  EXPECT_EQ(clsw_Terminate(other, 0), CLSW_NO_CONTEXT);
+}
+
+TEST_F(RegistryWallet, keeps_secrets_for_another_process) {
+  EXPECT_EQ(store("admin", "tiger", 0), CLSW_NOT_FOUND);
+  ASSERT_EQ(store("admin", "tiger"), CLSW_OK) << error;
+  ASSERT_EQ(store("user", std::string(511, 'x')), CLSW_OK);
+  const auto value = KeyStore(3).read("SYSTEM.WALLET.DOLMARDB_sales");
+  ASSERT_TRUE(value);
+  EXPECT_EQ(value->data.find("tiger"), std::string::npos);
+  EXPECT_EQ(KeyStore(3).rights("SYSTEM.WALLET.DOLMARDB_sales").other, 0u);
+
+  const pid_t child = ::fork();
+  if (child == 0) {
+    clswctx* own;
+    clsw_Initialize(&own, nullptr, nullptr, 0, CLSW_CLUSTER | CLSW_OWN_SECURITY);
+    std::swap(context, own);
+    ::_exit(secret("admin") == "tiger" ? 0 : 1);
+  }
+  int status;
+  ::waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+
+  EXPECT_EQ(secret("admin", 4), std::to_string(CLSW_NO_MEMORY));
+  EXPECT_EQ(needed, 5u);
+  EXPECT_EQ(secret("admin", 5), "tiger");
+  EXPECT_EQ(secret("nobody"), std::to_string(CLSW_NOT_FOUND));
+
+  EXPECT_EQ(store("admin", std::string(512, 'x')), CLSW_INVALID);  // not cut, and the old one stays
+  EXPECT_EQ(secret("admin"), "tiger");
+
+  EXPECT_EQ(clswwlm_DeleteWallet(context, "DOLMARDB", "SALES", "admin", error, sizeof error), CLSW_OK);
+  EXPECT_EQ(secret("admin"), std::to_string(CLSW_NOT_FOUND));
+  EXPECT_EQ(secret("user").size(), 511u);
+  EXPECT_EQ(clswwlm_DeleteWallet(context, "DOLMARDB", "SALES", nullptr, error, sizeof error), CLSW_OK);
+  EXPECT_FALSE(KeyStore(3).contains("SYSTEM.WALLET.DOLMARDB_sales"));
+}
+
+TEST_F(RegistryWallet, has_a_name_by_its_type) {
+  const struct {
+    const char *type, *database, *name;
+    uint32_t result;
+  } cases[] = {{"DOLMARADMIN", nullptr, "DOLMARADMIN", 0},  {"DOLMARUSER", "Sales", "DOLMARUSER", 0},
+               {"DOLMARDB", "Sales", "DOLMARDB_sales", 0},  {"DOLMARDB", "", "DOLMARDB_", CLSW_NULL},
+               {"DOLMAR", "Sales", "DOLMAR", CLSW_INVALID}, {nullptr, "Sales", "", CLSW_INVALID}};
+  for (const auto& row : cases) {
+    EXPECT_EQ(clswwlm_ManageWallet(context, row.type, row.database, nullptr, nullptr, 0, CLSW_CREATE, error,
+                                   sizeof error),
+              row.result);
+    EXPECT_EQ(open(*row.name ? row.name : "none") == CLSW_OK, row.result == 0) << row.name;
+  }
+}
+
+TEST(WalletImage, is_what_openssl_reads_and_writes) {
+  if (std::system("openssl version >/dev/null 2>&1") != 0) GTEST_SKIP() << "no openssl program";
+  const TempDir folder;
+  const TestIdentity peer("Kiveo_peer"), authority("Kiveo_pa");
+  Wallet wallet;
+  wallet.put({Certificate::decode(peer.certificate), Key::decode(KeyKind::rsa_private, peer.private_key)});
+  wallet.put_trusted(Certificate::decode(authority.certificate));
+  wallet.secrets["alias"] = Secret(3, 's');
+  write_file(folder.file("ours.p12"), wallet.image("secret"));
+
+  const auto run = [&](const std::string& command) {
+    return std::system(
+        ("cd " + folder.path() + " && openssl pkcs12 " + command + " >/dev/null 2>&1").c_str());
+  };
+  ASSERT_EQ(run("-in ours.p12 -passin pass:secret -nodes -out all.pem"), 0);
+  EXPECT_NE(run("-in ours.p12 -passin pass:Secret -nodes -out no.pem"), 0);
+  ASSERT_EQ(run("-in ours.p12 -passin pass:secret -cacerts -nokeys -out trusted.pem"), 0);
+  ASSERT_EQ(run("-in ours.p12 -passin pass:secret -clcerts -nodes -out own.pem"), 0);
+  ASSERT_EQ(run("-export -in own.pem -certfile trusted.pem -passout pass:other -out theirs.p12"), 0);
+
+  const Wallet read = Wallet::open(read_file(folder.file("theirs.p12")), "other");
+  ASSERT_EQ(read.identities.size(), 1u);
+  EXPECT_EQ(read.identities[0].certificate.subject(), "CN=Kiveo_peer");
+  const std::string signature = read.identities[0].key.sign("data");
+  EXPECT_EQ(Certificate::decode(peer.certificate).public_key().verify("data", signature), Verdict::valid);
+  EXPECT_NE(read.find_trusted("CN=Kiveo_pa"), nullptr);
+}
+
+TEST(WalletImage, that_is_damaged_is_refused) {
+  const TestIdentity peer("Kiveo_peer");
+  Wallet wallet;
+  wallet.put_trusted(Certificate::decode(peer.certificate));
+  for (const char* const password : {"secret", static_cast<const char*>(nullptr)}) {
+    const std::string image = wallet.image(password);
+    for (size_t at = 0; at < image.size(); at += 7) {
+      EXPECT_THROW(Wallet::open(image.substr(0, at), password), CryptoError) << at;
+      std::string changed = image;
+      changed[at] = char(changed[at] ^ 0x41);
+      try {
+        EXPECT_EQ(Wallet::open(changed, password).trusted.size(), 1u) << at;
+      } catch (const CryptoError&) {
+      }
+    }
+  }
+}
+
+}  // namespace
