@@ -21,7 +21,7 @@ QVX_API int sclsctss_get_vendor_sw_status(slosError* error, clsdcid* component, 
 
 /// Lets the clock run faster or slower until it has gained or lost the amount, less than 215 seconds; it
 /// never jumps. Returns when that is done, after about eleven times the amount. A process that is killed
-/// meanwhile leaves the clock at that speed. One call at a time.
+/// meanwhile leaves the clock at that speed until the next call. One call at a time.
 QVX_API int sclsctss_set_time_adj(slosError* error, sclsctss_time amount);
 
 /// The most to ask for at once, in microseconds.

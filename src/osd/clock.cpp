@@ -93,17 +93,18 @@ int sclsctss_set_time_adj(slosError* error, sclsctss_time amount) {
   if (microseconds < -kMost || microseconds > kMost) {
     return fail(error, kMisuse, 0, "badarg", "sctss_sta.0", "the amount is too large");
   }
-  const long usual_tick = read_tick();
-  if (usual_tick == 0) return refused(error, "GetSystemTimeAdjustment", "sctss_sta.1");
-  const Slew slew = plan_slew(microseconds, usual_tick);
+  const long now = read_tick();
+  if (now == 0) return refused(error, "GetSystemTimeAdjustment", "sctss_sta.1");
+  const long usual = usual_tick(now);
+  const Slew slew = plan_slew(microseconds, usual);
   clsdprintft(
       nullptr, 4,
       "sclsctss_sta.2: Starting time adjustment: Time Increment [%ld 100ns unit] Time Adjustment [%ld "
       "100ns unit] Number of intervals [%ld] Sleep Time [%ldmsec].",
-      10 * usual_tick, 10 * slew.tick, long(slew.duration / slew.tick), long(slew.duration / 1000));
+      10 * usual, 10 * slew.tick, long(slew.duration / slew.tick), long(slew.duration / 1000));
   if (!set_tick(slew.tick)) return refused(error, "SetSystemTimeAdjustment", "sctss_sta.3");
   sleep(slew.duration);
-  if (!set_tick(usual_tick)) return refused(error, "SetSystemTimeAdjustment", "sctss_sta.4");
+  if (!set_tick(usual)) return refused(error, "SetSystemTimeAdjustment", "sctss_sta.4");
   return SCLS_SUCCESS;
 }
 

@@ -163,11 +163,8 @@ uint32_t sclslgWrite(sclslgctx* context, uint32_t limit, uint32_t flags, const c
 
   const bool is_sent =
       gasp->network.is_ready() && gasp->network.send(gasp->record.data(), LastGaspRecord::kCapacity) > 0;
-  auto outcome = LastGaspFile::Outcome::unknown;
-  if (gasp->file.is_ready()) {
-    gasp->file.start_writing(gasp->record.data());
-    outcome = gasp->file.wait(deadline);
-  }
+  if (gasp->file.is_ready()) gasp->file.start_writing(gasp->record.data());
+  const auto outcome = gasp->file.wait(deadline);
   if (is_sent || outcome == LastGaspFile::Outcome::written) return kReady;
   return outcome == LastGaspFile::Outcome::failed ? kFailed : kPartly;
 }

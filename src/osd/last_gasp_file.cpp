@@ -4,35 +4,46 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <string_view>
 
 #include "platform/regular_file.h"
 
 namespace qvx {
 namespace {
 
-/// Writes `size` bytes to the start of a file. What `next` answers for a place in it comes from there.
-template <class Next>
-bool write_all(int file, size_t size, Next next) {
-  for (size_t done = 0; done < size;) {
-    const auto [data, length] = next(done);
-    const ssize_t written = ::pwrite(file, data, length, off_t(done));
+bool write_all(int file, std::string_view data, off_t place) {
+  while (!data.empty()) {
+    const ssize_t written = ::pwrite(file, data.data(), data.size(), place);
     if (written < 0 && errno == EINTR) continue;
     if (written <= 0) return false;
-    done += size_t(written);
+    data.remove_prefix(size_t(written));
+    place += written;
   }
   return true;
+}
+
+/// Whoever can write to the folder could link another file there, which would lose its beginning.
+UniqueFd open_own_file(const char* path) {
+  UniqueFd file = open_regular_file(AT_FDCWD, path, O_WRONLY | O_CREAT | O_DSYNC, 0644);
+  struct stat status {};
+  if (!file || (::fstat(file.get(), &status) == 0 && status.st_nlink == 1)) return file;
+  errno = EMLINK;
+  return {};
 }
 
 bool write_spaces(int file, size_t size) {
   char spaces[4096];
   std::memset(spaces, ' ', sizeof spaces);
-  return write_all(file, size, [&](size_t done) {
-    return std::pair<const char*, size_t>(spaces, std::min(size - done, sizeof spaces));
-  });
+  for (size_t done = 0; done < size; done += sizeof spaces) {
+    const size_t part = std::min(size - done, sizeof spaces);
+    if (!write_all(file, {spaces, part}, off_t(done))) return false;
+  }
+  return true;
 }
 
 // Plain reads and writes: the thread sanitizer doesn't know eventfd_read and eventfd_write.
@@ -51,45 +62,26 @@ bool wait_for(const UniqueFd& event) {
   return got == sizeof count;
 }
 
-/// Returns 0 or the reason. The thread takes none of the process's signals.
-int start_thread(pthread_t& thread, void* (*body)(void*), void* argument) {
-  sigset_t all, before;
-  ::sigfillset(&all);
-  ::pthread_sigmask(SIG_SETMASK, &all, &before);
-  const int error = ::pthread_create(&thread, nullptr, body, argument);
-  ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
-  return error;
-}
-
 }  // namespace
 
 bool LastGaspFile::prepare(const char* path, size_t size, Complaints& complaints) {
-  file_ = open_regular_file(AT_FDCWD, path, O_WRONLY | O_CREAT | O_DSYNC, 0644);
+  file_ = open_own_file(path);
   if (!file_) {
     complaints.add("Last Gasp file %s open failed with error code %d (%s)\n", path, errno,
                    ::strerrordesc_np(errno));
     return false;
   }
   size_ = size;
-  order_ = UniqueFd(::eventfd(0, EFD_CLOEXEC));
-  done_ = UniqueFd(::eventfd(0, EFD_CLOEXEC));
   if (!write_spaces(file_.get(), size)) {
     complaints.add("Last Gasp Initfile %s failed during WriteFile call with error code %d (%s)\n", path,
                    errno, ::strerrordesc_np(errno));
-  } else if (const int error = order_ && done_ ? start_thread(
-                                                     thread_,
-                                                     [](void* self) -> void* {
-                                                       static_cast<LastGaspFile*>(self)->work();
-                                                       return nullptr;
-                                                     },
-                                                     this)
-                                               : errno) {
+  } else if (const int error = start_thread()) {
     complaints.add("Last Gasp File %s CreateEvent failed with error code %d (%s)\n", path, error,
                    ::strerrordesc_np(error));
   } else {
-    owner_ = ::getpid();
     return true;
   }
+  outcome_ = Outcome::failed;
   for (UniqueFd* const descriptor : {&file_, &order_, &done_}) descriptor->reset();
   return false;
 }
@@ -101,7 +93,7 @@ void LastGaspFile::start_writing(const char* record) {
 
 LastGaspFile::Outcome LastGaspFile::wait(Deadline limit) {
   pollfd done{done_.get(), POLLIN, 0};
-  while (outcome_ == Outcome::unknown) {
+  while (file_ && outcome_ == Outcome::unknown) {
     const int ready = ::poll(&done, 1, limit.poll_timeout());
     if (ready == 0 || (ready < 0 && errno != EINTR)) break;
   }
@@ -127,6 +119,24 @@ bool LastGaspFile::close(const char* path, Complaints& complaints) {
   return true;
 }
 
+/// Returns 0 or the reason. The thread takes none of the process's signals.
+int LastGaspFile::start_thread() {
+  order_ = UniqueFd(::eventfd(0, EFD_CLOEXEC));
+  done_ = UniqueFd(::eventfd(0, EFD_CLOEXEC));
+  if (!order_ || !done_) return errno;
+  const auto body = [](void* self) -> void* {
+    static_cast<LastGaspFile*>(self)->work();
+    return nullptr;
+  };
+  sigset_t all, before;
+  ::sigfillset(&all);
+  ::pthread_sigmask(SIG_SETMASK, &all, &before);
+  const int error = ::pthread_create(&thread_, nullptr, body, this);
+  ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  if (!error) owner_ = ::getpid();
+  return error;
+}
+
 /// The thread stays after it has written: to end it would touch the heap.
 void LastGaspFile::work() {
   while (wait_for(order_) && !stop_) {
@@ -136,10 +146,7 @@ void LastGaspFile::work() {
 }
 
 void LastGaspFile::write() {
-  const bool written = write_all(file_.get(), size_, [this](size_t done) {
-    return std::pair<const char*, size_t>(record_ + done, size_ - done);
-  });
-  outcome_ = written ? Outcome::written : Outcome::failed;
+  outcome_ = write_all(file_.get(), {record_, size_}, 0) ? Outcome::written : Outcome::failed;
 }
 
 }  // namespace qvx

@@ -24,6 +24,7 @@ class LastGaspFile {
   void start_writing(const char* record);
 
   enum class Outcome { unknown, written, failed };
+  /// Waits for the end of the writing, if there is any.
   Outcome wait(Deadline limit);
 
   /// Ends the thread and closes the file. False when the disk still hangs: then the thread goes on using this
@@ -31,6 +32,7 @@ class LastGaspFile {
   bool close(const char* path, Complaints& complaints);
 
  private:
+  int start_thread();
   void work();
   void write();
   bool has_thread() const { return owner_ == ::getpid(); }

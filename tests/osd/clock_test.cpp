@@ -29,6 +29,11 @@ TEST(ClockTest, SlewsByTheAmount) {
   }
 }
 
+TEST(ClockTest, ForgetsWhatAKilledCallLeft) {
+  EXPECT_EQ(10'003, usual_tick(10'003));
+  for (const long tick : {9'100, 10'900}) EXPECT_EQ(10'000, usual_tick(tick));
+}
+
 TEST(ClockTest, LimitsFollowTheTick) {
   EXPECT_EQ(131'071u, slew_limit(15'625));
   EXPECT_EQ(200'000u, slew_limit(100'000));

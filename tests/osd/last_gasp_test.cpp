@@ -4,6 +4,7 @@
 #include <linux/seccomp.h>
 #include <poll.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 
@@ -15,6 +16,7 @@
 #include "platform/local_time.h"
 #include "platform/unique_fd.h"
 #include "qvx/sclslg.h"
+#include "support/child.h"
 #include "support/network_namespace.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
@@ -173,6 +175,64 @@ TEST_F(LastGaspTest, AllocatesNothingToWrite) {
     EXPECT_EQ(0u, term());
   });
   write_alone("parent");
+  EXPECT_EQ(0u, term());
+}
+
+/// Where the heap of the process begins.
+char* heap() {
+  std::ifstream maps("/proc/self/maps");
+  void* start = ::sbrk(0);  // nothing to ruin where a sanitizer has its own heap
+  for (std::string line; std::getline(maps, line);) {
+    if (line.ends_with("[heap]")) std::sscanf(line.c_str(), "%p", &start);
+  }
+  return static_cast<char*>(start);
+}
+
+TEST_F(LastGaspTest, SurvivesTheHeap) {
+  Child child([this]() -> int {
+    sclslgctx context;
+    char messages[1000];
+    uint32_t length;
+    if (sclslgInit(&context, "ruined", 0, "node1", "", "", kPort, messages, sizeof messages, &length) != 0)
+      return 2;
+    char* const start = heap();
+    std::memset(start, 0xff, size_t(static_cast<char*>(::sbrk(0)) - start));
+    ::_exit(int(sclslgWrite(&context, 0, 0, "heap", 4, nullptr, 0)));
+  });
+  EXPECT_EQ(0, child.wait());
+  EXPECT_NE(std::string::npos, written("node1", "ruined_node1.lgl").find("heap"));
+}
+
+TEST_F(LastGaspTest, DoesWithTheDescriptorsThatThereAre) {
+  const auto open_files = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  const auto before = open_files();
+  int partly = 0;
+  for (uint32_t result = 2, spare = 0; result != 0; ++spare) {
+    ASSERT_LT(spare, 20u);
+    const rlimit limit{rlim_t(before) - 1 + spare, 4096};  // one was that of the count
+    ASSERT_EQ(0, ::setrlimit(RLIMIT_NOFILE, &limit));
+    result = init();
+    EXPECT_EQ(result == 0, length_ == 0) << messages_;
+    partly += result == 1;
+    if (result != 2) {
+      EXPECT_EQ(0u, term());
+    }
+  }
+  EXPECT_GT(partly, 0);
+  const rlimit enough{1024, 4096};
+  ::setrlimit(RLIMIT_NOFILE, &enough);
+  EXPECT_EQ(before, open_files());
+}
+
+TEST_F(LastGaspTest, OverwritesNoOtherFile) {
+  write_file(home_.file("precious"), "precious");
+  std::filesystem::create_directories(home_.file("log/node1.example/lastgasp"));
+  std::filesystem::create_hard_link(home_.file("precious"),
+                                    home_.file("log/node1.example/lastgasp/tester_Node1.lgl"));
+  EXPECT_EQ(1u, init());
+  EXPECT_EQ("precious", read_file(home_.file("precious")));
   EXPECT_EQ(0u, term());
 }
 
