@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <fstream>
-#include <iterator>
 #include <sstream>
 #include <string>
 
@@ -64,7 +63,9 @@ std::string words_of(pid_t process) {
   errno = 0;
   std::ifstream file(folder_of(process) + "/cmdline", std::ios::binary);
   if (!file && errno != ENOENT) throw_system_error("command line of a process");
-  return {std::istreambuf_iterator<char>(file), {}};
+  std::ostringstream words;
+  words << file.rdbuf();  // nothing when it ends meanwhile
+  return words.str();
 }
 
 std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }
