@@ -38,15 +38,17 @@ enum {
 };
 
 // Calls with a security context (`clsxsec`) use its keys, the others a key record. CLSXERR_WRONG_NODE is the
-// answer for an element that is no sound signature, CLSXERR_BAD_TRANSFORM for an unknown algorithm,
-// CLSXERR_UNIMPLEMENTED for signatures over anything but the whole document.
+// answer for an element that is no sound signature or holds what could pass for a part of the document,
+// CLSXERR_BAD_TRANSFORM for an unknown algorithm, CLSXERR_UNIMPLEMENTED for signatures over anything but the
+// whole document.
 
 /// Fill in the digests and the signature value. After a failure the signature may be half filled in.
 QVX_API uint64_t clsxdsig_Sign(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature);
 QVX_API uint64_t clsxdsig_CKSign(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature);
 
 /// `result` may be null. The document is as before when they return, but no other thread may look at it
-/// meanwhile.
+/// meanwhile. Documents with a document type are refused with CLSXERR_WRONG_NODE, since nobody signs that.
+/// Nor are comments signed.
 QVX_API uint64_t clsxdsig_Verify(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature,
                                  uint32_t* result);
 QVX_API uint64_t clsxdsig_CKVerify(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature,
@@ -54,7 +56,8 @@ QVX_API uint64_t clsxdsig_CKVerify(clsxdsigctx* context, const clsxsecCK* key, q
 
 /// Adds an empty signature (RSA with SHA-1) as the last child of `parent`, or of the document element without
 /// one. Unless `inclusive` is set, it uses the exclusive canonical form, with all prefixes that the document
-/// declares.
+/// declares. That form leaves out a default namespace which is declared on an element with a prefix: it can
+/// be changed without harm to the signature.
 QVX_API uint64_t clsxdsig_AddEnvlpdRSASha1Templ(qvx_xml* xml, const clscb* cb, qvx_xml_node* document,
                                                 qvx_xml_node* parent, uint32_t inclusive);
 

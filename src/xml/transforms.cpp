@@ -116,6 +116,7 @@ void sign_or_verify(const Transform&, SignatureRun& run, Content& content) {
                            &value_length));
     value.resize(value_length);
   } else {
+    if (run.signature_value.empty()) throw Failure(CLSXERR_INTERNAL);
     value.resize(run.signature_value.size());
     value.resize(size_t(base64_decode(run.signature_value, value.data()) - value.data()));
     if (value.empty()) throw Failure(CLSXERR_FAIL);

@@ -132,6 +132,7 @@ TEST_F(Signatures, FailForAnythingElse) {
       {"URI=\"\"", "URI=\"#a\"", "10001 0"},
       {"xmldsig#rsa-sha1", "xmldsig#hmac-sha1", "10001 0"},
       {"xmldsig#rsa-sha1", "xmldsig#sha1", "0"},
+      {"xmldsig#sha1", "xmldsig#rsa-sha1", "10002 0"},
       {"xmldsig#rsa-sha1", "xmldsig#other", "10008 0"},
       {"<ds:DigestValue>", "<ds:DigestValue/><ds:DigestValue>", "10007 0"},
       {"xml-exc-c14n#\"> <", "xml-exc-c14n#\"> <b/> <", "10007 0"},
