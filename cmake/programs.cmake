@@ -18,7 +18,7 @@ add_programs(examples)
 find_package(benchmark REQUIRED)
 find_package(spdlog REQUIRED)
 find_package(LibXml2 REQUIRED)
-add_programs(bench benchmark::benchmark spdlog::spdlog_header_only LibXml2::LibXml2)
+add_programs(bench benchmark::benchmark spdlog::spdlog_header_only LibXml2::LibXml2 OpenSSL::Crypto)
 
 enable_testing()
 find_package(GTest REQUIRED)

@@ -20,6 +20,7 @@ enum {
   SCLS_NO_SUCH_INFO = 3,   ///< this platform does not have it
   SCLS_NO_MORE = 4,        ///< end of a listing
   SCLS_BAD_ARGUMENT = 5,   ///< missing or malformed, or a value that is not set yet
+  SCLS_GONE = 6,           ///< the process or thread does not exist any more
   SCLS_NO_ENTRY = 8,       ///< a stored value is not there, or is there already
   SCLS_NOT_SUPPORTED = 10  ///< not on this platform
 };

@@ -12,11 +12,13 @@ typedef struct scls_pid {
   uint64_t created;  ///< when the thread was made, in 100 nanoseconds since 1601; only in a server host
 } scls_pid;
 
-/// A process that was started by the library; the caller owns the memory, the rest is the library's.
+/// A process that scls_process_spawn (qvx/scls_process.h) has started; the caller owns the memory, the rest
+/// is the library's.
 typedef struct scls_process {
   uint32_t state;  ///< 1 once a process was started
   uint32_t pid;
-  uint64_t inside[6];
+  void* inside;
+  uint64_t unused[5];
 } scls_process;
 
 QVX_API int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t reserved, scls_pid* pid);

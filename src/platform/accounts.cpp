@@ -1,10 +1,15 @@
 #include "platform/accounts.h"
 
+#include <crypt.h>
 #include <grp.h>
 #include <pwd.h>
+#include <shadow.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <memory>
 #include <mutex>
 #include <new>
 #include <vector>
@@ -85,6 +90,19 @@ std::vector<gid_t> groups_of(uid_t user) {
   }
   groups.resize(size_t(count));
   return groups;
+}
+
+bool is_password_of(const std::string& user, const char* password) {
+  const auto stored = look_up(::getspnam_r, user.c_str(), [](const spwd& found) {
+    const bool has_expired = found.sp_expire >= 0 && ::time(nullptr) / (24 * 60 * 60) >= found.sp_expire;
+    return has_expired ? std::string() : std::string(found.sp_pwdp);
+  });
+  if (!stored || stored->empty()) return false;
+  const auto work = std::make_unique<crypt_data>();
+  const char* const digest = ::crypt_r(password, stored->c_str(), work.get());
+  const bool is_equal = digest && digest[0] != '*' && *stored == digest;
+  ::explicit_bzero(work.get(), sizeof *work);
+  return is_equal;
 }
 
 std::vector<std::string> group_members(gid_t group) {

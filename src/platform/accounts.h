@@ -23,6 +23,10 @@ std::optional<gid_t> primary_group(uid_t user);
 /// The groups of a user, the primary one included. The calling process's own are those that it really has.
 std::vector<gid_t> groups_of(uid_t user);
 
+/// Whether it is the password of an account that is not locked. Throws std::system_error when the caller may
+/// not read the passwords.
+bool is_password_of(const std::string& user, const char* password);
+
 /// The names of a group's members, those whose primary group it is included.
 std::vector<std::string> group_members(gid_t group);
 

@@ -31,6 +31,18 @@ std::optional<std::string> env(const char* name, size_t most) {
   return value;
 }
 
+std::vector<std::string> whole_env() {
+  const std::lock_guard guard(mutex);
+  std::vector<std::string> variables;
+  for (char** variable = environ; variable && *variable; ++variable) {
+    const std::string_view text = *variable;
+    const bool is_own = has_more_rights_than_caller() &&
+                        own_variables().contains(std::string(text.substr(0, text.find('='))));
+    if (is_own || !has_more_rights_than_caller()) variables.emplace_back(text);
+  }
+  return variables;
+}
+
 bool set_env(const char* name, const char* value) try {
   const std::lock_guard guard(mutex);
   if (::setenv(name, value, 1) != 0) return false;

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace qvx {
 
@@ -14,6 +15,9 @@ bool has_more_rights_than_caller();
 /// The value of an environment variable; nothing when it is unset, empty or longer than `most` characters. A
 /// program with more rights than its caller finds only what it has set itself.
 std::optional<std::string> env(const char* name, size_t most = size_t(-1));
+
+/// All variables, as NAME=value, under the same rule.
+std::vector<std::string> whole_env();
 
 /// Sets a variable. Says whether that worked.
 bool set_env(const char* name, const char* value);

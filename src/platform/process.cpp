@@ -1,6 +1,7 @@
 #include "platform/process.h"
 
 #include <poll.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -9,6 +10,7 @@
 #include <csignal>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/process_info.h"
 #include "platform/text.h"
 
@@ -63,6 +65,21 @@ int Process::wait() {
     if (errno != EINTR) throw_system_error("wait for a process");
   }
   return end.si_code == CLD_EXITED ? end.si_status : kKilled;
+}
+
+std::optional<Process> find_own_process(const std::vector<std::string>& last_words) {
+  std::string wanted(1, '\0');
+  for (const std::string& word : last_words) wanted.append(word) += '\0';
+  for (const std::string& name : names_in("/proc")) {
+    struct stat status {};
+    const std::string folder = "/proc/" + name;
+    const auto id = to_number<pid_t>(name);
+    if (!id || ::stat(folder.c_str(), &status) != 0 || status.st_uid != ::geteuid()) continue;
+    // Held before its words are read, so they are those of no later process.
+    auto process = Process::find(*id);
+    if (process && ('\0' + words_of(*id)).ends_with(wanted)) return process;
+  }
+  return std::nullopt;
 }
 
 }  // namespace qvx

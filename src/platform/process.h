@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/clock.h"
 #include "platform/unique_fd.h"
@@ -43,5 +44,8 @@ class Process {
   pid_t id_;
   UniqueFd handle_;
 };
+
+/// The first process of the caller's account whose command line ends with these words.
+std::optional<Process> find_own_process(const std::vector<std::string>& last_words);
 
 }  // namespace qvx

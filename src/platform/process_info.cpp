@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <fstream>
+#include <iterator>
 #include <sstream>
 #include <string>
 
@@ -58,6 +59,13 @@ uint64_t thread_creation_time(pid_t process, pid_t thread) {
 }
 
 uint64_t start_ticks(pid_t process) { return start_ticks_in(folder_of(process)); }
+
+std::string words_of(pid_t process) {
+  errno = 0;
+  std::ifstream file(folder_of(process) + "/cmdline", std::ios::binary);
+  if (!file && errno != ENOENT) throw_system_error("command line of a process");
+  return {std::istreambuf_iterator<char>(file), {}};
+}
 
 std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }
 

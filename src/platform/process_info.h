@@ -17,6 +17,9 @@ uint64_t thread_creation_time(pid_t process, pid_t thread);
 /// When a process was started, in clock ticks since the start of the machine.
 uint64_t start_ticks(pid_t process);
 
+/// The command line of a process, each word with a zero byte behind it; empty when it has ended.
+std::string words_of(pid_t process);
+
 /// A text that is another one after each start of the machine.
 std::string boot_id();
 

@@ -27,19 +27,15 @@ constexpr std::chrono::seconds kLongestStart{30};
 struct Identity {
   uid_t user;
   gid_t group;
-  std::vector<gid_t> groups;
+  std::optional<std::vector<gid_t>> groups;  // the caller's when there are none
 };
 
-/// Nothing when the caller has that identity already.
-std::optional<Identity> identity_to_take(std::optional<uid_t> account) {
-  uid_t real, effective, saved;
-  if (!account || (::getresuid(&real, &effective, &saved) == 0 && real == *account && effective == *account &&
-                   saved == *account)) {
-    return std::nullopt;
-  }
-  const auto group = primary_group(*account);
+/// The caller's own account can be taken by everybody, also by a program that has another's rights.
+Identity identity_of(uid_t account) {
+  if (account == ::getuid()) return {account, ::getgid(), std::nullopt};
+  const auto group = primary_group(account);
   if (!group) throw_system_error("groups of an account", ENOENT);
-  return Identity{*account, *group, groups_of(*account)};
+  return {account, *group, groups_of(account)};
 }
 
 std::vector<char*> pointers_to(const std::vector<std::string>& texts) {
@@ -59,11 +55,12 @@ struct Preparation {
   const char* directory;     // null: stay
   const Identity* identity;  // null: keep
   int standard[3];
-  int caller;  // the socket over which both talk
+  int callers_end, caller;  // the socket over which both talk
   bool detached;
 
   /// Tells the caller the process's id, waits for its word and becomes the program.
   [[noreturn]] void run() {
+    ::close(callers_end);  // or it would never hear that the caller has gone
     if (detached) {
       const pid_t child = ::_Fork();
       if (child < 0) give_up();
@@ -112,7 +109,7 @@ struct Preparation {
   bool take_identity() const {
     if (!identity) return true;
     const auto& [user, group, groups] = *identity;
-    return ::syscall(SYS_setgroups, groups.size(), groups.data()) == 0 &&
+    return (!groups || ::syscall(SYS_setgroups, groups->size(), groups->data()) == 0) &&
            ::syscall(SYS_setresgid, group, group, group) == 0 &&
            ::syscall(SYS_setresuid, user, user, user) == 0;
   }
@@ -189,7 +186,7 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
   std::vector<std::string> words{full_path};
   words.insert(words.end(), arguments.begin(), arguments.end());
   const auto argument_list = pointers_to(words), variables = pointers_to(environment);
-  const auto identity = identity_to_take(account);
+  const auto identity = account ? std::optional(identity_of(*account)) : std::nullopt;
 
   const UniqueFd nothing(::open("/dev/null", O_RDWR | O_CLOEXEC));
   int ends[2];
@@ -205,6 +202,7 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
                           .directory = directory.empty() ? nullptr : directory.c_str(),
                           .identity = identity ? &*identity : nullptr,
                           .standard = {or_nothing(input), or_nothing(output), or_nothing(errors)},
+                          .callers_end = ends[0],
                           .caller = other_end.get(),
                           .detached = detached};
   const pid_t child = fork_into(preparation);

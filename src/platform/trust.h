@@ -2,11 +2,18 @@
 
 #include <sys/types.h>
 
+#include <string>
+
 namespace qvx {
 
 /// Whether an account administers the stack: root, and the members of the group that the machine's registry
 /// names. Throws std::system_error when the accounts cannot be read.
 bool is_administrator(uid_t user);
+
+/// Whether a file belongs to root or the account, with all folders and links on the way to it, and others
+/// can't change any of them. The group may, unless the account is root. Throws std::system_error without the
+/// file.
+bool is_in_hands_of(const std::string& path, uid_t account);
 
 /// Whether the library's own clients may believe the server that their new connection led to. Any user can
 /// take the name or the port of a daemon that is not running, so one on this host must run under root's or

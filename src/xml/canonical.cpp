@@ -19,6 +19,17 @@ bool is_relative(std::string_view uri) {
   return first != uri.npos && uri[first] == '/';
 }
 
+/// What a document holds, roughly.
+size_t length_of(const Node& document) {
+  size_t length = 0;
+  for (const Node* node = &document; node; node = node->next_below(&document)) {
+    length += node->value().size() + (node->name() ? node->name()->qualified->size() : 0);
+    for (const Node* attribute = node->first_attribute(); attribute; attribute = attribute->next())
+      length += attribute->value().size() + attribute->name()->qualified->size();
+  }
+  return length;
+}
+
 /// Earlier signatures rest on these exact bytes, also where they differ from the published recommendations,
 /// so what a rule here does is not up for improvement.
 class CanonicalWriter {
@@ -257,6 +268,14 @@ class CanonicalWriter {
     out_ += "=\"";
     escape_canonical(value, CanonicalPlace::attribute, out_);
     out_ += '"';
+    if (out_.size() > longest_) refuse_endless_text();
+  }
+
+  /// Elements repeat declarations, so the text of a small document could fill all memory, and signatures are
+  /// checked before anybody knows who made the document.
+  void refuse_endless_text() {
+    longest_ = std::max(longest_, 100 * length_of(document_));
+    if (out_.size() > longest_) throw Failure(CLSXERR_MEMORY);
   }
 
   static bool is_xml(const Prefix& prefix) { return text_of(prefix.name) == "xml"; }
@@ -280,6 +299,7 @@ class CanonicalWriter {
   std::vector<Declaration> declarations_;  ///< of the current element
   std::vector<const Node*> attributes_;    ///< the same
   std::string out_;
+  size_t longest_ = 8 << 20;
 };
 
 }  // namespace

@@ -67,7 +67,7 @@ TEST_F(OsLayer, ReadsTheProcessIdsThatItWrites) {
   EXPECT_EQ(scls_pid_get_self(&context_, &error_, 0, &self), 0);
   EXPECT_EQ(self.thread, uint32_t(::getpid()));
   EXPECT_GT(self.created, 130'000'000'000'000'000u);  // this century
-  const scls_process started{1, 4242, {}};
+  const scls_process started{1, 4242, nullptr, {}};
   EXPECT_EQ(scls_pid_from_hdl(&context_, &error_, 0, &started, &self), 0);
   EXPECT_EQ(self.process, 4242u);
   EXPECT_EQ(self.thread, 0u);

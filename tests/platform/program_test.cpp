@@ -148,6 +148,21 @@ TEST(Program, DetachedIsNobodysChildAndWaitsUntilItIsPrepared) {
   EXPECT_FALSE(Process::find(mark));
 }
 
+TEST(Program, DoesNotRunWhenTheCallerDiesWhilePreparingIt) {
+  const TempDir folder;
+  Child caller([&] {
+    shell("echo > " + folder.file("ran")).start_detached([&](const Process& prepared) {
+      write_file(folder.file("id"), std::to_string(prepared.id()));
+      ::_exit(0);
+    });
+    return 1;
+  });
+  EXPECT_EQ(caller.wait(), 0);
+  const auto prepared = Process::find(std::stoi(read_file(folder.file("id"))));
+  EXPECT_TRUE(!prepared || prepared->ends_before(Deadline::after(std::chrono::seconds(10))));
+  EXPECT_FALSE(std::filesystem::exists(folder.file("ran")));
+}
+
 TEST(Process, IsNotTakenForALaterOneWithItsId) {
   const auto self = Process::find(::getpid());
   ASSERT_TRUE(self);

@@ -240,4 +240,21 @@ TEST(Canonical, HandsOutATextOfItsOwn) {
   EXPECT_EQ(nullptr, text);
 }
 
+// Each element repeats the declaration that it uses.
+TEST(Canonical, RefusesEndlessTexts) {
+  const auto result = [](size_t uri_length, size_t elements) {
+    std::string text = "<r xmlns:p='" + std::string(uri_length, 'u') + "'>";
+    for (size_t i = 0; i < elements; ++i) text += "<p:a/>";
+    const OwnedDocument document = load(text + "</r>");
+    clsxbuf buf;
+    clsxbuf_Create(kCallbacks, 0, 0, &buf);
+    const uint64_t result =
+        clsxc14n_DocC14NNode(kCallbacks, nullptr, document.get(), 1, nullptr, 0, nullptr, &buf);
+    clsxbuf_Free(&buf);
+    return result;
+  };
+  EXPECT_EQ(CLSXERR_OK, result(100, 100'000));
+  EXPECT_EQ(CLSXERR_MEMORY, result(100'000, 200));
+}
+
 }  // namespace

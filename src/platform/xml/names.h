@@ -1,10 +1,9 @@
 #pragma once
 
-#include <functional>
+#include <map>
+#include <set>
 #include <string>
 #include <string_view>
-#include <unordered_map>
-#include <unordered_set>
 
 namespace qvx::xml {
 
@@ -33,12 +32,9 @@ class Names {
   Atom find(std::string_view text) const;
 
  private:
-  struct Hash : std::hash<std::string_view> {
-    using is_transparent = void;
-  };
-
-  std::unordered_set<std::string, Hash, std::equal_to<>> atoms_;
-  std::unordered_map<std::string, Name, Hash, std::equal_to<>> names_;
+  // No hash tables: a stranger's document could fill them with names that collide.
+  std::set<std::string, std::less<>> atoms_;
+  std::map<std::string, Name, std::less<>> names_;
 };
 
 }  // namespace qvx::xml

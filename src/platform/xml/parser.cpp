@@ -6,6 +6,7 @@
 #include <climits>
 #include <exception>
 #include <new>
+#include <unordered_map>
 
 #include "platform/text.h"
 

@@ -1,0 +1,170 @@
+#ifndef QVX_ZELK_H
+#define QVX_ZELK_H
+
+#include <stdint.h>
+
+#include "qvx/clscb.h"
+#include "qvx/export.h"
+#include "qvx/zelk_codes.h"
+
+// Communication between processes: over TCP or local sockets, from any number of threads.
+//
+//   uint64_t context, endpoint, address;
+//   zelkInitializeF(ZELK_HERE, NULL, 1);
+//   zelkContextF(ZELK_HERE, &context, 1);
+//   zelkAddressF(ZELK_HERE, context, &address, "tcp://127.0.0.1:5000", 0);
+//   zelkEndpointF(ZELK_HERE, context, &endpoint, NULL, 0);
+//   zelkConnectSyncF(ZELK_HERE, endpoint, address, 0);
+//   zelkSendSyncF(ZELK_HERE, endpoint, 0, "hello", 5, NULL, 0);
+//
+// A context owns endpoints, addresses and containers. All are named by handles; one that was destroyed finds
+// nothing, and no handle is used twice. These transports carry bytes: what was sent in one piece may arrive
+// in several.
+//
+// Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
+
+#define ZELK_HERE __func__, __FILE__, __LINE__
+
+/// Flag of every call: a failure is thrown (qvx/clsk_try.h) in place of being returned.
+#define ZELK_RETHROW 0x4000u
+
+/// Flags of zelkInitializeF.
+#define ZELK_THREADED 0x1u  ///< several threads use the library
+
+/// Flags of what is created.
+#define ZELK_CONTEXT_THREADED 0x1u       ///< contexts: the default in a threaded library
+#define ZELK_CONTEXT_CHECKED 0x4u        ///< contexts: refuse a second thread in one that isn't threaded
+#define ZELK_CONTEXT_UNTHREADED 0x2000u  ///< contexts
+#define ZELK_CONTEXT_FIRST 0x40000u      ///< the library's own context, in place of a new one
+#define ZELK_REUSE_ADDRESS 0x8000u       ///< endpoints
+#define ZELK_POSTABLE 0x20000u           ///< endpoints and containers: zelkPostF may end waits
+
+/// Flags of zelkWaitF: what to report, all by default.
+#define ZELK_WAIT_SENDS 0x100u
+#define ZELK_WAIT_RECEIVES 0x200u
+#define ZELK_WAIT_CONNECTS 0x400u
+#define ZELK_WAIT_ACCEPTS 0x800u
+#define ZELK_WAIT_PEEK 0x40u               ///< leave it for the next wait
+#define ZELK_WAIT_IGNORE_POSTS 0x8000000u  ///< of synchronous calls, too
+#define ZELK_WAIT_MANY 0x40000000u         ///< more than one record
+
+/// Flags of zelkDestroyF.
+#define ZELK_DESTROY_MEMBERS 0x800000u  ///< containers: with what they hold
+#define ZELK_DESTROY_FORCED 0x80000000u
+
+/// No time limit.
+#define ZELK_INFINITE 0xffffffffu
+
+/// What a wait reports.
+typedef struct zelkreqinfo {
+  void* req;      ///< tells requests apart
+  uint32_t type;  ///< zelkreqtype
+  uint64_t endp;
+  uint32_t ret;    ///< how it went
+  void* cookie;    ///< of the call, or else of the endpoint
+  uint64_t endpA;  ///< accepts: the new endpoint, which belongs to the caller now
+  uint64_t addr;   ///< sends and connects: where to
+  char name[128];  ///< receives: the sender
+  void* buf;       ///< sends: what was sent; receives: the data, to be given back with zelkReleaseBufferF
+  uint32_t len;    ///< of the buffer
+  uint32_t olen;   ///< bytes sent or received
+} zelkreqinfo;
+
+/// Starts the library, or counts one more user of it. `callbacks` may bring a trace writer; null for none.
+/// zelkretInitialization when it runs already, but not for threads.
+QVX_API uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, const clscb* callbacks,
+                                 uint32_t flags);
+
+/// Ends the use of the library. The last one ends every context and waits until all threads have left them.
+QVX_API uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags);
+
+// Objects
+// ----------------------------------------------------------------------------------------------------------
+
+QVX_API uint32_t zelkContextF(const char* func, const char* file, uint32_t line, uint64_t* ctx,
+                              uint32_t flags);
+
+/// `name`: "tcp://HOST:PORT", "ipc://NAME" or "npipe://NAME"; null for none yet.
+QVX_API uint32_t zelkAddressF(const char* func, const char* file, uint32_t line, uint64_t ctx, uint64_t* addr,
+                              const char* name, uint32_t flags);
+
+/// With a name the endpoint is bound to it.
+QVX_API uint32_t zelkEndpointF(const char* func, const char* file, uint32_t line, uint64_t ctx,
+                               uint64_t* endp, const char* name, uint32_t flags);
+
+/// Makes something to wait on for many endpoints at once.
+QVX_API uint32_t zelkContainerF(const char* func, const char* file, uint32_t line, uint64_t ctx,
+                                uint64_t* cont, uint32_t flags);
+QVX_API uint32_t zelkAssociateF(const char* func, const char* file, uint32_t line, uint64_t cont,
+                                uint64_t obj, uint32_t flags);
+QVX_API uint32_t zelkDissociateF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                 uint32_t flags);
+
+/// Not implemented: answers zelkretNotImplemented.
+QVX_API uint32_t zelkGetContainerF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                   uint64_t* cont, uint32_t flags);
+
+/// Ends an object, a context with all that it owns. When the call returns, no buffer of the caller's is used
+/// any more.
+QVX_API uint32_t zelkDestroyF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                              uint32_t flags);
+
+// Connections
+// ------------------------------------------------------------------------------------------------------
+
+QVX_API uint32_t zelkResolveF(const char* func, const char* file, uint32_t line, uint64_t addr,
+                              uint32_t flags);
+QVX_API uint32_t zelkBindF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
+                           uint32_t flags);
+QVX_API uint32_t zelkListenF(const char* func, const char* file, uint32_t line, uint64_t endp,
+                             uint32_t flags);
+
+/// Starts to connect; a wait reports the end.
+QVX_API uint32_t zelkConnectF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
+                              void* cookie, uint32_t flags);
+QVX_API uint32_t zelkConnectSyncF(const char* func, const char* file, uint32_t line, uint64_t endp,
+                                  uint64_t addr, uint32_t flags);
+QVX_API uint32_t zelkAcceptSyncF(const char* func, const char* file, uint32_t line, uint64_t endp,
+                                 uint64_t* accepted, uint32_t flags);
+QVX_API uint32_t zelkDisconnectF(const char* func, const char* file, uint32_t line, uint64_t endp,
+                                 uint32_t flags);
+
+// Data
+// -------------------------------------------------------------------------------------------------------------
+
+/// Starts to send. The data isn't copied: it must stay as it is until a wait has reported the end. `addr`: 0
+/// for the endpoint's connection.
+QVX_API uint32_t zelkSendF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
+                           const void* buf, uint32_t len, void* cookie, uint32_t flags);
+
+/// After a time-out the data is still being sent, and a wait reports the end. `olen` may be null.
+QVX_API uint32_t zelkSendSyncF(const char* func, const char* file, uint32_t line, uint64_t endp,
+                               uint64_t addr, const void* buf, uint32_t len, uint32_t* olen, uint32_t flags);
+
+/// Receives into `*buf`, or hands out a buffer when that is null: zelkReleaseBufferF takes it back. `olen`
+/// and `name` (of the sender) may be null.
+QVX_API uint32_t zelkRecvSyncF(const char* func, const char* file, uint32_t line, uint64_t endp, void** buf,
+                               uint32_t len, uint32_t* olen, char* name, uint32_t name_size, uint32_t flags);
+QVX_API uint32_t zelkReleaseBufferF(const char* func, const char* file, uint32_t line, void* buf,
+                                    uint32_t flags);
+
+/// Waits until an endpoint, or one in a container, has something to report. zelkretTimeout and zelkretPosted
+/// come without records.
+QVX_API uint32_t zelkWaitF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                           zelkreqinfo* records, uint32_t nreq, uint32_t* creq, uint32_t timeout,
+                           uint32_t flags);
+
+/// Ends a wait on the object, or else the next one. A post to an endpoint in a container is one to the
+/// container.
+QVX_API uint32_t zelkPostF(const char* func, const char* file, uint32_t line, uint64_t obj, uint32_t flags);
+
+// Diagnosis
+// --------------------------------------------------------------------------------------------------------
+
+/// Write all there is to know of an object, or of a received buffer, to the trace. Handle 0 is the library's
+/// own context.
+QVX_API uint32_t zelkDumpF(const char* func, const char* file, uint32_t line, uint64_t obj, uint32_t flags);
+QVX_API uint32_t zelkDumpBufferF(const char* func, const char* file, uint32_t line, void* buf,
+                                 uint32_t flags);
+
+#endif

@@ -1,0 +1,44 @@
+#ifndef QVX_ZELK_ATTRIBUTE_H
+#define QVX_ZELK_ATTRIBUTE_H
+
+#include <stdint.h>
+
+#include "qvx/export.h"
+#include "qvx/zelk_codes.h"
+
+// Named values of objects of the communication library: of contexts ("traceLevel"), endpoints ("peerName",
+// "timeout.syncRecv", "nodelay") and addresses ("name", "host", "port"). A handle with all bits set stands
+// for the library's own context.
+//
+// The first three arguments are the place of the call (ZELK_HERE in qvx/zelk.h), and the result is a zelkret.
+
+/// Reads a value as it is stored: a number as 4 bytes. `olen` (may be null) gets the size that the value
+/// needs, also when the buffer is too small (zelkretMoreData).
+QVX_API uint32_t zelkGetAttributeNativeF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                         const char* name, void* val, uint32_t len, uint32_t* olen,
+                                         uint32_t flags);
+
+/// The same as text with its zero byte.
+QVX_API uint32_t zelkGetAttributeStringF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                         const char* name, char* val, uint32_t len, uint32_t* olen,
+                                         uint32_t flags);
+
+/// zelkretPermissions when the value can only be read.
+QVX_API uint32_t zelkSetAttributeNativeF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                         const char* name, const void* val, uint32_t len, uint32_t flags);
+
+/// `len`: of the text; the zero byte need not be counted.
+QVX_API uint32_t zelkSetAttributeStringF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                         const char* name, const char* val, uint32_t len, uint32_t flags);
+
+// Not implemented: these answer zelkretNotImplemented.
+QVX_API uint32_t zelkGetAttributeTypeF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                       const char* name, void* val, uint32_t len, uint32_t* olen,
+                                       uint32_t flags);
+QVX_API uint32_t zelkGetAttributeObjectF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                         const char* name, void* val, uint32_t len, uint32_t* olen,
+                                         uint32_t flags);
+QVX_API uint32_t zelkSetAttributeObjectF(const char* func, const char* file, uint32_t line, uint64_t obj,
+                                         const char* name, uint64_t val, uint32_t len, uint32_t flags);
+
+#endif

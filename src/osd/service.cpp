@@ -1,0 +1,110 @@
+#include "osd/service.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <array>
+#include <thread>
+
+#include "platform/error.h"
+#include "platform/program.h"
+#include "platform/state_dir.h"
+#include "platform/text.h"
+#include "platform/trust.h"
+
+namespace qvx {
+namespace {
+
+/// More than a service may take to end, while whoever ends it has the lock.
+constexpr std::chrono::minutes kPatience{4};
+
+FileLock lock_file(int folder, const std::string& name) {
+  const Deadline limit = Deadline::after(kPatience);
+  for (;;) {  // the kernel has no lock with a time limit
+    UniqueFd file(::openat(folder, name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!file) throw_system_error("lock a service");
+    FileLock lock = FileLock::try_lock(std::move(file));
+    if (lock) return lock;
+    if (limit.passed()) throw_system_error("lock a service", ETIMEDOUT);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+}
+
+/// An account runs only what no other could have put there.
+void insist_on_safety(const std::string& program, uid_t account) {
+  if (!is_in_hands_of(program, account)) throw_system_error(program.c_str(), EACCES);
+}
+
+}  // namespace
+
+UniqueFd open_services() {
+  UniqueFd folder(
+      ::open(state_folder("services", 0700).c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  struct stat status {};
+  if (!folder || ::fstat(folder.get(), &status) != 0) throw_system_error("open the services");
+  if (status.st_uid != ::geteuid() || (status.st_mode & 022)) throw_system_error("open the services", EACCES);
+  return folder;
+}
+
+Service::Service(int folder, const std::string& name)
+    : folder_(folder), file_(file_name(lower(name))), lock_(lock_file(folder, file_ + ".lock")) {
+  read();
+}
+
+void Service::read() {
+  const UniqueFd file(::openat(folder_, file_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+  if (!file && errno == ENOENT) return;
+  std::array<char, 2 * PATH_MAX> room;
+  const ssize_t size = file ? ::read(file.get(), room.data(), room.size()) : -1;
+  if (size < 0) throw_system_error("read a service");
+  std::string_view rest(room.data(), size_t(size));
+  for (std::string* text : {&program_, &argument_, &account_, &mark_}) *text = take_field(rest, '\0');
+}
+
+void Service::save() {
+  std::string texts;
+  for (const std::string* text : {&program_, &argument_, &account_, &mark_}) texts.append(*text) += '\0';
+  const std::string next = file_ + ".new";
+  const UniqueFd file(
+      ::openat(folder_, next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600));
+  const ssize_t written = file ? ::write(file.get(), texts.data(), texts.size()) : -1;
+  if (written >= 0 && size_t(written) < texts.size()) throw_system_error("write a service", ENOSPC);
+  if (written < 0 || ::fsync(file.get()) != 0 ||
+      ::renameat(folder_, next.c_str(), folder_, file_.c_str()) != 0 || ::fsync(folder_) != 0) {
+    throw_system_error("write a service");
+  }
+}
+
+void Service::create(const std::string& program, const std::string& argument) {
+  struct stat status {};
+  if (::stat(program.c_str(), &status) != 0) throw_system_error(program.c_str());
+  insist_on_safety(program, status.st_uid);
+  program_ = program;
+  argument_ = argument;
+  account_ = std::to_string(status.st_uid);
+  mark_.clear();
+  save();
+}
+
+void Service::remove() {
+  if (::unlinkat(folder_, file_.c_str(), 0) != 0) throw_system_error("remove a service");
+  program_.clear();
+}
+
+Process Service::start() {
+  const auto account = to_number<uid_t>(account_);
+  if (!account) throw_system_error("account of a service", EINVAL);
+  insist_on_safety(program_, *account);
+  const Program program{.path = program_,
+                        .arguments = {argument_},
+                        .environment = {"PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"},
+                        .directory = program_.substr(0, program_.rfind('/') + 1),
+                        .account = account};
+  // Its mark is on disk before it runs, or somebody else might start it once more.
+  return program.start_detached([this](const Process& process) {
+    mark_ = process.mark();
+    save();
+  });
+}
+
+}  // namespace qvx

@@ -1,0 +1,21 @@
+#include "platform/memory_file.h"
+
+#include <sys/mman.h>
+
+#include "platform/error.h"
+
+namespace qvx {
+
+UniqueFd memory_file(std::string_view data) {
+  UniqueFd file(::memfd_create("input", MFD_CLOEXEC));
+  if (!file) throw_system_error("make a file in memory");
+  while (!data.empty()) {
+    const ssize_t written = ::write(file.get(), data.data(), data.size());
+    if (written < 0 && errno != EINTR) throw_system_error("write to a file in memory");
+    if (written > 0) data.remove_prefix(size_t(written));
+  }
+  if (::lseek(file.get(), 0, SEEK_SET) != 0) throw_system_error("read a file in memory");
+  return file;
+}
+
+}  // namespace qvx

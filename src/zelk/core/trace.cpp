@@ -1,0 +1,116 @@
+#include "zelk/core/trace.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+
+#include "platform/clock.h"
+#include "platform/text.h"
+#include "platform/thread_id.h"
+#include "qvx/clsd.h"
+#include "qvx/zelk_codes.h"
+
+namespace qvx::zelk {
+namespace {
+
+constexpr size_t kMostText = 1024;  ///< of a line, with its zero byte
+
+/// Builds a text in place, cut where it must be: traces need no memory of their own.
+class Line {
+ public:
+  QVX_PRINTF(2, 3) Line& add(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    addv(format, arguments);
+    va_end(arguments);
+    return *this;
+  }
+  QVX_PRINTF(2, 0) void addv(const char* format, va_list arguments) {
+    const int length = std::vsnprintf(text_ + used_, sizeof text_ - used_, format, arguments);
+    used_ = std::min(used_ + size_t(std::max(length, 0)), sizeof text_ - 1);
+  }
+  const char* text() const { return text_; }
+  bool is_empty() const { return used_ == 0; }
+
+ private:
+  char text_[kMostText] = "";
+  size_t used_ = 0;
+};
+
+const char* base_name(const char* file) {
+  const char* const slash = std::strrchr(file, '/');
+  return slash ? slash + 1 : file;
+}
+
+const char* tag(int32_t level) {
+  constexpr const char* kTags[] = {" INFO", "ERROR", " WARN", "LIGHT", " MED ", "HEAVY", "TRACE"};
+  return level >= 0 && level < 7 ? kTags[level] : "DEFLT";
+}
+
+/// "[level] [file : line] function [caller : file : line]: "
+Line prefix(const Work& work, int32_t level, const Site& site) {
+  Line line;
+  if (work.library->wants_topic(kShowLevels)) line.add("[%s] ", tag(level));
+  if (work.library->wants_topic(kShowSites) && site.file)
+    line.add("[%25s : %-6u]", base_name(site.file), site.line);
+  if (!site.func) return line;
+  if (!line.is_empty()) line.add(" ");
+  line.add("%s", site.func);
+  const Site& caller = work.caller;
+  if (caller.file && *caller.file) {
+    line.add(" [%s%s%s : %u]", caller.func ? caller.func : "", caller.func ? " : " : "",
+             base_name(caller.file), caller.line);
+  }
+  line.add(": ");
+  return line;
+}
+
+void write(const Work& work, uint32_t field, int32_t level, const Site& site, const char* message) {
+  const TraceOutput& output = work.library->output();
+  clsdcid* const component = output.components[field >> 26];
+  if (!component) return;
+  const Line head = prefix(work, level, site);
+  if (output.writer) {
+    output.writer(output.writer_context, component, uint32_t(level), "%s%s", head.text(), message);
+  } else if (work.library->trace_level() == INT32_MAX || work.library->field_mask() & kToStandardOutput) {
+    const DateStamp now = local_now();
+    std::printf("%04d-%02d-%02d %02d:%02d:%02d.%03d [%d] %s%s\n", now.year, now.month, now.day, now.hour,
+                now.minute, now.second, now.millisecond, thread_id(), head.text(), message);
+  } else {
+    clsdprintft(component, 0, " %s%s", head.text(), message);
+  }
+}
+
+}  // namespace
+
+void trace(const Work& work, uint32_t field, int32_t level, const Site& site, const char* format, ...) {
+  Line message;
+  va_list arguments;
+  va_start(arguments, format);
+  message.addv(format, arguments);
+  va_end(arguments);
+  write(work, field, level, site, message.text());
+}
+
+void trace_code(const Work& work, uint32_t field, int32_t level, const Site& site, uint32_t code,
+                const char* format, ...) {
+  Line message;
+  va_list arguments;
+  va_start(arguments, format);
+  message.addv(format, arguments);
+  va_end(arguments);
+  if (code != zelkretUnknown) message.add(", ret %s (%u)", zelkretTranslate(code), code);
+  write(work, field, level, site, message.text());
+}
+
+void dump_line(const Work& work, const char* format, ...) {
+  Line message;
+  va_list arguments;
+  va_start(arguments, format);
+  message.addv(format, arguments);
+  va_end(arguments);
+  write(work, kFieldLibrary, 0, Site(), message.text());
+}
+
+}  // namespace qvx::zelk

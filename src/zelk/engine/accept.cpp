@@ -1,0 +1,58 @@
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/endpoint.h"
+#include "zelk/engine/entries.h"
+
+namespace qvx::zelk {
+
+std::shared_ptr<Endpoint> Endpoint::duplicate(Work& work, Endpoint& model, const Site& site) {
+  auto made = std::make_shared<Endpoint>(work, model.context().shared(), site, model.creation_flags);
+  made->copy_stack(work, model);
+
+  const Address::Name name = model.local_address->name();
+  std::string type;
+  run<&Operations::join_name>(work, model, type, name.type.c_str(), name.host.c_str(), "", kMostName);
+  for (const auto& [address, from] : {std::pair(made->local_address, model.local_address),
+                                      std::pair(made->remote_address, model.remote_address)}) {
+    address->creation_flags = from->creation_flags.load();
+    zelkInternalSetAttribute(work, *address, zelktypeString, "type", type.c_str(), uint32_t(type.size()));
+    zelkInternalResolve(work, *address, 0);
+  }
+
+  made->buffer_size = model.buffer_size;
+  made->least_accepts = model.least_accepts;
+  made->most_accepts = model.most_accepts;
+  made->least_receives = model.least_receives;
+  made->most_receives = model.most_receives;
+  made->timeouts = model.timeouts;
+  made->set(model.endpoint_flags &
+            (kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | 0x800 | 0x4000 |
+             kMayPost | kNoReceives | kNoAccepts | kCallback | 0x200000 | 0x80000000));
+  made->flags2 = model.flags2 & 1;
+  ZELK_TRACE(work, kFieldGeneral, 5, "duplicate endp %p created from parent endp %s",
+             static_cast<const void*>(made.get()), model.text().c_str());
+  return made;
+}
+
+void zelkAcceptLinkStart(Work& work, Module& module, Request& accept, std::shared_ptr<Endpoint> accepted) {
+  Endpoint& listener = accept.endpoint;
+  accepted->set(Endpoint::kAcceptPending | Endpoint::kNotHandedOut);
+  accept.accepted = accepted;  // ends with the request, if that fails
+  listener.count(accept, false);
+  zelkRequestMarkPendingF(work, module, accept);
+  accepted->enter(work);
+
+  const Locked hold(work, *accepted);
+  Request& link = accepted->add_request(RequestType::accept_link, nullptr);
+  link.holder = &accepted->matching(work, module);
+  link.asker = Asker(accept);
+  zelkRequestMarkReadyF(work, link, zelkretSuccess);
+}
+
+void zelkEndpointCompleteAccept(Work& work, Endpoint& accepted) {
+  accepted.clear(Endpoint::kNotHandedOut | Endpoint::kAcceptPending);
+  accepted.set(Endpoint::kAcceptDone);
+  ZELK_TRACE(work, kFieldGeneral, 5, "completed accept of endp %s", accepted.text().c_str());
+}
+
+}  // namespace qvx::zelk

@@ -1,0 +1,44 @@
+#include "zelk/engine/buffer.h"
+
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/context.h"
+
+namespace qvx::zelk {
+
+Buffer::Buffer(uint32_t size) : head_(static_cast<Head*>(::operator new(sizeof(Head) + size))) {
+  *head_ = {0, size, 0};
+}
+
+void* Buffer::give_out(const Work& work, Buffer& buffer, uint32_t used,
+                       const std::shared_ptr<Context>& context, const Site& site) {
+  const auto object = std::make_shared<BufferObject>(context, site);
+  object->enter(work);
+  object->hold(std::move(buffer), used);
+  return const_cast<void*>(object->data());
+}
+
+BufferObject::BufferObject(std::shared_ptr<Context> context, const Site& site)
+    : Object(std::move(context), site) {}
+
+void BufferObject::hold(Buffer buffer, uint32_t used) {
+  buffer_ = std::move(buffer);
+  buffer_.head_->handle = id;
+  buffer_.head_->used = used;
+}
+
+Use BufferObject::find(const Work& work, const void* data, const char* what) {
+  const uint64_t handle = (static_cast<const Buffer::Head*>(data) - 1)->handle;
+  Use use = ObjectTable::find(handle);
+  if (!use)
+    refuse(work, zelkretInvalidObject, "could not find object matching oid %s", oid_text(handle).c_str());
+  const auto buffer = dynamic_cast<const BufferObject*>(use.get());
+  if (!buffer || buffer->data() != data) {
+    refuse(work, zelkretInvalidObject, "%s buffer mismatch obj %p != lookup %p, oid %s", what, data,
+           static_cast<const void*>(use.get()), oid_text(handle).c_str());
+  }
+  return use;
+}
+
+}  // namespace qvx::zelk

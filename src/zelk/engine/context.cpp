@@ -1,0 +1,322 @@
+#include "zelk/engine/context.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "platform/immortal.h"
+#include "platform/thread_id.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/engine/endpoint.h"
+
+namespace qvx::zelk {
+namespace {
+
+constexpr auto kRetryPause = std::chrono::milliseconds(10);
+
+/// The context whose events this thread works on: the waiting room wakes its other threads afterwards.
+thread_local const Context* served = nullptr;
+
+/// Contexts that are in the table.
+struct Living {
+  std::mutex mutex;
+  std::condition_variable changed;
+  uint32_t count = 0;
+  bool is_open = false;
+};
+
+Living& living() {
+  static Immortal<Living> living;
+  return *living;
+}
+
+/// When an object goes with its context: containers first, since they take what they hold with them, then
+/// what callers know before what works for somebody else.
+int stage_of_end(const Object& object) {
+  if (object.kind().type == zelktypeContainer) return 0;
+  if (object.kind().type != zelktypeEndpoint) return 4;
+  const auto& endpoint = static_cast<const Endpoint&>(object);
+  if (endpoint.is(Endpoint::kAcceptPending)) return 3;
+  return endpoint.is(Endpoint::kCallback) ? 2 : 1;
+}
+
+}  // namespace
+
+Context::Context(Work& work, const Site& site, const Settings& settings,
+                 std::shared_ptr<LibraryContext> library)
+    : ModuleObject(nullptr, site),
+      library(std::move(library)),
+      wait_num(settings.wait_num),
+      wait_growth(settings.wait_growth),
+      most_packet_infos(settings.most_packet_infos) {
+  context_ = this;
+  start_stack(work, ModuleType::context);
+}
+
+Context::~Context() = default;
+
+std::shared_ptr<Context> Context::make(Work& work, const Site& site, const Settings& settings,
+                                       const Context* first, uint32_t creation_flags) {
+  auto made =
+      std::make_shared<Context>(work, site, settings, (first ? *first->library : *work.library).clone());
+  const LibraryContext& library = *made->library;
+  uint32_t flags = 0;
+  if (creation_flags & 4) flags |= kChecksThreads;
+
+  // One way to wait serves all modes. They are kept for dumps, but in the last one nobody may wait.
+  if (creation_flags & 0x10000000) {
+    flags |= kNoWaits;
+  } else if (library.trace_level() == INT32_MAX || library.field_mask() & 0x200) {
+    flags |= 0x20;
+  } else {
+    flags |= library.field_mask() & 0x400 ? 0x40 : 0x10;
+  }
+
+  const bool may_be_safe = !first || first->context_flags & kThreadSafe;
+  if (creation_flags & 1 && !may_be_safe) {
+    refuse(work, zelkretFail,
+           "cannot initialize thread safe context when process was not initialized as thread safe");
+  }
+  if (creation_flags & 1 || (first && may_be_safe && !(creation_flags & 0x2000))) flags |= kThreadSafe;
+  made->context_flags = flags;
+  made->build_stack(work, nullptr, 0);
+  made->Object::enter(work);
+  return made;
+}
+
+void Context::enter(const Work& work, Object& object) {
+  if (&object == this) {
+    {
+      const std::lock_guard guard(living().mutex);
+      if (living().is_open) {
+        ++living().count;
+        is_entered_ = true;
+        return;
+      }
+    }
+    refuse(work, zelkretInitialization, "the library is ending");
+  }
+  {
+    const Lock guard = this->guard();
+    if (!is_dying()) {
+      objects_.emplace(object.id, &object);
+      return;
+    }
+  }
+  refuse(work, zelkretInvalidObject, "cannot create object on dying ctx %p", static_cast<const void*>(this));
+}
+
+void Context::leave(Object& object) {
+  if (&object == this) {
+    const std::lock_guard guard(living().mutex);
+    if (is_entered_) --living().count;
+    living().changed.notify_all();
+    return;
+  }
+  const Lock guard = this->guard();
+  objects_.erase(object.id);
+  if (!is_dying() || !objects_.empty()) return;
+  flags |= kEnded;
+  Errands::visit(shared());
+}
+
+void Context::allow_new(bool is_allowed) {
+  const std::lock_guard guard(living().mutex);
+  living().is_open = is_allowed;
+}
+
+void Context::end_all(Work& work, Context& last, const std::function<void()>& each_second) {
+  const auto end = [&](Object& context) {
+    const Locked hold(work, context);
+    context.retire(work, 0x80000000);
+  };
+  while (const Use other = ObjectTable::find_living(zelktypeContext, last.id)) end(*other.get());
+  end(last);
+
+  std::unique_lock guard(living().mutex);
+  while (!living().changed.wait_for(guard, std::chrono::seconds(1), [] { return living().count == 0; })) {
+    guard.unlock();
+    each_second();
+    guard.lock();
+  }
+}
+
+std::vector<std::shared_ptr<Object>> Context::objects() {
+  std::vector<std::shared_ptr<Object>> all;
+  const Lock guard = this->guard();
+  for (auto next = objects_.rbegin(); next != objects_.rend(); ++next)
+    all.push_back(next->second->shared_from_this());
+  return all;
+}
+
+/// The newest object of that stage that is older than `id`. The end of a context needs no memory.
+std::shared_ptr<Object> Context::object_before(uint64_t id, int stage) {
+  const Lock guard = this->guard();
+  for (auto next = objects_.lower_bound(id); next != objects_.begin();) {
+    --next;
+    if (!next->second->is_dying() && stage_of_end(*next->second) == stage)
+      return next->second->shared_from_this();
+  }
+  return nullptr;
+}
+
+bool Context::end(Work& work, uint32_t) {
+  {
+    const Lock guard = this->guard();
+    flags |= kDying;  // nothing new comes in
+  }
+  ZELK_TRACE(work, kFieldGeneral, 4, "destroying ctx %s", text().c_str());
+
+  for (int stage = 0; stage < 5; ++stage) {
+    for (auto object = object_before(UINT64_MAX, stage); object; object = object_before(object->id, stage)) {
+      const Locked hold(work, *object);
+      object->retire(work, 0x80000000);
+    }
+  }
+  {
+    const Lock guard = this->guard();
+    wake_sender();
+  }
+
+  const Outcome outcome = attempt([&] { run<&Operations::destroy>(work, *this); });
+  if (outcome.code)
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "fail to destroy ctx %s", text().c_str());
+  const Lock guard = this->guard();
+  return objects_.empty();
+}
+
+void Context::tell_waiters() {
+  if (served != this) changed();
+}
+
+Context::Counts Context::counts() const {
+  const Lock guard = this->guard();
+  return {uint32_t(objects_.size()), waiting_, uint32_t(threads_inside_)};
+}
+
+void Context::check_waits(const Work& work) const {
+  if (!(context_flags & kNoWaits)) return;
+  refuse(work, zelkretFail, "failure waiting sret %s (%u)", "szelkretInvalidArgument", 17u);
+}
+
+void Context::enter_thread(const Work& work, bool is_post) {
+  if (!(context_flags & kChecksThreads)) return;
+  const pid_t me = thread_id();
+  int count;
+  pid_t other;
+  {
+    const Lock guard = this->guard();
+    count = threads_inside_;
+    other = thread_inside_;
+    const bool may_enter = count == 0 || context_flags & kThreadSafe || other == me;
+    if (may_enter && !is_post) {
+      if (threads_inside_++ == 0) thread_inside_ = me;
+    }
+    if (may_enter || is_post) return;
+  }
+  refuse(work, zelkretFail, "check failed for ctx %p, cnt %d, lastTid %d, tid %d",
+         static_cast<const void*>(this), count, other, me);
+}
+
+void Context::leave_thread(bool is_post) {
+  if (!(context_flags & kChecksThreads) || is_post) return;
+  const Lock guard = this->guard();
+  if (--threads_inside_ == 0) thread_inside_ = 0;
+}
+
+void Context::remind(std::list<Reminder>& reminder, Deadline deadline) noexcept {
+  reminder.front().deadline = deadline;
+  const Lock guard = this->guard();
+  reminders_.splice(reminders_.end(), reminder);
+  WaitingRoom::remind(deadline);
+}
+
+void Context::retry_later(Endpoint& endpoint) noexcept {
+  const Lock guard = this->guard();
+  endpoint.was_short_of_memory_ = has_retries_ = true;
+  WaitingRoom::remind(Deadline::after(kRetryPause));
+}
+
+/// Called with the lock held, like `serve`.
+void Context::expire(Lock& lock) {
+  std::list<Reminder> due;
+  for (auto next = reminders_.begin(); next != reminders_.end();) {
+    const auto reminder = next++;
+    if (reminder->deadline.passed()) {
+      due.splice(due.end(), reminders_, reminder);
+    } else {
+      WaitingRoom::remind(reminder->deadline);
+    }
+  }
+  if (std::exchange(has_retries_, false)) {
+    for (const auto& [id, object] : objects_) {
+      if (object->kind().type == zelktypeEndpoint && static_cast<Endpoint*>(object)->was_short_of_memory_)
+        Errands::visit(object->shared_from_this());
+    }
+  }
+  const Unlocked unlocked(lock);
+  Errands::run();
+  for (Reminder& reminder : due) {
+    if (const Use use = ObjectTable::find(reminder.endpoint))
+      static_cast<Endpoint&>(*use.get()).entrust(reminder.action);
+  }
+}
+
+void Context::serve(Lock& lock, std::span<const Poller::Event> events, void*) {
+  const Unlocked unlocked(lock);
+  const Context* const outer = std::exchange(served, this);
+  Work work(*library);
+  for (const Poller::Event& event : events) {
+    const Use use = ObjectTable::find(event.number);
+    if (!use) continue;
+    auto& endpoint = static_cast<Endpoint&>(*use.get());
+    const Locked hold(work, endpoint);
+    Module* const transport = endpoint.transport();
+    if (!transport) continue;
+    const Outcome outcome = attempt(
+        [&] { transport->row.operations.socket_ready(work, *transport, event.readable, event.writable); });
+    if (!outcome.code) continue;
+    ZELK_TRACE_CODE(work, kFieldNetwork, 2, outcome.code, "[network]  failed to process endp %s",
+                    endpoint.text().c_str());
+    if (endpoint.is(Endpoint::kFailureDisconnects)) zelkInternalDisconnectF(work, endpoint);
+  }
+  served = outer;
+}
+
+void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
+  const Lock guard = this->guard();
+  if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
+  unsent_ += has_unsent ? 1 : -1;
+  if (unsent_ == 0 || waiting_ > 0) return;
+  if (!has_sender_) {
+    std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
+    has_sender_ = true;
+  }
+  wake_sender();
+}
+
+void Context::vacant() {
+  if (unsent_ > 0) wake_sender();
+}
+
+void Context::wake_sender() {
+  if (!std::exchange(sender_rests_, false)) return;
+  sender_wake_.notify_one();
+}
+
+/// What a socket doesn't take at once goes out while nobody waits, too: this thread takes the place in the
+/// kernel then, and stands aside for callers.
+void Context::send_on() {
+  Lock lock = guard();
+  while (!is_dying()) {
+    if (unsent_ > 0 && waiting_ == 0) {
+      WaitingRoom::wait(lock, Deadline::never(), [&] { return unsent_ == 0 || waiting_ > 0 || is_dying(); });
+    } else {
+      sender_rests_ = true;
+      sender_wake_.wait(lock, [&] { return !sender_rests_; });
+    }
+  }
+}
+
+}  // namespace qvx::zelk

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <list>
+#include <map>
+#include <thread>
+
+#include "platform/waiting_room.h"
+#include "zelk/core/settings.h"
+#include "zelk/engine/request.h"
+
+namespace qvx::zelk {
+
+/// The time limit of a call: milliseconds, or UINT32_MAX for none.
+inline Deadline deadline_after(uint32_t limit) {
+  return limit == UINT32_MAX ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
+}
+
+/// Something that an endpoint is to do later.
+struct Reminder {
+  Reminder(uint64_t endpoint, Action action) : endpoint(endpoint) {
+    this->action.push_back(std::move(action));
+  }
+
+  uint64_t endpoint;
+  std::list<Action> action;  ///< one
+  Deadline deadline = Deadline::never();
+};
+
+/// Owns all other objects of one client. Its plain lock, that of the waiting room, guards what several
+/// objects share; nothing is called with it held.
+class Context final : public ModuleObject, private WaitingRoom {
+ public:
+  enum Flag : uint32_t { kChecksThreads = 1, kThreadSafe = 2, kNoWaits = 0x80 };
+
+  /// `first`: the library's own context; null for that one itself.
+  static std::shared_ptr<Context> make(Work& work, const Site& site, const Settings& settings,
+                                       const Context* first, uint32_t creation_flags);
+  Context(Work& work, const Site& site, const Settings& settings, std::shared_ptr<LibraryContext> library);
+  ~Context() override;
+
+  const ObjectKind& kind() const override;
+  std::string text() const override;
+  void dump(Work& work, uint32_t dump_flags) override;
+
+  Lock guard() const { return const_cast<Context*>(this)->WaitingRoom::lock(); }
+  using WaitingRoom::poller;
+
+  /// Waits for `ready` with the plain lock, which is given back meanwhile. False when the deadline passed
+  /// first.
+  template <class Ready>
+  bool wait(Lock& lock, Deadline deadline, const Ready& ready) {
+    struct Count {
+      explicit Count(uint32_t& count) : count(count) { ++count; }
+      ~Count() { --count; }
+      uint32_t& count;
+    } const counted(waiting_);
+    return WaitingRoom::wait(lock, deadline, ready);
+  }
+  std::shared_ptr<Context> shared() { return std::static_pointer_cast<Context>(shared_from_this()); }
+
+  /// After a change of what endpoints have to report, with the plain lock held. The thread that serves the
+  /// network wakes the others once, at the end.
+  void tell_waiters();
+
+  /// Takes the reminder, which is one element, and has its endpoint act then. Needs no memory.
+  void remind(std::list<Reminder>& reminder, Deadline deadline) noexcept;
+
+  /// Has the endpoint look again soon what there is to do: memory was short. Needs none itself.
+  void retry_later(Endpoint& endpoint) noexcept;
+
+  /// Sends that the network hasn't taken must go on while nobody waits.
+  void set_unsent(Endpoint& endpoint, bool has_unsent);
+
+  /// Counts a thread into a context that checks who is inside; refused when it belongs to another thread.
+  void enter_thread(const Work& work, bool is_post);
+  void leave_thread(bool is_post);
+
+  /// For texts.
+  struct Counts {
+    uint32_t objects, waiting, threads;
+  };
+  Counts counts() const;
+
+  /// The library's first context is no place to wait.
+  void check_waits(const Work& work) const;
+
+  /// The newest first.
+  std::vector<std::shared_ptr<Object>> objects();
+
+  /// Lets contexts be made, or no more.
+  static void allow_new(bool is_allowed);
+
+  /// Ends all contexts, `last` after all others, and waits until everybody has left them.
+  static void end_all(Work& work, Context& last, const std::function<void()>& each_second);
+
+  const std::shared_ptr<LibraryContext> library;  ///< its trace settings
+  std::atomic<uint32_t> context_flags{0};
+  std::atomic<uint32_t> wait_num, wait_growth;
+  const uint32_t most_packet_infos;
+
+ private:
+  friend class Object;
+  friend class Errands;
+
+  bool end(Work& work, uint32_t destroy_flags) override;
+  void enter(const Work& work, Object& object);
+  void leave(Object& object);
+  std::shared_ptr<Object> object_before(uint64_t id, int stage);
+
+  void serve(Lock& lock, std::span<const Poller::Event> events, void* own) override;
+  void expire(Lock& lock) override;
+  void vacant() override;
+  void wake_sender();
+  void send_on();
+
+  // Guarded by the plain lock.
+  std::map<uint64_t, Object*> objects_;
+  std::list<Reminder> reminders_;
+  bool has_retries_ = false;
+  uint32_t waiting_ = 0;  ///< callers
+  uint32_t unsent_ = 0;   ///< endpoints with unsent data
+  bool has_sender_ = false, sender_rests_ = false;
+  std::condition_variable sender_wake_;
+  bool is_entered_ = false;  ///< counted among all contexts
+  int threads_inside_ = 0;
+  pid_t thread_inside_ = 0;
+};
+
+}  // namespace qvx::zelk

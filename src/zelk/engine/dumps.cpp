@@ -1,0 +1,311 @@
+#include <cstring>
+
+#include "qvx/clsu_debug.h"
+#include "zelk/core/names.h"
+#include "zelk/engine/dump.h"
+#include "zelk/engine/entries.h"
+
+// What a dump shows of each kind of object. Fields of things that this library does without are 0 or null.
+
+namespace qvx::zelk {
+namespace {
+
+constexpr size_t kMost = 100, kMostObjects = 1000;
+constexpr const void* kNone = nullptr;
+
+/// "zelkEndp (6b6c657a 70646e45)"
+std::string magic_text(const char* magic) {
+  uint32_t words[2];
+  std::memcpy(words, magic, sizeof words);
+  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
+}
+
+std::string text_of(const Request& request) { return request_text(request); }
+template <class Kind>
+std::string text_of(const std::shared_ptr<Kind>& object) {
+  return object->text();
+}
+const auto kText = [](const auto& element) { return text_of(element); };
+
+QVX_PRINTF(2, 3) int write_line(void* work, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string line = vformat(format, arguments);
+  va_end(arguments);
+  dump_line(*static_cast<const Work*>(work), "%s", line.c_str());
+  return 0;
+}
+
+void dump_bytes(Work& work, const void* data, uint32_t size) {
+  clsuhexdump(write_line, &work, "data dump: ", data, size);
+}
+
+const char* module_name(const Module* module) { return module ? module->row.name : "(null)"; }
+
+}  // namespace
+
+void Object::dump(Work& work, uint32_t) {
+  dump_line(work, "-- OBJECT zelkObject --");
+  dump_line(work, "magic     : %s", magic_text(kind().magic).c_str());
+  dump_line(work, "objMagic  : %s", magic_text("zelkObjs").c_str());
+  dump_line(work, "type      : %s", kind().name);
+  dump_line(work, "oid       : %s", oid_text(id).c_str());
+  dump_line(work, "ctx       : %s", context().text().c_str());
+  dump_line(work, "cont      : %s", holder_text().c_str());
+  dump_line(work, "refCnt    : %u", ObjectTable::users(*this));
+  dump_line(work, "func      : %s", made_at.func ? made_at.func : "(null)");
+  dump_line(work, "file      : %s", made_at.file ? made_at.file : "(null)");
+  dump_line(work, "line      : %u", made_at.line);
+  dump_line(work, "flags     : 0x%x", flags.load());
+}
+
+void ModuleObject::dump(Work& work, uint32_t dump_flags) {
+  Object::dump(work, dump_flags);
+  dump_line(work, "-- OBJECT zelkModuleObject --");
+  dump_line(work, "stack: %s", stack_text().c_str());
+  zelkobj_dump(work, top(), dump_flags);
+}
+
+void Context::dump(Work& work, uint32_t dump_flags) {
+  ModuleObject::dump(work, dump_flags);
+  const Counts now = counts();
+  dump_line(work, "-- OBJECT zelkContex -- ");
+  dump_line(work, "traceLevel    :  %d", library->trace_level());
+  dump_line(work, "fieldLevel    :  %u", library->field_mask());
+  dump_line(work, "numWait       :  %u", now.waiting);
+  dump_line(work, "numWaitObj    :  %u", wait_num.load());
+  dump_line(work, "growthWaitObj :  %u", wait_growth.load());
+  dump_line(work, "numAccess     :  %u", now.threads);
+  dump_line(work, "ha context id :  %s", oid_text(0).c_str());
+  dump_line(work, "flags         :  0x%x", context_flags.load());
+  const auto all = objects();
+  const decltype(all) none;
+  dump_list(work, "dead endp", none, kMost, kText);
+  dump_list(work, "pending endp", none, kMost, kText);
+  dump_list(work, "zombie endp", none, kMost, kText);
+  dump_list(work, "object list", all, dump_flags & kDumpAll ? kMost : kMostObjects, kText);
+  dump_list(work, "ready list", none, kMostObjects, kText);
+  dump_whole_list(work, "object list", all, kMostObjects, dump_flags, [&](const auto& object) {
+    const Locked hold(work, *object);
+    zelkInternalDump(work, *object, dump_flags);
+  });
+}
+
+void Endpoint::dump(Work& work, uint32_t dump_flags) {
+  ModuleObject::dump(work, dump_flags);
+  dump_line(work, "-- OBJECT zelkEndpoint --");
+  dump_line(work, "local Address  : %s", local_address->text().c_str());
+  dump_line(work, "remote Address : %s", remote_address->text().c_str());
+  dump_line(work, "cookie         : %p", cookie);
+  dump_line(work, "numAccept      : %u", outstanding_accepts);
+  dump_line(work, "maxAccept      : %u", most_accepts);
+  dump_line(work, "minAccept      : %u", least_accepts);
+  dump_line(work, "numRecv        : %u", outstanding_receives);
+  dump_line(work, "maxRecv        : %u", most_receives);
+  dump_line(work, "minRecv        : %u", least_receives);
+  dump_line(work, "bufferSize     : %u", buffer_size);
+  dump_line(work, "pidPeer        : %u", peer_process.load());
+  dump_line(work, "child          : %p", kNone);
+  dump_line(work, "sendp          : %p", kNone);
+  dump_line(work, "wobj           : %p", kNone);
+  dump_line(work, "ready          : %d", shown_counts().has_something);
+  dump_line(work, "readyLink      : %d", 1);
+  dump_line(work, "flags          : 0x%x", endpoint_flags.load());
+  dump_line(work, "usrFlags       : 0x%x", creation_flags);
+  dump_line(work, "timeout.syncSend : %u", timeouts.send);
+  dump_line(work, "timeout.syncRecv : %u", timeouts.receive);
+  dump_line(work, "timeout.syncConnect : %u", timeouts.connect);
+  dump_line(work, "timeout.syncAccept : %u", timeouts.accept);
+
+  std::vector<const Request*> done;
+  for (const Requests* const list :
+       {&done_, &awaited_, &finished_[0], &finished_[1], &finished_[2], &finished_[3]}) {
+    for (const Request& request : *list) done.push_back(&request);
+  }
+  const auto done_text = [](const Request* request) { return request_text(*request); };
+  const Requests none;
+  dump_list(work, "pendReqList", pending_, kMost, kText);
+  dump_list(work, "readyReqList", ready_, kMost, kText);
+  dump_list(work, "doneReqList", done, kMost, done_text);
+  dump_list(work, "deadReqList", none, kMost, kText);
+  dump_list(work, "transferList", std::vector<int>(shown_counts().entrusted), kMost, [](int) {
+    return format("%p { cookie %p, data %p, endp %p, req %p, reqType %s ret %s, len %u }", kNone, kNone,
+                  kNone, kNone, kNone, "(uknown)", code_text(0).c_str(), 0u);
+  });
+
+  const size_t kept = std::min<size_t>(packet_count_, packets_.size());
+  dump_line(work, "dumping %d zelkPacketInfo entries", int(kept));
+  for (size_t i = 0; i < kept; ++i)
+    dump_line(work, "%s", packets_[(packet_count_ - kept + i) % packets_.size()].text(work).c_str());
+
+  const auto in_full = [&](const Request& request) { dump_request(work, request, dump_flags); };
+  dump_whole_list(work, "pendReqList", pending_, kMost, dump_flags, in_full);
+  dump_whole_list(work, "readyReqList", ready_, kMost, dump_flags, in_full);
+  dump_whole_list(work, "doneReqList", done, kMost, dump_flags,
+                  [&](const Request* request) { in_full(*request); });
+  if (!(dump_flags & kDumpAll) || work.flags & Work::kDumpsObjects) return;
+  for (Address* const address : {local_address.get(), remote_address.get()}) {
+    const Locked hold(work, *address);
+    zelkInternalDump(work, *address, dump_flags);
+  }
+}
+
+void Endpoint::add_packet(const Work& work, const PacketInfo& packet) {
+  if (!PacketInfo::is_traced(work) || is_dying()) return;
+  if (packets_.empty()) packets_.resize(context().most_packet_infos);
+  packets_[packet_count_++ % packets_.size()] = packet;
+}
+
+void Address::dump(Work& work, uint32_t dump_flags) {
+  ModuleObject::dump(work, dump_flags);
+  const Name known = name();
+  dump_line(work, "-- OBJECT zelkAddress --");
+  dump_line(work, "type      : %s", known.type.c_str());
+  dump_line(work, "host      : %s", known.host.c_str());
+  dump_line(work, "port      : %s", known.port.c_str());
+  dump_line(work, "flags     : 0x%x", address_flags.load());
+  dump_line(work, "usrFlags  : 0x%x", creation_flags.load());
+}
+
+void Container::dump(Work& work, uint32_t dump_flags) {
+  ModuleObject::dump(work, dump_flags);
+  dump_line(work, "-- OBJECT zelkContainer --");
+  dump_line(work, "flags     : 0x%x", may_be_posted() ? 1u : 0u);
+  dump_line(work, "usrFlags  : 0x%x", creation_flags);
+  const auto all = members();
+  dump_list(work, "contained list", all, kMost, kText);
+  dump_whole_list(work, "contained list", all, kMost, dump_flags, [&](const auto& member) {
+    const Locked hold(work, *member);
+    zelkInternalDump(work, *member, dump_flags);
+  });
+}
+
+void BufferObject::dump(Work& work, uint32_t dump_flags) {
+  Object::dump(work, dump_flags);
+  dump_line(work, "-- OBJECT zelkBuffer --");
+  dump_line(work, "len      : %u", buffer_.size());
+  dump_line(work, "usedLen  : %u", used());
+  dump_line(work, "data     : %p", data());
+  if (dump_flags & kDumpData) dump_bytes(work, data(), used() ? used() : buffer_.size());
+}
+
+void dump_request(Work& work, const Request& request, uint32_t flags) {
+  dump_line(work, "-- OBJECT zelkRequest --");
+  dump_line(work, "type           : %s", request_text(request).c_str());
+  dump_line(work, "endp           : %s", request.endpoint.text().c_str());
+  dump_line(work, "ret            : %s", code_text(request.code).c_str());
+  dump_line(work, "pending module :  %s", module_name(request.holder));
+  dump_line(work, "top module     : %s", module_name(request.top));
+  dump_line(work, "callback       : %p", kNone);
+  dump_line(work, "callback module: %s", "(null)");
+  dump_line(work, "cookie         : %p", request.cookie);
+  dump_line(work, "flags          : 0x%x", request.shown_flags());
+  const std::string address = request.address ? request.address->text() : "null";
+  switch (request.type) {
+    case RequestType::accept:
+      dump_line(work, "-- OBJECT zelkAcceptRequest --");
+      dump_line(work, "new endpoint   : %s", request.accepted ? request.accepted->text().c_str() : "null");
+      dump_line(work, "linked req     : %s", "null");
+      return;
+    case RequestType::accept_link:
+      dump_line(work, "-- OBJECT zelkAcceptLinkRequest --");
+      dump_line(work, "linkReq : %p", kNone);
+      dump_line(work, "item    : %p", kNone);
+      return;
+    case RequestType::receive:
+      dump_line(work, "-- OBJECT zelkReceiveRequest --");
+      dump_line(work, "name     : %s", request.name);
+      dump_line(work, "data     : %p", static_cast<const void*>(request.bytes()));
+      dump_line(work, "len      : %u", request.length);
+      dump_line(work, "olen     : %u", request.moved);
+      dump_line(work, "off      : %u", request.taken);
+      if (flags & kDumpData && request.bytes() && !request.has_failed())
+        dump_bytes(work, request.bytes(), request.moved);
+      return;
+    case RequestType::send:
+      dump_line(work, "-- OBJECT zelkSendRequest --");
+      dump_line(work, "addr     : %s", address.c_str());
+      dump_line(work, "data     : %p", static_cast<const void*>(request.data));
+      dump_line(work, "len      : %u", request.length);
+      dump_line(work, "olen     : %u", request.moved);
+      dump_line(work, "cookie   : %p", request.cookie);
+      if (flags & kDumpData && request.data && !request.has_failed())
+        dump_bytes(work, request.data, request.moved);
+      return;
+    case RequestType::connect:
+      dump_line(work, "-- OBJECT zelkConnectRequest --");
+      dump_line(work, "addr    : %s", address.c_str());
+      dump_line(work, "cookie  : %p", request.cookie);
+      return;
+  }
+}
+
+void zelkobj_dump(Work& work, Module* module, uint32_t flags) {
+  while (module && !module->row.operations.dump.run) module = module->below;
+  if (!module) return;
+  dump_line(work, "++ MODULE %s (%p) (%p) ++", module->row.name, static_cast<const void*>(module->data.get()),
+            module->row.settings);
+  module->row.operations.dump.run(work, *module, flags);
+}
+
+void dump_modules(const Work& work, uint32_t flags) {
+  const auto rows = modules();
+  size_t count = 0;
+  for (size_t i = 0; i < rows.size(); ++i)
+    count += i == 0 || std::strcmp(rows[i]->module, rows[i - 1]->module) != 0;
+  dump_line(work, "-- OBJECT zelkManager --");
+  dump_line(work, "zelkctx      : %p", kNone);
+  dump_line(work, "numMods      : %u", uint32_t(count));
+  dump_line(work, "maxMods      : %u", uint32_t(count));
+  dump_line(work, "modtable     : %p", static_cast<const void*>(rows.data()));
+  for (size_t i = 0; i < rows.size();) {
+    size_t next = i + 1;
+    while (next < rows.size() && !std::strcmp(rows[next]->module, rows[i]->module)) ++next;
+    const void* const first = rows[i];
+    dump_line(work, "----- OBJECT zelkModule %p -----", first);
+    dump_line(work, "name         : %s", rows[i]->module);
+    dump_line(work, "modInfo      : %p", first);
+    dump_line(work, "----- Module Info %p -----", first);
+    dump_line(work, "mod name     : %s", rows[i]->module);
+    dump_line(work, "hdr magic    : %s", magic_text("zelkMohd").c_str());
+    dump_line(work, "hdr version  : %u", 0x0b100000u);
+    dump_line(work, "mod ref      : %p", first);
+    dump_line(work, "numTypes     : %u", uint32_t(next - i));
+    dump_line(work, "cookie       : %s", oid_text(0).c_str());
+    dump_line(work, "typeInfo     : %p", first);
+    for (size_t type = i; type < next && flags & kDumpAll; ++type) {
+      const ModuleRow& row = *rows[type];
+      dump_line(work, "---- Module Type Info [%d] %p ----", int(type - i), static_cast<const void*>(&row));
+      dump_line(work, "type name     : %s", row.name);
+      dump_line(work, "mod type     : %s", module_type_text(uint32_t(row.type)).c_str());
+      dump_line(work, "numAttr      : %u", uint32_t(row.attributes.size()));
+      dump_line(work, "len          : %u", 0u);
+      dump_line(work, "info ref     : %p", first);
+    }
+    i = next;
+  }
+}
+
+void zelkInternalDump(Work& work, Object& object, uint32_t flags) {
+  const std::string stars(88, '*'), fewer(63, '*');
+  dump_line(work, "%s", stars.c_str());
+  dump_line(work, "    Object Dump from %s for %p [%s] - %s", work.caller.func ? work.caller.func : "(null)",
+            static_cast<const void*>(&object), oid_text(object.id).c_str(),
+            type_text(object.kind().type).c_str());
+  dump_line(work, "%s", stars.c_str());
+  const auto close = [&] {
+    dump_line(work, "%s", fewer.c_str());
+    dump_line(work, "    Completed Object Dump for %p - %s                          ",
+              static_cast<const void*>(&object), type_text(object.kind().type).c_str());
+    dump_line(work, "%s", fewer.c_str());
+  };
+  try {
+    object.dump(work, flags);
+  } catch (...) {
+    close();
+    throw;
+  }
+  close();
+}
+
+}  // namespace qvx::zelk

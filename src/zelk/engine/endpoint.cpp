@@ -1,0 +1,185 @@
+#include "zelk/engine/endpoint.h"
+
+#include <utility>
+
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+
+namespace qvx::zelk {
+
+Endpoint::Endpoint(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags)
+    : Waitable(context, site),
+      creation_flags(creation_flags),
+      local_address(std::make_shared<Address>(work, context, site, creation_flags)),
+      remote_address(std::make_shared<Address>(work, context, site, creation_flags)) {
+  if (creation_flags & 0x80000000) set(kClscCompatible);
+  if (creation_flags & 0x20000) set(kMayPost);
+  start_stack(work, ModuleType::endpoint);
+}
+
+void Endpoint::enter(Work& work) {
+  try {
+    local_address->enter(work);
+    remote_address->enter(work);
+    Object::enter(work);
+  } catch (...) {
+    retire_addresses(work);
+    throw;
+  }
+}
+
+void Endpoint::retire_addresses(Work& work) {
+  for (Address* const address : {local_address.get(), remote_address.get()}) {
+    const Locked hold(work, *address);
+    address->retire(work, 0);
+  }
+}
+
+Module* Endpoint::transport() const {
+  Module* module = top();
+  while (module && !module->row.operations.socket_ready) module = module->below;
+  return module;
+}
+
+uint32_t Endpoint::lost_code() const {
+  return disconnect_code == zelkretSuccess ? uint32_t(zelkretConnectionLost) : disconnect_code;
+}
+
+bool Endpoint::end(Work& work, uint32_t) {
+  zelkInternalDisconnectF(work, *this);
+  const Outcome outcome = attempt([&] { run<&Operations::destroy>(work, *this); });
+  if (outcome.code)
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "failed cleaning endp %s", text().c_str());
+  retire_addresses(work);
+  const Lock guard = context().guard();
+  if (container) container->remove(*this);
+  is_touched_ = true;
+  return false;
+}
+
+void Endpoint::entrust(Action action) {
+  std::list<Action> actions;
+  actions.push_back(std::move(action));
+  entrust(actions);
+}
+
+void Endpoint::entrust(std::list<Action>& actions) noexcept {
+  {
+    const Lock guard = context().guard();
+    entrusted_.splice(entrusted_.end(), actions);
+  }
+  if (lock.is_mine()) return;
+  Errands::visit(shared_from_this());
+  Errands::run();
+}
+
+void Endpoint::settle(Work& work) noexcept {
+  if (std::exchange(has_entrusted_, false)) run_entrusted(work);
+  if (was_short_of_memory_.exchange(false)) is_touched_ = true;
+  bool may_start = true;  // one that fails is not tried again at once
+  while (std::exchange(is_touched_, false)) {
+    process_ready(work);
+    judge_done(work);
+    if (is_dying()) {
+      give_up_requests(work);
+    } else if (may_start) {
+      may_start = zelkEndpointSetupAccept(work, *this) && zelkEndpointSetupReceive(work, *this);
+    }
+  }
+}
+
+bool Endpoint::unlock_if_settled() {
+  const Lock guard = context().guard();
+  if (!entrusted_.empty()) {
+    has_entrusted_ = true;
+    return false;
+  }
+  publish();
+  lock.unlock();
+  return true;
+}
+
+void Endpoint::give_up_requests(Work& work) {
+  // What the modules haven't given back waits for another endpoint.
+  while (!pending_.empty()) zelkRequestMarkReadyF(work, pending_.front(), zelkretFail);
+  while (!awaited_.empty()) retire_request(work, awaited_.front());
+  for (Requests& requests : finished_) {
+    while (!requests.empty()) retire_request(work, requests.front());
+  }
+}
+
+/// Tells the context what there is to report now.
+void Endpoint::publish() {
+  shown_ = {pending_.size(), ready_.size(), done_.size() + awaited_.size()};
+  for (const Requests& finished : finished_) shown_.done += finished.size();
+
+  uint32_t now = 0;
+  if (is_dying()) {
+    if (shown_.pending + shown_.ready + shown_.done == 0) flags |= kEnded;
+  } else if (!is(kNotHandedOut) && !is(kCallback)) {
+    for (size_t i = 0; i < kKinds.size(); ++i) now |= finished_[i].empty() ? 0 : kKinds[i];
+    if (is(kConnected) && is(kDisconnected)) now |= kDisconnect;
+  }
+  if (now == reports_) return;
+  const bool is_more = now & ~reports_;
+  reports_ = now;
+  if (container) container->show(*this, now != 0);
+  if (is_more) context().tell_waiters();
+}
+
+Endpoint::Shown Endpoint::shown_counts() const {
+  const Lock guard = context().guard();
+  Shown shown = shown_;
+  shown.entrusted = entrusted_.size();
+  shown.has_something = reports_ != 0;
+  return shown;
+}
+
+void Endpoint::run_entrusted(Work& work) {
+  std::list<Action> actions;
+  {
+    const Lock guard = context().guard();
+    actions.swap(entrusted_);
+  }
+  for (const Action& action : actions) {
+    const Outcome outcome = attempt([&] { action(work, *this); });
+    if (outcome.code) {
+      ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "failed entrusted work of endp %s",
+                      text().c_str());
+    }
+  }
+  is_touched_ = true;
+}
+
+void Endpoint::process_ready(Work& work) {
+  while (!ready_.empty()) {
+    Request& request = ready_.front();
+    if (is_dying()) {
+      request.code = zelkretFail;
+      zelkRequestMarkDoneF(work, request);
+      continue;
+    }
+    if (request.type == RequestType::accept && request.code == zelkretSuccess && is(kDisconnected) &&
+        is(kFailureDisconnects)) {
+      request.code = request.accepted ? request.accepted->lost_code() : uint32_t(zelkretConnectionLost);
+      ZELK_TRACE(work, kFieldGeneral, 1, "disconnect prior to accept completion endp %s, newEndp %s",
+                 text().c_str(), request.accepted ? request.accepted->text().c_str() : "null");
+    }
+    // A module that keeps the request leaves it pending.
+    move(request, Request::State::pending, pending_);
+    const Outcome outcome = attempt([&] {
+      if (!request.holder) return zelkRequestMarkDoneF(work, request);
+      const auto& complete = request.holder->row.operations.complete_request;
+      if (complete.run) return complete.run(work, *request.holder, request);
+      zelkobj_completeRequest(work, *request.holder, request);
+    });
+    if (outcome.code) {
+      request.code = outcome.code;
+      request.error = outcome.error;
+      zelkRequestMarkDoneF(work, request);
+    }
+  }
+}
+
+}  // namespace qvx::zelk

@@ -1,0 +1,182 @@
+#include "zelk/engine/object.h"
+
+#include <array>
+#include <mutex>
+#include <unordered_map>
+
+#include "platform/immortal.h"
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/context.h"
+
+namespace qvx::zelk {
+namespace {
+
+/// Handles of one process are numbered in one row, so a stale one never finds a new object, also not after
+/// the library was ended and started again.
+uint64_t next_id() {
+  static std::atomic<uint64_t> last{0};
+  return ++last;
+}
+
+struct Shard {
+  std::mutex mutex;
+  std::unordered_map<uint64_t, std::shared_ptr<Object>> objects;
+};
+
+constexpr uint64_t kShards = 16;
+
+Shard& shard_of(uint64_t id) {
+  static Immortal<std::array<Shard, kShards>> shards;
+  return (*shards)[id % kShards];
+}
+
+thread_local std::shared_ptr<Object> first_errand;
+thread_local bool runs_errands = false;
+
+}  // namespace
+
+Object::Object(std::shared_ptr<Context> context, const Site& site)
+    : id(next_id()), made_at(site), lock(site), context_(context.get()), keeps_context_(std::move(context)) {}
+
+void Object::enter(const Work& work) {
+  ObjectTable::add(shared_from_this());
+  try {
+    context_->enter(work, *this);
+  } catch (...) {
+    flags |= kDying | kEnded;
+    Errands::visit(shared_from_this());
+    Errands::run();
+    throw;
+  }
+}
+
+void Object::retire(Work& work, uint32_t destroy_flags) {
+  if (destroy_flags & 0x80000000) flags |= kForced;
+  if (is_dying()) return;
+  const bool has_ended = end(work, destroy_flags);
+  const Lock guard = context_->guard();
+  flags |= has_ended ? kDying | kEnded : kDying;
+  context_->tell_waiters();
+}
+
+std::string Object::text() const {
+  return format("%p [%s] { %s : objFlags 0x%x }", static_cast<const void*>(this), oid_text(id).c_str(),
+                kind().name, flags.load());
+}
+
+Use::Use(std::shared_ptr<Object> object) : object_(std::move(object)) {
+  Shard& shard = shard_of(object_->id);
+  const std::lock_guard guard(shard.mutex);
+  ++object_->users_;
+}
+
+void Use::leave() {
+  if (!object_) return;
+  bool is_last;
+  {
+    Shard& shard = shard_of(object_->id);
+    const std::lock_guard guard(shard.mutex);
+    is_last = --object_->users_ == 0;
+  }
+  if (is_last && object_->is_dying()) {
+    Errands::visit(std::move(object_));
+    Errands::run();
+  }
+  object_.reset();
+}
+
+Use ObjectTable::find(uint64_t id) {
+  Shard& shard = shard_of(id);
+  const std::lock_guard guard(shard.mutex);
+  const auto found = shard.objects.find(id);
+  if (found == shard.objects.end()) return {};
+  ++found->second->users_;
+  return {found->second, Use::Counted()};
+}
+
+Use ObjectTable::find_living(uint32_t type, uint64_t except) {
+  for (uint64_t i = 0; i < kShards; ++i) {
+    Shard& shard = shard_of(i);
+    const std::lock_guard guard(shard.mutex);
+    for (const auto& [id, object] : shard.objects) {
+      if (object->kind().type != type || id == except || object->is_dying()) continue;
+      ++object->users_;
+      return {object, Use::Counted()};
+    }
+  }
+  return {};
+}
+
+uint32_t ObjectTable::users(const Object& object) {
+  const std::lock_guard guard(shard_of(object.id).mutex);
+  return object.users_;
+}
+
+size_t ObjectTable::size() {
+  size_t size = 0;
+  for (uint64_t i = 0; i < kShards; ++i) {
+    Shard& shard = shard_of(i);
+    const std::lock_guard guard(shard.mutex);
+    size += shard.objects.size();
+  }
+  return size;
+}
+
+void ObjectTable::add(std::shared_ptr<Object> object) {
+  Shard& shard = shard_of(object->id);
+  const std::lock_guard guard(shard.mutex);
+  shard.objects.emplace(object->id, std::move(object));
+}
+
+bool ObjectTable::remove_unused(Object& object) {
+  Shard& shard = shard_of(object.id);
+  const std::lock_guard guard(shard.mutex);
+  if (object.users_ > 0 || !(object.flags & Object::kEnded)) return false;
+  // The caller still holds the object, so nothing is destroyed under the table's lock.
+  return shard.objects.erase(object.id) > 0;
+}
+
+/// The objects are linked to each other, so this needs no memory.
+void Errands::visit(std::shared_ptr<Object> object) noexcept {
+  if (object->is_errand_.exchange(true)) return;  // of another thread, which sees all that was done until now
+  object->next_errand_ = std::move(first_errand);
+  first_errand = std::move(object);
+}
+
+void Errands::run() noexcept {
+  if (runs_errands || ObjectLock::holds_any()) return;
+  runs_errands = true;
+  while (const auto object = std::move(first_errand)) {
+    first_errand = std::move(object->next_errand_);
+    object->is_errand_ = false;
+    if (object->lock.try_lock(Site::here())) {
+      Work work(*object->context().library);
+      do object->settle(work);
+      while (!object->unlock_if_settled());
+    }
+    if (object->flags & Object::kEnded && ObjectTable::remove_unused(*object))
+      object->context().leave(*object);
+  }
+  runs_errands = false;
+}
+
+void Locked::release(Work& work, Object& object) noexcept {
+  if (object.lock.depth() > 1) return object.lock.unlock();
+  do object.settle(work);
+  while (!object.unlock_if_settled());
+  if (object.is_dying()) Errands::visit(object.shared_from_this());
+  Errands::run();
+}
+
+Released::Released(Work& work, Object& object, const Site& site)
+    : work_(work), object_(object), site_(site), depth_(object.lock.depth()) {
+  for (uint32_t i = 0; i < depth_; ++i) Locked::release(work, object);
+}
+
+Released::~Released() {
+  for (uint32_t i = 0; i < depth_; ++i) object_.lock.lock(work_, site_);
+}
+
+}  // namespace qvx::zelk

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "zelk/core/work.h"
+
+namespace qvx::zelk {
+
+/// The lock of an object. Its owner may take it again. It knows where it was taken, so that a trace can say
+/// who holds it up.
+class ObjectLock {
+ public:
+  explicit ObjectLock(const Site& made_at) : made_at_(made_at) {}
+
+  void lock(const Work& work, const Site& site);
+  bool try_lock(const Site& site);
+
+  /// By the owner only.
+  void unlock();
+
+  bool is_mine() const { return owner_.load(std::memory_order_relaxed) == me(); }
+
+  /// How often its owner has taken it; asked by the owner.
+  uint32_t depth() const { return depth_; }
+
+  /// Whether this thread holds any object's lock.
+  static bool holds_any();
+
+  /// Has threads that wait for a lock report every 5 seconds who holds it.
+  static void set_reports(bool on);
+
+ private:
+  static const void* me();
+  void own(const Site& site);
+  void lock_with_reports(const Work& work, const Site& site);
+  std::string text() const;
+
+  std::mutex mutex_;
+  std::atomic<const void*> owner_{nullptr};
+  uint32_t depth_ = 0;
+  const Site made_at_;
+  // Read by other threads for their reports.
+  std::atomic<const char*> function_{nullptr}, file_{nullptr};
+  std::atomic<uint32_t> line_{0};
+};
+
+}  // namespace qvx::zelk

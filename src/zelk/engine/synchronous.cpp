@@ -1,0 +1,229 @@
+#include <cstring>
+
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/entries.h"
+
+namespace qvx::zelk {
+namespace {
+
+/// Gives the endpoint's lock back until `ready` holds; refused when the wait ends in another way.
+template <class Ready>
+void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flags, const char* operation,
+                const Ready& ready) {
+  Context& context = endpoint.context();
+  context.check_waits(work);
+  const bool ignores_posts = flags & kIgnorePosts;
+  uint32_t code = zelkretSuccess;
+  {
+    const Released released(work, endpoint);
+    Lock lock = context.guard();
+    context.wait(lock, deadline,
+                 [&] { return ready() || (endpoint.is_posted && !ignores_posts) || endpoint.is_dying(); });
+    if (endpoint.is_dying()) {
+      code = zelkretInvalidObject;
+    } else if (ready()) {
+      code = zelkretSuccess;
+    } else if (endpoint.is_posted && !ignores_posts) {
+      endpoint.is_posted = false;
+      code = zelkretPosted;
+    } else {
+      code = zelkretTimeout;
+    }
+  }
+  if (code == zelkretTimeout || code == zelkretPosted) {
+    // What came before the lock was taken again would be lost, and a post can wait.
+    const Lock guard = context.guard();
+    if (ready()) {
+      endpoint.is_posted |= code == zelkretPosted;
+      return;
+    }
+  }
+  if (code == zelkretSuccess) return;
+  ZELK_TRACE_CODE(work, kFieldException, 5, code, "error waiting for synchronous %s on endp %s", operation,
+                  endpoint.text().c_str());
+  throw Failure(code,
+                format("error waiting for synchronous %s on endp %s", operation, endpoint.text().c_str()));
+}
+
+/// A request that one call waits for, and that no other call sees until it has given up.
+class AwaitedRequest {
+ public:
+  AwaitedRequest(Work& work, Endpoint& endpoint) : work_(work), endpoint_(endpoint) {}
+  AwaitedRequest(const AwaitedRequest&) = delete;
+  ~AwaitedRequest() {
+    if (Request* const request = number ? endpoint_.find_request(number) : nullptr)
+      endpoint_.stop_awaiting(*request);
+  }
+
+  /// Returns the bytes that were moved.
+  uint32_t wait(uint32_t timeout, uint32_t flags, const char* operation) {
+    endpoint_.settle(work_);  // most are done at once
+    if (!awaited.is_done)
+      wait_until(work_, endpoint_, deadline_after(timeout), flags, operation,
+                 [&] { return awaited.is_done; });
+    Request* const request = endpoint_.find_request(number);
+    if (!request) refuse(work_, endpoint_.lost_code(), "failed sync request");
+    const uint32_t code = request->code, moved = request->moved;
+    endpoint_.retire_request(work_, *request);
+    if (code != zelkretSuccess) refuse(work_, code, "failed sync request");
+    return moved;
+  }
+
+  Awaited awaited;
+  uint64_t number = 0;
+
+ private:
+  Work& work_;
+  Endpoint& endpoint_;
+};
+
+/// A caller's buffer, lent to the oldest outstanding receive as long as the caller waits.
+class Loan {
+ public:
+  Loan(Work& work, Endpoint& endpoint) : work_(work), endpoint_(endpoint) {}
+  Loan(const Loan&) = delete;
+  ~Loan() { take_back(); }
+
+  /// Only where the transport fills it itself: modules in between would see a part of something.
+  void lend(void* buffer, uint32_t length) {
+    Module* const transport = endpoint_.transport();
+    if (!transport || transport->above != endpoint_.top()) return;
+    Request* const request = endpoint_.receive_to_lend();
+    if (!request) return;
+    request->lent = static_cast<char*>(buffer);
+    request->length = length;
+    request->awaited = &awaited_;
+    number_ = request->number;
+    if (!endpoint_.glances.is_due()) return;
+    transport->row.operations.socket_ready(work_, *transport, true, false);
+    endpoint_.settle(work_);
+    endpoint_.glances.add(is_done());
+  }
+
+  bool is_done() const { return awaited_.is_done; }
+
+  /// What was received into the buffer.
+  Request* received() const { return is_done() ? endpoint_.find_request(number_) : nullptr; }
+
+ private:
+  void take_back() {
+    Request* const request = number_ ? endpoint_.find_request(number_) : nullptr;
+    if (!request) return;
+    if (request->state == Request::State::finished) return endpoint_.retire_request(work_, *request);
+    request->lent = nullptr;
+    request->length = endpoint_.buffer_size;
+    request->awaited = nullptr;
+  }
+
+  Work& work_;
+  Endpoint& endpoint_;
+  Awaited awaited_;
+  uint64_t number_ = 0;
+};
+
+}  // namespace
+
+void zelkInternalConnectSync(Work& work, Endpoint& endpoint, Address& address, uint32_t flags) {
+  AwaitedRequest request(work, endpoint);
+  request.number = zelkInternalConnect(work, endpoint, address, nullptr, &request.awaited);
+  request.wait(endpoint.timeouts.connect, flags, "connect");
+}
+
+void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
+                          uint32_t length, uint32_t* sent, uint32_t flags) {
+  AwaitedRequest request(work, endpoint);
+  request.number =
+      zelkInternalSend(work, endpoint, std::move(address), data, length, nullptr, &request.awaited);
+  const uint32_t moved = request.wait(endpoint.timeouts.send, flags, "send");
+  if (sent) *sent = moved;
+}
+
+void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, uint32_t flags) {
+  const std::string text = endpoint.text();
+  if (!endpoint.is(Endpoint::kBound))
+    refuse(work, zelkretConnectionInvalid, "bind before accept on endp %s", text.c_str());
+  if (!endpoint.is(Endpoint::kListening))
+    refuse(work, zelkretConnectionInvalid, "listen before accept on endp %s", text.c_str());
+  if (endpoint.is(Endpoint::kDisconnected))
+    refuse(work, zelkretConnectionInvalid, "disconnected error on endp %s", text.c_str());
+  if (!endpoint.is(Endpoint::kMayAccept)) {
+    ZELK_TRACE_CODE(work, kFieldException, 4, zelkretNotSupported, "accept not supported on endp %s",
+                    text.c_str());
+    throw Failure(zelkretNotSupported, format("accept not supported on endp %s", text.c_str()));
+  }
+  if (!accepted)
+    refuse(work, zelkretFail, "must provide completed endpoint location for accept on %s", text.c_str());
+
+  const Deadline deadline = deadline_after(endpoint.timeouts.accept);
+  for (;;) {
+    if (Request* const request = endpoint.oldest_finished(kAccepts)) {
+      zelkreqinfo record;
+      uint32_t count = 0;
+      endpoint.report(work, &record, 1, count, kAccepts);
+      if (record.ret != zelkretSuccess) refuse(work, record.ret, "failed sync request");
+      *accepted = record.endpA;
+      return;
+    }
+    if (endpoint.is(Endpoint::kDisconnected)) refuse(work, endpoint.lost_code(), "failed sync request");
+    wait_until(work, endpoint, deadline, flags, "accept", [&] { return endpoint.has(kAccepts); });
+  }
+}
+
+void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_t length, uint32_t* received,
+                          char* name, uint32_t name_size, uint32_t flags) {
+  if (!endpoint.is(Endpoint::kBound)) {
+    refuse(work, zelkretConnectionInvalid, "cannot recv on unbound endp %s", endpoint.text().c_str());
+  }
+  if (endpoint.is(Endpoint::kNeedsConnection) && !endpoint.is(Endpoint::kConnected))
+    refuse(work, endpoint.lost_code(), "cannot recv on unconn endp %s", endpoint.text().c_str());
+  if (!buffer) {
+    refuse(work, zelkretFail, "must provide valid pointer for 'buf' parameter on endp %s",
+           endpoint.text().c_str());
+  }
+  if (name && name_size > 0) name[0] = 0;
+
+  const auto deliver = [&](const char* sender, uint32_t bytes) {
+    if (name && name_size > 0) put(name, name_size, sender);
+    if (received) *received = bytes;
+  };
+  const Deadline deadline = deadline_after(endpoint.timeouts.receive);
+  for (;;) {
+    if (Request* const request = endpoint.oldest_finished(kReceives)) {
+      if (!*buffer) {
+        zelkreqinfo record;
+        uint32_t count = 0;
+        endpoint.report(work, &record, 1, count, kReceives);
+        if (record.ret != zelkretSuccess) refuse(work, record.ret, "failed sync request");
+        *buffer = record.buf;
+        return deliver(record.name, record.olen);
+      }
+      if (request->code != zelkretSuccess) {
+        const uint32_t code = request->code;
+        endpoint.retire_request(work, *request);
+        refuse(work, code, "failed sync request");
+      }
+      const uint32_t bytes = std::min(request->moved - request->taken, length);
+      std::memcpy(*buffer, request->buffer.data() + request->taken, bytes);
+      request->taken += bytes;
+      deliver(request->name, bytes);
+      if (request->taken == request->moved) endpoint.retire_request(work, *request);
+      return;
+    }
+    if (endpoint.is(Endpoint::kDisconnected)) refuse(work, endpoint.lost_code(), "failed sync request");
+
+    Loan loan(work, endpoint);
+    if (*buffer && length > 0) loan.lend(*buffer, length);
+    if (!loan.is_done()) {
+      wait_until(work, endpoint, deadline, flags, "recv",
+                 [&] { return loan.is_done() || endpoint.has(kReceives); });
+    }
+    if (const Request* const request = loan.received()) {
+      if (request->code != zelkretSuccess) refuse(work, endpoint.lost_code(), "failed sync request");
+      return deliver(request->name, request->moved);
+    }
+  }
+}
+
+}  // namespace qvx::zelk

@@ -1,0 +1,76 @@
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/entries.h"
+
+namespace qvx::zelk {
+namespace {
+
+uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, uint32_t& count,
+                 Deadline deadline, uint32_t kinds) {
+  Context& context = on.context();
+  const bool ignores_posts = kinds & kIgnorePosts;
+  Lock lock = context.guard();
+  uint32_t seen = 0;  // records before the last look at the network
+  context.wait_num = std::max(context.wait_num.load(), uint32_t(on.count_endpoints()));
+  for (;;) {
+    while (count < room) {
+      const auto endpoint = on.next(kinds);
+      if (!endpoint) break;
+      const uint32_t before = count;
+      {
+        const Unlocked unlocked(lock);
+        const Locked hold(work, *endpoint);
+        endpoint->report(work, records, room, count, kinds);
+      }
+      if (count == before) break;  // another thread was faster, or all of it has been looked at
+    }
+    if (on.is_dying())
+      refuse(work, zelkretInvalidObject, "wait object has been deleted obj %s", oid_text(on.id).c_str());
+    if (count == room || (count > 0 && count == seen)) return zelkretSuccess;
+    if (count > 0) {  // there may be more
+      seen = count;
+      context.wait(lock, Deadline::after({}), [] { return false; });
+      continue;
+    }
+    if (on.is_posted && !ignores_posts) {
+      on.is_posted = false;
+      return zelkretPosted;
+    }
+    const bool has_something = context.wait(
+        lock, deadline, [&] { return on.has(kinds) || (on.is_posted && !ignores_posts) || on.is_dying(); });
+    if (!has_something) return zelkretTimeout;
+  }
+}
+
+}  // namespace
+
+uint32_t zelkInternalWait(Work& work, Object& object, zelkreqinfo* records, uint32_t room, uint32_t* count,
+                          uint32_t timeout, uint32_t flags) {
+  const auto on = dynamic_cast<Waitable*>(&object);
+  if (!on) {
+    refuse(work, zelkretInvalidObject, "attempt to wait on invalid type %s",
+           type_text(object.kind().type).c_str());
+  }
+  if (!records || room == 0 || !count) {
+    refuse(work, zelkretFail, "invalid wait parameters reqList %p, nreq %u, creq %p",
+           static_cast<void*>(records), room, static_cast<void*>(count));
+  }
+  if (room > 1 && !(flags & kManyRecords)) {
+    ZELK_TRACE(work, kFieldWait, 5, "forcing nreq %u to 1 to avoid possible client problems", room);
+    room = 1;
+  }
+  on->context().check_waits(work);
+  if (!(flags & kAllKinds)) flags |= kAllKinds;
+
+  *count = 0;
+  const uint32_t code = collect(work, *on, records, room, *count, deadline_after(timeout), flags);
+  if (code != zelkretSuccess) return code;
+  ZELK_TRACE(work, kFieldWait, 4, "[wait]  Completing %u reqs for obj %s", *count, on->text().c_str());
+  for (uint32_t i = 0; i < *count; ++i) {
+    ZELK_TRACE(work, kFieldWait, 4, "[wait]  [%2u]  %s", i, zelkreqinfoToString(work, records[i]).c_str());
+  }
+  return zelkretSuccess;
+}
+
+}  // namespace qvx::zelk

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <list>
+#include <memory>
+
+#include "zelk/engine/module.h"
+
+namespace qvx::zelk {
+
+class Container;
+class Endpoint;
+
+/// What threads wait on: an endpoint, or a container of them. All here is guarded by the context's plain
+/// lock.
+class Waitable : public ModuleObject {
+ public:
+  /// Whether there is something to report of these kinds.
+  virtual bool has(uint32_t kinds) const = 0;
+
+  /// An endpoint that has; the next call prefers another one. Null when there is none.
+  virtual std::shared_ptr<Endpoint> next(uint32_t kinds) = 0;
+
+  virtual size_t count_endpoints() const = 0;
+
+  virtual void put_into(Container& container) = 0;
+  virtual bool may_be_posted() const = 0;
+
+  std::string holder_text() const override;
+
+  Container* container = nullptr;  ///< that holds it
+  bool is_posted = false;          ///< until a wait reports it
+
+ protected:
+  using ModuleObject::ModuleObject;
+};
+
+/// Objects that are waited on together. Members with nothing to report cost a wait nothing.
+class Container final : public Waitable {
+ public:
+  Container(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags);
+
+  const ObjectKind& kind() const override;
+  std::string text() const override;
+  void dump(Work& work, uint32_t dump_flags) override;
+
+  // Guarded by the context's plain lock.
+  bool has(uint32_t kinds) const override;
+  std::shared_ptr<Endpoint> next(uint32_t kinds) override;
+  size_t count_endpoints() const override;
+  void put_into(Container& container) override { container.add(*this); }
+  bool may_be_posted() const override { return creation_flags & 0x20000; }
+  void add(Endpoint& endpoint);
+  void add(Container& container);
+  void remove(Waitable& member);
+  void show(Endpoint& endpoint, bool has_something);
+
+  // For texts and dumps.
+  size_t count_members() const;
+  std::vector<std::shared_ptr<Waitable>> members() const;
+
+  const uint32_t creation_flags;
+
+ private:
+  bool end(Work& work, uint32_t destroy_flags) override;
+  std::shared_ptr<Waitable> take_member();
+
+  std::list<Endpoint*> idle_, eventful_;
+  std::list<Container*> inner_;
+  bool is_inners_turn_ = false;
+};
+
+}  // namespace qvx::zelk

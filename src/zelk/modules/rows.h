@@ -1,0 +1,12 @@
+#pragma once
+
+#include "zelk/engine/module.h"
+
+namespace qvx::zelk {
+
+std::span<const ModuleRow> base_rows();
+std::span<const ModuleRow> head_rows();
+std::span<const ModuleRow> null_rows();
+std::span<const ModuleRow> example_rows();
+
+}  // namespace qvx::zelk

@@ -1,0 +1,99 @@
+#include <algorithm>
+
+#include "platform/error.h"
+#include "platform/stream.h"
+#include "zelk/transport/rows.h"
+
+// "ipc" and "npipe": local sockets. A listener has the name to itself, else a stranger could share a daemon's
+// clients.
+
+namespace qvx::zelk {
+namespace {
+
+constexpr size_t kMostName = 254;
+
+template <const char* prefix>
+class LocalLine final : public Line {
+ public:
+  LocalLine() = default;
+  LocalLine(Stream stream, std::string name) : stream_(std::move(stream)), name_(std::move(name)) {}
+
+  int fd() const override { return stream_.fd(); }
+
+  /// Only notes the name: a client may be bound to the very name that it connects to.
+  void bind(const OsAddress& address) override { name_ = address.name; }
+  void listen() override { stream_ = Stream::listen(Endpoint::local(prefix + name_)); }
+
+  int connect(const OsAddress& address) override {
+    if (!name_.empty() && name_ != address.name) return EPROTOTYPE;
+    try {
+      bool is_pending = false;
+      stream_ = Stream::connect(Endpoint::local(prefix + address.name), Deadline::after({}), is_pending);
+    } catch (const std::system_error& failure) {
+      // Nobody listens, or the line of those who wait is full.
+      const int error = failure.code().value();
+      return error == ENOENT || error == ETIMEDOUT ? ECONNREFUSED : error;
+    }
+    name_ = address.name;
+    return 0;
+  }
+  int finish_connect() override { return 0; }
+
+  std::unique_ptr<Line> accept() override {
+    auto accepted = stream_.accept();
+    return accepted ? std::make_unique<LocalLine>(std::move(*accepted), name_) : nullptr;
+  }
+
+  Moved send(const void* bytes, size_t size) override {
+    const auto moved = stream_.send(bytes, size);
+    return {moved.bytes, moved.error};
+  }
+  Moved receive(void* bytes, size_t size) override {
+    const auto moved = stream_.receive(bytes, size);
+    return {moved.bytes, moved.error};
+  }
+  void shut_down() override { stream_.shut_down(); }
+
+  // Both ends have the name that was listened on.
+  OsAddress local_address() const override { return {{}, name_}; }
+  OsAddress peer_address() const override { return {{}, name_}; }
+
+  uint32_t option(const char* name) const override { throw_system_error(name, ENOPROTOOPT); }
+  void set_option(const char* name, uint32_t) override { throw_system_error(name, ENOPROTOOPT); }
+
+ private:
+  Stream stream_;
+  std::string name_;
+};
+
+constexpr char kIpcPrefix[] = "qvx_zelk_", kNamedPipePrefix[] = "npipe_";
+
+OsAddress resolve(const std::string& text) {
+  OsAddress address;
+  address.name = text.substr(0, kMostName);
+  std::ranges::replace_if(
+      address.name, [](char c) { return c == ':' || c == '/' || c == '\\'; }, '_');
+  return address;
+}
+
+std::string address_text(const OsAddress& address) { return address.name; }
+
+}  // namespace
+
+const Transport kIpc = {"ipc",
+                        6,
+                        0xe1,
+                        {},
+                        []() -> std::unique_ptr<Line> { return std::make_unique<LocalLine<kIpcPrefix>>(); },
+                        resolve,
+                        address_text};
+const Transport kNamedPipe = {
+    "npipe",
+    3,
+    0xe1,
+    {},
+    []() -> std::unique_ptr<Line> { return std::make_unique<LocalLine<kNamedPipePrefix>>(); },
+    resolve,
+    address_text};
+
+}  // namespace qvx::zelk

@@ -1,0 +1,239 @@
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/transport/network.h"
+
+namespace qvx::zelk {
+namespace {
+
+constexpr auto kPause = std::chrono::milliseconds(10);  ///< without descriptors for new connections
+
+Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
+/// Asks the poller for what is wanted now. It goes on watching what was wanted before: changing that would
+/// cost a system call for each message.
+void watch(const Module& module, NetworkEnd& end) {
+  const bool reads = !end.reads.is_empty() && !end.is_paused, writes = !end.writes.is_empty();
+  if ((!reads || end.asks_read) && (!writes || end.asks_write)) return;
+  endpoint_of(module).context().poller().watch(end.line->fd(), endpoint_of(module).id, end.asks_read || reads,
+                                               end.asks_write || writes);
+  end.asks_read |= reads;
+  end.asks_write |= writes;
+}
+
+/// After an event that nobody wants.
+void watch_less(const Module& module, NetworkEnd& end) {
+  end.asks_read = !end.reads.is_empty() && !end.is_paused;
+  end.asks_write = !end.writes.is_empty();
+  Poller& poller = endpoint_of(module).context().poller();
+  if (end.asks_read || end.asks_write) {
+    poller.watch(end.line->fd(), endpoint_of(module).id, end.asks_read, end.asks_write);
+  } else {
+    poller.forget(end.line->fd());
+  }
+}
+
+void fail(Work& work, Request& request, int error, const char* operation) {
+  const uint32_t code = error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error);
+  const bool is_usual = code == zelkretConnectionLost || code == zelkretConnectionRefused;
+  ZELK_TRACE_CODE(work, kFieldNetwork, is_usual ? 5 : 2, code,
+                  "[network]  failed %s attempt endp %s, req %s, errno %d", operation,
+                  request.endpoint.text().c_str(), request_text(request).c_str(), error);
+  zelkRequestMarkReadyF(work, request, code, error);
+}
+
+/// Reads for the oldest receive. False when there is no more to read now.
+bool receive(Work& work, NetworkEnd& end) {
+  Request& request = *end.reads.front();
+  const bool is_lent = request.lent;
+  if (!is_lent && !request.buffer) request.buffer = request.endpoint.take_buffer();
+  char* const room = is_lent ? request.lent : request.buffer.data();
+  const size_t size = is_lent ? request.length : request.buffer.size();
+  const Moved moved = end.line->receive(room, size);
+  if (moved.error == EAGAIN) return false;
+  if (moved.error || moved.bytes == 0) {
+    fail(work, request, moved.error, "recv");
+    return false;
+  }
+  request.moved = uint32_t(moved.bytes);
+  put(request.name, sizeof request.name, end.peer);
+  zelkRequestMarkReadyF(work, request, zelkretSuccess);
+  // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
+  // when there is more.
+  return !is_lent && moved.bytes == size;
+}
+
+void read(Work& work, NetworkEnd& end) {
+  while (!end.reads.is_empty() && receive(work, end)) continue;
+}
+
+/// What the socket doesn't take at once has to go on also when nobody waits.
+void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
+  if (std::exchange(end.has_unsent, has_unsent) == has_unsent) return;
+  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
+}
+
+void write(Work& work, Module& module, NetworkEnd& end) {
+  while (Request* const request = end.writes.front()) {
+    if (request->type == RequestType::connect) {
+      const int error = end.line->finish_connect();
+      if (error == EINPROGRESS) return;
+      if (error) {
+        fail(work, *request, error, "connect");
+      } else {
+        zelkRequestMarkReadyF(work, *request, zelkretSuccess);
+      }
+      continue;
+    }
+    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved);
+    if (moved.error && moved.error != EAGAIN) {
+      // The peer's last words may lie in the socket, which closes now.
+      read(work, end);
+      fail(work, *request, moved.error, "send");
+      break;
+    }
+    request->moved += uint32_t(moved.bytes);
+    if (request->moved < request->length) return set_unsent(module, end, true);
+    zelkRequestMarkReadyF(work, *request, zelkretSuccess);
+  }
+  set_unsent(module, end, false);
+}
+
+/// Without descriptors or memory every look at the listener would fail at once, so it rests for a while.
+void pause(Module& module, NetworkEnd& end) {
+  Endpoint& endpoint = endpoint_of(module);
+  end.is_paused = true;
+  watch_less(module, end);
+  endpoint.context().remind(end.resume, Deadline::after(kPause));
+}
+
+std::list<Reminder> make_resume(Module& module) {
+  std::list<Reminder> resume;
+  resume.emplace_back(endpoint_of(module).id, [&module](Work&, Endpoint&) {
+    auto& end = module.get<NetworkEnd>();
+    end.is_paused = false;
+    end.resume = make_resume(module);
+    if (end.line) watch(module, end);
+  });
+  return resume;
+}
+
+void accept(Work& work, Module& module, NetworkEnd& end) {
+  while (Request* const request = end.reads.front()) {
+    std::unique_ptr<Line> line;
+    const Outcome outcome = attempt([&] { line = end.line->accept(); });
+    if (outcome.error == EMFILE || outcome.error == ENFILE || outcome.error == ENOBUFS ||
+        outcome.error == ENOMEM) {
+      if (!end.resume.empty()) pause(module, end);
+      return;
+    }
+    if (outcome.code) return fail(work, *request, outcome.error, "accept");
+    if (!line) return;
+    const Outcome made = attempt([&] {
+      const auto accepted = Endpoint::duplicate(work, endpoint_of(module), Site::here());
+      accepted->matching(work, module).get<NetworkEnd>().line = std::move(line);
+      zelkAcceptLinkStart(work, module, *request, accepted);
+    });
+    if (made.code) zelkRequestMarkReadyF(work, *request, made.code, made.error);
+  }
+}
+
+/// The connection is there.
+void establish(Work& work, Module& module) {
+  Endpoint& endpoint = endpoint_of(module);
+  auto& end = module.get<NetworkEnd>();
+  end.flags |= NetworkEnd::kConnected | NetworkEnd::kBound;
+  set_address(work, module, *endpoint.local_address, end.line->local_address());
+  set_address(work, module, *endpoint.remote_address, end.line->peer_address());
+  const Transport& transport = transport_of(module);
+  end.peer = std::string(transport.name) + "://" + transport.address_text(end.line->peer_address());
+  endpoint.set(Endpoint::kMayReceive);
+  zelkEndpointSetupReceive(work, endpoint);
+}
+
+void check_connection(Work& work, Module& module, const char* operation) {
+  const auto& end = module.get<NetworkEnd>();
+  if (end.flags & NetworkEnd::kDisconnected) {
+    refuse(work, zelkretConnectionLost, "connection no longer valid on endp %s", module.owner.text().c_str());
+  }
+  if (!(end.flags & NetworkEnd::kConnected)) {
+    refuse(work, zelkretConnectionInvalid, "cannot perform %s on unconnected endp %s", operation,
+           module.owner.text().c_str());
+  }
+}
+
+}  // namespace
+
+void zelkmodNetworkConnect(Work& work, Module& module, Request& request) {
+  auto& end = module.get<NetworkEnd>();
+  zelkRequestMarkPendingF(work, module, request);
+  const int error = end.line->connect(request.address->matching(work, module).get<NetworkAddress>().address);
+  if (error == EINPROGRESS) {
+    end.writes.push_back(request);
+    watch(module, end);
+  } else if (error) {
+    fail(work, request, error, "connect");
+  } else {
+    zelkRequestMarkReadyF(work, request, zelkretSuccess);
+  }
+}
+
+void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
+  auto& end = module.get<NetworkEnd>();
+  if (end.flags & NetworkEnd::kDisconnected) {
+    refuse(work, zelkretConnectionLost, "connection no longer valid on endp %s", module.owner.text().c_str());
+  }
+  if (!(end.flags & NetworkEnd::kBound))
+    refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
+  if (end.resume.empty() && !end.is_paused) end.resume = make_resume(module);
+  zelkRequestMarkPendingF(work, module, request);
+  end.reads.push_back(request);
+  watch(module, end);
+}
+
+void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
+  check_connection(work, module, "send");
+  auto& end = module.get<NetworkEnd>();
+  zelkRequestMarkPendingF(work, module, request);
+  const bool is_first = end.writes.is_empty();
+  end.writes.push_back(request);
+  if (!is_first) return;
+  request.endpoint.add_packet(work, request.packet);
+  write(work, module, end);
+  watch(module, end);
+}
+
+void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
+  check_connection(work, module, "recv");
+  auto& end = module.get<NetworkEnd>();
+  zelkRequestMarkPendingF(work, module, request);
+  end.reads.push_back(request);
+  watch(module, end);
+}
+
+void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable) {
+  auto& end = module.get<NetworkEnd>();
+  if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
+  const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
+  if (is_writable) write(work, module, end);
+  if (is_readable && end.flags & NetworkEnd::kListening) {
+    accept(work, module, end);
+  } else if (is_readable) {
+    read(work, end);
+  }
+  if (nobody_cares) watch_less(module, end);
+}
+
+void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request) {
+  const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
+  if (is_new && request.code == zelkretSuccess) establish(work, module);
+  if (request.type == RequestType::receive && !request.has_failed()) {
+    const char* const bytes = request.lent ? request.lent : request.buffer.data();
+    request.packet.start(work, request.moved);
+    request.packet.add_os_bytes(work, bytes, request.moved);
+  }
+  zelkobj_completeRequest(work, module, request);
+}
+
+}  // namespace qvx::zelk

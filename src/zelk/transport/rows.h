@@ -1,0 +1,9 @@
+#pragma once
+
+#include "zelk/transport/transport.h"
+
+namespace qvx::zelk {
+
+extern const Transport kTcp, kIpc, kNamedPipe;
+
+}  // namespace qvx::zelk

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "platform/socket.h"
+
+namespace qvx::zelk {
+
+/// An address as a transport understands it.
+struct OsAddress {
+  sockaddr_in ip{};  ///< tcp
+  std::string name;  ///< local sockets
+};
+
+/// What a transfer did. No bytes and no error after a receive are the end of the stream.
+using Moved = Socket::Moved;
+
+/// A socket of some transport. No call waits. What the kernel refuses is a std::system_error.
+class Line {
+ public:
+  virtual ~Line() = default;
+
+  virtual int fd() const = 0;  ///< -1 as long as there is none
+
+  virtual void bind(const OsAddress& address) = 0;
+  virtual void listen() = 0;
+
+  /// 0 when the connection is there, EINPROGRESS when the line becomes writable at the end; else why it
+  /// failed.
+  virtual int connect(const OsAddress& address) = 0;
+  virtual int finish_connect() = 0;
+
+  /// The next connection; null when there is none now.
+  virtual std::unique_ptr<Line> accept() = 0;
+
+  virtual Moved send(const void* bytes, size_t size) = 0;
+  virtual Moved receive(void* bytes, size_t size) = 0;
+
+  /// Ends the connection for both sides; the descriptor stays until the object goes.
+  virtual void shut_down() = 0;
+
+  virtual OsAddress local_address() const = 0;
+  virtual OsAddress peer_address() const = 0;
+
+  /// A caller's option by its name ("nodelay").
+  virtual uint32_t option(const char* name) const = 0;
+  virtual void set_option(const char* name, uint32_t value) = 0;
+};
+
+/// A row of the table of transports.
+struct Transport {
+  enum Capability : uint32_t {
+    kNeedsConnection = 0x20,
+    kFailureDisconnects = 0x40,
+    kMayAccept = 0x80,
+  };
+
+  const char* name;  ///< "tcp"
+  uint32_t number;
+  uint32_t capabilities;
+  std::span<const char* const> options;
+
+  std::unique_ptr<Line> (*open)();
+  OsAddress (*resolve)(const std::string& name);          ///< may ask the resolver
+  std::string (*address_text)(const OsAddress& address);  ///< what follows "tcp://"
+};
+
+std::span<const Transport* const> transports();
+
+}  // namespace qvx::zelk

@@ -1,0 +1,266 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "platform/environment.h"
+#include "platform/process.h"
+#include "platform/state_dir.h"
+#include "platform/text.h"
+#include "qvx/scls_container.h"
+#include "support/child.h"
+#include "support/short_of_memory.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+/// A home whose instance program writes its process id and arguments to "log".
+class Home {
+ public:
+  Home() {
+    std::filesystem::create_directory(folder_.file("bin"));
+    write_file(folder_.file("bin/quarvex"),
+               "#!/bin/sh\necho $$ \"$@\" >> " + folder_.file("log") + "\nwhile :; do sleep 0.05; done\n");
+    ::chmod(program().c_str(), 0755);
+  }
+  ~Home() {
+    for (const pid_t process : processes()) ::kill(process, SIGKILL);
+  }
+
+  const char* path() const { return folder_.path().c_str(); }
+  std::string program() const { return folder_.file("bin/quarvex"); }
+
+  /// What the instances wrote, as soon as there are so many.
+  std::vector<std::string> starts(size_t count) const {
+    std::vector<std::string> lines;
+    const Deadline limit = Deadline::after(std::chrono::seconds(10));
+    while (lines.size() < count && !limit.passed()) {
+      ::usleep(1000);
+      lines.clear();
+      const std::string text = read_file(folder_.file("log"));
+      for (std::string_view rest = text; rest.find('\n') != rest.npos;) {
+        lines.emplace_back(take_field(rest, '\n'));
+      }
+    }
+    EXPECT_EQ(lines.size(), count);
+    return lines;
+  }
+
+  std::vector<pid_t> processes() const {
+    std::vector<pid_t> found;
+    std::string text = read_file(folder_.file("log"));
+    for (std::string_view rest = text; !rest.empty();) {
+      found.push_back(std::stoi(std::string(take_field(rest, '\n'))));
+    }
+    return found;
+  }
+
+ private:
+  TempDir folder_;
+};
+
+std::string arguments_in(const std::string& line) { return line.substr(line.find(' ') + 1); }
+
+class ContainersTest : public testing::Test {
+ protected:
+  ContainersTest() { scls_meta_ctx_init(&context_, &error_, 0); }
+
+  int establish(const char* name, const Home& home) {
+    error_ = {};
+    return scls_process_establish_container(&context_, &error_, 0, name, home.path());
+  }
+  int kill(const char* name, const Home& home, uint32_t flags = 0) {
+    error_ = {};
+    return scls_process_kill_container(&context_, &error_, flags, name, home.path());
+  }
+
+  scls_meta_ctx context_;
+  slosError error_{};
+  Home home_;
+};
+
+TEST_F(ContainersTest, AreMadeStartedAndKilled) {
+  ASSERT_EQ(establish("db1:0", home_), 0);  // made
+  ASSERT_EQ(establish("db1:0", home_), 0) << error_.other << error_.oserr;
+  EXPECT_EQ(arguments_in(home_.starts(1)[0]), "db1");
+  EXPECT_EQ(establish("db1:0", home_), 0);  // runs already
+  EXPECT_EQ(kill("db10:0", home_, SCLS_KILL_ONLY), 1);
+  EXPECT_EQ(kill("db1:1", home_, SCLS_KILL_ONLY), 1);
+  EXPECT_EQ(::kill(home_.processes()[0], 0), 0);
+
+  EXPECT_EQ(kill("db1:0", home_), 0);
+  EXPECT_EQ(home_.starts(2).size(), 2u);
+  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
+  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 1);
+  EXPECT_STREQ(error_.location, "");
+  for (const pid_t process : home_.processes()) EXPECT_FALSE(Process::find(process));
+}
+
+TEST_F(ContainersTest, MoveToAnotherHome) {
+  const Home other;
+  for (const char* name : {"db1:0", "asm:1"}) {
+    ASSERT_EQ(establish(name, home_), 0);
+    ASSERT_EQ(establish(name, home_), 0);
+  }
+  const auto before = home_.starts(2);
+  EXPECT_EQ(establish("db1:0", other), 0);  // ended and made anew
+  EXPECT_EQ(establish("asm:1", other), 0);  // keeps its home
+  for (const std::string& line : before) {
+    EXPECT_EQ(Process::find(std::stoi(line)).has_value(), arguments_in(line) == "asm") << line;
+  }
+  EXPECT_EQ(establish("db1:0", other), 0);
+  EXPECT_EQ(arguments_in(other.starts(1)[0]), "db1");
+}
+
+TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  const std::string first = std::to_string(std::stoi(home_.starts(1)[0]));
+  ASSERT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
+
+  Child stranger([] { return ::pause(); });
+  const std::string file = state_folder("services") + "/quarvexservicedb1";
+  std::string text = read_file(file);
+  const std::string mark = std::string(1, '\0') + first + " ";
+  ASSERT_NE(text.find(mark), text.npos);
+  write_file(file, text.replace(text.find(mark) + 1, first.size(), std::to_string(stranger.pid())));
+  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 1);
+  EXPECT_TRUE(Process::find(stranger.pid()));
+  EXPECT_EQ(establish("db1:0", home_), 0);
+  EXPECT_EQ(home_.starts(2).size(), 2u);
+}
+
+TEST_F(ContainersTest, RefuseWhatIsNoContainer) {
+  struct Case {
+    const char* name;
+    const char *establish, *kill;
+  };
+  const Case cases[] = {{"db1", "estblshcont2", "killcont1"},
+                        {"an_instance_name_of_thirty_char:", "estblshcont2", "killcont1"},
+                        {"db1:2", "estblshcont3", "killcont4"},
+                        {"db1:0", "", "killcont5"}};
+  for (const Case& row : cases) {
+    EXPECT_EQ(kill(row.name, home_), 1);
+    EXPECT_STREQ(error_.location, row.kill) << row.name;
+    EXPECT_EQ(establish(row.name, home_), *row.establish != 0);
+    EXPECT_STREQ(error_.location, row.establish) << row.name;
+  }
+  const Home empty;
+  std::filesystem::remove(empty.program());
+  EXPECT_EQ(establish("db2:0", empty), 1);
+  EXPECT_STREQ(error_.location, "estblshcont7");
+}
+
+TEST_F(ContainersTest, RunAsTheProgramsOwner) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can give files to others";
+  const std::string folder = home_.path(), program = home_.program();
+  for (const std::string& path : {folder, folder + "/bin", program}) {
+    ASSERT_EQ(::chown(path.c_str(), 65534, 65534), 0);
+  }
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0) << error_.oserr;
+  const std::string line = home_.starts(1)[0];
+  struct stat status;
+  ASSERT_EQ(::stat(("/proc/" + line.substr(0, line.find(' '))).c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, 65534u);
+
+  // The owner of the folder must not choose what root runs.
+  ASSERT_EQ(::chown(program.c_str(), 0, 0), 0);
+  EXPECT_EQ(establish("db2:0", home_), 1);
+  EXPECT_STREQ(error_.location, "estblshcont7");
+  std::filesystem::remove(program);
+  std::filesystem::create_symlink("/bin/sh", program);
+  EXPECT_EQ(establish("db2:0", home_), 1);
+  EXPECT_STREQ(error_.location, "estblshcont7");
+}
+
+TEST_F(ContainersTest, AreNoBusinessOfOrdinaryUsers) {
+  if (::geteuid() != 0) GTEST_SKIP() << "everybody is an ordinary user here";
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  Child stranger(
+      [&] {
+        if (establish("db1:0", home_) != 1 || std::string(error_.location) != "estblshcont1") return 1;
+        if (kill("db1:0", home_) != 1 || std::string(error_.location) != "killcont2") return 2;
+        return kill("db1:0", home_, SCLS_KILL_ONLY) == 1 && std::string(error_.location) == "sidtopid1" ? 0
+                                                                                                        : 3;
+      },
+      "nobody");
+  EXPECT_EQ(stranger.wait(), 0);
+  EXPECT_TRUE(Process::find(std::stoi(home_.starts(1)[0])));
+}
+
+TEST_F(ContainersTest, SurviveShortMemory) {
+  run_short_of_memory([&] {
+    worked(establish("db1:0", home_), SCLS_FAILURE);
+    worked(establish("db1:0", home_), SCLS_FAILURE);
+    worked(kill("db1:0", home_, SCLS_KILL_ONLY), SCLS_FAILURE);
+  });
+}
+
+TEST_F(ContainersTest, RunWithoutServicesOnEmulatedNodes) {
+  set_env("QVX_ENVIRON_OPTS", "TRUE");
+  set_env("QVX_NODE_EMULATION", "1");
+  set_env("QVX_XARP_NONSRVCINST", "1");
+  ASSERT_EQ(establish("DB10:0", home_), 0);
+  EXPECT_EQ(arguments_in(home_.starts(1)[0]), "quarvex DB10 noservice");
+  EXPECT_EQ(kill("DB1:0", home_, SCLS_KILL_ONLY), 1);
+  EXPECT_EQ(establish("DB1:0", home_), 0);
+  const auto first = home_.starts(2);
+  EXPECT_EQ(kill("DB1:0", home_), 0);
+  home_.starts(3);
+  EXPECT_TRUE(Process::find(std::stoi(first[0])));
+  EXPECT_FALSE(Process::find(std::stoi(first[1])));
+  EXPECT_EQ(kill("DB1:0", home_, SCLS_KILL_ONLY), 0);
+  EXPECT_EQ(kill("DB1:0", home_, SCLS_KILL_ONLY), 1);
+}
+
+TEST_F(ContainersTest, NamesAreCutToTheirRoom) {
+  char name[32];
+  EXPECT_EQ(scls_process_make_container_name(&context_, &error_, 0, 1, "db1", name), 0);
+  EXPECT_STREQ(name, "db1:1");
+  const std::string instance(40, 'x');
+  EXPECT_EQ(scls_process_make_container_name(&context_, &error_, 0, 1, instance.c_str(), name), 0);
+  EXPECT_EQ(name, instance.substr(0, 31));
+}
+
+uint32_t answer(void* context, uint32_t state, uint32_t domain) {
+  EXPECT_EQ(state, 7u);
+  EXPECT_EQ(domain, 1u);
+  return uint32_t(reinterpret_cast<uintptr_t>(context));
+}
+
+TEST_F(ContainersTest, StateGoesToAllCallbacks) {
+  uint32_t state = 0;
+  EXPECT_EQ(scls_container_get_state(&context_, &error_, 0, &state, 1), 0);
+  EXPECT_EQ(state, 1u);
+  EXPECT_EQ(scls_container_set_state(&context_, &error_, 7, 1), 0);
+  struct Case {
+    uintptr_t answer;
+    int result;  // with all callbacks so far; the newest is called first
+  };
+  const Case cases[] = {{5, 5}, {6, 6}, {1, 1}, {0, 0}, {1, 0}};
+  size_t count = 0;
+  for (const auto& [number, result] : cases) {
+    ++count;
+    EXPECT_EQ(
+        scls_container_set_state_callback(&context_, &error_, 0, answer, reinterpret_cast<void*>(number)), 0);
+    EXPECT_EQ(scls_container_set_state(&context_, &error_, 7, 1), result) << count;
+  }
+  error_ = {};
+  for (; count < 20; ++count) {
+    EXPECT_EQ(scls_container_set_state_callback(&context_, &error_, 0, answer, nullptr), 0);
+  }
+  EXPECT_EQ(scls_container_set_state_callback(&context_, &error_, 0, answer, nullptr), 1);
+  EXPECT_STREQ(error_.location, "");
+  EXPECT_EQ(scls_container_set_state(&context_, &error_, 7, 0), 1);
+  EXPECT_STREQ(error_.location, "contsetstate");
+  EXPECT_EQ(scls_container_get_state(&context_, &error_, 0, &state, 2), 1);
+  EXPECT_STREQ(error_.location, "contstate4");
+}
+
+}  // namespace
+}  // namespace qvx

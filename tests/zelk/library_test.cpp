@@ -1,0 +1,102 @@
+#include <sys/stat.h>
+
+#include <thread>
+
+#include "platform/environment.h"
+#include "qvx/clsg.h"
+#include "support/child.h"
+#include "support/temp_dir.h"
+#include "zelk/zelk_fixture.h"
+
+namespace qvx::zelk {
+namespace {
+
+uint32_t start(uint32_t flags) { return zelkInitializeF(ZELK_HERE, nullptr, flags); }
+uint32_t end() { return zelkShutdownF(ZELK_HERE, 0); }
+
+void* slot() {
+  clsgInit();
+  void* const library = clsgGet(18);
+  clsgTerm();
+  return library;
+}
+
+TEST(Library, CountsItsUsers) {
+  EXPECT_EQ(end(), uint32_t(zelkretInitialization));
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(start(ZELK_THREADED), 0u);
+    ASSERT_EQ(start(0), 0u);
+    uint64_t context = 0, endpoint = 0;
+    ASSERT_EQ(zelkContextF(ZELK_HERE, &context, 0), 0u);
+    EXPECT_EQ(end(), 0u);
+    // What one user made lasts as long as the library does.
+    EXPECT_EQ(zelkEndpointF(ZELK_HERE, context, &endpoint, "tcp://127.0.0.1", 0), 0u);
+    EXPECT_EQ(end(), 0u);
+    EXPECT_EQ(ObjectTable::size(), 0u);
+    EXPECT_EQ(slot(), nullptr);
+    EXPECT_EQ(zelkContextF(ZELK_HERE, &context, 0), uint32_t(zelkretInitialization));
+    EXPECT_EQ(zelkListenF(ZELK_HERE, endpoint, 0), uint32_t(zelkretInitialization));
+  }
+}
+
+TEST(Library, RefusesThreadsWhereItWasStartedWithout) {
+  ASSERT_EQ(start(0), 0u);
+  EXPECT_EQ(start(ZELK_THREADED), uint32_t(zelkretInitialization));
+  uint64_t context = 0;
+  EXPECT_EQ(zelkContextF(ZELK_HERE, &context, ZELK_CONTEXT_THREADED), uint32_t(zelkretFail));
+  EXPECT_EQ(context, 0u);
+  EXPECT_EQ(end(), 0u);  // the refused start counts for nothing
+  EXPECT_EQ(slot(), nullptr);
+}
+
+/// The folder in which logs are kept, and what is true of it.
+struct Home {
+  const char* name;
+  void (*prepare)(const std::string& path);
+};
+
+TEST(Library, StartsWithoutLogs) {
+  const TempDir temp;
+  const Home homes[] = {
+      {"unset", [](const std::string&) { unset_env("QUARVEX_HOME"); }},
+      {"not writable",
+       [](const std::string& path) {
+         ::chmod(path.c_str(), 0555);
+         set_env("QUARVEX_HOME", path.c_str());
+       }},
+  };
+  for (const Home& home : homes) {
+    SCOPED_TRACE(home.name);
+    Child child(
+        [&] {
+          home.prepare(temp.path());
+          const Started library;
+          const Pair pair(make_context());
+          return testing::Test::HasFailure() ? 1 : 0;
+        },
+        ::getuid() == 0 ? "nobody" : nullptr);
+    EXPECT_EQ(child.wait(), 0);
+  }
+}
+
+TEST(Library, WaitsForThreadsThatAreStillInside) {
+  ASSERT_EQ(start(ZELK_THREADED), 0u);
+  uint64_t context = 0, container = 0;
+  ASSERT_EQ(zelkContextF(ZELK_HERE, &context, 0), 0u);
+  ASSERT_EQ(zelkContainerF(ZELK_HERE, context, &container, 0), 0u);
+  std::atomic<bool> waits = false;
+  std::jthread waiter([&] {
+    zelkreqinfo record;
+    uint32_t count;
+    waits = true;
+    EXPECT_EQ(zelkWaitF(ZELK_HERE, container, &record, 1, &count, ZELK_INFINITE, 0),
+              uint32_t(zelkretInvalidObject));
+  });
+  while (!waits) std::this_thread::yield();
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(end(), 0u);
+  EXPECT_EQ(ObjectTable::size(), 0u);
+}
+
+}  // namespace
+}  // namespace qvx::zelk

@@ -1,0 +1,106 @@
+#include <array>
+#include <random>
+#include <thread>
+
+#include "zelk/zelk_fixture.h"
+
+namespace qvx::zelk {
+namespace {
+
+/// Handles that threads use while others end what they lead to.
+class Places {
+ public:
+  uint64_t get(size_t place) const { return places_[place % places_.size()]; }
+  void replace(size_t place, uint64_t handle) {
+    if (const uint64_t old = places_[place % places_.size()].exchange(handle))
+      zelkDestroyF(ZELK_HERE, old, 0);
+  }
+
+ private:
+  std::array<std::atomic<uint64_t>, 6> places_{};
+};
+
+TEST(Lifetime, ObjectsEndWhileThreadsUseThem) {
+  constexpr int kRounds = 1500;
+  static constexpr uint32_t kLimit = 1;  // of a receive, in milliseconds
+  const Started library;
+  const Handle steady = make_context(), listener = make_listener(steady, "ipc://lifetime");
+  Places contexts, containers, endpoints;
+  std::vector<std::jthread> threads;
+
+  for (unsigned seed = 0; seed < 2; ++seed) {  // make and end
+    threads.emplace_back([&, seed] {
+      std::mt19937 random(seed);
+      for (int i = 0; i < kRounds; ++i) {
+        const size_t place = random();
+        uint64_t made = 0;
+        if (random() % 10 == 0) {
+          zelkContextF(ZELK_HERE, &made, 0);
+          contexts.replace(place, made);
+        }
+        const uint64_t context = random() % 2 ? uint64_t(steady) : contexts.get(place);
+        if (zelkContainerF(ZELK_HERE, context, &made, ZELK_POSTABLE) == 0) containers.replace(place, made);
+        if (zelkEndpointF(ZELK_HERE, context, &made, nullptr, ZELK_POSTABLE) == 0)
+          endpoints.replace(place, made);
+        uint64_t address = 0;
+        if (zelkAddressF(ZELK_HERE, context, &address, "ipc://lifetime", 0)) continue;
+        zelkConnectF(ZELK_HERE, endpoints.get(place), address, nullptr, 0);
+        zelkDestroyF(ZELK_HERE, address, 0);
+      }
+    });
+  }
+  for (unsigned seed = 2; seed < 6; ++seed) {  // use
+    threads.emplace_back([&, seed] {
+      std::mt19937 random(seed);
+      for (int i = 0; i < kRounds * 2; ++i) {
+        const uint64_t container = containers.get(random()), endpoint = endpoints.get(random());
+        char text[300];
+        void* place = text;
+        zelkreqinfo record;
+        uint32_t count = 0;
+        switch (random() % 9) {
+          case 0:
+            zelkAssociateF(ZELK_HERE, container, endpoint, 0);
+            break;
+          case 1:
+            zelkDissociateF(ZELK_HERE, endpoint, 0);
+            break;
+          case 2:
+            zelkWaitF(ZELK_HERE, container, &record, 1, &count, 1, 0);
+            break;
+          case 3:
+            zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 0, 0);
+            break;
+          case 4:
+            zelkPostF(ZELK_HERE, container, 0);
+            break;
+          case 5:
+            zelkDumpF(ZELK_HERE, random() % 2 ? contexts.get(random()) : endpoint, 0x2000000);
+            break;
+          case 6:
+            zelkGetAttributeStringF(ZELK_HERE, endpoint, "peerName", text, sizeof text, nullptr, 0);
+            break;
+          case 7:
+            zelkSendSyncF(ZELK_HERE, endpoint, 0, "some text", 9, nullptr, ZELK_WAIT_IGNORE_POSTS);
+            break;
+          case 8:
+            zelkSetAttributeNativeF(ZELK_HERE, endpoint, "timeout.syncRecv", &kLimit, sizeof kLimit, 0);
+            zelkRecvSyncF(ZELK_HERE, endpoint, &place, sizeof text, nullptr, nullptr, 0, 0);
+            break;
+        }
+      }
+    });
+  }
+  std::jthread server([&](const std::stop_token& stop) {  // answer, and end connections soon
+    const uint32_t limit = 20;
+    zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &limit, sizeof limit, 0);
+    while (!stop.stop_requested()) {
+      Handle accepted;
+      if (zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0) == 0) send(accepted, "hello");
+    }
+  });
+  threads.clear();
+}
+
+}  // namespace
+}  // namespace qvx::zelk

@@ -1,0 +1,161 @@
+#include <sys/resource.h>
+#include <sys/socket.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "platform/local_socket.h"
+#include "platform/socket.h"
+#include "zelk/zelk_fixture.h"
+
+namespace qvx::zelk {
+namespace {
+
+class Transports : public testing::TestWithParam<const char*> {
+ protected:
+  const char* name() const { return GetParam(); }
+  bool is_tcp() const { return std::string_view(name()).starts_with("tcp"); }
+
+  const Started library_;
+  const Handle context_ = make_context();
+};
+INSTANTIATE_TEST_SUITE_P(All, Transports,
+                         testing::Values("tcp://127.0.0.1", "npipe://test:1/x", "ipc://test"));
+
+TEST_P(Transports, CarryDataBothWaysAtOnce) {
+  const Pair pair(context_, name());
+  for (const size_t size : {size_t(1), size_t(60'000), size_t(5'000'000)}) {
+    std::string there(size, 'a'), back(size, 'b');
+    for (size_t i = 0; i < size; i += 997) there[i] = back[i] = char(i);
+    std::jthread sender([&] { EXPECT_EQ(send(pair.client, there), 0u); });
+    std::jthread answerer([&] { EXPECT_EQ(send(pair.server, back), 0u); });
+    std::jthread reader([&] { EXPECT_TRUE(receive(pair.client, size) == back); });
+    EXPECT_TRUE(receive(pair.server, size) == there);
+  }
+}
+
+TEST_P(Transports, SendOnWhileNobodyWaits) {
+  const Pair pair(context_, name());
+  const std::string text(5'000'000, 'x');
+  ASSERT_EQ(zelkSendF(ZELK_HERE, pair.client, 0, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
+  // The peer's context waits, ours doesn't.
+  const Handle other = make_context();
+  EXPECT_TRUE(receive(pair.server, text.size()) == text);
+  zelkreqinfo record;
+  uint32_t count;
+  ASSERT_EQ(zelkWaitF(ZELK_HERE, pair.client, &record, 1, &count, ZELK_INFINITE, ZELK_WAIT_SENDS), 0u);
+  EXPECT_EQ(record.olen, text.size());
+}
+
+TEST_P(Transports, TellOfTheEnd) {
+  Pair pair(context_, name());
+  EXPECT_EQ(send(pair.server, "last words"), 0u);
+  pair.server.reset();
+  EXPECT_EQ(receive(pair.client, 10), "last words");
+  char byte;
+  void* place = &byte;
+  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, pair.client, &place, 1, nullptr, nullptr, 0, 0),
+            uint32_t(zelkretConnectionLost));
+  EXPECT_EQ(send(pair.client, "x"), uint32_t(zelkretConnectionLost));
+}
+
+/// The peer answers, closes, and only then do we send: its answer isn't lost with our failure.
+TEST_P(Transports, KeepThePeersAnswerWhenASendFails) {
+  Pair pair(context_, name());
+  EXPECT_EQ(send(pair.server, "go away"), 0u);
+  pair.server.reset();
+  uint32_t code = 0;
+  for (int i = 0; i < 100 && code == 0; ++i) {
+    code = send(pair.client, "more");
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_EQ(code, uint32_t(zelkretConnectionLost));
+  EXPECT_EQ(receive(pair.client, 7), "go away");
+}
+
+TEST_P(Transports, RefuseNamesThatAreTakenOrThatNobodyHas) {
+  const Handle listener = make_listener(context_, name());
+  const std::string taken = text_of(listener, "name");
+  uint64_t second = 0;
+  const uint32_t code = zelkEndpointF(ZELK_HERE, context_, &second, taken.c_str(), 0);
+  EXPECT_EQ(code ? code : zelkListenF(ZELK_HERE, second, 0), uint32_t(zelkretAddressInUse));
+
+  const Handle client = make_endpoint(context_);
+  const Handle nobody =
+      make_address(context_, is_tcp() ? "tcp://127.0.0.1:1" : std::string(name()) + "nobody");
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, nobody, 0), uint32_t(zelkretConnectionRefused));
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, nobody, 0), uint32_t(zelkretConnectionInvalid));
+}
+
+TEST_P(Transports, NameBothEnds) {
+  const Pair pair(context_, name());
+  EXPECT_EQ(text_of(pair.client, "peerName"), text_of(pair.server, "name"));
+  EXPECT_EQ(text_of(pair.server, "peerName"), text_of(pair.client, "name"));
+  EXPECT_EQ(text_of(pair.server, "peerType"), std::string(name()).substr(0, std::string(name()).find(':')));
+  EXPECT_EQ(send(pair.client, "x"), 0u);
+  char sender[128], byte;
+  void* place = &byte;
+  ASSERT_EQ(zelkRecvSyncF(ZELK_HERE, pair.server, &place, 1, nullptr, sender, sizeof sender, 0), 0u);
+  EXPECT_EQ(sender, text_of(pair.client, "name"));
+}
+
+TEST(Tcp, ReportsAPeerThatResets) {
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
+  auto peer = Socket::open(SOCK_STREAM);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
+  peer.connect(address);
+  Handle accepted;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
+  const linger at_once{1, 0};
+  ASSERT_EQ(::setsockopt(peer.fd(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once), 0);
+  peer = Socket::open(SOCK_STREAM);
+  EXPECT_EQ(receive(accepted, 1), "");
+  zelkreqinfo record;
+  uint32_t count;
+  ASSERT_EQ(zelkWaitF(ZELK_HERE, accepted, &record, 1, &count, 0, 0), 0u);
+  EXPECT_EQ(record.type, uint32_t(zelkreqtypeDisconnect));
+  EXPECT_EQ(record.ret, uint32_t(zelkretConnectionLost));
+}
+
+/// A daemon that runs out of descriptors goes on with what it has, takes no CPU, and takes new clients later.
+TEST(Listener, RestsWithoutDescriptors) {
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
+  const Pair old(context);
+  auto client = Socket::open(SOCK_STREAM);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
+
+  rlimit limit;
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit short_of{uint32_t(client.fd()) + 1, limit.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &short_of);
+  client.connect(address);
+  const auto cpu = [] {
+    timespec used;
+    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+    return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
+  };
+  const double before = cpu();
+  const auto start = Clock::now();
+  zelkreqinfo record;
+  uint32_t count;
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, listener, &record, 1, &count, 500, 0), uint32_t(zelkretTimeout));
+  EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(499));
+  EXPECT_LT(cpu() - before, 0.1);
+  EXPECT_EQ(send(old.client, "x"), 0u);
+  EXPECT_EQ(receive(old.server, 1), "x");
+
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+  Handle accepted;
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
+}
+
+}  // namespace
+}  // namespace qvx::zelk

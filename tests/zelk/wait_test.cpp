@@ -1,0 +1,156 @@
+#include <thread>
+
+#include "support/waiter.h"
+#include "zelk/zelk_fixture.h"
+
+namespace qvx::zelk {
+namespace {
+
+class Waits : public testing::Test {
+ protected:
+  Waits() {
+    EXPECT_EQ(zelkContainerF(ZELK_HERE, context_, outer_.place(), ZELK_POSTABLE), 0u);
+    EXPECT_EQ(zelkContainerF(ZELK_HERE, context_, inner_.place(), ZELK_POSTABLE), 0u);
+    EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, inner_, 0), 0u);
+    EXPECT_EQ(zelkAssociateF(ZELK_HERE, inner_, pair_.client, 0), 0u);
+  }
+
+  /// Waits and tells what came: the code, or "send", "receive abc", "disconnect 12" and so on.
+  std::vector<std::string> wait(uint64_t on, uint32_t flags, uint32_t room = 8, uint32_t timeout = 0) {
+    zelkreqinfo records[8];
+    uint32_t count = 0;
+    const uint32_t code = zelkWaitF(ZELK_HERE, on, records, room, &count, timeout, flags);
+    std::vector<std::string> told;
+    if (code) told.push_back(zelkretTranslate(code));
+    for (uint32_t i = 0; i < count; ++i) {
+      const zelkreqinfo& record = records[i];
+      std::string text = zelkreqtypeTranslate(record.type) + 11;
+      if (record.type == zelkreqtypeRecv) {
+        text += " " + std::string(static_cast<const char*>(record.buf), record.olen);
+        if (!(flags & ZELK_WAIT_PEEK)) zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
+      }
+      if (record.ret) text += " " + std::to_string(record.ret);
+      told.push_back(text);
+    }
+    return told;
+  }
+
+  /// Has `text` arrive at the client in a record of its own.
+  void arrive(const std::string& text) {
+    EXPECT_EQ(send(pair_.server, text), 0u);
+    while (wait(pair_.client, ZELK_WAIT_RECEIVES | ZELK_WAIT_PEEK | ZELK_WAIT_MANY, 8, 10).back() !=
+           "Recv " + text)
+      continue;
+  }
+  void start_send() { EXPECT_EQ(zelkSendF(ZELK_HERE, pair_.client, 0, "x", 1, nullptr, 0), 0u); }
+
+  using Told = std::vector<std::string>;
+
+  const Started library_;
+  const Handle context_ = make_context();
+  Pair pair_{context_, "tcp://127.0.0.1", ZELK_POSTABLE};
+  Handle inner_, outer_;
+};
+
+constexpr uint32_t kMany = ZELK_WAIT_MANY;
+
+TEST_F(Waits, ReportWhatIsAskedForInItsOrder) {
+  EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
+  start_send();
+  arrive("one");
+  arrive("two");
+  start_send();
+
+  EXPECT_EQ(wait(outer_, kMany | ZELK_WAIT_PEEK), (Told{"Send", "Recv one", "Recv two", "Send"}));
+  EXPECT_EQ(wait(outer_, ZELK_WAIT_CONNECTS), Told{"zelkretTimeout"});
+  EXPECT_EQ(wait(outer_, ZELK_WAIT_RECEIVES), Told{"Recv one"});  // more than one only on request
+  EXPECT_EQ(wait(inner_, kMany | ZELK_WAIT_SENDS), (Told{"Send", "Send"}));
+  EXPECT_EQ(wait(pair_.client, kMany, 1), Told{"Recv two"});
+  EXPECT_EQ(wait(outer_, kMany), Told{"zelkretTimeout"});
+}
+
+TEST_F(Waits, SleepWhileOnlyAnotherKindIsThere) {
+  start_send();
+  const auto start = Clock::now();
+  const clock_t cpu = std::clock();
+  EXPECT_EQ(wait(outer_, ZELK_WAIT_RECEIVES, 1, 200), Told{"zelkretTimeout"});
+  EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(199));
+  EXPECT_LT(std::clock() - cpu, CLOCKS_PER_SEC / 20);
+}
+
+TEST_F(Waits, KeepAPostUntilOneReportsIt) {
+  arrive("x");
+  EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
+  EXPECT_EQ(wait(outer_, 0), Told{"Recv x"});  // the post came together with a record
+  EXPECT_EQ(wait(outer_, ZELK_WAIT_IGNORE_POSTS), Told{"zelkretTimeout"});
+  EXPECT_EQ(wait(outer_, 0), Told{"zelkretPosted"});
+  EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
+
+  {
+    const Waiter waiter([&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"zelkretPosted"}); });
+    EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
+  }
+  // A post to a member is one to its container.
+  EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.client, 0), 0u);
+  EXPECT_EQ(wait(inner_, 0), Told{"zelkretPosted"});
+  EXPECT_EQ(zelkPostF(ZELK_HERE, context_, 0), 0u);  // where nobody waits
+  const Handle unpostable = make_endpoint(context_);
+  EXPECT_EQ(zelkPostF(ZELK_HERE, unpostable, 0), uint32_t(zelkretInvalidObject));
+}
+
+TEST_F(Waits, EndWithTheirObject) {
+  const Told gone{"zelkretInvalidObject"};
+  {
+    const Waiter waiter([&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), gone); });
+    outer_.reset();
+  }
+  {
+    const Waiter waiter([&] { EXPECT_EQ(wait(pair_.client, 0, 1, ZELK_INFINITE), gone); });
+    pair_.client.reset();
+  }
+  EXPECT_EQ(wait(inner_, 0), Told{"zelkretTimeout"});  // which lives on, empty
+}
+
+TEST_F(Waits, ReportALostConnectionEachTime) {
+  arrive("last");
+  pair_.server.reset();
+  while (wait(inner_, ZELK_WAIT_SENDS) == Told{"zelkretTimeout"}) continue;
+  EXPECT_EQ(wait(inner_, ZELK_WAIT_SENDS), Told{"Disconnect 12"});
+  EXPECT_EQ(wait(inner_, kMany), (Told{"Recv last", "Disconnect 12"}));
+  EXPECT_EQ(wait(outer_, kMany), Told{"Disconnect 12"});
+}
+
+TEST_F(Waits, SayWhatIsWrongWithThem) {
+  zelkreqinfo record;
+  uint32_t count;
+  const uint32_t bad = zelkretInvalidObject, failed = zelkretFail;
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, context_, &record, 1, &count, 0, 0), bad);
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, outer_, nullptr, 1, &count, 0, 0), failed);
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, outer_, &record, 0, &count, 0, 0), failed);
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, outer_, &record, 1, nullptr, 0, 0), failed);
+  // The library's own context is no place to wait.
+  uint64_t first = 0;
+  ASSERT_EQ(zelkContextF(ZELK_HERE, &first, ZELK_CONTEXT_FIRST), 0u);
+  const Handle endpoint = make_endpoint(first);
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 0, 0), failed);
+}
+
+TEST_F(Waits, ContainersHoldEachMemberOnceAndNotThemselves) {
+  const uint32_t contained = zelkretAlreadyContained, failed = zelkretFail, bad = zelkretInvalidObject;
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, pair_.client, 0), contained);
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, outer_, 0), failed);
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, inner_, outer_, 0), failed);
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, context_, 0), bad);
+  const Handle other = make_context(), foreign = make_endpoint(other);
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, foreign, 0), failed);
+  EXPECT_EQ(zelkDissociateF(ZELK_HERE, foreign, 0), failed);
+  EXPECT_EQ(zelkDissociateF(ZELK_HERE, pair_.client, 0), 0u);
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, pair_.client, 0), 0u);
+
+  // Members outlive their container, unless the caller wants otherwise.
+  EXPECT_EQ(zelkDestroyF(ZELK_HERE, outer_, ZELK_DESTROY_MEMBERS), 0u);
+  EXPECT_EQ(zelkDisconnectF(ZELK_HERE, pair_.client, 0), bad);
+}
+
+}  // namespace
+}  // namespace qvx::zelk
