@@ -1,10 +1,10 @@
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <poll.h>
 #include <sys/prctl.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 
@@ -18,6 +18,7 @@
 #include "qvx/sclslg.h"
 #include "support/child.h"
 #include "support/network_namespace.h"
+#include "support/refuse_call.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
@@ -203,27 +204,25 @@ TEST_F(LastGaspTest, SurvivesTheHeap) {
   EXPECT_NE(std::string::npos, written("node1", "ruined_node1.lgl").find("heap"));
 }
 
+int open_descriptors() {
+  int count = 0;
+  for (int descriptor = 0; descriptor < 64; ++descriptor) count += ::fcntl(descriptor, F_GETFD) >= 0;
+  return count;
+}
+
 TEST_F(LastGaspTest, DoesWithTheDescriptorsThatThereAre) {
-  const auto open_files = [] {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
-  };
-  const auto before = open_files();
-  int partly = 0;
-  for (uint32_t result = 2, spare = 0; result != 0; ++spare) {
-    ASSERT_LT(spare, 20u);
-    const rlimit limit{rlim_t(before) - 1 + spare, 4096};  // one was that of the count
-    ASSERT_EQ(0, ::setrlimit(RLIMIT_NOFILE, &limit));
-    result = init();
-    EXPECT_EQ(result == 0, length_ == 0) << messages_;
-    partly += result == 1;
-    if (result != 2) {
+  for (const uint32_t call : {SYS_openat, SYS_eventfd2, SYS_socket}) {
+    Child child([&]() -> int {
+      const int before = open_descriptors();
+      if (!refuse_call(call, EMFILE)) return 0;
+      EXPECT_EQ(1u, init());
+      EXPECT_GT(length_, 0u);
       EXPECT_EQ(0u, term());
-    }
+      EXPECT_EQ(before, open_descriptors());
+      return HasFailure();
+    });
+    EXPECT_EQ(0, child.wait()) << call;
   }
-  EXPECT_GT(partly, 0);
-  const rlimit enough{1024, 4096};
-  ::setrlimit(RLIMIT_NOFILE, &enough);
-  EXPECT_EQ(before, open_files());
 }
 
 TEST_F(LastGaspTest, OverwritesNoOtherFile) {
