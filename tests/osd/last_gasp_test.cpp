@@ -158,15 +158,12 @@ TEST_F(LastGaspTest, GoesOnWithOneOfTheTwo) {
 }
 
 TEST_F(LastGaspTest, AllocatesNothingToWrite) {
-  ASSERT_EQ(0u, init()) << messages_;
   const auto write_alone = [&](const char* text) {
     EXPECT_EQ(0u, write(text));
     EXPECT_FALSE(was_short_of_memory());
     const EnoughMemory for_the_check;
     EXPECT_NE(written().npos, written().find(text));
   };
-  // Each runs in a child. The first has no thread that could write for it, and leaves the parent's alone.
-  run_short_of_memory([&] { write_alone("forked"); });
   run_short_of_memory([&] {
     {
       const EnoughMemory before;
@@ -175,6 +172,9 @@ TEST_F(LastGaspTest, AllocatesNothingToWrite) {
     write_alone("with a thread");
     EXPECT_EQ(0u, term());
   });
+  ASSERT_EQ(0u, init()) << messages_;
+  // The child has no thread that could write for it, and leaves the parent's alone.
+  run_short_of_memory([&] { write_alone("forked"); });
   write_alone("parent");
   EXPECT_EQ(0u, term());
 }

@@ -76,7 +76,7 @@ TEST_F(NodeTest, PriorityHoldsForAllThreads) {
   EXPECT_EQ(1, scls_set_priority(&context_, &error_, 5));
   EXPECT_STREQ("badpriority", error_.operation);
   std::atomic<bool> stop = false;
-  pid_t other = 0;
+  std::atomic<pid_t> other = 0;
   const Waiter thread([&] {
     other = thread_id();
     stop.wait(false);
@@ -89,7 +89,7 @@ TEST_F(NodeTest, PriorityHoldsForAllThreads) {
     const int result = scls_set_priority(&context_, &error_, level);
     if (result != 0 && error_.oserr == EPERM) continue;  // no right here
     EXPECT_EQ(0, result);
-    for (const pid_t which : {0, other}) {
+    for (const pid_t which : {0, other.load()}) {
       EXPECT_EQ(policy, ::sched_getscheduler(which)) << level;
       EXPECT_EQ(nice, ::getpriority(PRIO_PROCESS, id_t(which))) << level;
     }
