@@ -54,12 +54,18 @@ std::optional<Socket> Socket::accept() {
 }
 
 Socket::Moved Socket::send(const void* bytes, size_t size) {
-  return moved(TEMP_FAILURE_RETRY(::send(fd(), bytes, size, MSG_NOSIGNAL)));
+  const iovec piece{const_cast<void*>(bytes), size};
+  return send({&piece, 1});
 }
 
+Socket::Moved Socket::send(Pieces pieces) { return moved(send_pieces(fd(), pieces)); }
+
 Socket::Moved Socket::receive(void* bytes, size_t size) {
-  return moved(TEMP_FAILURE_RETRY(::recv(fd(), bytes, size, 0)));
+  const iovec piece{bytes, size};
+  return receive({&piece, 1});
 }
+
+Socket::Moved Socket::receive(Pieces pieces) { return moved(receive_pieces(fd(), pieces)); }
 
 void Socket::shut_down() {
   ::shutdown(fd(), SHUT_RDWR);

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "platform/pieces.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -33,7 +34,9 @@ class Socket {
   std::optional<Socket> accept();
 
   Moved send(const void* bytes, size_t size);
+  Moved send(Pieces pieces);
   Moved receive(void* bytes, size_t size);
+  Moved receive(Pieces pieces);
 
   /// Ends a connection for both sides; the descriptor stays until the object goes.
   void shut_down();

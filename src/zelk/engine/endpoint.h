@@ -99,8 +99,8 @@ class Endpoint final : public Waitable {
   /// The oldest receive that nobody has lent a buffer; null when there is none.
   Request* receive_to_lend();
 
-  /// Memory for a receive, of `buffer_size` bytes.
-  Buffer take_buffer();
+  /// Memory for a receive.
+  Buffer take_buffer(uint32_t size);
 
   /// Puts up to `room - count` records of these kinds into the caller's array.
   void report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t& count, uint32_t kinds);

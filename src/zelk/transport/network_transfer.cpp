@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -46,12 +48,17 @@ void fail(Work& work, Request& request, int error, const char* operation) {
 /// Reads for the oldest receive. False when there is no more to read now.
 bool receive(Work& work, NetworkEnd& end) {
   Request& request = *end.reads.front();
+  if (request.top && request.top->row.operations.make_room)
+    request.top->row.operations.make_room(work, *request.top, request);
   const bool is_lent = request.lent;
-  if (!is_lent && !request.buffer) request.buffer = request.endpoint.take_buffer();
-  char* const room = is_lent ? request.lent : request.buffer.data();
-  const size_t size = is_lent ? request.length : request.buffer.size();
-  const Moved moved = end.line->receive(room, size);
-  if (moved.error == EAGAIN) return false;
+  const uint32_t size = is_lent ? request.behind : request.endpoint.buffer_size;
+  if (request.buffer.size() < size) request.buffer = request.endpoint.take_buffer(size);
+  const iovec room[] = {{request.lent, request.length}, {request.buffer.data(), size}};
+  const Moved moved = end.line->receive(Pieces(room + !is_lent, room + 1 + (size > 0)));
+  if (moved.error == EAGAIN) {
+    request.buffer = Buffer();
+    return false;
+  }
   if (moved.error || moved.bytes == 0) {
     fail(work, request, moved.error, "recv");
     return false;
@@ -86,15 +93,21 @@ void write(Work& work, Module& module, NetworkEnd& end) {
       }
       continue;
     }
-    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved);
+    const std::string_view headers = request->headers();
+    const iovec bytes[] = {
+        {const_cast<char*>(headers.data()), headers.size()},
+        {const_cast<char*>(request->data) + request->moved, request->length - request->moved}};
+    const Moved moved = end.line->send(Pieces(bytes + headers.empty(), bytes + 2));
     if (moved.error && moved.error != EAGAIN) {
       // The peer's last words may lie in the socket, which closes now.
       read(work, end);
       fail(work, *request, moved.error, "send");
       break;
     }
-    request->moved += uint32_t(moved.bytes);
-    if (request->moved < request->length) return set_unsent(module, end, true);
+    const uint32_t of_headers = std::min(uint32_t(moved.bytes), request->header_size);
+    request->header_size -= of_headers;
+    request->moved += uint32_t(moved.bytes) - of_headers;
+    if (request->header_size > 0 || request->moved < request->length) return set_unsent(module, end, true);
     zelkRequestMarkReadyF(work, *request, zelkretSuccess);
   }
   set_unsent(module, end, false);
@@ -212,6 +225,11 @@ void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
   watch(module, end);
 }
 
+void zelkmodNetworkLend(Work&, Module&, Request& request, char* buffer, uint32_t size) {
+  request.lent = buffer;
+  request.length = buffer ? size : request.endpoint.buffer_size;
+}
+
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable) {
   auto& end = module.get<NetworkEnd>();
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
@@ -229,9 +247,9 @@ void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request)
   const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
-    const char* const bytes = request.lent ? request.lent : request.buffer.data();
     request.packet.start(work, request.moved);
-    request.packet.add_os_bytes(work, bytes, request.moved);
+    request.packet.add_os_bytes(work, request.bytes(),
+                                request.lent ? std::min(request.moved, request.length) : request.moved);
   }
   zelkobj_completeRequest(work, module, request);
 }

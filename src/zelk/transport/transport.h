@@ -36,8 +36,8 @@ class Line {
   /// The next connection; null when there is none now.
   virtual std::unique_ptr<Line> accept() = 0;
 
-  virtual Moved send(const void* bytes, size_t size) = 0;
-  virtual Moved receive(void* bytes, size_t size) = 0;
+  virtual Moved send(Pieces pieces) = 0;
+  virtual Moved receive(Pieces pieces) = 0;
 
   /// Ends the connection for both sides; the descriptor stays until the object goes.
   virtual void shut_down() = 0;
