@@ -24,6 +24,13 @@ constexpr Option kOptions[] = {
     {"ttl", IPPROTO_IP, IP_TTL},
 };
 
+std::string address_text(const OsAddress& address) {
+  char host[INET_ADDRSTRLEN] = "";
+  ::inet_ntop(AF_INET, &address.ip.sin_addr, host, sizeof host);
+  const uint16_t port = ntohs(address.ip.sin_port);
+  return port == 0 ? std::string(host) : format("%s:%u", host, port);
+}
+
 class TcpLine final : public Line {
  public:
   TcpLine() : TcpLine(Socket::open(SOCK_STREAM)) {}
@@ -52,6 +59,7 @@ class TcpLine final : public Line {
   void shut_down() override { socket_.shut_down(); }
   OsAddress local_address() const override { return {socket_.local_address(), {}}; }
   OsAddress peer_address() const override { return {socket_.peer_address(), {}}; }
+  std::string sender() const override { return address_text(peer_address()); }
 
   /// What the library sets for its own needs stays out of sight.
   uint32_t option(const char* name) const override {
@@ -105,13 +113,6 @@ OsAddress resolve(const std::string& text) {
   address.ip.sin_addr = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
   ::freeaddrinfo(found);
   return address;
-}
-
-std::string address_text(const OsAddress& address) {
-  char host[INET_ADDRSTRLEN] = "";
-  ::inet_ntop(AF_INET, &address.ip.sin_addr, host, sizeof host);
-  const uint16_t port = ntohs(address.ip.sin_port);
-  return port == 0 ? std::string(host) : format("%s:%u", host, port);
 }
 
 constexpr const char* kOptionNames[] = {"nodelay", "reuse", "ttl", "maxconn"};

@@ -45,6 +45,9 @@ class Line {
   virtual OsAddress local_address() const = 0;
   virtual OsAddress peer_address() const = 0;
 
+  /// Who sends what is received, in the transport's words; empty when it doesn't tell.
+  virtual std::string sender() const = 0;
+
   /// A caller's option by its name ("nodelay").
   virtual uint32_t option(const char* name) const = 0;
   virtual void set_option(const char* name, uint32_t value) = 0;
