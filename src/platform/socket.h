@@ -41,8 +41,8 @@ class Socket {
   Moved send_to(const sockaddr_in& to, const void* bytes, size_t size);
   Moved receive_from(sockaddr_in& sender, void* bytes, size_t size);
 
-  /// Receives what is sent to a multicast group over the interface with that address, and sends to groups over
-  /// it. With 0 the routes choose.
+  /// Receives what is sent to a multicast group over the interface with that address, and sends to groups
+  /// over it. With 0 the routes choose.
   void join(in_addr group, in_addr interface);
 
   /// Asks for room for what nobody has read yet. The kernel gives less to those without privileges.

@@ -75,6 +75,13 @@ TEST_F(Datagrams, GoWhereTheyAreSentAndNameTheirSender) {
   EXPECT_EQ(send_to(stranger, to_b, "psst"), 0u);
   EXPECT_TRUE(hears_nothing(b));
 
+  // A peer that is gone is reported once, and breaks nothing.
+  const Handle lost = make_endpoint(context_, "udp://127.0.0.1:0");
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, lost, make_address(context_, "udp://127.0.0.1:1"), 0), 0u);
+  EXPECT_EQ(send(lost, "x"), 0u);
+  EXPECT_EQ(take(lost).code, uint32_t(zelkretConnectionRefused));
+  EXPECT_EQ(send_to(lost, to_b, "psst"), 0u);
+
   uint64_t accepted;
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, b, &accepted, 0), uint32_t(zelkretNotSupported));
 }
@@ -223,8 +230,8 @@ TEST_F(Networks, AreDescribed) {
     const Handle address = make_target(context_, row.address);
     char value[256];
     uint32_t size = 0;
-    ASSERT_EQ(
-        zelkGetAttributeStringF(ZELK_HERE, address, row.attribute, value, sizeof value, &size, 0), row.code);
+    ASSERT_EQ(zelkGetAttributeStringF(ZELK_HERE, address, row.attribute, value, sizeof value, &size, 0),
+              row.code);
     if (row.code != 0) continue;
     EXPECT_EQ(size, row.value.size() + 1);  // with the last zero byte
     EXPECT_EQ(std::string(value, row.value.size()), row.value);

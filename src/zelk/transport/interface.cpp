@@ -5,8 +5,8 @@
 #include "zelk/transport/ip.h"
 #include "zelk/transport/rows.h"
 
-// "inf": an interface of this host, "MAC:ADDRESS". Its addresses tell what is known of it; its endpoints carry
-// IPv4 datagrams together with their headers.
+// "inf": an interface of this host, "MAC:ADDRESS". Its addresses tell what is known of it; its endpoints
+// carry IPv4 datagrams together with their headers.
 
 namespace qvx::zelk {
 namespace {

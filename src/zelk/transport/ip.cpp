@@ -18,10 +18,8 @@ struct Option {
   int level, number;
 };
 constexpr Option kOptions[] = {
-    {"reuse", SOL_SOCKET, SO_REUSEADDR},
-    {"ttl", IPPROTO_IP, IP_TTL},
-    {"broadcast", SOL_SOCKET, SO_BROADCAST},
-    {"multicastTTL", IPPROTO_IP, IP_MULTICAST_TTL},
+    {"reuse", SOL_SOCKET, SO_REUSEADDR},         {"ttl", IPPROTO_IP, IP_TTL},
+    {"broadcast", SOL_SOCKET, SO_BROADCAST},     {"multicastTTL", IPPROTO_IP, IP_MULTICAST_TTL},
     {"loopback", IPPROTO_IP, IP_MULTICAST_LOOP},
 };
 

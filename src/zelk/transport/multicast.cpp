@@ -19,7 +19,7 @@ class MulticastLine final : public DatagramLine {
   /// Bound to the group, since the kernel delivers nothing of it to an interface's own address.
   void bind(const OsAddress& address) override {
     if (address.ip.sin_addr.s_addr == 0) throw_system_error("multicast group", EINVAL);
-    in_addr interface{};
+    in_addr interface {};
     if (!address.name.empty() && ::inet_pton(AF_INET, address.name.c_str(), &interface) != 1)
       throw_system_error("address of an interface", EINVAL);
     socket_.bind(address.ip);

@@ -46,7 +46,9 @@ void watch_less(const Module& module, NetworkEnd& end) {
 
 void fail(Work& work, Request& request, int error, const char* operation) {
   const uint32_t code = error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error);
-  const bool is_usual = code == zelkretConnectionLost || code == zelkretConnectionRefused;
+  // Anybody can send a datagram that is too long.
+  const bool is_usual =
+      code == zelkretConnectionLost || code == zelkretConnectionRefused || error == EMSGSIZE;
   ZELK_TRACE_CODE(work, kFieldNetwork, is_usual ? 5 : 2, code,
                   "[network]  failed %s attempt endp %s, req %s, errno %d", operation,
                   request.endpoint.text().c_str(), request_text(request).c_str(), error);
@@ -85,6 +87,12 @@ void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
   endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
 }
 
+/// Where a datagram goes; null for the endpoint's own peer.
+const OsAddress* destination(Work& work, const Module& module, const Request& request) {
+  if (!request.address || has_connections(module)) return nullptr;
+  return &request.address->matching(work, module).get<NetworkAddress>().address;
+}
+
 void write(Work& work, Module& module, NetworkEnd& end) {
   while (Request* const request = end.writes.front()) {
     if (request->type == RequestType::connect) {
@@ -97,10 +105,8 @@ void write(Work& work, Module& module, NetworkEnd& end) {
       }
       continue;
     }
-    const OsAddress* const to =
-        request->address ? &request->address->matching(work, module).get<NetworkAddress>().address : nullptr;
-    const Moved moved =
-        end.line->send(request->data + request->moved, request->length - request->moved, to);
+    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved,
+                                       destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
       // The peer's last words may lie in the socket, which closes now.
       read(work, module, end);
@@ -214,6 +220,7 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
 
 void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
   check_connection(work, module, "send", request.address != nullptr);
+  destination(work, module, request);  // refused here when the address is none of a network
   auto& end = module.get<NetworkEnd>();
   zelkRequestMarkPendingF(work, module, request);
   const bool is_first = end.writes.is_empty();

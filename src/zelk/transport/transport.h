@@ -20,7 +20,8 @@ struct OsAddress {
 /// datagram.
 using Moved = Socket::Moved;
 
-/// A socket of some transport: a connection, or datagrams that come and go whole. No call waits. What the kernel refuses is a std::system_error.
+/// A socket of some transport: a connection, or datagrams that come and go whole. No call waits. What the
+/// kernel refuses is a std::system_error.
 class Line {
  public:
   virtual ~Line() = default;
