@@ -46,7 +46,7 @@ class LocalLine final : public Line {
     return accepted ? std::make_unique<LocalLine>(std::move(*accepted), name_) : nullptr;
   }
 
-  Moved send(const void* bytes, size_t size) override {
+  Moved send(const void* bytes, size_t size, const OsAddress*) override {
     const auto moved = stream_.send(bytes, size);
     return {moved.bytes, moved.error};
   }
@@ -59,7 +59,7 @@ class LocalLine final : public Line {
   // Both ends have the name that was listened on.
   OsAddress local_address() const override { return {{}, name_}; }
   OsAddress peer_address() const override { return {{}, name_}; }
-  std::string sender() const override { return {}; }
+  OsAddress sender() const override { return {}; }
 
   uint32_t option(const char* name) const override { throw_system_error(name, ENOPROTOOPT); }
   void set_option(const char* name, uint32_t) override { throw_system_error(name, ENOPROTOOPT); }

@@ -18,7 +18,7 @@ struct NetworkEnd final : ModuleData {
   std::unique_ptr<Line> line;
   RequestQueue reads, writes;
   uint32_t flags = 0;
-  std::string sender;  ///< of received messages
+  std::string peer;  ///< who sends what a connection brings
 
   // What the poller was asked for. It changes only when an event comes that nobody wants.
   bool asks_read = false, asks_write = false;
