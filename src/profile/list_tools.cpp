@@ -126,7 +126,8 @@ uint32_t clskiveou_getRegAttr(clskiveocx* handle, rdsi* identifier, const char* 
   const auto context = look_up<Context>(handle);
   *value = nullptr;
   if (!name) return RDRET_OK;
-  const uint32_t result = rdsi_GetAttrString(identifier, name, value, nullptr);
+  uint32_t user;
+  const uint32_t result = rdsi_GetAttrString(identifier, name, value, &user);
   if (result != RDRET_OK) {
     KIVEO_TRACE(*context, 0, "RD %s (%u) rdsi_GetAttrString '%s' attr for si=%p", rdret_ToString(result),
                 result, name, static_cast<void*>(identifier));

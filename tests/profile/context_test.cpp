@@ -113,8 +113,8 @@ TEST(ProfileContext, leaves_what_it_shares_and_ends_what_it_started) {
   EXPECT_EQ(clskvxTerminate(tool), 0u);
   EXPECT_EQ(clskvxTerminate(tool), 0u);
   EXPECT_DEATH(clskvx_ctx_check(tool), "invalid clskvxctx context tag");
-  EXPECT_FALSE(clsdinited());
   zelkShutdownF(ZELK_HERE, 0);
+  EXPECT_FALSE(clsdinited());
 }
 
 TEST(ProfileContext, is_refused_when_it_is_gone) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "support/temp_dir.h"
@@ -7,9 +8,8 @@
 
 namespace qvx {
 
-/// A home of the profile service with what a node has there: wallets of the peer and the authority, who trust
-/// each other, and folders for cached profiles. The environment names it as long as it exists; a daemon that
-/// a test plays gets an address of its own.
+/// A home of the profile service with a node's folders for wallets and cached profiles. The environment names
+/// it as long as it exists; a daemon that a test plays gets an address of its own.
 class ProfileHome {
  public:
   ProfileHome();
@@ -19,12 +19,14 @@ class ProfileHome {
   /// "wallets/peer" or "profiles/pa": one of the node's folders.
   std::string folder(const std::string& name) const;
 
-  const TestIdentity& peer() const { return peer_; }
-  const TestIdentity& authority() const { return authority_; }
+  /// Writes the wallets of the peer and the authority, who trust each other.
+  void add_wallets();
+  const TestIdentity& peer() const { return *peer_; }
+  const TestIdentity& authority() const { return *authority_; }
 
  private:
   TempDir home_;
-  TestIdentity peer_{"Kiveo_peer"}, authority_{"Kiveo_pa"};
+  std::optional<TestIdentity> peer_, authority_;
 };
 
 /// A profile without a signature: the document element with these attributes (and its usual ones) and what
