@@ -14,7 +14,10 @@
 //
 //   clskiveo.h          contexts, which every call needs
 //   clskiveo_profile.h  profiles: their text, document and version, and the values in them
+//   clskiveo_signature.h  signing profiles and telling who did
 //   clskiveo_network.h  the networks of a profile
+//   clskiveo_cache.h    cached profiles
+//   clskiveo_key.h      wallets and keys
 //   clskiveo_tools.h    small helpers
 //
 // Results are those of qvx/clskiveo_status.h. An invalid handle ends the process, and so does want of memory
@@ -59,6 +62,11 @@ typedef struct clskiveoinitparams {
 /// Makes a context. `parameters` may be null. On failure `*context` is null.
 QVX_API uint32_t clskiveo_Init(clskiveocx** context, uint32_t flags, uint32_t identity, int32_t trace_level,
                                const clskiveoinitparams* parameters);
+
+/// Makes a new context that of the profile daemon: it opens the profile cache and, with CLSKIVEO_THREADS,
+/// waits in the background for the cluster's registry. The process ends when the context's flags say that it
+/// could do without discovery or communication.
+QVX_API uint32_t clskiveo_InitDaemon(clskiveocx* context);
 
 /// Ends a context. Release its profiles before: as long as there is one, the context isn't gone.
 QVX_API void clskiveo_Term(clskiveocx* context);

@@ -17,9 +17,12 @@ namespace qvx::profile {
 Time time_source{tick_ms, [](uint32_t milliseconds) { return milliseconds; }};
 
 void Context::stop() {
-  const std::lock_guard lock(wait_mutex_);
-  stopped_ = true;
+  {
+    const std::lock_guard lock(wait_mutex_);
+    stopped_ = true;
+  }
   waiting_.notify_all();
+  if (registry_watcher_.joinable()) registry_watcher_.join();
 }
 
 bool Context::wait(uint32_t milliseconds) const {

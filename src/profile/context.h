@@ -6,12 +6,16 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "profile/failure.h"
 #include "qvx/clskiveo.h"
 
 namespace qvx::profile {
+
+class Caches;
+class Security;
 
 /// What stands behind a clskiveocx. Profiles keep theirs alive.
 ///
@@ -30,7 +34,7 @@ class Context {
   /// wants at least. Throws Failure.
   void start(int32_t level, const clskiveoinitparams& given);
 
-  /// Ends all waits.
+  /// Ends all waits and the thread in the background.
   void stop();
   bool is_stopped() const { return stopped_; }
 
@@ -81,9 +85,14 @@ class Context {
   std::shared_ptr<clsinetctx> network;
   uint64_t zelk = 0;  ///< 0 without communication
   std::shared_ptr<clsxdsigctx> signatures;
+  const std::unique_ptr<Security> security;  ///< has no keys without communication
+  const std::unique_ptr<Caches> caches;
 
   std::atomic<bool> is_daemon = false;
   std::atomic<bool> has_registry = false;  ///< the cluster's registry can be used
+
+  /// Finds out whether the cluster's registry can be used, if need be in the background. Throws Failure.
+  void look_for_registry();
 
  private:
   uint32_t component_level() const;
@@ -94,11 +103,14 @@ class Context {
   void start_network(clsinetctx* given);
   void start_zelk(uint64_t given);
   void start_signatures(clsxdsigctx* given);
+  void start_security();
+  void wait_for_registry();
 
   bool owns_zelk_ = false;
   std::atomic<bool> stopped_ = false;
   mutable std::mutex wait_mutex_;
   mutable std::condition_variable waiting_;
+  std::thread registry_watcher_;
 };
 
 /// How this room measures time. Tests let it pass faster.

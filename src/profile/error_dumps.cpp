@@ -1,5 +1,6 @@
 #include "platform/registry.h"
 #include "profile/calls.h"
+#include "profile/registry_client.h"
 #include "profile/tools.h"
 #include "qvx/clskiveo_tools.h"
 #include "xml/security_error_text.h"

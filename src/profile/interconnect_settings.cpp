@@ -26,9 +26,10 @@ std::vector<std::string> words(const xml::Node* settings, const char* name) {
 
 uint32_t boot_modes_in(const std::vector<std::string>& names) {
   uint32_t bits = 0;
-  for (const auto& [name, bit] : kBootModes) {
-    if (std::ranges::any_of(names, [&](const std::string& given) { return iequals(given, name); }))
-      bits |= bit;
+  for (const std::string& name : names) {
+    for (const auto& mode : kBootModes) {
+      if (iequals(name, mode.first)) bits |= mode.second;
+    }
   }
   return bits;
 }

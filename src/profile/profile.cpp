@@ -109,7 +109,7 @@ Profile::Sequence Profile::sequence() {
                text ? text->c_str() : "");
   }
   KIVEO_TRACE(*context_, 4, "seq is '%s'=%u", text->c_str(), *number);
-  return sequence_.emplace(text, *number);
+  return *(sequence_ = Sequence{text, *number});
 }
 
 void Profile::set_sequence(const std::string& text) {

@@ -8,6 +8,8 @@
 #include "platform/home.h"
 #include "platform/host.h"
 #include "platform/text.h"
+#include "profile/caches.h"
+#include "profile/security.h"
 #include "profile/trace.h"
 #include "qvx/clsk.h"
 #include "qvx/clskiveo_tools.h"
@@ -76,11 +78,14 @@ Context::Context(std::shared_ptr<clskvxctx> given_tool, uint32_t flags, uint32_t
       identity(identity),
       tool(std::move(given_tool)),
       callbacks(tool->callbacks),
-      component(tool->component) {
+      component(tool->component),
+      security(std::make_unique<Security>(*this)),
+      caches(std::make_unique<Caches>(*this)) {
   clskInit(is_threaded(), &callbacks, component);
 }
 
 Context::~Context() {
+  stop();
   if (owns_zelk_) {
     zelkDestroyF(ZELK_HERE, zelk, 0);
     zelkShutdownF(ZELK_HERE, 0);
@@ -96,6 +101,7 @@ void Context::start(int32_t level, const clskiveoinitparams& given) {
   start_network(given.network);
   start_zelk(given.zelk);
   start_signatures(given.signatures);
+  if (!(flags & CLSKIVEO_NO_ZELK)) start_security();
 }
 
 void Context::read_environment(int32_t level) {
@@ -229,6 +235,16 @@ void Context::start_signatures(clsxdsigctx* given) {
     KIVEO_FAIL(*this, CLSKIVEO_ERR, "Error creating XML-DSIG signing context: CLSX error (%d)", int(result));
   }
   signatures = {made, [](clsxdsigctx* context) { clsxdsig_Term(&context); }};
+}
+
+/// Whatever fails here has the same result.
+void Context::start_security() {
+  try {
+    security->start();
+  } catch (const Failure& failure) {
+    if (flags & CLSKIVEO_TOLERANT) return;
+    KIVEO_FAIL(*this, CLSKIVEO_ERR, "Error getting certkeys: %s", failure.what());
+  }
 }
 
 }  // namespace qvx::profile

@@ -51,8 +51,13 @@ std::string joined(const Context& context, const char* directory, const char* fi
 
 }  // namespace
 
+std::string node_folder(const Context& context, const std::string& home, const char* first,
+                        const char* second) {
+  return joined(context, home.c_str(), "kiveo", context.host.c_str(), first, second);
+}
+
 std::string own_folder(const Context& context, const char* first, const char* second) {
-  return joined(context, context.home.c_str(), "kiveo", context.host.c_str(), first, second);
+  return node_folder(context, context.home, first, second);
 }
 
 }  // namespace qvx::profile

@@ -35,21 +35,21 @@ void write_trace(clsdcid* component, const std::string& text) {
 
 clsdcid* own_component() { return clsdgetcompid("KIVEO"); }
 
-void print_to_console(void*, const char* format, ...) {
+QVX_PRINTF(2, 3) void print_to_console(void*, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   std::printf("%s", line(format, arguments).c_str());
   va_end(arguments);
 }
 
-void trace_to_console(void*, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void trace_to_console(void*, void*, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   std::printf("[trace] %s", line(format, arguments).c_str());
   va_end(arguments);
 }
 
-void print_to_standard_error(void*, const char* format, ...) {
+QVX_PRINTF(2, 3) void print_to_standard_error(void*, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const std::string text = line(format, arguments);
@@ -58,7 +58,7 @@ void print_to_standard_error(void*, const char* format, ...) {
   write_trace(own_component(), text);
 }
 
-void print_as_alert(void*, const char* format, ...) {
+QVX_PRINTF(2, 3) void print_as_alert(void*, const char* format, ...) {
   constexpr int kAnyText = 2301;
   va_list arguments;
   va_start(arguments, format);
@@ -68,7 +68,7 @@ void print_as_alert(void*, const char* format, ...) {
   clsd_alertprintft(kAnyText, text.c_str());
 }
 
-void trace_to_log(void*, void* component, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void trace_to_log(void*, void* component, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   write_trace(static_cast<clsdcid*>(component), line(format, arguments));

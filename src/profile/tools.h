@@ -15,8 +15,11 @@ void* block_of_texts(const Context& context, const std::vector<std::string>& tex
 /// cannot be read.
 void check_text(const Context& context, std::string_view text);
 
-/// The directory of that name below the folder that the profile service has for this node.
+/// The directory of that name in the folder that the profile service has for this node, below its home or
+/// another one. It ends with a separator.
 std::string own_folder(const Context& context, const char* first, const char* second);
+std::string node_folder(const Context& context, const std::string& home, const char* first,
+                        const char* second);
 
 /// Traces a failure of resource discovery with what it says about it.
 void trace_discovery_error(const Context& context, rd_cx* discovery, const char* call, uint32_t code);

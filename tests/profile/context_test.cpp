@@ -27,7 +27,7 @@ TEST(ProfileStatus, has_names) {
 /// What a context writes through its caller's own callbacks.
 std::string written;
 
-void write_line(void*, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void write_line(void*, void*, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   char line[12000];

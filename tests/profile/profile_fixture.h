@@ -17,6 +17,7 @@ class ProfileTest : public testing::Test {
   static constexpr uint32_t kAlone = CLSKIVEO_NO_ZELK | CLSKIVEO_NO_DISCOVERY;
 
   explicit ProfileTest(uint32_t flags = kAlone, uint32_t identity = CLSKIVEO_PEER) {
+    if (!(flags & CLSKIVEO_NO_ZELK)) home_.add_wallets();
     EXPECT_EQ(clskiveo_Init(&context_, flags, identity, 0, nullptr), 0u);
   }
   ~ProfileTest() override {
