@@ -1,8 +1,8 @@
 #include <cstring>
 
 #include "platform/text.h"
-#include "profile/calls.h"
 #include "profile/profile_cache.h"
+#include "profile/provider_handle.h"
 #include "profile/tools.h"
 
 using namespace qvx;
@@ -10,30 +10,7 @@ using namespace qvx::profile;
 
 namespace {
 
-/// What callers hold of a cache.
-struct OpenCache {
-  std::shared_ptr<Context> context;
-  std::unique_ptr<ProfileCache> cache;
-  uint32_t identity;
-};
-using OpenCaches = HandleTable<clskiveoc, OpenCache>;
-
-/// A cache of the right kind, as each kind has operations of its own.
-template <class Cache>
-std::pair<std::shared_ptr<OpenCache>, Cache*> look_up_cache(const clskiveoc* handle) {
-  constexpr uint32_t kAlive = 0xc0debeef, kFile = 0xf00dcccc, kRegistry = 0xf00ddddd;
-  auto open = OpenCaches::only().find(handle);
-  auto* const cache = open ? dynamic_cast<Cache*>(open->cache.get()) : nullptr;
-  clsuassertmsg(cache != nullptr, "invalid clskiveoc context tag %x-%x", kAlive,
-                std::is_same_v<Cache, FileCache> ? kFile : kRegistry);
-  return {std::move(open), cache};
-}
-
-template <class Cache, class Work>
-uint32_t on_cache(clskiveoc* handle, const char* function, const Work& work) {
-  const auto [open, cache] = look_up_cache<Cache>(handle);
-  return traced(*open->context, function, [&, &open = *open, &cache = *cache] { return work(cache, open); });
-}
+using CacheHandles = ProviderHandle<clskiveoc, ProfileCache>;
 
 void hand_out(const Context& context, const std::string& text, char** out, uint32_t* length) {
   *out = context.copy(text);
@@ -49,8 +26,8 @@ std::string_view given_text(const char* text, uint32_t length) {
 
 template <class Cache>
 uint32_t write(clskiveoc* handle, uint32_t type, const char* text, uint32_t length) {
-  return on_cache<Cache>(handle, "writef", [&](Cache& cache, const OpenCache& open) {
-    cache.write(open.identity, type, given_text(text, length));
+  return CacheHandles::use<Cache>(handle, "writef", [&](Cache& cache, const Context& context) {
+    cache.write(context.identity, type, given_text(text, length));
   });
 }
 
@@ -58,90 +35,56 @@ template <class Cache>
 uint32_t read(clskiveoc* handle, uint32_t type, char** text, uint32_t* length) {
   *text = nullptr;
   *length = 0;
-  return on_cache<Cache>(handle, "readf", [&](Cache& cache, const OpenCache& open) {
-    hand_out(*open.context, cache.read(open.identity, type), text, length);
+  return CacheHandles::use<Cache>(handle, "readf", [&](Cache& cache, const Context& context) {
+    hand_out(context, cache.read(context.identity, type), text, length);
   });
 }
 
 template <class Cache>
 uint32_t remove(clskiveoc* handle, uint32_t type) {
-  return on_cache<Cache>(handle, "deletef",
-                         [&](Cache& cache, const OpenCache& open) { cache.remove(open.identity, type); });
-}
-
-/// A cache has no trace level of its own.
-template <class Cache>
-uint32_t set_trace_level(clskiveoc* handle, uint32_t) {
-  look_up_cache<Cache>(handle);
-  return CLSKIVEO_OK;
+  return CacheHandles::use<Cache>(
+      handle, "deletef", [&](Cache& cache, const Context& context) { cache.remove(context.identity, type); });
 }
 
 template <class Cache>
-uint32_t end(clskiveoc* handle) {
-  look_up_cache<Cache>(handle);
-  OpenCaches::only().remove(handle);
-  return CLSKIVEO_OK;
-}
+constexpr clskiveocops kOperations{write<Cache>, read<Cache>, remove<Cache>,
+                                   CacheHandles::set_trace_level<Cache>, CacheHandles::end<Cache>};
 
-template <class Cache>
-constexpr clskiveocops kOperations{write<Cache>, read<Cache>, remove<Cache>, set_trace_level<Cache>,
-                                   end<Cache>};
-
-/// Hands a cache out that `make` makes.
-template <class Cache, class Make>
-uint32_t open(clskiveocx* handle, const char* function, const clskiveocops** operations, clskiveoc** provider,
-              const Make& make) {
-  *operations = nullptr;
-  *provider = nullptr;
-  const auto context = look_up<Context>(handle);
-  return traced(*context, function, [&] {
-    std::unique_ptr<Cache> cache = make(*context);
-    uint32_t status = CLSKIVEO_OK;
-    if constexpr (std::is_same_v<Cache, RegistryCache>) status = cache->open();
-    if (status != CLSKIVEO_PEGRA_NOSRV) must(status);
-    *provider = OpenCaches::only().add(
-        std::make_shared<OpenCache>(OpenCache{context, std::move(cache), context->identity}));
-    *operations = &kOperations<Cache>;
-    return status;
-  });
-}
-
-uint32_t open_registry(clskiveocx* context, const char* function, Registry registry,
-                       const clskiveocops** operations, clskiveoc** provider) {
-  return open<RegistryCache>(context, function, operations, provider, [&](const Context& owner) {
-    return std::make_unique<RegistryCache>(owner, registry);
-  });
+/// Hands out a cache that is made with these arguments.
+template <class Cache, class... Arguments>
+uint32_t open(clskiveocx* context, const char* function, const clskiveocops** operations,
+              clskiveoc** provider, const Arguments&... arguments) {
+  return CacheHandles::open(
+      context, function, kOperations<Cache>, CLSKIVEO_PEGRA_NOSRV, operations, provider,
+      [&](const Context& owner) { return std::make_unique<Cache>(owner, arguments...); });
 }
 
 }  // namespace
 
 uint32_t clskiveocfProviderInit(clskiveocx* context, const char*, const clskiveocops** operations,
                                 clskiveoc** provider) {
-  return open<FileCache>(context, __func__, operations, provider,
-                         [](const Context& owner) { return std::make_unique<FileCache>(owner); });
+  return open<FileCache>(context, __func__, operations, provider);
 }
 
 uint32_t clskiveocfProviderDirInit(clskiveocx* context, const char*, const char* directory,
                                    const clskiveocops** operations, clskiveoc** provider) {
-  return open<FileCache>(context, __func__, operations, provider, [&](const Context& owner) {
-    if (!directory || !*directory) throw Failure(CLSKIVEO_ERR);
-    return std::make_unique<FileCache>(owner, directory);
-  });
+  if (!directory || !*directory) return CLSKIVEO_ERR;
+  return open<FileCache>(context, __func__, operations, provider, directory);
 }
 
 uint32_t clskiveocolProviderInit(clskiveocx* context, const char*, const clskiveocops** operations,
                                  clskiveoc** provider) {
-  return open_registry(context, __func__, Registry::local, operations, provider);
+  return open<RegistryCache>(context, __func__, operations, provider, Registry::local);
 }
 
 uint32_t clskiveocogProviderInit(clskiveocx* context, const char*, const clskiveocops** operations,
                                  clskiveoc** provider) {
-  return open_registry(context, __func__, Registry::cluster, operations, provider);
+  return open<RegistryCache>(context, __func__, operations, provider, Registry::cluster);
 }
 
 uint32_t clskiveocf_getProfilePath(clskiveoc* provider, uint32_t identity, char* buffer, uint64_t size) {
-  return on_cache<FileCache>(provider, __func__, [&](const FileCache&, const OpenCache& open) {
-    if (!put(buffer, size, own_folder(*open.context, "profiles", profile_folder(identity)))) {
+  return CacheHandles::use<FileCache>(provider, __func__, [&](const FileCache&, const Context& context) {
+    if (!put(buffer, size, own_folder(context, "profiles", profile_folder(identity)))) {
       throw Failure(CLSKIVEO_ERR);
     }
   });
@@ -149,7 +92,7 @@ uint32_t clskiveocf_getProfilePath(clskiveoc* provider, uint32_t identity, char*
 
 uint32_t clskiveoco_profile2pegra(clskiveoc* provider, uint32_t identity, uint32_t type, const char* text,
                                   uint32_t length) {
-  return on_cache<RegistryCache>(provider, __func__, [&](RegistryCache& cache, const OpenCache&) {
+  return CacheHandles::use<RegistryCache>(provider, __func__, [&](RegistryCache& cache, const Context&) {
     cache.write(identity, type, given_text(text, length));
   });
 }
@@ -158,14 +101,15 @@ uint32_t clskiveoco_pegra2profile(clskiveoc* provider, uint32_t identity, uint32
                                   uint32_t* length) {
   *text = nullptr;
   *length = 0;
-  return on_cache<RegistryCache>(provider, __func__, [&](RegistryCache& cache, const OpenCache& open) {
-    hand_out(*open.context, cache.read(identity, type), text, length);
-  });
+  return CacheHandles::use<RegistryCache>(provider, __func__,
+                                          [&](RegistryCache& cache, const Context& context) {
+                                            hand_out(context, cache.read(identity, type), text, length);
+                                          });
 }
 
 uint32_t clskiveoco_pegradelprofile(clskiveoc* provider, uint32_t identity, uint32_t type) {
-  return on_cache<RegistryCache>(
-      provider, __func__, [&](RegistryCache& cache, const OpenCache&) { cache.remove(identity, type); });
+  return CacheHandles::use<RegistryCache>(
+      provider, __func__, [&](RegistryCache& cache, const Context&) { cache.remove(identity, type); });
 }
 
 uint32_t clskiveoc_profileToCache(clskiveocx* context, clskiveop* profile, const clskiveocprov* cache,

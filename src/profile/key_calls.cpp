@@ -1,5 +1,5 @@
-#include "profile/calls.h"
 #include "profile/key_provider.h"
+#include "profile/provider_handle.h"
 #include "profile/security.h"
 #include "xml/open_wallets.h"
 
@@ -8,74 +8,25 @@ using namespace qvx::profile;
 
 namespace {
 
-/// What callers hold of a provider.
-struct OpenProvider {
-  std::shared_ptr<Context> context;
-  std::unique_ptr<KeyProvider> provider;
-};
-using OpenProviders = HandleTable<clskiveok, OpenProvider>;
-
-template <class Provider>
-constexpr uint32_t kTag = std::is_same_v<Provider, KeyFiles>      ? 0xf00d8888
-                          : std::is_same_v<Provider, WalletFiles> ? 0xf00d9999
-                                                                  : 0xf00daaaa;
-
-/// A provider of the right kind, as each kind has operations of its own.
-template <class Provider>
-std::pair<std::shared_ptr<OpenProvider>, Provider*> look_up_provider(const clskiveok* handle) {
-  constexpr uint32_t kAlive = 0xc0debeef;
-  auto open = OpenProviders::only().find(handle);
-  auto* const provider = open ? dynamic_cast<Provider*>(open->provider.get()) : nullptr;
-  clsuassertmsg(provider != nullptr, "invalid clskiveok context tag %x-%x", kAlive, kTag<Provider>);
-  return {std::move(open), provider};
-}
-
-template <class Provider, class Work>
-uint32_t on_provider(clskiveok* handle, const char* function, const Work& work) {
-  const auto [open, provider] = look_up_provider<Provider>(handle);
-  return traced(*open->context, function, [&, &provider = *provider] { return work(provider); });
-}
+using Providers = ProviderHandle<clskiveok, KeyProvider>;
 
 template <class Provider>
 uint32_t read(clskiveok* handle, uint32_t identity, uint32_t type, clsxsecCK* record) {
   *record = {};
-  return on_provider<Provider>(
-      handle, "readf", [&](Provider& provider) { *record = provider.read(identity, type).release(); });
-}
-
-/// A provider has no trace level of its own.
-template <class Provider>
-uint32_t set_trace_level(clskiveok* handle, uint32_t) {
-  look_up_provider<Provider>(handle);
-  return CLSKIVEO_OK;
+  return Providers::use<Provider>(handle, "readf", [&](Provider& provider, const Context&) {
+    *record = provider.read(identity, type).release();
+  });
 }
 
 template <class Provider>
-uint32_t end(clskiveok* handle) {
-  look_up_provider<Provider>(handle);
-  OpenProviders::only().remove(handle);
-  return CLSKIVEO_OK;
-}
-
-template <class Provider>
-constexpr clskiveokops kOperations{read<Provider>, set_trace_level<Provider>, end<Provider>};
+constexpr clskiveokops kOperations{read<Provider>, Providers::set_trace_level<Provider>,
+                                   Providers::end<Provider>};
 
 template <class Provider, class Make>
-uint32_t open(clskiveocx* handle, const char* function, const clskiveokops** operations, clskiveok** out,
-              const Make& make) {
-  *operations = nullptr;
-  *out = nullptr;
-  const auto context = look_up<Context>(handle);
-  return traced(*context, function, [&] {
-    std::unique_ptr<Provider> provider = make(*context);
-    uint32_t status = CLSKIVEO_OK;
-    if constexpr (std::is_same_v<Provider, WalletsInRegistry>) status = provider->open();
-    if (status != CLSKIVEO_PEGRA_INIT) must(status);
-    *out =
-        OpenProviders::only().add(std::make_shared<OpenProvider>(OpenProvider{context, std::move(provider)}));
-    *operations = &kOperations<Provider>;
-    return status;
-  });
+uint32_t open(clskiveocx* context, const char* function, const clskiveokops** operations,
+              clskiveok** provider, const Make& make) {
+  return Providers::open(context, function, kOperations<Provider>, CLSKIVEO_PEGRA_INIT, operations, provider,
+                         make);
 }
 
 std::string password_for(uint32_t identity, const char* given) {
@@ -158,23 +109,26 @@ uint32_t clskiveokWWGProviderInit(clskiveocx* context, uint32_t, const char*, co
 uint32_t clskiveokww_clsw2wallet(clskiveok* provider, uint32_t identity, const char* password,
                                  qvx_wallet** wallet) {
   *wallet = nullptr;
-  return on_provider<WalletsInRegistry>(provider, __func__, [&](WalletsInRegistry& wallets) {
-    *wallet = open_wallets().add(wallets.open_wallet(identity, password));
-  });
+  return Providers::use<WalletsInRegistry>(
+      provider, __func__, [&](WalletsInRegistry& wallets, const Context&) {
+        *wallet = open_wallets().add(wallets.open_wallet(identity, password));
+      });
 }
 
 uint32_t clskiveokww_wallet2clsw(clskiveok* provider, uint32_t identity, const char* password,
                                  qvx_wallet* wallet) {
-  return on_provider<WalletsInRegistry>(provider, __func__, [&](WalletsInRegistry& wallets) {
-    const auto found = wallet ? open_wallets().find(wallet) : nullptr;
-    if (!found) throw Failure(CLSKIVEO_WALLET_ERR);
-    wallets.save_wallet(identity, password, *found);
-  });
+  return Providers::use<WalletsInRegistry>(
+      provider, __func__, [&](WalletsInRegistry& wallets, const Context&) {
+        const auto found = wallet ? open_wallets().find(wallet) : nullptr;
+        if (!found) throw Failure(CLSKIVEO_WALLET_ERR);
+        wallets.save_wallet(identity, password, *found);
+      });
 }
 
 uint32_t clskiveokww_clswdelwallet(clskiveok* provider, uint32_t identity, const char* password) {
-  return on_provider<WalletsInRegistry>(
-      provider, __func__, [&](WalletsInRegistry& wallets) { wallets.remove_wallet(identity, password); });
+  return Providers::use<WalletsInRegistry>(
+      provider, __func__,
+      [&](WalletsInRegistry& wallets, const Context&) { wallets.remove_wallet(identity, password); });
 }
 
 uint32_t clskiveokRLGetCK(clskiveocx* handle, const char* locator, const char* password, uint32_t identity,

@@ -9,7 +9,11 @@ namespace qvx::profile {
 /// Knows where the wallets of one kind lie. Calls throw Failure.
 class KeyProvider {
  public:
+  static constexpr char kName[] = "clskiveok";
   virtual ~KeyProvider() = default;
+
+  /// Says whether the provider can be used: if CLSKIVEO_PEGRA_INIT, perhaps later.
+  virtual uint32_t open() { return CLSKIVEO_OK; }
 
   /// Gives what `type` (CLSKIVEO_KEY_...) names out of an identity's wallet.
   virtual KeyRecord read(uint32_t identity, uint32_t type) = 0;
@@ -28,12 +32,16 @@ std::string default_password(uint32_t identity);
 /// Keys in files: there are none.
 class KeyFiles : public KeyProvider {
  public:
+  static constexpr uint32_t kTag = 0xf00d8888;
+
   KeyRecord read(uint32_t identity, uint32_t type) override;
 };
 
 /// The wallet in a directory. It's opened anew for each key.
 class WalletFiles : public KeyProvider {
  public:
+  static constexpr uint32_t kTag = 0xf00d9999;
+
   WalletFiles(const Context& context, std::string directory, std::string password)
       : context_(context), directory_(std::move(directory)), password_(std::move(password)) {}
 
@@ -52,11 +60,11 @@ class WalletFiles : public KeyProvider {
 /// Wallets in a registry, which may be out of reach for a while.
 class WalletsInRegistry : public KeyProvider {
  public:
+  static constexpr uint32_t kTag = 0xf00daaaa;
+
   WalletsInRegistry(const Context& context, Registry registry) : context_(context), registry_(registry) {}
 
-  /// Opens the registry, or answers why that cannot be done now.
-  uint32_t open();
-
+  uint32_t open() override;
   KeyRecord read(uint32_t identity, uint32_t type) override;
 
   std::shared_ptr<Wallet> open_wallet(uint32_t identity, const char* password);

@@ -12,7 +12,11 @@ namespace qvx::profile {
 /// throw Failure, with CLSKIVEO_NO_PROFILE when there is none.
 class ProfileCache {
  public:
+  static constexpr char kName[] = "clskiveoc";
   virtual ~ProfileCache() = default;
+
+  /// Says whether the cache can be used: if CLSKIVEO_PEGRA_NOSRV, not yet.
+  virtual uint32_t open() { return CLSKIVEO_OK; }
 
   virtual void write(uint32_t identity, uint32_t type, std::string_view text) = 0;
   virtual std::string read(uint32_t identity, uint32_t type) = 0;
@@ -25,6 +29,8 @@ const char* profile_folder(uint32_t identity);
 /// Keeps files. Without a directory they lie below the home, those of each identity apart.
 class FileCache : public ProfileCache {
  public:
+  static constexpr uint32_t kTag = 0xf00dcccc;
+
   explicit FileCache(const Context& context, std::string directory = {})
       : context_(context), directory_(std::move(directory)) {}
 
@@ -41,11 +47,11 @@ class FileCache : public ProfileCache {
 
 class RegistryCache : public ProfileCache {
  public:
+  static constexpr uint32_t kTag = 0xf00ddddd;
+
   RegistryCache(const Context& context, Registry registry) : context_(context), client_(context, registry) {}
 
-  /// Says whether the registry can be reached; if not, it's tried again later.
-  uint32_t open() { return client_.open(); }
-
+  uint32_t open() override { return client_.open(); }
   void write(uint32_t identity, uint32_t type, std::string_view text) override;
   std::string read(uint32_t identity, uint32_t type) override;
   void remove(uint32_t identity, uint32_t type) override;

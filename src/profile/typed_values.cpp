@@ -33,6 +33,12 @@ uint32_t read_value(clskiveop* profile, const char* name, va_list path, bool is_
   return *text ? read(text) : uint32_t(CLSKIVEO_BAD_VALUE);
 }
 
+template <class Number>
+uint32_t read_number_value(clskiveop* profile, Number* value, uint32_t base, const char* name, va_list path) {
+  return read_value(profile, name, path, value,
+                    [&](const char* text) { return read_number(text, base, value); });
+}
+
 }  // namespace
 
 uint32_t clskiveox_xmlString2ub8(clskiveocx*, const char* text, uint32_t base, uint64_t* value) {
@@ -63,8 +69,7 @@ uint32_t clskiveox_prfGetAttrVal_ub8(clskiveop* profile, uint64_t* value, uint32
                                      ...) {
   va_list path;
   va_start(path, name);
-  const uint32_t result = read_value(profile, name, path, value,
-                                     [&](const char* text) { return read_number(text, base, value); });
+  const uint32_t result = read_number_value(profile, value, base, name, path);
   va_end(path);
   return result;
 }
@@ -73,8 +78,7 @@ uint32_t clskiveox_prfGetAttrVal_ub4(clskiveop* profile, uint32_t* value, uint32
                                      ...) {
   va_list path;
   va_start(path, name);
-  const uint32_t result = read_value(profile, name, path, value,
-                                     [&](const char* text) { return read_number(text, base, value); });
+  const uint32_t result = read_number_value(profile, value, base, name, path);
   va_end(path);
   return result;
 }
