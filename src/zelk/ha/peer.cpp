@@ -34,7 +34,8 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       home_(home),
       created_(now),
       acknowledged_(home.first_number),
-      heard_(now) {
+      heard_(now),
+      known_path_heard_(now) {
   paths_.start_over(home.locals);
   ZELK_TRACE(home_.work, kFieldHa, 0, "adding new node %s", text().c_str());
 }
@@ -42,7 +43,6 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
   due_ = now;
   heard_ = now;
-  is_silent_ = false;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
   incoming.skip(header.min_ack);
   if (!is_established) {
@@ -52,6 +52,8 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
 
   Path* const path = paths_.by_sender(local, from);
   if (path) {
+    known_path_heard_ = now;
+    is_silent_ = false;
     path->heard = now;
     path->is_doubtful = false;
     path->peer_tick = header.send_time;
@@ -186,7 +188,7 @@ void Peer::greet(Millis now) {
     return;
   }
   const bool expects_something = home_.is_bootstrap || !outgoing.in_flight().empty();
-  if (!expects_something || now - heard_ < home_.timers.idle) return;
+  if (!expects_something || now - known_path_heard_ < home_.timers.idle) return;
   if (!is_silent_) {
     is_silent_ = true;
     if (home_.is_bootstrap) start_over();  // the peer may have other addresses now, or be another process
@@ -364,7 +366,7 @@ Millis Peer::next_due(Millis now) const {
   if (probed_path_ != 0) at(answered_ + timers.ack);
   if (!is_established) return due;
   if (home_.is_bootstrap || !outgoing.in_flight().empty())
-    at(is_silent_ ? reminded_ + timers.retry : heard_ + timers.idle);
+    at(is_silent_ ? reminded_ + timers.retry : known_path_heard_ + timers.idle);
   if (home_.is_bootstrap) {
     at(sent_ + timers.sign_of_life);
     if (!has_interfaces_ && interface_request_.expired()) at(asked_ + timers.interface_request);

@@ -83,7 +83,9 @@ class Peer {
   Sequence acknowledged_ = 0;  ///< what the peer has of ours
   double round_trip_ = 0;
 
-  Millis heard_ = 0, sent_ = 0, reminded_ = 0, asked_ = 0, answered_ = 0, reported_ = 0;
+  Millis heard_;
+  Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
+  Millis sent_ = 0, reminded_ = 0, asked_ = 0, answered_ = 0, reported_ = 0;
   bool is_silent_ = false;
   bool greets_again_ = false;  ///< the peer has changed
   bool owes_ack_ = false;   ///< something new has come, or something old once more

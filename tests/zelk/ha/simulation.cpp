@@ -6,6 +6,7 @@
 #include "net/address.h"
 #include "platform/text.h"
 #include "qvx/zelk_codes.h"
+#include "zelk/ha/texts.h"
 
 namespace qvx::zelk::ha {
 namespace {
@@ -325,6 +326,7 @@ const Simulation::Process* Simulation::find(uint64_t end) const {
 
 void Simulation::post(unsigned subnet, unsigned sender, const Address& from, const Address& to, std::string bytes) {
   ++datagrams;
+  if (getenv("HA_DEBUG") && now_ >= atoi(getenv("HA_DEBUG"))) { try { auto p = read_packet(Work(LibraryContext::silent()), bytes, from); printf("%lld net%u host%u %s -> %s%s %s\n", (long long)now_, subnet, sender, net::to_text(from).c_str(), net::to_text(to).c_str(), down_.count({subnet, sender})?" DOWN":"", header_text(p.header).c_str()+14); } catch(...) {} }
   const auto shared = std::make_shared<const std::string>(std::move(bytes));
   for (int copies = happens(doubles_) ? 2 : 1; copies > 0; --copies) {
     if (happens(loss_)) continue;
@@ -442,6 +444,7 @@ void Simulation::close_everything() {
 }
 
 void Simulation::check_agreement() {
+  if (getenv("HA_DEBUG")) for (const auto& process : processes_) printf("== %s start %u\n%s\n", process->server().host.c_str(), process->start(), process->core().text().c_str());
   for (const auto& process : processes_) process->check_agreement();
 }
 
