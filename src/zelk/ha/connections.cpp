@@ -35,9 +35,10 @@ std::string Request::for_sending(std::string_view data, bool has_destination) {
 }
 
 std::string Endpoint::text() const {
-  return format("%016llx { zelkhaEndpoint : port '%s', peer '%s:%s', srcCid %s,  dstCid %s, numSend %u, maxSend %u }",
-                static_cast<unsigned long long>(id), port.c_str(), peer_host.c_str(), peer_port.c_str(),
-                id_text(state == kIdle ? 0 : id).c_str(), id_text(peer_id).c_str(), sending, limits.most_sends);
+  return format(
+      "%016llx { zelkhaEndpoint : port '%s', peer '%s:%s', srcCid %s,  dstCid %s, numSend %u, maxSend %u }",
+      static_cast<unsigned long long>(id), port.c_str(), peer_host.c_str(), peer_port.c_str(),
+      id_text(state == kIdle ? 0 : id).c_str(), id_text(peer_id).c_str(), sending, limits.most_sends);
 }
 
 // ---- What callers want
@@ -108,8 +109,8 @@ void Connections::start_connect(Endpoint& endpoint, Millis now) {
   endpoint.opening = make_parcel(message);
   endpoint.peer = nodes_.reach(endpoint.to.host, endpoint.to.name, now);
   endpoint.peer->put(endpoint.opening);
-  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "initiated connect for umsg %s, endp %s", message_text(message).c_str(),
-             endpoint.text().c_str());
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "initiated connect for umsg %s, endp %s",
+             message_text(message).c_str(), endpoint.text().c_str());
 }
 
 void Connections::accept(const Request& request) {
@@ -127,7 +128,8 @@ void Connections::send(Request& request, Millis now) {
   const bool has_destination = !request.to.host.empty();
   if (!endpoint) return finish(request, zelkretConnectionClosed);
   if (endpoint->state == Endpoint::kEnded) return finish(request, endpoint->cause);
-  if (!has_destination && endpoint->state != Endpoint::kConnected) return finish(request, zelkretConnectionInvalid);
+  if (!has_destination && endpoint->state != Endpoint::kConnected)
+    return finish(request, zelkretConnectionInvalid);
   if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
 
   Message message;
@@ -137,7 +139,8 @@ void Connections::send(Request& request, Millis now) {
   message.from_port = endpoint->port;
   message.to_port = request.to.port;
   write_head(request.data, message);
-  const Record record{has_destination ? Record::kSendTo : Record::kSend, endpoint->id, 0, now + endpoint->limits.send};
+  const Record record{has_destination ? Record::kSendTo : Record::kSend, endpoint->id, 0,
+                      now + endpoint->limits.send};
   next_limit_ = std::min(next_limit_, record.limit);
   const auto parcel = std::make_shared<Parcel>(PacketType::send, std::move(request.data), record);
   (has_destination ? nodes_.reach(request.to.host, request.to.name, now) : endpoint->peer)->put(parcel);
@@ -182,16 +185,15 @@ void Connections::arrived(const Nodes::PeerPtr& from, Arrival arrival, Millis no
       return take_disconnect(from, message, now);
   }
 } catch (const Failure& failure) {
-  ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, failure.code, "exception during processing of a message from %s",
-                  from->text().c_str());
+  ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, failure.code,
+                  "exception during processing of a message from %s", from->text().c_str());
 }
 
 void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival) {
   const bool is_connected = message.type == MessageType::send;
   const EndpointPtr endpoint = is_connected ? find(message.to) : find_port(message.to_port);
   const auto text = [&] { return message_text(message); };
-  if (!endpoint)
-    refuse(home_.work, zelkretFail, "dropping recv for unknown endpoint msg %s", text().c_str());
+  if (!endpoint) refuse(home_.work, zelkretFail, "dropping recv for unknown endpoint msg %s", text().c_str());
   if (is_connected && (endpoint->peer != from || endpoint->peer_id != message.from))
     refuse(home_.work, zelkretFail, "message from spoofing connected node hendp %s, msg %s",
            endpoint->text().c_str(), text().c_str());
@@ -227,7 +229,8 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
   endpoint->state = Endpoint::kConnected;
   endpoint->limits = listener->limits;
   const uint32_t high = home_.random(), low = home_.random();
-  endpoint->port = listener->port + format("/%04x-%04x-%04x-%04x", high >> 16, high & 0xffff, low >> 16, low & 0xffff);
+  endpoint->port =
+      listener->port + format("/%04x-%04x-%04x-%04x", high >> 16, high & 0xffff, low >> 16, low & 0xffff);
   endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
   ports_.emplace(endpoint->port, id);
   endpoint->peer = from;
@@ -254,7 +257,8 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
   const EndpointPtr endpoint = find(message.from);
   if (!endpoint || endpoint->state != Endpoint::kConnecting || endpoint->cookie != message.cookie ||
       !endpoint->opening || endpoint->peer != from) {
-    ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s", message_text(message).c_str());
+    ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s",
+               message_text(message).c_str());
     Message answer;  // or the peer would keep a connection that nobody else has
     answer.type = MessageType::disconnect;
     answer.from = message.from;
@@ -268,16 +272,16 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
   endpoint->peer_host = from->host;
   endpoint->peer_port = message.from_port;
   endpoint->is_delivering = true;
-  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "CONNACK completed umsg %s, hendp %s", message_text(message).c_str(),
-             endpoint->text().c_str());
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "CONNACK completed umsg %s, hendp %s",
+             message_text(message).c_str(), endpoint->text().c_str());
   finish(Event::kConnect, endpoint->id, endpoint->request, zelkretSuccess);
 }
 
 void Connections::take_disconnect(const Nodes::PeerPtr& from, const Message& message, Millis) {
   const EndpointPtr endpoint = find(message.to);
   if (!endpoint || endpoint->peer != from || endpoint->peer_id != message.from)
-    refuse(home_.work, zelkretFail, "dropping Disconnect to unknown msg %s, node %s", message_text(message).c_str(),
-           from->text().c_str());
+    refuse(home_.work, zelkretFail, "dropping Disconnect to unknown msg %s, node %s",
+           message_text(message).c_str(), from->text().c_str());
   ZELK_TRACE(home_.work, kFieldHaUpper, 0, "processing DISCONNECT for hendp %s", endpoint->text().c_str());
   fail(*endpoint, zelkretConnectionLost);
 }
@@ -301,10 +305,11 @@ void Connections::delivered(Parcel& parcel, Millis) {
 // ---- Ends
 
 void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) {
-  for (const EndpointPtr& endpoint : select([&](const Endpoint& endpoint) { return endpoint.peer == peer; })) {
+  for (const EndpointPtr& endpoint :
+       select([&](const Endpoint& endpoint) { return endpoint.peer == peer; })) {
     if (has_restarted && endpoint->opening && endpoint->state == Endpoint::kConnecting) {
-      ZELK_TRACE(home_.work, kFieldHaUpper, 3, "initiated re-connect for node %s hendp %s", peer->text().c_str(),
-                 endpoint->text().c_str());
+      ZELK_TRACE(home_.work, kFieldHaUpper, 3, "initiated re-connect for node %s hendp %s",
+                 peer->text().c_str(), endpoint->text().c_str());
       start_connect(*endpoint, now);
     } else {
       fail(*endpoint, zelkretConnectionFailed);
@@ -325,7 +330,8 @@ bool Connections::uses(const Peer& peer) const {
 
 void Connections::expire(Millis now) {
   if (now < next_limit_) return;
-  for (const EndpointPtr& endpoint : select([&](const Endpoint& endpoint) { return endpoint.limit <= now; })) {
+  for (const EndpointPtr& endpoint :
+       select([&](const Endpoint& endpoint) { return endpoint.limit <= now; })) {
     if (endpoint->listener != 0) {
       discard(*endpoint, kTellPeer);
     } else {
@@ -345,7 +351,8 @@ void Connections::expire(Millis now) {
   for (const auto& [id, endpoint] : endpoints_) next_limit_ = std::min(next_limit_, endpoint->limit);
   for (const Nodes::PeerPtr& peer : nodes_.all()) {
     peer->outgoing.forget_dropped();
-    peer->outgoing.for_each([&](const auto& parcel) { next_limit_ = std::min(next_limit_, parcel->record.limit); });
+    peer->outgoing.for_each(
+        [&](const auto& parcel) { next_limit_ = std::min(next_limit_, parcel->record.limit); });
   }
 }
 
@@ -421,8 +428,8 @@ void Connections::disconnect(const Endpoint& endpoint) {
   message.from = endpoint.id;
   message.to = endpoint.peer_id;
   endpoint.peer->put(make_parcel(message));
-  ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s", message_text(message).c_str(),
-             endpoint.text().c_str());
+  ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
+             message_text(message).c_str(), endpoint.text().c_str());
 }
 
 /// The connection is over. The endpoint stays until its owner closes it.

@@ -35,7 +35,6 @@ class Connections final : public Nodes::User {
   std::vector<Event> events;  ///< for whoever calls
 
  private:
-
   // Requests.
   void enter(const Request& request);
   void listen(const Request& request);

@@ -10,8 +10,8 @@
 
 namespace qvx::zelk::ha {
 
-/// The high-availability layer of one process, without threads, sockets or a clock: whoever drives it hands in
-/// datagrams and requests, calls `tick` when `due` says so, and takes out what came of it. Nothing is ever
+/// The high-availability layer of one process, without threads, sockets or a clock: whoever drives it hands
+/// in datagrams and requests, calls `tick` when `due` says so, and takes out what came of it. Nothing is ever
 /// called back but `Outside`.
 class HaCore {
  public:

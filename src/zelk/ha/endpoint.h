@@ -44,7 +44,7 @@ struct Endpoint {
   Destination to{};
   uint64_t cookie = 0;
 
-  EndpointId listener = 0;   ///< that will be told of this accepted endpoint; 0 when it has been
+  EndpointId listener = 0;  ///< that will be told of this accepted endpoint; 0 when it has been
   bool is_delivering = false;
   std::vector<Event> held{};  ///< for an owner who is not ready
 };

@@ -89,7 +89,8 @@ Message read_message(const Work& work, std::string_view body) try {
       read_port(message.from_port);
       return message;
   }
-  refuse(work, zelkretFail, "unrecognized recv type msg %s", message_type_text(uint32_t(message.type)).c_str());
+  refuse(work, zelkretFail, "unrecognized recv type msg %s",
+         message_type_text(uint32_t(message.type)).c_str());
 } catch (const WireError& error) {
   refuse(work, zelkretFail, "broken upper message: %s", error.what());
 }

@@ -28,7 +28,7 @@ struct Message {
   MessageType type{};
   EndpointId from = 0, to = 0;
   std::string_view from_port, to_port;
-  uint64_t cookie = 0;     ///< of a Connect; comes back with its answer
+  uint64_t cookie = 0;      ///< of a Connect; comes back with its answer
   std::string_view data{};  ///< only when read
 };
 

@@ -14,8 +14,8 @@ namespace qvx::zelk::ha {
 namespace {
 
 bool is_same_interface(const Interface& a, const Interface& b) {
-  return is_same_host(a.address, b.address) && is_same_host(a.subnet, b.subnet) && is_same_host(a.mask, b.mask) &&
-         a.name == b.name && a.mac == b.mac;
+  return is_same_host(a.address, b.address) && is_same_host(a.subnet, b.subnet) &&
+         is_same_host(a.mask, b.mask) && a.name == b.name && a.mac == b.mac;
 }
 
 /// Two hosts with one name would take each other's connections, so one of them has to go.
@@ -45,8 +45,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   if (!peer) {
     if (header.type == PacketType::establish) return;
     if (!home_.is_bootstrap)
-      refuse(home_.work, zelkretFail, "message from unrecognized node '%s', hdr %s", net::to_text(from).c_str(),
-             header_text(header).c_str());
+      refuse(home_.work, zelkretFail, "message from unrecognized node '%s', hdr %s",
+             net::to_text(from).c_str(), header_text(header).c_str());
     ZELK_TRACE(home_.work, kFieldHaLower, 5, "bootstrap mode dropping from node '%s', hdr %s",
                net::to_text(from).c_str(), header_text(header).c_str());
     return;
@@ -54,8 +54,7 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
 
   if (header.to == peer->own_id) {
     peer->hear(header, **local, from, now);
-    peer->outgoing.acknowledge(header.last_sequence,
-                               [&](Parcel& parcel) { user_.delivered(parcel, now); });
+    peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel, now); });
   }
   switch (header.type) {
     case PacketType::send:
@@ -80,7 +79,8 @@ void Nodes::deliver(const PeerPtr& peer, Millis now) {
   while (std::optional<Arrival> arrival = peer->incoming.next()) {
     if (arrival->type == PacketType::send) user_.arrived(peer, std::move(*arrival), now);
     if (arrival->type == PacketType::interface_request) peer->tell_interfaces();
-    if (arrival->type == PacketType::interface_update && home_.is_bootstrap) peer->take_interfaces(arrival->body);
+    if (arrival->type == PacketType::interface_update && home_.is_bootstrap)
+      peer->take_interfaces(arrival->body);
   }
 }
 
@@ -92,7 +92,8 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   const auto text = [](std::string_view view) { return std::string(view); };
   if (!iequals(greeting.cluster, home_.cluster)) {
     ZELK_TRACE(home_.work, kFieldHaLower, level,
-               "dropping establish from another cluster, peer '%s', host '%s', haName '%s', msg GUID '%s', hctx GUID "
+               "dropping establish from another cluster, peer '%s', host '%s', haName '%s', msg GUID '%s', "
+               "hctx GUID "
                "'%s', hdr %s",
                net::to_text(from).c_str(), text(greeting.to_host).c_str(), text(greeting.to_name).c_str(),
                text(greeting.cluster).c_str(), home_.cluster.c_str(), header_text(header).c_str());
@@ -134,12 +135,13 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
 Nodes::PeerPtr Nodes::find(const PacketHeader& header) const {
   const auto found = by_id_.find(header.to);
   return found != by_id_.end() && header.from != 0 && found->second->peer_id == header.from ? found->second
-                                                                                           : nullptr;
+                                                                                            : nullptr;
 }
 
 Nodes::PeerPtr Nodes::find(std::string_view host, std::string_view name) const {
-  const auto found = std::find_if(peers_.begin(), peers_.end(),
-                                  [&](const PeerPtr& peer) { return peer->host == host && peer->name == name; });
+  const auto found = std::find_if(peers_.begin(), peers_.end(), [&](const PeerPtr& peer) {
+    return peer->host == host && peer->name == name;
+  });
   return found == peers_.end() ? nullptr : *found;
 }
 
@@ -176,7 +178,9 @@ void Nodes::end(const PeerPtr& peer, Millis now) {
 }
 
 void Nodes::add_local(const Interface& what) {
-  const auto is_it = [&](const auto& local) { return !local->is_lost && is_same_interface(local->what, what); };
+  const auto is_it = [&](const auto& local) {
+    return !local->is_lost && is_same_interface(local->what, what);
+  };
   if (std::any_of(home_.locals.begin(), home_.locals.end(), is_it)) return;
   if (home_.locals.size() >= kMostInterfaces) {
     ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
@@ -186,7 +190,8 @@ void Nodes::add_local(const Interface& what) {
   const LocalId id = ++last_local_;
   auto sockets = home_.outside.open(id, what);
   if (!sockets) {
-    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface '%s'", net::to_text(what.address).c_str());
+    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface '%s'",
+               net::to_text(what.address).c_str());
     return;
   }
   const auto local = std::make_shared<LocalInterface>(LocalInterface{id, what, std::move(sockets->everyone)});

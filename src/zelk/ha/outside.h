@@ -36,18 +36,18 @@ class Outside {
 
 /// Times in milliseconds.
 struct Timers {
-  uint32_t retry = 1000;      ///< the longest time between two tries to send a packet
-  uint32_t hold = 30000;      ///< for packets that came too early
+  uint32_t retry = 1000;  ///< the longest time between two tries to send a packet
+  uint32_t hold = 30000;  ///< for packets that came too early
   uint32_t send = 90000;
   uint32_t connect = 90000;
   uint32_t ack = 10;
-  uint32_t sign_of_life = 1000;       ///< "haDisconnectTime": a silent node says something (bootstrap mode)
-  uint32_t live = 600000;             ///< after which silence means death (bootstrap mode)
+  uint32_t sign_of_life = 1000;  ///< "haDisconnectTime": a silent node says something (bootstrap mode)
+  uint32_t live = 600000;        ///< after which silence means death (bootstrap mode)
   uint32_t no_path = 5000;
-  uint32_t idle = 5000;               ///< after which silence is strange
+  uint32_t idle = 5000;  ///< after which silence is strange
   uint32_t interface_request = 1000;
-  uint32_t balance = 5000;            ///< between two reports of the traffic
-  uint32_t most_sends = 100;          ///< of an endpoint, before its callers wait
+  uint32_t balance = 5000;    ///< between two reports of the traffic
+  uint32_t most_sends = 100;  ///< of an endpoint, before its callers wait
 };
 
 /// What all peers of a process share.

@@ -44,7 +44,7 @@ struct PacketHeader {
   uint32_t length;  ///< of the whole packet
   PacketType type;
   Sequence sequence;
-  uint32_t transmission;  ///< counts all packets to this peer
+  uint32_t transmission;   ///< counts all packets to this peer
   Sequence last_sequence;  ///< all packets up to this one have arrived
   Sequence last_ack;       ///< what the sender knows of the receiver's last_sequence
   Sequence min_ack;        ///< nothing below is sent again

@@ -26,8 +26,8 @@ double Traffic::average() const {
 
 std::string Path::text() const {
   return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
-                static_cast<const void*>(this), net::to_text(what.address).c_str(), traffic.round_trips, retries,
-                traffic.measured, traffic.sent, traffic.received, traffic.average());
+                static_cast<const void*>(this), net::to_text(what.address).c_str(), traffic.round_trips,
+                retries, traffic.measured, traffic.sent, traffic.received, traffic.average());
 }
 
 Path& Paths::append(const Interface& what) {
@@ -141,7 +141,8 @@ Path* Paths::by_sender(const LocalInterface& local, const Address& from) {
 }
 
 Path* Paths::find(uint32_t id) {
-  const auto found = std::find_if(paths_.begin(), paths_.end(), [&](const Path& path) { return path.id == id; });
+  const auto found =
+      std::find_if(paths_.begin(), paths_.end(), [&](const Path& path) { return path.id == id; });
   return found == paths_.end() ? nullptr : &*found;
 }
 

@@ -95,8 +95,8 @@ void Peer::take_identifier(uint64_t id) {
   peer_id = id;
   greets_again_ = true;  // so that it learns at once that it is known
   ZELK_TRACE(home_.work, kFieldHaLower, 4,
-             "assigning new destintation node id for host '%s', haName '%s',node %s", host.c_str(), name.c_str(),
-             text().c_str());
+             "assigning new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
+             name.c_str(), text().c_str());
 }
 
 void Peer::start_over() {
@@ -338,8 +338,9 @@ bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Mill
 void Peer::report(Millis now) {
   const Timers& timers = home_.timers;
   if (const size_t late = incoming.drop_older(now - timers.hold))
-    ZELK_TRACE(home_.work, kFieldHaLower, 0, "dropping because of sequence timeout, waited %u, msg %u, node %s",
-               timers.hold, unsigned(late), text().c_str());
+    ZELK_TRACE(home_.work, kFieldHaLower, 0,
+               "dropping because of sequence timeout, waited %u, msg %u, node %s", timers.hold,
+               unsigned(late), text().c_str());
   if (!outgoing.is_empty() && now - std::max({created_, sent_, reported_}) > timers.no_path) {
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "no valid interfaces found to node for %u ms, node %s",
                unsigned(now - sent_), text().c_str());
@@ -399,14 +400,15 @@ void Peer::report_traffic() {
 }
 
 std::string Peer::text() const {
-  const uint32_t flags = 0x8u * is_established + 0x200u * wants_ack_ + 0x800u * has_interfaces_ +
-                         0x2000u * interfaces_changed_;
+  const uint32_t flags =
+      0x8u * is_established + 0x200u * wants_ack_ + 0x800u * has_interfaces_ + 0x2000u * interfaces_changed_;
   return format(
-      "%p { host '%s', haName '%s', srcLuid %s, dstLuid %s numInf %u, contigSeq %u, lastAck %u, sendSeq [%u : %u], "
+      "%p { host '%s', haName '%s', srcLuid %s, dstLuid %s numInf %u, contigSeq %u, lastAck %u, sendSeq [%u "
+      ": %u], "
       "createTime %u, flags 0x%x }",
-      static_cast<const void*>(this), host.c_str(), name.c_str(), id_text(own_id).c_str(), id_text(peer_id).c_str(),
-      unsigned(paths_.all().size()), incoming.contiguous(), acknowledged_, outgoing.min_ack(), outgoing.last_number(),
-      uint32_t(created_), flags);
+      static_cast<const void*>(this), host.c_str(), name.c_str(), id_text(own_id).c_str(),
+      id_text(peer_id).c_str(), unsigned(paths_.all().size()), incoming.contiguous(), acknowledged_,
+      outgoing.min_ack(), outgoing.last_number(), uint32_t(created_), flags);
 }
 
 }  // namespace qvx::zelk::ha

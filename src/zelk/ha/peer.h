@@ -11,8 +11,8 @@
 
 namespace qvx::zelk::ha {
 
-/// One life of one other process: carries parcels there and back over whatever network works. When either side
-/// begins anew, this record ends and another one takes its place.
+/// One life of one other process: carries parcels there and back over whatever network works. When either
+/// side begins anew, this record ends and another one takes its place.
 class Peer {
  public:
   Peer(Home& home, std::string host, std::string name, uint64_t own_id, Millis now);
@@ -51,8 +51,8 @@ class Peer {
   std::string text() const;
 
   const std::string host, name;
-  const uint64_t own_id;  ///< what this side calls the record
-  uint64_t peer_id = 0;   ///< what the other side calls its own; 0 until that is known
+  const uint64_t own_id;        ///< what this side calls the record
+  uint64_t peer_id = 0;         ///< what the other side calls its own; 0 until that is known
   bool is_established = false;  ///< the peer has shown that it knows `own_id`
   bool is_monitored = false;    ///< the daemon has been asked about it
   Outgoing outgoing;
@@ -88,14 +88,14 @@ class Peer {
   Millis sent_ = 0, reminded_ = 0, asked_ = 0, answered_ = 0, reported_ = 0;
   bool is_silent_ = false;
   bool greets_again_ = false;  ///< the peer has changed
-  bool owes_ack_ = false;   ///< something new has come, or something old once more
-  bool wants_ack_ = false;  ///< the peer asks for one
+  bool owes_ack_ = false;      ///< something new has come, or something old once more
+  bool wants_ack_ = false;     ///< the peer asks for one
   bool wants_ack_everywhere_ = false;
   uint32_t probed_path_ = 0;  ///< the peer wants to know whether this one works; 0: none
 
   std::weak_ptr<Parcel> greeting_, interface_request_;  ///< outstanding while they live
-  bool has_interfaces_ = false;      ///< of the peer, from itself
-  bool interfaces_changed_ = false;  ///< here, and the peer has not asked for them since
+  bool has_interfaces_ = false;                         ///< of the peer, from itself
+  bool interfaces_changed_ = false;                     ///< here, and the peer has not asked for them since
 };
 
 }  // namespace qvx::zelk::ha

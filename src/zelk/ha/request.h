@@ -61,11 +61,11 @@ struct Event {
 
   Type type;
   EndpointId endpoint;
-  uint32_t code = 0;         ///< zelkret
-  RequestId request = 0;     ///< that ends with this; 0: it comes unasked
-  EndpointId accepted = 0;   ///< the new endpoint
-  std::string sender{};      ///< "zelkha://host:port"
-  std::string body{};        ///< see `data`
+  uint32_t code = 0;        ///< zelkret
+  RequestId request = 0;    ///< that ends with this; 0: it comes unasked
+  EndpointId accepted = 0;  ///< the new endpoint
+  std::string sender{};     ///< "zelkha://host:port"
+  std::string body{};       ///< see `data`
   size_t data_begins = 0;
   uint64_t checksum = 0;
   Sequence sequence = 0;
@@ -74,11 +74,11 @@ struct Event {
 /// Something for the link to the daemon.
 struct Errand {
   enum Type {
-    kMonitor,      ///< tell the interfaces of `host`, `name`
-    kPublish,      ///< this process has `interface`
+    kMonitor,  ///< tell the interfaces of `host`, `name`
+    kPublish,  ///< this process has `interface`
     kUnpublish,
-    kReport,       ///< the traffic of this host's interfaces
-    kDeleteName,   ///< of the port `name`
+    kReport,      ///< the traffic of this host's interfaces
+    kDeleteName,  ///< of the port `name`
   };
 
   Type type;

@@ -37,7 +37,9 @@ struct Parcel {
   Parcel(PacketType type, std::string body, const Record& record = {});
 
   /// The data of a packet.
-  std::string_view part(uint32_t index) const { return std::string_view(body).substr(index * kMostData, kMostData); }
+  std::string_view part(uint32_t index) const {
+    return std::string_view(body).substr(index * kMostData, kMostData);
+  }
   bool is_fragmented() const { return parts > 1; }
 
   const PacketType type;
@@ -160,7 +162,7 @@ class Incoming {
   void accept(const PacketHeader& header, std::string_view body);
 
   Sequence contiguous_;
-  Sequence given_up_ = 0;  ///< gaps below are no longer waited for; 0: none
+  Sequence given_up_ = 0;                   ///< gaps below are no longer waited for; 0: none
   std::deque<std::optional<Early>> ahead_;  ///< the first place is that of the next number
   std::deque<Arrival> ready_;
 

@@ -12,13 +12,14 @@ namespace {
 
 // In the order of their values. Some exist only for peers that change the type of what they received.
 constexpr const char* kPacketTypes[] = {
-    "zelkhaHdrTypeInvalid",      "zelkhaHdrTypeSend",          "zelkhaHdrTypeRecv",
-    "zelkhaHdrTypeAck",          "zelkhaHdrTypeEstablish",     "zelkhaHdrTypeRecvEstablish",
-    "zelkhaHdrTypeEstablishAck", "zelkhaHdrTypeInterfaceReq",  "zelkhaHdrTypeInterfaceUpd",
-    "zelkhaHdrTypeRecvInfReq",   "zelkhaHdrTypeRecvInfUpd",    "zelkhaHdrTypeMax"};
-constexpr const char* kMessageTypes[] = {
-    "zelkhaMsgTypeInvalid",    "zelkhaMsgTypeSend",       "zelkhaMsgTypeSendTo",        "zelkhaMsgTypeConnect",
-    "zelkhaMsgTypeConnectAck", "zelkhaMsgTypeDisconnect", "zelkhaMsgTypeDisconnectAck", "zelkhaMsgTypeMax"};
+    "zelkhaHdrTypeInvalid",      "zelkhaHdrTypeSend",         "zelkhaHdrTypeRecv",
+    "zelkhaHdrTypeAck",          "zelkhaHdrTypeEstablish",    "zelkhaHdrTypeRecvEstablish",
+    "zelkhaHdrTypeEstablishAck", "zelkhaHdrTypeInterfaceReq", "zelkhaHdrTypeInterfaceUpd",
+    "zelkhaHdrTypeRecvInfReq",   "zelkhaHdrTypeRecvInfUpd",   "zelkhaHdrTypeMax"};
+constexpr const char* kMessageTypes[] = {"zelkhaMsgTypeInvalid",       "zelkhaMsgTypeSend",
+                                         "zelkhaMsgTypeSendTo",        "zelkhaMsgTypeConnect",
+                                         "zelkhaMsgTypeConnectAck",    "zelkhaMsgTypeDisconnect",
+                                         "zelkhaMsgTypeDisconnectAck", "zelkhaMsgTypeMax"};
 
 template <size_t count>
 std::string name_text(const char* const (&names)[count], uint32_t value) {
@@ -51,22 +52,23 @@ std::string header_text(const PacketHeader& header) {
 }
 
 std::string message_text(const Message& message) {
-  const std::string start =
-      format("%p { type %s, ", static_cast<const void*>(&message), message_type_text(uint32_t(message.type)).c_str());
+  const std::string start = format("%p { type %s, ", static_cast<const void*>(&message),
+                                   message_type_text(uint32_t(message.type)).c_str());
   const std::string from = id_text(message.from), to = id_text(message.to), cookie = id_text(message.cookie);
   const std::string from_port = text_of(message.from_port), to_port = text_of(message.to_port);
   switch (message.type) {
     case MessageType::send:
-      return start + format("srcCid %s, dstCid %s, len %u }", from.c_str(), to.c_str(), unsigned(message.data.size()));
+      return start + format("srcCid %s, dstCid %s, len %u }", from.c_str(), to.c_str(),
+                            unsigned(message.data.size()));
     case MessageType::send_to:
       return start + format("srcPort '%s', dstPort '%s', len %u }", from_port.c_str(), to_port.c_str(),
                             unsigned(message.data.size()));
     case MessageType::connect:
-      return start + format("srcPort '%s', dstPort '%s', srcCid %s, cookie %s }", from_port.c_str(), to_port.c_str(),
-                            from.c_str(), cookie.c_str());
+      return start + format("srcPort '%s', dstPort '%s', srcCid %s, cookie %s }", from_port.c_str(),
+                            to_port.c_str(), from.c_str(), cookie.c_str());
     case MessageType::connect_ack:
-      return start + format("srcCid %s, dstCid %s, cookie %s port '%s' }", from.c_str(), to.c_str(), cookie.c_str(),
-                            from_port.c_str());
+      return start + format("srcCid %s, dstCid %s, cookie %s port '%s' }", from.c_str(), to.c_str(),
+                            cookie.c_str(), from_port.c_str());
     case MessageType::disconnect:
       return start + format("srcCid %s, dstCid %s }", from.c_str(), to.c_str());
   }

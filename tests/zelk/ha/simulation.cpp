@@ -39,9 +39,9 @@ class Simulation::Process final : public Outside {
         host_(host),
         start_(++world.starts_),
         name_(world.plan_.is_bootstrap ? "ha" : format("ha-%u", start_)),
-        core_(Home{Work(LibraryContext::silent()), host_name(host),
-                   name_, "cluster", world.plan_.is_bootstrap,
-                   timers(world.plan_), *this, [this] { return uint32_t(world_.random_()); }, uint32_t(world.random_()),
+        core_(Home{Work(LibraryContext::silent()), host_name(host), name_, "cluster",
+                   world.plan_.is_bootstrap, timers(world.plan_), *this,
+                   [this] { return uint32_t(world_.random_()); }, uint32_t(world.random_()),
                    world.plan_.first_number}) {
     for (unsigned subnet = 0; subnet < world.plan_.subnets; ++subnet) core_.add_local(interface(subnet));
     listener_ = make_endpoint();
@@ -57,8 +57,11 @@ class Simulation::Process final : public Outside {
     return timers;
   }
   Interface interface(unsigned subnet) const {
-    return {address(format("10.0.%u.%u", subnet, host_ + 1)), address(format("10.0.%u.0", subnet)),
-            address("255.255.255.0"), format("eth%u", subnet), {}};
+    return {address(format("10.0.%u.%u", subnet, host_ + 1)),
+            address(format("10.0.%u.0", subnet)),
+            address("255.255.255.0"),
+            format("eth%u", subnet),
+            {}};
   }
 
   // Outside
@@ -134,8 +137,7 @@ class Simulation::Process final : public Outside {
 
   void say_to(const Process& to) {
     const std::string data = "to a port";
-    submit({Request::kSend, listener_, 0, to.server(), {},
-            Request::for_sending(data, true)});
+    submit({Request::kSend, listener_, 0, to.server(), {}, Request::for_sending(data, true)});
   }
 
   void close_end(EndpointId id) {
@@ -186,7 +188,8 @@ class Simulation::Process final : public Outside {
           partner->second.peer != name_of(id)) {
         world_.fault(who + " lives alone");
       } else if (partner->second.received != world_.sent_[name_of(id)].size()) {
-        world_.fault(who + format(" has sent %u messages, but %u arrived", unsigned(world_.sent_[name_of(id)].size()),
+        world_.fault(who + format(" has sent %u messages, but %u arrived",
+                                  unsigned(world_.sent_[name_of(id)].size()),
                                   unsigned(partner->second.received)));
       }
     }
@@ -197,7 +200,8 @@ class Simulation::Process final : public Outside {
     for (const auto& [id, end] : ends_) {
       if (!end.is_gone) world_.fault(format("endpoint %u was never released", unsigned(id)));
     }
-    if (!core_.is_quiet() || core_.text().find("0 endpoints") != 0) world_.fault("something is left:\n" + core_.text());
+    if (!core_.is_quiet() || core_.text().find("0 endpoints") != 0)
+      world_.fault("something is left:\n" + core_.text());
   }
 
   HaCore& core() { return core_; }
@@ -210,8 +214,8 @@ class Simulation::Process final : public Outside {
     Address address;
   };
   struct End {
-    bool is_hidden = false, is_connecting = false, is_accepted = false, is_ready = false, is_live = false, is_closed = false,
-         is_gone = false, has_ended = false, has_failed_send = false;
+    bool is_hidden = false, is_connecting = false, is_accepted = false, is_ready = false, is_live = false,
+         is_closed = false, is_gone = false, has_ended = false, has_failed_send = false;
     uint64_t peer = 0;  ///< name of the other end, from its first message
     size_t received = 0;
   };
@@ -235,7 +239,8 @@ class Simulation::Process final : public Outside {
     if (event.request != 0 && requests_.erase(event.request) == 0)
       world_.fault(format("request %u ended twice", unsigned(event.request)));
     End& end = ends_.at(event.endpoint);
-    if (end.is_gone) world_.fault(format("event %u for endpoint %u, which is gone", event.type, unsigned(event.endpoint)));
+    if (end.is_gone)
+      world_.fault(format("event %u for endpoint %u, which is gone", event.type, unsigned(event.endpoint)));
     switch (event.type) {
       case Event::kConnect:
         end.is_connecting = false;
@@ -277,8 +282,7 @@ class Simulation::Process final : public Outside {
       std::memcpy(&end.peer, event.data().data(), sizeof end.peer);
     }
     const std::vector<uint32_t>& sizes = world_.sent_[end.peer];
-    if (end.received >= sizes.size() ||
-        event.data() != content(end.peer, end.received, sizes[end.received]))
+    if (end.received >= sizes.size() || event.data() != content(end.peer, end.received, sizes[end.received]))
       world_.fault(format("message %u for endpoint %u of %s is not what was sent", unsigned(end.received),
                           unsigned(event.endpoint), host_name(host_).c_str()));
     ++end.received;
@@ -324,9 +328,18 @@ const Simulation::Process* Simulation::find(uint64_t end) const {
   return nullptr;
 }
 
-void Simulation::post(unsigned subnet, unsigned sender, const Address& from, const Address& to, std::string bytes) {
+void Simulation::post(unsigned subnet, unsigned sender, const Address& from, const Address& to,
+                      std::string bytes) {
   ++datagrams;
-  if (getenv("HA_DEBUG") && now_ >= atoi(getenv("HA_DEBUG"))) { try { auto p = read_packet(Work(LibraryContext::silent()), bytes, from); printf("%lld net%u host%u %s -> %s%s %s\n", (long long)now_, subnet, sender, net::to_text(from).c_str(), net::to_text(to).c_str(), down_.count({subnet, sender})?" DOWN":"", header_text(p.header).c_str()+14); } catch(...) {} }
+  if (getenv("HA_DEBUG") && now_ >= atoi(getenv("HA_DEBUG"))) {
+    try {
+      auto p = read_packet(Work(LibraryContext::silent()), bytes, from);
+      printf("%lld net%u host%u %s -> %s%s %s\n", (long long)now_, subnet, sender, net::to_text(from).c_str(),
+             net::to_text(to).c_str(), down_.count({subnet, sender}) ? " DOWN" : "",
+             header_text(p.header).c_str() + 14);
+    } catch (...) {
+    }
+  }
   const auto shared = std::make_shared<const std::string>(std::move(bytes));
   for (int copies = happens(doubles_) ? 2 : 1; copies > 0; --copies) {
     if (happens(loss_)) continue;
@@ -336,7 +349,8 @@ void Simulation::post(unsigned subnet, unsigned sender, const Address& from, con
 
 void Simulation::deliver(const Datagram& datagram) {
   for (unsigned host = 0; host < plan_.hosts; ++host) {
-    if (cuts_.count({datagram.subnet, datagram.sender, host}) || down_.count({datagram.subnet, host})) continue;
+    if (cuts_.count({datagram.subnet, datagram.sender, host}) || down_.count({datagram.subnet, host}))
+      continue;
     processes_[host]->receive(datagram);
   }
 }
@@ -347,7 +361,8 @@ void Simulation::carry_out(Process& process, const Errand& errand) {
     if (!other || other.get() == &process) continue;
     if (errand.type == Errand::kPublish)
       other->core().add_remote(self.host, self.name, errand.interfaces[0], now_);
-    if (errand.type == Errand::kUnpublish) other->core().remove_remote(self.host, self.name, errand.interfaces[0]);
+    if (errand.type == Errand::kUnpublish)
+      other->core().remove_remote(self.host, self.name, errand.interfaces[0]);
     if (errand.type != Errand::kMonitor || errand.name != other->server().name) continue;
     for (const auto& local : other->core().home().locals)
       process.core().add_remote(errand.host, errand.name, local->what, now_);
@@ -431,7 +446,8 @@ void Simulation::heal() {
   cuts_.clear();
   down_.clear();
   for (const auto& process : processes_) {
-    for (unsigned subnet = 0; subnet < plan_.subnets; ++subnet) process->core().add_local(process->interface(subnet));
+    for (unsigned subnet = 0; subnet < plan_.subnets; ++subnet)
+      process->core().add_local(process->interface(subnet));
   }
   run(kLimit + 6000);
   for (const auto& process : processes_) process->settle();
@@ -444,7 +460,10 @@ void Simulation::close_everything() {
 }
 
 void Simulation::check_agreement() {
-  if (getenv("HA_DEBUG")) for (const auto& process : processes_) printf("== %s start %u\n%s\n", process->server().host.c_str(), process->start(), process->core().text().c_str());
+  if (getenv("HA_DEBUG"))
+    for (const auto& process : processes_)
+      printf("== %s start %u\n%s\n", process->server().host.c_str(), process->start(),
+             process->core().text().c_str());
   for (const auto& process : processes_) process->check_agreement();
 }
 

@@ -16,7 +16,8 @@
 namespace qvx::zelk::ha {
 
 /// A few hosts with several networks between them, and a program on each that connects, sends and closes at
-/// random. Everything happens in one thread, on a clock of its own, and again in the same way for the same seed.
+/// random. Everything happens in one thread, on a clock of its own, and again in the same way for the same
+/// seed.
 class Simulation {
  public:
   struct Plan {
@@ -44,7 +45,7 @@ class Simulation {
   void check_nothing_left();
 
   std::vector<std::string> faults;
-  uint64_t datagrams = 0;  ///< sent so far
+  uint64_t datagrams = 0;                              ///< sent so far
   uint64_t connected = 0, received = 0, restarts = 0;  ///< so that a run can't be empty without notice
 
  private:
