@@ -78,7 +78,9 @@ class Simulation::Process final : public Outside {
   bool send(LocalId local, const Address& to, std::string_view header, std::string_view body) override {
     const Socket& socket = sockets_.at(local);
     if (world_.down_.count({socket.subnet, host_})) return false;
-    world_.post(socket.subnet, host_, socket.address, to, std::string(header).append(body));
+    Address from = socket.address;
+    if (is_same(to, address(kGroup))) from.port = to.port;  // groups may have a socket of their own
+    world_.post(socket.subnet, host_, from, to, std::string(header).append(body));
     return true;
   }
   EndpointId accept(EndpointId listener) override {
