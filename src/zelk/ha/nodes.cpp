@@ -110,7 +110,8 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
     end_process(home_.work, header, net::to_text(from));
 
   PeerPtr peer = find(greeting.from_host, greeting.from_name);
-  if (!peer) peer = make(text(greeting.from_host), text(greeting.from_name), now);
+  if (!peer && has_many_strangers()) return nullptr;
+  if (!peer) peer = reach(text(greeting.from_host), text(greeting.from_name), now);
   if (peer->peer_id == header.from) return peer;
   if (!peer->is_established) {
     peer->take_identifier(header.from);
@@ -126,10 +127,17 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   ZELK_TRACE(home_.work, kFieldHaLower, 0, "src LUID %s, host '%s', haName '%s', does not match node %s",
              id_text(header.from).c_str(), peer->host.c_str(), peer->name.c_str(), peer->text().c_str());
   remove(peer);
-  const PeerPtr anew = make(peer->host, peer->name, now);
+  const PeerPtr anew = reach(peer->host, peer->name, now);
   anew->take_identifier(header.from);
   user_.ended(peer, true, now);
   return anew;
+}
+
+/// Anybody can greet under any number of names.
+bool Nodes::has_many_strangers() const {
+  constexpr int kMost = 256;
+  return std::count_if(peers_.begin(), peers_.end(),
+                       [](const PeerPtr& peer) { return !peer->is_established; }) >= kMost;
 }
 
 Nodes::PeerPtr Nodes::find(const PacketHeader& header) const {

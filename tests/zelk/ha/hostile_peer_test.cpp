@@ -160,6 +160,19 @@ TEST_F(HostilePeerTest, BrokenPacketsChangeNothing) {
   EXPECT_NE(alpha_.core.text(), before);
 }
 
+// Its numbers count from 1 again, so what came under its old identifier must not hide them.
+TEST_F(HostilePeerTest, PeerMayBeginAnewBeforeItKnowsUs) {
+  const std::string greeting = establish_body("delta", "alpha");
+  const uint64_t own = LoneCore::kInstance | 0x66666666, first = 0xdddd000000000001,
+                 second = 0xdddd000000000002;
+  for (uint32_t number = 1; number <= 3; ++number)
+    alpha_.hear(packet({.type = 4, .sequence = number, .from = first}, greeting));
+  alpha_.hear(packet({.type = 4, .sequence = 1, .from = second}, greeting));
+  const std::string message = little(2, 4) + little(216, 4) + field("", 64) + field("server", 64) + "hello";
+  alpha_.hear(packet({.type = 1, .sequence = 2, .to = own, .from = second}, message));
+  EXPECT_EQ(told(), "1:0:hello ");
+}
+
 TEST_F(HostilePeerTest, InterfacesThatMakeNoSenseArePassedOver) {
   const auto entry = [](const std::string& address) {
     return field(address, 32) + field("10.0.0.0", 32) + field("255.255.255.0", 32);

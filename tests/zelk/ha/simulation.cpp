@@ -1,6 +1,7 @@
 #include "zelk/ha/simulation.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 #include "net/address.h"
@@ -137,6 +138,12 @@ class Simulation::Process final : public Outside {
     submit({Request::kSend, id, 0, {}, {}, Request::for_sending(data, false)});
   }
 
+  /// On the first connection.
+  void say_first() {
+    const auto is_live = [](const auto& entry) { return entry.second.is_live; };
+    say(std::find_if(ends_.begin(), ends_.end(), is_live)->first, 100);
+  }
+
   void say_to(const Process& to) {
     const std::string data = "to a port";
     submit({Request::kSend, listener_, 0, to.server(), {}, Request::for_sending(data, true)});
@@ -265,6 +272,7 @@ class Simulation::Process final : public Outside {
         if (std::exchange(end.has_ended, true))
           world_.fault(format("endpoint %u ended twice", unsigned(event.endpoint)));
         end.is_live = false;
+        ++world_.ended;
         return;
       case Event::kClosed:
         end.is_gone = true;
@@ -333,14 +341,10 @@ const Simulation::Process* Simulation::find(uint64_t end) const {
 void Simulation::post(unsigned subnet, unsigned sender, const Address& from, const Address& to,
                       std::string bytes) {
   ++datagrams;
-  if (getenv("HA_DEBUG") && now_ >= atoi(getenv("HA_DEBUG"))) {
-    try {
-      auto p = read_packet(Work(LibraryContext::silent()), bytes, from);
-      printf("%lld net%u host%u %s -> %s%s %s\n", (long long)now_, subnet, sender, net::to_text(from).c_str(),
-             net::to_text(to).c_str(), down_.count({subnet, sender}) ? " DOWN" : "",
-             header_text(p.header).c_str() + 14);
-    } catch (...) {
-    }
+  if (now_ >= plan_.shown_from) {
+    const Packet packet = read_packet(Work(LibraryContext::silent()), bytes, from);
+    std::printf("%lld ms: %s -> %s %s\n", static_cast<long long>(now_), net::to_text(from).c_str(),
+                net::to_text(to).c_str(), header_text(packet.header).c_str());
   }
   const auto shared = std::make_shared<const std::string>(std::move(bytes));
   for (int copies = happens(doubles_) ? 2 : 1; copies > 0; --copies) {
@@ -359,15 +363,19 @@ void Simulation::deliver(const Datagram& datagram) {
 
 void Simulation::carry_out(Process& process, const Errand& errand) {
   const Destination self = process.server();
+  if (errand.type == Errand::kMonitor) monitors_.insert({self.name, errand.name});
   for (const auto& other : processes_) {
     if (!other || other.get() == &process) continue;
+    const Destination whom = other->server();
+    if (errand.type == Errand::kMonitor && errand.name == whom.name) {
+      for (const auto& local : other->core().home().locals)
+        process.core().add_remote(whom.host, whom.name, local->what, now_);
+    }
+    if (!monitors_.count({whom.name, self.name})) continue;
     if (errand.type == Errand::kPublish)
       other->core().add_remote(self.host, self.name, errand.interfaces[0], now_);
     if (errand.type == Errand::kUnpublish)
       other->core().remove_remote(self.host, self.name, errand.interfaces[0]);
-    if (errand.type != Errand::kMonitor || errand.name != other->server().name) continue;
-    for (const auto& local : other->core().home().locals)
-      process.core().add_remote(errand.host, errand.name, local->what, now_);
   }
 }
 
@@ -388,6 +396,24 @@ void Simulation::step(Millis end) {
 void Simulation::run(Millis time) {
   const Millis end = now_ + time;
   while (now_ < end && faults.empty()) step(end);
+}
+
+Millis Simulation::time_until(const std::function<bool()>& condition) {
+  const Millis begin = now_;
+  while (!condition() && now_ < begin + 60000) {
+    step(begin + 60000);
+    for (const auto& process : processes_) process->settle();
+  }
+  return now_ - begin;
+}
+
+void Simulation::connect() { processes_[0]->connect(*processes_[1]); }
+
+void Simulation::say() { processes_[0]->say_first(); }
+
+void Simulation::cut(unsigned subnet) {
+  cuts_.insert({subnet, 0, 1});
+  cuts_.insert({subnet, 1, 0});
 }
 
 void Simulation::act() {
@@ -462,10 +488,6 @@ void Simulation::close_everything() {
 }
 
 void Simulation::check_agreement() {
-  if (getenv("HA_DEBUG"))
-    for (const auto& process : processes_)
-      printf("== %s start %u\n%s\n", process->server().host.c_str(), process->start(),
-             process->core().text().c_str());
   for (const auto& process : processes_) process->check_agreement();
 }
 

@@ -26,6 +26,7 @@ class Simulation {
     unsigned hosts = 2, subnets = 2;
     uint32_t most_sends = 100;
     Sequence first_number = 0;
+    Millis shown_from = kNever;  ///< prints every packet from then on
   };
 
   explicit Simulation(const Plan& plan);
@@ -38,6 +39,14 @@ class Simulation {
   void heal();
 
   void run(Millis time);
+  Millis time_until(const std::function<bool()>& condition);  ///< at most a minute
+
+  // Between the first two hosts.
+  void connect();
+  void say();                 ///< on the connection
+  void cut(unsigned subnet);  ///< nobody is told
+  void restart_peer() { start(1); }
+
   void close_everything();
 
   /// All that must hold when nothing happens any more. Complaints end up in `faults`.
@@ -45,8 +54,9 @@ class Simulation {
   void check_nothing_left();
 
   std::vector<std::string> faults;
-  uint64_t datagrams = 0;                              ///< sent so far
-  uint64_t connected = 0, received = 0, restarts = 0;  ///< so that a run can't be empty without notice
+  uint64_t datagrams = 0;  ///< sent so far
+  uint64_t connected = 0, received = 0, ended = 0,
+           restarts = 0;  ///< so that a run can't be empty without notice
 
  private:
   class Process;
@@ -87,6 +97,7 @@ class Simulation {
   Millis delay_ = 1;
   std::set<std::tuple<unsigned, unsigned, unsigned>> cuts_;  ///< subnet, from, to: nothing passes, silently
   std::set<std::pair<unsigned, unsigned>> down_;             ///< subnet, host: sending fails
+  std::set<std::pair<std::string, std::string>> monitors_;   ///< who asked the daemon about whom
   std::map<uint64_t, std::vector<uint32_t>> sent_;           ///< sizes, by who sent
 };
 

@@ -10,7 +10,8 @@
 namespace qvx::zelk::ha {
 namespace {
 
-/// HA_SEEDS asks for more runs than the few hundred of every day, HA_FIRST_SEED for others.
+/// HA_SEEDS asks for more runs than the few hundred of every day, HA_FIRST_SEED for others, and HA_SHOW for
+/// the packets from some millisecond on.
 uint32_t number_from(const char* name, uint32_t otherwise) {
   const char* const text = std::getenv(name);
   return text ? to_number<uint32_t>(text).value_or(otherwise) : otherwise;
@@ -29,6 +30,7 @@ TEST_P(SimulationTest, ConnectionsSurviveOrEndOnBothSides) {
   for (uint32_t seed = first; seed < first + count; ++seed) {
     Simulation::Plan plan = GetParam().plan;
     plan.seed = seed;
+    if (std::getenv("HA_SHOW")) plan.shown_from = number_from("HA_SHOW", 0);
     Simulation simulation(plan);
     simulation.rage(30000);
     simulation.heal();
@@ -62,6 +64,41 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
                                          Case{"NumbersBeginAnew", {0, true, 2, 2, 100, UINT32_MAX - 30}},
                                          Case{"WithDaemon", {0, false, 3, 2, 4, 0}}),
                          [](const auto& info) { return info.param.name; });
+
+class PauseTest : public testing::TestWithParam<bool> {
+ protected:
+  Simulation simulation_{{1, GetParam(), 2, 2}};
+};
+
+TEST_P(PauseTest, CutNetworkHardlyDelaysMessages) {
+  simulation_.connect();
+  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > 0; }), 20);
+  simulation_.run(500);
+  simulation_.cut(0);
+  Millis longest = 0, all = 0;
+  for (int i = 0; i < 200; ++i) {
+    const uint64_t before = simulation_.received;
+    simulation_.say();
+    const Millis took = simulation_.time_until([&] { return simulation_.received > before; });
+    longest = std::max(longest, took);
+    all += took;
+  }
+  EXPECT_LE(longest, 50);
+  EXPECT_LE(all, 400);
+}
+
+TEST_P(PauseTest, RestartOfThePeerIsNoticed) {
+  simulation_.connect();
+  simulation_.time_until([&] { return simulation_.received > 0; });
+  simulation_.restart_peer();
+  EXPECT_LE(simulation_.time_until([&] { return simulation_.ended == 1; }), 7000);
+  const uint64_t before = simulation_.received;
+  simulation_.connect();
+  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > before; }), 100);
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, PauseTest, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Bootstrap" : "WithDaemon"; });
 
 }  // namespace
 }  // namespace qvx::zelk::ha

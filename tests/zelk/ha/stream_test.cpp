@@ -40,6 +40,9 @@ TEST(OutgoingTest, MessagesAreCutIntoFullPackets) {
     for (uint32_t i = 0; i < parts; ++i) whole += message->part(i);
     EXPECT_EQ(whole, message->body);
   }
+  EXPECT_EQ(parts_of(kMostParts * kMostData - 1), kMostParts);
+  EXPECT_GT(parts_of(kMostParts * kMostData), kMostParts);
+  EXPECT_GT(parts_of(UINT32_MAX + uint64_t(10)), kMostParts);
 }
 
 TEST(OutgoingTest, WhatHasANumberIsNeverTakenBack) {
