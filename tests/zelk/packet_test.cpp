@@ -228,6 +228,29 @@ TEST(Framing, SendsMessagesOfTheOlderLayerAsTheyAre) {
   EXPECT_EQ(send(others.endpoint, std::string(47, 0)), uint32_t(zelkretProtocolFailed));
 }
 
+TEST(Framing, DropsDatagramsThatHoldNoWholeMessage) {
+  const Started library;
+  const Handle context = make_context(), endpoint = make_endpoint(context, "udp://127.0.0.1", ZELK_FRAMED);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(uint16_t(std::stoi(text_of(endpoint, "port"))));
+  Socket peer = Socket::open(SOCK_DGRAM);
+  peer.connect(address);
+  for (const std::string& datagram :
+       {message("one"), message("half").substr(0, 26), message("bad", 27, "zelkPKHX"),
+        message("two").substr(0, 9), message("two") + message("three"), std::string(), message("four")}) {
+    peer.send(datagram.data(), datagram.size());
+  }
+  for (const char* const expected : {"one", "two", "three", "four"}) {
+    char room[100];
+    void* place = room;
+    uint32_t received = 0;
+    ASSERT_EQ(zelkRecvSyncF(ZELK_HERE, endpoint, &place, sizeof room, &received, nullptr, 0, 0), 0u);
+    EXPECT_EQ(std::string(room, received), expected);
+  }
+}
+
 TEST(Framing, CountsNothingOfAFailedSend) {
   const Started library;
   const Handle context = make_context();

@@ -106,6 +106,7 @@ struct Request {
   PacketInfo packet;
   uint32_t header_size = 0;  ///< sends: bytes of headers that have to go out before the data
   std::string owned;         ///< sends: bytes of a module's own message
+  bool is_started = false;   ///< sends: the transport has tried it
 
   // Receives
   Buffer buffer;

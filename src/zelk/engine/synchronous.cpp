@@ -86,8 +86,10 @@ class Loan {
   Loan(const Loan&) = delete;
   ~Loan() { take_back(); }
 
-  /// Only to a module that nobody but the caller gets its bytes from: others would see a part of something.
+  /// Only to a module that nobody but the caller gets its bytes from: others would see a part of something. A
+  /// datagram must find all its room, whatever the caller has.
   void lend(void* buffer, uint32_t length) {
+    if (!endpoint_.is(Endpoint::kNeedsConnection)) return;
     Request* const request = endpoint_.receive_to_lend();
     const Module* const holder = request ? request->holder : nullptr;
     if (!holder || !holder->row.operations.lend || holder->above != endpoint_.top()) return;
