@@ -123,7 +123,7 @@ inline constexpr MessageRow kVorelMessages[] = {
     {2320, Severity::error, "A cluster profile has no sequence number"},
     {2322, Severity::error, "There is no local cache for cluster profiles"},
     {2323, Severity::error, "The caches for cluster profiles could not be set up"},
-    {2342, Severity::error, "The cluster profile could not be changed on all nodes: %s: %s"},
+    {2342, Severity::error, "The profile daemon refused a request: %s: %s"},
     {7000, Severity::info, "The call succeeded"},
     {7001, Severity::error, "The call failed"},
     {7002, Severity::error, "There is not enough memory"},

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "profile/profile.h"
+#include "qvx/clskiveo_network.h"
+
+namespace qvx::profile {
+
+/// A daemon's address, taken apart: "ipc://NAME" or "tcp://HOST:PORT".
+struct DaemonAddress {
+  /// Throws Failure, with `wrong` saying what is not right.
+  DaemonAddress(const Context& context, const char* url, const char*& wrong);
+
+  std::string url;
+  std::string scheme;
+  std::string host, port;  ///< only of "tcp"
+  bool is_tcp = false;
+  bool has_plain_name = false;  ///< the host is a name without a domain
+};
+
+/// The addresses at which a daemon may be found that cannot be reached under its host's name: first those in
+/// private networks of the profile, then those in public ones; all of them without a profile.
+class AlternateAddresses {
+ public:
+  AlternateAddresses(const Context& context, const DaemonAddress& address,
+                     const std::shared_ptr<Profile>& profile);
+  AlternateAddresses(const AlternateAddresses&) = delete;
+  ~AlternateAddresses();
+
+  /// The next one as a URL; nothing behind the last one.
+  std::optional<std::string> next();
+
+ private:
+  enum Mark : uint32_t { kPublic = 1, kPrivate = 2, kPrimary = 4, kTried = 8 };
+
+  bool resolve();
+  void mark_primary();
+  bool mark_by_profile(const std::shared_ptr<Profile>& profile);
+  bool mark_network(const clskiveox_netintf& network);
+  clsinet_nodeaddr* choose(uint32_t mark) const;
+
+  const Context& context_;
+  const DaemonAddress& address_;
+  clsinet_nodedata node_{};
+  bool uses_profile_ = false;
+};
+
+}  // namespace qvx::profile

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+
+#include "profile/message.h"
+
+namespace qvx::profile {
+
+/// Where messages go to and come from: a connected endpoint that belongs to the caller. Calls throw Failure.
+class MessageChannel {
+ public:
+  MessageChannel(const Context& context, uint64_t endpoint) : context_(context), endpoint_(endpoint) {}
+
+  void send(Message& message, uint32_t half);
+  /// Returns what a failure that the message reports means.
+  uint32_t receive(Message& message, uint32_t half);
+  void send_http_failure(const char* status);
+
+ private:
+  void send(std::string_view bytes, uint32_t status_of_failure, const char* what);
+  /// Receives the next piece; empty for a client that left without a request.
+  std::string receive_piece(size_t longest);
+
+  const Context& context_;
+  const uint64_t endpoint_;
+};
+
+/// A connection to a daemon.
+class DaemonConnection {
+ public:
+  /// Throws Failure: CLSKIVEO_NO_DAEMON. `flags` are those of clskiveom_connect.
+  DaemonConnection(const Context& context, const char* url, const std::shared_ptr<Profile>& profile,
+                   uint32_t flags);
+  DaemonConnection(const DaemonConnection&) = delete;
+  ~DaemonConnection();
+
+  uint64_t endpoint() const { return endpoint_; }
+
+  /// Gives both objects to the caller.
+  void release(uint64_t& endpoint, uint64_t& address);
+
+ private:
+  uint32_t connect(const std::string& url, const std::string& scheme);
+  void close();
+
+  const Context& context_;
+  uint64_t endpoint_ = 0, address_ = 0;
+};
+
+/// Sends a request to a daemon and receives the reply, again while the daemon asks for it. Throws Failure.
+void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile);
+
+}  // namespace qvx::profile
