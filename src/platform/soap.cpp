@@ -5,7 +5,8 @@ namespace {
 
 xml::Node* child(const xml::Node* parent, std::string_view local) {
   xml::Node* node = parent ? parent->first_child() : nullptr;
-  while (node && !(node->is_element() && node->uri() && *node->uri() == kUri && *node->name()->local == local))
+  while (node &&
+         !(node->is_element() && node->uri() && *node->uri() == kUri && *node->name()->local == local))
     node = node->next();
   return node;
 }

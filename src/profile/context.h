@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "profile/daemon_urls.h"
 #include "profile/failure.h"
 #include "qvx/clskiveo.h"
 
@@ -87,6 +88,7 @@ class Context {
   std::shared_ptr<clsxdsigctx> signatures;
   const std::unique_ptr<Security> security;  ///< has no keys without communication
   const std::unique_ptr<Caches> caches;
+  mutable DaemonUrls daemons;
 
   std::atomic<bool> is_daemon = false;
   std::atomic<bool> has_registry = false;  ///< the cluster's registry can be used

@@ -51,16 +51,17 @@ DaemonAddress::DaemonAddress(const Context& context, const char* given, const ch
 }
 
 AlternateAddresses::AlternateAddresses(const Context& context, const DaemonAddress& address,
-                     const std::shared_ptr<Profile>& profile)
+                                       const std::shared_ptr<Profile>& profile)
     : context_(context), address_(address) {
   if (!resolve()) return;
   mark_primary();
   uses_profile_ = profile && mark_by_profile(profile);
   if (profile && !uses_profile_) {
-    KIVEO_TRACE(context_, 0,
-                "Warning: profile %p was not used in alt conn resolution of \"%s\" - all resolved IPs will be "
-                "considered",
-                static_cast<void*>(profile.get()), address_.host.c_str());
+    KIVEO_TRACE(
+        context_, 0,
+        "Warning: profile %p was not used in alt conn resolution of \"%s\" - all resolved IPs will be "
+        "considered",
+        static_cast<void*>(profile.get()), address_.host.c_str());
   }
 }
 
@@ -165,8 +166,7 @@ std::optional<std::string> AlternateAddresses::next() {
   chosen->marks |= kTried;
   const std::string text = text_of(chosen->address);
   const bool needs_brackets = chosen->address.type == CLSINET_IPV6;
-  const std::string url =
-      "tcp://" + (needs_brackets ? "[" + text + "]" : text) + ":" + address_.port;
+  const std::string url = "tcp://" + (needs_brackets ? "[" + text + "]" : text) + ":" + address_.port;
   KIVEO_TRACE(context_, 4, "Using %s to connect to %s (%s)", url.c_str(), address_.host.c_str(),
               address_.url.c_str());
   return url;

@@ -40,7 +40,8 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
     KIVEO_TRACE_RESULT(context_, 3, status, "no alt connect to \"%s\" - not tcp or no req",
                        address.url.c_str());
   } else if (!address.has_plain_name) {
-    KIVEO_TRACE_RESULT(context_, 3, status, "no alt connect to \"%s\" - ip or fqdn name", address.url.c_str());
+    KIVEO_TRACE_RESULT(context_, 3, status, "no alt connect to \"%s\" - ip or fqdn name",
+                       address.url.c_str());
   } else {
     AlternateAddresses alternates(context_, address, flags & CLSKIVEOM_BY_PROFILE ? profile : nullptr);
     for (int attempt = 2; may_be_elsewhere(status); ++attempt) {
@@ -85,8 +86,8 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
     return fail(result, "zelkEndpoint");
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
     return fail(result, "zelkAddress");
-  for (const auto& [name, limit] :
-       {std::pair("timeout.syncConnect", kConnectLimit), std::pair("timeout.syncRecv", kReceiveLimit)}) {
+  for (const auto& [name, limit] : {std::pair("timeout.syncConnect", kConnectLimit),
+                                    std::pair("timeout.syncRecv", time_source.length(kReceiveLimit))}) {
     if (const auto result = zelkSetAttributeNativeF(ZELK_HERE, endpoint_, name, &limit, sizeof limit, 0))
       return fail(result, name);
   }

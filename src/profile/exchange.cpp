@@ -32,8 +32,8 @@ DaemonConnection connect_for(const Message& message, const char* url,
                              const std::shared_ptr<Profile>& profile) try {
   return DaemonConnection(message.context(), url, profile, CLSKIVEOM_ALTERNATES | CLSKIVEOM_BY_PROFILE);
 } catch (const Failure& failure) {
-  KIVEO_TRACE_RESULT(message.context(), 0, failure.status, "Failed to connect to call url \"%s\", msg=%p", url,
-                     static_cast<const void*>(&message));
+  KIVEO_TRACE_RESULT(message.context(), 0, failure.status, "Failed to connect to call url \"%s\", msg=%p",
+                     url, static_cast<const void*>(&message));
   throw;
 }
 
@@ -72,8 +72,9 @@ void MessageChannel::send(std::string_view bytes, uint32_t status_of_failure, co
     KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkSendSync(ep) %s send failed len=%u", zelkretTranslate(result),
                 result, what, unsigned(bytes.size()));
     const uint32_t status = status_of_zelk(result);
-    throw Failure(status_of_failure ? status_of_failure
-                                    : status == CLSKIVEO_COMM_TIMEOUT ? uint32_t(CLSKIVEO_CALL_AGAIN) : status);
+    throw Failure(status_of_failure                 ? status_of_failure
+                  : status == CLSKIVEO_COMM_TIMEOUT ? uint32_t(CLSKIVEO_CALL_AGAIN)
+                                                    : status);
   }
   if (sent != bytes.size()) {
     KIVEO_FAIL(context_, CLSKIVEO_CALL_AGAIN, "%s sent incomplete (%u of %u)", what, sent,
@@ -85,8 +86,8 @@ void MessageChannel::send(Message& message, uint32_t half) {
   const bool is_request = half == CLSKIVEOM_REQUEST;
   std::string text = text_of(message.document(half));
   if (text.empty()) {
-    KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_TOO_BIG, "failed to serialize %s %p - empty msg", half_name(half),
-                       static_cast<void*>(&message));
+    KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_TOO_BIG, "failed to serialize %s %p - empty msg",
+                       half_name(half), static_cast<void*>(&message));
     if (is_request) throw Failure(CLSKIVEO_TOO_BIG);
     message.add_failure(CLSKIVEO_TOO_BIG);
   }
@@ -114,8 +115,8 @@ std::string MessageChannel::receive_piece(size_t longest) {
   void* place = bytes.data();
   uint32_t length = 0;
   char sender[256] = "";
-  const uint32_t result = zelkRecvSyncF(ZELK_HERE, endpoint_, &place, uint32_t(longest), &length, sender,
-                                        sizeof sender, 0);
+  const uint32_t result =
+      zelkRecvSyncF(ZELK_HERE, endpoint_, &place, uint32_t(longest), &length, sender, sizeof sender, 0);
   if (result == zelkretConnectionLost) return {};
   if (result != zelkretSuccess) {
     KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkRecvSync(ep,'%s') rlen=%u", zelkretTranslate(result), result,
@@ -182,9 +183,8 @@ uint32_t clskiveom_sendMsg(clskiveocx* context, uint64_t endpoint, clskiveom* me
 
 uint32_t clskiveom_receiveMsg(clskiveocx* context, uint64_t endpoint, clskiveom** message, uint32_t half) {
   const auto owner = look_up<Context>(context);
-  return on_message(context, message, __func__, [&](Message& found) {
-    return MessageChannel(*owner, endpoint).receive(found, half);
-  });
+  return on_message(context, message, __func__,
+                    [&](Message& found) { return MessageChannel(*owner, endpoint).receive(found, half); });
 }
 
 uint32_t clskiveom_sendResponseHttpErr(clskiveocx* context, uint64_t endpoint, const char* status) {

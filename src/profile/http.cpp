@@ -39,9 +39,8 @@ std::string http_request(std::string_view host, size_t length) {
 }
 
 std::string http_reply(std::string_view host, size_t length) {
-  return format(
-      "HTTP/1.0 200 OK\r\nHost: %.*s\r\nServer: KiveoD/1.0\r\n%s\r\nContent-Length: %zu\r\n\r\n",
-      int(host.size()), host.data(), kContentType.data(), length);
+  return format("HTTP/1.0 200 OK\r\nHost: %.*s\r\nServer: KiveoD/1.0\r\n%s\r\nContent-Length: %zu\r\n\r\n",
+                int(host.size()), host.data(), kContentType.data(), length);
 }
 
 std::string http_failure(std::string_view host, std::string_view status) {

@@ -22,11 +22,12 @@ xml::Node& append_element(xml::Node& parent, const char* name) {
   return *parent.last_child();
 }
 
-/// The document element of a profile, as a new node of another document.
-xml::OwnedNode copy_of_profile(const Context& context, const xml::Node& document) try {
+/// Appends a copy of a profile's document element.
+void append_profile(const Context& context, xml::Node& element, const xml::Node& document) try {
   std::string text;
   write_tree(document, text);
-  return xml::parse(text)->root()->detach();
+  const auto copy = xml::parse(text);
+  element.insert(copy->root()->detach());
 } catch (const xml::ParseError& error) {
   KIVEO_FAIL(context, CLSKIVEO_ERR, "makeMsg failed: profile cannot be copied: %s", error.what());
 }
@@ -43,7 +44,8 @@ xml::Document* Message::find(uint32_t half) const {
 xml::Document& Message::document(uint32_t half) const {
   xml::Document* const document = find(half);
   if (!document) {
-    KIVEO_TRACE(*context_, 0, "Msg=%p has no soap dom req type=%d", static_cast<const void*>(this), int(half));
+    KIVEO_TRACE(*context_, 0, "Msg=%p has no soap dom req type=%d", static_cast<const void*>(this),
+                int(half));
     throw Failure(CLSKIVEO_ERR);
   }
   return *document;
@@ -62,7 +64,8 @@ void Message::clear(uint32_t half) {
 
 void Message::write(const MessageContent& content) {
   if (!is_type(content.type)) {
-    KIVEO_FAIL(*context_, CLSKIVEO_ERR, "invalid msgtype %u in msg %p", content.type, static_cast<void*>(this));
+    KIVEO_FAIL(*context_, CLSKIVEO_ERR, "invalid msgtype %u in msg %p", content.type,
+               static_cast<void*>(this));
   }
   auto document = soap::make_message();
   xml::Node& element = append_element(*soap::body(*document), "Kiveo-Message");
@@ -81,7 +84,7 @@ void Message::write(const MessageContent& content) {
   claim("ClaimedName", content.claims.cluster);
   claim("ClaimedAuthority", content.claims.authority);
   claim("ClaimedVersion", content.claims.version);
-  if (content.profile) element.insert(copy_of_profile(*context_, *content.profile));
+  if (content.profile) append_profile(*context_, element, *content.profile);
   place(is_request(content.type) ? CLSKIVEOM_REQUEST : CLSKIVEOM_REPLY) = std::move(document);
 }
 
@@ -101,8 +104,8 @@ uint32_t Message::read(std::string_view text, uint32_t half) {
 
   const auto fault = soap::find_fault(*document);
   if (!fault) return CLSKIVEO_OK;
-  KIVEO_TRACE(*context_, 0, "Msg-%s has soap fault %s (%s) [uri \"%s\"]", half_name(half), fault->code.c_str(),
-              fault->reason.c_str(), fault->uri.c_str());
+  KIVEO_TRACE(*context_, 0, "Msg-%s has soap fault %s (%s) [uri \"%s\"]", half_name(half),
+              fault->code.c_str(), fault->reason.c_str(), fault->uri.c_str());
   if (fault->uri != kErrorUri) {
     KIVEO_TRACE(*context_, 0, "Foreign uri \"%s\" in soap fault of msg-%s %p", fault->uri.c_str(),
                 half_name(half), static_cast<void*>(this));

@@ -167,8 +167,9 @@ uint32_t clskiveo_msgGetProfile(clskiveocx* context, qvx_xml* xml, const qvx_xml
 
 uint32_t clskiveom_newWiredMsg(clskiveocx* context, const char* text, uint32_t length, uint32_t half,
                                clskiveom** handle) {
-  return on_message(context, handle, __func__,
-                    [&](Message& message) { return message.read({text, text ? length : 0}, half); });
+  return on_message(context, handle, __func__, [&](Message& message) {
+    return message.read({text, text ? length : 0}, half);
+  });
 }
 
 void clskiveom_dumpMsg(clskiveocx* handle, uint32_t level, clskiveom* message) {
@@ -177,8 +178,8 @@ void clskiveom_dumpMsg(clskiveocx* handle, uint32_t level, clskiveom* message) {
   if (context->trace_level < level) return;
   KIVEO_TRACE(*context, level, "kiveomsg %p gcx=%p", static_cast<void*>(message), static_cast<void*>(handle));
   result_of([&] {
-    for (const auto& [half, title] : {std::pair(CLSKIVEOM_REQUEST, "--> XML in tmsg"),
-                                      std::pair(CLSKIVEOM_REPLY, "<-- XML in rmsg")}) {
+    for (const auto& [half, title] :
+         {std::pair(CLSKIVEOM_REQUEST, "--> XML in tmsg"), std::pair(CLSKIVEOM_REPLY, "<-- XML in rmsg")}) {
       const xml::Document* const document = found->find(half);
       if (!document) continue;
       KIVEO_TRACE(*context, level, "%s", title);

@@ -85,8 +85,8 @@ class PartsReader {
       KIVEO_FAIL(context_, CLSKIVEO_XML_NWF, "no msg args %s %p", "Arguments", place());
     }
     if (found.size() > 1) {
-      KIVEO_TRACE(context_, 0, "kiveo elt %p has more than one %s elt (%d entries). Only first used.", place(),
-                  "Arguments", int(found.size()));
+      KIVEO_TRACE(context_, 0, "kiveo elt %p has more than one %s elt (%d entries). Only first used.",
+                  place(), "Arguments", int(found.size()));
     }
     if (!found.front()->first_attribute()) {
       KIVEO_FAIL(context_, CLSKIVEO_XML_NWF, "no attrs in %s kiveo elt %p", "Arguments", place());

@@ -8,8 +8,8 @@
 namespace qvx::profile {
 namespace {
 
-constexpr std::array kTypes{"",           "get-profile",  "get-response", "put-profile",
-                            "put-response", "kill", "kill-response"};
+constexpr std::array kTypes{"",     "get-profile",  "get-response", "put-profile", "put-response",
+                            "kill", "kill-response"};
 
 struct Result {
   const char* text;

@@ -11,7 +11,9 @@ namespace qvx::profile {
 const char* type_text(uint32_t type);
 /// 0 for an unknown text.
 uint32_t read_type(std::string_view text);
-constexpr bool is_type(uint32_t type) { return type >= CLSKIVEOM_GET_PROFILE && type <= CLSKIVEOM_KILL_RESPONSE; }
+constexpr bool is_type(uint32_t type) {
+  return type >= CLSKIVEOM_GET_PROFILE && type <= CLSKIVEOM_KILL_RESPONSE;
+}
 constexpr bool is_request(uint32_t type) { return type % 2 == 1; }
 
 const char* result_text(uint32_t result);

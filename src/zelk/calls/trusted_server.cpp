@@ -15,7 +15,8 @@ bool is_trusted_server(uint64_t handle) {
   const Locked hold(work, *use.get());
   const Module* module = endpoint->top();
   while (module && !dynamic_cast<NetworkEnd*>(module->data.get())) module = module->below;
-  return module && module->get<NetworkEnd>().line && qvx::is_trusted_server(module->get<NetworkEnd>().line->fd());
+  return module && module->get<NetworkEnd>().line &&
+         qvx::is_trusted_server(module->get<NetworkEnd>().line->fd());
 }
 
 }  // namespace qvx::zelk

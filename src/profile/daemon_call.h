@@ -1,0 +1,35 @@
+#pragma once
+
+#include "profile/message.h"
+
+namespace qvx::profile {
+
+/// One call to a daemon.
+struct DaemonCall {
+  uint32_t type;         ///< CLSKIVEOM_GET_PROFILE, CLSKIVEOM_PUT_PROFILE or CLSKIVEOM_KILL
+  std::string url = {};  ///< empty: this node's daemon
+  std::string discovery = {};
+  std::shared_ptr<Profile> profile = {};  ///< to be sent, or null
+  uint32_t flags = 0;
+  bool verifies = true;
+  Claims claims = {};
+};
+
+struct DaemonReply {
+  uint32_t status = CLSKIVEO_OK;
+  std::shared_ptr<Profile> profile = {};  ///< null when the daemon sent none
+};
+
+/// Makes the call. A reply that refuses is no exception when it brings a profile. Throws Failure.
+DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call);
+
+/// Claims what the caller left open: host and authority of the context, name and version of the profile.
+Claims complete(const Context& context, Profile* profile, Claims claims);
+
+/// Makes sure that this node's daemon is known, and returns its URL. Throws Failure.
+std::string find_local_daemon(const Context& context);
+
+/// The URL that this node's daemon has when it runs.
+std::string local_daemon_url(const Context& context);
+
+}  // namespace qvx::profile
