@@ -16,6 +16,8 @@
 //   clskiveo_profile.h  profiles: their text, document and version, and the values in them
 //   clskiveo_signature.h  signing profiles and telling who did
 //   clskiveo_network.h  the networks of a profile
+//   clskiveo_daemon.h   getting profiles from the profile daemon
+//   clskiveo_discovery.h  finding daemons on other nodes
 //   clskiveo_cache.h    cached profiles
 //   clskiveo_key.h      wallets and keys
 //   clskiveo_tools.h    small helpers

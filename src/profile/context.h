@@ -81,7 +81,7 @@ class Context {
   const clscb callbacks;
   clsdcid* const component;
   std::shared_ptr<rd_cx> discovery;  ///< null without discovery
-  std::mutex discovery_mutex;
+  mutable std::mutex discovery_mutex;
   std::shared_ptr<qvx_xml> xml;
   std::shared_ptr<clsinetctx> network;
   uint64_t zelk = 0;  ///< 0 without communication

@@ -1,0 +1,36 @@
+#ifndef QVX_CLSKIVEO_DISCOVERY_H
+#define QVX_CLSKIVEO_DISCOVERY_H
+
+#include "qvx/clskiveo.h"
+
+// Finding the services that profile daemons and others register.
+
+/// How results are given; identifiers by default.
+enum {
+  CLSKIVEO_FIND_URLS = 0x2,   ///< texts
+  CLSKIVEO_FIND_HOSTS = 0x4,  ///< texts: the nodes
+};
+#define CLSKIVEO_FIND_OTHERS 0x1u  ///< flag: leave out this node, unless hosts are named
+
+/// Adds to `results` what is found, each once. `limit` is in milliseconds for each step, of which there are
+/// two for a try and each instance; 0 gives answers their usual time. `tries` 0 is 2. `service` may be null
+/// for the profile daemon. Only those of a cluster and of `count` hosts count, when these are not null. The
+/// cluster matters for profile daemons only. A list of identifiers is destroyed with
+/// clskiveou_rdlDestroySIL (qvx/clskiveo_tools.h).
+QVX_API uint32_t clskiveo_findSrv2(clskiveocx* context, uint32_t limit, uint32_t tries, const char* service,
+                                   const char* cluster, const char* const* hosts, uint32_t count,
+                                   uint32_t flags, uint32_t form, rdl* results);
+
+/// The same in a simple form: `seconds` for each step, one host or null, and URLs.
+QVX_API uint32_t clskiveo_findSrv(clskiveocx* context, uint32_t seconds, const char* service,
+                                  const char* host, uint32_t flags, rdl* results);
+
+/// Drives the context's discovery, which others may use meanwhile. Ends with the time, with discovery or with
+/// the context.
+QVX_API void clskiveo_rd_cxWork_Safe(clskiveocx* context, uint32_t milliseconds);
+
+/// Whether the name that a service was registered under ends with " on HOST", and whether it's a local one.
+QVX_API uint32_t clskiveo_chkHostNameInUnivPart(clskiveocx* context, rdsi* identifier, const char* host,
+                                                uint32_t* match, uint32_t* local);
+
+#endif
