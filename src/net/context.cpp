@@ -10,6 +10,7 @@
 #include "base/exception_context.h"
 #include "diag/line_prefix.h"
 #include "net/failure.h"
+#include "net/profile_networks.h"
 #include "platform/handle_table.h"
 #include "platform/text.h"
 #include "qvx/clscfp.h"
@@ -33,7 +34,7 @@ QVX_PRINTF(1, 0) std::string line(const char* format, va_list arguments) {
 }  // namespace
 
 Context::Context(const clscb* callbacks, uint32_t flags)
-    : flags(flags), callbacks_(callbacks ? *callbacks : clscb{}) {
+    : flags(flags), networks(std::make_unique<ProfileNetworks>(*this)), callbacks_(callbacks ? *callbacks : clscb{}) {
   const clscb& standard = *clskgcbGetDefaultCallbacks();
   if (!callbacks_.allocf || !callbacks_.freef) {
     callbacks_.memctx = standard.memctx;
@@ -52,6 +53,7 @@ Context::Context(const clscb* callbacks, uint32_t flags)
 }
 
 Context::~Context() {
+  networks.reset();
   if (has_log_) clscfpterm(nullptr);
 }
 

@@ -12,6 +12,8 @@
 
 namespace qvx::net {
 
+class ProfileNetworks;
+
 /// What stands behind a clsinetctx.
 class Context {
  public:
@@ -30,6 +32,7 @@ class Context {
 
   std::atomic<uint32_t> trace_level = 2;
   const uint32_t flags;
+  std::unique_ptr<ProfileNetworks> networks;
 
  private:
   clscb callbacks_;  // without a trace writer when the lines go to the log

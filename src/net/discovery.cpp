@@ -7,6 +7,7 @@
 #include "net/context.h"
 #include "net/definitions.h"
 #include "net/failure.h"
+#include "net/profile_networks.h"
 #include "net/selection.h"
 #include "platform/interfaces.h"
 #include "qvx/clsu.h"
@@ -47,7 +48,7 @@ std::optional<std::string> development_networks(const Context& context) {
 
 /// The definitions that the choice is made by.
 InterfaceEntries definitions(const Context& context, const Choice& choice,
-                             const InterfaceEntries& discovered) {
+                             const InterfaceEntries& discovered, uint32_t flags) {
   InterfaceEntries result;
   if (choice.is_literal) {
     copy_all(discovered, result);
@@ -58,7 +59,7 @@ InterfaceEntries definitions(const Context& context, const Choice& choice,
   if (const auto networks = development_networks(context)) {
     result = development_definitions(context, *networks);
   } else if (wanted.of_networks) {
-    throw Failure{clsretNotSupported, "clsinet_IntReadKiveo"};
+    result = context.networks->read(flags);
   }
   if (wanted.of_haip) add_haip_definitions(context, choice.include, discovered, result);
   return result;
@@ -82,7 +83,7 @@ uint32_t clsinet_GetNetData(clsinetctx* handle, const char* name, const char* co
     auto made = std::make_unique<NetData>();
     made->discovered = discover();
     const Choice choice(*context, name, include, exclude, flags);
-    made->definitions = definitions(*context, choice, made->discovered);
+    made->definitions = definitions(*context, choice, made->discovered, flags);
     select(*context, choice, *made);
     *netdata = made.release();
     return clsretSuccess;
