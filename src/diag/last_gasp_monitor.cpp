@@ -4,24 +4,21 @@
 
 #include <array>
 #include <atomic>
-#include <cerrno>
-#include <cstdarg>
 #include <optional>
 #include <thread>
 
 #include "base/exception_layer.h"
+#include "diag/cluster_identity.h"
 #include "diag/last_gasp_reporter.h"
 #include "diag/line_prefix.h"
+#include "diag/monitor_trace.h"
 #include "osd/error.h"
 #include "platform/datagram.h"
 #include "platform/handle_table.h"
 #include "platform/poller.h"
 #include "platform/regular_file.h"
 #include "platform/text.h"
-#include "qvx/clscfp.h"
-#include "qvx/clsd.h"
 #include "qvx/clsd_alert.h"
-#include "qvx/clsd_component.h"
 #include "qvx/clslg.h"
 #include "qvx/clsu.h"
 #include "qvx/clsu_slos.h"
@@ -36,49 +33,6 @@ constexpr uint16_t kPort = 39748;
 constexpr size_t kLongestRecord = 4096;
 constexpr std::chrono::days kOldestFile{3};
 constexpr std::chrono::minutes kLongestWait{1};
-
-/// Where a monitor's trace lines go: to its caller's trace writer, or to the log of this program.
-class MonitorTrace {
- public:
-  explicit MonitorTrace(const clscb* callbacks) {
-    if (callbacks && callbacks->tracef) callbacks_ = *callbacks;
-    const char* const program = program_invocation_short_name;
-    const int32_t result = clscfpinit(program ? program : "clslg", nullptr, nullptr, nullptr, 0, 1, nullptr);
-    has_log_ = result >= 0 && result <= 2;
-    if (!has_log_) {
-      write(2, "clscfpinit failed with %d", int(result));
-      return;
-    }
-    component_ = clsdcompreg("Last Gasp", "CLSLG", 1024, 0, 0, 0);
-    if (!component_) write(2, "failed to initialize CLSLG CLSD component");
-  }
-  MonitorTrace(const MonitorTrace&) = delete;
-  ~MonitorTrace() {
-    if (component_) clsdcompunreg(component_);
-    if (has_log_) clscfpterm(nullptr);
-  }
-
-  void write(uint32_t level, const char* format, ...) const QVX_PRINTF(3, 4);
-
- private:
-  clscb callbacks_{};
-  bool has_log_ = false;
-  clsdcid* component_ = nullptr;
-};
-
-void MonitorTrace::write(uint32_t level, const char* format, ...) const {
-  va_list arguments;
-  va_start(arguments, format);
-  const std::string text = vformat(format, arguments).substr(0, 1023);
-  va_end(arguments);
-  if (callbacks_.tracef) {
-    callbacks_.tracef(callbacks_.tracectx, component_, level, "%s", text.c_str());
-  } else if (component_) {
-    clsdprintft(component_, 0, " %s", text.c_str());
-  } else {
-    print_stamped(text);
-  }
-}
 
 /// Raises alert `number` about a file or folder, followed by what the operating system said.
 void raise(int32_t number, const std::string& place, const slosError& error) {
@@ -137,7 +91,7 @@ std::optional<std::string> read_record(const std::string& path) {
 class LastGaspMonitor {
  public:
   explicit LastGaspMonitor(const clscb* callbacks)
-      : layer_(callbacks), trace_(callbacks), thread_([this] { run(); }) {}
+      : layer_(callbacks), trace_(callbacks), cluster_(callbacks, trace_), thread_([this] { run(); }) {}
   LastGaspMonitor(const LastGaspMonitor&) = delete;
   ~LastGaspMonitor() {
     is_stopping_ = true;
@@ -154,6 +108,7 @@ class LastGaspMonitor {
 
   const ExceptionLayer layer_;
   const MonitorTrace trace_;
+  ClusterIdentity cluster_;
   Poller poller_;
   std::atomic<bool> is_stopping_ = false;
   LastGaspReporter reporter_;
@@ -239,7 +194,7 @@ void LastGaspMonitor::take_datagrams(const Socket& socket) {
   while (!is_stopping_) {
     const auto datagram = receive_datagram(socket, buffer, Deadline::after(std::chrono::milliseconds(0)));
     if (!datagram) return;
-    const auto [outcome, stage] = reporter_.take(datagram->bytes, {});
+    const auto [outcome, stage] = reporter_.take(datagram->bytes, cluster_.filter());
     if (outcome == LastGaspReporter::Outcome::malformed)
       clsd_alertprintft(8010, int(datagram->bytes.size()), stage);
   }

@@ -34,7 +34,9 @@ QVX_PRINTF(1, 0) std::string line(const char* format, va_list arguments) {
 }  // namespace
 
 Context::Context(const clscb* callbacks, uint32_t flags)
-    : flags(flags), networks(std::make_unique<ProfileNetworks>(*this)), callbacks_(callbacks ? *callbacks : clscb{}) {
+    : flags(flags),
+      networks(std::make_unique<ProfileNetworks>(*this)),
+      callbacks_(callbacks ? *callbacks : clscb{}) {
   const clscb& standard = *clskgcbGetDefaultCallbacks();
   if (!callbacks_.allocf || !callbacks_.freef) {
     callbacks_.memctx = standard.memctx;

@@ -47,8 +47,8 @@ std::optional<std::string> development_networks(const Context& context) {
 }
 
 /// The definitions that the choice is made by.
-InterfaceEntries definitions(const Context& context, const Choice& choice,
-                             const InterfaceEntries& discovered, uint32_t flags) {
+InterfaceEntries definitions(const Context& context, const Choice& choice, const InterfaceEntries& discovered,
+                             uint32_t flags) {
   InterfaceEntries result;
   if (choice.is_literal) {
     copy_all(discovered, result);

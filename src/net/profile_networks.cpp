@@ -112,7 +112,8 @@ InterfaceEntries ProfileNetworks::read(uint32_t flags) {
     clskiveox_netintf network;
     const uint32_t result = clskiveox_prfGetNetIntf(networks.handle, i, &network);
     if (result != CLSKIVEO_OK) {
-      trace(&context_, 1, "failed to read net info for idx %u, grv %s (%u)", i, clskiveo_getErrStr(result), result);
+      trace(&context_, 1, "failed to read net info for idx %u, grv %s (%u)", i, clskiveo_getErrStr(result),
+            result);
       continue;
     }
     const std::string name = network.adapter;

@@ -13,10 +13,13 @@
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "platform/unique_fd.h"
+#include "qvx/clskiveo_signature.h"
 #include "qvx/clslg.h"
 #include "qvx/clsu.h"
 #include "qvx/sclslg.h"
 #include "support/network_namespace.h"
+#include "support/profile_daemon.h"
+#include "support/profile_home.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -163,6 +166,36 @@ TEST_F(LastGaspMonitorTest, ReportsEachRecordOnce) {
   EXPECT_EQ(count(heard, "no valid record (stage 2)"), 1) << heard;
   EXPECT_EQ(heard.find("\n2026-01-01"), heard.npos) << heard;
   EXPECT_NE(heard.find("a?b"), heard.npos) << heard;
+}
+
+TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
+  ProfileHome profiles;
+  profiles.add_wallets();
+  clskiveocx* service = nullptr;
+  clskiveop* profile = nullptr;
+  ASSERT_EQ(clskiveo_Init(&service, CLSKIVEO_THREADED, CLSKIVEO_PEER, 0, nullptr), 0u);
+  ASSERT_EQ(clskiveo_makeProfile(service, &profile), 0u);
+  ASSERT_EQ(clskiveo_profileSetXmlText(profile, profile_text().c_str()), 0u);
+  ASSERT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u);
+  const clsxutil_step root{"Kiveo-Profile", 13, CLSKIVEO_PROFILE_URI, 0, 0};
+  const char *text = nullptr, *name = nullptr;
+  uint32_t length = 0;
+  ASSERT_EQ(clskiveo_profileGetXmlAttrValRef(profile, &name, nullptr, "ClusterName", &root, nullptr), 0u);
+  ASSERT_EQ(clskiveo_profileGetXmlTextRef(profile, &text, &length), 0u);
+  {
+    const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, text));
+    ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+    std::this_thread::sleep_for(200ms);  // until it listens
+    send(make(today("elsewhere,,other,one", "of others")));
+    send(make(today(upper(name) + ",,other,two", "of ours")));
+    send(make(today(",,other,three", "of nobody")));
+    const std::string heard = alerts_until("of nobody");
+    EXPECT_EQ(count(heard, "of ours"), 1) << heard;
+    EXPECT_EQ(count(heard, "of others"), 0) << heard;
+    clslg_term(monitor);
+  }
+  clskiveo_profileDestroy(profile);
+  clskiveo_Term(service);
 }
 
 TEST_F(LastGaspMonitorTest, EndsAtOnce) {
