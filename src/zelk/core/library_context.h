@@ -22,6 +22,7 @@ enum Field : uint32_t {
   kFieldBase = 0x28000000,
   kFieldExample = 0x34000000,
   kFieldHead = 0x3c000000,
+  kFieldMux = 0x40000000,
   kFieldNetwork = 0x44000000,
   kFieldPacket = 0x4c000000,
   kFieldHaUpper = 0x54000000,  ///< endpoints of the high-availability layer
