@@ -23,6 +23,7 @@ enum Field : uint32_t {
   kFieldExample = 0x34000000,
   kFieldHead = 0x3c000000,
   kFieldNetwork = 0x44000000,
+  kFieldOwn = 0xf4000000,  ///< of the traces themselves
 };
 
 /// Topics of the field mask.
