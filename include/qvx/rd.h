@@ -1,6 +1,8 @@
 #ifndef QVX_RD_H
 #define QVX_RD_H
 
+#include <stdarg.h>
+
 #include "qvx/rdl.h"
 #include "qvx/rdoi.h"
 #include "qvx/rdret.h"
@@ -96,6 +98,17 @@ QVX_API uint32_t rd_cxValidateUniverse(rd_cx* context, const rdtext* universe, u
 QVX_API uint32_t rd_cxProviderValidateProtocol(rd_cx* context, const char* protocol,
                                                const char* const* supported);
 
+typedef struct rdproperty {
+  const char *name, *description, *value;
+} rdproperty;
+
+/// What a provider tells of itself: elements of type RDLET_NVPTR that point to rdproperty. The list stays the
+/// provider's.
+QVX_API uint32_t rdp_GetPropertyList(rdp* provider, rdl** properties);
+
+/// A copy of one property's value; null, and 0 all the same, when there is none of that name.
+QVX_API uint32_t rdp_GetProperty(rdp* provider, const char* name, char** value);
+
 QVX_API uint32_t rd_cxGetListList(rd_cx* context, rdl** list);
 QVX_API uint32_t rd_cxGetSIList(rd_cx* context, rdl** list);
 QVX_API uint32_t rd_cxGetOIList(rd_cx* context, rdl** list);
@@ -113,6 +126,20 @@ QVX_API uint32_t rd_cxGetBanner(rd_cx* context, const char* prefix, uint32_t sta
                                 char* buffer, uint32_t size, uint32_t* length);
 
 QVX_API uint32_t rd_cxStrFree(rd_cx* context, char* text);
+
+// Lines like discovery's own: traces up to the context's level, and errors. The answer is the line's length,
+// 0 when none was written.
+
+QVX_API uint32_t rd_cxTprintf(rd_cx* context, const char* function, uint32_t level, const char* format, ...)
+    QVX_PRINTF(4, 5);
+QVX_API uint32_t rd_cxTvprintf(rd_cx* context, const char* function, uint32_t level, const char* format,
+                               va_list arguments) QVX_PRINTF(4, 0);
+QVX_API uint32_t rd_cxEprintf(rd_cx* context, const char* function, const char* format, ...) QVX_PRINTF(3, 4);
+QVX_API uint32_t rd_cxEvprintf(rd_cx* context, const char* function, const char* format, va_list arguments)
+    QVX_PRINTF(3, 0);
+
+/// The text of a message of discovery, cut to the buffer; RDRET_BADPARAM when there is none.
+QVX_API uint32_t rd_cxGetMessage(rd_cx* context, uint32_t number, char* buffer, uint32_t size);
 
 /// What went wrong, or null. The text is the context's, until its next call that works.
 QVX_API const char* rd_cxGetErrStr(rd_cx* context);

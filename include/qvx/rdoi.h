@@ -50,4 +50,18 @@ QVX_API uint32_t rdoi_GetSourceId(rdoi* instance, uint32_t* source);
 QVX_API uint32_t rdoi_Show(rdoi* instance);
 QVX_API uint32_t rdoi_Format(void* argument, rdl* list, rdle* element);  ///< for lists of instances
 
+// For programs that find services in a way of their own and report them through an instance, as providers do.
+
+/// An instance that no provider works on. Null without identifier or for an unknown operation.
+QVX_API rdoi* rdoi_Create(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback,
+                          void* user);
+
+/// Notes the time of the first call. `unused` is not looked at.
+QVX_API uint32_t rdoi_SetWorked(rdoi* instance, uint32_t unused);
+
+/// Reports a result and answers what the callback did. The state changes only for a `provider` that works on
+/// the instance; null is none.
+QVX_API uint32_t rdoi_Complete(rdoi* instance, rdsi* found, rdp* provider, const char* text, uint32_t state,
+                               uint32_t no_callback);
+
 #endif

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/text.h"
@@ -12,6 +13,21 @@ namespace {
 
 /// Whether a text can stand in a field of an identifier's text form without ending it.
 bool fits_field(const char* text) { return text && !std::strpbrk(text, ":/^"); }
+
+/// Whether a search may report these. Service types with other characters are escaped, and names have no line
+/// ends. What a stranger publishes against that is passed over, as an error would end the search.
+bool is_proper(const char* name, const char* type, const char* domain) {
+  if (!name || !fits_field(type) || std::strchr(type, '\\') || !fits_field(domain)) return false;
+  return std::none_of(name, name + std::strlen(name),
+                      [](char c) { return (c >= 0 && c < ' ') || c == 0x7f; });
+}
+
+/// How traces show the flags of a reply.
+std::string flag_words(DNSServiceFlags flags) {
+  return std::string(flags & kDNSServiceFlagsMoreComing ? "more" : "") + "," +
+         (flags & kDNSServiceFlagsAdd ? "add" : "") + "," +
+         (flags & kDNSServiceFlagsDefault ? "default" : "");
+}
 
 /// "_http" without its underscore.
 std::string_view without_mark(std::string_view label) {
@@ -48,9 +64,11 @@ void DnsSdProvider::srd_appleComplete(Operation& operation, Identifier* found, c
                                       uint32_t status) {
   // The caller has heard of a registration already when it is made again after a lost connection.
   const bool is_known = operation.active && operation.replays > 0;
-  operation.status = status;
-  context_.trace(__func__, 4, "Calling RD OI completion: poi=%p poistate=%u buf='%s'\n",
-                 static_cast<void*>(&operation), status, text ? text : "");
+  void *const instance = operation.instance->handle, *const address = &operation;
+  context_.trace(__func__, 4,
+                 "Calling RD OI completion: si=%p oi=%p poi=%p poistate=%u buf='%s' cxstate=%u\n",
+                 static_cast<void*>(found ? found->handle : nullptr), instance, address, status,
+                 text ? text : "", unsigned(link_));
   struct Calling {
     explicit Calling(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
     ~Calling() { flag = before; }
@@ -64,9 +82,8 @@ void DnsSdProvider::srd_appleComplete(Operation& operation, Identifier* found, c
         operation.instance->rdoi_Complete(found, operation.operated ? this : nullptr, text, status, is_known);
   }
   if (result == RDRET_OK || result == RDRET_INUSE) return;
-  operation.status = result;
-  context_.trace(__func__, 0, "RD OI completion failed with error %u. poi=%p\n", result,
-                 static_cast<void*>(&operation));
+  context_.trace(__func__, 0, "RD OI completion failed with error %u. oi=%p poi=%p\n", result, instance,
+                 address);
 }
 
 void DnsSdProvider::fail(Operation& operation, DNSServiceErrorType error) {
@@ -79,18 +96,22 @@ void DnsSdProvider::srd_appleRCB(DNSServiceRef, DNSServiceFlags flags, DNSServic
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
-  if (error != kDNSServiceErr_NoError && error != kDNSServiceErr_NameConflict) {
-    return self.fail(operation, error);
+  uint32_t status = RDRET_PROVIDER_ERR;
+  if (error == kDNSServiceErr_NoError) {
+    self.context_.trace(__func__, 3, "dns_sd Service %s now registered and active\n", shown(name));
+    if (!operation.active) operation.replays = 0;  // the caller hasn't heard of it yet
+    operation.active = true;
+    status = RDRET_OK;
+  } else if (error == kDNSServiceErr_NameConflict) {
+    self.context_.trace(__func__, 3, "dns_sd name conflict on %s\n", shown(name));
+    status = RDRET_ERR;
+  } else {
+    self.context_.trace(__func__, 3, "registration of %s failed with %s-%d (Bonjour error %d)\n", shown(name),
+                        "CLSDNSSD", int(clsdnssdErrorToQuarvex(error)), int(error));
   }
-  const bool conflict = error == kDNSServiceErr_NameConflict;
-  self.context_.trace(
-      __func__, 3,
-      conflict ? "dns_sd name conflict on %s\n" : "dns_sd Service %s now registered and active\n",
-      shown(name));
-  if (!conflict && !operation.active) operation.replays = 0;  // the caller hasn't heard of it yet
-  operation.active |= !conflict;
   const OwnedIdentifier found(clone(*operation.identifier));
-  self.srd_appleComplete(operation, found.get(), nullptr, conflict ? RDRET_ERR : RDRET_OK);
+  self.srd_appleComplete(operation, found.get(), nullptr, status);
+  if (status == RDRET_PROVIDER_ERR) self.srd_applePDErr(error, "DNSServiceRegister Callback");
 }
 
 void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
@@ -99,12 +120,13 @@ void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
+  self.context_.trace(__func__, 4, "name='%s' type='%s' domain='%s' intfidx=%d flags %s err %d\n",
+                      shown(name), shown(type), shown(domain), int(interface_index),
+                      flag_words(flags).c_str(), int(error));
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
-  if (!name || !fits_field(type) || !fits_field(domain)) return self.fail(operation, kDNSServiceErr_BadParam);
+  if (!is_proper(name, type, domain)) return;
   const FromInterface from(operation.interface_index, interface_index);
   const bool found = flags & kDNSServiceFlagsAdd;
-  self.context_.trace(__func__, 4, "name='%s' type='%s' domain='%s' intfidx=%u %s\n", name, type, domain,
-                      interface_index, found ? "found" : "lost");
 
   // "_kiveo._tcp." is service type "kiveo" and protocol "tcp".
   std::string_view text = without_mark(type);
@@ -124,13 +146,16 @@ void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
 }
 
 void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
-                                 DNSServiceErrorType error, const char* name, const char* type, const char*,
-                                 void* argument) {
+                                 DNSServiceErrorType error, const char* name, const char* type,
+                                 const char* domain, void* argument) {
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
+  self.context_.trace(__func__, 4, "state=%s name='%s', type='%s', domain='%s'\n",
+                      flags & kDNSServiceFlagsAdd ? "found" : "lost", shown(name), shown(type),
+                      shown(domain));
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
-  if (!fits_field(name) || !fits_field(type)) return self.fail(operation, kDNSServiceErr_BadParam);
+  if (!is_proper("", name, type)) return;
   const FromInterface from(operation.interface_index, interface_index);
 
   // "_ipp" of "_tcp.local." is service type "ipp" and protocol "tcp.local.".
@@ -143,15 +168,18 @@ void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   for (const uint32_t field : {RDSIT_DOMAIN, RDSIT_HOST, RDSIT_PORT, RDSIT_UNIVPART}) fields[field].reset();
   identifier->clear_attributes();
   const auto text = to_text(*identifier);
+  self.context_.trace(__func__, 6, "new address: \"%s\"\n", text ? text->c_str() : "");
   self.srd_appleComplete(operation, nullptr, text ? text->c_str() : nullptr, RDRET_INUSE);
 }
 
 void DnsSdProvider::srd_appleDCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
-                                 DNSServiceErrorType error, const char*, const char* host, uint16_t port,
-                                 uint16_t txt_length, const unsigned char* txt_record, void* argument) {
+                                 DNSServiceErrorType error, const char* full_name, const char* host,
+                                 uint16_t port, uint16_t txt_length, const unsigned char* txt_record,
+                                 void* argument) {
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
+  self.context_.trace(__func__, 4, "fullname='%s' flags %s\n", shown(full_name), flag_words(flags).c_str());
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
   if (!fits_field(host)) return self.fail(operation, kDNSServiceErr_BadParam);
   const FromInterface from(operation.interface_index, interface_index);

@@ -15,7 +15,7 @@ using namespace qvx;
 namespace {
 
 struct Startup {
-  clsdcid* component;
+  clsdcid* component = nullptr;
 };
 using Startups = HandleTable<clsrdctx, Startup>;
 
@@ -45,25 +45,29 @@ void write_trace(void* context, void*, uint32_t, const char* format, ...) {
   clsdprintft(startup->component, 0, "%s", line.c_str());
 }
 
-uint32_t refuse(const char* reason) {
-  std::printf("clsrdinit: %s\n", reason);
-  return RDRET_INITIALIZATION_FAILED;
-}
-
 }  // namespace
 
 uint32_t clsrdInitialize(uint32_t flags, rdcb* callbacks, clsrdctx** context) {
   constexpr uint32_t kThreaded = 2;
   *context = nullptr;
+  clsrdctx* handle;
+  std::shared_ptr<Startup> startup;
   try {
-    const int32_t result = clscfpinit("rd", nullptr, nullptr, nullptr, flags & kThreaded, 1, nullptr);
-    if (result < 0 || result > 2) return refuse(format("clscfpinit() failed with %d.", result).c_str());
-    clsdcid* component = clsdcompreg("Resource Discovery", "RD", 1024, 1, 1, 0);
-    if (!component) return refuse("component registration failed.");
-    *context = Startups::only().add(std::make_shared<Startup>(Startup{component}));
+    startup = std::make_shared<Startup>();
+    handle = Startups::only().add(startup);
   } catch (const std::bad_alloc&) {
     return RDRET_NO_MEMORY;
   }
+  const int32_t result = clscfpinit("rd", nullptr, nullptr, nullptr, flags & kThreaded, 1, nullptr);
+  const bool is_open = result >= 0 && result <= 2;
+  if (is_open) startup->component = clsdcompreg("Resource Discovery", "RD", 1024, 1, 1, 0);
+  if (!startup->component) {
+    Startups::only().remove(handle);
+    is_open ? std::puts("clsrdinit: component registration failed.")
+            : std::printf("clsrdinit: clscfpinit() failed with %d.\n", result);
+    return RDRET_INITIALIZATION_FAILED;
+  }
+  *context = handle;
   *callbacks = {};
   callbacks->magic1 = 0xfeed;
   callbacks->magic2 = 0x1234;

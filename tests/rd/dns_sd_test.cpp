@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <string>
 #include <vector>
 
@@ -132,6 +133,49 @@ TEST(DnsSdClient, TellsBadArgumentsFromALostResponder) {
   DNSServiceRefDeallocate(search);
   EXPECT_EQ(sclsdnssdServiceStopped(), 1u);
   EXPECT_EQ(DNSServiceCreateConnection(&refused), kDNSServiceErr_Unknown);
+}
+
+TEST(DnsSdClient, RefusesNamesThatAreNoText) {
+  NEED_RESPONDER();
+  constexpr char kBad[] = "x\xff";
+  const struct {
+    const char *name, *type, *domain, *host;
+  } services[] = {{kBad, "_kiveo._tcp", nullptr, nullptr},
+                  {"one", kBad, nullptr, nullptr},
+                  {"one", "_kiveo._tcp", kBad, nullptr},
+                  {"one", "_kiveo._tcp", nullptr, kBad}};
+  DNSServiceRef refused, connection;
+  for (const auto& [name, type, domain, host] : services) {
+    EXPECT_EQ(
+        DNSServiceRegister(&refused, 0, 0, name, type, domain, host, 1, 0, nullptr, registered, nullptr),
+        kDNSServiceErr_BadParam);
+  }
+  EXPECT_EQ(DNSServiceBrowse(&refused, 0, 0, kBad, nullptr, browsed, nullptr), kDNSServiceErr_BadParam);
+  EXPECT_EQ(DNSServiceResolve(&refused, 0, 0, kBad, "_kiveo._tcp", "local.", resolved, nullptr),
+            kDNSServiceErr_BadParam);
+  const auto answered = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                           uint16_t, uint16_t, uint16_t, const void*, uint32_t, void*) {};
+  EXPECT_EQ(DNSServiceQueryRecord(&refused, 0, 0, kBad, 1, 1, answered, nullptr), kDNSServiceErr_BadParam);
+  ASSERT_EQ(DNSServiceCreateConnection(&connection), 0);
+  DNSRecordRef record;
+  EXPECT_EQ(DNSServiceRegisterRecord(connection, &record, 0, 0, kBad, 1, 1, 4, "1234", 120, nullptr, nullptr),
+            kDNSServiceErr_BadParam);
+  DNSServiceRefDeallocate(connection);
+}
+
+TEST(DnsSdClient, SurvivesTheBusAndLeavesSignalsAlone) {
+  NEED_RESPONDER();
+  Lines lines;
+  DNSServiceRef connection, service = offer("one", lines);
+  ASSERT_EQ(DNSServiceCreateConnection(&connection), 0);
+  responder->stop_with_bus();
+  DNSRecordRef record;  // writes to a broken socket
+  EXPECT_EQ(DNSServiceRegisterRecord(connection, &record, 0, 0, "vip.local", 1, 1, 4, "1234", 120, nullptr,
+                                     nullptr),
+            kDNSServiceErr_Unknown);
+  DNSServiceRefDeallocate(connection);
+  DNSServiceRefDeallocate(service);
+  EXPECT_EQ(::signal(SIGPIPE, SIG_DFL), SIG_DFL);
 }
 
 TEST(DnsSdClient, HandlersMayThrowAndCloseTheirOwnReference) {

@@ -84,6 +84,15 @@ void Responder::start() {
   }
 }
 
+void Responder::hang() { daemon_->kill(SIGSTOP); }
+void Responder::go_on() { daemon_->kill(SIGCONT); }
+
+void Responder::stop_with_bus() {
+  stop();
+  bus_->kill(SIGKILL);
+  bus_->wait();
+}
+
 void Responder::stop() {
   daemon_->kill(SIGTERM);
   daemon_->wait();
