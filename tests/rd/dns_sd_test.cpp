@@ -1,6 +1,8 @@
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -8,11 +10,13 @@
 #include <vector>
 
 #include "platform/clock.h"
+#include "platform/unique_fd.h"
 #include "qvx/clsdnssd.h"
 #include "qvx/clsinet.h"
 #include "qvx/clsk.h"
 #include "qvx/clsret.h"
 #include "support/responder.h"
+#include "support/short_of_memory.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -161,6 +165,55 @@ TEST(DnsSdClient, RefusesNamesThatAreNoText) {
   EXPECT_EQ(DNSServiceRegisterRecord(connection, &record, 0, 0, kBad, 1, 1, 4, "1234", 120, nullptr, nullptr),
             kDNSServiceErr_BadParam);
   DNSServiceRefDeallocate(connection);
+}
+
+TEST(DnsSdClient, SaysWhenMemoryIsShort) {
+  NEED_RESPONDER();
+  Lines lines;
+  DNSServiceRef service = offer("one", lines,
+                                "\x03"
+                                "a=1");
+  run_short_of_memory([] {
+    constexpr auto found = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                              const char*, const char*, void* seen) { *static_cast<bool*>(seen) = true; };
+    constexpr auto resolved = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                                 const char*, uint16_t, uint16_t, const unsigned char*,
+                                 void* seen) { *static_cast<bool*>(seen) = true; };
+    DNSServiceRef reference;
+    const auto finish = [&](DNSServiceErrorType error, const bool& seen) {
+      if (!worked(error, kDNSServiceErr_NoMemory)) return;
+      EXPECT_EQ(worked(process(reference, [&] { return seen; }), kDNSServiceErr_NoMemory), seen);
+      DNSServiceRefDeallocate(reference);
+    };
+    bool seen[3] = {};
+    finish(DNSServiceBrowse(&reference, 0, 0, "_kiveo._tcp", nullptr, found, &seen[0]), seen[0]);
+    finish(DNSServiceBrowse(&reference, 0, 0, "_services._dns-sd._udp", nullptr, found, &seen[1]), seen[1]);
+    finish(DNSServiceResolve(&reference, 0, 0, "one", "_kiveo._tcp", "local.", resolved, &seen[2]), seen[2]);
+    if (worked(DNSServiceRegister(&reference, 0, 0, "two", "_other._tcp", nullptr, nullptr, 1, 0, nullptr,
+                                  nullptr, nullptr),
+               kDNSServiceErr_NoMemory)) {
+      DNSServiceRefDeallocate(reference);
+    }
+  });
+  DNSServiceRefDeallocate(service);
+}
+
+TEST(DnsSdClient, SaysWhenDescriptorsAreShort) {
+  NEED_RESPONDER();
+  rlimit limit;
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  Lines found;
+  DNSServiceRef reference;
+  DNSServiceErrorType error = kDNSServiceErr_NoMemory;
+  for (rlim_t free = 0; error != kDNSServiceErr_NoError; ++free) {
+    const UniqueFd first_free(::open("/dev/null", O_RDONLY | O_CLOEXEC));
+    const rlimit few = {first_free.get() + free, limit.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    error = DNSServiceBrowse(&reference, 0, 0, "_kiveo._tcp", nullptr, browsed, &found);
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_TRUE(error == kDNSServiceErr_NoError || error == kDNSServiceErr_NoMemory) << error << " " << free;
+  }
+  DNSServiceRefDeallocate(reference);
 }
 
 TEST(DnsSdClient, SurvivesTheBusAndLeavesSignalsAlone) {
