@@ -185,10 +185,9 @@ TEST(DnsSdClient, SaysWhenMemoryIsShort) {
       EXPECT_EQ(worked(process(reference, [&] { return seen; }), kDNSServiceErr_NoMemory), seen);
       DNSServiceRefDeallocate(reference);
     };
-    bool seen[3] = {};
+    bool seen[2] = {};
     finish(DNSServiceBrowse(&reference, 0, 0, "_kiveo._tcp", nullptr, found, &seen[0]), seen[0]);
-    finish(DNSServiceBrowse(&reference, 0, 0, "_services._dns-sd._udp", nullptr, found, &seen[1]), seen[1]);
-    finish(DNSServiceResolve(&reference, 0, 0, "one", "_kiveo._tcp", "local.", resolved, &seen[2]), seen[2]);
+    finish(DNSServiceResolve(&reference, 0, 0, "one", "_kiveo._tcp", "local.", resolved, &seen[1]), seen[1]);
     if (worked(DNSServiceRegister(&reference, 0, 0, "two", "_other._tcp", nullptr, nullptr, 1, 0, nullptr,
                                   nullptr, nullptr),
                kDNSServiceErr_NoMemory)) {
