@@ -9,7 +9,10 @@
 #include "qvx/rdsi.h"
 
 // Resource discovery: services are registered under identifiers and found again. A context holds all that
-// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop.
+// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. There is
+// one provider, DNS-SD, which needs the host's Avahi daemon. examples/find_service.c shows the whole road.
+//
+// What is found was published by whoever is in the network: nobody has checked that it's true.
 //
 //   rd.h    contexts, and starting operations
 //   rdsi.h  service identifiers
@@ -49,14 +52,18 @@ enum {
 
 #define RD_NO_LIMIT 0xFFFFFFFEu
 
+/// Makes a context. `callbacks` may be null: then memory comes from malloc and nothing is written. `nls` is
+/// not used. `trace_level` is that of the component "RD", unless the program has registered it before, as
+/// clsrdInitialize does; rd_cxSetTraceLevel changes it. For RD_THROW the program must have called clskInit.
 QVX_API uint32_t rd_cxInit(rd_cx** context, void* user, uint32_t flags, uint32_t trace_level,
                            const rdcb* callbacks, const void* nls);
 
-/// Ends a context and everything that was made with it.
+/// Ends a context and everything that was made with it, services that are registered included. With RD_THROW
+/// it then throws the errors that the thread still has.
 QVX_API uint32_t rd_cxTerm(rd_cx* context);
 
-/// Both start an operation (RDOP_...). The identifier stays the caller's and must outlive the instance, which
-/// the caller ends with rdoi_Destroy.
+/// Both start an operation (RDOP_...). The identifier stays the caller's; the provider may bring its fields
+/// into a standard form. The caller ends the instance with rdoi_Destroy. `callback` may be null.
 QVX_API uint32_t rd_cxRegister(rd_cx* context, rdsi* identifier, uint32_t operation, rdoi_callback callback,
                                void* user, rdoi** instance);
 QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback,

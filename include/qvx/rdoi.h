@@ -8,16 +8,17 @@
 typedef struct rdoi rdoi;
 
 enum {
-  RDOP_REGISTER = 1,
-  RDOP_UNREGISTER,
-  RDOP_CONFIRM,
+  RDOP_REGISTER = 1,        ///< needs a port; without a host the service is this host's
+  RDOP_UNREGISTER,          ///< ends a registration of the same context, named by the same fields
+  RDOP_CONFIRM,             ///< does nothing with DNS-SD
   RDOP_FIND_SERVICE_TYPES,  ///< results come as `text`
   RDOP_FIND_SERVERS,        ///< results come as `found`, with the text "found" or "lost"
-  RDOP_FIND_DETAILS         ///< results come as `found`
+  RDOP_FIND_DETAILS         ///< takes what a server search has found, and adds host, port and attributes
 };
 
-/// Told of each result, on the thread that works. `found` holds until it returns. 0 accepts the result,
-/// RDRET_INUSE keeps the operation going, anything else ends it.
+/// Told of each result, on the thread that works. `found` holds until it returns (rdsi_Clone keeps it); null
+/// when the operation failed, with the reason in `state`. 0 accepts the result, RDRET_INUSE keeps the
+/// operation going, anything else ends it.
 typedef uint32_t (*rdoi_callback)(void* user, rdoi* instance, rdsi* found, const char* text, uint32_t state,
                                   uint32_t operation);
 

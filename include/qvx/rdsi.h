@@ -8,8 +8,10 @@
 //   mdns:service:kiveo._tcp.local://node1:2016/h=node1,c=clu/inst
 //
 // that is universe, service type, protocol, domain, host, port, attributes and the universe's own part (for
-// DNS-SD the instance's name). "service:" and all behind the type may be left out. What an attribute holds is
-// written with %XX where it would end it.
+// DNS-SD the instance's name). "service:" and all behind the type may be left out, "mdns:kiveo" is enough for
+// a search; so may the parts of the address: "mdns:kiveo://:2016//inst" has a port and a name. What an
+// attribute holds is written with %XX where it would end it. DNS-SD takes service types of up to 14 letters,
+// digits and hyphens.
 //
 // Texts that are handed out are copies, released with rd_cxStrFree.
 

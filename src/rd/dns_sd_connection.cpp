@@ -112,6 +112,7 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
     case Link::down:
       if (event == Event::replayed) return;  // the connection was lost again meanwhile
       if (event == Event::needed && retries()) return connect_patiently();
+      if (event == Event::tick && int32_t(context_.clock() - next_attempt_) < 0) return;
       if (event != Event::connected) return srd_apple_contry();
       link_ = std::exchange(after_connecting_, Link::up);
       if (link_ != Link::replaying) return;
@@ -135,6 +136,7 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
 void DnsSdProvider::srd_apple_contry() {
   constexpr char kFunction[] = "srd_apple_contry";
   context_.clear_errors();
+  const uint32_t start = context_.clock();
   const DNSServiceErrorType error = dns_sd().create_connection(&connection_);
   if (error == kDNSServiceErr_NoError) {
     ++references_;
@@ -144,6 +146,9 @@ void DnsSdProvider::srd_apple_contry() {
   context_.record_for(this, "RDE", kFunction, kCannotReach);
   record_dns_sd(nullptr, error);
   last_error_ = error;
+  // A responder that hangs holds an attempt for long. Most of the time shall be the caller's.
+  const uint32_t now = context_.clock();
+  next_attempt_ = now + 10 * (now - start);
 }
 
 void DnsSdProvider::connect_patiently() {

@@ -120,6 +120,7 @@ class DnsSdProvider : public Provider {
   Link after_connecting_ = Link::up;
   DNSServiceErrorType last_error_ = kDNSServiceErr_NoError;  // of the connection
   DNSServiceRef connection_ = nullptr;
+  uint32_t next_attempt_ = 0;  // the tick from which work steps may try to connect
   bool ever_connected_ = false;
   bool in_callback_ = false;
   uint32_t references_ = 0;

@@ -430,6 +430,22 @@ TEST_F(Discovery, CallersMayReportResultsThemselves) {
   EXPECT_EQ(state, uint32_t{RDRET_NAMEBUSY});
 }
 
+TEST_F(Discovery, DomainsAndOperationsOfOtherKindsAreRefused) {
+  open();
+  rdl* domains;
+  EXPECT_EQ(rd_cxFindDomains(context_, 3, &domains), uint32_t{RDRET_BAD_DOMAIN_TYPE});
+  EXPECT_EQ(rd_cxFindDomains(context_, 1, &domains), uint32_t{RDRET_ERR});
+  EXPECT_EQ(domains, nullptr);
+  rdoi* instance;
+  EXPECT_DEATH(rd_cxFind(context_, 7, parse("one:kiveo"), nullptr, nullptr, &instance), "rd0");
+  rd_cxTerm(std::exchange(context_, nullptr));
+
+  for (Script& script : scripts) script.start_result = RDRET_PROVIDER_ERR;
+  open();
+  EXPECT_EQ(rd_cxFindDomains(context_, 1, &domains), 0u);
+  EXPECT_EQ(domains, nullptr);
+}
+
 TEST_F(Discovery, ConnectStringsHoldNothingButTheirParts) {
   open();
   for (const auto& [address, result] :

@@ -6,10 +6,13 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdarg>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/clock.h"
+#include "platform/text.h"
 #include "platform/unique_fd.h"
 #include "qvx/clsdnssd.h"
 #include "qvx/clsinet.h"
@@ -355,6 +358,44 @@ TEST_F(Wrapper, ThrowsWithoutResponder) {
   clskEndTry;
   EXPECT_EQ(error, "clskec:ruvo:CLSDNSSD:1");
   EXPECT_THAT(message, testing::StartsWith("CLSDNSSD-00001: The DNS-SD responder"));
+}
+
+TEST_F(Wrapper, StopsWaitingWhenTheResponderIsLost) {
+  NEED_RESPONDER();
+  std::string error;
+  Lines lines;
+  std::thread later([&] {
+    ::usleep(300'000);
+    responder->stop();
+  });
+  clskTry { ask("nobody.local", 0, lines); }
+  clskCatchAll { error = clskThrGetEx(); }
+  clskEndTry;
+  later.join();
+  EXPECT_EQ(error, "clskec:ruvo:CLSDNSSD:1");
+}
+
+std::string traces;
+
+void keep_trace(void*, void*, uint32_t, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  traces += vformat(format, arguments) + "\n";
+  va_end(arguments);
+}
+
+TEST_F(Wrapper, TracesNamesAsTheyAre) {
+  NEED_RESPONDER();
+  clscb callbacks = *clskgcbGetDefaultCallbacks();
+  callbacks.tracef = keep_trace;
+  clsdnssdctx* traced = clsdnssdInitialize(&callbacks, nullptr, nullptr, nullptr, 6);
+  Lines lines;
+  clsdnssdFreeServiceReference(
+      traced, clsdnssdQueryRecord(traced, 0, 0, "100%n%s.local", 1, 1, answered, &lines, 1'500));
+  clsdnssdTerminate(traced);
+  EXPECT_THAT(traces,
+              testing::HasSubstr("Querying for name: \"100%n%s.local\". Flags: 00 Interface index: 0."));
+  EXPECT_THAT(traces, testing::HasSubstr("for 0 seconds 1000 microseconds"));
 }
 
 TEST_F(Wrapper, NumbersAndMessagesOfErrors) {

@@ -315,6 +315,38 @@ TEST_F(DnsSdOperations, TellWhenTheyCannotBeginAgain) {
   EXPECT_EQ(healthy.lines.size(), 1u);
 }
 
+TEST_F(DnsSdOperations, LeaveTheCallerMostOfTheTimeWhenTheResponderHangs) {
+  start(true);
+  static uint32_t now, attempts;
+  now = attempts = 0;
+  look_up<Context>(context_)->clock = [] { return now; };
+  dns_sd().create_connection = [](DNSServiceRef*) -> DNSServiceErrorType {
+    ++attempts;
+    now += 25'000;
+    return kDNSServiceErr_Unknown;
+  };
+  Results search;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
+  running = false;
+  ::eventfd_write(request_of("browse _kiveo")->fd, 1);
+  for (int i = 0; i < 1000; ++i, now += 500) work();
+  EXPECT_EQ(attempts, 2u);
+}
+
+TEST_F(DnsSdOperations, BrowsingThatFailsEnds) {
+  start(true);
+  Results search;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
+  Reference* reference = request_of("browse");
+  reference->push([=] {
+    reference->browsed(reference->handle(), 0, 0, kDNSServiceErr_Refused, nullptr, nullptr, nullptr,
+                       reference->argument);
+  });
+  work();
+  EXPECT_THAT(search.lines, ElementsAre("17 - "));
+  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("CLSDNSSD-00016"));
+}
+
 TEST_F(DnsSdOperations, CallbacksMayEndAndBeginOthers) {
   start(true);
   Results first, second, third;
