@@ -69,11 +69,12 @@ rdcb complete(const rdcb* given) {
 /// A level from the environment goes before the given one.
 std::optional<uint32_t> level_in_environment() {
   uint32_t level = 0;
-  if (clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "RD", &level) == 0) return level;
-  const auto text = env("RD_TRACELEVEL", 7);
-  if (!text || text->empty()) return std::nullopt;
-  const long number = std::strtol(text->c_str(), nullptr, 10);
-  return number < 0 ? 0 : static_cast<uint32_t>(number);
+  if (clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "RD", &level) != 0) {
+    const auto text = env("RD_TRACELEVEL", 7);
+    if (!text) return std::nullopt;
+    level = static_cast<uint32_t>(std::strtol(text->c_str(), nullptr, 10));
+  }
+  return level < INT32_MAX ? level : 0;  // negative ones too
 }
 
 }  // namespace
@@ -192,8 +193,8 @@ void Context::recorded(const Errors& errors) {
   if (callbacks.notifyf) callbacks.notifyf(callbacks.notifyctx, extended_text(errors).c_str());
   if (trace_level() < 6) return;
   const Errors all = rd_CreateCLSKErrorVA(0, nullptr, true);
-  callbacks.tracef(callbacks.tracectx, component, 6, "%s: Error stack:\n%s\n", "rd_cxRecordErrorInternal",
-                   all ? extended_text(all).c_str() : "");
+  callbacks.tracef(callbacks.tracectx, component, 6, "%s: Error stack%s\n", "rd_cxRecordErrorInternal",
+                   all ? (":\n" + extended_text(all)).c_str() : " is empty");
 }
 
 /// A provider that is being started keeps its errors, so that later failures can tell them.

@@ -320,6 +320,9 @@ uint32_t DnsSdProvider::work(uint32_t& wait) {
     context_.trace(kFunction, 6, "\"more data coming\" flag is set on POI %p fd %d.\n", address, fd);
     more_coming = true;
   }
+  context_.trace("srd_apple_cxGetNextTime", 6,
+                 "Current: %u \"more data coming\": %s \"results processed\": %s", wait,
+                 more_coming ? "TRUE" : "FALSE", processed ? "TRUE" : "FALSE");
   const uint32_t current = std::exchange(wait, srd_apple_cxGetNextTime(wait, more_coming, processed));
   context_.trace("srd_apple_cxGetNextTime", 6, "current poll time: %u milliseconds. next: %u milliseconds.\n",
                  current, wait);

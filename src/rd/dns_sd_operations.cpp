@@ -269,6 +269,9 @@ uint32_t DnsSdProvider::request(Operation& operation, Request request) {
   if (request != Request::publish) context_.trace(row.location, 3, "called\n");
   if (request == Request::find_servers) {
     context_.trace(row.location, 5, "Browsing for \"%s\"\n", operation.type.c_str());
+  } else if (request == Request::resolve) {
+    context_.trace(row.location, 6, "\nService: \"%s\"\nType: \"%s\"\nDomain:  \"%s\"\n",
+                   operation.service_name.c_str(), operation.type.c_str(), operation.domain.c_str());
   }
   while (true) {
     srd_apple_conevent(Event::needed);
@@ -299,6 +302,8 @@ void DnsSdProvider::process(Operation& operation) {
   operation.reply_flags = 0;
   const DNSServiceErrorType error = dns_sd().process(operation.reference);
   if (error == kDNSServiceErr_NoError) return;
+  context_.trace("srd_apple_cxWork", 6, "POI %p DNSServiceProcessResult %d\n", static_cast<void*>(&operation),
+                 int(error));
   const bool lost = error == kDNSServiceErr_Unknown;
   const bool again = srd_apple_concheck(error, "srd_apple_cxWork", "1227");
   if (lost) {

@@ -113,7 +113,8 @@ class DnsSdProvider : public Provider {
   static void DNSSD_API srd_appleDCB(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType,
                                      const char*, const char*, uint16_t, uint16_t, const unsigned char*,
                                      void*);
-  void srd_appleComplete(Operation& operation, Identifier* found, const char* text, uint32_t status);
+  void srd_appleComplete(const char* location, Operation& operation, Identifier* found, const char* text,
+                         uint32_t status);
   void fail(Operation& operation, DNSServiceErrorType error);
 
   Link link_ = Link::idle;

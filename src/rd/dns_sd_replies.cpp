@@ -60,15 +60,16 @@ void read_txt_record(std::string_view record, Identifier& identifier) {
 
 }  // namespace
 
-void DnsSdProvider::srd_appleComplete(Operation& operation, Identifier* found, const char* text,
-                                      uint32_t status) {
+void DnsSdProvider::srd_appleComplete(const char* location, Operation& operation, Identifier* found,
+                                      const char* text, uint32_t status) {
   // The caller has heard of a registration already when it is made again after a lost connection.
   const bool is_known = operation.active && operation.replays > 0;
-  void *const instance = operation.instance->handle, *const address = &operation;
+  void *const instance = operation.instance->handle, *const address = &operation, *const self = this;
+  void* const identifier = found ? found->handle : nullptr;
+  context_.trace(location, 3, "Calling appleComplete si %p, poi %p cx %p\n", identifier, address, self);
   context_.trace(__func__, 4,
-                 "Calling RD OI completion: si=%p oi=%p poi=%p poistate=%u buf='%s' cxstate=%u\n",
-                 static_cast<void*>(found ? found->handle : nullptr), instance, address, status,
-                 text ? text : "", unsigned(link_));
+                 "Calling RD OI completion: si=%p oi=%p poi=%p poistate=%u buf='%s' cxstate=%u\n", identifier,
+                 instance, address, status, text ? text : "", unsigned(link_));
   struct Calling {
     explicit Calling(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
     ~Calling() { flag = before; }
@@ -81,13 +82,14 @@ void DnsSdProvider::srd_appleComplete(Operation& operation, Identifier* found, c
     result =
         operation.instance->rdoi_Complete(found, operation.operated ? this : nullptr, text, status, is_known);
   }
+  context_.trace(location, 3, "appleComple si %p, poi %p cx %p, rv=%u\n", identifier, address, self, result);
   if (result == RDRET_OK || result == RDRET_INUSE) return;
   context_.trace(__func__, 0, "RD OI completion failed with error %u. oi=%p poi=%p\n", result, instance,
                  address);
 }
 
 void DnsSdProvider::fail(Operation& operation, DNSServiceErrorType error) {
-  srd_appleComplete(operation, nullptr, nullptr, RDRET_PROVIDER_ERR);
+  srd_appleComplete("srd_applePDErr", operation, nullptr, nullptr, RDRET_PROVIDER_ERR);
   record_dns_sd(this, error);
 }
 
@@ -110,7 +112,7 @@ void DnsSdProvider::srd_appleRCB(DNSServiceRef, DNSServiceFlags flags, DNSServic
                         "CLSDNSSD", int(clsdnssdErrorToQuarvex(error)), int(error));
   }
   const OwnedIdentifier found(clone(*operation.identifier));
-  self.srd_appleComplete(operation, found.get(), nullptr, status);
+  self.srd_appleComplete(__func__, operation, found.get(), nullptr, status);
   if (status == RDRET_PROVIDER_ERR) self.srd_applePDErr(error, "DNSServiceRegister Callback");
 }
 
@@ -132,17 +134,20 @@ void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   std::string_view text = without_mark(type);
   if (text.ends_with('.')) text.remove_suffix(1);
   const size_t split = text.rfind("._");
+  self.context_.trace("srd_appleParseMDNSType", 4, "type='%s'\n", type);
   const OwnedIdentifier identifier(clone(*operation.identifier));
   auto& fields = identifier->fields;
   fields[RDSIT_UNIVERSE] = "mdns";
   fields[RDSIT_UNIVPART] = name;
   fields[RDSIT_SRVTYPE] = text.substr(0, split);
   if (split != std::string_view::npos) fields[RDSIT_NETPROTO] = text.substr(split + 2);
+  self.context_.trace("srd_appleParseMDNSType", 4, "service type='%s' protocol='%s'\n",
+                      fields[RDSIT_SRVTYPE]->c_str(), identifier->text_or(RDSIT_NETPROTO, "").c_str());
   fields[RDSIT_DOMAIN] = domain;
   fields[RDSIT_HOST].reset();
   fields[RDSIT_PORT].reset();
   identifier->clear_attributes();
-  self.srd_appleComplete(operation, identifier.get(), found ? "found" : "lost", RDRET_INUSE);
+  self.srd_appleComplete(__func__, operation, identifier.get(), found ? "found" : "lost", RDRET_INUSE);
 }
 
 void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
@@ -169,7 +174,7 @@ void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   identifier->clear_attributes();
   const auto text = to_text(*identifier);
   self.context_.trace(__func__, 6, "new address: \"%s\"\n", text ? text->c_str() : "");
-  self.srd_appleComplete(operation, nullptr, text ? text->c_str() : nullptr, RDRET_INUSE);
+  self.srd_appleComplete(__func__, operation, nullptr, text ? text->c_str() : nullptr, RDRET_INUSE);
 }
 
 void DnsSdProvider::srd_appleDCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
@@ -193,7 +198,7 @@ void DnsSdProvider::srd_appleDCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   fields[RDSIT_PORT] = std::to_string(ntohs(port));
   identifier->clear_attributes();
   if (txt_record) read_txt_record({reinterpret_cast<const char*>(txt_record), txt_length}, *identifier);
-  self.srd_appleComplete(operation, identifier.get(), nullptr, RDRET_OK);
+  self.srd_appleComplete(__func__, operation, identifier.get(), nullptr, RDRET_OK);
 }
 
 }  // namespace qvx::rd

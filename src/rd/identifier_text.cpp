@@ -253,7 +253,10 @@ uint32_t rdsi_AssembleSi(rd_cx* handle, const rdtext* universe, const rdtext* se
       if (!is_given(text)) continue;
       if (const uint32_t error = identifier.set(field, std::string(text->text, text->length))) return error;
     }
-    if (port != 0) rdsi_SetNumber(identifier.handle, RDSIT_PORT, port);
+    if (port != 0) {
+      context.trace("rdsi_AssembleSi", 4, "port number: %u.\n", port);
+      rdsi_SetNumber(identifier.handle, RDSIT_PORT, port);
+    }
     for (; attributes && *attributes; ++attributes) {
       const auto& [attribute, value] = **attributes;
       if (!is_given(&attribute)) return context.record("rdsi_AssembleSi", RDRET_ADDRESS_ATTRIBUTE_NO_NAME);

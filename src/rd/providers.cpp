@@ -114,10 +114,15 @@ const char* Provider::state_name() const {
 }
 
 bool Provider::serves(std::string_view universe) const {
-  if (names(universe)) return true;
-  if (!is_wildcard(universe)) return false;
-  trace_wildcard(context_, "rdp_MatchWildcard", universe);
-  return true;
+  constexpr char kFunction[] = "rdp_DoesUniverse";
+  if (names(universe)) {
+    context_.trace(kFunction, 4, "%s: specific universe match succeeded.\n", name());
+    return true;
+  }
+  const bool is_wild = is_wildcard(universe);
+  if (is_wild) trace_wildcard(context_, "rdp_MatchWildcard", universe);
+  context_.trace(kFunction, 4, "%s: wildcard universe match %s.\n", name(), is_wild ? "succeeded" : "failed");
+  return is_wild;
 }
 
 bool Provider::names(std::string_view universe) const {

@@ -39,5 +39,28 @@ TEST(DiscoveryStartup, GivesCallbacksThatWriteLogs) {
   EXPECT_THAT(logs, HasSubstr("here: xxxx"));
 }
 
+TEST(DiscoveryStartup, TakesItsLevelFromTheEnvironment) {
+  const TempDir home;
+  set_env("QUARVEX_HOME", home.path().c_str());
+  rdcb callbacks;
+  clsrdctx* startup;
+  ASSERT_EQ(clsrdInitialize(0, &callbacks, &startup), 0u);
+  const struct {
+    const char *levels, *level;
+    uint32_t result;
+  } cases[] = {{"RD=3", "5", 3}, {"", "5", 5}, {"RD=-1", "5", 0}, {"XY=1", "-1", 0}, {"", "", 0}};
+  for (const auto& [levels, level, result] : cases) {
+    set_env("QVX_DAEMON_LOGGING_LEVELS", levels);
+    set_env("RD_TRACELEVEL", level);
+    rd_cx* context;
+    ASSERT_EQ(rd_cxInit(&context, nullptr, 0, 1, &callbacks, nullptr), 0u);
+    uint32_t found;
+    rd_cxGetTraceLevel(context, &found);
+    EXPECT_EQ(found, result) << levels << " " << level;
+    rd_cxTerm(context);
+  }
+  clsrdTerminate(startup);
+}
+
 }  // namespace
 }  // namespace qvx
