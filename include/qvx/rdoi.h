@@ -8,7 +8,7 @@
 typedef struct rdoi rdoi;
 
 enum {
-  RDOP_REGISTER = 1,        ///< needs a port; without a host the service is this host's
+  RDOP_REGISTER = 1,        ///< needs a port; a name that is taken gets " #2" at its end
   RDOP_UNREGISTER,          ///< ends a registration of the same context, named by the same fields
   RDOP_CONFIRM,             ///< does nothing with DNS-SD
   RDOP_FIND_SERVICE_TYPES,  ///< results come as `text`

@@ -147,8 +147,8 @@ void DnsSdProvider::srd_apple_contry() {
   record_dns_sd(nullptr, error);
   last_error_ = error;
   // A responder that hangs holds an attempt for long. Most of the time shall be the caller's.
-  const uint32_t now = context_.clock();
-  next_attempt_ = now + 10 * (now - start);
+  const uint32_t now = context_.clock(), seconds = (now - start) / 1000;
+  next_attempt_ = now + 10'000 * seconds;
 }
 
 void DnsSdProvider::connect_patiently() {

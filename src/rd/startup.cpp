@@ -25,7 +25,7 @@ constexpr size_t kLongestLine = 1023;
 void* allocate(void*, size_t size) { return std::malloc(size); }
 void release(void*, void* memory) { std::free(memory); }
 
-void write_alert(void*, const char* format, ...) {
+QVX_PRINTF(2, 3) void write_alert(void*, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const std::string line = vformat(format, arguments).substr(0, kLongestLine);
@@ -34,7 +34,7 @@ void write_alert(void*, const char* format, ...) {
 }
 
 /// The log ends each line itself.
-void write_trace(void* context, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void write_trace(void* context, void*, uint32_t, const char* format, ...) {
   const auto startup = Startups::only().find(static_cast<clsrdctx*>(context));
   if (!startup) return;
   va_list arguments;

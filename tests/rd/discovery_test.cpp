@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "qvx/rd.h"
 #include "rd/identifier.h"
@@ -172,6 +174,22 @@ TEST_F(Discovery, StopsAndSaysWhenNobodyWorks) {
               uint32_t{result});
     EXPECT_EQ(instance, nullptr);
   }
+}
+
+TEST_F(Discovery, AnotherThreadMayEndTheWork) {
+  scripts[0].wishes = scripts[1].wishes = {10};
+  open(0);
+  std::atomic<bool> ended = false;
+  std::thread stopper([&] {
+    for (; !ended; std::this_thread::yield()) {
+      rd_cxStoploop(context_);
+      rd_cxStop(context_);
+    }
+  });
+  EXPECT_EQ(rd_cxWorkloop(context_), 0u);
+  EXPECT_EQ(rd_cxWork(context_, RD_NO_LIMIT), uint32_t{RDRET_INTR});
+  ended = true;
+  stopper.join();
 }
 
 TEST_F(Discovery, ReadsTextFormsOrSaysWhatIsWrong) {

@@ -377,7 +377,7 @@ TEST_F(Wrapper, StopsWaitingWhenTheResponderIsLost) {
 
 std::string traces;
 
-void keep_trace(void*, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void keep_trace(void*, void*, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   traces += vformat(format, arguments) + "\n";
