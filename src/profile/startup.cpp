@@ -98,6 +98,7 @@ void Context::start(int32_t level, const clskiveoinitparams& given) {
   start_discovery(given.discovery);
   xml = given.xml ? shared(given.xml)
                   : std::shared_ptr<qvx_xml>(qvx_xml_create(trace_xml_error, this), qvx_xml_destroy);
+  if (!xml) throw Failure(CLSKIVEO_MEMORY);
   start_network(given.network);
   start_zelk(given.zelk);
   start_signatures(given.signatures);
