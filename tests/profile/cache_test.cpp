@@ -126,13 +126,18 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   EXPECT_EQ(read(), kNone);
   EXPECT_EQ(remove(), uint32_t(CLSKIVEO_NO_PROFILE));
   ASSERT_EQ(write(std::string(100, 'x')), 0u);
-  const KeyStore store(3u << 16);
-  const auto value = store.read("SYSTEM.Kiveo.profiles.peer.best");
+  const auto value = KeyStore(3u << 16).read("SYSTEM.Kiveo.profiles.peer.best");
   ASSERT_TRUE(value);
   EXPECT_EQ(value->type, KeyType::bytes);
   EXPECT_EQ(value->data, std::string(100, 'x') + '\0');
   EXPECT_EQ(read(), std::string(100, 'x'));
   EXPECT_EQ(write("", kPending), uint32_t(CLSKIVEO_BAD_PROFILE));
+
+  // A registry that was replaced is opened again.
+  const std::filesystem::path place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/local";
+  std::filesystem::rename(place, place.string() + ".old");
+  std::filesystem::copy(place.string() + ".old", place, std::filesystem::copy_options::recursive);
+  EXPECT_EQ(read(), std::string(100, 'x'));
 
   char* text;
   uint32_t length;
@@ -142,6 +147,7 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   EXPECT_EQ(clskiveoco_pegradelprofile(cache_.provider, CLSKIVEO_AUTHORITY, kPending), 0u);
   EXPECT_EQ(read(kPending), kNone);
 
+  const KeyStore store(3u << 16);
   const std::tuple<KeyType, size_t, std::string> values[] = {{KeyType::text, 30000, std::string(30000, 'y')},
                                                              {KeyType::bytes, 512001, "CLSKIVEO_BAD_PROFILE"},
                                                              {KeyType::number, 4, "CLSKIVEO_BAD_PROFILE"}};
