@@ -176,6 +176,13 @@ bool read_address(const char* text, in_addr& address) {
   return address.s_addr != INADDR_NONE;
 }
 
+/// Whether callers know the interface by that name, or one of its addresses.
+bool is_called(const Interface& interface, std::string_view name) {
+  if (interface.flags & IFF_LOOPBACK) return false;
+  return interface.name == name ||
+         std::ranges::find(interface.addresses, name, &InterfaceAddress::label) != interface.addresses.end();
+}
+
 int no_address(slosError* error, const char* location) {
   return fail(error, kMisuse, 0, "inet_addr", location, "%d", 0);
 }
@@ -254,6 +261,9 @@ int sclsitranslatename(slosError* error, const char* name, uint32_t type, char* 
                     "gethostbyname failed %d for %s", lookup.error, name);
       }
       std::memcpy(&found, lookup.addresses.at(0).bytes.data(), sizeof found);
+      if (found.s_addr == INADDR_NONE) {
+        return fail(error, kMisuse, 0, "convert_error", "error converting string");
+      }
     }
     const std::string text = dotted(found);
     const bool fits = text.size() < *length;
@@ -279,8 +289,8 @@ int sclsiaddaddrs(slosError* error, const char* interface_name, const char* addr
     const bool is_mask = read_address(mask_text, mask) && !(~ntohl(mask.s_addr) & (~ntohl(mask.s_addr) + 1));
     if (!is_mask) return no_address(error, "sclsiaddaddrs2");
     const std::vector<Interface> all = interfaces();
-    const auto owner =
-        std::ranges::find(all, std::string_view(interface_name ? interface_name : ""), &Interface::name);
+    const auto owner = std::ranges::find_if(
+        all, [&](const Interface& one) { return interface_name && is_called(one, interface_name); });
     if (owner == all.end()) return fail(error, kSystemCall, ENODEV, "AddIPAddress", "sclsiifindex");
     return change(error, "AddIPAddress", "sclsiaddaddrs3", [&] { add_address(owner->index, address, mask); });
   });
