@@ -15,11 +15,9 @@
 namespace qvx {
 namespace {
 
-/// More than a service may take to end, while whoever ends it has the lock.
-constexpr std::chrono::minutes kPatience{4};
-
 FileLock lock_file(int folder, const std::string& name) {
-  const Deadline limit = Deadline::after(kPatience);
+  // Whoever ends a service has the lock meanwhile.
+  const Deadline limit = Deadline::after(longest_end + std::chrono::minutes(1));
   for (;;) {  // the kernel has no lock with a time limit
     UniqueFd file(::openat(folder, name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!file) throw_system_error("lock a service");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -8,6 +9,10 @@
 #include "platform/process.h"
 
 namespace qvx {
+
+/// A start takes no time, unless the program lies where somebody can hold it up, on a file system of theirs.
+/// Only tests change the limit.
+inline constinit std::chrono::milliseconds longest_start = std::chrono::seconds(30);
 
 /// What a process is made of. It gets a session of its own and the normal priority, and of the caller's
 /// descriptors only those that are named here.

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <filesystem>
 
+#include "osd/service.h"
 #include "platform/environment.h"
 #include "platform/process.h"
 #include "platform/state_dir.h"
@@ -20,10 +21,10 @@ namespace {
 /// A home whose instance program writes its process id and arguments to "log".
 class Home {
  public:
-  Home() {
+  explicit Home(const std::string& first_command = ":") {
     std::filesystem::create_directory(folder_.file("bin"));
-    write_file(folder_.file("bin/quarvex"),
-               "#!/bin/sh\necho $$ \"$@\" >> " + folder_.file("log") + "\nwhile :; do sleep 0.05; done\n");
+    write_file(folder_.file("bin/quarvex"), "#!/bin/sh\n" + first_command + "\necho $$ \"$@\" >> " +
+                                                folder_.file("log") + "\nwhile :; do sleep 0.05; done\n");
     ::chmod(program().c_str(), 0755);
   }
   ~Home() {
@@ -113,6 +114,26 @@ TEST_F(ContainersTest, MoveToAnotherHome) {
   }
   EXPECT_EQ(establish("db1:0", other), 0);
   EXPECT_EQ(arguments_in(other.starts(1)[0]), "db1");
+}
+
+TEST_F(ContainersTest, StayWithTheirHomeWhileTheyDontEnd) {
+  longest_end = std::chrono::milliseconds(100);
+  const Home stubborn("trap '' TERM");
+  ASSERT_EQ(establish("db1:0", stubborn), 0);
+  ASSERT_EQ(establish("db1:0", stubborn), 0);
+  const pid_t instance = std::stoi(stubborn.starts(1)[0]);
+  EXPECT_EQ(establish("db1:0", home_), 1);
+  EXPECT_STREQ(error_.location, "estblshcont1");  // cut to its field
+  EXPECT_STREQ(error_.other, "failed to stop service. Err[4]");
+  EXPECT_TRUE(Process::find(instance));
+  EXPECT_EQ(establish("db1:0", stubborn), 0) << "it is still known";
+  EXPECT_EQ(stubborn.starts(1).size(), 1u);
+
+  longest_end = std::chrono::seconds(10);
+  EXPECT_EQ(kill("db1:0", home_), 0) << "ended, and made anew in the other home";
+  EXPECT_FALSE(Process::find(instance));
+  EXPECT_EQ(establish("db1:0", home_), 0);
+  EXPECT_EQ(home_.starts(1).size(), 1u);
 }
 
 TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
