@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <vector>
 
@@ -34,6 +35,18 @@ TEST(NodeData, AnswersWithTheAddressesOfAName) {
   EXPECT_EQ(clsinet_GetNodeData(context, nullptr, "localhost", nullptr, &node, 0), 5u);
   clsinet_term(context);
   EXPECT_EQ(clsinet_GetNodeData(context, &error, "localhost", nullptr, &node, 0), 6u);
+}
+
+TEST(NodeData, DoesNotCallANameUnknownWhenDescriptorsRunOut) {
+  Traces traces;
+  clsinetctx* const context = traces.context();
+  const rlimit none{3, 1024};
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+  slosError error = {};
+  clsinet_nodedata node;
+  EXPECT_EQ(clsinet_GetNodeData(context, &error, "localhost", nullptr, &node, 0), uint32_t{clsretUnknown});
+  EXPECT_STREQ(error.other, "Too many open files");
+  clsinet_term(context);
 }
 
 struct MadeAnswer {
