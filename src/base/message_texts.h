@@ -123,7 +123,7 @@ inline constexpr MessageRow kVorelMessages[] = {
     {8012, Severity::error, "Last record of a process with another version, %d bytes of extra data:"},
     {8013, Severity::error, "%s"},
     {8014, Severity::error, "Extra data, %d bytes%s:"},
-    {8015, Severity::error, "%s: %s"},
+    {8015, Severity::error, "%d: %s"},
     {8016, Severity::error, "The directory for last records of processes could not be found out"},
     {8017, Severity::info, "Directory \"%s\": %d files, %d records reported, %d errors"},
 

@@ -26,6 +26,8 @@ uint32_t szelkret_of(int error) {
       return 7;
     case EACCES:
       return 9;
+    case ENOSYS:
+      return 10;
     case ECONNRESET:
     case EPIPE:
       return 12;

@@ -44,7 +44,7 @@ class LocalLine final : public Line {
     return accepted ? std::make_unique<LocalLine>(std::move(*accepted), name_) : nullptr;
   }
 
-  Moved send(const void* bytes, size_t size) override {
+  Moved send(const void* bytes, size_t size, const OsAddress*) override {
     const auto moved = stream_.send(bytes, size);
     return {moved.bytes, moved.error};
   }

@@ -53,7 +53,8 @@ constexpr Operations kAddressOperations = {
 }  // namespace
 
 std::span<const Transport* const> transports() {
-  static constexpr const Transport* kAll[] = {&kTcp, &kNamedPipe, &kIpc};
+  static constexpr const Transport* kAll[] = {&kTcp, &kUdp,       &kInterface, &kNamedPipe,
+                                              &kIpc, &kMulticast, &kIcmp};
   return kAll;
 }
 

@@ -11,6 +11,16 @@ constexpr auto kPause = std::chrono::milliseconds(10);  ///< without descriptors
 
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
 
+bool has_connections(const Module& module) {
+  return transport_of(module).capabilities & Transport::kNeedsConnection;
+}
+
+std::string name_of(const Module& module, const OsAddress& address) {
+  const Transport& transport = transport_of(module);
+  const std::string text = transport.address_text(address);
+  return transport.name + (text.empty() ? "" : "://" + text);
+}
+
 /// Asks the poller for what is wanted now. It goes on watching what was wanted before: changing that would
 /// cost a system call for each message.
 void watch(const Module& module, NetworkEnd& end) {
@@ -36,7 +46,9 @@ void watch_less(const Module& module, NetworkEnd& end) {
 
 void fail(Work& work, Request& request, int error, const char* operation) {
   const uint32_t code = error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error);
-  const bool is_usual = code == zelkretConnectionLost || code == zelkretConnectionRefused;
+  // Anybody can send a datagram that is too long.
+  const bool is_usual =
+      code == zelkretConnectionLost || code == zelkretConnectionRefused || error == EMSGSIZE;
   ZELK_TRACE_CODE(work, kFieldNetwork, is_usual ? 5 : 2, code,
                   "[network]  failed %s attempt endp %s, req %s, errno %d", operation,
                   request.endpoint.text().c_str(), request_text(request).c_str(), error);
@@ -44,7 +56,7 @@ void fail(Work& work, Request& request, int error, const char* operation) {
 }
 
 /// Reads for the oldest receive. False when there is no more to read now.
-bool receive(Work& work, NetworkEnd& end) {
+bool receive(Work& work, const Module& module, NetworkEnd& end) {
   Request& request = *end.reads.front();
   const bool is_lent = request.lent;
   if (!is_lent && !request.buffer) request.buffer = request.endpoint.take_buffer();
@@ -52,26 +64,33 @@ bool receive(Work& work, NetworkEnd& end) {
   const size_t size = is_lent ? request.length : request.buffer.size();
   const Moved moved = end.line->receive(room, size);
   if (moved.error == EAGAIN) return false;
-  if (moved.error || moved.bytes == 0) {
+  if (moved.error || (moved.bytes == 0 && has_connections(module))) {
     fail(work, request, moved.error, "recv");
     return false;
   }
   request.moved = uint32_t(moved.bytes);
-  put(request.name, sizeof request.name, end.peer);
+  put(request.name, sizeof request.name,
+      has_connections(module) ? end.peer : name_of(module, end.line->sender()));
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
   return !is_lent && moved.bytes == size;
 }
 
-void read(Work& work, NetworkEnd& end) {
-  while (!end.reads.is_empty() && receive(work, end)) continue;
+void read(Work& work, const Module& module, NetworkEnd& end) {
+  while (!end.reads.is_empty() && receive(work, module, end)) continue;
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
 void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
   if (std::exchange(end.has_unsent, has_unsent) == has_unsent) return;
   endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
+}
+
+/// Where a datagram goes; null for the endpoint's own peer.
+const OsAddress* destination(Work& work, const Module& module, const Request& request) {
+  if (!request.address || has_connections(module)) return nullptr;
+  return &request.address->matching(work, module).get<NetworkAddress>().address;
 }
 
 void write(Work& work, Module& module, NetworkEnd& end) {
@@ -86,12 +105,14 @@ void write(Work& work, Module& module, NetworkEnd& end) {
       }
       continue;
     }
-    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved);
+    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved,
+                                       destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
       // The peer's last words may lie in the socket, which closes now.
-      read(work, end);
+      read(work, module, end);
       fail(work, *request, moved.error, "send");
-      break;
+      if (has_connections(module)) break;  // nothing may follow a part of a message
+      continue;
     }
     request->moved += uint32_t(moved.bytes);
     if (request->moved < request->length) return set_unsent(module, end, true);
@@ -146,19 +167,24 @@ void establish(Work& work, Module& module) {
   end.flags |= NetworkEnd::kConnected | NetworkEnd::kBound;
   set_address(work, module, *endpoint.local_address, end.line->local_address());
   set_address(work, module, *endpoint.remote_address, end.line->peer_address());
-  const Transport& transport = transport_of(module);
-  end.peer = std::string(transport.name) + "://" + transport.address_text(end.line->peer_address());
+  end.peer = name_of(module, end.line->peer_address());
   endpoint.set(Endpoint::kMayReceive);
   zelkEndpointSetupReceive(work, endpoint);
 }
 
-void check_connection(Work& work, Module& module, const char* operation) {
+/// `has_address`: a datagram needs no connection.
+void check_connection(Work& work, Module& module, const char* operation, bool has_address) {
   const auto& end = module.get<NetworkEnd>();
   if (end.flags & NetworkEnd::kDisconnected) {
     refuse(work, zelkretConnectionLost, "connection no longer valid on endp %s", module.owner.text().c_str());
   }
-  if (!(end.flags & NetworkEnd::kConnected)) {
+  if (end.flags & NetworkEnd::kConnected) return;
+  if (has_connections(module)) {
     refuse(work, zelkretConnectionInvalid, "cannot perform %s on unconnected endp %s", operation,
+           module.owner.text().c_str());
+  }
+  if (!has_address) {
+    refuse(work, zelkretConnectionInvalid, "must provide addr to %s on unconnected endp %s", operation,
            module.owner.text().c_str());
   }
 }
@@ -193,7 +219,8 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
 }
 
 void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
-  check_connection(work, module, "send");
+  check_connection(work, module, "send", request.address != nullptr);
+  destination(work, module, request);  // refused here when the address is none of a network
   auto& end = module.get<NetworkEnd>();
   zelkRequestMarkPendingF(work, module, request);
   const bool is_first = end.writes.is_empty();
@@ -205,7 +232,7 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
 }
 
 void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
-  check_connection(work, module, "recv");
+  check_connection(work, module, "recv", true);
   auto& end = module.get<NetworkEnd>();
   zelkRequestMarkPendingF(work, module, request);
   end.reads.push_back(request);
@@ -217,10 +244,10 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
   const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
   if (is_writable) write(work, module, end);
-  if (is_readable && end.flags & NetworkEnd::kListening) {
+  if (is_readable && has_connections(module) && end.flags & NetworkEnd::kListening) {
     accept(work, module, end);
   } else if (is_readable) {
-    read(work, end);
+    read(work, module, end);
   }
   if (nobody_cares) watch_less(module, end);
 }
