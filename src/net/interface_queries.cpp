@@ -60,6 +60,12 @@ void put(char (&field)[Size], std::string_view text) {
   qvx::put(field, Size, text);
 }
 
+/// A caller's field may be full to its last character.
+template <size_t Size>
+std::string text_in(const char (&field)[Size]) {
+  return {field, ::strnlen(field, Size)};
+}
+
 sclsinodeinfo describe(const HostAddressEntry& entry) {
   sclsinodeinfo record = {};
   record.filled = 1;
@@ -228,10 +234,10 @@ int sclsitranslate(slosError* error, const sclsiifinfo* wanted, char* address, u
     if (!length) return no_count(error);
     if (!wanted) return fail(error, kMisuse, 0, "arg_info_bad", "must provide info argument");
     if (const int answer = check_type(error, wanted->kind, "unrecognized info type")) return answer;
+    const std::string name = text_in(wanted->name), subnet = text_in(wanted->subnet);
     const std::vector<Interface> all = interfaces();
     for (const HostAddressEntry& entry : entries_of(all)) {
-      if (!iequals(entry.address->label, wanted->name) || !iequals(dotted(entry.subnet()), wanted->subnet))
-        continue;
+      if (!iequals(entry.address->label, name) || !iequals(dotted(entry.subnet()), subnet)) continue;
       const std::string text = dotted(entry.address->ipv4());
       const bool fits = address && text.size() < *length;
       if (fits) qvx::put(address, *length, text);
@@ -239,7 +245,7 @@ int sclsitranslate(slosError* error, const sclsiifinfo* wanted, char* address, u
       return fits ? 0 : kTooShort;
     }
     return fail(error, kMisuse, 0, "sclsitranslate", "no_interface", "no interface \"%s\" on subnet %s",
-                wanted->name, wanted->subnet);
+                name.c_str(), subnet.c_str());
   });
 }
 

@@ -97,8 +97,10 @@ Process Service::start() {
                         .arguments = {argument_},
                         .environment = {"PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"},
                         .directory = program_.substr(0, program_.rfind('/') + 1),
-                        .account = account};
-  // Its mark is on disk before it runs, or somebody else might start it once more.
+                        .account = account,
+                        .start_lock = lock_.file()};
+  // Its mark is on disk before it runs, or somebody else might start it once more. If this process dies in
+  // between, the next one finds the service locked until the new process has ended too.
   return program.start_detached([this](const Process& process) {
     mark_ = process.mark();
     save();

@@ -51,7 +51,8 @@ struct Preparation {
   const char* directory;     // null: stay
   const Identity* identity;  // null: keep
   int standard[3];
-  int caller;  // the socket over which both talk
+  int start_lock;  // -1: none
+  int caller;      // the socket over which both talk
   bool detached;
 
   /// Tells the caller the process's id, waits for its word and becomes the program.
@@ -92,17 +93,21 @@ struct Preparation {
   /// Keeps nothing else of the caller's, whose end of the socket may be held by no process but the caller:
   /// whoever waits for its word must hear that it has gone.
   bool take_descriptors() {
-    // First out of the way of 0 to 2: the caller may have closed its own.
-    for (int* descriptor : {&caller, &standard[0], &standard[1], &standard[2]}) {
-      const int moved = ::fcntl(*descriptor, F_DUPFD_CLOEXEC, 3);
+    constexpr int kSocket = 3, kLock = 4, kFirstOther = 5;
+    // First out of the way: the caller may have closed its own standard descriptors.
+    for (int* descriptor : {&caller, &start_lock, &standard[0], &standard[1], &standard[2]}) {
+      if (*descriptor < 0) continue;
+      const int moved = ::fcntl(*descriptor, F_DUPFD_CLOEXEC, kFirstOther);
       if (moved < 0) return false;
       *descriptor = moved;
     }
     for (int i = 0; i < 3; ++i) {
       if (::dup2(standard[i], i) < 0) return false;
     }
-    const auto socket = unsigned(caller);
-    return (socket == 3 || ::close_range(3, socket - 1, 0) == 0) && ::close_range(socket + 1, ~0u, 0) == 0;
+    if (::dup3(caller, kSocket, O_CLOEXEC) < 0) return false;
+    caller = kSocket;
+    if (start_lock >= 0 && ::dup3(start_lock, kLock, O_CLOEXEC) < 0) return false;
+    return ::close_range(start_lock < 0 ? kLock : kFirstOther, ~0u, 0) == 0;
   }
 
   bool take_identity() const {
@@ -201,6 +206,7 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
                           .directory = directory.empty() ? nullptr : directory.c_str(),
                           .identity = identity ? &*identity : nullptr,
                           .standard = {or_nothing(input), or_nothing(output), or_nothing(errors)},
+                          .start_lock = start_lock,
                           .caller = other_end.get(),
                           .detached = detached};
   const pid_t child = fork_into(preparation);

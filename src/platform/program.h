@@ -23,6 +23,7 @@ struct Program {
   std::string directory = {};                ///< where it starts; the caller's when empty
   std::optional<uid_t> account = {};         ///< with its groups; only root can start others than its own
   int input = -1, output = -1, errors = -1;  ///< /dev/null when there is none
+  int start_lock = -1;  ///< the new process has it until it is the program, also when the caller dies
 
   /// Starts it as a child of the caller.
   Process start() const { return start(false, {}); }

@@ -80,6 +80,9 @@ TEST_F(Interfaces, AnAddressIsFoundByNameAndSubnet) {
   EXPECT_STREQ(address, "172.32.0.1");
   std::strcpy(wanted.subnet, "172.33.0.0");
   EXPECT_EQ(sclsitranslate(&error, &wanted, address, &length), 1);
+  std::memset(wanted.name, 'x', sizeof wanted.name);
+  std::memset(wanted.subnet, 'x', sizeof wanted.subnet);
+  EXPECT_EQ(sclsitranslate(&error, &wanted, address, &length), 1);
   wanted.kind = 9;
   EXPECT_EQ(sclsitranslate(&error, &wanted, address, &length), 4);
 }

@@ -12,6 +12,7 @@
 #include "platform/text.h"
 #include "qvx/scls_container.h"
 #include "support/child.h"
+#include "support/kill_at_call.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
@@ -152,6 +153,18 @@ TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
   EXPECT_TRUE(Process::find(stranger.pid()));
   EXPECT_EQ(establish("db1:0", home_), 0);
   EXPECT_EQ(home_.starts(2).size(), 2u);
+}
+
+TEST_F(ContainersTest, RunOnceWhereverTheirStarterWasKilled) {
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  uint32_t call = 0;
+  while (kill_at_call(++call, [&] { establish("db1:0", home_); })) {
+    ASSERT_EQ(establish("db1:0", home_), 0) << call;
+    ASSERT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0) << "it did not run, call " << call;
+  }
+  EXPECT_GT(call, 20u);
+  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
+  for (const pid_t process : home_.processes()) EXPECT_FALSE(Process::find(process));
 }
 
 TEST_F(ContainersTest, RefuseWhatIsNoContainer) {
