@@ -40,12 +40,15 @@ TEST(NodeData, AnswersWithTheAddressesOfAName) {
 TEST(NodeData, DoesNotCallANameUnknownWhenDescriptorsRunOut) {
   Traces traces;
   clsinetctx* const context = traces.context();
-  const rlimit none{3, 1024};
+  rlimit usual;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none{3, usual.rlim_max};
   ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
   slosError error = {};
   clsinet_nodedata node;
   EXPECT_EQ(clsinet_GetNodeData(context, &error, "localhost", nullptr, &node, 0), uint32_t{clsretUnknown});
   EXPECT_STREQ(error.other, "Too many open files");
+  ::setrlimit(RLIMIT_NOFILE, &usual);
   clsinet_term(context);
 }
 
@@ -57,7 +60,7 @@ struct MadeAnswer {
 
 TEST(NodeData, TakesFromTheNetworkOnlyWhatIsAnAddress) {
   constexpr uint16_t kA = 1, kAaaa = 28, kText = 16;
-  const std::string ipv4("\x0a\0\0\5 and more", 17), ipv6(20, '\x0a');
+  const std::string ipv4("\x0a\0\0\5 and more", 13), ipv6(20, '\x0a');
   const struct {
     std::vector<MadeAnswer> answers;
     uint32_t result, count;
