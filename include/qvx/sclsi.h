@@ -55,6 +55,7 @@ QVX_API int sclsitranslatename(slosError* error, const char* name, uint32_t type
 /// 0 when the text is an address.
 QVX_API int sclsivalidate(slosError* error, const char* text, uint32_t type);
 
+/// `interface_name` is a name that sclsinodequery gives, or that of an interface without addresses.
 QVX_API int sclsiaddaddrs(slosError* error, const char* interface_name, const char* address,
                           const void* unused, const char* mask);
 /// Unless the system's setting promote_secondaries is on, the kernel takes the interface's other addresses of
