@@ -329,5 +329,54 @@ TEST_F(Shared, LosesNothingWhileEndpointsComeAndGo) {
   is_done = true;
 }
 
+/// Whatever is destroyed while threads use it, they are told and nothing is left (`Started` counts).
+TEST(SharedAtTheEnd, LeavesNothingWhereverItIsCut) {
+  const Started library;
+  for (uint32_t round = 0; round < 30; ++round) {
+    Handle near = make_context(), far = make_context();
+    Handle listener = make_listener(far, "tcp://127.0.0.1", ZELK_SHARED);
+    const Handle address = make_address(near, text_of(listener, "name"));
+    Handle client = make_endpoint(near, nullptr, ZELK_SHARED), server;
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    const std::string name = text_of(client, "shareName");
+    std::atomic<bool> is_done{false};
+    std::vector<std::jthread> threads;
+    threads.emplace_back([&, server = uint64_t(server)] {
+      uint64_t accepted = 0;
+      while (!zelkAcceptSyncF(ZELK_HERE, server, &accepted, 0)) {
+        char room[100];
+        void* place = room;
+        uint32_t received = 0;
+        if (!zelkRecvSyncF(ZELK_HERE, accepted, &place, sizeof room, &received, nullptr, 0, 0))
+          zelkSendSyncF(ZELK_HERE, accepted, 0, room, received, nullptr, 0);
+        if (accepted % 2) zelkDestroyF(ZELK_HERE, accepted, 0);
+      }
+    });
+    for (int i = 0; i < 3; ++i) {
+      threads.emplace_back([&, context = uint64_t(near)] {
+        while (!is_done) {
+          uint64_t to = 0, endpoint = 0;
+          zelkAddressF(ZELK_HERE, context, &to, name.c_str(), 0);
+          zelkEndpointF(ZELK_HERE, context, &endpoint, nullptr, ZELK_SHARED);
+          if (!zelkConnectSyncF(ZELK_HERE, endpoint, to, 0) && send(endpoint, "hello") == 0)
+            receive(endpoint, 5);
+          zelkDestroyF(ZELK_HERE, endpoint, 0);
+          zelkDestroyF(ZELK_HERE, to, 0);
+        }
+      });
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(round % 5));
+    Handle* const victims[][3] = {{&client, &near, &far},
+                                  {&server, &client, &near},
+                                  {&near, &server, &far},
+                                  {&far, &near, &client},
+                                  {&listener, &far, &near}};
+    for (Handle* const victim : victims[round % 5]) victim->reset();
+    is_done = true;
+    threads.clear();
+  }
+}
+
 }  // namespace
 }  // namespace qvx::zelk

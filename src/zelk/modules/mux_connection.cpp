@@ -82,7 +82,7 @@ Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request
 void deliver(Work& work, Module& module, Arrival& arrival) {
   Endpoint& endpoint = mux_endpoint(module);
   auto& end = module.get<zelkmodMuxEndp>();
-  if (endpoint.is_dying() || endpoint.is(Endpoint::kDisconnected)) return;
+  if (!end.connection || endpoint.is(Endpoint::kDisconnected)) return;
   if (arrival.is_disconnect) {
     end.is_disconnected = true;
     ZELK_TRACE_CODE(work, kFieldMux, 2, zelkretConnectionLost,
@@ -118,13 +118,15 @@ void zelkmodMuxConnDisconnect(const zelkmodMuxConn& connection) {
 
 /// Runs with the lock of the endpoint that accepts: the new one is offered to its caller.
 void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted) {
+  Request* accept = nullptr;
   const Outcome outcome = attempt([&] {
-    Request& accept = mux_endpoint(module).add_request(RequestType::accept, nullptr);
-    zelkAcceptLinkStart(work, module, accept, accepted);
+    accept = &mux_endpoint(module).add_request(RequestType::accept, nullptr);
+    zelkAcceptLinkStart(work, module, *accept, accepted);
   });
   if (!outcome.code) return;
   ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code, "failed to accept new mux connection endp %s",
                   accepted->text().c_str());
+  if (accept) mux_endpoint(module).retire_request(work, *accept);
   const Locked hold(work, *accepted);
   accepted->retire(work, 0);
 }
