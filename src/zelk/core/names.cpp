@@ -1,5 +1,6 @@
 #include "zelk/core/names.h"
 
+#include <cstring>
 #include <span>
 
 #include "platform/text.h"
@@ -61,6 +62,12 @@ std::string function_type_text(uint32_t type) {
 
 std::string timeout_text(uint32_t milliseconds) {
   return milliseconds == UINT32_MAX ? "INFINITE" : format("%u ms", milliseconds);
+}
+
+std::string magic_text(const char* magic) {
+  uint32_t words[2];
+  std::memcpy(words, magic, sizeof words);
+  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
 }
 
 std::string oid_text(uint64_t handle) { return format("%016llx", static_cast<unsigned long long>(handle)); }

@@ -18,6 +18,9 @@ std::string function_type_text(uint32_t type);  ///< zelkModFuncType
 /// "INFINITE", or "%u ms".
 std::string timeout_text(uint32_t milliseconds);
 
+/// The eight letters that tell what a record is, with their values: "zelkEndp (6b6c657a 70646e45)".
+std::string magic_text(const char* magic);
+
 /// A handle: 16 hexadecimal digits.
 std::string oid_text(uint64_t handle);
 

@@ -13,13 +13,6 @@ namespace {
 constexpr size_t kMost = 100, kMostObjects = 1000;
 constexpr const void* kNone = nullptr;
 
-/// "zelkEndp (6b6c657a 70646e45)"
-std::string magic_text(const char* magic) {
-  uint32_t words[2];
-  std::memcpy(words, magic, sizeof words);
-  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
-}
-
 std::string text_of(const Request& request) { return request_text(request); }
 template <class Kind>
 std::string text_of(const std::shared_ptr<Kind>& object) {

@@ -59,6 +59,13 @@ struct Operations {
   Operation<14, std::string&, const char*, const char*, const char*, size_t>
       join_name{};  ///< type, host, port, room
 
+  // Of memory objects
+  Operation<16, uint64_t, uint64_t, uint32_t> mem_setup{};  ///< length, that of the header, flags
+  Operation<17, uint64_t&, void*&, uint64_t> mem_alloc{};   ///< the block's id and place, its length
+  Operation<18, uint64_t> mem_free{};                       ///< its id
+  Operation<19, uint64_t, void*&> mid_to_ptr{};
+  Operation<20, const void*, uint64_t&> ptr_to_mid{};
+
   /// For transports, not passed on: the endpoint's socket may be readable or writable.
   void (*socket_ready)(Work&, Module&, bool readable, bool writable) = nullptr;
 };
