@@ -23,6 +23,9 @@ enum Field : uint32_t {
   kFieldExample = 0x34000000,
   kFieldHead = 0x3c000000,
   kFieldNetwork = 0x44000000,
+  kFieldHaUpper = 0x54000000,  ///< endpoints of the high-availability layer
+  kFieldHaLower = 0x58000000,  ///< its packets
+  kFieldHa = 0x60000000,       ///< its nodes and interfaces
 };
 
 /// Topics of the field mask.
