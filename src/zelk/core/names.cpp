@@ -1,6 +1,5 @@
 #include "zelk/core/names.h"
 
-#include <cstring>
 #include <span>
 
 #include "platform/text.h"
@@ -60,14 +59,47 @@ std::string function_type_text(uint32_t type) {
   return numbered(kNames, "zelkModFuncTypeUnknown", type);
 }
 
-std::string timeout_text(uint32_t milliseconds) {
-  return milliseconds == UINT32_MAX ? "INFINITE" : format("%u ms", milliseconds);
+std::string transport_code_text(uint32_t code) {
+  constexpr const char* kNames[] = {"szelkretSuccess",
+                                    "szelkretFail",
+                                    "szelkretInitialization",
+                                    "szelkretInvalidObject",
+                                    "szelkretInvalidType",
+                                    "szelkretInvalidAttribute",
+                                    "szelkretAddressMismatch",
+                                    "szelkretTypeMismatch",
+                                    "szelkretInvalidAssignment",
+                                    "szelkretPermissions",
+                                    "szelkretNotImplemented",
+                                    "szelkretNotSupported",
+                                    "szelkretConnectionLost",
+                                    "szelkretConnectionInvalid",
+                                    "szelkretMoreData",
+                                    "szelkretRequestPending",
+                                    "szelkretOutofMemory",
+                                    "szelkretInvalidArgument",
+                                    "szelkretInvalidContext",
+                                    "szelkretBadSize",
+                                    "szelkretObjectInUse",
+                                    "szelkretTimeout",
+                                    "szelkretAgain",
+                                    "szelkretWouldBlock",
+                                    "szelkretPosted",
+                                    "szelkretAddressInUse",
+                                    "szelkretNoObjects",
+                                    "szelkretCancelled",
+                                    "szelkretConnectionRefused",
+                                    nullptr,
+                                    nullptr,
+                                    nullptr,
+                                    nullptr,
+                                    "szelkretConnectionAborted",
+                                    "szelkretEndpointBusy"};
+  return numbered(kNames, "szelkretUnknown", code);
 }
 
-std::string magic_text(const char* magic) {
-  uint32_t words[2];
-  std::memcpy(words, magic, sizeof words);
-  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
+std::string timeout_text(uint32_t milliseconds) {
+  return milliseconds == UINT32_MAX ? "INFINITE" : format("%u ms", milliseconds);
 }
 
 std::string oid_text(uint64_t handle) { return format("%016llx", static_cast<unsigned long long>(handle)); }

@@ -11,15 +11,13 @@ namespace qvx::zelk {
 // Codes in texts: "zelkretFail (1)".
 std::string code_text(uint32_t code);
 std::string type_text(uint32_t type);
-std::string request_type_text(uint32_t type);   ///< zelkreqtype
-std::string module_type_text(uint32_t type);    ///< zelkModuleType
-std::string function_type_text(uint32_t type);  ///< zelkModFuncType
+std::string request_type_text(uint32_t type);    ///< zelkreqtype
+std::string module_type_text(uint32_t type);     ///< zelkModuleType
+std::string function_type_text(uint32_t type);   ///< zelkModFuncType
+std::string transport_code_text(uint32_t code);  ///< szelkret
 
 /// "INFINITE", or "%u ms".
 std::string timeout_text(uint32_t milliseconds);
-
-/// The eight letters that tell what a record is, with their values: "zelkEndp (6b6c657a 70646e45)".
-std::string magic_text(const char* magic);
 
 /// A handle: 16 hexadecimal digits.
 std::string oid_text(uint64_t handle);

@@ -37,6 +37,12 @@ const char* module_name(const Module* module) { return module ? module->row.name
 
 }  // namespace
 
+std::string magic_text(const char* magic) {
+  uint32_t words[2];
+  std::memcpy(words, magic, sizeof words);
+  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
+}
+
 void Object::dump(Work& work, uint32_t) {
   dump_line(work, "-- OBJECT zelkObject --");
   dump_line(work, "magic     : %s", magic_text(kind().magic).c_str());

@@ -86,13 +86,13 @@ constexpr Operations kOperations = {
     .recv = {zelkmodBaseRecv},
     .complete_request = {zelkmodBaseCompleteRequest},
     .dump = {end_here<uint32_t>},
-    .split_name = {zelkmodBaseSplitName},
-    .join_name = {zelkmodBaseJoinName},
     .mem_setup = {end_here<uint64_t, uint64_t, uint32_t>},
     .mem_alloc = {zelkmodBaseMemAlloc},
     .mem_free = {zelkmodBaseMemFree},
     .mid_to_ptr = {zelkmodBaseMidToPtr},
     .ptr_to_mid = {zelkmodBasePtrToMid},
+    .split_name = {zelkmodBaseSplitName},
+    .join_name = {zelkmodBaseJoinName},
 };
 
 // Attributes
