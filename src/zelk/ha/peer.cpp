@@ -87,13 +87,15 @@ void Peer::take(const Packet& packet, Millis now) {
   if (!is_new)
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "dropping potential duplicate msg %s, node %s",
                header_text(packet.header).c_str(), text().c_str());
-  if (!is_new || incoming.contiguous() != before) owes_ack_ = true;
+  if (incoming.contiguous() != before) owes_ack_ = true;
+  if (!is_new) wants_ack_everywhere_ = true;  // the way back that we chose may be dead
 }
 
 void Peer::take_identifier(uint64_t id) {
   if (peer_id != 0) incoming = Incoming(home_.first_number);
   peer_id = id;
   greets_again_ = true;  // so that it learns at once that it is known
+  due_ = 0;
   ZELK_TRACE(home_.work, kFieldHaLower, 4,
              "assigning new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
              name.c_str(), text().c_str());

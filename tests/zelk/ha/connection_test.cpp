@@ -142,6 +142,17 @@ TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
   EXPECT_EQ(told(), "send 4:12 ");
 }
 
+TEST_F(ConnectionTest, PacketThatComesTwiceIsAcknowledgedAtOnce) {
+  connect();
+  establish();
+  answer_connect();
+  EXPECT_EQ(alpha_.take_sent().size(), 1u);
+  --sequence_;
+  say("");
+  EXPECT_EQ(alpha_.take_sent().size(), 1u);
+  EXPECT_EQ(told(), "");
+}
+
 // Its owner may take his time, and then learns everything that happened.
 TEST_F(ConnectionTest, AcceptedEndpointKeepsWhatCameBefore) {
   alpha_.submit({Request::kEnter, kEndpoint});

@@ -67,29 +67,67 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
 
 class PauseTest : public testing::TestWithParam<bool> {
  protected:
+  void SetUp() override {
+    simulation_.connect();
+    EXPECT_LE(simulation_.time_until([&] { return simulation_.received > 0; }), 20);
+    simulation_.run(500);
+  }
+
+  /// Sends one message after the other. Says how long they took.
+  struct Times {
+    Millis longest = 0, all = 0;
+  };
+  Times talk(int messages) {
+    Times times;
+    for (; messages > 0; --messages) {
+      const uint64_t before = simulation_.received;
+      simulation_.say();
+      const Millis took = simulation_.time_until([&] { return simulation_.received > before; });
+      times.longest = std::max(times.longest, took);
+      times.all += took;
+    }
+    return times;
+  }
+
   Simulation simulation_{{1, GetParam(), 2, 2}};
 };
 
 TEST_P(PauseTest, CutNetworkHardlyDelaysMessages) {
-  simulation_.connect();
-  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > 0; }), 20);
-  simulation_.run(500);
-  simulation_.cut(0);
-  Millis longest = 0, all = 0;
-  for (int i = 0; i < 200; ++i) {
-    const uint64_t before = simulation_.received;
-    simulation_.say();
-    const Millis took = simulation_.time_until([&] { return simulation_.received > before; });
-    longest = std::max(longest, took);
-    all += took;
-  }
-  EXPECT_LE(longest, 50);
-  EXPECT_LE(all, 400);
+  simulation_.cut(0, 0);
+  simulation_.cut(0, 1);
+  const Times times = talk(200);
+  EXPECT_LE(times.longest, 50);
+  EXPECT_LE(times.all, 400);
+
+  // When it works again, it is used again, though other traffic never stops.
+  simulation_.mend();
+  talk(2000);
+  const uint64_t before = simulation_.datagrams_over[0];
+  talk(100);
+  EXPECT_GT(simulation_.datagrams_over[0] - before, 30u);
+}
+
+TEST_P(PauseTest, EachDirectionMayHaveOneNetworkOnly) {
+  simulation_.cut(0, 0);
+  simulation_.cut(1, 1);
+  const Times times = talk(1000);
+  EXPECT_LE(times.longest, 250);
+  simulation_.run(60000);
+  EXPECT_EQ(simulation_.ended, 0u);
+  simulation_.connect_back();
+  const uint64_t before = simulation_.received;
+  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > before; }), 200);
+}
+
+TEST_P(PauseTest, RestartedPeerConnectsAtOnce) {
+  simulation_.restart_peer();
+  const uint64_t before = simulation_.received;
+  simulation_.connect_back();
+  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > before; }), 20);
+  EXPECT_EQ(simulation_.ended, 1u);
 }
 
 TEST_P(PauseTest, RestartOfThePeerIsNoticed) {
-  simulation_.connect();
-  simulation_.time_until([&] { return simulation_.received > 0; });
   simulation_.restart_peer();
   EXPECT_LE(simulation_.time_until([&] { return simulation_.ended == 1; }), 7000);
   const uint64_t before = simulation_.received;
