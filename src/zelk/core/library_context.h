@@ -30,6 +30,10 @@ enum Field : uint32_t {
 
 /// Topics of the field mask.
 enum Topic : uint32_t {
+  kReportedSends = 0x1,  ///< in full, as a wait reports them
+  kReportedReceives = 0x2,
+  kTransportSends = 0x4,  ///< in full, as the transport ends them
+  kTransportReceives = 0x8,
   kShowSites = 0x10,
   kShowLevels = 0x20,
   kToStandardOutput = 0x40,
