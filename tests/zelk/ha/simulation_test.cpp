@@ -73,16 +73,16 @@ class PauseTest : public testing::TestWithParam<bool> {
     simulation_.run(500);
   }
 
-  /// Sends one message after the other. Says how long they took.
+  /// Sends so many messages, each when the one before has arrived, or some at once. Says how long they took.
   struct Times {
     Millis longest = 0, all = 0;
   };
-  Times talk(int messages) {
+  Times talk(int messages, int at_once = 1) {
     Times times;
-    for (; messages > 0; --messages) {
+    for (; messages > 0; messages -= at_once) {
       const uint64_t before = simulation_.received;
-      simulation_.say();
-      const Millis took = simulation_.time_until([&] { return simulation_.received > before; });
+      for (int i = 0; i < at_once; ++i) simulation_.say();
+      const Millis took = simulation_.time_until([&] { return simulation_.received >= before + at_once; });
       times.longest = std::max(times.longest, took);
       times.all += took;
     }
@@ -101,7 +101,7 @@ TEST_P(PauseTest, CutNetworkHardlyDelaysMessages) {
 
   // When it works again, it is used again, though other traffic never stops.
   simulation_.mend();
-  talk(2000);
+  talk(50000, 10);
   const uint64_t before = simulation_.datagrams_over[0];
   talk(100);
   EXPECT_GT(simulation_.datagrams_over[0] - before, 30u);
