@@ -9,15 +9,10 @@
 
 #include "platform/poller.h"
 #include "platform/socket.h"
+#include "zelk/ha/gathering.h"
 #include "zelk/ha/outside.h"
 
 namespace qvx::zelk::ha {
-
-/// How peers are found that nobody knows.
-struct Gathering {
-  std::vector<Address> groups;  ///< multicast
-  bool uses_broadcast = false;
-};
 
 /// The sockets of this host's interfaces. Each interface sends from one, so that peers know it by its
 /// address; others only hear what goes to everyone.

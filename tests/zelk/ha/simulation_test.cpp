@@ -60,7 +60,7 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
                          testing::Values(Case{"TwoHosts", {0, true, 2, 2, 100, 0}},
                                          Case{"ThreeHosts", {0, true, 3, 2, 100, 0}},
                                          Case{"OneNetwork", {0, true, 2, 1, 100, 0}},
-                                         Case{"FewSends", {0, true, 2, 3, 2, 0}},
+                                         Case{"OneSendAtATime", {0, true, 2, 3, 1, 0}},
                                          Case{"NumbersBeginAnew", {0, true, 2, 2, 100, UINT32_MAX - 30}},
                                          Case{"WithDaemon", {0, false, 3, 2, 4, 0}}),
                          [](const auto& info) { return info.param.name; });
