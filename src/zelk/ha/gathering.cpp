@@ -16,7 +16,8 @@ std::vector<std::string> groups_in(const Work& work, const clskiveox_haipinfo* s
   const uint32_t count = settings ? settings->count : 0;
   for (uint32_t i = 0; i < count && groups.size() < kMostAddresses; ++i)
     groups.push_back(settings->multicast[i]);
-  if (count > groups.size()) ZELK_TRACE(work, kFieldHa, 0, "skipping extra multicast addresses, num %u", count);
+  if (count > groups.size())
+    ZELK_TRACE(work, kFieldHa, 0, "skipping extra multicast addresses, num %u", count);
   if (groups.empty()) {
     ZELK_TRACE(work, kFieldHa, 0, "configuring default multicast addresses");
     groups.assign(std::begin(kUsualGroups), std::end(kUsualGroups));

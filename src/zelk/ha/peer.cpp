@@ -258,7 +258,7 @@ bool Peer::send(Outgoing::InFlight& packet, Millis now) {
     }
     Path* path;
     do {
-      path = packet.tries == 0 ? paths_.for_first_try() : paths_.for_retry();
+      path = packet.tries == 0 ? paths_.for_first_try() : paths_.for_retry(packet.path);
       if (!path) return false;
     } while (!transmit(*path, header, body, now));
     packet.path = path->id;

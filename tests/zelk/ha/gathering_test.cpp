@@ -8,7 +8,8 @@ namespace qvx::zelk::ha {
 namespace {
 
 TEST(GatheringTest, ProfileSaysHowPeersAreFound) {
-  const char* names[] = {"230.0.0.1", "230.0.0.2", "230.0.0.3", "230.0.0.4", "230.0.0.5", "230.0.0.6", "230.0.0.7"};
+  const char* names[] = {"230.0.0.1", "230.0.0.2", "230.0.0.3", "230.0.0.4",
+                         "230.0.0.5", "230.0.0.6", "230.0.0.7"};
   char** const groups = const_cast<char**>(names);
   constexpr uint32_t kMulticast = CLSKIVEO_BOOT_MULTICAST, kBroadcast = CLSKIVEO_BOOT_BROADCAST;
   const struct {

@@ -47,6 +47,7 @@ class Simulation {
   void say();                                                                           ///< on the connection
   void cut(unsigned subnet, unsigned from) { cuts_.insert({subnet, from, 1 - from}); }  ///< nobody is told
   void mend() { cuts_.clear(); }
+  void take_down(unsigned subnet) { down_.insert({subnet, 0}); }  ///< the first host's interface
   void restart_peer() { start(1); }
 
   void close_everything();

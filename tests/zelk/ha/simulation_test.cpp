@@ -107,6 +107,15 @@ TEST_P(PauseTest, CutNetworkHardlyDelaysMessages) {
   EXPECT_GT(simulation_.datagrams_over[0] - before, 30u);
 }
 
+TEST_P(PauseTest, LostInterfaceHardlyDelaysMessages) {
+  for (const unsigned subnet : {0, 1}) {
+    talk(100);
+    simulation_.take_down(subnet);
+    EXPECT_LE(talk(200).longest, 100);
+    simulation_.heal();
+  }
+}
+
 TEST_P(PauseTest, EachDirectionMayHaveOneNetworkOnly) {
   simulation_.cut(0, 0);
   simulation_.cut(1, 1);

@@ -10,6 +10,7 @@
 #include "platform/random.h"
 #include "platform/text.h"
 #include "qvx/zelk_codes.h"
+#include "support/neighbour_host.h"
 
 // Two processes' layers over real sockets. Addresses of the loopback device stand for those of two hosts, and
 // its broadcast address and groups reach both. Other tests may use the same ports: their cluster is another.
@@ -25,12 +26,21 @@ class Host final : public WorkerOwner {
  public:
   static constexpr EndpointId kListener = 1;
 
-  Host(const std::string& cluster, const std::string& name, const std::string& ip)
+  /// An interface for each subnet, given as "10.1.0.1/24".
+  Host(const std::string& cluster, const std::string& name, const std::vector<std::string>& interfaces)
       : worker(Work(LibraryContext::silent()), {name, "ha", cluster}, true, Timers(),
                {{address("224.0.0.251")}, true}, *this) {
-    worker.post([ip](HaCore& core, Millis) {
-      core.add_local({address(ip), address("127.0.0.0"), address("255.0.0.0"), "lo", {}});
-    });
+    for (const std::string& text : interfaces) {
+      const auto bits = to_number<uint16_t>(text.substr(text.find('/') + 1)).value();
+      Interface interface {
+        address(text.substr(0, text.find('/'))), {}, {}, text, {}
+      };
+      interface.subnet = interface.address;
+      clsinet_AddrToSubnet(&interface.subnet, bits);
+      interface.mask = address("255.255.255.255");
+      clsinet_AddrToSubnet(&interface.mask, bits);
+      worker.post([interface](HaCore& core, Millis) { core.add_local(interface); });
+    }
     worker.submit({Request::kEnter, kListener});
     worker.submit({Request::kListen, kListener, 0, {}, "server"});
   }
@@ -83,7 +93,7 @@ class Host final : public WorkerOwner {
 class WorkerTest : public testing::Test {
  protected:
   const std::string cluster_ = format("%08x", random_number<uint32_t>());
-  Host alpha_{cluster_, "alpha", "127.0.0.2"}, beta_{cluster_, "beta", "127.0.0.3"};
+  Host alpha_{cluster_, "alpha", {"127.0.0.2/8"}}, beta_{cluster_, "beta", {"127.0.0.3/8"}};
 };
 
 TEST_F(WorkerTest, HostsFindEachOtherAndTalk) {
@@ -118,6 +128,30 @@ TEST_F(WorkerTest, ManyThreadsMayAsk) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_TRUE(alpha_.wait_for(Event::kConnect, 20));
   EXPECT_TRUE(beta_.wait_for(Event::kConnect, 20));
+}
+
+TEST(NetworkTest, MessagesGoOnWhenALinkIsCut) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  const NeighbourHost neighbour([](const std::function<void()>& ready) {
+    Host beta("guid", "beta", {"10.1.0.9/24", "10.2.0.9/24"});
+    ready();
+    return ::pause();
+  });
+  for (const char* const link : {"eth0", "eth1"}) {
+    Host alpha("guid", format("alpha-%s", link), {"10.1.0.1/24", "10.2.0.1/24"});
+    alpha.connect(2, "beta");
+    ASSERT_TRUE(alpha.wait_for(Event::kConnect, 1));
+    auto longest = 0ms;
+    for (unsigned i = 1; i <= 2000; ++i) {
+      if (i == 500) ip(format("link set %s down", link));
+      const auto begin = Clock::now();
+      alpha.send(2, "ping");
+      ASSERT_TRUE(alpha.wait_for(Event::kReceive, i));
+      longest = std::max(longest, std::chrono::ceil<std::chrono::milliseconds>(Clock::now() - begin));
+    }
+    EXPECT_LT(longest, 1000ms);
+    ip(format("link set %s up", link));
+  }
 }
 
 }  // namespace
