@@ -27,7 +27,7 @@ enum Field : uint32_t {
   kFieldHaLower = 0x58000000,  ///< its packets
   kFieldHa = 0x60000000,       ///< its nodes and interfaces
   kFieldHaWorker = 0x6c000000,
-  kFieldOwn = 0xf4000000,      ///< of the traces themselves
+  kFieldOwn = 0xf4000000,  ///< of the traces themselves
 };
 
 /// Topics of the field mask.
