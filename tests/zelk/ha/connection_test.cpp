@@ -123,6 +123,29 @@ TEST_F(ConnectionTest, CallersWaitForRoomAndNotForOthers) {
   EXPECT_EQ(told(), "send 3:0 send 4:0 ");
 }
 
+TEST_F(ConnectionTest, EndOfTheConnectionIsToldToThoseWhoWait) {
+  connect({9000, 9000, 2});
+  establish();
+  answer_connect();
+  send(2);
+  send(3);
+  EXPECT_EQ(told(), "send 2:0 ");
+  say(little(5, 4) + little(0, 4) + little(kRemote, 8) + little(kEndpoint, 8));
+  EXPECT_EQ(told(), "send 0:12 send 3:12 disconnect 0:12 ");
+}
+
+TEST_F(ConnectionTest, MessageToAPortThatTimesOutMakesRoom) {
+  alpha_.submit({Request::kEnter, kEndpoint, 0, {}, {}, {}, {9000, 9000, 2}});
+  for (const RequestId id : {2, 3}) {
+    alpha_.submit(
+        {Request::kSend, kEndpoint, id, {"beta", "ha", "server"}, {}, Request::for_sending("x", true)});
+    wait(1000);
+  }
+  EXPECT_EQ(told(), "send 2:0 ");
+  wait(7000);
+  EXPECT_EQ(told(), "send 0:16 send 3:0 ");
+}
+
 TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
   connect({9000, 9000, 2});
   establish();
