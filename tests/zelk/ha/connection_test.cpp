@@ -146,6 +146,18 @@ TEST_F(ConnectionTest, MessageToAPortThatTimesOutMakesRoom) {
   EXPECT_EQ(told(), "send 0:16 send 3:0 ");
 }
 
+TEST_F(ConnectionTest, MessageOutlivesItsEndpoint) {
+  connect();
+  establish();
+  alpha_.submit(
+      {Request::kSend, kEndpoint, 0, {"beta", "ha", "server"}, {}, Request::for_sending("x", true)});
+  alpha_.take_sent();
+  alpha_.submit({Request::kClose, kEndpoint});
+  alpha_.now += 10000;
+  alpha_.core.tick(alpha_.now);
+  EXPECT_GT(alpha_.core.due(), alpha_.now);
+}
+
 TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
   connect({9000, 9000, 2});
   establish();

@@ -113,6 +113,9 @@ TEST_P(PauseTest, LostInterfaceHardlyDelaysMessages) {
     simulation_.take_down(subnet);
     EXPECT_LE(talk(200).longest, 100);
     simulation_.heal();
+    const uint64_t before = simulation_.datagrams_over[subnet];
+    talk(100);
+    EXPECT_GT(simulation_.datagrams_over[subnet] - before, 30u);
   }
 }
 
