@@ -3,6 +3,7 @@
 #include <openssl/pkcs12.h>
 
 #include "platform/wallet/wallet.h"
+#include "qvx/clswwlm.h"
 #include "qvx/clsxsec.h"
 #include "qvx/wallet.h"
 #include "support/short_of_memory.h"
@@ -83,6 +84,38 @@ TEST_F(NoMemory, ToSignAndVerify) {
     }
     clsxsec_Term(&context);
   });
+}
+
+// Without libcrypto's own, as the test above has those.
+TEST(RegistryWalletWithoutMemory, KeepsTheOldSecretOrTheNewOne) {
+  clswctx* context;
+  ASSERT_EQ(clsw_Initialize(&context, nullptr, nullptr, 0, CLSW_CLUSTER | CLSW_OWN_SECURITY), 0u);
+  const auto store = [&](const char* secret) {
+    return clswwlm_ManageWallet(context, "DOLMARUSER", nullptr, "alias", secret, 0, CLSW_CREATE, nullptr, 0);
+  };
+  const auto stored = [&] {
+    char secret[100] = "";
+    uint32_t length = sizeof secret;
+    const uint32_t result = clswwlm_QueryWallet(context, "DOLMARUSER", nullptr, "alias", secret, &length,
+                                                CLSWWLM_GIVE_SECRET, nullptr, 0);
+    return result ? std::to_string(result) : secret;
+  };
+  run_short_of_memory(
+      [&] {
+        {
+          const EnoughMemory for_the_beginning;
+          ASSERT_EQ(store("old"), 0u);
+        }
+        const bool done = worked(store("new"), CLSW_NO_MEMORY);
+        clswctx* other;
+        if (worked(clsw_Initialize(&other, nullptr, nullptr, 0, CLSW_CLUSTER | CLSW_OWN_SECURITY),
+                   CLSW_NO_MEMORY)) {
+          clsw_Terminate(other, 0);
+        }
+        const EnoughMemory for_the_check;
+        EXPECT_EQ(stored(), done ? "new" : "old");
+      },
+      MayEnd::never, 3);
 }
 
 }  // namespace
