@@ -100,6 +100,10 @@ TEST_F(RegistryWallet, refuses_wrong_arguments) {
 
 TEST_F(RegistryWallet, keeps_secrets_for_another_process) {
   EXPECT_EQ(store("admin", "tiger", 0), CLSW_NOT_FOUND);
+  EXPECT_EQ(store("admin", std::string(512, 'x')), CLSW_INVALID);
+  EXPECT_EQ(clswwlm_ManageWallet(context, "DOLMARDB", "Sales", "admin", nullptr, 0, CLSW_CREATE, error, 512),
+            CLSW_NULL);
+  EXPECT_FALSE(KeyStore(3).contains("SYSTEM.WALLET.DOLMARDB_sales"));
   ASSERT_EQ(store("admin", "tiger"), CLSW_OK) << error;
   ASSERT_EQ(store("user", std::string(511, 'x')), CLSW_OK);
   const auto value = KeyStore(3).read("SYSTEM.WALLET.DOLMARDB_sales");
