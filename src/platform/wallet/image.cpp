@@ -21,6 +21,7 @@ constexpr size_t kAutoLoginPassword = 32;
 constexpr int kRounds = 10'000;
 /// Of all that an image holds together. One that asks for more would keep whoever opens it busy for minutes.
 constexpr long kMostRounds = 10'000'000;
+constexpr long kLargestKey = 16'384;  // bytes
 
 constexpr char kRead[] = "read a wallet";
 constexpr char kWrite[] = "write a wallet";
@@ -35,12 +36,18 @@ ASN1_OCTET_STRING* secret_in(const PKCS12_SAFEBAG* bag) {
 }
 
 /// Leaves nothing of the secrets in memory, which libcrypto does for keys only.
-void free_bags(STACK_OF(PKCS12_SAFEBAG) * bags) {
+void wipe(const STACK_OF(PKCS12_SAFEBAG) * bags) {
   for (int i = 0; i < sk_PKCS12_SAFEBAG_num(bags); ++i) {
-    if (ASN1_OCTET_STRING* const secret = secret_in(sk_PKCS12_SAFEBAG_value(bags, i))) {
+    const PKCS12_SAFEBAG* const bag = sk_PKCS12_SAFEBAG_value(bags, i);
+    wipe(PKCS12_SAFEBAG_get0_safes(bag));
+    if (ASN1_OCTET_STRING* const secret = secret_in(bag)) {
       OPENSSL_cleanse(secret->data, size_t(secret->length));
     }
   }
+}
+
+void free_bags(STACK_OF(PKCS12_SAFEBAG) * bags) {
+  wipe(bags);
   sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free);
 }
 void free_safes(STACK_OF(PKCS7) * safes) { sk_PKCS7_pop_free(safes, PKCS7_free); }
@@ -155,17 +162,19 @@ class Reader {
   }
 
   void add_key(const std::string& id, const PKCS8_PRIV_KEY_INFO* info) {
-    check_size(call_.must(info, kRead));
+    weigh(call_.must(info, kRead));
     Owned<EVP_PKEY, EVP_PKEY_free> key(call_.must(EVP_PKCS82PKEY(info), kRead));
     keys_.emplace_back(id, Key(std::move(key)));
   }
 
-  /// Libcrypto makes the public part of some keys out of the private one, which takes hours for a giant.
-  void check_size(const PKCS8_PRIV_KEY_INFO* info) const {
+  /// Work with a giant key takes hours. Of all but RSA keys libcrypto makes the public part at once, which
+  /// takes as long as so many rounds.
+  void weigh(const PKCS8_PRIV_KEY_INFO* info) {
+    const long size = call_.must(i2d_PKCS8_PRIV_KEY_INFO(info, nullptr), kRead);
+    if (size > kLargestKey) call_.fail(kRead);
     const ASN1_OBJECT* kind = nullptr;
     PKCS8_pkey_get0(&kind, nullptr, nullptr, nullptr, info);
-    const int most = OBJ_obj2nid(kind) == NID_rsaEncryption ? 16'384 : 4'096;
-    if (call_.must(i2d_PKCS8_PRIV_KEY_INFO(info, nullptr), kRead) > most) call_.fail(kRead);
+    if (OBJ_obj2nid(kind) != NID_rsaEncryption) spend(1 + size * size * size / 5'000);
   }
 
   void add_certificate(const std::string& id, const PKCS12_SAFEBAG* bag) {
