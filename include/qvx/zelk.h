@@ -7,7 +7,7 @@
 #include "qvx/export.h"
 #include "qvx/zelk_codes.h"
 
-// Communication between processes: over TCP or local sockets, from any number of threads.
+// Communication between processes: over TCP, datagrams or local sockets, from any number of threads.
 //
 //   uint64_t context, endpoint, address;
 //   zelkInitializeF(ZELK_HERE, NULL, 1);
@@ -84,7 +84,16 @@ QVX_API uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line
 QVX_API uint32_t zelkContextF(const char* func, const char* file, uint32_t line, uint64_t* ctx,
                               uint32_t flags);
 
-/// `name`: "tcp://HOST:PORT", "ipc://NAME" or "npipe://NAME"; null for none yet.
+/// `name`, or null for none yet:
+///
+///   tcp://HOST:PORT, ipc://NAME, npipe://NAME: connections.
+///   udp://HOST:PORT: datagrams. Broadcasts reach endpoints that are bound to the subnet's broadcast address.
+///   mcast://GROUP:PORT/ADDRESS: multicast, over the interface that has this IP address.
+///   icmp://HOST: ICMP messages. What is received begins with its IP header.
+///   inf://MAC:ADDRESS: an Ethernet interface of this host, whose attributes tell what is known of it. "inf"
+///     has a list of all ("macList"). Endpoints carry IPv4 datagrams with their headers.
+///
+/// Endpoints of the last two need privileges.
 QVX_API uint32_t zelkAddressF(const char* func, const char* file, uint32_t line, uint64_t ctx, uint64_t* addr,
                               const char* name, uint32_t flags);
 
@@ -132,8 +141,9 @@ QVX_API uint32_t zelkDisconnectF(const char* func, const char* file, uint32_t li
 // Data
 // -------------------------------------------------------------------------------------------------------------
 
-/// Starts to send. The data isn't copied: it must stay as it is until a wait has reported the end. `addr`: 0
-/// for the endpoint's connection.
+/// Starts to send. The data isn't copied: it must stay as it is until a wait has reported the end. `addr`:
+/// where a datagram goes, once it is resolved; 0 for what the endpoint is connected to. A datagram that is
+/// longer than 10,240 bytes fails where it is received.
 QVX_API uint32_t zelkSendF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
                            const void* buf, uint32_t len, void* cookie, uint32_t flags);
 

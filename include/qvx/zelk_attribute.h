@@ -10,6 +10,10 @@
 // "timeout.syncRecv", "nodelay") and addresses ("name", "host", "port"). A handle with all bits set stands
 // for the library's own context.
 //
+// Those of interfaces ("inf://MAC:ADDRESS"): "macList", "ipList", "ifName", "mac", "ip", "ipMask", "subnet",
+// "gateway", "gatewayMask", "mtu", "dhcp". In a list each text ends with a zero byte, and the list with one
+// more.
+//
 // The first three arguments are the place of the call (ZELK_HERE in qvx/zelk.h), and the result is a zelkret.
 
 /// Reads a value as it is stored: a number as 4 bytes. `olen` (may be null) gets the size that the value

@@ -3,7 +3,9 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <array>
 #include <charconv>
+#include <cstdio>
 #include <cstring>
 #include <ctime>
 
@@ -68,6 +70,15 @@ char* put_thread(char* out) {
   if (texts.thread_length == 0) keep_thread();
   std::memcpy(out, texts.thread, texts.thread_length);
   return out + texts.thread_length;
+}
+
+void print_stamped(std::string_view text) {
+  constexpr size_t kTimeLength = kStampLength - 2;  // without the colon and the blank behind it
+  std::array<char, kStampLength + 16> prefix;
+  put_stamp(prefix.data());
+  prefix[kTimeLength] = ' ';
+  char* const end = put_thread(prefix.data() + kTimeLength + 1);
+  std::printf("%.*s %.*s\n", int(end - prefix.data()), prefix.data(), int(text.size()), text.data());
 }
 
 }  // namespace qvx

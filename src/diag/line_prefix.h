@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string_view>
 
 namespace qvx {
 
@@ -15,5 +16,8 @@ char* put_stamp(char* out);
 
 /// "[number]" of the calling thread: at most 12 characters.
 char* put_thread(char* out);
+
+/// Prints "YYYY-MM-DD hh:mm:ss.mmm [number] TEXT" to standard output, for who traces without a log.
+void print_stamped(std::string_view text);
 
 }  // namespace qvx

@@ -1,10 +1,8 @@
 #include "net/context.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <cstdarg>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -30,15 +28,6 @@ QVX_PRINTF(1, 0) std::string line(const char* format, va_list arguments) {
   std::string text = vformat(format, arguments);
   text.resize(std::min(text.size(), kLongestLine));
   return text;
-}
-
-void write_to_standard_output(const std::string& text) {
-  constexpr size_t kTimeLength = kStampLength - 2;  // without the colon and the blank behind it
-  std::array<char, kStampLength + 16> prefix;
-  put_stamp(prefix.data());
-  prefix[kTimeLength] = ' ';
-  char* const end = put_thread(prefix.data() + kTimeLength + 1);
-  std::printf("%.*s %s\n", int(end - prefix.data()), prefix.data(), text.c_str());
 }
 
 }  // namespace
@@ -82,7 +71,7 @@ void Context::write(uint32_t level, const std::string& text) const {
   if (component_) {
     clsdprintf(component_, 0, " %s", text.c_str());
   } else {
-    write_to_standard_output(text);
+    print_stamped(text);
   }
 }
 
@@ -93,7 +82,7 @@ void trace(const Context* context, uint32_t level, const char* format, ...) {
   va_start(arguments, format);
   const std::string text = line(format, arguments);
   va_end(arguments);
-  context ? context->write(level, text) : write_to_standard_output(text);
+  context ? context->write(level, text) : print_stamped(text);
 }
 
 void clsinet_TraceSlos(const Context* context, uint32_t level, const slosError* error, const char* format,

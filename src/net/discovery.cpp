@@ -1,6 +1,5 @@
 // Which of this host's addresses the cluster uses, and for what.
 
-#include <arpa/inet.h>
 #include <net/if_arp.h>
 
 #include <memory>
@@ -10,7 +9,6 @@
 #include "net/failure.h"
 #include "net/selection.h"
 #include "platform/interfaces.h"
-#include "platform/text.h"
 #include "qvx/clsu.h"
 
 using namespace qvx;
@@ -19,17 +17,6 @@ using namespace qvx::net;
 namespace {
 
 constexpr char kDevelopmentNetworks[] = "QVX_NETWORK_CLASS";
-
-std::string dotted(in_addr address) {
-  char text[INET_ADDRSTRLEN];
-  return ::inet_ntop(AF_INET, &address, text, sizeof text);
-}
-
-std::string mac_text(const Interface& interface) {
-  std::string text;
-  for (const uint8_t byte : interface.mac) text += format("%s%02x", text.empty() ? "" : "-", byte);
-  return text;
-}
 
 /// The IPv4 addresses of the host's Ethernet interfaces.
 InterfaceEntries discover() {
@@ -40,7 +27,7 @@ InterfaceEntries discover() {
       if (address.family != AF_INET) continue;
       const in_addr subnet{address.ipv4().s_addr & address.ipv4_mask().s_addr};
       entries.emplace_back(InterfaceTexts{.ip = dotted(address.ipv4()),
-                                          .mac = mac_text(interface),
+                                          .mac = interface.mac_text(),
                                           .mask = dotted(address.ipv4_mask()),
                                           .net = dotted(subnet),
                                           .ifname = address.label});

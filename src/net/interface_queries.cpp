@@ -23,11 +23,6 @@ namespace {
 constexpr char kUnknown[] = "UNKNOWN";
 constexpr int kTooShort = 2, kNoRecords = 3, kUnknownType = 4;
 
-std::string dotted(in_addr address) {
-  char text[INET_ADDRSTRLEN];
-  return ::inet_ntop(AF_INET, &address, text, sizeof text);
-}
-
 in_addr operator&(in_addr address, in_addr mask) { return {address.s_addr & mask.s_addr}; }
 bool operator==(in_addr a, in_addr b) { return a.s_addr == b.s_addr; }
 

@@ -5,11 +5,11 @@
 #include <cstring>
 #include <memory>
 
+#include "base/exception_layer.h"
 #include "net/address.h"
 #include "net/failure.h"
 #include "platform/text.h"
 #include "qvx/clsdnssd.h"
-#include "qvx/clsk.h"
 #include "qvx/clsu_debug.h"
 
 namespace qvx::net {
@@ -23,18 +23,14 @@ constexpr uint16_t kIpv4Record = 1, kIpv6Record = 28;
 /// The wrapper throws its errors, so it needs the exception layer; a reference to it for the time of a query.
 class Wrapper {
  public:
-  explicit Wrapper(const Context& context) {
-    clskInit(context.flags & CLSINET_INIT_THREADED, &context.callbacks(), nullptr);
-    handle_ = clsdnssdInitialize(&context.callbacks(), nullptr, nullptr, nullptr, 0);
-  }
-  Wrapper(const Wrapper&) = delete;
-  ~Wrapper() {
-    clsdnssdTerminate(handle_);
-    clskTerm();
-  }
+  explicit Wrapper(const Context& context)
+      : layer_(&context.callbacks(), nullptr, context.flags & CLSINET_INIT_THREADED),
+        handle_(clsdnssdInitialize(&context.callbacks(), nullptr, nullptr, nullptr, 0)) {}
+  ~Wrapper() { clsdnssdTerminate(handle_); }
   clsdnssdctx* get() const { return handle_; }
 
  private:
+  const ExceptionLayer layer_;
   clsdnssdctx* handle_;
 };
 

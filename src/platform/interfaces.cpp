@@ -1,5 +1,6 @@
 #include "platform/interfaces.h"
 
+#include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <linux/if_packet.h>
 #include <linux/rtnetlink.h>
@@ -80,6 +81,17 @@ void change_address(uint16_t type, uint16_t flags, uint32_t interface, in_addr a
 
 }  // namespace
 
+std::string dotted(in_addr address) {
+  char text[INET_ADDRSTRLEN];
+  return ::inet_ntop(AF_INET, &address, text, sizeof text);
+}
+
+std::string Interface::mac_text() const {
+  std::string text;
+  for (const uint8_t byte : mac) text += format("%s%02x", text.empty() ? "" : "-", byte);
+  return text;
+}
+
 in_addr InterfaceAddress::first_four(const std::array<uint8_t, 16>& bytes) {
   in_addr result;
   std::memcpy(&result, bytes.data(), sizeof result);
@@ -107,6 +119,22 @@ std::vector<Interface> interfaces() {
     if (owner != result.end()) owner->addresses.push_back(address_of(*entry));
   }
   return result;
+}
+
+std::vector<in_addr> leased_addresses() {
+  ifaddrmsg wanted{};
+  wanted.ifa_family = AF_INET;
+  std::vector<in_addr> leased;
+  NetlinkQuestion(RTM_GETADDR, wanted).ask_for_table(NETLINK_ROUTE, [&](const nlmsghdr& row) {
+    const auto* const address = static_cast<const ifaddrmsg*>(NLMSG_DATA(&row));
+    if (address->ifa_flags & IFA_F_PERMANENT) return;
+    auto* attribute = IFA_RTA(address);
+    for (size_t left = IFA_PAYLOAD(&row); RTA_OK(attribute, left); attribute = RTA_NEXT(attribute, left)) {
+      if (attribute->rta_type != IFA_LOCAL) continue;
+      std::memcpy(&leased.emplace_back(), RTA_DATA(attribute), sizeof(in_addr));
+    }
+  });
+  return leased;
 }
 
 std::optional<std::vector<Route>> ipv4_routes() {

@@ -10,6 +10,9 @@
 
 namespace qvx {
 
+/// "10.0.0.1".
+std::string dotted(in_addr address);
+
 /// An address that an interface has.
 struct InterfaceAddress {
   sa_family_t family = AF_INET;
@@ -32,10 +35,15 @@ struct Interface {
   uint32_t mtu = 0;       // 0 when it could not be found out
   std::vector<uint8_t> mac = {};
   std::vector<InterfaceAddress> addresses = {};
+
+  std::string mac_text() const;  // "00-1a-2b-3c-4d-5e"
 };
 
 /// The interfaces of this network namespace, in the kernel's order.
 std::vector<Interface> interfaces();
+
+/// The IPv4 addresses that the kernel takes away in time unless somebody renews them, as a DHCP client does.
+std::vector<in_addr> leased_addresses();
 
 /// A row of the IPv4 routing table.
 struct Route {

@@ -61,6 +61,32 @@ Socket::Moved Socket::receive(void* bytes, size_t size) {
   return moved(TEMP_FAILURE_RETRY(::recv(fd(), bytes, size, 0)));
 }
 
+Socket::Moved Socket::send_to(const sockaddr_in& to, const void* bytes, size_t size) {
+  return moved(TEMP_FAILURE_RETRY(::sendto(fd(), bytes, size, MSG_NOSIGNAL, any(to), sizeof to)));
+}
+
+Socket::Moved Socket::receive_from(sockaddr_in& sender, void* bytes, size_t size) {
+  socklen_t length = sizeof sender;
+  const Moved datagram = moved(TEMP_FAILURE_RETRY(
+      ::recvfrom(fd(), bytes, size, MSG_TRUNC, reinterpret_cast<sockaddr*>(&sender), &length)));
+  return datagram.bytes > size ? Moved{0, EMSGSIZE} : datagram;
+}
+
+void Socket::join(in_addr group, in_addr interface) {
+  // Else it would hear all groups that anybody on this host has joined.
+  set_option(IPPROTO_IP, IP_MULTICAST_ALL, 0);
+  const ip_mreq membership{group, interface};
+  if (::setsockopt(fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership, sizeof membership) < 0)
+    throw_system_error("IP_ADD_MEMBERSHIP");
+  if (::setsockopt(fd(), IPPROTO_IP, IP_MULTICAST_IF, &interface, sizeof interface) < 0)
+    throw_system_error("IP_MULTICAST_IF");
+}
+
+void Socket::make_room(int bytes) {
+  if (::setsockopt(fd(), SOL_SOCKET, SO_RCVBUFFORCE, &bytes, sizeof bytes) < 0)
+    set_option(SOL_SOCKET, SO_RCVBUF, bytes);
+}
+
 void Socket::shut_down() {
   ::shutdown(fd(), SHUT_RDWR);
   // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.

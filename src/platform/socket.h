@@ -18,6 +18,8 @@ class Socket {
     int error = 0;
   };
 
+  Socket() = default;  ///< none
+
   /// `type`: SOCK_STREAM, SOCK_DGRAM or SOCK_RAW.
   static Socket open(int type, int protocol = 0);
 
@@ -34,6 +36,17 @@ class Socket {
 
   Moved send(const void* bytes, size_t size);
   Moved receive(void* bytes, size_t size);
+
+  // Datagrams, each with its other end. One that did not fit is gone: EMSGSIZE.
+  Moved send_to(const sockaddr_in& to, const void* bytes, size_t size);
+  Moved receive_from(sockaddr_in& sender, void* bytes, size_t size);
+
+  /// Receives what is sent to a multicast group over the interface with that address, and sends to groups
+  /// over it. With 0 the routes choose.
+  void join(in_addr group, in_addr interface);
+
+  /// Asks for room for what nobody has read yet. The kernel gives less to those without privileges.
+  void make_room(int bytes);
 
   /// Ends a connection for both sides; the descriptor stays until the object goes.
   void shut_down();

@@ -1,5 +1,8 @@
+#include <arpa/inet.h>
+
 #include <cstring>
 
+#include "qvx/clsinet_addr.h"
 #include "zelk/calls/modules.h"
 #include "zelk/core/names.h"
 #include "zelk/core/value.h"
@@ -19,6 +22,8 @@ TEST(Values, Convert) {
   const auto pointer = [](uint64_t value) {
     return std::string(reinterpret_cast<const char*>(&value), sizeof value);
   };
+  const clsinet_addr address{CLSINET_IPV4, htons(80), 0, 0, {10, 0, 0, 5}};
+  const std::string record(reinterpret_cast<const char*>(&address), sizeof address);
   const struct {
     uint32_t to, room, from;
     const void* source;
@@ -41,6 +46,9 @@ TEST(Values, Convert) {
       {zelktypeNative, 2, zelktypeString, "abc", 3, zelkretMoreData, 3, ""},
       {zelktypeNumber, 4, zelktypeNative, "\5", 1, 0, 1, "\5"},
       {zelktypeCLSINET, 28, zelktypeNumber, &kMinus, 4, zelkretNotSupported, 28, ""},
+      {zelktypeCLSINET, 28, zelktypeString, "10.0.0.5:80", 12, 0, 28, record},
+      {zelktypeCLSINET, 28, zelktypeString, "nowhere", 8, zelkretFail, 28, ""},
+      {zelktypeString, 12, zelktypeCLSINET, record.data(), 28, 0, 12, text("10.0.0.5:80")},
       {zelktypeCLSINET, 27, zelktypeNumber, &kMinus, 4, zelkretMoreData, 28, ""},
       {zelktypeType, 9, zelktypeNumber, &kMinus, 4, zelkretNotSupported, 0, ""},
   };

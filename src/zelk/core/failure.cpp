@@ -22,10 +22,15 @@ uint32_t szelkret_of(int error) {
   switch (error) {
     case 0:
       return 0;
+    case EAGAIN:
+    case EINPROGRESS:
+      return 23;
     case EPROTOTYPE:
       return 7;
     case EACCES:
       return 9;
+    case ENOSYS:
+      return 10;
     case ECONNRESET:
     case EPIPE:
       return 12;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/text.h"
+#include "qvx/clsinet_addr.h"
 #include "qvx/zelk_codes.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -46,6 +47,12 @@ Converted to_text_value(uint32_t kind, const void* from, uint32_t size) {
     text = std::to_string(number_at(from, size));
   } else if (kind == zelktypePointer) {
     text = format("%p", from);
+  } else if (kind == zelktypeCLSINET) {
+    clsinet_addr address{};
+    std::memcpy(&address, from, std::min<size_t>(size, sizeof address));
+    char written[1024];
+    if (clsinet_AddrToStr(&address, written, sizeof written, nullptr, 0)) return {zelkretFail, {}};
+    text = written;
   } else {
     return {zelkretNotSupported, {}};
   }
@@ -57,6 +64,13 @@ Converted to_pointer_value(uint32_t kind, const void* from, uint32_t size) {
   if (kind == zelktypeNumber) return bytes_of(intptr_t(number_at(from, size)));
   if (kind == zelktypeString) return bytes_of(std::strtoull(text_at(from, size).c_str(), nullptr, 16));
   return {zelkretNotSupported, {}};
+}
+
+Converted to_address_value(uint32_t kind, const void* from, uint32_t size) {
+  if (kind != zelktypeString) return {zelkretNotSupported, {}};
+  clsinet_addr address{};
+  if (clsinet_StrToAddr(text_at(from, size).c_str(), &address, 0)) return {zelkretFail, {}};
+  return bytes_of(address);
 }
 
 /// The size that every value of a kind has; 0 when it differs.
@@ -72,6 +86,8 @@ Converted convert(uint32_t to_kind, uint32_t from_kind, const void* from, uint32
       return to_text_value(from_kind, from, from_size);
     case zelktypePointer:
       return to_pointer_value(from_kind, from, from_size);
+    case zelktypeCLSINET:
+      return to_address_value(from_kind, from, from_size);
     default:
       return {zelkretNotSupported, {}};
   }

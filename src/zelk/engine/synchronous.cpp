@@ -86,8 +86,10 @@ class Loan {
   Loan(const Loan&) = delete;
   ~Loan() { take_back(); }
 
-  /// Only where the transport fills it itself: modules in between would see a part of something.
+  /// Only where the transport fills it itself: modules in between would see a part of something. A datagram
+  /// must find all its room, whatever the caller has.
   void lend(void* buffer, uint32_t length) {
+    if (!endpoint_.is(Endpoint::kNeedsConnection)) return;
     Module* const transport = endpoint_.transport();
     if (!transport || transport->above != endpoint_.top()) return;
     Request* const request = endpoint_.receive_to_lend();

@@ -25,6 +25,7 @@ void zelkmodHeadDisconnect(Work& work, Module& module) {
 void zelkmodHeadBind(Work& work, Module& module, Address& address, uint32_t flags) {
   pass_down<&Operations::bind>(work, module, address, flags);
   endpoint_of(module).set(Endpoint::kBound);
+  zelkEndpointSetupReceive(work, endpoint_of(module));
 }
 
 void zelkmodHeadListen(Work& work, Module& module, uint32_t flags) {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <list>
-
 #include "zelk/engine/endpoint.h"
 #include "zelk/transport/transport.h"
 
@@ -20,14 +18,13 @@ struct NetworkEnd final : ModuleData {
   std::unique_ptr<Line> line;
   RequestQueue reads, writes;
   uint32_t flags = 0;
-  std::string peer;  ///< the name of the other end, for received messages
+  std::string peer;  ///< who sends what a connection brings
 
   // What the poller was asked for. It changes only when an event comes that nobody wants.
   bool asks_read = false, asks_write = false;
 
   bool has_unsent = false;
-  bool is_paused = false;      ///< no descriptors for new connections
-  std::list<Reminder> resume;  ///< made beforehand: memory may be what is short
+  bool is_paused = false;  ///< no descriptors for new connections
 };
 
 inline const Transport& transport_of(const Module& module) {

@@ -67,6 +67,9 @@ std::vector<Attribute> with_options(std::vector<Attribute> attributes, const Tra
                                     Attribute::Accessor access) {
   for (const char* const option : transport.options)
     attributes.push_back({option, zelktypeNumber, 4, access});
+  if (transport.attributes) {
+    for (const Attribute& attribute : transport.attributes()) attributes.push_back(attribute);
+  }
   return attributes;
 }
 

@@ -2,14 +2,23 @@
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
+#include "zelk/engine/dump.h"
 #include "zelk/transport/network.h"
 
 namespace qvx::zelk {
 namespace {
 
-constexpr auto kPause = std::chrono::milliseconds(10);  ///< without descriptors for new connections
-
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
+bool has_connections(const Module& module) {
+  return transport_of(module).capabilities & Transport::kNeedsConnection;
+}
+
+std::string name_of(const Module& module, const OsAddress& address) {
+  const Transport& transport = transport_of(module);
+  const std::string text = transport.address_text(address);
+  return transport.name + (text.empty() ? "" : "://" + text);
+}
 
 /// Asks the poller for what is wanted now. It goes on watching what was wanted before: changing that would
 /// cost a system call for each message.
@@ -36,15 +45,24 @@ void watch_less(const Module& module, NetworkEnd& end) {
 
 void fail(Work& work, Request& request, int error, const char* operation) {
   const uint32_t code = error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error);
-  const bool is_usual = code == zelkretConnectionLost || code == zelkretConnectionRefused;
-  ZELK_TRACE_CODE(work, kFieldNetwork, is_usual ? 5 : 2, code,
-                  "[network]  failed %s attempt endp %s, req %s, errno %d", operation,
-                  request.endpoint.text().c_str(), request_text(request).c_str(), error);
+  // Anybody can send a datagram that is too long.
+  const bool is_usual =
+      code == zelkretConnectionLost || code == zelkretConnectionRefused || error == EMSGSIZE;
+  const int32_t level = is_usual ? 5 : 2;
+  ZELK_TRACE(work, kFieldNetwork, level, "[network]  failed %s attempt endp %s, req %s", operation,
+             request.endpoint.text().c_str(), request_text(request).c_str());
+  ZELK_WRITE(trace_os_error, work, kFieldNetwork, level, Site::here(), error, operation);
   zelkRequestMarkReadyF(work, request, code, error);
 }
 
+void enqueue(Work& work, Module& module, Request& request, const char* operation) {
+  zelkRequestMarkPendingF(work, module, request);
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  %s enqueued req %s", operation,
+             request_text(request).c_str());
+}
+
 /// Reads for the oldest receive. False when there is no more to read now.
-bool receive(Work& work, NetworkEnd& end) {
+bool receive(Work& work, const Module& module, NetworkEnd& end) {
   Request& request = *end.reads.front();
   const bool is_lent = request.lent;
   if (!is_lent && !request.buffer) request.buffer = request.endpoint.take_buffer();
@@ -52,26 +70,42 @@ bool receive(Work& work, NetworkEnd& end) {
   const size_t size = is_lent ? request.length : request.buffer.size();
   const Moved moved = end.line->receive(room, size);
   if (moved.error == EAGAIN) return false;
-  if (moved.error || moved.bytes == 0) {
+  if (moved.error || (moved.bytes == 0 && has_connections(module))) {
     fail(work, request, moved.error, "recv");
     return false;
   }
   request.moved = uint32_t(moved.bytes);
-  put(request.name, sizeof request.name, end.peer);
+  put(request.name, sizeof request.name,
+      has_connections(module) ? end.peer : name_of(module, end.line->sender()));
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
   return !is_lent && moved.bytes == size;
 }
 
-void read(Work& work, NetworkEnd& end) {
-  while (!end.reads.is_empty() && receive(work, end)) continue;
+void read(Work& work, const Module& module, NetworkEnd& end) {
+  while (!end.reads.is_empty() && receive(work, module, end)) continue;
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
 void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
   if (std::exchange(end.has_unsent, has_unsent) == has_unsent) return;
   endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
+}
+
+/// Keeps what is known of a packet as it goes out, while packets are traced.
+void note_packet(const Work& work, Request& request) {
+  if (!PacketInfo::is_traced(work)) return;
+  Endpoint& endpoint = request.endpoint;
+  request.packet.add_os_bytes(work, request.data, request.length);
+  if (request.packet.sequence == -1) request.packet.sequence = int32_t(endpoint.next_send++);
+  endpoint.add_packet(work, request.packet);
+}
+
+/// Where a datagram goes; null for the endpoint's own peer.
+const OsAddress* destination(Work& work, const Module& module, const Request& request) {
+  if (!request.address || has_connections(module)) return nullptr;
+  return &request.address->matching(work, module).get<NetworkAddress>().address;
 }
 
 void write(Work& work, Module& module, NetworkEnd& end) {
@@ -86,12 +120,15 @@ void write(Work& work, Module& module, NetworkEnd& end) {
       }
       continue;
     }
-    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved);
+    if (!std::exchange(request->is_started, true)) note_packet(work, *request);
+    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved,
+                                       destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
       // The peer's last words may lie in the socket, which closes now.
-      read(work, end);
+      read(work, module, end);
       fail(work, *request, moved.error, "send");
-      break;
+      if (has_connections(module)) break;  // nothing may follow a part of a message
+      continue;
     }
     request->moved += uint32_t(moved.bytes);
     if (request->moved < request->length) return set_unsent(module, end, true);
@@ -102,41 +139,35 @@ void write(Work& work, Module& module, NetworkEnd& end) {
 
 /// Without descriptors or memory every look at the listener would fail at once, so it rests for a while.
 void pause(Module& module, NetworkEnd& end) {
-  Endpoint& endpoint = endpoint_of(module);
   end.is_paused = true;
+  endpoint_of(module).context().retry_later(endpoint_of(module));
   watch_less(module, end);
-  endpoint.context().remind(end.resume, Deadline::after(kPause));
-}
-
-std::list<Reminder> make_resume(Module& module) {
-  std::list<Reminder> resume;
-  resume.emplace_back(endpoint_of(module).id, [&module](Work&, Endpoint&) {
-    auto& end = module.get<NetworkEnd>();
-    end.is_paused = false;
-    end.resume = make_resume(module);
-    if (end.line) watch(module, end);
-  });
-  return resume;
 }
 
 void accept(Work& work, Module& module, NetworkEnd& end) {
+  const bool was_paused = std::exchange(end.is_paused, false);
   while (Request* const request = end.reads.front()) {
     std::unique_ptr<Line> line;
     const Outcome outcome = attempt([&] { line = end.line->accept(); });
     if (outcome.error == EMFILE || outcome.error == ENFILE || outcome.error == ENOBUFS ||
         outcome.error == ENOMEM) {
-      if (!end.resume.empty()) pause(module, end);
-      return;
+      return pause(module, end);
     }
     if (outcome.code) return fail(work, *request, outcome.error, "accept");
-    if (!line) return;
+    if (!line) break;
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  accept started with sret %s, req %s",
+               transport_code_text(0).c_str(), request_text(*request).c_str());
     const Outcome made = attempt([&] {
       const auto accepted = Endpoint::duplicate(work, endpoint_of(module), Site::here());
       accepted->matching(work, module).get<NetworkEnd>().line = std::move(line);
       zelkAcceptLinkStart(work, module, *request, accepted);
     });
-    if (made.code) zelkRequestMarkReadyF(work, *request, made.code, made.error);
+    if (!made.code) continue;
+    ZELK_TRACE_CODE(work, kFieldGeneral, 2, made.code, "failed to trigger linked accept for req %s",
+                    request_text(*request).c_str());
+    zelkRequestMarkReadyF(work, *request, made.code, made.error);
   }
+  if (was_paused) watch(module, end);
 }
 
 /// The connection is there.
@@ -146,19 +177,40 @@ void establish(Work& work, Module& module) {
   end.flags |= NetworkEnd::kConnected | NetworkEnd::kBound;
   set_address(work, module, *endpoint.local_address, end.line->local_address());
   set_address(work, module, *endpoint.remote_address, end.line->peer_address());
-  const Transport& transport = transport_of(module);
-  end.peer = std::string(transport.name) + "://" + transport.address_text(end.line->peer_address());
+  end.peer = name_of(module, end.line->sender());
   endpoint.set(Endpoint::kMayReceive);
   zelkEndpointSetupReceive(work, endpoint);
 }
 
-void check_connection(Work& work, Module& module, const char* operation) {
+/// Says what has ended, and shows a transfer whole to who wants that.
+void trace_completed(Work& work, const Request& request) {
+  const bool is_send = request.type == RequestType::send;
+  if (is_send || request.type == RequestType::receive) {
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  Completed %s req %s", is_send ? "send" : "receive",
+               request_text(request).c_str());
+    dump_for_topic(work, is_send ? kTransportSends : kTransportReceives, request);
+  } else if (request.code == zelkretSuccess) {
+    const char* const name = request.type == RequestType::connect  ? "connect"
+                             : request.type == RequestType::accept ? "Accept"
+                                                                   : "AcceptLink";
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  Completed %s for endp %s", name,
+               request.endpoint.text().c_str());
+  }
+}
+
+/// `has_address`: a datagram needs no connection.
+void check_connection(Work& work, Module& module, const char* operation, bool has_address) {
   const auto& end = module.get<NetworkEnd>();
   if (end.flags & NetworkEnd::kDisconnected) {
     refuse(work, zelkretConnectionLost, "connection no longer valid on endp %s", module.owner.text().c_str());
   }
-  if (!(end.flags & NetworkEnd::kConnected)) {
+  if (end.flags & NetworkEnd::kConnected) return;
+  if (has_connections(module)) {
     refuse(work, zelkretConnectionInvalid, "cannot perform %s on unconnected endp %s", operation,
+           module.owner.text().c_str());
+  }
+  if (!has_address) {
+    refuse(work, zelkretConnectionInvalid, "must provide addr to %s on unconnected endp %s", operation,
            module.owner.text().c_str());
   }
 }
@@ -167,8 +219,13 @@ void check_connection(Work& work, Module& module, const char* operation) {
 
 void zelkmodNetworkConnect(Work& work, Module& module, Request& request) {
   auto& end = module.get<NetworkEnd>();
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "connect");
   const int error = end.line->connect(request.address->matching(work, module).get<NetworkAddress>().address);
+  if (!error || error == EINPROGRESS) {
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  connect started with sret %s, addr %s, req %s",
+               transport_code_text(szelkret_of(error)).c_str(), request.address->text().c_str(),
+               request_text(request).c_str());
+  }
   if (error == EINPROGRESS) {
     end.writes.push_back(request);
     watch(module, end);
@@ -186,28 +243,27 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
   }
   if (!(end.flags & NetworkEnd::kBound))
     refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
-  if (end.resume.empty() && !end.is_paused) end.resume = make_resume(module);
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "accept");
   end.reads.push_back(request);
   watch(module, end);
 }
 
 void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
-  check_connection(work, module, "send");
+  check_connection(work, module, "send", request.address != nullptr);
+  destination(work, module, request);  // refused here when the address is none of a network
   auto& end = module.get<NetworkEnd>();
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "send");
   const bool is_first = end.writes.is_empty();
   end.writes.push_back(request);
   if (!is_first) return;
-  request.endpoint.add_packet(work, request.packet);
   write(work, module, end);
   watch(module, end);
 }
 
 void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
-  check_connection(work, module, "recv");
+  check_connection(work, module, "recv", true);
   auto& end = module.get<NetworkEnd>();
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "recv");
   end.reads.push_back(request);
   watch(module, end);
 }
@@ -217,10 +273,10 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
   const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
   if (is_writable) write(work, module, end);
-  if (is_readable && end.flags & NetworkEnd::kListening) {
+  if (is_readable && has_connections(module) && end.flags & NetworkEnd::kListening) {
     accept(work, module, end);
   } else if (is_readable) {
-    read(work, end);
+    read(work, module, end);
   }
   if (nobody_cares) watch_less(module, end);
 }
@@ -229,10 +285,10 @@ void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request)
   const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
-    const char* const bytes = request.lent ? request.lent : request.buffer.data();
     request.packet.start(work, request.moved);
-    request.packet.add_os_bytes(work, bytes, request.moved);
+    request.packet.add_os_bytes(work, request.bytes(), request.moved);
   }
+  trace_completed(work, request);
   zelkobj_completeRequest(work, module, request);
 }
 

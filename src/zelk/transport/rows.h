@@ -4,6 +4,6 @@
 
 namespace qvx::zelk {
 
-extern const Transport kTcp, kIpc, kNamedPipe;
+extern const Transport kTcp, kIpc, kNamedPipe, kUdp, kIcmp, kMulticast, kInterface;
 
 }  // namespace qvx::zelk

@@ -1,28 +1,13 @@
-#include <arpa/inet.h>
-#include <netdb.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <cstring>
 
-#include "platform/error.h"
-#include "platform/socket.h"
-#include "platform/text.h"
+#include "zelk/transport/ip.h"
 #include "zelk/transport/rows.h"
 
 namespace qvx::zelk {
 namespace {
-
-/// An option of a socket that callers may read and set.
-struct Option {
-  const char* name;
-  int level, number;
-};
-constexpr Option kOptions[] = {
-    {"nodelay", IPPROTO_TCP, TCP_NODELAY},
-    {"reuse", SOL_SOCKET, SO_REUSEADDR},
-    {"ttl", IPPROTO_IP, IP_TTL},
-};
 
 class TcpLine final : public Line {
  public:
@@ -47,7 +32,7 @@ class TcpLine final : public Line {
     return accepted ? std::make_unique<TcpLine>(std::move(*accepted)) : nullptr;
   }
 
-  Moved send(const void* bytes, size_t size) override { return socket_.send(bytes, size); }
+  Moved send(const void* bytes, size_t size, const OsAddress*) override { return socket_.send(bytes, size); }
   Moved receive(void* bytes, size_t size) override { return socket_.receive(bytes, size); }
   void shut_down() override { socket_.shut_down(); }
   OsAddress local_address() const override { return {socket_.local_address(), {}}; }
@@ -58,8 +43,7 @@ class TcpLine final : public Line {
     if (is(name, "maxconn")) return most_waiting_;
     if (is(name, "nodelay")) return no_delay_;
     if (is(name, "reuse")) return reuse_;
-    const Option& known = find(name);
-    return uint32_t(socket_.option(known.level, known.number));
+    return socket_option(socket_, name);
   }
   void set_option(const char* name, uint32_t value) override {
     if (is(name, "maxconn")) {
@@ -71,48 +55,15 @@ class TcpLine final : public Line {
       return;
     }
     if (is(name, "reuse")) reuse_ = value;
-    const Option& known = find(name);
-    socket_.set_option(known.level, known.number, int(value));
+    set_socket_option(socket_, name, value);
   }
 
  private:
   static bool is(const char* name, const char* other) { return !std::strcmp(name, other); }
-  static const Option& find(const char* name) {
-    for (const Option& option : kOptions) {
-      if (is(name, option.name)) return option;
-    }
-    throw_system_error(name, ENOPROTOOPT);
-  }
 
   Socket socket_;
   uint32_t most_waiting_ = INT32_MAX, no_delay_ = 0, reuse_ = 0;
 };
-
-/// "HOST:PORT", where both may be missing. Of a larger port the low 16 bits count.
-OsAddress resolve(const std::string& text) {
-  std::string_view port = text;
-  const std::string host(take_field(port, ':'));
-  OsAddress address;
-  address.ip.sin_family = AF_INET;
-  address.ip.sin_port = htons(uint16_t(std::strtoul(std::string(port).c_str(), nullptr, 10)));
-  if (host.empty() || ::inet_pton(AF_INET, host.c_str(), &address.ip.sin_addr) == 1) return address;
-
-  addrinfo wanted{};
-  wanted.ai_family = AF_INET;
-  wanted.ai_socktype = SOCK_STREAM;
-  addrinfo* found = nullptr;
-  if (::getaddrinfo(host.c_str(), nullptr, &wanted, &found) != 0) throw_system_error("host name", ENXIO);
-  address.ip.sin_addr = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
-  ::freeaddrinfo(found);
-  return address;
-}
-
-std::string address_text(const OsAddress& address) {
-  char host[INET_ADDRSTRLEN] = "";
-  ::inet_ntop(AF_INET, &address.ip.sin_addr, host, sizeof host);
-  const uint16_t port = ntohs(address.ip.sin_port);
-  return port == 0 ? std::string(host) : format("%s:%u", host, port);
-}
 
 constexpr const char* kOptionNames[] = {"nodelay", "reuse", "ttl", "maxconn"};
 
@@ -123,7 +74,7 @@ const Transport kTcp = {"tcp",
                         0x1e1,
                         kOptionNames,
                         []() -> std::unique_ptr<Line> { return std::make_unique<TcpLine>(); },
-                        resolve,
-                        address_text};
+                        resolve_host_and_port,
+                        host_and_port};
 
 }  // namespace qvx::zelk

@@ -6,19 +6,22 @@
 #include <string>
 
 #include "platform/socket.h"
+#include "zelk/engine/module.h"
 
 namespace qvx::zelk {
 
 /// An address as a transport understands it.
 struct OsAddress {
-  sockaddr_in ip{};  ///< tcp
-  std::string name;  ///< local sockets
+  sockaddr_in ip{};
+  std::string name;  ///< of a local socket; mcast: the interface's IP address; inf: its MAC address
 };
 
-/// What a transfer did. No bytes and no error after a receive are the end of the stream.
+/// What a transfer did. No bytes and no error after a receive are the end of a connection, or an empty
+/// datagram.
 using Moved = Socket::Moved;
 
-/// A socket of some transport. No call waits. What the kernel refuses is a std::system_error.
+/// A socket of some transport: a connection, or datagrams that come and go whole. No call waits. What the
+/// kernel refuses is a std::system_error.
 class Line {
  public:
   virtual ~Line() = default;
@@ -36,10 +39,14 @@ class Line {
   /// The next connection; null when there is none now.
   virtual std::unique_ptr<Line> accept() = 0;
 
-  virtual Moved send(const void* bytes, size_t size) = 0;
+  /// `to`: where a datagram goes; null for the line's own peer.
+  virtual Moved send(const void* bytes, size_t size, const OsAddress* to) = 0;
   virtual Moved receive(void* bytes, size_t size) = 0;
 
-  /// Ends the connection for both sides; the descriptor stays until the object goes.
+  /// Who sent what was received last; nobody when the transport doesn't tell.
+  virtual OsAddress sender() const { return peer_address(); }
+
+  /// Ends the connection for both sides. Nothing more comes in or goes out.
   virtual void shut_down() = 0;
 
   virtual OsAddress local_address() const = 0;
@@ -53,7 +60,7 @@ class Line {
 /// A row of the table of transports.
 struct Transport {
   enum Capability : uint32_t {
-    kNeedsConnection = 0x20,
+    kNeedsConnection = 0x20,  ///< without it: datagrams
     kFailureDisconnects = 0x40,
     kMayAccept = 0x80,
   };
@@ -66,6 +73,9 @@ struct Transport {
   std::unique_ptr<Line> (*open)();
   OsAddress (*resolve)(const std::string& name);          ///< may ask the resolver
   std::string (*address_text)(const OsAddress& address);  ///< what follows "tcp://"
+
+  /// Of endpoints and addresses, besides the options; null for none.
+  std::span<const Attribute> (*attributes)() = nullptr;
 };
 
 std::span<const Transport* const> transports();

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "platform/error.h"
+#include "zelk/transport/ip.h"
+
+namespace qvx::zelk {
+
+/// Datagrams over an IPv4 socket.
+class DatagramLine : public Line {
+ public:
+  explicit DatagramLine(Socket socket) : socket_(std::move(socket)) {
+    constexpr int kRoom = 4 << 20;  // what several peers send at once while the reader is busy
+    socket_.make_room(kRoom);
+  }
+
+  int fd() const override { return socket_.fd(); }
+  void bind(const OsAddress& address) override { socket_.bind(address.ip); }
+  int connect(const OsAddress& address) override { return socket_.connect(address.ip); }
+
+  Moved send(const void* bytes, size_t size, const OsAddress* to) override {
+    return to ? socket_.send_to(to->ip, bytes, size) : socket_.send(bytes, size);
+  }
+  Moved receive(void* bytes, size_t size) override { return socket_.receive_from(sender_, bytes, size); }
+  OsAddress sender() const override { return {sender_, {}}; }
+
+  /// The port and the groups are free at once.
+  void shut_down() override { socket_ = Socket(); }
+
+  OsAddress local_address() const override { return {socket_.local_address(), {}}; }
+  OsAddress peer_address() const override { return {socket_.peer_address(), {}}; }
+
+  uint32_t option(const char* name) const override { return socket_option(socket_, name); }
+  void set_option(const char* name, uint32_t value) override { set_socket_option(socket_, name, value); }
+
+  // There are no connections to wait for.
+  void listen() override {}
+  int finish_connect() override { return 0; }
+  std::unique_ptr<Line> accept() override { throw_system_error("accept", EOPNOTSUPP); }
+
+ protected:
+  Socket socket_;
+  sockaddr_in sender_{};
+};
+
+}  // namespace qvx::zelk

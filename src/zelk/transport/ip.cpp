@@ -1,0 +1,76 @@
+#include "zelk/transport/ip.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "platform/error.h"
+#include "platform/interfaces.h"
+#include "platform/text.h"
+
+namespace qvx::zelk {
+namespace {
+
+struct Option {
+  std::string_view name;
+  int level, number;
+};
+constexpr Option kOptions[] = {
+    {"reuse", SOL_SOCKET, SO_REUSEADDR},         {"ttl", IPPROTO_IP, IP_TTL},
+    {"broadcast", SOL_SOCKET, SO_BROADCAST},     {"multicastTTL", IPPROTO_IP, IP_MULTICAST_TTL},
+    {"loopback", IPPROTO_IP, IP_MULTICAST_LOOP},
+};
+
+const Option& find(std::string_view name) {
+  const auto found = std::ranges::find(kOptions, name, &Option::name);
+  if (found == std::end(kOptions)) throw_system_error("option of a socket", ENOPROTOOPT);
+  return *found;
+}
+
+}  // namespace
+
+in_addr resolve_host(const std::string& host) {
+  in_addr address;
+  if (::inet_pton(AF_INET, host.c_str(), &address) == 1) return address;
+  addrinfo wanted{};
+  wanted.ai_family = AF_INET;
+  wanted.ai_socktype = SOCK_STREAM;
+  addrinfo* first = nullptr;
+  if (::getaddrinfo(host.c_str(), nullptr, &wanted, &first) != 0) throw_system_error("host name", ENXIO);
+  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> found(first, ::freeaddrinfo);
+  return reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
+}
+
+in_port_t port_from(std::string_view text) {
+  return htons(uint16_t(std::strtoul(std::string(text).c_str(), nullptr, 10)));
+}
+
+OsAddress resolve_host_and_port(const std::string& text) {
+  std::string_view port = text;
+  const std::string host(take_field(port, ':'));
+  OsAddress address;
+  address.ip.sin_family = AF_INET;
+  address.ip.sin_port = port_from(port);
+  if (!host.empty()) address.ip.sin_addr = resolve_host(host);
+  return address;
+}
+
+std::string host_and_port(const OsAddress& address) {
+  const uint16_t port = ntohs(address.ip.sin_port);
+  const std::string host = dotted(address.ip.sin_addr);
+  return port == 0 ? host : format("%s:%u", host.c_str(), port);
+}
+
+uint32_t socket_option(const Socket& socket, std::string_view name) {
+  const Option& option = find(name);
+  return uint32_t(socket.option(option.level, option.number));
+}
+
+void set_socket_option(Socket& socket, std::string_view name, uint32_t value) {
+  const Option& option = find(name);
+  socket.set_option(option.level, option.number, int(value));
+}
+
+}  // namespace qvx::zelk

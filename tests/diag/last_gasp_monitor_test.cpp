@@ -1,0 +1,182 @@
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <array>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <regex>
+#include <thread>
+
+#include "diag/last_gasp_parser.h"
+#include "platform/clock.h"
+#include "platform/text.h"
+#include "platform/unique_fd.h"
+#include "qvx/clslg.h"
+#include "qvx/clsu.h"
+#include "qvx/sclslg.h"
+#include "support/network_namespace.h"
+#include "support/temp_dir.h"
+
+namespace qvx {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string kStamp = "L-2026-11-30-10:20:30.456,";
+
+/// A record of the given fields behind the two lengths. "TEXT" is where the record ends.
+std::string make(const std::string& fields, const std::string& extra = "", const std::string& version = "01",
+                 int extra_length = -1) {
+  return format("QLG%s,%04d,%04d,", version.c_str(), int(16 + fields.size()),
+                extra_length < 0 ? int(extra.size()) : extra_length) +
+         fields + extra;
+}
+
+TEST(LastGaspParser, TellsHowFarItCame) {
+  using enum LastGaspKind;
+  const struct {
+    std::string bytes;
+    LastGaspKind kind;
+    int stage;
+  } rows[] = {
+      {make(",,h,i," + kStamp + "t"), LastGaspKind::record, 0},
+      {make("cluster,guid,host,ident," + kStamp + "TEXT"), LastGaspKind::record, 0},
+      {make(std::string(30, 'x'), "", "02"), other_version, 0},
+      {"QLG0", no_record, 1},
+      {"QLG,01,0050,0000,", no_record, 1},
+      {"XLG01" + make(",,h,i," + kStamp + "t").substr(5), no_record, 1},
+      {"QLG01", no_record, 1},
+      {"QLG01,0042,0000," + std::string(100, 'x'), malformed, 2},
+      {"QLG01,0117,0000," + std::string(100, 'x'), malformed, 2},
+      {"QLG01,00050,0000," + std::string(100, 'x'), malformed, 2},
+      {"QLG01,-050,0000," + std::string(100, 'x'), malformed, 2},
+      {"QLG01,0050,00x0," + std::string(100, 'x'), malformed, 3},
+      {"QLG01,0050,0000" + std::string(100, 'x'), malformed, 3},
+      {make("cluster_of_16_ch,guid,host,ident," + kStamp + "TEXT"), malformed, 4},
+      {make("cluster," + std::string(33, 'g') + ",host,ident," + kStamp + "TEXT"), malformed, 5},
+      {make("cluster,guid,,ident," + kStamp + "TEXT"), malformed, 6},
+      {make("cluster,guid,host,,identifier," + kStamp + "TEXT"), malformed, 7},
+      {make("cluster,guid,host,identifies," + kStamp + "TEXT"), malformed, 7},
+      {make("cluster,guid,host,ident,L-2008-11-30-10:20:30.456,TEXT"), malformed, 8},
+      {make("cluster,guid,host,ident,L-2026-13-30-10:20:30.456,TEXT"), malformed, 8},
+      {make("cluster,guid,host,ident,L-2026-11-3x-10:20:30.456,TEXT"), malformed, 8},
+      {make("cluster,guid,host,ident,L-2026-11-30-10:20:30,TEXT"), malformed, 8},
+      {make("cluster,guid,host,ident," + kStamp), malformed, 9},
+  };
+  for (const auto& row : rows) {
+    const ParsedLastGasp parsed = parse_last_gasp(row.bytes);
+    EXPECT_EQ(parsed.kind, row.kind) << row.bytes;
+    EXPECT_EQ(parsed.stage, row.stage) << row.bytes;
+  }
+}
+
+TEST(LastGaspParser, FindsTheParts) {
+  const std::string bytes = make("cluster,guid,host,ident," + kStamp + "a, b", "12345", "01", 7);
+  const ParsedLastGasp parsed = parse_last_gasp(bytes);
+  EXPECT_EQ(parsed.text, "a, b");
+  EXPECT_EQ(parsed.extra, "12345");
+  EXPECT_EQ(parsed.extra_length, 7u);
+  const std::string next_day = make(",,h,i,U-2026-12-01-00:00:00.000,t");
+  EXPECT_EQ(parse_last_gasp(next_day).date - parsed.date, std::chrono::days(1));
+}
+
+/// In a network of its own, so that nothing is heard of others or broadcast to them.
+struct LastGaspMonitorTest : testing::Test {
+  void SetUp() override {
+    if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+    ::setenv("QUARVEX_HOME", home.path().c_str(), 1);
+    ASSERT_TRUE(clsuhost(host, sizeof host, nullptr));
+    std::filesystem::create_directories(home.file("log/" + std::string(host)));
+  }
+  void TearDown() override { clslg_term(monitor); }
+
+  void send(const std::string& datagram) {
+    const UniqueFd sender(::socket(AF_INET, SOCK_DGRAM, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(uint16_t(clslgGetPort()));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    ::sendto(sender.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&address),
+             sizeof address);
+  }
+
+  /// What the alert log says of last gasps, without time stamps, once it holds `last`.
+  std::string alerts_until(const std::string& last) {
+    std::string text;
+    for (const Deadline end = Deadline::after(20s); !end.passed(); std::this_thread::sleep_for(5ms)) {
+      text = read_file(home.file("log/" + std::string(host) + "/alert" + host + ".log"));
+      if (text.find(last) != text.npos) break;
+    }
+    return text;
+  }
+
+  static int count(const std::string& text, const std::string& part) {
+    int result = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++result;
+    return result;
+  }
+
+  std::string today(const std::string& fields, const std::string& text) {
+    const DateStamp now = local_now();
+    return fields + format(",L-%04d-%02d-%02d-00:00:00.000,", now.year, now.month, now.day) + text;
+  }
+
+  const TempDir home;
+  char host[256] = "";
+  clslgctx* monitor = nullptr;
+};
+
+TEST_F(LastGaspMonitorTest, ReportsEachRecordOnce) {
+  sclslgctx gasp{};
+  char messages[4096];
+  uint32_t length = 0;
+  sclslgInit(&gasp, "tester", 0, host, "", "", clslgGetPort(), messages, sizeof messages, &length);
+  ASSERT_EQ(sclslgWrite(&gasp, 0, 0, "it broke", 8, "12345678901234567890", 20), 0u);
+  sclslgTerm(&gasp, 0, messages, sizeof messages, &length);
+  const std::string folder = home.file("log/" + std::string(host) + "/lastgasp/");
+  const std::string own = read_file(std::filesystem::directory_iterator(folder)->path());
+  write_file(folder + "spaces.lgl", std::string(4096, ' '));
+  write_file(folder + "old.lgl", make(std::string(",,") + host + ",old,L-2020-01-01-00:00:00.000,ancient"));
+  write_file(folder + "broken.lgl", "nothing like it");
+
+  ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+  const std::string found = alerts_until("4 files");
+  EXPECT_EQ(count(found, "it broke"), 1) << found;
+  EXPECT_NE(found.find("4 files, 1 records reported, 1 errors"), found.npos) << found;
+  EXPECT_NE(found.find("0: 31323334 35363738 39303132 33343536"), found.npos) << found;
+  EXPECT_NE(found.find("16: 37383930"), found.npos) << found;
+  EXPECT_EQ(found.find("ancient"), found.npos) << found;
+
+  send(own);
+  send(make(today(",,other,ident", "second"), "123", "01", 9));
+  send(make(today(",,OTHER,ident", "second")));
+  send("QLG01,0042,0000," + std::string(100, 'x'));
+  send("noise");
+  send(make(today(",,other,ident2", std::string("forged\n2026-01-01 00:00:00.000: \n[x] a\0b", 41))));
+  send(make(today(",,other,last", "the end")));
+  const std::string heard = alerts_until("the end");
+  EXPECT_EQ(count(heard, "it broke"), 1) << heard;
+  EXPECT_EQ(count(heard, "second"), 1) << heard;
+  EXPECT_NE(heard.find("3 bytes*:"), heard.npos) << heard;
+  EXPECT_EQ(count(heard, "no valid record (stage 2)"), 1) << heard;
+  EXPECT_EQ(heard.find("\n2026-01-01"), heard.npos) << heard;
+  EXPECT_NE(heard.find("a?b"), heard.npos) << heard;
+}
+
+TEST_F(LastGaspMonitorTest, EndsAtOnce) {
+  EXPECT_EQ(clslg_init(nullptr, nullptr, 0), 1u);
+  EXPECT_EQ(clslg_term(nullptr), 0u);
+  for (const auto pause : {0ms, 100ms}) {
+    ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+    std::this_thread::sleep_for(pause);
+    const auto start = Clock::now();
+    EXPECT_EQ(clslg_term(monitor), 0u);
+    EXPECT_LT(Clock::now() - start, 1s);
+    EXPECT_EQ(clslg_term(monitor), 0u);
+  }
+}
+
+}  // namespace
+}  // namespace qvx
