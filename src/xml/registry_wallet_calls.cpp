@@ -1,8 +1,5 @@
-#include <unistd.h>
-
 #include "diag/tracer.h"
 #include "osd/error.h"
-#include "platform/accounts.h"
 #include "platform/text.h"
 #include "qvx/clsu_slos.h"
 #include "xml/open_wallets.h"
@@ -19,37 +16,34 @@ void check_pair(clsdcid* component, uint32_t flags, uint32_t pair, const char* n
   throw WalletFailure(CLSW_INVALID);
 }
 
-std::string own_user_name(clsdcid* component) {
-  try {
-    return user_name(::geteuid());
-  } catch (const std::system_error& failure) {
-    slosError error;
-    fail(&error, failure, "GetUserName", "getusrname2");
-    char text[1024];
-    size_t size = sizeof text;
-    clsuSlosFormatDiag(&error, text, &size);
-    QVX_TRACE(component, 1, "clsw_Initialize:8: Could not get user name");
-    QVX_TRACE(component, 1, "clsw_Initialize: Error [%u] from scls_*", error.oserr);
-    QVX_TRACE(component, 1, "clsw_Initialize: SCLS slos [%s]", text);
-    throw WalletFailure(CLSW_SYSTEM, format("%u, %s", error.oserr, text));
-  }
+[[noreturn]] void refuse_nameless_user(clsdcid* component, const std::system_error& failure) {
+  slosError error;
+  fail(&error, failure, "GetUserName", "getusrname2");
+  char text[1024];
+  size_t size = sizeof text;
+  clsuSlosFormatDiag(&error, text, &size);
+  QVX_TRACE(component, 1, "clsw_Initialize:8: Could not get user name");
+  QVX_TRACE(component, 1, "clsw_Initialize: Error [%u] from scls_*", error.oserr);
+  QVX_TRACE(component, 1, "clsw_Initialize: SCLS slos [%s]", text);
+  throw WalletFailure(CLSW_SYSTEM, format("%u, %s", error.oserr, text));
 }
 
 std::shared_ptr<const RegistryWallets> open_registry_of(uint32_t flags) {
   clsdcid* const component = clsdcompreg("Cluster Wallet", "CLWAL", 1024, 1, 1, 0);
   check_pair(component, flags, CLSW_CLUSTER | CLSW_LOCAL, "PEGRA and NIVET");
   check_pair(component, flags, CLSW_UNTHREADED | CLSW_THREADED, "NOTHREADS and THREADED");
-  const std::string user = own_user_name(component);
   QVX_TRACE(component, 2, "clsw_Initialize:9: No primary group for this OS. Non fatal.");
   const bool local = flags & CLSW_LOCAL;
   const uint32_t level = (flags & CLSW_THREADED ? 7u : 3u) << (local ? 16 : 0);
   QVX_TRACE(component, 0, "clsw_Initialize: %s initlevel [%x]", local ? "NIVET" : "PEGRA", level);
   try {
-    return std::make_shared<const RegistryWallets>(level, user, component);
+    return std::make_shared<const RegistryWallets>(level, component);
   } catch (const KeyStoreError& error) {
     QVX_TRACE(component, 1, "clsw_Initialize: Error [%u] from prpegra_init_ext", error.code());
     QVX_TRACE(component, 1, "clsw_Initialize: Error [%s] from prpegra_init_ext", error.what());
     throw WalletFailure(CLSW_REGISTRY, format("%u, %s", error.code(), error.what()));
+  } catch (const std::system_error& failure) {
+    refuse_nameless_user(component, failure);
   }
 }
 

@@ -1,10 +1,13 @@
 #include "xml/registry_wallets.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstring>
 
 #include "base/message_table.h"
 #include "diag/tracer.h"
+#include "platform/accounts.h"
 #include "platform/text.h"
 #include "xml/security_error_text.h"
 
@@ -35,6 +38,12 @@ void WalletFailure::print(char* out, size_t size) const {
                 about.c_str());
 }
 
+std::string WalletFailure::text() const {
+  char text[1024];
+  print(text, sizeof text);
+  return text;
+}
+
 uint32_t refuse(const WalletFailure& failure, char* error, uint64_t error_size) {
   if (error && error_size) {
     failure.print(error, error_size);
@@ -48,6 +57,9 @@ WalletFailure no_context(const char* call) {
   QVX_TRACE(clsdgetcompid("CLWAL"), 1, "%s CLSW tag is not correct", call);
   return WalletFailure(CLSW_NO_CONTEXT);
 }
+
+RegistryWallets::RegistryWallets(uint32_t level, clsdcid* component)
+    : store_(level), user_(user_name(::geteuid())), component_(component) {}
 
 template <class Work>
 auto RegistryWallets::step(const char* call, const char* name, const Work& work,

@@ -19,6 +19,7 @@ struct WalletFailure : std::exception {
 
   /// "CLSW-9: The wallet or alias does not exist"
   void print(char* out, size_t size) const;
+  std::string text() const;
 
   const uint32_t code;
   const std::string about;  ///< what else there is to say
@@ -28,9 +29,9 @@ struct WalletFailure : std::exception {
 /// be written.
 class RegistryWallets {
  public:
-  /// Level 3 or 7 is the cluster's registry, 0x30000 or 0x70000 the node's own. New wallets belong to `user`.
-  RegistryWallets(uint32_t level, std::string user, clsdcid* component)
-      : store_(level), user_(std::move(user)), component_(component) {}
+  /// Level 3 or 7 is the cluster's registry, 0x30000 or 0x70000 the node's own. Throws std::system_error when
+  /// the accounts cannot be read.
+  RegistryWallets(uint32_t level, clsdcid* component);
 
   /// Opens a wallet and says whether it was there; with CLSW_CREATE it's made if it wasn't.
   bool open(const char* name, const char* password, const char* group, uint32_t flags, Wallet& wallet) const;
@@ -52,7 +53,7 @@ class RegistryWallets {
             uint32_t without_right = CLSW_NO_RIGHT) const;
 
   KeyStore store_;
-  std::string user_;
+  std::string user_;  ///< whom new wallets belong to
   clsdcid* component_;
 };
 

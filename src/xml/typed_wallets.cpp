@@ -16,12 +16,6 @@ constexpr std::string_view kDatabaseType = "DOLMARDB";
 constexpr std::string_view kTypes[] = {"DOLMARADMIN", "DOLMARUSER", kDatabaseType};
 constexpr size_t kLongestSecret = 511;
 
-/// What an error buffer would show, for log lines.
-struct Text {
-  explicit Text(const WalletFailure& failure) { failure.print(text, sizeof text); }
-  char text[512];
-};
-
 std::string wallet_name(const RegistryWallets& wallets, const char* type, const char* database) {
   if (!type || std::find(std::begin(kTypes), std::end(kTypes), type) == std::end(kTypes)) {
     QVX_TRACE(wallets.component(), 1, "invalid wallet type specified");
@@ -60,7 +54,7 @@ bool open_wallet(const RegistryWallets& wallets, const std::string& name, uint32
     return wallets.open(name.c_str(), nullptr, nullptr, flags, wallet);
   } catch (const WalletFailure& failure) {
     QVX_TRACE(wallets.component(), 1, "%s: Wallet [%s] %s error [%u] [%s] from %s", call, name.c_str(),
-              action, failure.code, Text(failure).text, step);
+              action, failure.code, failure.text().c_str(), step);
     throw;
   }
 }
@@ -93,7 +87,7 @@ void check_existence(const RegistryWallets& wallets, const std::string& name) {
   } catch (const WalletFailure& failure) {
     QVX_TRACE(wallets.component(), 5,
               "clswwlm_QueryWallet: wallet [%s] doesn't exist [%u] [%s] from querywallet", name.c_str(),
-              failure.code, Text(failure).text);
+              failure.code, failure.text().c_str());
     throw WalletFailure(CLSW_NOT_FOUND);
   }
 }
@@ -105,7 +99,7 @@ void remove(const RegistryWallets& wallets, const std::string& name) {
     QVX_TRACE(component, 5, "Wallet [%s] has been deleted.", name.c_str());
   } catch (const WalletFailure& failure) {
     QVX_TRACE(component, 1, "Wallet [%s] deletion failed [%s] error code %u.", name.c_str(),
-              Text(failure).text, failure.code);
+              failure.text().c_str(), failure.code);
     if (failure.code == CLSW_NOT_FOUND) QVX_TRACE(component, 1, "Wallet does not exist");
     if (failure.code == CLSW_NO_RIGHT) QVX_TRACE(component, 1, "No authentication to access wallet");
     throw;

@@ -151,7 +151,7 @@ TEST(Wallet, refuses_keys_that_would_take_hours) {
 }
 
 TEST(Wallet, does_not_take_one_kind_of_value_for_another) {
-  // libcrypto reads the four bytes of such a "certificate" as the place of a secret.
+  // Old versions of libcrypto take the four bytes of such a "certificate" for the place of a secret.
   const std::string odd = bag(5, typed("\x09\x16\x01", "\x01\x02\x03\x04"), 'a');
   const Wallet read = Wallet::open(with({odd}), "secret");
   EXPECT_TRUE(read.secrets.empty());

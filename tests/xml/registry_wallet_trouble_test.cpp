@@ -57,13 +57,17 @@ TEST_F(RegistryWalletInTrouble, KeepsTheOldOrTheNewSecretWhenItsWriterIsKilled) 
 
 TEST_F(RegistryWalletInTrouble, SaysSoWithoutDescriptors) {
   ASSERT_EQ(store("old"), 0u);
+  const auto is_honest = [](uint32_t result) {
+    return result == CLSW_OK || result == CLSW_REGISTRY || result == CLSW_SYSTEM;
+  };
   for (rlim_t most = 3; most < 20; ++most) {
     const int result = Child([&] {
                          const rlimit limit{most, most};
                          ::setrlimit(RLIMIT_NOFILE, &limit);
-                         return int(store("new"));
+                         const uint32_t result = store("new");
+                         return is_honest(initialize()) ? int(result) : 99;
                        }).wait();
-    EXPECT_TRUE(result == CLSW_OK || result == CLSW_REGISTRY || result == CLSW_SYSTEM) << result;
+    EXPECT_TRUE(is_honest(result)) << result;
     EXPECT_EQ(stored(), result == CLSW_OK ? "new" : "old") << most;
     ASSERT_EQ(store("old"), 0u);
   }

@@ -29,7 +29,7 @@ constexpr char kWrite[] = "write a wallet";
 /// The text of a secret bag as the library writes it; null for any other bag.
 ASN1_OCTET_STRING* secret_in(const PKCS12_SAFEBAG* bag) {
   if (PKCS12_SAFEBAG_get_nid(bag) != NID_secretBag) return nullptr;
-  // With some other types libcrypto gives a pointer to something else.
+  // For some other types, old versions of libcrypto give a pointer to something else.
   if (PKCS12_SAFEBAG_get_bag_nid(bag) != NID_pkcs7_data) return nullptr;
   const ASN1_TYPE* const value = PKCS12_SAFEBAG_get0_bag_obj(bag);
   return value && value->type == V_ASN1_OCTET_STRING ? value->value.octet_string : nullptr;
