@@ -16,6 +16,7 @@ namespace qvx {
 namespace {
 
 constexpr char kAllWallets[] = "SYSTEM.WALLET";
+constexpr char kSave[] = "clsw_SaveWallet";
 
 uint32_t result_for(KeyTrouble trouble, uint32_t without_right) {
   switch (trouble) {
@@ -109,7 +110,8 @@ std::optional<Wallet> RegistryWallets::read(const char* call, const char* name, 
     return with_second_look([&] { return Wallet::open(value->data, password); });
   } catch (const WrongPassword&) {
     refuse_image(SecurityError::wrong_password);
-    QVX_TRACE(component_, 1, "%s: Could not open wallet [%s] with pwd", call, name);
+    const char* const which = call == kSave ? "current " : "";
+    QVX_TRACE(component_, 1, "%s: Could not open %swallet [%s] with pwd", call, which, name);
     throw WalletFailure(CLSW_INVALID);
   } catch (const CryptoError&) {
     refuse_image(SecurityError::bad_wallet);
@@ -165,16 +167,15 @@ bool RegistryWallets::open(const char* name, const char* password, const char* g
 
 void RegistryWallets::save(const char* name, const char* password, const char* new_password,
                            const Wallet& wallet) const {
-  constexpr char kCall[] = "clsw_SaveWallet";
-  const std::string key = key_of(kCall, name);
+  const std::string key = key_of(kSave, name);
   // Only to prove the password.
-  if (!read(kCall, name, password)) {
-    QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_open_key [%s]. Wallet does not exist", kCall,
+  if (!read(kSave, name, password)) {
+    QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_open_key [%s]. Wallet does not exist", kSave,
               uint32_t(KeyTrouble::no_such_key), name);
     throw WalletFailure(CLSW_NOT_FOUND);
   }
-  const std::string image = image_of(kCall, wallet, new_password);
-  step(kCall, "prpegra_set_value", [&] { store_.write(key, KeyValue::bytes(image)); });
+  const std::string image = image_of(kSave, wallet, new_password);
+  step(kSave, "prpegra_set_value", [&] { store_.write(key, KeyValue::bytes(image)); });
 }
 
 void RegistryWallets::remove(const char* name, const char* password) const {

@@ -26,6 +26,7 @@ TEST_F(RegistryWalletLog, ShowsEveryStepAndNoSecret) {
                              CLSW_CHANGE_PASSWORD),
             CLSW_OK);
   EXPECT_EQ(clsw_SaveWallet(context, "none", nullptr, wallet, error, sizeof error, 0), CLSW_NOT_FOUND);
+  EXPECT_EQ(clsw_SaveWallet(context, "keys", "password-1", wallet, error, sizeof error, 0), CLSW_INVALID);
   qvx_wallet_close(wallet);
   EXPECT_EQ(open("keys", "password-1", 0), CLSW_INVALID);
   KeyStore(3).set("SYSTEM.WALLET.odd", KeyValue::number(1));
@@ -60,6 +61,7 @@ TEST_F(RegistryWalletLog, ShowsEveryStepAndNoSecret) {
       "clsw_SaveWallet: Successfully saved wallet [keys]. Return [0]",
       "clsw_SaveWallet: Successfully changed password or type for wallet [keys]",
       "clsw_SaveWallet: Error [4] from prpegra_open_key [none]. Wallet does not exist",
+      "clsw_SaveWallet: Could not open current wallet [keys] with pwd",
       "clsw_OpenWallet: Error [29106] from drovaSWB_SetWalletArray",
       "clsw_OpenWallet: Could not open wallet [keys] with pwd",
       "clsw_DeleteWallet: Data type for key [SYSTEM.WALLET.odd] is [1]",

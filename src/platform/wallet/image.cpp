@@ -35,7 +35,7 @@ ASN1_OCTET_STRING* secret_in(const PKCS12_SAFEBAG* bag) {
   return value && value->type == V_ASN1_OCTET_STRING ? value->value.octet_string : nullptr;
 }
 
-/// Leaves nothing of the secrets in memory, which libcrypto does for keys only.
+/// Libcrypto would leave the secrets in the memory that it releases.
 void wipe(const STACK_OF(PKCS12_SAFEBAG) * bags) {
   for (int i = 0; i < sk_PKCS12_SAFEBAG_num(bags); ++i) {
     const PKCS12_SAFEBAG* const bag = sk_PKCS12_SAFEBAG_value(bags, i);
