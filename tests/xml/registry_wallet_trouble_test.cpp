@@ -94,6 +94,20 @@ TEST_F(RegistryWalletInTrouble, IsClosedToStrangers) {
   EXPECT_EQ(stored(), "secret");
 }
 
+TEST_F(RegistryWalletInTrouble, AsksOnlyForSecretsThatItCanStore) {
+  const auto without_terminal = [&](uint32_t flags) {
+    return Child([&] {
+             ::setsid();
+             return int(store("not this", CLSWWLM_ASK | flags));
+           })
+        .wait();
+  };
+  EXPECT_EQ(without_terminal(0), CLSW_NOT_FOUND);
+  EXPECT_EQ(without_terminal(CLSW_CREATE), CLSW_INVALID);
+  EXPECT_EQ(without_terminal(0), CLSW_INVALID);  // now there is an empty one
+  EXPECT_EQ(stored(), "CLSW-9: The wallet or alias does not exist");
+}
+
 TEST_F(RegistryWalletInTrouble, IsNotMadeWhereSomethingElseStands) {
   const std::string place = state_dir() + "/registry/cluster/SYSTEM/WALLET/DOLMARUSER";
   std::filesystem::create_symlink("/nowhere", place);
