@@ -6,6 +6,7 @@
 #include "net/address.h"
 #include "net/context.h"
 #include "net/failure.h"
+#include "platform/split.h"
 #include "platform/text.h"
 
 static_assert(sizeof(clsinet_infdata) == 80 && sizeof(clsinet_interface) == 408, "callers keep them");
@@ -55,15 +56,7 @@ bool read(const char* text, clsinet_addr& record) {
 
 }  // namespace
 
-std::vector<std::string> split_uses(std::string_view text) {
-  std::vector<std::string> tokens;
-  for (size_t start = text.find_first_not_of(kSeparators); start != text.npos;) {
-    const size_t end = std::min(text.find_first_of(kSeparators, start), text.size());
-    tokens.emplace_back(text.substr(start, end - start));
-    start = text.find_first_not_of(kSeparators, end);
-  }
-  return tokens;
-}
+std::vector<std::string> split_uses(std::string_view text) { return split(text, kSeparators); }
 
 bool begins_with(std::string_view text, std::string_view start) {
   return text.size() >= start.size() && iequals(text.substr(0, start.size()), start);

@@ -22,6 +22,17 @@ std::vector<Node*> elements_named(Node& root, std::string_view uri, std::string_
   return found;
 }
 
+Node* element_named(Node& root, std::string_view uri, std::string_view local, size_t index) {
+  const Names& names = root.document().names();
+  const Atom uri_atom = names.find(uri), local_atom = names.find(local);
+  if (!uri_atom || !local_atom) return nullptr;
+  for (Node* node = &root; node; node = node->next_below(&root)) {
+    const bool matches = node->is_element() && node->uri() == uri_atom && node->name()->local == local_atom;
+    if (matches && index-- == 0) return node;
+  }
+  return nullptr;
+}
+
 OwnedNode Document::make(NodeType type, std::string_view value) {
   return OwnedNode(new Node(*this, type, nullptr, nullptr, value));
 }

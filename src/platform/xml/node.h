@@ -178,4 +178,7 @@ class Document final : public Node {
 std::vector<Node*> elements_named(Node& node, std::string_view qualified);
 std::vector<Node*> elements_named(Node& node, std::string_view uri, std::string_view local);
 
+/// The one of them at that index, or null, without looking further.
+Node* element_named(Node& node, std::string_view uri, std::string_view local, size_t index = 0);
+
 }  // namespace qvx::xml

@@ -59,6 +59,45 @@ std::string function_type_text(uint32_t type) {
   return numbered(kNames, "zelkModFuncTypeUnknown", type);
 }
 
+std::string transport_code_text(uint32_t code) {
+  constexpr const char* kNames[] = {"szelkretSuccess",
+                                    "szelkretFail",
+                                    "szelkretInitialization",
+                                    "szelkretInvalidObject",
+                                    "szelkretInvalidType",
+                                    "szelkretInvalidAttribute",
+                                    "szelkretAddressMismatch",
+                                    "szelkretTypeMismatch",
+                                    "szelkretInvalidAssignment",
+                                    "szelkretPermissions",
+                                    "szelkretNotImplemented",
+                                    "szelkretNotSupported",
+                                    "szelkretConnectionLost",
+                                    "szelkretConnectionInvalid",
+                                    "szelkretMoreData",
+                                    "szelkretRequestPending",
+                                    "szelkretOutofMemory",
+                                    "szelkretInvalidArgument",
+                                    "szelkretInvalidContext",
+                                    "szelkretBadSize",
+                                    "szelkretObjectInUse",
+                                    "szelkretTimeout",
+                                    "szelkretAgain",
+                                    "szelkretWouldBlock",
+                                    "szelkretPosted",
+                                    "szelkretAddressInUse",
+                                    "szelkretNoObjects",
+                                    "szelkretCancelled",
+                                    "szelkretConnectionRefused",
+                                    nullptr,
+                                    nullptr,
+                                    nullptr,
+                                    nullptr,
+                                    "szelkretConnectionAborted",
+                                    "szelkretEndpointBusy"};
+  return numbered(kNames, "szelkretUnknown", code);
+}
+
 std::string timeout_text(uint32_t milliseconds) {
   return milliseconds == UINT32_MAX ? "INFINITE" : format("%u ms", milliseconds);
 }

@@ -11,9 +11,10 @@ namespace qvx::zelk {
 // Codes in texts: "zelkretFail (1)".
 std::string code_text(uint32_t code);
 std::string type_text(uint32_t type);
-std::string request_type_text(uint32_t type);   ///< zelkreqtype
-std::string module_type_text(uint32_t type);    ///< zelkModuleType
-std::string function_type_text(uint32_t type);  ///< zelkModFuncType
+std::string request_type_text(uint32_t type);    ///< zelkreqtype
+std::string module_type_text(uint32_t type);     ///< zelkModuleType
+std::string function_type_text(uint32_t type);   ///< zelkModFuncType
+std::string transport_code_text(uint32_t code);  ///< szelkret
 
 /// "INFINITE", or "%u ms".
 std::string timeout_text(uint32_t milliseconds);

@@ -1,0 +1,51 @@
+#include "platform/whole_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "platform/error.h"
+#include "platform/regular_file.h"
+
+namespace qvx {
+
+std::string read_whole_file(const std::string& path, size_t most) {
+  const UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_RDONLY);
+  struct stat found;
+  if (!file || ::fstat(file.get(), &found) != 0) throw_system_error("open a file");
+  if (size_t(found.st_size) > most) throw_system_error("read a large file", EFBIG);
+  std::string bytes(size_t(found.st_size), '\0');
+  size_t length = 0;
+  while (length < bytes.size()) {
+    const ssize_t got = ::read(file.get(), bytes.data() + length, bytes.size() - length);
+    if (got < 0 && errno != EINTR) throw_system_error("read a file");
+    if (got == 0) break;
+    if (got > 0) length += size_t(got);
+  }
+  bytes.resize(length);
+  return bytes;
+}
+
+void replace_file(const std::string& folder, const ReplacedFile& names, std::string_view text) {
+  constexpr mode_t kReadableByAll = 0644;
+  const UniqueFd place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!place) throw_system_error("open a folder");
+  UniqueFd file =
+      open_regular_file(place.get(), names.next.c_str(), O_WRONLY | O_CREAT | O_TRUNC, kReadableByAll);
+  if (!file) throw_system_error("make a file");
+  while (!text.empty()) {
+    const ssize_t done = ::write(file.get(), text.data(), text.size());
+    if (done < 0 && errno != EINTR) throw_system_error("write a file");
+    if (done > 0) text.remove_prefix(size_t(done));
+  }
+  if (::fsync(file.get()) != 0 || ::close(file.release()) != 0) throw_system_error("bring a file to disk");
+
+  // The previous file is a courtesy: without it the new one still counts.
+  ::unlinkat(place.get(), names.previous.c_str(), 0);
+  (void)!::linkat(place.get(), names.name.c_str(), place.get(), names.previous.c_str(), 0);
+  if (::renameat(place.get(), names.next.c_str(), place.get(), names.name.c_str()) != 0) {
+    throw_system_error("replace a file");
+  }
+  if (::fsync(place.get()) != 0) throw_system_error("bring a folder to disk");
+}
+
+}  // namespace qvx

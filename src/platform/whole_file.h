@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace qvx {
+
+// Small files that are read and replaced as a whole. They may lie where others can put something in their
+// place (platform/regular_file.h). What the kernel refuses throws std::system_error.
+
+/// EFBIG for more than `most` bytes.
+std::string read_whole_file(const std::string& path, size_t most);
+
+/// Names that a file has while it's being replaced, in the same folder.
+struct ReplacedFile {
+  std::string name;
+  std::string next;      ///< the new one while it's written; what is left of one that was cut off is lost
+  std::string previous;  ///< the old one, which is kept
+};
+
+/// Replaces a file, or makes it, so that readers find the old one or the new one whole, also after a crash.
+void replace_file(const std::string& folder, const ReplacedFile& file, std::string_view text);
+
+}  // namespace qvx

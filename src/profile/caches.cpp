@@ -1,0 +1,44 @@
+#include "profile/caches.h"
+
+#include "profile/trace.h"
+
+namespace qvx::profile {
+
+void Caches::open() {
+  const std::lock_guard lock(mutex_);
+  open_once();
+}
+
+void Caches::open_once() {
+  if (!caches_.empty()) return;
+  for (const Registry registry : {Registry::cluster, Registry::local}) {
+    auto cache = std::make_unique<RegistryCache>(context_, registry);
+    const uint32_t status = cache->open();
+    if (status == CLSKIVEO_OK || status == CLSKIVEO_PEGRA_NOSRV) {
+      caches_.push_back(std::move(cache));
+    } else {
+      KIVEO_TRACE_RESULT(context_, 0, status, "Error initializing Kiveo profile cache provider (%s).",
+                         registry == Registry::cluster ? "SCP-PEGRA" : "LCP-NIVET");
+    }
+  }
+  caches_.push_back(std::make_unique<FileCache>(context_));
+}
+
+std::string Caches::read(uint32_t type) {
+  const std::lock_guard lock(mutex_);
+  open_once();
+  uint32_t status = CLSKIVEO_ERR;
+  for (const auto& cache : caches_) {
+    try {
+      return cache->read(context_.identity, type);
+    } catch (const Failure& failure) {
+      status = failure.status;
+    }
+    const bool may_be_elsewhere =
+        status == CLSKIVEO_NO_PROFILE || status == CLSKIVEO_BAD_PROFILE || status == CLSKIVEO_PEGRA_NOSRV;
+    if (!may_be_elsewhere) break;
+  }
+  throw Failure(status);
+}
+
+}  // namespace qvx::profile

@@ -1,0 +1,89 @@
+#include "profile/context.h"
+
+#include <cstdarg>
+#include <cstring>
+
+#include "base/message_format.h"
+#include "base/message_table.h"
+#include "diag/alerts.h"
+#include "platform/clock.h"
+#include "platform/text.h"
+#include "qvx/clsd.h"
+#include "qvx/clsu_debug.h"
+#include "xml/pieces.h"
+
+namespace qvx::profile {
+
+Time time_source{tick_ms, [](uint32_t milliseconds) { return milliseconds; }};
+
+void Context::stop() {
+  {
+    const std::lock_guard lock(wait_mutex_);
+    stopped_ = true;
+  }
+  waiting_.notify_all();
+  if (registry_watcher_.joinable()) registry_watcher_.join();
+}
+
+bool Context::wait(uint32_t milliseconds) const {
+  std::unique_lock lock(wait_mutex_);
+  const std::chrono::milliseconds length(time_source.length(milliseconds));
+  return !waiting_.wait_for(lock, length, [&] { return stopped_.load(); });
+}
+
+void* Context::allocate(uint64_t size, const char* function) const {
+  void* const memory = callbacks.allocf(callbacks.memctx, size);
+  clsuassertmsg(memory != nullptr, "%s: failed to allocate %u bytes.", function, unsigned(size));
+  if (wants(6)) trace(function, 6, "alloc %p size=%u", memory, unsigned(size));
+  return memory;
+}
+
+void Context::release(void* memory) const {
+  if (wants(6)) trace("clskiveoFree", 6, "free  %p", memory);
+  callbacks.freef(callbacks.memctx, memory);
+}
+
+char* Context::copy(std::string_view text) const {
+  const auto memory = static_cast<char*>(allocate(text.size() + 1));
+  put(memory, text.size() + 1, text);
+  return memory;
+}
+
+uint32_t Context::component_level() const {
+  return component ? __atomic_load_n(&component->log_level, __ATOMIC_RELAXED) : 0;
+}
+
+void Context::trace(const char* function, uint32_t level, const char* format, ...) const {
+  constexpr size_t kLongestLine = 10239;
+  std::string line = function ? std::string(function) + ": " : std::string();
+  va_list arguments;
+  va_start(arguments, format);
+  line += vformat(format, arguments);
+  va_end(arguments);
+  if (line.size() > kLongestLine) line.resize(kLongestLine);
+  write_trace(level, line);
+}
+
+void Context::write_trace(uint32_t level, const std::string& line) const {
+  if (callbacks.tracef) callbacks.tracef(callbacks.tracectx, component, level, "%s", line.c_str());
+}
+
+void Context::trace_text(const char* function, uint32_t level, std::string_view text) const {
+  constexpr size_t kPiece = 90;
+  if (wants(level)) trace_in_pieces({&callbacks, component, level}, function, text, kPiece);
+}
+
+void Context::alert(int number, const std::vector<std::string>& texts, bool always) const {
+  if (flags & CLSKIVEO_NO_ALERTS && !always) return;
+  std::string text;
+  append_message_of_texts(text, find_messages("VOREL", "VOREL")->find(number)->text,
+                          std::vector<MessageArgument>(texts.begin(), texts.end()));
+  write_trace(0, text);
+  if (flags & CLSKIVEO_STDERR) {
+    clsdserr("%s\n", text.c_str());
+  } else {
+    raise_alert(number, texts);
+  }
+}
+
+}  // namespace qvx::profile

@@ -1,0 +1,69 @@
+// What only the profile daemon's own context has: caches from the start, and a thread that waits for the
+// cluster's registry, whose service may start later than the daemon.
+
+#include <algorithm>
+
+#include "platform/environment.h"
+#include "profile/caches.h"
+#include "profile/calls.h"
+
+namespace qvx::profile {
+namespace {
+
+/// Whether a variable is there, be it empty.
+bool is_in_environment(std::string_view name) {
+  return std::ranges::any_of(whole_env(), [&](const std::string& variable) {
+    return variable.size() > name.size() && variable.starts_with(name) && variable[name.size()] == '=';
+  });
+}
+
+}  // namespace
+
+void Context::look_for_registry() {
+  if (has_test_options && is_in_environment("_QVX_KIVEO_NOPEGRA")) {
+    KIVEO_TRACE(*this, 0, "Warning: Kiveo PEGRA use DISABLED by test environment");
+    return;
+  }
+  if (!(flags & CLSKIVEO_THREADS)) {
+    has_registry = true;
+    KIVEO_TRACE(*this, 3, "Warning: Skipping pegra check thread launch.");
+    return;
+  }
+  KIVEO_TRACE(*this, 3, "Launching pegra check thread.");
+  registry_watcher_ = std::thread([this] { result_of([this] { wait_for_registry(); }); });
+}
+
+/// Tries the registry after 7, 14, 21 and more seconds, in the end every 90, until it's there or refuses.
+void Context::wait_for_registry() {
+  constexpr uint32_t kStep = 7, kLongest = 90, kSecond = 1000, kLevel = 7;
+  uint32_t seconds = 0;
+  do {
+    seconds = std::min(seconds + kStep, kLongest);
+    if (!wait(seconds * kSecond)) return;
+    KIVEO_TRACE(*this, 4, "PEGRA init check after %u secs sleep", seconds);
+    try {
+      const KeyStore probe(kLevel);
+      has_registry = true;
+    } catch (const KeyStoreError& error) {
+      KIVEO_TRACE(*this, 3, "PEGRA init returned error rc=%u (at %u secs sleep)", error.code(), seconds);
+      if (error.trouble() != KeyTrouble::unreachable) return;
+    }
+  } while (!has_registry);
+  KIVEO_TRACE(*this, 1, "PEGRA client init SUCCEEDED. PEGRA shared cache is now available");
+}
+
+}  // namespace qvx::profile
+
+using namespace qvx::profile;
+
+uint32_t clskiveo_InitDaemon(clskiveocx* handle) {
+  constexpr uint32_t kLacking = CLSKIVEO_NO_ZELK | CLSKIVEO_TOLERANT | CLSKIVEO_NO_DISCOVERY;
+  const auto context = look_up<Context>(handle);
+  clsuassertmsg(!(context->flags & kLacking), "Invalid API usage: kiveod *must* be a client.");
+  return traced(*context, __func__, [&]() -> uint32_t {
+    if (context->is_daemon.exchange(true)) return CLSKIVEO_ERR;
+    context->look_for_registry();
+    context->caches->open();
+    return CLSKIVEO_OK;
+  });
+}

@@ -1,0 +1,115 @@
+#include "profile/security.h"
+
+#include "profile/trace.h"
+
+namespace qvx::profile {
+namespace {
+
+constexpr int kNoWallets = 2315, kNoKeys = 2317;
+
+std::shared_ptr<clsxsecctx> make_keys(const Context& context) {
+  constexpr uint32_t kHandedOn = 0x7f;
+  clsxsecctx* made = nullptr;
+  const uint64_t result = clsxsec_Init(&context.callbacks, context.flags & kHandedOn,
+                                       context.dependent_trace_level, nullptr, &made);
+  must(status_of_xml(result));
+  return {made, [](clsxsecctx* keys) { clsxsec_Term(&keys); }};
+}
+
+}  // namespace
+
+clsxsecCK* hand_out(const Context& context, KeyRecord record) {
+  auto* const copy = static_cast<clsxsecCK*>(context.allocate(sizeof(clsxsecCK)));
+  *copy = record.release();
+  return copy;
+}
+
+void Security::open_providers() {
+  KIVEO_TRACE(context_, 3, "Init kiveo local security key providers (2) fatal if both fail");
+  const auto open = [&](const char* name, const auto& make) {
+    try {
+      providers_.push_back(make());
+      KIVEO_TRACE(context_, 3, "Init kiveo local security key provider (%s) OK", name);
+    } catch (const Failure& failure) {
+      KIVEO_TRACE_RESULT(context_, 0, failure.status, "Error initializing kiveo security key provider (%s).",
+                         name);
+      if (failure.status == CLSKIVEO_MEMORY) throw;
+    }
+  };
+  open("LSKP-FSW", [&] {
+    return WalletFiles::at_home(context_, context_.identity, default_password(context_.identity));
+  });
+  open("LSKP-CLSW-NIVET", [&] {
+    auto wallets = std::make_unique<WalletsInRegistry>(context_, Registry::local);
+    must(wallets->open());
+    return wallets;
+  });
+  if (!providers_.empty()) return;
+  context_.alert(kNoKeys);
+  context_.alert(kNoWallets);
+  KIVEO_FAIL(context_, CLSKIVEO_WALLET_NONE, "Fatal: No kiveo local security key providers available.");
+}
+
+KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
+  if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
+  const std::lock_guard lock(mutex_);
+  uint32_t status = CLSKIVEO_ERR;
+  for (const auto& provider : providers_) {
+    try {
+      return provider->read(identity, type);
+    } catch (const Failure& failure) {
+      status = failure.status;
+      KIVEO_TRACE_RESULT(context_, 3, status, "Get kiveo wallet id:%u,typ:%u", identity, type);
+      if (status == CLSKIVEO_MEMORY) break;
+    }
+  }
+  if (context_.flags & CLSKIVEO_TOLERANT) {
+    KIVEO_TRACE(context_, 1, "Note: no valid local kiveo security setup detected (no wallet).");
+    throw Failure(status);
+  }
+  context_.alert(kNoKeys);
+  KIVEO_FAIL(
+      context_, status,
+      "Fatal error: failed to get local kiveo security keys (wallet). Kiveo profiles cannot be verified. "
+      "***LOCAL KIVEO SETUP INVALID***.>");
+}
+
+clsxsecctx& Security::keys_of(uint32_t identity) const {
+  if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
+  clsxsecctx* const keys = (identity == CLSKIVEO_PEER ? peer_ : authority_).get();
+  if (!keys) throw Failure(CLSKIVEO_INIT_FAILED);
+  return *keys;
+}
+
+void Security::load(uint32_t identity, KeyRecord record, const char* label) {
+  const uint64_t result = clsxsec_SetCtxCK(&keys_of(identity), record.get());
+  if (result) {
+    KIVEO_FAIL(context_, status_of_xml(result), "Cannot set %s certkey for id=%u", label, identity);
+  }
+}
+
+void Security::start() {
+  open_providers();
+  peer_ = make_keys(context_);
+  authority_ = make_keys(context_);
+  const uint32_t own = context_.identity;
+  if (own != CLSKIVEO_PEER && own != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_ERR);
+  load(own, find_key(own, CLSKIVEO_KEY_WALLET), "primary");
+
+  const uint32_t other = own == CLSKIVEO_PEER ? CLSKIVEO_AUTHORITY : CLSKIVEO_PEER;
+  KeyRecord key;
+  try {
+    key = find_key(own, CLSKIVEO_KEY_TRUSTED_PUBLIC);
+  } catch (const Failure&) {
+    KIVEO_TRACE(context_, 3, "No TP alt certificate in the wallet of id=%u", own);
+    try {
+      key = find_key(other, CLSKIVEO_KEY_WALLET);
+    } catch (const Failure&) {
+      KIVEO_TRACE(context_, 3, "Cannot get stored alt wallet for id=%u", other);
+      return;
+    }
+  }
+  load(other, std::move(key), "alt");
+}
+
+}  // namespace qvx::profile

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "profile/key_provider.h"
+
+namespace qvx::profile {
+
+/// The keys with which a context signs and verifies, and the providers that they come from. Threads may share
+/// it, since the keys stay as they are once it has started. Calls throw Failure.
+class Security {
+ public:
+  explicit Security(const Context& context) : context_(context) {}
+
+  /// Opens the wallets and loads the keys of the context's identity and of the other side.
+  void start();
+
+  /// Asks the providers in turn.
+  KeyRecord find_key(uint32_t identity, uint32_t type);
+
+  /// The keys of CLSKIVEO_PEER or CLSKIVEO_AUTHORITY.
+  clsxsecctx& keys_of(uint32_t identity) const;
+
+ private:
+  void open_providers();
+  void load(uint32_t identity, KeyRecord record, const char* label);
+
+  const Context& context_;
+  std::mutex mutex_;  // of the providers
+  std::vector<std::unique_ptr<KeyProvider>> providers_;
+  std::shared_ptr<clsxsecctx> peer_, authority_;
+};
+
+/// Gives a caller a record of his own.
+clsxsecCK* hand_out(const Context& context, KeyRecord record);
+
+}  // namespace qvx::profile

@@ -1,0 +1,517 @@
+#include "zelk/ha/connections.h"
+
+#include <algorithm>
+
+#include "platform/text.h"
+#include "qvx/zelk_codes.h"
+#include "zelk/core/failure.h"
+#include "zelk/core/packet_info.h"
+#include "zelk/core/trace.h"
+#include "zelk/ha/texts.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+constexpr size_t kMostSender = 127;  ///< letters of the text that names a sender
+
+std::string sender_text(const std::string& host, std::string_view port) {
+  std::string text = "zelkha://" + host;
+  text.append(":").append(port);
+  if (text.size() > kMostSender) text.resize(kMostSender);
+  return text;
+}
+
+std::shared_ptr<Parcel> make_parcel(const Message& message, const Record& record = {}) {
+  return std::make_shared<Parcel>(PacketType::send, to_wire(message), record);
+}
+
+}  // namespace
+
+std::string Request::for_sending(std::string_view data, bool has_destination) {
+  const size_t room = head_size(has_destination ? MessageType::send_to : MessageType::send);
+  std::string buffer;
+  buffer.reserve(room + data.size());
+  return buffer.append(room, '\0').append(data);
+}
+
+std::string Endpoint::text() const {
+  return format(
+      "%016llx { zelkhaEndpoint : port '%s', peer '%s:%s', srcCid %s,  dstCid %s, numSend %u, maxSend %u }",
+      static_cast<unsigned long long>(id), port.c_str(), peer_host.c_str(), peer_port.c_str(),
+      id_text(state == kIdle ? 0 : id).c_str(), id_text(peer_id).c_str(), sending, limits.most_sends);
+}
+
+// ---- What callers want
+
+void Connections::submit(Request request, Millis now) {
+  request.port.resize(std::min(request.port.size(), kMostPort));
+  request.to.port.resize(std::min(request.to.port.size(), kMostPort));
+  switch (request.type) {
+    case Request::kEnter:
+      return enter(request);
+    case Request::kListen:
+      return listen(request);
+    case Request::kConnect:
+      return connect(request, now);
+    case Request::kAccept:
+      return accept(request);
+    case Request::kSend:
+      return send(request, now);
+    case Request::kClose:
+      return close(request, now);
+  }
+}
+
+void Connections::enter(const Request& request) {
+  const auto endpoint = std::make_shared<Endpoint>(request.endpoint);
+  endpoint->limits = request.limits;
+  endpoints_.emplace(request.endpoint, endpoint);
+  finish(request, zelkretSuccess);
+}
+
+void Connections::listen(const Request& request) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  if (!ports_.emplace(request.port, endpoint->id).second) {
+    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretAddressInUse,
+                    "already tracking an endpoint %s, like this one", request.port.c_str());
+    return finish(request, zelkretAddressInUse);
+  }
+  endpoint->port = request.port;
+  endpoint->has_published = true;
+  finish(request, zelkretSuccess);
+}
+
+void Connections::connect(Request& request, Millis now) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  if (!endpoint || endpoint->state == Endpoint::kEnded) return finish(request, zelkretConnectionInvalid);
+  if (endpoint->state != Endpoint::kIdle) {
+    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretFail, "endpoint already connected %s",
+                    endpoint->text().c_str());
+    return finish(request, zelkretFail);
+  }
+  endpoint->to = std::move(request.to);
+  endpoint->request = request.id;
+  endpoint->limit = now + endpoint->limits.connect;
+  next_limit_ = std::min(next_limit_, endpoint->limit);
+  start_connect(*endpoint, now);
+}
+
+void Connections::start_connect(Endpoint& endpoint, Millis now) {
+  endpoint.state = Endpoint::kConnecting;
+  endpoint.cookie = ++last_cookie_;
+  Message message;
+  message.type = MessageType::connect;
+  message.from = endpoint.id;
+  message.from_port = endpoint.port;
+  message.to_port = endpoint.to.port;
+  message.cookie = endpoint.cookie;
+  endpoint.opening = make_parcel(message);
+  endpoint.peer = nodes_.reach(endpoint.to.host, endpoint.to.name, now);
+  endpoint.peer->put(endpoint.opening);
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "initiated connect for umsg %s, endp %s",
+             message_text(message).c_str(), endpoint.text().c_str());
+}
+
+void Connections::accept(const Request& request) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  endpoint->is_delivering = true;
+  finish(request, zelkretSuccess);
+  for (Event& event : endpoint->held) events.push_back(std::move(event));
+  endpoint->held.clear();
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "completed accept endp %s", endpoint->text().c_str());
+}
+
+void Connections::send(Request& request, Millis now) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  const bool has_destination = !request.to.host.empty();
+  if (!endpoint) return finish(request, zelkretConnectionClosed);
+  if (endpoint->state == Endpoint::kEnded) return finish(request, endpoint->cause);
+  if (!has_destination && endpoint->state != Endpoint::kConnected)
+    return finish(request, zelkretConnectionInvalid);
+  if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
+
+  Message message;
+  message.type = has_destination ? MessageType::send_to : MessageType::send;
+  message.from = endpoint->id;
+  message.to = endpoint->peer_id;
+  message.from_port = endpoint->port;
+  message.to_port = request.to.port;
+  write_head(request.data, message);
+  const Record record{has_destination ? Record::kSendTo : Record::kSend, endpoint->id, 0,
+                      now + endpoint->limits.send};
+  next_limit_ = std::min(next_limit_, record.limit);
+  const auto parcel = std::make_shared<Parcel>(PacketType::send, std::move(request.data), record);
+  (has_destination ? nodes_.reach(request.to.host, request.to.name, now) : endpoint->peer)->put(parcel);
+
+  ++endpoint->sending;
+  if (endpoint->sending < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
+  parcel->record.waiting = request.id;
+  endpoint->waiting.push_back(parcel);
+}
+
+void Connections::close(const Request& request, Millis) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  give_up_connect(*endpoint, zelkretConnectionClosed);
+  leave(*endpoint);
+  if (endpoint->has_published) nodes_.errands.push_back({Errand::kDeleteName, {}, endpoint->port});
+  finish(request, zelkretSuccess);
+  remove(*endpoint);
+
+  // Nobody can be told any more of connections that this one was taking.
+  std::vector<EndpointPtr> hidden;
+  for (const auto& [id, other] : endpoints_) {
+    if (other->listener == endpoint->id) hidden.push_back(other);
+  }
+  for (const EndpointPtr& other : hidden) discard(*other, kTellPeer);
+}
+
+// ---- What peers say
+
+void Connections::arrived(const Nodes::PeerPtr& from, Arrival arrival, Millis now) try {
+  const Message message = read_message(home_.work, arrival.body);
+  ZELK_TRACE(home_.work, kFieldHaUpper, 5, "started with msg %s", message_text(message).c_str());
+  switch (message.type) {
+    case MessageType::send:
+    case MessageType::send_to:
+      return take_data(from, message, arrival);
+    case MessageType::connect:
+      return take_connect(from, message, now);
+    case MessageType::connect_ack:
+      return take_connect_ack(from, message);
+    case MessageType::disconnect:
+      return take_disconnect(from, message, now);
+  }
+} catch (const Failure& failure) {
+  ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, failure.code,
+                  "exception during processing of a message from %s", from->text().c_str());
+}
+
+void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival) {
+  const bool is_connected = message.type == MessageType::send;
+  const EndpointPtr endpoint = is_connected ? find(message.to) : find_port(message.to_port);
+  const auto text = [&] { return message_text(message); };
+  if (!endpoint) refuse(home_.work, zelkretFail, "dropping recv for unknown endpoint msg %s", text().c_str());
+  if (is_connected && (endpoint->peer != from || endpoint->peer_id != message.from))
+    refuse(home_.work, zelkretFail, "message from spoofing connected node hendp %s, msg %s",
+           endpoint->text().c_str(), text().c_str());
+  if (endpoint->state == Endpoint::kEnded)
+    refuse(home_.work, zelkretFail, "dropping recv on closed endpoint msg %s, hendp %s", text().c_str(),
+           endpoint->text().c_str());
+
+  Event event{Event::kReceive, endpoint->id};
+  event.sender = is_connected ? sender_text(endpoint->peer_host, endpoint->peer_port)
+                              : sender_text(from->host, message.from_port);
+  event.sequence = arrival.number;
+  event.checksum = checksum(arrival.body);
+  event.data_begins = size_t(message.data.data() - arrival.body.data());
+  event.body = std::move(arrival.body);
+  if (is_connected) {
+    tell(*endpoint, std::move(event));
+  } else {
+    events.push_back(std::move(event));
+  }
+}
+
+void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
+  const EndpointPtr listener = find_port(message.to_port);
+  if (!listener)
+    refuse(home_.work, zelkretFail, "dropping Accept to unknown port '%s', node %s",
+           std::string(message.to_port).c_str(), from->text().c_str());
+  const EndpointId id = home_.outside.accept(listener->id);
+  if (id == 0)
+    refuse(home_.work, zelkretFail, "hendp %s not associated with any haGroup", listener->text().c_str());
+
+  const auto endpoint = std::make_shared<Endpoint>(id);
+  endpoints_.emplace(id, endpoint);
+  endpoint->state = Endpoint::kConnected;
+  endpoint->limits = listener->limits;
+  const uint32_t high = home_.random(), low = home_.random();
+  endpoint->port =
+      listener->port + format("/%04x-%04x-%04x-%04x", high >> 16, high & 0xffff, low >> 16, low & 0xffff);
+  endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
+  ports_.emplace(endpoint->port, id);
+  endpoint->peer = from;
+  endpoint->peer_id = message.from;
+  endpoint->peer_host = from->host;
+  endpoint->peer_port = message.from_port;
+  endpoint->listener = listener->id;
+  endpoint->limit = now + listener->limits.connect;
+  next_limit_ = std::min(next_limit_, endpoint->limit);
+
+  Message answer;
+  answer.type = MessageType::connect_ack;
+  answer.from = message.from;
+  answer.to = id;
+  answer.cookie = message.cookie;
+  answer.from_port = endpoint->port;
+  endpoint->opening = make_parcel(answer, {Record::kConnectAck, id});
+  from->put(endpoint->opening);
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "completed new hendp %s for node %s", endpoint->text().c_str(),
+             from->text().c_str());
+}
+
+void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& message) {
+  const EndpointPtr endpoint = find(message.from);
+  if (!endpoint || endpoint->state != Endpoint::kConnecting || endpoint->cookie != message.cookie ||
+      !endpoint->opening || endpoint->peer != from) {
+    ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s",
+               message_text(message).c_str());
+    Message answer;  // or the peer would keep a connection that nobody else has
+    answer.type = MessageType::disconnect;
+    answer.from = message.from;
+    answer.to = message.to;
+    return from->put(make_parcel(answer));
+  }
+  endpoint->state = Endpoint::kConnected;
+  endpoint->opening = nullptr;
+  endpoint->limit = kNever;
+  endpoint->peer_id = message.to;
+  endpoint->peer_host = from->host;
+  endpoint->peer_port = message.from_port;
+  endpoint->is_delivering = true;
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "CONNACK completed umsg %s, hendp %s",
+             message_text(message).c_str(), endpoint->text().c_str());
+  finish(Event::kConnect, endpoint->id, endpoint->request, zelkretSuccess);
+}
+
+void Connections::take_disconnect(const Nodes::PeerPtr& from, const Message& message, Millis) {
+  const EndpointPtr endpoint = find(message.to);
+  if (!endpoint || endpoint->peer != from || endpoint->peer_id != message.from)
+    refuse(home_.work, zelkretFail, "dropping Disconnect to unknown msg %s, node %s",
+           message_text(message).c_str(), from->text().c_str());
+  ZELK_TRACE(home_.work, kFieldHaUpper, 0, "processing DISCONNECT for hendp %s", endpoint->text().c_str());
+  fail(*endpoint, zelkretConnectionLost);
+}
+
+void Connections::delivered(Parcel& parcel, Millis) {
+  const EndpointPtr endpoint = find(parcel.record.endpoint);
+  if (!endpoint) return;
+  if (parcel.record.kind != Record::kConnectAck) {
+    end_send(*endpoint, parcel, zelkretSuccess);
+    return release_waiting(*endpoint);
+  }
+  Event event{Event::kAccept, endpoint->listener};
+  event.accepted = endpoint->id;
+  event.checksum = checksum(parcel.body);
+  events.push_back(std::move(event));
+  endpoint->listener = 0;
+  endpoint->opening = nullptr;
+  endpoint->limit = kNever;
+}
+
+// ---- Ends
+
+void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) {
+  for (const EndpointPtr& endpoint :
+       select([&](const Endpoint& endpoint) { return endpoint.peer == peer; })) {
+    if (has_restarted && endpoint->opening && endpoint->state == Endpoint::kConnecting) {
+      ZELK_TRACE(home_.work, kFieldHaUpper, 3, "initiated re-connect for node %s hendp %s",
+                 peer->text().c_str(), endpoint->text().c_str());
+      start_connect(*endpoint, now);
+    } else {
+      fail(*endpoint, zelkretConnectionFailed);
+    }
+  }
+  peer->outgoing.for_each([&](const auto& parcel) {  // messages to ports
+    if (const EndpointPtr endpoint = find(parcel->record.endpoint)) {
+      end_send(*endpoint, *parcel, zelkretConnectionFailed);
+      release_waiting(*endpoint);
+    }
+  });
+}
+
+bool Connections::uses(const Peer& peer) const {
+  return std::any_of(endpoints_.begin(), endpoints_.end(),
+                     [&](const auto& entry) { return entry.second->peer.get() == &peer; });
+}
+
+void Connections::expire(Millis now) {
+  if (now < next_limit_) return;
+  for (const EndpointPtr& endpoint :
+       select([&](const Endpoint& endpoint) { return endpoint.limit <= now; })) {
+    if (endpoint->listener != 0) {
+      discard(*endpoint, kTellPeer);
+    } else {
+      give_up_connect(*endpoint, zelkretTimeout);
+    }
+  }
+
+  std::vector<std::shared_ptr<Parcel>> late;
+  for (const Nodes::PeerPtr& peer : nodes_.all()) {
+    peer->outgoing.for_each([&](const auto& parcel) {
+      if (parcel->record.limit <= now) late.push_back(parcel);
+    });
+  }
+  for (const auto& parcel : late) give_up_send(*parcel);
+
+  next_limit_ = kNever;
+  for (const auto& [id, endpoint] : endpoints_) next_limit_ = std::min(next_limit_, endpoint->limit);
+  for (const Nodes::PeerPtr& peer : nodes_.all()) {
+    peer->outgoing.forget_dropped();
+    peer->outgoing.for_each(
+        [&](const auto& parcel) { next_limit_ = std::min(next_limit_, parcel->record.limit); });
+  }
+}
+
+void Connections::end_all(uint32_t code) {
+  for (const EndpointPtr& endpoint : select([](const Endpoint&) { return true; })) {
+    if (endpoint->listener != 0) {
+      discard(*endpoint, kTellPeer);
+    } else {
+      leave(*endpoint);
+      fail(*endpoint, code);
+    }
+  }
+}
+
+/// The endpoint has had its only try. When the Connect is on its way, its answer will be a surprise.
+void Connections::give_up_connect(Endpoint& endpoint, uint32_t code) {
+  if (endpoint.state != Endpoint::kConnecting || !endpoint.opening) return;
+  Outgoing::drop(*endpoint.opening);
+  endpoint.opening = nullptr;
+  endpoint.limit = kNever;
+  endpoint.peer = nullptr;
+  finish(Event::kConnect, endpoint.id, endpoint.request, code);
+}
+
+/// A message that can't wait any longer. On a connection it takes with it all that follows: that would arrive
+/// behind a gap.
+void Connections::give_up_send(Parcel& parcel) {
+  const Record record = parcel.record;
+  const EndpointPtr endpoint = find(record.endpoint);
+  if (!endpoint) {
+    parcel.record = {};
+    return Outgoing::drop(parcel);
+  }
+  end_send(*endpoint, parcel, zelkretTimeout);
+  if (record.kind == Record::kSendTo) return release_waiting(*endpoint);
+  drop_sends(*endpoint, zelkretConnectionLost);
+  disconnect(*endpoint);
+  fail(*endpoint, zelkretConnectionLost);
+}
+
+/// A message has arrived, or never will as far as its sender is concerned.
+void Connections::end_send(Endpoint& endpoint, Parcel& parcel, uint32_t code) {
+  const Record record = std::exchange(parcel.record, {});
+  if (code != zelkretSuccess) Outgoing::drop(parcel);
+  --endpoint.sending;
+  if (record.waiting != 0)
+    std::erase_if(endpoint.waiting, [&](const auto& waiting) { return waiting.get() == &parcel; });
+  finish(Event::kSend, endpoint.id, record.waiting, code);
+}
+
+void Connections::drop_sends(Endpoint& endpoint, uint32_t code) {
+  for_each_send(endpoint, [&](Parcel& parcel) { end_send(endpoint, parcel, code); });
+}
+
+void Connections::release_waiting(Endpoint& endpoint) {
+  if (endpoint.sending >= endpoint.limits.most_sends) return;
+  for (const auto& parcel : std::exchange(endpoint.waiting, {}))
+    finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
+}
+
+/// Ends a connection from this side. What was sent before still arrives, however long that takes.
+void Connections::leave(Endpoint& endpoint) {
+  for (const auto& parcel : std::exchange(endpoint.waiting, {}))
+    finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
+  if (endpoint.state != Endpoint::kConnected) return;
+  for_each_send(endpoint, [&](Parcel& parcel) { end_send(endpoint, parcel, zelkretSuccess); });
+  disconnect(endpoint);
+}
+
+void Connections::disconnect(const Endpoint& endpoint) {
+  Message message;
+  message.type = MessageType::disconnect;
+  message.from = endpoint.id;
+  message.to = endpoint.peer_id;
+  endpoint.peer->put(make_parcel(message));
+  ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
+             message_text(message).c_str(), endpoint.text().c_str());
+}
+
+/// The connection is over. The endpoint stays until its owner closes it.
+void Connections::fail(Endpoint& endpoint, uint32_t code) {
+  if (endpoint.listener != 0) return discard(endpoint, kPeerKnows);
+  if (endpoint.state == Endpoint::kEnded) return;
+  give_up_connect(endpoint, code);
+  drop_sends(endpoint, code);
+  tell(endpoint, {Event::kDisconnect, endpoint.id, code});
+  endpoint.state = Endpoint::kEnded;
+  endpoint.cause = code;
+  endpoint.peer = nullptr;
+}
+
+/// Of an accepted endpoint that nobody knows yet.
+void Connections::discard(Endpoint& endpoint, Farewell farewell) {
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "Discarding internal endp %s", endpoint.text().c_str());
+  Outgoing::drop(*endpoint.opening);
+  if (farewell == kTellPeer) disconnect(endpoint);
+  remove(endpoint);
+}
+
+void Connections::remove(Endpoint& endpoint) {
+  events.push_back({Event::kClosed, endpoint.id});
+  const auto port = ports_.find(endpoint.port);
+  if (port != ports_.end() && port->second == endpoint.id) ports_.erase(port);
+  endpoints_.erase(endpoint.id);
+}
+
+// ---- Helpers
+
+/// Hands an event to the owner, when he is ready for it.
+void Connections::tell(Endpoint& endpoint, Event event) {
+  const bool is_early = endpoint.state == Endpoint::kConnected && !endpoint.is_delivering;
+  (is_early ? endpoint.held : events).push_back(std::move(event));
+}
+
+void Connections::finish(const Request& request, uint32_t code) {
+  const Event::Type type = request.type == Request::kSend      ? Event::kSend
+                           : request.type == Request::kConnect ? Event::kConnect
+                                                               : Event::kDone;
+  finish(type, request.endpoint, request.id, code);
+}
+
+/// Nobody waits for a request without a number, but failures of messages are told all the same.
+void Connections::finish(Event::Type type, EndpointId endpoint, RequestId request, uint32_t code) {
+  if (request == 0 && (code == zelkretSuccess || type != Event::kSend)) return;
+  events.push_back({type, endpoint, code, request});
+}
+
+template <class Condition>
+std::vector<Connections::EndpointPtr> Connections::select(const Condition& condition) const {
+  std::vector<EndpointPtr> selected;
+  for (const auto& [id, endpoint] : endpoints_) {
+    if (condition(*endpoint)) selected.push_back(endpoint);
+  }
+  return selected;
+}
+
+template <class Visit>
+void Connections::for_each_send(Endpoint& endpoint, const Visit& visit) {
+  if (!endpoint.peer || endpoint.sending == 0) return;
+  endpoint.peer->outgoing.for_each([&](const auto& parcel) {
+    if (parcel->record.kind == Record::kSend && parcel->record.endpoint == endpoint.id) visit(*parcel);
+  });
+}
+
+Connections::EndpointPtr Connections::find(EndpointId id) const {
+  const auto found = endpoints_.find(id);
+  return found == endpoints_.end() ? nullptr : found->second;
+}
+
+Connections::EndpointPtr Connections::find_port(std::string_view port) const {
+  const auto found = ports_.find(port);
+  return found == ports_.end() ? nullptr : find(found->second);
+}
+
+uint64_t Connections::checksum(std::string_view body) const {
+  if (!home_.work.library->wants_topic(kChecksums)) return 0;
+  PacketInfo info;
+  info.add_os_bytes(home_.work, body.data(), body.size());
+  return info.os_checksum;
+}
+
+}  // namespace qvx::zelk::ha

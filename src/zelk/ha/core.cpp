@@ -1,0 +1,53 @@
+#include "zelk/ha/core.h"
+
+#include <algorithm>
+
+#include "platform/text.h"
+#include "zelk/core/trace.h"
+
+namespace qvx::zelk::ha {
+
+void HaCore::tick(Millis now) {
+  connections_.expire(now);
+  connections_.nodes().work(now);
+}
+
+Millis HaCore::due() const { return std::min(connections_.due(), connections_.nodes().due()); }
+
+void HaCore::add_remote(const std::string& host, const std::string& name, const Interface& what, Millis now) {
+  if (host == home_.host && name == home_.name) {
+    ZELK_TRACE(home_.work, kFieldHa, 2, "skipping remote update for local node '%s'", name.c_str());
+    return;
+  }
+  connections_.nodes().reach(host, name, now)->add_interface(what);
+}
+
+void HaCore::remove_remote(const std::string& host, const std::string& name, const Interface& what) {
+  if (const auto peer = connections_.nodes().find(host, name)) peer->remove_interface(what);
+}
+
+void HaCore::monitor(const std::string& host, const std::string& name, Millis now) {
+  connections_.nodes().reach(host, name, now);
+}
+
+void HaCore::could_not_monitor(const std::string& host, const std::string& name) {
+  if (const auto peer = connections_.nodes().find(host, name)) peer->is_monitored = false;
+}
+
+void HaCore::invalidate(const std::string& host, const std::string& name, Millis now) {
+  if (const auto peer = connections_.nodes().find(host, name)) connections_.nodes().end(peer, now);
+}
+
+bool HaCore::is_quiet() const {
+  const auto& peers = connections_.nodes().all();
+  return std::all_of(peers.begin(), peers.end(),
+                     [](const auto& peer) { return !peer->is_established || peer->outgoing.is_empty(); });
+}
+
+std::string HaCore::text() const {
+  std::string text = format("%u endpoints", unsigned(connections_.size()));
+  for (const auto& peer : connections_.nodes().all()) text += "\n" + peer->text();
+  return text;
+}
+
+}  // namespace qvx::zelk::ha

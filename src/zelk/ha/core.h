@@ -1,0 +1,56 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "zelk/ha/connections.h"
+#include "zelk/ha/outside.h"
+#include "zelk/ha/request.h"
+
+namespace qvx::zelk::ha {
+
+/// The high-availability layer of one process, without threads, sockets or a clock: whoever drives it hands
+/// in datagrams and requests, calls `tick` when `due` says so, and takes out what came of it. Nothing is ever
+/// called back but `Outside`.
+class HaCore {
+ public:
+  explicit HaCore(Home home) : home_(std::move(home)), connections_(home_) {}
+  HaCore(const HaCore&) = delete;
+
+  void received(std::span<const char> datagram, LocalId socket, const Address& from, Millis now) {
+    connections_.nodes().received({datagram.data(), datagram.size()}, socket, from, now);
+  }
+  void submit(Request request, Millis now) { connections_.submit(std::move(request), now); }
+
+  void tick(Millis now);
+  Millis due() const;  ///< when the next tick has something to do
+
+  std::vector<Event> take_events() { return std::exchange(connections_.events, {}); }
+  std::vector<Errand> take_errands() { return std::exchange(connections_.nodes().errands, {}); }
+
+  // What the machine and the daemon say.
+  void add_local(const Interface& what) { connections_.nodes().add_local(what); }
+  void remove_local(const Interface& what) { connections_.nodes().remove_local(what); }
+  void add_remote(const std::string& host, const std::string& name, const Interface& what, Millis now);
+  void remove_remote(const std::string& host, const std::string& name, const Interface& what);
+  void monitor(const std::string& host, const std::string& name, Millis now);
+  void could_not_monitor(const std::string& host, const std::string& name);
+  void invalidate(const std::string& host, const std::string& name, Millis now);
+
+  /// May change at any time; endpoints keep their limits.
+  Home& home() { return home_; }
+
+  /// Ends all connections, orderly. The peers know when `is_quiet`; without that, they may have to find out.
+  void stop(uint32_t code) { connections_.end_all(code); }
+  bool is_quiet() const;
+
+  const Endpoint* find(EndpointId endpoint) const { return connections_.find(endpoint).get(); }
+  std::string text() const;  ///< what is left in it
+
+ private:
+  Home home_;
+  Connections connections_;
+};
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "zelk/ha/peer.h"
+#include "zelk/ha/request.h"
+
+namespace qvx::zelk::ha {
+
+/// One end of a connection, or a port that takes connections and data from anywhere.
+struct Endpoint {
+  enum State : uint8_t {
+    kIdle,
+    kConnecting,  ///< also after a connect that failed: there is only one try
+    kConnected,
+    kEnded,
+  };
+
+  explicit Endpoint(EndpointId id) : id(id) {}
+
+  std::string text() const;
+
+  const EndpointId id;
+  State state = kIdle;
+  EndpointLimits limits{};
+  std::string port{}, peer_host{}, peer_port{};
+  bool has_published = false;  ///< its port is known to the daemon, and goes when it closes
+  uint32_t cause = 0;          ///< why it ended
+
+  std::shared_ptr<Peer> peer{};
+  EndpointId peer_id = 0;
+
+  // Sends on their way, and those of them whose callers wait for room.
+  uint32_t sending = 0;
+  std::vector<std::shared_ptr<Parcel>> waiting{};
+
+  // While it connects, or while the peer does not yet know that it was accepted: what was sent for that.
+  std::shared_ptr<Parcel> opening{};
+  Millis limit = kNever;
+  RequestId request = 0;
+  Destination to{};
+  uint64_t cookie = 0;
+
+  EndpointId listener = 0;  ///< that will be told of this accepted endpoint; 0 when it has been
+  bool is_delivering = false;
+  std::vector<Event> held{};  ///< for an owner who is not ready
+};
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,272 @@
+#include "zelk/ha/nodes.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "net/address.h"
+#include "platform/text.h"
+#include "zelk/core/failure.h"
+#include "zelk/core/trace.h"
+#include "zelk/ha/texts.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+bool is_same_interface(const Interface& a, const Interface& b) {
+  return is_same_host(a.address, b.address) && is_same_host(a.subnet, b.subnet) &&
+         is_same_host(a.mask, b.mask) && a.name == b.name && a.mac == b.mac;
+}
+
+/// Two hosts with one name would take each other's connections, so one of them has to go.
+[[noreturn]] void end_process(const Work& work, const PacketHeader& header, const std::string& from) {
+  ZELK_TRACE(work, kFieldHaLower, 0,
+             "SUICIDE because of node name conflict for Establish in BOOTSTRAP mode from hdr %s, peer '%s'",
+             header_text(header).c_str(), from.c_str());
+  std::fflush(nullptr);
+  std::abort();
+}
+
+}  // namespace
+
+void Nodes::received(std::string_view datagram, LocalId socket, const Address& from, Millis now) try {
+  const auto local = std::find_if(home_.locals.begin(), home_.locals.end(),
+                                  [&](const auto& known) { return known->id == socket; });
+  if (local == home_.locals.end()) return;
+  const Packet packet = read_packet(home_.work, datagram, from);
+  const PacketHeader& header = packet.header;
+  if (header.from >> 32 == home_.instance) {
+    ZELK_TRACE(home_.work, kFieldHaLower, 5, "dropping possible mcast message from self name '%s', hdr %s",
+               home_.name.c_str(), header_text(header).c_str());
+    return;
+  }
+
+  PeerPtr peer = header.type == PacketType::establish ? greeted(packet, from, now) : find(header);
+  if (!peer) {
+    if (header.type == PacketType::establish) return;
+    if (!home_.is_bootstrap)
+      refuse(home_.work, zelkretFail, "message from unrecognized node '%s', hdr %s",
+             net::to_text(from).c_str(), header_text(header).c_str());
+    ZELK_TRACE(home_.work, kFieldHaLower, 5, "bootstrap mode dropping from node '%s', hdr %s",
+               net::to_text(from).c_str(), header_text(header).c_str());
+    return;
+  }
+
+  if (header.to == peer->own_id) {
+    peer->hear(header, **local, from, now);
+    peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel, now); });
+  }
+  switch (header.type) {
+    case PacketType::send:
+    case PacketType::establish:
+    case PacketType::interface_request:
+    case PacketType::interface_update:
+      if (header.sequence != 0) peer->take(packet, now);
+      break;
+    case PacketType::ack:
+      break;
+    default:
+      refuse(home_.work, zelkretFail, "unrecognized message type %s from node '%s', len %u",
+             packet_type_text(uint32_t(header.type)).c_str(), peer->host.c_str(), header.length);
+  }
+  deliver(peer, now);
+} catch (const Failure& failure) {
+  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
+                  net::to_text(from).c_str());
+}
+
+void Nodes::deliver(const PeerPtr& peer, Millis now) {
+  while (std::optional<Arrival> arrival = peer->incoming.next()) {
+    if (arrival->type == PacketType::send) user_.arrived(peer, std::move(*arrival), now);
+    if (arrival->type == PacketType::interface_request) peer->tell_interfaces();
+    if (arrival->type == PacketType::interface_update && home_.is_bootstrap)
+      peer->take_interfaces(arrival->body);
+  }
+}
+
+/// Who sent an Establish; null when it is not for us.
+Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis now) {
+  const PacketHeader& header = packet.header;
+  const Greeting greeting = read_greeting(home_.work, packet.body);
+  const int level = home_.is_bootstrap ? 5 : 2;
+  const auto text = [](std::string_view view) { return std::string(view); };
+  if (!iequals(greeting.cluster, home_.cluster)) {
+    ZELK_TRACE(home_.work, kFieldHaLower, level,
+               "dropping establish from another cluster, peer '%s', host '%s', haName '%s', msg GUID '%s', "
+               "hctx GUID "
+               "'%s', hdr %s",
+               net::to_text(from).c_str(), text(greeting.to_host).c_str(), text(greeting.to_name).c_str(),
+               text(greeting.cluster).c_str(), home_.cluster.c_str(), header_text(header).c_str());
+    return nullptr;
+  }
+  if (!iequals(greeting.to_name, home_.name) || !iequals(greeting.to_host, home_.host)) {
+    ZELK_TRACE(home_.work, kFieldHaLower, level,
+               "dropping establish for another node '%s', haName '%s', cluster GUID %s, hdr %s, peer '%s'",
+               text(greeting.to_host).c_str(), text(greeting.to_name).c_str(), text(greeting.cluster).c_str(),
+               header_text(header).c_str(), net::to_text(from).c_str());
+    return nullptr;
+  }
+  if (home_.is_bootstrap && iequals(greeting.from_host, home_.host))
+    end_process(home_.work, header, net::to_text(from));
+
+  PeerPtr peer = find(greeting.from_host, greeting.from_name);
+  if (!peer && has_many_strangers()) return nullptr;
+  if (!peer) peer = reach(text(greeting.from_host), text(greeting.from_name), now);
+  if (peer->peer_id == header.from) return peer;
+  if (!peer->is_established) {
+    peer->take_identifier(header.from);
+    return peer;
+  }
+
+  // Either the peer has begun anew, or this packet is old. Whoever lives answers with our identifier.
+  if (header.to != peer->own_id) {
+    peer->remind(now);
+    drop_lost_interfaces();
+    return nullptr;
+  }
+  ZELK_TRACE(home_.work, kFieldHaLower, 0, "src LUID %s, host '%s', haName '%s', does not match node %s",
+             id_text(header.from).c_str(), peer->host.c_str(), peer->name.c_str(), peer->text().c_str());
+  remove(peer);
+  const PeerPtr anew = reach(peer->host, peer->name, now);
+  anew->take_identifier(header.from);
+  user_.ended(peer, true, now);
+  return anew;
+}
+
+/// Anybody can greet under any number of names.
+bool Nodes::has_many_strangers() const {
+  constexpr int kMost = 256;
+  return std::count_if(peers_.begin(), peers_.end(),
+                       [](const PeerPtr& peer) { return !peer->is_established; }) >= kMost;
+}
+
+Nodes::PeerPtr Nodes::find(const PacketHeader& header) const {
+  const auto found = by_id_.find(header.to);
+  return found != by_id_.end() && header.from != 0 && found->second->peer_id == header.from ? found->second
+                                                                                            : nullptr;
+}
+
+Nodes::PeerPtr Nodes::find(std::string_view host, std::string_view name) const {
+  const auto found = std::find_if(peers_.begin(), peers_.end(), [&](const PeerPtr& peer) {
+    return peer->host == host && peer->name == name;
+  });
+  return found == peers_.end() ? nullptr : *found;
+}
+
+Nodes::PeerPtr Nodes::reach(const std::string& host, const std::string& name, Millis now) {
+  PeerPtr peer = find(host, name);
+  if (!peer) peer = make(host, name, now);
+  if (!peer->is_monitored && !home_.is_bootstrap) {
+    peer->is_monitored = true;
+    errands.push_back({Errand::kMonitor, host, name});
+  }
+  return peer;
+}
+
+Nodes::PeerPtr Nodes::make(const std::string& host, const std::string& name, Millis now) {
+  uint64_t id;
+  do {
+    id = uint64_t(home_.instance) << 32 | home_.random();
+  } while (uint32_t(id) == 0 || by_id_.count(id));
+  const PeerPtr peer = std::make_shared<Peer>(home_, host, name, id, now);
+  by_id_.emplace(id, peer);
+  peers_.push_back(peer);
+  return peer;
+}
+
+void Nodes::remove(const PeerPtr& peer) {
+  by_id_.erase(peer->own_id);
+  std::erase(peers_, peer);
+}
+
+void Nodes::end(const PeerPtr& peer, Millis now) {
+  const PeerPtr kept = peer;  // the argument may lie in the list
+  remove(kept);
+  user_.ended(kept, false, now);
+}
+
+void Nodes::add_local(const Interface& what) {
+  const auto is_it = [&](const auto& local) {
+    return !local->is_lost && is_same_interface(local->what, what);
+  };
+  if (std::any_of(home_.locals.begin(), home_.locals.end(), is_it)) return;
+  if (home_.locals.size() >= kMostInterfaces) {
+    ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
+               unsigned(home_.locals.size()), home_.host.c_str(), home_.name.c_str());
+    return;
+  }
+  const LocalId id = ++last_local_;
+  auto sockets = home_.outside.open(id, what);
+  if (!sockets) {
+    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface '%s'",
+               net::to_text(what.address).c_str());
+    return;
+  }
+  const auto local = std::make_shared<LocalInterface>(LocalInterface{id, what, std::move(sockets->everyone)});
+  local->what.address = sockets->address;
+  home_.locals.push_back(local);
+  ZELK_TRACE(home_.work, kFieldHa, 0, "created local interface for node '%s', haName '%s', inf '%s'",
+             home_.host.c_str(), home_.name.c_str(), net::to_text(local->what.address).c_str());
+  if (!home_.is_bootstrap) errands.push_back({Errand::kPublish, {}, {}, {local->what}});
+  for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
+}
+
+void Nodes::remove_local(const Interface& what) {
+  for (const auto& local : home_.locals) {
+    if (is_same_interface(local->what, what)) local->is_lost = true;
+  }
+  drop_lost_interfaces();
+}
+
+void Nodes::drop_lost_interfaces() {
+  std::vector<std::shared_ptr<LocalInterface>> lost;
+  std::erase_if(home_.locals, [&](const auto& local) {
+    if (local->is_lost) lost.push_back(local);
+    return local->is_lost;
+  });
+  if (lost.empty()) return;
+  for (const auto& local : lost) {
+    ZELK_TRACE(home_.work, kFieldHa, 0, "performing cleanup of disabled interface %s",
+               net::to_text(local->what.address).c_str());
+    home_.outside.close(local->id);
+    if (!home_.is_bootstrap) errands.push_back({Errand::kUnpublish, {}, {}, {local->what}});
+  }
+  for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
+}
+
+void Nodes::work(Millis now) {
+  // Users may make new peers while one of them ends.
+  for (size_t i = 0; i < peers_.size(); ++i) {
+    const PeerPtr peer = peers_[i];
+    if (peer->due() > now) continue;
+    if (peer->is_dead(user_.uses(*peer), now)) {
+      end(peer, now);
+      --i;
+    } else {
+      peer->work(now);
+    }
+  }
+  drop_lost_interfaces();
+  report_traffic(now);
+}
+
+Millis Nodes::due() const {
+  Millis due = reported_ + home_.timers.balance;
+  for (const PeerPtr& peer : peers_) due = std::min(due, peer->due());
+  return due;
+}
+
+void Nodes::report_traffic(Millis now) {
+  if (now - reported_ < home_.timers.balance) return;
+  reported_ = now;
+  for (const PeerPtr& peer : peers_) peer->report_traffic();
+  if (home_.locals.empty()) return;
+  Errand report{Errand::kReport};
+  for (const auto& local : home_.locals) {
+    report.interfaces.push_back(local->what);
+    report.traffic.push_back(std::exchange(local->traffic, {}));
+  }
+  errands.push_back(std::move(report));
+}
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "zelk/ha/outside.h"
+#include "zelk/ha/peer.h"
+#include "zelk/ha/request.h"
+
+namespace qvx::zelk::ha {
+
+/// All peers and all interfaces: finds out who sent a datagram, and when a peer has begun anew or is gone.
+class Nodes {
+ public:
+  using PeerPtr = std::shared_ptr<Peer>;
+
+  /// Who uses the peers.
+  class User {
+   public:
+    virtual ~User() = default;
+    virtual void arrived(const PeerPtr& from, Arrival message, Millis now) = 0;
+    virtual void delivered(Parcel& parcel, Millis now) = 0;
+    /// The record is gone, and nothing that it still had to send will arrive. A new one may exist already.
+    virtual void ended(const PeerPtr& peer, bool has_restarted, Millis now) = 0;
+    virtual bool uses(const Peer& peer) const = 0;
+  };
+
+  Nodes(Home& home, User& user) : home_(home), user_(user) {}
+
+  void received(std::string_view datagram, LocalId socket, const Address& from, Millis now);
+
+  PeerPtr find(std::string_view host, std::string_view name) const;
+  PeerPtr reach(const std::string& host, const std::string& name, Millis now);  ///< made when there is none
+  void end(const PeerPtr& peer, Millis now);
+  const std::vector<PeerPtr>& all() const { return peers_; }
+
+  /// The machine has this interface, or has it no longer.
+  void add_local(const Interface& what);
+  void remove_local(const Interface& what);
+
+  void work(Millis now);
+  Millis due() const;
+
+  std::vector<Errand> errands;  ///< for whoever calls
+
+ private:
+  PeerPtr make(const std::string& host, const std::string& name, Millis now);
+  void remove(const PeerPtr& peer);
+  PeerPtr find(const PacketHeader& header) const;
+  PeerPtr greeted(const Packet& packet, const Address& from, Millis now);
+  bool has_many_strangers() const;
+  void deliver(const PeerPtr& peer, Millis now);
+  void drop_lost_interfaces();
+  void report_traffic(Millis now);
+
+  Home& home_;
+  User& user_;
+  std::vector<PeerPtr> peers_;
+  std::unordered_map<uint64_t, PeerPtr> by_id_;
+  LocalId last_local_ = 0;
+  Millis reported_ = 0;
+};
+
+}  // namespace qvx::zelk::ha

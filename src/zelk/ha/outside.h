@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "zelk/core/work.h"
+#include "zelk/ha/message.h"
+#include "zelk/ha/paths.h"
+
+namespace qvx::zelk::ha {
+
+/// What the layer asks of the world around it.
+class Outside {
+ public:
+  struct Sockets {
+    Address address;                ///< with the port that the socket got
+    std::vector<Address> everyone;  ///< see LocalInterface; only in bootstrap mode
+  };
+
+  virtual ~Outside() = default;
+
+  /// Opens the sockets of an interface of this host. Nothing when they can't be had.
+  virtual std::optional<Sockets> open(LocalId local, const Interface& what) = 0;
+  virtual void close(LocalId local) = 0;
+
+  /// Sends one datagram. False when the interface is gone; whatever else may happen counts as a lost packet.
+  virtual bool send(LocalId local, const Address& to, std::string_view header, std::string_view body) = 0;
+
+  /// Makes an endpoint for a connection that comes to `listener`; 0 when that takes none.
+  virtual EndpointId accept(EndpointId listener) = 0;
+};
+
+/// Times in milliseconds.
+struct Timers {
+  uint32_t retry = 1000;  ///< the longest time between two tries to send a packet
+  uint32_t hold = 30000;  ///< for packets that came too early
+  uint32_t send = 90000;
+  uint32_t connect = 90000;
+  uint32_t ack = 10;
+  uint32_t sign_of_life = 1000;  ///< "haDisconnectTime": a silent node says something (bootstrap mode)
+  uint32_t live = 600000;        ///< after which silence means death (bootstrap mode)
+  uint32_t no_path = 5000;
+  uint32_t idle = 5000;  ///< after which silence is strange
+  uint32_t interface_request = 1000;
+  uint32_t balance = 5000;    ///< between two reports of the traffic
+  uint32_t most_sends = 100;  ///< of an endpoint, before its callers wait
+};
+
+/// What all peers of a process share.
+struct Home {
+  Work work;
+  std::string host, name, cluster;
+  bool is_bootstrap;  ///< peers are found by multicast and broadcast, not through the daemon
+  Timers timers;
+  Outside& outside;
+  std::function<uint32_t()> random;
+  uint32_t instance = random();  ///< the upper half of all identifiers that this process gives to its peers
+  Sequence first_number = 0;     ///< the numbers of each stream begin behind this one, on both sides
+  Paths::Locals locals{};
+};
+
+}  // namespace qvx::zelk::ha

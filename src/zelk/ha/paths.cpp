@@ -1,0 +1,158 @@
+#include "zelk/ha/paths.h"
+
+#include <algorithm>
+
+#include "net/address.h"
+#include "platform/text.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+bool is_same_subnet(const Interface& a, const Interface& b) {
+  return is_same_host(a.subnet, b.subnet) && is_same_host(a.mask, b.mask);
+}
+
+}  // namespace
+
+bool is_same(const Address& a, const Address& b) { return clsinet_addr_compare(&a, &b, 0) == 0; }
+bool is_same_host(const Address& a, const Address& b) {
+  return clsinet_addr_compare(&a, &b, CLSINET_IGNORE_PORT) == 0;
+}
+
+double Traffic::average() const {
+  constexpr double kLeast = 1e-6, kMost = 3e10;
+  return measured ? std::clamp(double(round_trips) / measured, kLeast, kMost) : kMost;
+}
+
+std::string Path::text() const {
+  return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
+                static_cast<const void*>(this), net::to_text(what.address).c_str(), traffic.round_trips,
+                retries, traffic.measured, traffic.sent, traffic.received, traffic.average());
+}
+
+Path& Paths::append(const Interface& what) {
+  Path& path = paths_.emplace_back();
+  path.id = ++last_id_;
+  path.what = what;
+  return path;
+}
+
+bool Paths::add(const Interface& what, const Locals& locals) {
+  const bool is_known = std::any_of(paths_.begin(), paths_.end(), [&](const Path& path) {
+    return !path.is_bootstrap && is_same(path.what.address, what.address) && is_same_subnet(path.what, what);
+  });
+  if (is_known) return true;
+  if (paths_.size() >= kMostInterfaces) return false;
+  Path& path = append(what);
+  path.addresses = {what.address};
+  attach(path, locals);
+  return true;
+}
+
+void Paths::remove(const Interface& what) {
+  std::erase_if(paths_, [&](const Path& path) {
+    return !path.is_bootstrap && is_same(path.what.address, what.address) && is_same_subnet(path.what, what);
+  });
+}
+
+void Paths::replace(const std::vector<Interface>& list, const Locals& locals) {
+  const std::vector<Path> known = std::exchange(paths_, {});
+  for (const Interface& what : list) {
+    if (!add(what, locals)) break;
+  }
+  // What is known of the ways that stay is still true.
+  for (Path& path : paths_) {
+    const auto before = std::find_if(known.begin(), known.end(), [&](const Path& old) {
+      return !old.is_bootstrap && old.local == path.local && is_same(old.what.address, path.what.address);
+    });
+    if (before != known.end()) path = *before;
+  }
+  if (!has_address()) start_over(locals);
+}
+
+void Paths::start_over(const Locals& locals) {
+  paths_.clear();
+  for (const auto& local : locals) {
+    if (local->everyone.empty() || paths_.size() >= kMostInterfaces) continue;
+    Path& path = append(local->what);
+    path.local = local;
+    path.is_bootstrap = true;
+  }
+}
+
+void Paths::attach(const Locals& locals) {
+  for (Path& path : paths_) {
+    if (path.local && path.local->is_lost) path.local = nullptr;
+  }
+  std::erase_if(paths_, [](const Path& path) { return path.is_bootstrap && !path.local; });
+  for (Path& path : paths_) {
+    if (!path.local) attach(path, locals);
+  }
+}
+
+void Paths::attach(Path& path, const Locals& locals) {
+  for (const auto& local : locals) {
+    if (local->is_lost || !is_same_subnet(local->what, path.what)) continue;
+    path.local = local;
+    path.is_doubtful = false;
+    const bool is_used = std::any_of(paths_.begin(), paths_.end(), [&](const Path& other) {
+      return &other != &path && other.local == local;
+    });
+    if (!is_used) return;
+  }
+}
+
+Path* Paths::for_first_try() {
+  for (size_t i = 0; i < paths_.size(); ++i) {
+    Path& path = paths_[(turn_ + i) % paths_.size()];
+    if (!path.is_usable() || path.is_doubtful) continue;
+    turn_ += i + 1;
+    return &path;
+  }
+  return for_retry();
+}
+
+Path* Paths::for_retry() {
+  for (size_t i = 0; i < paths_.size(); ++i) {
+    Path& path = paths_[(turn_ + i) % paths_.size()];
+    if (!path.is_usable()) continue;
+    turn_ += i + 1;
+    return &path;
+  }
+  return nullptr;
+}
+
+Path* Paths::for_answer() {
+  Path* last = nullptr;
+  for (Path& path : paths_) {
+    if (path.is_usable() && path.heard >= 0 && (!last || path.heard > last->heard)) last = &path;
+  }
+  return last ? last : for_first_try();
+}
+
+Path* Paths::by_sender(const LocalInterface& local, const Address& from) {
+  Path* everyone = nullptr;
+  for (Path& path : paths_) {
+    if (path.local.get() != &local) continue;
+    if (!path.is_bootstrap && is_same(path.what.address, from)) return &path;
+    if (path.is_bootstrap) everyone = &path;
+  }
+  return everyone;
+}
+
+Path* Paths::find(uint32_t id) {
+  const auto found =
+      std::find_if(paths_.begin(), paths_.end(), [&](const Path& path) { return path.id == id; });
+  return found == paths_.end() ? nullptr : &*found;
+}
+
+bool Paths::has_usable() const {
+  return std::any_of(paths_.begin(), paths_.end(), [](const Path& path) { return path.is_usable(); });
+}
+
+bool Paths::has_address() const {
+  return std::any_of(paths_.begin(), paths_.end(),
+                     [](const Path& path) { return path.is_usable() && !path.is_bootstrap; });
+}
+
+}  // namespace qvx::zelk::ha

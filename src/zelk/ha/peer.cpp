@@ -1,0 +1,414 @@
+#include "zelk/ha/peer.h"
+
+#include <algorithm>
+
+#include "net/address.h"
+#include "platform/text.h"
+#include "zelk/core/trace.h"
+#include "zelk/ha/texts.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
+
+std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
+  return std::make_shared<Parcel>(type, std::move(body));
+}
+
+PacketHeader header_of(PacketType type, uint32_t flags = 0) {
+  PacketHeader header{};
+  header.type = type;
+  header.flags = flags;
+  return header;
+}
+
+}  // namespace
+
+Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Millis now)
+    : host(std::move(host)),
+      name(std::move(name)),
+      own_id(own_id),
+      outgoing(home.first_number),
+      incoming(home.first_number),
+      home_(home),
+      created_(now),
+      acknowledged_(home.first_number),
+      heard_(now),
+      known_path_heard_(now) {
+  paths_.start_over(home.locals);
+  ZELK_TRACE(home_.work, kFieldHa, 0, "adding new node %s", text().c_str());
+}
+
+void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
+  due_ = now;
+  heard_ = now;
+  if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
+  incoming.skip(header.min_ack);
+  if (!is_established) {
+    is_established = true;
+    ZELK_TRACE(home_.work, kFieldHaLower, 0, "ESTABLISH finished for node %s", text().c_str());
+  }
+
+  Path* const path = paths_.by_sender(local, from);
+  if (path) {
+    known_path_heard_ = now;
+    is_silent_ = false;
+    path->heard = now;
+    path->is_doubtful = false;
+    path->peer_tick = header.send_time;
+    path->peer_tick_came = now;
+    for (Traffic* const traffic : {&path->traffic, &local.traffic}) ++traffic->received;
+    if (header.echo_time != 0) {
+      const int32_t took = std::max(0, int32_t(uint32_t(now) - header.echo_time));
+      round_trip_ = std::max(double(took), (7 * round_trip_ + took) / 8);  // quick to rise, slow to fall
+      for (Traffic* const traffic : {&path->traffic, &local.traffic}) traffic->measure(uint32_t(took));
+    }
+  }
+
+  if (header.flags & PacketHeader::kWantsAck) {
+    wants_ack_ = true;
+    if (header.type == PacketType::establish) wants_ack_everywhere_ = true;
+    if (header.type == PacketType::ack && path) probed_path_ = path->id;
+  }
+  if (header.flags & PacketHeader::kInterfacesChanged) {
+    if (has_interfaces_) {
+      start_over();
+    } else {
+      ZELK_TRACE(home_.work, kFieldHaLower, 4, "ignoring PURGE for node %s", text().c_str());
+    }
+  }
+}
+
+void Peer::take(const Packet& packet, Millis now) {
+  due_ = now;
+  const Sequence before = incoming.contiguous();
+  const bool is_new = incoming.take(packet, now);
+  if (!is_new)
+    ZELK_TRACE(home_.work, kFieldHaLower, 4, "dropping potential duplicate msg %s, node %s",
+               header_text(packet.header).c_str(), text().c_str());
+  if (!is_new || incoming.contiguous() != before) owes_ack_ = true;
+}
+
+void Peer::take_identifier(uint64_t id) {
+  if (peer_id != 0) incoming = Incoming(home_.first_number);
+  peer_id = id;
+  greets_again_ = true;  // so that it learns at once that it is known
+  ZELK_TRACE(home_.work, kFieldHaLower, 4,
+             "assigning new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
+             name.c_str(), text().c_str());
+}
+
+void Peer::start_over() {
+  has_interfaces_ = false;
+  paths_.start_over(home_.locals);
+  asked_ = 0;
+}
+
+void Peer::tell_interfaces() {
+  interfaces_changed_ = false;
+  std::vector<InterfaceText> list;
+  for (const auto& local : home_.locals) {
+    const Interface& what = local->what;
+    InterfaceText entry{net::to_text(what.address), net::to_text(what.subnet), net::to_text(what.mask)};
+    if (entry.fits()) list.push_back(std::move(entry));
+  }
+  put(make_parcel(PacketType::interface_update, to_wire(list)));
+  ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending INTERFACE UPDATE message with %u inf, node %s",
+             unsigned(list.size()), text().c_str());
+}
+
+void Peer::take_interfaces(std::string_view body) {
+  std::vector<Interface> list;
+  const std::vector<InterfaceText> texts = read_interfaces(body);
+  ZELK_TRACE(home_.work, kFieldHaLower, 4, "attempting to add %u nics for node %s", unsigned(texts.size()),
+             text().c_str());
+  for (const InterfaceText& entry : texts) {
+    const auto address = net::parse_address(entry.address), subnet = net::parse_address(entry.subnet),
+               mask = net::parse_address(entry.mask);
+    if (address && subnet && mask && net::width(*address) != 0) {
+      list.push_back({*address, *subnet, *mask, {}, {}});
+    } else {
+      ZELK_TRACE(home_.work, kFieldHaLower, 2,
+                 "failed to update interface information for ip '%s', subnet '%s', mask '%s'",
+                 entry.address.c_str(), entry.subnet.c_str(), entry.mask.c_str());
+    }
+  }
+  has_interfaces_ = true;
+  paths_.replace(list, home_.locals);
+}
+
+void Peer::local_interfaces_changed() {
+  due_ = 0;
+  paths_.attach(home_.locals);
+  if (!home_.is_bootstrap) return;
+  interfaces_changed_ = true;
+  if (!paths_.has_address()) start_over();
+  has_interfaces_ = false;  // the peer may have one in a subnet that is new here
+}
+
+void Peer::add_interface(const Interface& what) {
+  due_ = 0;
+  if (!paths_.add(what, home_.locals))
+    ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
+               unsigned(paths_.all().size()), host.c_str(), name.c_str());
+}
+
+void Peer::remove_interface(const Interface& what) { paths_.remove(what); }
+
+void Peer::put(std::shared_ptr<Parcel> parcel) {
+  due_ = 0;
+  outgoing.put(std::move(parcel));
+}
+
+void Peer::work(Millis now) {
+  greet(now);
+  if (is_established) {
+    ask_for_interfaces(now);
+    outgoing.fill();
+  }
+  send_due(now);
+  answer(now);
+  probe(now);
+  report(now);
+  due_ = next_due(now);
+}
+
+std::string Peer::greeting() const {
+  return to_wire(Greeting{home_.name, name, home_.host, host, home_.cluster});
+}
+
+void Peer::greet(Millis now) {
+  if (!is_established) {
+    if (!greeting_.expired()) return;
+    const auto parcel = make_parcel(PacketType::establish, greeting());
+    greeting_ = parcel;
+    outgoing.put_first(parcel);
+    ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending establish message for node '%s'", text().c_str());
+    return;
+  }
+  const bool expects_something = home_.is_bootstrap || !outgoing.in_flight().empty();
+  if (!expects_something || now - known_path_heard_ < home_.timers.idle) return;
+  if (!is_silent_) {
+    is_silent_ = true;
+    if (home_.is_bootstrap) start_over();  // the peer may have other addresses now, or be another process
+  }
+  if (now - reminded_ >= home_.timers.retry) remind(now);
+}
+
+void Peer::remind(Millis now) {
+  if (now - reminded_ < home_.timers.ack) return;
+  reminded_ = now;
+  const PacketHeader header = header_of(PacketType::establish, PacketHeader::kWantsAck);
+  if (!home_.is_bootstrap) {
+    send_everywhere(paths_, header, greeting(), now);
+    return;
+  }
+  Paths everyone;
+  everyone.start_over(home_.locals);
+  send_everywhere(everyone, header, greeting(), now);
+}
+
+void Peer::ask_for_interfaces(Millis now) {
+  if (!home_.is_bootstrap || has_interfaces_ || !interface_request_.expired()) return;
+  if (asked_ != 0 && now - asked_ < home_.timers.interface_request) return;
+  asked_ = now;
+  const auto parcel = make_parcel(PacketType::interface_request);
+  interface_request_ = parcel;
+  outgoing.put(parcel);
+  ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending INTERFACE REQUEST to node '%s'", text().c_str());
+}
+
+/// How long a packet may stay without an answer.
+Millis Peer::patience(const Outgoing::InFlight& packet) const {
+  const Millis most = home_.timers.retry;
+  if (!is_established || packet.parcel->type == PacketType::establish) return most;
+  const double first = kLeastPatience + 4 * round_trip_;
+  return std::min(most, Millis(first * double(1u << std::min(packet.tries - 1, 16u))));
+}
+
+void Peer::send_due(Millis now) {
+  const bool greets = std::exchange(greets_again_, false) && !is_established;
+  for (Outgoing::InFlight& packet : outgoing.in_flight()) {
+    if (packet.tries > 0 && now - packet.sent < patience(packet) && !greets) continue;
+    if (!send(packet, now)) return;
+  }
+}
+
+/// False when there is no way to the peer. The packet stays due then.
+bool Peer::send(Outgoing::InFlight& packet, Millis now) {
+  const Parcel& parcel = *packet.parcel;
+  const std::string_view body = parcel.part(packet.part);
+  PacketHeader header = header_of(parcel.type);
+  header.sequence = packet.number;
+  if (parcel.is_fragmented()) {
+    header.flags = PacketHeader::kFragment;
+    header.fragment_message = parcel.fragment_message;
+    header.fragment_count = uint16_t(parcel.parts);
+    header.fragment_length = uint16_t(body.size());
+    header.fragment = uint16_t(packet.part + 1);
+  }
+
+  if (parcel.type == PacketType::establish) {
+    if (!send_everywhere(paths_, header, body, now)) return false;
+  } else {
+    if (packet.tries > 0) {
+      if (Path* const path = paths_.find(packet.path)) {
+        ++path->retries;
+        if (path->heard < packet.sent) path->is_doubtful = true;
+      }
+    }
+    Path* path;
+    do {
+      path = packet.tries == 0 ? paths_.for_first_try() : paths_.for_retry();
+      if (!path) return false;
+    } while (!transmit(*path, header, body, now));
+    packet.path = path->id;
+  }
+  packet.sent = now;
+  ++packet.tries;
+  return true;
+}
+
+bool Peer::send_everywhere(Paths& paths, const PacketHeader& header, std::string_view body, Millis now) {
+  bool has_sent = false;
+  for (Path& path : paths.all()) {
+    if (path.is_usable() && transmit(path, header, body, now)) has_sent = true;
+  }
+  return has_sent;
+}
+
+void Peer::answer(Millis now) {
+  const Timers& timers = home_.timers;
+  const bool was_quiet = now - sent_ >= timers.ack;
+  if (wants_ack_everywhere_ || (!is_established && owes_ack_)) {
+    send_everywhere(paths_, header_of(PacketType::ack), {}, now);
+  } else if (probed_path_ != 0 && now - answered_ >= timers.ack) {
+    send_ack(paths_.find(probed_path_), 0, now);
+    probed_path_ = 0;
+    answered_ = now;
+  } else if (owes_ack_ || (wants_ack_ && was_quiet) ||
+             (home_.is_bootstrap && is_established && now - sent_ >= timers.sign_of_life)) {
+    send_ack(paths_.for_answer(), 0, now);
+  } else {
+    return;
+  }
+  owes_ack_ = wants_ack_ = wants_ack_everywhere_ = false;
+}
+
+void Peer::send_ack(Path* path, uint32_t flags, Millis now) {
+  if (path && path->is_usable()) transmit(*path, header_of(PacketType::ack, flags), {}, now);
+}
+
+/// Finds out whether doubtful paths work again.
+void Peer::probe(Millis now) {
+  for (Path& path : paths_.all()) {
+    if (!path.is_doubtful || (path.probed >= 0 && now - path.probed < home_.timers.retry)) continue;
+    path.probed = now;
+    send_ack(&path, PacketHeader::kWantsAck, now);
+  }
+}
+
+bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Millis now) {
+  header.transmission = transmissions_++;
+  header.last_sequence = incoming.contiguous();
+  header.last_ack = acknowledged_;
+  header.min_ack = outgoing.min_ack();
+  header.send_time = uint32_t(now);
+  header.echo_time = path.peer_tick ? path.peer_tick + uint32_t(now - path.peer_tick_came) : 0;
+  header.to = peer_id;
+  header.from = own_id;
+  if (!outgoing.in_flight().empty()) header.flags |= PacketHeader::kWantsAck;
+  if (interfaces_changed_) header.flags |= PacketHeader::kInterfacesChanged;
+
+  const HeaderBytes bytes = to_wire(header, body.size());
+  for (const Address& target : path.targets()) {
+    if (home_.outside.send(path.local->id, target, {bytes.data(), bytes.size()}, body)) continue;
+    path.local->is_lost = true;
+    ZELK_TRACE(home_.work, kFieldHaLower, 2, "failed to initiate send on interface %s", path.text().c_str());
+    return false;
+  }
+  ++path.traffic.sent;
+  ++path.local->traffic.sent;
+  sent_ = now;
+  if (!path.is_doubtful) owes_ack_ = wants_ack_ = false;  // the header says it all
+  return true;
+}
+
+void Peer::report(Millis now) {
+  const Timers& timers = home_.timers;
+  if (const size_t late = incoming.drop_older(now - timers.hold))
+    ZELK_TRACE(home_.work, kFieldHaLower, 0,
+               "dropping because of sequence timeout, waited %u, msg %u, node %s", timers.hold,
+               unsigned(late), text().c_str());
+  if (!outgoing.is_empty() && now - std::max({created_, sent_, reported_}) > timers.no_path) {
+    ZELK_TRACE(home_.work, kFieldHaLower, 0, "no valid interfaces found to node for %u ms, node %s",
+               unsigned(now - sent_), text().c_str());
+    reported_ = now;
+  }
+}
+
+Millis Peer::next_due(Millis now) const {
+  const Timers& timers = home_.timers;
+  Millis due = kNever;
+  const auto at = [&](Millis time) { due = std::min(due, time); };
+  if (!is_established) {
+    at(std::max(created_ + timers.connect, now + timers.retry));
+  } else if (home_.is_bootstrap) {
+    at(heard_ + timers.live);
+  }
+  if (!paths_.has_usable()) return due;
+
+  for (const Outgoing::InFlight& packet : outgoing.in_flight()) at(packet.sent + patience(packet));
+  for (const Path& path : paths_.all()) {
+    if (path.is_doubtful && path.is_usable()) at(path.probed + timers.retry);
+  }
+  if (wants_ack_) at(sent_ + timers.ack);
+  if (probed_path_ != 0) at(answered_ + timers.ack);
+  if (!is_established) return due;
+  if (home_.is_bootstrap || !outgoing.in_flight().empty())
+    at(is_silent_ ? reminded_ + timers.retry : known_path_heard_ + timers.idle);
+  if (home_.is_bootstrap) {
+    at(sent_ + timers.sign_of_life);
+    if (!has_interfaces_ && interface_request_.expired()) at(asked_ + timers.interface_request);
+  }
+  return due;
+}
+
+bool Peer::is_dead(bool is_wanted, Millis now) const {
+  if (!is_established) {
+    if (is_wanted || now - created_ <= home_.timers.connect) return false;
+    ZELK_TRACE(home_.work, kFieldHaLower, 0,
+               "node considered dead because incomplete establish and no clients node %s ", text().c_str());
+    return true;
+  }
+  if (!home_.is_bootstrap || now - heard_ < home_.timers.live) return false;
+  ZELK_TRACE(home_.work, kFieldHaLower, 0,
+             "bootstrap node considered dead because of idle connection time %u ms, node %s",
+             unsigned(now - heard_), text().c_str());
+  return true;
+}
+
+void Peer::report_traffic() {
+  const bool is_traced = home_.work.library->wants(kFieldHa, 4);
+  if (is_traced) ZELK_TRACE(home_.work, kFieldHa, 4, "Interface Metrics:  node %s", text().c_str());
+  unsigned index = 0;
+  for (Path& path : paths_.all()) {
+    if (is_traced) ZELK_TRACE(home_.work, kFieldHa, 4, "inf[%2u]  %s", index++, path.text().c_str());
+    path.traffic = {};
+  }
+}
+
+std::string Peer::text() const {
+  const uint32_t flags =
+      0x8u * is_established + 0x200u * wants_ack_ + 0x800u * has_interfaces_ + 0x2000u * interfaces_changed_;
+  return format(
+      "%p { host '%s', haName '%s', srcLuid %s, dstLuid %s numInf %u, contigSeq %u, lastAck %u, sendSeq [%u "
+      ": %u], "
+      "createTime %u, flags 0x%x }",
+      static_cast<const void*>(this), host.c_str(), name.c_str(), id_text(own_id).c_str(),
+      id_text(peer_id).c_str(), unsigned(paths_.all().size()), incoming.contiguous(), acknowledged_,
+      outgoing.min_ack(), outgoing.last_number(), uint32_t(created_), flags);
+}
+
+}  // namespace qvx::zelk::ha

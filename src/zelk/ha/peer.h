@@ -1,0 +1,101 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "zelk/ha/outside.h"
+#include "zelk/ha/paths.h"
+#include "zelk/ha/stream.h"
+
+namespace qvx::zelk::ha {
+
+/// One life of one other process: carries parcels there and back over whatever network works. When either
+/// side begins anew, this record ends and another one takes its place.
+class Peer {
+ public:
+  Peer(Home& home, std::string host, std::string name, uint64_t own_id, Millis now);
+
+  /// What comes in. `hear` is for every packet, `take` for those with a number.
+  void hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now);
+  void take(const Packet& packet, Millis now);
+
+  /// The peer has a new identifier before it has ever answered. What came under the old one counts no more.
+  void take_identifier(uint64_t id);
+
+  /// The peer asks for this host's interfaces, or tells its own.
+  void tell_interfaces();
+  void take_interfaces(std::string_view list);
+
+  /// Interfaces came or went, here (after `Home::locals` was changed) or there.
+  void local_interfaces_changed();
+  void add_interface(const Interface& what);
+  void remove_interface(const Interface& what);
+
+  /// Asks for a sign of life. Goes to everyone, where peers are found that way, for the peer may have moved.
+  void remind(Millis now);
+
+  void put(std::shared_ptr<Parcel> parcel);
+
+  /// Sends what is due, and says when there is more to do.
+  void work(Millis now);
+  Millis due() const { return due_; }
+
+  /// Whether there is no hope left. `is_wanted`: somebody uses this peer.
+  bool is_dead(bool is_wanted, Millis now) const;
+
+  /// Traces what went over each path, and counts from 0 again.
+  void report_traffic();
+
+  std::string text() const;
+
+  const std::string host, name;
+  const uint64_t own_id;        ///< what this side calls the record
+  uint64_t peer_id = 0;         ///< what the other side calls its own; 0 until that is known
+  bool is_established = false;  ///< the peer has shown that it knows `own_id`
+  bool is_monitored = false;    ///< the daemon has been asked about it
+  Outgoing outgoing;
+  Incoming incoming;
+
+ private:
+  void start_over();
+  void greet(Millis now);
+  void ask_for_interfaces(Millis now);
+  void send_due(Millis now);
+  void answer(Millis now);
+  void probe(Millis now);
+  void report(Millis now);
+  Millis next_due(Millis now) const;
+
+  std::string greeting() const;
+  Millis patience(const Outgoing::InFlight& packet) const;
+  bool send(Outgoing::InFlight& packet, Millis now);
+  bool send_everywhere(Paths& paths, const PacketHeader& header, std::string_view body, Millis now);
+  void send_ack(Path* path, uint32_t flags, Millis now);
+  bool transmit(Path& path, PacketHeader header, std::string_view body, Millis now);
+
+  Home& home_;
+  Paths paths_;
+  const Millis created_;
+  Millis due_ = 0;
+  uint32_t transmissions_ = 0;
+  Sequence acknowledged_ = 0;  ///< what the peer has of ours
+  double round_trip_ = 0;
+
+  Millis heard_;
+  Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
+  Millis sent_ = 0, reminded_ = 0, asked_ = 0, answered_ = 0, reported_ = 0;
+  bool is_silent_ = false;
+  bool greets_again_ = false;  ///< the peer has changed
+  bool owes_ack_ = false;      ///< something new has come, or something old once more
+  bool wants_ack_ = false;     ///< the peer asks for one
+  bool wants_ack_everywhere_ = false;
+  uint32_t probed_path_ = 0;  ///< the peer wants to know whether this one works; 0: none
+
+  std::weak_ptr<Parcel> greeting_, interface_request_;  ///< outstanding while they live
+  bool has_interfaces_ = false;                         ///< of the peer, from itself
+  bool interfaces_changed_ = false;                     ///< here, and the peer has not asked for them since
+};
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,117 @@
+#include "zelk/ha/stream.h"
+
+#include <algorithm>
+
+namespace qvx::zelk::ha {
+
+Parcel::Parcel(PacketType type, std::string body, const Record& record)
+    : type(type), body(std::move(body)), record(record), parts(uint32_t(parts_of(this->body.size()))) {}
+
+void Outgoing::number(const std::shared_ptr<Parcel>& parcel) {
+  if (parcel->is_fragmented() && parcel->begun == 0) parcel->fragment_message = ++fragmented_;
+  last_number_ = following(last_number_);
+  in_flight_.push_back({last_number_, parcel, parcel->begun++});
+}
+
+void Outgoing::put_first(std::shared_ptr<Parcel> parcel) {
+  while (parcel->begun < parcel->parts) number(parcel);
+}
+
+void Outgoing::fill() {
+  while (in_flight_.size() < kWindow && !waiting_.empty()) {
+    const std::shared_ptr<Parcel>& parcel = waiting_.front();
+    if (!parcel->is_dropped) number(parcel);
+    if (parcel->is_dropped || parcel->begun == parcel->parts) waiting_.pop_front();
+  }
+}
+
+void Outgoing::drop(Parcel& parcel) {
+  parcel.is_dropped = true;
+  if (parcel.begun == 0) parcel.body = {};
+}
+
+void Outgoing::forget_dropped() {
+  std::erase_if(waiting_, [](const auto& parcel) { return parcel->is_dropped; });
+}
+
+bool Incoming::take(const Packet& packet, Millis now) {
+  const Sequence number = packet.header.sequence;
+  if (!precedes(contiguous_, number)) return false;
+  const uint32_t place = number - contiguous_ - 1 - (number < contiguous_);  // 0 is no number
+  if (place == 0) {
+    if (!ahead_.empty()) ahead_.pop_front();
+    contiguous_ = number;
+    accept(packet.header, packet.body);
+    advance();
+    return true;
+  }
+  if (place >= kMostAhead) return true;
+  if (place >= ahead_.size()) ahead_.resize(place + 1);
+  if (ahead_[place]) return false;
+  ahead_[place] = Early{packet.header, std::string(packet.body), now};
+  advance();
+  return true;
+}
+
+void Incoming::skip(Sequence min_ack) {
+  if (min_ack == 0) return;
+  given_up_ = given_up_ == 0 || precedes(given_up_, min_ack) ? min_ack : given_up_;
+  advance();
+}
+
+void Incoming::advance() {
+  for (;;) {
+    const bool has_come = !ahead_.empty() && ahead_.front();
+    const bool is_given_up = given_up_ != 0 && precedes(following(contiguous_), given_up_);
+    if (!has_come && !is_given_up) return;
+    if (ahead_.empty()) {
+      contiguous_ = given_up_ == 1 ? UINT32_MAX : given_up_ - 1;
+      return;
+    }
+    const std::optional<Early> early = std::move(ahead_.front());
+    ahead_.pop_front();
+    contiguous_ = following(contiguous_);
+    if (early) accept(early->header, early->body);
+  }
+}
+
+void Incoming::accept(const PacketHeader& header, std::string_view body) {
+  const bool is_fragment = header.type == PacketType::send && header.flags & PacketHeader::kFragment;
+  if (!is_fragment) {
+    next_fragment_ = 0;
+    ready_.push_back({header.type, header.sequence, std::string(body)});
+    return;
+  }
+  if (header.fragment == 1) {
+    whole_.clear();
+    whole_message_ = header.fragment_message;
+  } else if (header.fragment != next_fragment_ || header.fragment_message != whole_message_) {
+    next_fragment_ = 0;  // a part is missing, so the rest is of no use
+    return;
+  }
+  whole_.append(body);
+  next_fragment_ = uint16_t(header.fragment + 1);
+  if (header.fragment < header.fragment_count) return;
+  next_fragment_ = 0;
+  ready_.push_back({header.type, 0, std::move(whole_)});
+  whole_.clear();
+}
+
+std::optional<Arrival> Incoming::next() {
+  if (ready_.empty()) return std::nullopt;
+  Arrival arrival = std::move(ready_.front());
+  ready_.pop_front();
+  return arrival;
+}
+
+size_t Incoming::drop_older(Millis limit) {
+  size_t dropped = 0;
+  for (std::optional<Early>& early : ahead_) {
+    if (!early || early->came >= limit) continue;
+    early.reset();
+    ++dropped;
+  }
+  return dropped;
+}
+
+}  // namespace qvx::zelk::ha

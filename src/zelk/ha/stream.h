@@ -1,0 +1,174 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "zelk/ha/message.h"
+#include "zelk/ha/packet.h"
+
+namespace qvx::zelk::ha {
+
+// The numbered packets between two processes, both ways. Knows no names, paths or time limits.
+
+/// Milliseconds since some moment before everything else.
+using Millis = int64_t;
+constexpr Millis kNever = std::numeric_limits<Millis>::max();
+
+/// Names a caller's request to him; 0 for none.
+using RequestId = uint64_t;
+
+/// What the endpoints want to know of a message on its way.
+struct Record {
+  enum Kind : uint8_t { kNone, kSend, kSendTo, kConnectAck };
+
+  Kind kind = kNone;
+  EndpointId endpoint = 0;
+  RequestId waiting = 0;  ///< who is told when it has arrived
+  Millis limit = kNever;
+};
+
+/// Something to be sent. Cut into packets only when these are sent.
+struct Parcel {
+  Parcel(PacketType type, std::string body, const Record& record = {});
+
+  /// The data of a packet.
+  std::string_view part(uint32_t index) const {
+    return std::string_view(body).substr(index * kMostData, kMostData);
+  }
+  bool is_fragmented() const { return parts > 1; }
+
+  const PacketType type;
+  std::string body;
+  Record record;
+  const uint32_t parts;
+  uint32_t begun = 0;       ///< so many parts have a number
+  bool is_dropped = false;  ///< no further part gets a number
+  uint16_t fragment_message = 0;
+};
+
+/// Data of more packets than this can't be numbered.
+constexpr uint64_t kMostParts = 65535;
+constexpr uint64_t parts_of(uint64_t size) { return size <= kMostData ? 1 : size / kMostData + 1; }
+
+/// What goes to the peer. A packet gets its number when it is sent for the first time, and is then sent until
+/// it has been acknowledged: a gap would cost the peer all that follows.
+class Outgoing {
+ public:
+  static constexpr size_t kWindow = 11;  ///< so many numbers are in flight at most
+
+  struct InFlight {
+    Sequence number;
+    std::shared_ptr<Parcel> parcel;
+    uint32_t part;
+    uint32_t tries = 0;
+    Millis sent = 0;
+    uint32_t path = 0;
+  };
+
+  explicit Outgoing(Sequence last_number) : last_number_(last_number) {}
+
+  void put(std::shared_ptr<Parcel> parcel) { waiting_.push_back(std::move(parcel)); }
+
+  /// Numbers it at once, before all that waits.
+  void put_first(std::shared_ptr<Parcel> parcel);
+
+  /// Numbers what the window takes.
+  void fill();
+
+  /// The peer has everything up to `last`. Calls `arrived` for each parcel that is through.
+  template <class Arrived>
+  void acknowledge(Sequence last, const Arrived& arrived) {
+    if (precedes(last_number_, last)) return;  // never sent
+    while (!in_flight_.empty() && !precedes(last, in_flight_.front().number)) {
+      const InFlight done = std::move(in_flight_.front());
+      in_flight_.pop_front();
+      if (done.part + 1 == done.parcel->parts) arrived(*done.parcel);
+    }
+  }
+
+  /// Gives up what has no number yet. What lies in the queue goes with the next `forget_dropped`.
+  static void drop(Parcel& parcel);
+  void forget_dropped();
+
+  /// Calls `visit` for each parcel that is not through.
+  template <class Visit>
+  void for_each(const Visit& visit) const {
+    const Parcel* last = nullptr;
+    for (const InFlight& packet : in_flight_) {
+      if (packet.parcel.get() != last) visit(packet.parcel);
+      last = packet.parcel.get();
+    }
+    for (const auto& parcel : waiting_) {
+      if (parcel.get() != last) visit(parcel);
+    }
+  }
+
+  std::deque<InFlight>& in_flight() { return in_flight_; }
+  const std::deque<InFlight>& in_flight() const { return in_flight_; }
+  bool is_empty() const { return in_flight_.empty() && waiting_.empty(); }
+  Sequence last_number() const { return last_number_; }
+  Sequence min_ack() const { return in_flight_.empty() ? last_number_ : in_flight_.front().number; }
+
+ private:
+  void number(const std::shared_ptr<Parcel>& parcel);
+
+  Sequence last_number_;
+  uint16_t fragmented_ = 0;
+  std::deque<InFlight> in_flight_;
+  std::deque<std::shared_ptr<Parcel>> waiting_;
+};
+
+/// What a peer sent, whole.
+struct Arrival {
+  PacketType type;
+  Sequence number;  ///< 0 when it came in fragments
+  std::string body;
+};
+
+/// What comes from the peer: once, and in the order of its numbers.
+class Incoming {
+ public:
+  explicit Incoming(Sequence last_number) : contiguous_(last_number) {}
+
+  /// False when it is known already, so our acknowledgement was lost.
+  bool take(const Packet& packet, Millis now);
+
+  /// The peer sends nothing below `min_ack` again. What has come of it still counts.
+  void skip(Sequence min_ack);
+
+  std::optional<Arrival> next();
+
+  /// Drops early packets that came before `limit`; the peer sends them again. Says how many.
+  size_t drop_older(Millis limit);
+
+  /// Everything up to this one has come, or will never come.
+  Sequence contiguous() const { return contiguous_; }
+
+ private:
+  static constexpr uint32_t kMostAhead = 64;  ///< far more than a peer's window
+
+  struct Early {
+    PacketHeader header;
+    std::string body;
+    Millis came;
+  };
+
+  void advance();
+  void accept(const PacketHeader& header, std::string_view body);
+
+  Sequence contiguous_;
+  Sequence given_up_ = 0;                   ///< gaps below are no longer waited for; 0: none
+  std::deque<std::optional<Early>> ahead_;  ///< the first place is that of the next number
+  std::deque<Arrival> ready_;
+
+  // A message that comes in fragments.
+  std::string whole_;
+  uint16_t whole_message_ = 0, next_fragment_ = 0;  ///< 0: none has begun
+};
+
+}  // namespace qvx::zelk::ha

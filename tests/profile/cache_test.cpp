@@ -1,0 +1,201 @@
+// Cached profiles: files, registries, and the order in which they are asked.
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <filesystem>
+#include <random>
+#include <thread>
+
+#include "platform/clock.h"
+#include "profile/caches.h"
+#include "profile/calls.h"
+#include "profile/profile_fixture.h"
+#include "qvx/clskiveo_cache.h"
+#include "support/child.h"
+#include "support/kill_at_call.h"
+
+namespace qvx::profile_test {
+namespace {
+
+constexpr uint32_t kCurrent = CLSKIVEO_CURRENT, kPending = CLSKIVEO_PENDING;
+constexpr char kNone[] = "CLSKIVEO_NO_PROFILE";
+
+struct ProfileCaches : ProfileTest {
+  ~ProfileCaches() override {
+    if (cache_.operations) cache_.operations->termf(cache_.provider);
+  }
+
+  using Open = uint32_t (*)(clskiveocx*, const char*, const clskiveocops**, clskiveoc**);
+  uint32_t open(Open function) {
+    if (cache_.operations) cache_.operations->termf(cache_.provider);
+    return function(context_, "p", &cache_.operations, &cache_.provider);
+  }
+
+  std::string read(uint32_t type = kCurrent) {
+    char* text;
+    uint32_t length;
+    const uint32_t result = cache_.operations->readf(cache_.provider, type, &text, &length);
+    if (result) return clskiveo_getErrStr(result);
+    const std::string copy(text, length);
+    clskiveoFree(text, context_);
+    return copy;
+  }
+  uint32_t write(const std::string& text, uint32_t type = kCurrent, size_t more = 0) {
+    return cache_.operations->writef(cache_.provider, type, text.c_str(), uint32_t(text.size() + more));
+  }
+  uint32_t remove(uint32_t type = kCurrent) { return cache_.operations->deletef(cache_.provider, type); }
+
+  std::string file(const std::string& name) { return read_file(home_.folder("profiles/peer/" + name)); }
+
+  clskiveocprov cache_{"p", 5, nullptr, nullptr};
+};
+
+TEST_F(ProfileCaches, keep_the_last_two_files) {
+  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+  EXPECT_EQ(read(), kNone);
+  EXPECT_EQ(remove(), 0u);
+  EXPECT_EQ(write("one"), 0u);
+  EXPECT_FALSE(std::filesystem::exists(home_.folder("profiles/peer/profile.old")));
+  EXPECT_EQ(write("two", kCurrent, 1), 0u);
+  EXPECT_EQ(write("three", kCurrent, 10), 0u);
+  EXPECT_EQ(file("profile.xml"), "three");
+  EXPECT_EQ(file("profile.old"), std::string("two\0", 4));
+  EXPECT_FALSE(std::filesystem::exists(home_.folder("profiles/peer/profile.new")));
+  EXPECT_EQ(read(kPending), kNone);
+  EXPECT_EQ(write("next", kPending), 0u);
+  EXPECT_EQ(read(kPending), "next");
+  EXPECT_EQ(read(), "three");
+  EXPECT_EQ(remove(), 0u);
+  EXPECT_EQ(read(), kNone);
+  EXPECT_EQ(write("x", 3), uint32_t(CLSKIVEO_ERR));
+  EXPECT_EQ(remove(3), uint32_t(CLSKIVEO_ERR));
+
+  const std::string most(0x100000, 'x');
+  EXPECT_EQ(write(most), 0u);
+  EXPECT_EQ(read(), most);
+  EXPECT_EQ(write(most + "x"), uint32_t(CLSKIVEO_TOO_BIG));
+  write_file(home_.folder("profiles/peer/profile.xml"), most + "x");
+  EXPECT_EQ(read(), "CLSKIVEO_TOO_BIG");
+
+  std::filesystem::remove_all(home_.folder("profiles/peer"));
+  EXPECT_EQ(write("one"), uint32_t(CLSKIVEO_IO));
+  EXPECT_EQ(read(), kNone);
+}
+
+TEST_F(ProfileCaches, move_profiles) {
+  clskiveop* profile = make(profile_text());
+  EXPECT_EQ(clskiveoc_profileToCache(context_, profile, &cache_, kCurrent), uint32_t(CLSKIVEO_INIT_FAILED));
+  const auto open_here = [](clskiveocx* context, const char* locator, const clskiveocops** operations,
+                            clskiveoc** provider) {
+    return clskiveocfProviderDirInit(context, locator, std::getenv("QVX_STATE_DIR"), operations, provider);
+  };
+  ASSERT_EQ(open(open_here), 0u);
+  EXPECT_EQ(clskiveoc_profileToCache(context_, nullptr, &cache_, kCurrent), uint32_t(CLSKIVEO_NO_PROFILE));
+  EXPECT_EQ(clskiveoc_profileToCache(context_, make(), &cache_, kCurrent), uint32_t(CLSKIVEO_BAD_PROFILE));
+  ASSERT_EQ(clskiveoc_profileToCache(context_, profile, &cache_, kCurrent), 0u);
+  clskiveop* copy;
+  ASSERT_EQ(clskiveoc_cacheToProfile(context_, &cache_, kCurrent, &copy), 0u);
+  EXPECT_EQ(text_of(keep(copy)), profile_text());
+  EXPECT_EQ(clskiveoc_cacheToProfile(context_, &cache_, kPending, &copy), uint32_t(CLSKIVEO_NO_PROFILE));
+  EXPECT_EQ(copy, nullptr);
+  EXPECT_EQ(write(""), 0u);
+  EXPECT_EQ(clskiveoc_cacheToProfile(context_, &cache_, kCurrent, &copy), uint32_t(CLSKIVEO_NO_PROFILE));
+  EXPECT_EQ(clskiveoc_profileCacheDelete(context_, &cache_, kCurrent), 0u);
+}
+
+TEST_F(ProfileCaches, in_files_are_never_missing_or_torn) {
+  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+  const auto text = [](char letter) { return std::string(60000, letter); };
+  ASSERT_EQ(write(text('a')), 0u);
+  std::atomic<bool> done = false;
+  int torn = 0, reads = 0;
+  std::thread reader([&] {
+    for (; !done || reads == 0; ++reads) {
+      const std::string found = file("profile.xml");
+      torn += found.size() != text('a').size() || found != text(found[0]);
+    }
+  });
+  bool killed = true;
+  for (uint32_t call = 1; killed; ++call) {
+    killed = kill_at_call(call, [&] { write(text(char('b' + call % 20))); });
+    const std::string found = read();
+    torn += found.size() != text('a').size() || found != text(found[0]);
+  }
+  done = true;
+  reader.join();
+  EXPECT_EQ(torn, 0) << "of " << reads;
+  EXPECT_EQ(write("next"), 0u);
+  EXPECT_EQ(read(), "next");
+}
+
+TEST_F(ProfileCaches, lie_in_registries_too) {
+  ASSERT_EQ(open(clskiveocolProviderInit), 0u);
+  EXPECT_EQ(read(), kNone);
+  EXPECT_EQ(remove(), uint32_t(CLSKIVEO_NO_PROFILE));
+  ASSERT_EQ(write(std::string(100, 'x')), 0u);
+  const KeyStore store(3u << 16);
+  const auto value = store.read("SYSTEM.Kiveo.profiles.peer.best");
+  ASSERT_TRUE(value);
+  EXPECT_EQ(value->type, KeyType::bytes);
+  EXPECT_EQ(value->data, std::string(100, 'x') + '\0');
+  EXPECT_EQ(read(), std::string(100, 'x'));
+  EXPECT_EQ(write("", kPending), uint32_t(CLSKIVEO_BAD_PROFILE));
+
+  char* text;
+  uint32_t length;
+  EXPECT_EQ(clskiveoco_profile2pegra(cache_.provider, CLSKIVEO_AUTHORITY, kPending, "other", 5), 0u);
+  ASSERT_EQ(clskiveoco_pegra2profile(cache_.provider, CLSKIVEO_AUTHORITY, kPending, &text, &length), 0u);
+  EXPECT_EQ(taken(text), "other");
+  EXPECT_EQ(clskiveoco_pegradelprofile(cache_.provider, CLSKIVEO_AUTHORITY, kPending), 0u);
+  EXPECT_EQ(read(kPending), kNone);
+
+  const std::tuple<KeyType, size_t, std::string> values[] = {{KeyType::text, 30000, std::string(30000, 'y')},
+                                                             {KeyType::bytes, 512001, "CLSKIVEO_BAD_PROFILE"},
+                                                             {KeyType::number, 4, "CLSKIVEO_BAD_PROFILE"}};
+  for (const auto& [type, size, expected] : values) {
+    store.write("SYSTEM.Kiveo.profiles.peer.best", {type, std::string(size, 'y')});
+    EXPECT_EQ(read(), expected) << size;
+  }
+  store.remove("SYSTEM.Kiveo");
+  EXPECT_EQ(write("x"), uint32_t(CLSKIVEO_PEGRA_ERR));
+}
+
+TEST_F(ProfileCaches, are_asked_in_turn) {
+  const auto context = profile::look_up<profile::Context>(context_);
+  const auto found = [&] {
+    std::string text;
+    const uint32_t result = profile::result_of([&] { text = context->caches->read(kCurrent); });
+    return result ? clskiveo_getErrStr(result) : text;
+  };
+  EXPECT_EQ(found(), kNone);
+  write_file(home_.folder("profiles/peer/profile.xml"), "file");
+  EXPECT_EQ(found(), "file");
+  const KeyStore local(3u << 16);
+  constexpr char kKey[] = "SYSTEM.Kiveo.profiles.peer.best";
+  local.set(kKey, KeyValue::number(1));  // no profile
+  EXPECT_EQ(found(), "file");
+  local.set(kKey, KeyValue::bytes("local"));
+  EXPECT_EQ(found(), "local");
+
+  // The cluster's registry counts when it's known to be there, and is tried every three seconds.
+  KeyStore(3).set(kKey, KeyValue::bytes("cluster"));
+  EXPECT_EQ(found(), "local");
+  context->has_registry = true;
+  EXPECT_EQ(found(), "local");
+  static uint32_t now;
+  now = tick_ms() + 3100;
+  profile::time_source.tick = [] { return now; };
+  EXPECT_EQ(found(), "cluster");
+
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int time = 0; time < 20; ++time) EXPECT_EQ(found(), "cluster");
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace qvx::profile_test

@@ -1,0 +1,107 @@
+// The context of the profile daemon, which waits for the cluster's registry.
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <filesystem>
+#include <mutex>
+
+#include "platform/clock.h"
+#include "profile/calls.h"
+#include "profile/context.h"
+#include "profile/profile_fixture.h"
+
+using testing::ElementsAre;
+
+namespace qvx::profile_test {
+namespace {
+
+constexpr uint32_t kThreads = CLSKIVEO_THREADED | CLSKIVEO_THREADS;
+
+std::mutex mutex;
+std::vector<uint32_t> waits;
+std::string missing_folder;
+
+/// Time passes at once; the registry comes back before the fourth attempt.
+uint32_t note_wait(uint32_t milliseconds) {
+  const std::lock_guard lock(mutex);
+  waits.push_back(milliseconds / 1000);
+  if (waits.size() == 4) std::filesystem::rename(missing_folder + ".away", missing_folder);
+  return 0;
+}
+
+struct ProfileDaemon : testing::Test {
+  ProfileDaemon() { home_.add_wallets(); }
+
+  std::shared_ptr<profile::Context> start(uint32_t flags) {
+    EXPECT_EQ(clskiveo_Init(&context_, flags, CLSKIVEO_PEER, 0, nullptr), 0u);
+    return profile::look_up<profile::Context>(context_);
+  }
+
+  ProfileHome home_;
+  clskiveocx* context_ = nullptr;
+};
+
+TEST_F(ProfileDaemon, waits_for_the_registry) {
+  auto context = start(kThreads);
+  missing_folder = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/cluster";
+  std::filesystem::rename(missing_folder, missing_folder + ".away");
+  profile::time_source.length = note_wait;
+  ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
+  EXPECT_EQ(clskiveo_InitDaemon(context_), uint32_t(CLSKIVEO_ERR));
+  EXPECT_EQ(clskiveo_getInDaemon(context_), 1u);
+  const Deadline limit = Deadline::after(std::chrono::seconds(20));
+  while (!context->has_registry && !limit.passed()) std::this_thread::yield();
+  EXPECT_TRUE(context->has_registry);
+  context.reset();
+  clskiveo_Term(context_);
+  EXPECT_THAT(waits, ElementsAre(7, 14, 21, 28));
+}
+
+TEST_F(ProfileDaemon, can_end_at_any_time) {
+  for (int i = 0; i < 5; ++i) {
+    start(kThreads);
+    const auto begin = Clock::now();
+    ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
+    clskiveo_Term(context_);
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3));
+  }
+}
+
+TEST_F(ProfileDaemon, without_threads_has_the_registry_at_once) {
+  auto context = start(CLSKIVEO_THREADED);
+  EXPECT_FALSE(context->has_registry);
+  ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
+  EXPECT_TRUE(context->has_registry);
+  context.reset();
+  clskiveo_Term(context_);
+
+  ::setenv("_QVX_KIVEO_NOPEGRA", "", 1);
+  context = start(CLSKIVEO_THREADED);
+  ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
+  EXPECT_FALSE(context->has_registry);
+  context.reset();
+  clskiveo_Term(context_);
+}
+
+TEST_F(ProfileDaemon, must_be_a_whole_client) {
+  start(CLSKIVEO_TOLERANT);
+  EXPECT_DEATH(clskiveo_InitDaemon(context_), "kiveod \\*must\\* be a client.");
+  clskiveo_Term(context_);
+}
+
+TEST(ProfileClient, starts_and_fails_fast_without_anything) {
+  const ProfileHome home;
+  clskiveocx* context;
+  clskiveo_Init(&context, 0, CLSKIVEO_PEER, 0, nullptr);  // whoever is first also makes the registries
+  auto fastest = Clock::duration::max();
+  for (int i = 0; i < 10; ++i) {
+    const auto begin = Clock::now();
+    EXPECT_EQ(clskiveo_Init(&context, 0, CLSKIVEO_PEER, 0, nullptr), uint32_t(CLSKIVEO_ERR));
+    fastest = std::min(fastest, Clock::now() - begin);
+  }
+  EXPECT_LT(fastest, std::chrono::milliseconds(50));
+}
+
+}  // namespace
+}  // namespace qvx::profile_test

@@ -1,0 +1,178 @@
+#include <gtest/gtest.h>
+
+#include "qvx/zelk_codes.h"
+#include "zelk/ha/lone_core.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+constexpr uint64_t kOwn = LoneCore::kInstance | 0x22222222, kBeta = 0xbbbb000000000001;
+constexpr EndpointId kEndpoint = 7, kRemote = 99;
+
+/// An endpoint here, and "beta" played by the test.
+class ConnectionTest : public testing::Test {
+ protected:
+  void connect(const EndpointLimits& limits = {9000, 9000, 100}) {
+    alpha_.submit({Request::kEnter, kEndpoint, 0, {}, {}, {}, limits});
+    alpha_.submit({Request::kConnect, kEndpoint, 1, {"beta", "ha", "server"}});
+    alpha_.take_sent();
+  }
+
+  void establish(uint64_t own = kOwn, uint64_t beta = kBeta) {
+    alpha_.establish(own, beta);
+    alpha_.take_sent();
+  }
+
+  void answer_connect() {
+    say(little(4, 4) + little(0, 4) + little(kEndpoint, 8) + little(kRemote, 8) + little(1, 8) +
+        field("server/1", 64));
+    EXPECT_EQ(told(), "connect 1:0 ");
+  }
+
+  void say(const std::string& message) {
+    alpha_.hear(packet(
+        {.type = 1, .sequence = ++sequence_, .last_sequence = acknowledged_, .to = kOwn, .from = kBeta},
+        message));
+  }
+  void acknowledge(uint32_t last_sequence) {
+    acknowledged_ = last_sequence;
+    alpha_.hear(packet({.type = 3, .last_sequence = last_sequence, .to = kOwn, .from = kBeta}));
+  }
+
+  void send(RequestId id, const std::string& data = "data") {
+    alpha_.submit({Request::kSend, kEndpoint, id, {}, {}, Request::for_sending(data, false)});
+  }
+
+  /// Lets time pass, with silence from outside.
+  void wait(Millis time) {
+    for (const Millis end = alpha_.now + time; alpha_.now < end;) {
+      alpha_.now = std::min(end, std::max(alpha_.now + 1, alpha_.core.due()));
+      last_sent_ = alpha_.take_sent();
+    }
+  }
+
+  /// What the owner is told: the kind, then request and code.
+  std::string told() {
+    const char* const names[] = {"send", "receive", "connect", "accept", "disconnect", "closed", "done"};
+    std::string text;
+    for (const Event& event : alpha_.core.take_events())
+      text += format("%s %u:%u ", names[event.type], unsigned(event.request), event.code);
+    return text;
+  }
+
+  LoneCore alpha_;
+  std::vector<std::string> last_sent_;  ///< by the last thing that happened while time passed
+  uint32_t sequence_ = 1, acknowledged_ = 1;
+};
+
+TEST_F(ConnectionTest, ConnectToAHostThatIsAwayEndsInTime) {
+  connect();
+  wait(8999);
+  EXPECT_EQ(told(), "");
+  wait(1);
+  EXPECT_EQ(told(), "connect 1:16 ");
+  alpha_.submit({Request::kConnect, kEndpoint, 2, {"beta", "ha", "server"}});
+  EXPECT_EQ(told(), "connect 2:1 ");  // an endpoint has one try
+}
+
+TEST_F(ConnectionTest, ConnectIsSentAgainToAPeerThatBeganAnew) {
+  connect();
+  establish();
+  acknowledge(2);  // the Connect has arrived, but its answer never will
+  wait(1000);
+  alpha_.establish(kOwn, kBeta + 1);
+  const std::string connect =
+      little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kEndpoint, 8);
+  const uint64_t own = LoneCore::kInstance | 0x33333333;
+  alpha_.hear(packet({.type = 3, .last_sequence = 1, .to = own, .from = kBeta + 1}));
+  const std::vector<std::string> sent = alpha_.take_sent();
+  EXPECT_TRUE(std::any_of(sent.begin(), sent.end(), [&](const std::string& packet) {
+    return packet.substr(80, connect.size()) == connect;
+  }));
+  wait(7999);
+  EXPECT_EQ(told(), "");
+  wait(1);
+  EXPECT_EQ(told(), "connect 1:16 ");  // the limit is that of the first try
+}
+
+TEST_F(ConnectionTest, SurprisingAnswerIsSentBackAsDisconnect) {
+  connect();
+  establish();
+  wait(9000);
+  told();
+  say(little(4, 4) + little(0, 4) + little(kEndpoint, 8) + little(kRemote, 8) + little(1, 8) +
+      field("server/1", 64));
+  acknowledge(3);
+  EXPECT_EQ(readable(alpha_.take_sent().at(0).substr(80)),
+            readable(little(5, 4) + little(0, 4) + little(kEndpoint, 8) + little(kRemote, 8)));
+}
+
+TEST_F(ConnectionTest, CallersWaitForRoomAndNotForOthers) {
+  connect({9000, 9000, 2});
+  establish();
+  answer_connect();
+  send(2);
+  EXPECT_EQ(told(), "send 2:0 ");
+  send(3);
+  send(4);
+  alpha_.take_sent();
+  EXPECT_EQ(told(), "");
+  acknowledge(4);  // the first message, behind Connect and interface request
+  EXPECT_EQ(told(), "");
+  acknowledge(5);
+  EXPECT_EQ(told(), "send 3:0 send 4:0 ");
+}
+
+TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
+  connect({9000, 9000, 2});
+  establish();
+  answer_connect();
+  send(2);
+  alpha_.take_sent();
+  wait(100);
+  send(3);
+  wait(8899);
+  EXPECT_EQ(told(), "send 2:0 ");
+  wait(1);
+  EXPECT_EQ(told(), "send 0:16 send 3:12 disconnect 0:12 ");
+  const std::string disconnect = little(5, 4) + little(0, 4) + little(kEndpoint, 8) + little(kRemote, 8);
+  EXPECT_TRUE(std::any_of(last_sent_.begin(), last_sent_.end(),
+                          [&](const std::string& packet) { return packet.substr(80) == disconnect; }));
+  send(4);
+  EXPECT_EQ(told(), "send 4:12 ");
+}
+
+// Its owner may take his time, and then learns everything that happened.
+TEST_F(ConnectionTest, AcceptedEndpointKeepsWhatCameBefore) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  alpha_.submit({Request::kListen, kEndpoint, 1, {}, "server"});
+  EXPECT_EQ(told(), "done 1:20 ");
+  establish(0);
+  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  alpha_.take_sent();
+  acknowledge(2);
+  say(little(1, 4) + little(104, 4) + little(kRemote, 8) + little(1001, 8) + "data");
+  say(little(5, 4) + little(0, 4) + little(kRemote, 8) + little(1001, 8));
+  EXPECT_EQ(told(), "accept 0:0 ");
+  alpha_.submit({Request::kAccept, 1001, 2});
+  EXPECT_EQ(told(), "done 2:0 receive 0:0 disconnect 0:12 ");
+}
+
+// The peer has been told of a connection that nobody here will ever hear of.
+TEST_F(ConnectionTest, ListenerThatClosesEndsWhatItWasTaking) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  establish(0);
+  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  alpha_.take_sent();
+  alpha_.submit({Request::kClose, kEndpoint});
+  EXPECT_EQ(told(), "closed 0:0 closed 0:0 ");
+  acknowledge(2);
+  EXPECT_EQ(readable(alpha_.take_sent().at(0).substr(80)),
+            readable(little(5, 4) + little(0, 4) + little(1001, 8) + little(kRemote, 8)));
+  EXPECT_EQ(told(), "");
+}
+
+}  // namespace
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,194 @@
+#include <gmock/gmock.h>
+
+#include "qvx/zelk_codes.h"
+#include "zelk/ha/lone_core.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+using testing::IsEmpty;
+
+constexpr uint64_t kOwn = LoneCore::kInstance | 0x22222222, kBeta = 0xbbbb000000000001,
+                   kGamma = 0xcccc000000000001;
+constexpr uint64_t kOwnForGamma = LoneCore::kInstance | 0x33333333;
+constexpr EndpointId kListener = 7, kAccepted = 1001, kRemote = 99;
+
+/// Host "beta" has a connection to this one, and host "gamma" is known too.
+class HostilePeerTest : public testing::Test {
+ protected:
+  HostilePeerTest() {
+    alpha_.submit({Request::kEnter, kListener});
+    alpha_.submit({Request::kListen, kListener, 0, {}, "server"});
+    alpha_.establish(0, kBeta);
+    alpha_.establish(0, kGamma, "gamma");
+    from_beta(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) +
+              little(1, 8));
+    alpha_.take_sent();
+    alpha_.hear(packet({.type = 3, .last_sequence = 9, .to = kOwn, .from = kBeta}));
+    alpha_.hear(packet({.type = 3, .last_sequence = 2, .to = kOwn, .from = kBeta}));
+    alpha_.submit({Request::kAccept, kAccepted});
+    const std::vector<Event> events = alpha_.core.take_events();
+    EXPECT_EQ(events.size(), 1u);
+  }
+
+  void from_beta(const std::string& message, uint32_t last_sequence = 1) {
+    alpha_.hear(packet(
+        {.type = 1, .sequence = ++sequence_, .last_sequence = last_sequence, .to = kOwn, .from = kBeta},
+        message));
+  }
+
+  /// What an owner is told, as one text.
+  std::string told() {
+    std::string text;
+    for (const Event& event : alpha_.core.take_events())
+      text += format("%u:%u:%s ", event.type, event.code, std::string(event.data()).c_str());
+    return text;
+  }
+
+  LoneCore alpha_;
+  uint32_t sequence_ = 1;
+};
+
+std::string send(EndpointId from, EndpointId to, const std::string& data, uint32_t offset = 104) {
+  return little(1, 4) + little(offset, 4) + little(from, 8) + little(to, 8) + data;
+}
+
+TEST_F(HostilePeerTest, BrokenMessagesAreDropped) {
+  const std::string port(64, 'p');
+  const std::pair<std::string, std::string> cases[] = {
+      {send(kRemote, kAccepted, "fine"), "1:0:fine "},
+      {send(kRemote, kAccepted, "skipped", 107), "1:0:pped "},
+      {send(kRemote, kAccepted, "", 104), "1:0: "},
+      {send(kRemote, kAccepted, "offset before the data", 103), ""},
+      {send(kRemote, kAccepted, "offset behind the end", 200), ""},
+      {send(kRemote, kAccepted, "no offset", 0), ""},
+      {send(kRemote + 1, kAccepted, "not the other end"), ""},
+      {send(kRemote, 12345, "to nobody"), ""},
+      {send(kRemote, kAccepted, "").substr(0, 23), ""},
+      {"", ""},
+      {little(6, 4) + little(0, 4) + little(kRemote, 8) + little(kAccepted, 8), ""},
+      {little(2, 4) + little(216, 4) + field("me", 64) + field("server", 64) + "to a port", "1:0:to a port "},
+      {little(2, 4) + little(216, 4) + field("me", 64) + port + "no end", ""},
+      {little(2, 4) + little(216, 4) + port + field("server", 64) + "no end", ""},
+      {little(2, 4) + little(216, 4) + field("me", 64) + field("server", 63), ""},
+      {little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(1, 8) + little(1, 7), ""},
+      {little(5, 4) + little(0, 4) + little(kRemote + 1, 8) + little(kAccepted, 8), ""},
+      {little(5, 4) + little(0, 4) + little(kRemote, 8) + little(kAccepted, 7), ""},
+      {little(5, 4) + little(0, 4) + little(kRemote, 8) + little(kAccepted, 8), "4:12: "},
+  };
+  for (const auto& [message, expected] : cases) {
+    from_beta(message, 2);
+    EXPECT_EQ(told(), expected) << readable(message);
+  }
+}
+
+TEST_F(HostilePeerTest, OthersCannotEndOrUseAConnection) {
+  const std::string disconnect = little(5, 4) + little(0, 4) + little(kRemote, 8) + little(kAccepted, 8);
+  const HandwrittenHeader from_gamma{
+      .type = 1, .sequence = 2, .last_sequence = 1, .to = kOwnForGamma, .from = kGamma};
+  alpha_.hear(packet(from_gamma, send(kRemote, kAccepted, "x")));
+  HandwrittenHeader next = from_gamma;
+  next.sequence = 3;
+  alpha_.hear(packet(next, disconnect));
+  EXPECT_EQ(told(), "");
+  from_beta(disconnect, 2);
+  EXPECT_EQ(told(), "4:12: ");
+}
+
+// Whoever can send a datagram can name any host in it. Only the peer itself learns our identifier.
+TEST_F(HostilePeerTest, ForgedGreetingEndsNothing) {
+  alpha_.establish(0, 0xdddd000000000001);
+  alpha_.establish(kOwnForGamma, 0xdddd000000000001);
+  EXPECT_EQ(told(), "");
+  from_beta(send(kRemote, kAccepted, "still here"), 2);
+  EXPECT_EQ(told(), "1:0:still here ");
+  alpha_.establish(kOwn, 0xdddd000000000001);  // beta has begun anew
+  EXPECT_EQ(told(), "4:30: ");
+}
+
+TEST_F(HostilePeerTest, BrokenPacketsChangeNothing) {
+  const HandwrittenHeader header{.type = 1, .sequence = 3, .last_sequence = 2, .to = kOwn, .from = kBeta};
+  const std::string body = send(kRemote, kAccepted, "data"), whole = packet(header, body);
+  const auto changed = [&](size_t at, const std::string& bytes) {
+    return std::string(whole).replace(at, bytes.size(), bytes);
+  };
+  const auto fragment = [&](uint16_t length, uint16_t number, uint16_t count) {
+    HandwrittenHeader part = header;
+    part.flags = 4, part.fragment_message = 1;
+    part.fragment_length = length, part.fragment = number, part.fragment_count = count;
+    return packet(part, body);
+  };
+  const auto of_type = [&](uint32_t type, const std::string& body) {
+    HandwrittenHeader other = header;
+    other.type = type;
+    return packet(other, body);
+  };
+  const std::string greeting = establish_body("delta", "alpha");
+  const std::string cases[] = {
+      "",
+      whole.substr(0, 79),
+      whole.substr(0, whole.size() - 1),
+      whole + "x",
+      changed(0, "ZHLb"),
+      changed(8, big(0x0B100000)),
+      changed(12, big(80)),
+      changed(48, little(kOwn + 1, 8)),
+      changed(56, little(kBeta + 1, 8)),
+      changed(56, little(LoneCore::kInstance + 5, 8)),
+      of_type(2, body),
+      of_type(6, body),
+      of_type(12, body),
+      fragment(uint16_t(body.size() + 1), 1, 2),
+      fragment(uint16_t(body.size()), 0, 2),
+      fragment(uint16_t(body.size()), 3, 2),
+      of_type(4, greeting.substr(0, greeting.size() - 1)),
+      of_type(4, std::string(256, 'x') + greeting.substr(256)),
+      of_type(4, establish_body("delta", "alpha", "other")),
+      of_type(4, establish_body("delta", "epsilon")),
+      of_type(8, ""),
+      of_type(8, little(2, 4) + std::string(96, '\0')),
+      of_type(8, little(UINT32_MAX, 4) + std::string(96, '\0')),
+  };
+  const std::string before = alpha_.core.text();
+  for (const std::string& datagram : cases) {
+    alpha_.hear(datagram);
+    EXPECT_EQ(alpha_.core.text(), before) << readable(datagram);
+  }
+  EXPECT_EQ(told(), "");
+  alpha_.hear(whole);
+  EXPECT_EQ(told(), "1:0:data ");
+  EXPECT_NE(alpha_.core.text(), before);
+}
+
+// Its numbers count from 1 again, so what came under its old identifier must not hide them.
+TEST_F(HostilePeerTest, PeerMayBeginAnewBeforeItKnowsUs) {
+  const std::string greeting = establish_body("delta", "alpha");
+  const uint64_t own = LoneCore::kInstance | 0x66666666, first = 0xdddd000000000001,
+                 second = 0xdddd000000000002;
+  for (uint32_t number = 1; number <= 3; ++number)
+    alpha_.hear(packet({.type = 4, .sequence = number, .from = first}, greeting));
+  alpha_.hear(packet({.type = 4, .sequence = 1, .from = second}, greeting));
+  const std::string message = little(2, 4) + little(216, 4) + field("", 64) + field("server", 64) + "hello";
+  alpha_.hear(packet({.type = 1, .sequence = 2, .to = own, .from = second}, message));
+  EXPECT_EQ(told(), "1:0:hello ");
+}
+
+TEST_F(HostilePeerTest, InterfacesThatMakeNoSenseArePassedOver) {
+  const auto entry = [](const std::string& address) {
+    return field(address, 32) + field("10.0.0.0", 32) + field("255.255.255.0", 32);
+  };
+  const std::string list = little(3, 4) + entry("nonsense") + entry("10.0.0.2:2001") + std::string(96, 'x');
+  alpha_.hear(packet({.type = 8, .sequence = 3, .last_sequence = 2, .to = kOwn, .from = kBeta}, list));
+  alpha_.take_sent();
+  alpha_.submit({Request::kSend, kAccepted, 0, {}, {}, Request::for_sending("x", false)});
+  while (alpha_.core.due() <= alpha_.now) alpha_.core.tick(alpha_.now);
+  ASSERT_EQ(alpha_.sent.size(), 1u);
+  EXPECT_EQ(alpha_.sent[0].first, "10.0.0.2:2001");
+}
+
+TEST_F(HostilePeerTest, AnotherHostOfThisNameEndsTheProcess) {
+  EXPECT_EXIT(alpha_.establish(0, 0xdddd000000000001, "alpha"), testing::KilledBySignal(SIGABRT), "");
+}
+
+}  // namespace
+}  // namespace qvx::zelk::ha
