@@ -73,5 +73,6 @@ int main() {
       };
     };
     compare("framed", kLoads, with(0), with(ZELK_FRAMED));
+    compare("shared", kLoads, with(0), with(ZELK_SHARED));
   });
 }

@@ -2,34 +2,15 @@
 
 #include <sys/socket.h>
 
-#include <cstdlib>
 #include <vector>
 
-#include "platform/stream.h"
 #include "platform/wire.h"
 #include "qvx/clsc.h"
-#include "qvx/zelk.h"
+#include "zelk_listener.h"
 
 namespace {
 
 using namespace qvx;
-
-void require(bool is_right) {
-  if (!is_right) std::abort();
-}
-
-/// A listener for each of the two framings.
-struct Listener {
-  Listener(const char* name, uint32_t flags) : end(Endpoint::local(std::string("qvx_zelk_") + name)) {
-    const std::string address = std::string("ipc://") + name;
-    require(!zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED) && !zelkContextF(ZELK_HERE, &context, 0) &&
-            !zelkEndpointF(ZELK_HERE, context, &listener, address.c_str(), flags) &&
-            !zelkListenF(ZELK_HERE, listener, 0));
-  }
-
-  Endpoint end;
-  uint64_t context, listener;
-};
 
 /// Makes messages of the input, so that the fuzzer gets beyond their headers: each is told by the length of
 /// what follows.
@@ -49,10 +30,6 @@ std::vector<std::string> messages_from(std::string_view input, bool is_older) {
   return messages;
 }
 
-void write(Stream& peer, std::string_view bytes) {
-  if (!bytes.empty()) require(peer.send(bytes.data(), bytes.size()).bytes == bytes.size());
-}
-
 /// The next message; false at the end of the connection. With `room` it is taken in parts.
 bool take(uint64_t endpoint, std::vector<char>& room, std::string& message) {
   void* place = room.empty() ? nullptr : room.data();
@@ -69,7 +46,8 @@ bool take(uint64_t endpoint, std::vector<char>& room, std::string& message) {
 /// The first byte says which framing, whether the input stands for messages, and how they are taken; the
 /// second one where their bytes are split.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
-  static const Listener listeners[] = {{"fuzz", ZELK_FRAMED}, {"older", ZELK_FRAMED | ZELK_CLSC_MESSAGES}};
+  static const ZelkListener listeners[] = {{"fuzz", ZELK_FRAMED},
+                                           {"older", ZELK_FRAMED | ZELK_CLSC_MESSAGES}};
   if (size < 2) return 0;
   const bool is_older = data[0] & 1, is_sound = data[0] & 2, has_room = data[0] & 4;
   const std::string_view input(data + 2, size - 2);
@@ -80,8 +58,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
     payload += next.substr(std::min<size_t>(next.size(), is_older ? 0 : 24));
   }
 
-  bool is_pending;
-  Stream peer = Stream::connect(listeners[is_older].end, Deadline::never(), is_pending);
+  Stream peer = listeners[is_older].connect();
   uint64_t endpoint = 0;
   require(!zelkAcceptSyncF(ZELK_HERE, listeners[is_older].listener, &endpoint, 0));
   const size_t first = std::min<size_t>(uint8_t(data[1]), all.size());

@@ -42,6 +42,9 @@
 /// With ZELK_FRAMED: messages of the older layer, each with its own header (clscmsghdr in qvx/clsc.h). What
 /// is sent must lie in memory that can be written, since the endpoint completes the headers.
 #define ZELK_CLSC_MESSAGES 0x80000000u
+/// Endpoints: one of many on a connection, which carries messages. Others join it by the name that its
+/// attribute "shareName" gives; the peer gets each as an accept on the endpoint that it accepted first.
+#define ZELK_SHARED 0x10u
 
 /// Flags of zelkWaitF: what to report, all by default.
 #define ZELK_WAIT_SENDS 0x100u

@@ -1,6 +1,9 @@
 #include "platform/socket.h"
 
 #include <sys/socket.h>
+#include <sys/uio.h>
+
+#include <iterator>
 
 #include "platform/error.h"
 

@@ -7,6 +7,7 @@
 #include "zelk/core/trace.h"
 #include "zelk/engine/entries.h"
 #include "zelk/engine/library.h"
+#include "zelk/engine/memory.h"
 
 namespace qvx::zelk {
 
@@ -24,6 +25,7 @@ class Call {
     try {
       const uint32_t result = body();
       if (result == zelkretSuccess) return result;
+      ZELK_TRACE_CODE(work, kFieldException, 5, result, "error in wait");  // a time-out or a post
       fail(result, "error in wait");
     } catch (const Failure& failure) {
       fail(failure.code, failure.what());
@@ -111,6 +113,7 @@ class Found : public FoundObject {
     if constexpr (std::is_same_v<Kind, Endpoint>) return "zelkEndpoint";
     if constexpr (std::is_same_v<Kind, Address>) return "zelkAddress";
     if constexpr (std::is_same_v<Kind, Container>) return "zelkContainer";
+    if constexpr (std::is_same_v<Kind, Memory>) return "zelkMemory";
     if constexpr (std::is_same_v<Kind, ModuleObject>) return "zelkModuleObject";
     return "zelkObject";
   }

@@ -92,6 +92,14 @@ Request* Endpoint::find_request(uint64_t number) {
   return nullptr;
 }
 
+void Endpoint::copy_data_for(uint64_t asker) {
+  for (Request& request : pending_) {
+    if (request.asker.endpoint() != asker || request.type != RequestType::send) continue;
+    request.owned.assign(request.data, request.length);
+    request.data = request.owned.data();
+  }
+}
+
 Endpoint::Requests& Endpoint::finished(uint32_t kind) {
   return finished_[std::ranges::find(kKinds, kind) - kKinds.begin()];
 }

@@ -44,6 +44,8 @@ class Asker {
   /// Makes that request ready. Needs no memory.
   void answer(uint32_t code, int error, uint32_t moved) noexcept;
 
+  uint64_t endpoint() const { return endpoint_; }
+
  private:
   struct Answer {
     uint32_t code = 0;

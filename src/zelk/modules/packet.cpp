@@ -140,7 +140,7 @@ char* memory_for(const Work& work, const Module& module, Request& message) {
   }
   if (!message.lent && !message.buffer) {
     try {
-      message.buffer = Buffer(end.length);
+      message.buffer = Buffer(end.length, message.endpoint.taken_off);
     } catch (const std::bad_alloc&) {
       ZELK_TRACE(work, kFieldPacket, 2, "failed to allocate recv buffer for endp %s",
                  message.endpoint.text().c_str());
@@ -271,7 +271,7 @@ void zelkmodPacketLend(Work& work, Module& module, Request& request, char* buffe
     std::copy_n(request.buffer.data(), there, buffer);
     request.buffer = Buffer();
   } else if (there > 0) {
-    const Outcome outcome = attempt([&] { request.buffer = Buffer(end.length); });
+    const Outcome outcome = attempt([&] { request.buffer = Buffer(end.length, request.endpoint.taken_off); });
     if (outcome.code) return fail_all(work, module, outcome);
     std::copy_n(request.lent, there, request.buffer.data());
   }

@@ -6,8 +6,10 @@ namespace qvx::zelk {
 
 std::span<const ModuleRow> base_rows();
 std::span<const ModuleRow> head_rows();
+std::span<const ModuleRow> shared_memory_rows();
 std::span<const ModuleRow> null_rows();
 std::span<const ModuleRow> example_rows();
 std::span<const ModuleRow> packet_rows();
+std::span<const ModuleRow> mux_rows();
 
 }  // namespace qvx::zelk

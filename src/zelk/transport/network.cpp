@@ -215,7 +215,9 @@ void zelkmodNetworkDisconnect(Work& work, Module& module) {
 
 void zelkmodNetworkDestroy(Work& work, Module& module) {
   zelkmodNetworkDisconnect(work, module);
-  module.get<NetworkEnd>().line.reset();
+  auto& end = module.get<NetworkEnd>();
+  end.line.reset();
+  end.guest = Guest();
   pass_down<&Operations::destroy>(work, module);
 }
 

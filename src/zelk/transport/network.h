@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/guest.h"
 #include "zelk/engine/endpoint.h"
 #include "zelk/transport/transport.h"
 
@@ -15,6 +16,7 @@ struct NetworkAddress final : ModuleData {
 struct NetworkEnd final : ModuleData {
   enum Flag : uint32_t { kBound = 0x1, kConnected = 0x4, kDisconnected = 0x8, kListening = 0x10 };
 
+  Guest guest;  ///< accepted connections: their place among the descriptors
   std::unique_ptr<Line> line;
   RequestQueue reads, writes;
   uint32_t flags = 0;

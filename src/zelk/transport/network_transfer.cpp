@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/peer_user.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -157,22 +158,35 @@ void pause(Module& module, NetworkEnd& end) {
   watch_less(module, end);
 }
 
+std::optional<Guest> admit(const Line& line) try {
+  return Guest::admit(peer_user(line.fd()));
+} catch (const std::system_error&) {  // closed already
+  return Guest();
+}
+
 void accept(Work& work, Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
   while (Request* const request = end.reads.front()) {
     std::unique_ptr<Line> line;
-    const Outcome outcome = attempt([&] { line = end.line->accept(); });
+    std::optional<Guest> guest;
+    const Outcome outcome = attempt([&] {
+      line = end.line->accept();
+      if (line) guest = admit(*line);
+    });
     if (outcome.error == EMFILE || outcome.error == ENFILE || outcome.error == ENOBUFS ||
         outcome.error == ENOMEM) {
       return pause(module, end);
     }
     if (outcome.code) return fail(work, *request, outcome.error, "accept");
     if (!line) break;
+    if (!guest) continue;  // that account holds too many already
     ZELK_TRACE(work, kFieldNetwork, 4, "[network]  accept started with sret %s, req %s",
                transport_code_text(0).c_str(), request_text(*request).c_str());
     const Outcome made = attempt([&] {
       const auto accepted = Endpoint::duplicate(work, endpoint_of(module), Site::here());
-      accepted->matching(work, module).get<NetworkEnd>().line = std::move(line);
+      auto& accepted_end = accepted->matching(work, module).get<NetworkEnd>();
+      accepted_end.guest = std::move(*guest);
+      accepted_end.line = std::move(line);
       zelkAcceptLinkStart(work, module, *request, accepted);
     });
     if (!made.code) continue;
