@@ -27,11 +27,41 @@ TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
           worked_here(zelkSendSyncF(ZELK_HERE, client, 0, "x", 1, nullptr, 0));
           worked_here(zelkDestroyF(ZELK_HERE, context, 0));
         }();
-        const EnoughMemory enough;
         EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+        const EnoughMemory enough;
         EXPECT_EQ(ObjectTable::size(), 0u);
       },
       MayEnd::by_abort);  // the exception layer ends the process
+}
+
+TEST(WithoutMemory, NoDataIsLost) {
+  run_short_of_memory(
+      [] {
+        std::optional<EnoughMemory> enough(std::in_place);
+        const Started library;
+        const Handle context = make_context();
+        const Pair pair(context);
+        set_number(pair.server, "timeout.syncRecv", 50);
+        enough.reset();
+
+        const uint32_t sent = zelkSendSyncF(ZELK_HERE, pair.client, 0, "some text", 9, nullptr, 0);
+        void* buffer = nullptr;
+        uint32_t size = 0;
+        uint32_t received = zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, 0, &size, nullptr, 0, 0);
+
+        enough.emplace();
+        if (!worked_here(sent)) return;
+        if (received) {
+          EXPECT_TRUE(was_short_of_memory());
+          EXPECT_TRUE(received == zelkretTimeout || received == zelkretOutOfMemory) << received;
+          set_number(pair.server, "timeout.syncRecv", ZELK_INFINITE);
+          received = zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, 0, &size, nullptr, 0, 0);
+        }
+        ASSERT_EQ(received, 0u);
+        EXPECT_EQ(std::string(static_cast<char*>(buffer), size), "some text");
+        EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, buffer, 0), 0u);
+      },
+      MayEnd::by_abort);
 }
 
 }  // namespace
