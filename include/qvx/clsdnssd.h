@@ -59,7 +59,7 @@ QVX_API uint32_t clsdnssdErrorToQuarvex(DNSServiceErrorType code);
 /// without limit) or when waiting fails.
 QVX_API uint32_t sclsdnssdWaitOnReference(clsdnssdctx* context, DNSServiceRef reference, uint32_t limit);
 
-/// 1 when this host has no DNS-SD responder running.
+/// 1 when this host has no DNS-SD responder running, or none that answers: that takes 25 seconds to find out.
 QVX_API uint32_t sclsdnssdServiceStopped(void);
 
 #endif

@@ -231,7 +231,7 @@ DNSServiceErrorType DNSServiceRegisterRecord(DNSServiceRef reference, DNSRecordR
                                              const char* full_name, uint16_t type, uint16_t record_class,
                                              uint16_t length, const void* data, uint32_t ttl,
                                              DNSServiceRegisterRecordReply callback, void* context) {
-  if (!record || !full_name) return kDNSServiceErr_BadParam;
+  if (!record || !full_name || !are_texts({full_name})) return kDNSServiceErr_BadParam;
   auto* connection = dynamic_cast<Connection*>(reference);
   if (!connection) return kDNSServiceErr_BadReference;
   return answer_dns_sd([&] {
@@ -251,7 +251,7 @@ DNSServiceErrorType DNSServiceRegister(DNSServiceRef* reference, DNSServiceFlags
                                        uint16_t txt_length, const void* txt_record,
                                        DNSServiceRegisterReply callback, void* context) {
   auto txt = entries_of(txt_length, txt_record);
-  if (!type || !txt) return kDNSServiceErr_BadParam;
+  if (!type || !txt || !are_texts({name, type, domain, host})) return kDNSServiceErr_BadParam;
   return open_reference(reference, [&] {
     return std::make_unique<Registration>(flags, interface_index, name, type, domain, host, ntohs(port),
                                           std::move(*txt), callback, context);
