@@ -6,10 +6,24 @@ namespace {
 
 bool worked_here(uint32_t code) { return worked(code, zelkretOutOfMemory); }
 
-TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
+TEST(WithoutMemory, TheLibraryStartsAndEnds) {
   run_short_of_memory(
       [] {
         if (!worked_here(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED))) return;
+        EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+        const EnoughMemory enough;
+        EXPECT_EQ(ObjectTable::size(), 0u);
+      },
+      MayEnd::by_abort);  // the exception layer ends the process
+}
+
+TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
+  run_short_of_memory(
+      [] {
+        {
+          const EnoughMemory enough;
+          ASSERT_EQ(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED), 0u);
+        }
         [] {
           uint64_t context, listener, client, address, container;
           char name[64];
@@ -31,7 +45,7 @@ TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
         const EnoughMemory enough;
         EXPECT_EQ(ObjectTable::size(), 0u);
       },
-      MayEnd::by_abort);  // the exception layer ends the process
+      MayEnd::by_abort);
 }
 
 TEST(WithoutMemory, NoDataIsLost) {
