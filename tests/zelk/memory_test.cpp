@@ -78,5 +78,27 @@ TEST(WithoutMemory, NoDataIsLost) {
       MayEnd::by_abort);
 }
 
+/// A message that the socket doesn't take at once arrives whole, or nothing follows its part.
+TEST(WithoutMemory, NoPartOfAMessageIsTakenForAnother) {
+  run_short_of_memory(
+      [] {
+        std::optional<EnoughMemory> enough(std::in_place);
+        const Started library;
+        const Handle context = make_context();
+        const Pair pair(context);
+        const std::string large(5'000'000, 'x');
+        enough.reset();
+        const uint32_t sent =
+            zelkSendF(ZELK_HERE, pair.client, 0, large.data(), uint32_t(large.size()), nullptr, 0);
+        enough.emplace();
+        if (worked_here(sent)) {
+          EXPECT_TRUE(receive(pair.server, large.size()) == large);
+        } else if (send(pair.client, "after") == 0) {
+          EXPECT_EQ(receive(pair.server, 5), "after");
+        }
+      },
+      MayEnd::by_abort);
+}
+
 }  // namespace
 }  // namespace qvx::zelk
