@@ -48,7 +48,7 @@ QVX_API DNSServiceRef clsdnssdQueryRecord(clsdnssdctx* context, DNSServiceFlags 
 QVX_API void clsdnssdCancel(clsdnssdctx* context, DNSServiceRef reference);
 QVX_API void clsdnssdFreeServiceReference(clsdnssdctx* context, DNSServiceRef reference);
 
-/// Writes the message for a DNS-SD error, cut to the buffer, and returns the buffer.
+/// Writes the message for a DNS-SD error, cut to the buffer, and returns the buffer. `context` may be null.
 QVX_API char* clsdnssdGetErrorMessage(clsdnssdctx* context, DNSServiceErrorType code, char* buffer,
                                       size_t size);
 
