@@ -12,7 +12,7 @@ namespace {
 std::mutex mutex;
 std::string written;
 
-void write_line(void*, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void write_line(void*, void*, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const std::lock_guard guard(mutex);
