@@ -298,8 +298,11 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
   unsent_ += has_unsent ? 1 : -1;
   if (unsent_ == 0 || waiting_ > 0) return;
   if (!has_sender_) {
-    std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
-    has_sender_ = true;
+    // Without it the rest goes out when somebody waits; a part has gone already, so nothing may fail here.
+    const Outcome made = attempt([&] {
+      std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
+    });
+    has_sender_ = !made.code;
   }
   wake_sender();
 }

@@ -26,7 +26,7 @@ struct NetworkEnd final : ModuleData {
   bool asks_read = false, asks_write = false;
 
   bool has_unsent = false;
-  bool is_paused = false;  ///< no descriptors for new connections
+  bool is_paused = false;  ///< reads nothing: descriptors or memory were short
 };
 
 inline const Transport& transport_of(const Module& module) {

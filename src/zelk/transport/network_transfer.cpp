@@ -83,16 +83,33 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
     return false;
   }
   request.moved = uint32_t(moved.bytes);
-  put(request.name, sizeof request.name,
-      has_connections(module) ? end.peer : name_of(module, end.line->sender()));
+  // What a connection brought would be lost if this needed memory.
+  if (has_connections(module)) {
+    put(request.name, sizeof request.name, end.peer);
+  } else {
+    put(request.name, sizeof request.name, name_of(module, end.line->sender()));
+  }
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
   return !is_lent && moved.bytes == size;
 }
 
+/// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
+void pause(const Module& module, NetworkEnd& end) {
+  end.is_paused = true;
+  endpoint_of(module).context().retry_later(endpoint_of(module));
+  watch_less(module, end);
+}
+
 void read(Work& work, const Module& module, NetworkEnd& end) {
-  while (!end.reads.is_empty() && receive(work, module, end)) continue;
+  const bool was_paused = std::exchange(end.is_paused, false);
+  try {
+    while (!end.reads.is_empty() && receive(work, module, end)) continue;
+  } catch (const std::bad_alloc&) {
+    return pause(module, end);
+  }
+  if (was_paused) watch(module, end);
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
@@ -149,13 +166,6 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     zelkRequestMarkReadyF(work, *request, zelkretSuccess);
   }
   set_unsent(module, end, false);
-}
-
-/// Without descriptors or memory every look at the listener would fail at once, so it rests for a while.
-void pause(Module& module, NetworkEnd& end) {
-  end.is_paused = true;
-  endpoint_of(module).context().retry_later(endpoint_of(module));
-  watch_less(module, end);
 }
 
 std::optional<Guest> admit(const Line& line) try {
