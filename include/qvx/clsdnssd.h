@@ -48,7 +48,7 @@ QVX_API DNSServiceRef clsdnssdQueryRecord(clsdnssdctx* context, DNSServiceFlags 
 QVX_API void clsdnssdCancel(clsdnssdctx* context, DNSServiceRef reference);
 QVX_API void clsdnssdFreeServiceReference(clsdnssdctx* context, DNSServiceRef reference);
 
-/// Writes the message for a DNS-SD error, cut to the buffer, and returns the buffer.
+/// Writes the message for a DNS-SD error, cut to the buffer, and returns the buffer. `context` may be null.
 QVX_API char* clsdnssdGetErrorMessage(clsdnssdctx* context, DNSServiceErrorType code, char* buffer,
                                       size_t size);
 
@@ -59,7 +59,7 @@ QVX_API uint32_t clsdnssdErrorToQuarvex(DNSServiceErrorType code);
 /// without limit) or when waiting fails.
 QVX_API uint32_t sclsdnssdWaitOnReference(clsdnssdctx* context, DNSServiceRef reference, uint32_t limit);
 
-/// 1 when this host has no DNS-SD responder running.
+/// 1 when this host has no DNS-SD responder running, or none that answers: that takes 25 seconds to find out.
 QVX_API uint32_t sclsdnssdServiceStopped(void);
 
 #endif

@@ -10,7 +10,7 @@
 //
 // A context serves one thread at a time. With a callback record, its functions allocate what callers get and
 // write the traces; without one (null, or with functions missing) the context takes malloc and a log of its
-// own, named after the program.
+// own, named after the program; where no log can be written (QUARVEX_HOME is not set), standard output.
 
 typedef struct clsinetctx clsinetctx;
 

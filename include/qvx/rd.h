@@ -1,13 +1,18 @@
 #ifndef QVX_RD_H
 #define QVX_RD_H
 
+#include <stdarg.h>
+
 #include "qvx/rdl.h"
 #include "qvx/rdoi.h"
 #include "qvx/rdret.h"
 #include "qvx/rdsi.h"
 
 // Resource discovery: services are registered under identifiers and found again. A context holds all that
-// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop.
+// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. There is
+// one provider, DNS-SD, which needs the host's Avahi daemon. examples/find_service.c shows the whole road.
+//
+// What is found was published by whoever is in the network: nobody has checked that it's true.
 //
 //   rd.h    contexts, and starting operations
 //   rdsi.h  service identifiers
@@ -47,14 +52,18 @@ enum {
 
 #define RD_NO_LIMIT 0xFFFFFFFEu
 
+/// Makes a context. `callbacks` may be null: then memory comes from malloc and nothing is written. `nls` is
+/// not used. `trace_level` is that of the component "RD", unless the program has registered it before, as
+/// clsrdInitialize does; rd_cxSetTraceLevel changes it. For RD_THROW the program must have called clskInit.
 QVX_API uint32_t rd_cxInit(rd_cx** context, void* user, uint32_t flags, uint32_t trace_level,
                            const rdcb* callbacks, const void* nls);
 
-/// Ends a context and everything that was made with it.
+/// Ends a context and everything that was made with it, services that are registered included. With RD_THROW
+/// it then throws the errors that the thread still has.
 QVX_API uint32_t rd_cxTerm(rd_cx* context);
 
-/// Both start an operation (RDOP_...). The identifier stays the caller's and must outlive the instance, which
-/// the caller ends with rdoi_Destroy.
+/// Both start an operation (RDOP_...). The identifier stays the caller's; the provider may bring its fields
+/// into a standard form. The caller ends the instance with rdoi_Destroy. `callback` may be null.
 QVX_API uint32_t rd_cxRegister(rd_cx* context, rdsi* identifier, uint32_t operation, rdoi_callback callback,
                                void* user, rdoi** instance);
 QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback,
@@ -96,6 +105,17 @@ QVX_API uint32_t rd_cxValidateUniverse(rd_cx* context, const rdtext* universe, u
 QVX_API uint32_t rd_cxProviderValidateProtocol(rd_cx* context, const char* protocol,
                                                const char* const* supported);
 
+typedef struct rdproperty {
+  const char *name, *description, *value;
+} rdproperty;
+
+/// What a provider tells of itself: elements of type RDLET_NVPTR that point to rdproperty. The list stays the
+/// provider's.
+QVX_API uint32_t rdp_GetPropertyList(rdp* provider, rdl** properties);
+
+/// A copy of one property's value; null, and 0 all the same, when there is none of that name.
+QVX_API uint32_t rdp_GetProperty(rdp* provider, const char* name, char** value);
+
 QVX_API uint32_t rd_cxGetListList(rd_cx* context, rdl** list);
 QVX_API uint32_t rd_cxGetSIList(rd_cx* context, rdl** list);
 QVX_API uint32_t rd_cxGetOIList(rd_cx* context, rdl** list);
@@ -113,6 +133,20 @@ QVX_API uint32_t rd_cxGetBanner(rd_cx* context, const char* prefix, uint32_t sta
                                 char* buffer, uint32_t size, uint32_t* length);
 
 QVX_API uint32_t rd_cxStrFree(rd_cx* context, char* text);
+
+// Lines like discovery's own: traces up to the context's level, and errors. The answer is the line's length,
+// 0 when none was written.
+
+QVX_API uint32_t rd_cxTprintf(rd_cx* context, const char* function, uint32_t level, const char* format, ...)
+    QVX_PRINTF(4, 5);
+QVX_API uint32_t rd_cxTvprintf(rd_cx* context, const char* function, uint32_t level, const char* format,
+                               va_list arguments) QVX_PRINTF(4, 0);
+QVX_API uint32_t rd_cxEprintf(rd_cx* context, const char* function, const char* format, ...) QVX_PRINTF(3, 4);
+QVX_API uint32_t rd_cxEvprintf(rd_cx* context, const char* function, const char* format, va_list arguments)
+    QVX_PRINTF(3, 0);
+
+/// The text of a message of discovery, cut to the buffer; RDRET_BADPARAM when there is none.
+QVX_API uint32_t rd_cxGetMessage(rd_cx* context, uint32_t number, char* buffer, uint32_t size);
 
 /// What went wrong, or null. The text is the context's, until its next call that works.
 QVX_API const char* rd_cxGetErrStr(rd_cx* context);

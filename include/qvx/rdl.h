@@ -10,8 +10,12 @@
 // All calls answer a result of qvx/rdret.h. Names, texts and bytes are copied, pointers are not.
 
 typedef struct rd_cx rd_cx;
-typedef struct rdl rdl;
 typedef struct rdle rdle;
+
+/// Callers get pointers to lists and never look into them.
+typedef struct rdl {
+  uint64_t reserved;
+} rdl;
 
 /// Types of elements.
 enum {
@@ -32,8 +36,16 @@ QVX_API uint32_t rdl_Create(rd_cx* context, const char* name, rdl** list, rdl_fu
 QVX_API uint32_t rd_cxCreateList(rd_cx* context, const char* name, rdl** list, rdl_function formatter,
                                  void* argument);
 
-/// Destroys the list and its elements.
+/// Makes a list in storage of the caller's, which isn't shown among the context's lists. It ends with
+/// rdl_DestroyContents. `name` may be null.
+QVX_API uint32_t rdl_Init(rdl* list, const char* name, rd_cx* context, rdl_function formatter,
+                          void* argument);
+
+/// Both destroy the list and its elements.
 QVX_API uint32_t rdl_Destroy(rdl* list);
+QVX_API uint32_t rdl_DestroyContents(rdl* list);
+
+QVX_API void rdl_check(rdl* list);                      ///< ends the process when this is no list
 QVX_API uint32_t rdl_Append(rdl* list, rdle* element);  ///< RDRET_BADPARAM when it is in a list already
 QVX_API uint32_t rdl_GetFirst(rdl* list, rdle** element);
 QVX_API uint32_t rdl_GetLast(rdl* list, rdle** element);
@@ -107,11 +119,13 @@ QVX_API uint32_t rdle_GetChangeCB(rdle* element, rdl_change* callback, void** ar
 QVX_API uint32_t rdle_Remove(rdle* element, uint32_t destroy);
 QVX_API uint32_t rdle_Destroy(rdle* element);  ///< null is ignored
 QVX_API uint32_t rdle_Clone(rdle* element, rdle** clone);
+QVX_API void rdle_check(rdle* element);  ///< ends the process when this is no element
 QVX_API uint32_t rdle_Show(rdle* element);
 QVX_API uint32_t rdle_ShowAny(void* argument, rdl* list, rdle* element);
 
-// Formatters: for lists whose elements point to lists, and for lists of attributes.
+// Formatters: for elements of any type, for those that point to lists, and for attributes.
 
+QVX_API uint32_t rdle_Format(void* argument, rdl* list, rdle* element);
 QVX_API uint32_t rdle_FmtListElem(void* argument, rdl* list, rdle* element);
 QVX_API uint32_t rdle_FmtAttrs(void* argument, rdl* list, rdle* element);
 

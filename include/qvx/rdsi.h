@@ -8,8 +8,10 @@
 //   mdns:service:kiveo._tcp.local://node1:2016/h=node1,c=clu/inst
 //
 // that is universe, service type, protocol, domain, host, port, attributes and the universe's own part (for
-// DNS-SD the instance's name). "service:" and all behind the type may be left out. What an attribute holds is
-// written with %XX where it would end it.
+// DNS-SD the instance's name). "service:" and all behind the type may be left out, "mdns:kiveo" is enough for
+// a search; so may the parts of the address: "mdns:kiveo://:2016//inst" has a port and a name. What an
+// attribute holds is written with %XX where it would end it. DNS-SD takes service types of up to 14 letters,
+// digits and hyphens.
 //
 // Texts that are handed out are copies, released with rd_cxStrFree.
 
@@ -46,9 +48,20 @@ enum {
   RDSIT_LOCALHOST_ONLY  ///< a boolean word: this host only
 };
 
+// Making identifiers: as rd_cxCreateSI, rd_cxStringToSi and rd_cxAssembleSi (qvx/rd.h), but failures are
+// never thrown.
+
+QVX_API uint32_t rdsi_Create(rd_cx* context, rdsi** identifier);
+QVX_API uint32_t rdsi_StringToSi(rd_cx* context, uint32_t option, const char* text, rdsi** identifier);
+QVX_API uint32_t rdsi_AssembleSi(rd_cx* context, const rdtext* universe, const rdtext* service_type,
+                                 const rdtext* protocol, const rdtext* domain, const rdtext* host,
+                                 uint32_t port, const rdattribute* const* attributes,
+                                 const rdtext* universe_part, rdsi** identifier);
+
 QVX_API uint32_t rdsi_Destroy(rdsi* identifier);  ///< null is ignored
 QVX_API uint32_t rdsi_Clone(rdsi* identifier, rdsi** copy);
 QVX_API rd_cx* rdsi_GetCtx(rdsi* identifier);
+QVX_API void rdsi_check(rdsi* identifier);  ///< ends the process when this is no identifier
 
 QVX_API uint32_t rdsi_Set(rdsi* identifier, uint32_t field, const char* value);
 QVX_API uint32_t rdsi_SetNumber(rdsi* identifier, uint32_t field, uint32_t number);
@@ -56,6 +69,9 @@ QVX_API uint32_t rdsi_SetNLSTag(rdsi* identifier, rd_cx* context, uint32_t field
 
 /// A field that isn't set gives null, or RDRET_NOTSET when it is `required`.
 QVX_API uint32_t rdsi_Get(rdsi* identifier, uint32_t field, uint32_t required, char** value);
+/// The same; with `copy` 0 the text stays the identifier's and holds until the field changes.
+QVX_API uint32_t rdsi_GetFieldByTag(rdsi* identifier, uint32_t field, uint32_t required, uint32_t copy,
+                                    char** value);
 QVX_API uint32_t rdsi_GetLen(rdsi* identifier, uint32_t field, uint32_t* length);
 QVX_API uint32_t rdsi_GetBoolean(rdsi* identifier, uint32_t field, uint32_t required, uint32_t* value);
 
@@ -89,7 +105,8 @@ QVX_API uint32_t rdsi_IncrementServiceNameSuffix(rdsi* identifier);  ///< change
 /// The text form. `option` is not used.
 QVX_API uint32_t rdsi_ToString(rdsi* identifier, uint32_t option, char** text);
 
-/// "(protocol=tcp host=... port=... service=... )"; RDRET_NOTSET when one of them is missing.
+/// "(protocol=tcp host=... port=... service=... )"; RDRET_NOTSET when one of them is missing,
+/// RDRET_ADDRESS_INVALID when host or service holds "(", ")" or "=".
 QVX_API uint32_t rdsi_ToNsConnectString(rdsi* identifier, char** text);
 
 #endif

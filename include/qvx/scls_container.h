@@ -18,7 +18,8 @@ QVX_API int scls_process_make_container_name(scls_meta_ctx* context, slosError* 
                                              int32_t type, const char* instance, char* name);
 
 /// Makes sure that the container's service belongs to `home` and runs. A service that is made here, because
-/// there was none or a database instance's had another home, is not started yet: that takes another call.
+/// there was none or a database instance's had another home, is not started yet: that takes another call. The
+/// call fails when the one with the other home doesn't end within three minutes; it goes on then.
 QVX_API int scls_process_establish_container(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                              const char* name, const char* home);
 

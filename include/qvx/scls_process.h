@@ -50,9 +50,9 @@ QVX_API int scls_process_join(scls_meta_ctx* context, slosError* error, uint32_t
 QVX_API int scls_process_kill(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                               const scls_process* process);
 
-/// Reads what the process has written so far, which may be nothing, and never waits. Carriage returns before
-/// line feeds are left out. `buffer` has at least 2 bytes (else SCLS_TOO_SHORT) and gets no terminating zero.
-/// Returns SCLS_NO_MORE at the end of the output.
+/// Reads what the process has written so far, which may be nothing, and never waits: after an empty answer
+/// try again a little later. Carriage returns before line feeds are left out. `buffer` has at least 2 bytes
+/// (else SCLS_TOO_SHORT) and gets no terminating zero. Returns SCLS_NO_MORE at the end of the output.
 QVX_API int scls_process_get_output(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                     scls_process* process, char* buffer, uint32_t size, uint32_t* length);
 

@@ -55,8 +55,11 @@ QVX_API int sclsitranslatename(slosError* error, const char* name, uint32_t type
 /// 0 when the text is an address.
 QVX_API int sclsivalidate(slosError* error, const char* text, uint32_t type);
 
+/// `interface_name` is a name that sclsinodequery gives, or that of an interface without addresses.
 QVX_API int sclsiaddaddrs(slosError* error, const char* interface_name, const char* address,
                           const void* unused, const char* mask);
+/// Unless the system's setting promote_secondaries is on, the kernel takes the interface's other addresses of
+/// the same subnet along with the one that was there first.
 QVX_API int sclsideladdrs(slosError* error, const void* unused, const char* address);
 /// 0 when the host has the address.
 QVX_API int sclsistatip(slosError* error, const void* unused1, const char* address, const void* unused2);

@@ -1,6 +1,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <new>
 
 #include "platform/home.h"
 #include "platform/text.h"
@@ -21,8 +22,7 @@ constexpr size_t kLongestFileName = 127;
 
 std::string process_id() {
   char* text = nullptr;
-  const int known = clsugetpidstring(&text, nullptr);
-  clsuassertmsg(known, "clscfpinit: no process id");
+  if (!clsugetpidstring(&text, nullptr)) throw std::bad_alloc();  // nothing else can be missing
   const std::string id = text;
   std::free(text);
   return id;

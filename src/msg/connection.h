@@ -7,9 +7,9 @@
 #include <optional>
 #include <string>
 
-#include "msg/guest.h"
 #include "msg/handle.h"
 #include "msg/inbound.h"
+#include "platform/guest.h"
 
 namespace qvx {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
-#include <vector>
 
 #include "net/address.h"
 #include "platform/text.h"
@@ -15,17 +15,17 @@ namespace qvx::net {
 namespace {
 
 constexpr size_t kLongestText = 255;
+constexpr size_t kRoomForText = 64;  // of the longest one that is printed, "[8 groups]:65535"
 
 /// A number at the start of the text: decimal, octal with a leading 0, hexadecimal with "0x".
 std::optional<uint32_t> read_number(std::string_view text, uint32_t most, bool whole, int base = 0) {
-  const std::string copy(text);
+  char copy[kLongestText + 1];
+  put(copy, sizeof copy, text);
   char* end = nullptr;
   errno = 0;
-  const long long number = std::strtoll(copy.c_str(), &end, base);
-  const bool is_whole = end == copy.c_str() + copy.size();
-  if (end == copy.c_str() || errno != 0 || number < 0 || number > most || (whole && !is_whole)) {
-    return std::nullopt;
-  }
+  const long long number = std::strtoll(copy, &end, base);
+  const bool is_whole = end == copy + text.size();
+  if (end == copy || errno != 0 || number < 0 || number > most || (whole && !is_whole)) return std::nullopt;
   return uint32_t(number);
 }
 
@@ -39,13 +39,10 @@ bool read_ipv4(std::string_view text, clsinet_addr& record) {
   if (text.find_first_not_of("0123456789.:") != text.npos) return false;
   const size_t colon = text.find(':');
   if (colon != text.npos && !read_port(text.substr(colon + 1), true, record)) return false;
-  std::string address(text.substr(0, colon));
-  const auto dots = std::ranges::count(address, '.');
+  std::string_view rest = text.substr(0, colon);
+  const auto dots = std::ranges::count(rest, '.');
   if (dots > 3) return false;
-  for (auto missing = dots; missing < 3; ++missing) address += ".0";
-
-  std::string_view rest = address;
-  for (int i = 0; i < 4; ++i) {
+  for (int i = 0; i <= dots; ++i) {
     const auto part = read_number(take_field(rest, '.'), 255, true);
     if (!part) return false;
     record.address[i] = uint8_t(*part);
@@ -54,7 +51,25 @@ bool read_ipv4(std::string_view text, clsinet_addr& record) {
   return true;
 }
 
-using Groups = std::vector<uint16_t>;
+constexpr size_t kGroups = 8;
+
+/// Groups of an IPv6 address that stand together.
+struct Groups {
+  bool add(uint16_t group) {
+    if (count == kGroups) return false;
+    values[count++] = group;
+    return true;
+  }
+  void write(clsinet_addr& record, size_t first) const {
+    for (size_t i = 0; i < count; ++i) {
+      record.address[2 * (first + i)] = uint8_t(values[i] >> 8);
+      record.address[2 * (first + i) + 1] = uint8_t(values[i]);
+    }
+  }
+
+  std::array<uint16_t, kGroups> values;
+  size_t count = 0;
+};
 
 /// Reads groups with a colon between them. An empty one at either end of the whole address is 0.
 bool read_groups(std::string_view text, Groups& groups) {
@@ -63,8 +78,7 @@ bool read_groups(std::string_view text, Groups& groups) {
     const size_t end = std::min(text.find(':', start), text.size());
     const std::string_view group = text.substr(start, end - start);
     const auto number = group.empty() ? std::optional<uint16_t>(0) : to_number<uint16_t>(group, 16);
-    if (!number || group.size() > 4) return false;
-    groups.push_back(*number);
+    if (!number || group.size() > 4 || !groups.add(*number)) return false;
     start = end + 1;
   }
   return true;
@@ -74,9 +88,8 @@ bool read_groups(std::string_view text, Groups& groups) {
 bool read_tail(std::string_view text, Groups& groups) {
   clsinet_addr tail = {};
   if (text.size() >= 20 || text.find(':') != text.npos || !read_ipv4(text, tail)) return false;
-  groups.push_back(uint16_t(tail.address[0] << 8 | tail.address[1]));
-  groups.push_back(uint16_t(tail.address[2] << 8 | tail.address[3]));
-  return true;
+  const uint8_t* const bytes = tail.address;
+  return groups.add(uint16_t(bytes[0] << 8 | bytes[1])) && groups.add(uint16_t(bytes[2] << 8 | bytes[3]));
 }
 
 bool read_ipv6(std::string_view text, clsinet_addr& record) {
@@ -116,15 +129,10 @@ bool read_ipv6(std::string_view text, clsinet_addr& record) {
       return false;
   }
   if (has_tail && !read_tail(tail, last)) return false;
-  constexpr size_t kGroups = 8;
-  const size_t count = groups.size() + last.size();
+  const size_t count = groups.count + last.count;
   if (count > kGroups || (gap == address.npos && count != kGroups)) return false;
-  groups.resize(kGroups - last.size());
-  groups.insert(groups.end(), last.begin(), last.end());
-  for (size_t i = 0; i < kGroups; ++i) {
-    record.address[2 * i] = uint8_t(groups[i] >> 8);
-    record.address[2 * i + 1] = uint8_t(groups[i]);
-  }
+  groups.write(record, 0);
+  last.write(record, kGroups - last.count);
   record.type = CLSINET_IPV6;
   return true;
 }
@@ -140,23 +148,31 @@ bool read_prefix(std::string_view text, clsinet_addr& record) {
   return std::ranges::equal(network.address, record.address);
 }
 
-std::string address_text(const clsinet_addr& record) {
+/// Writes the text and returns its length.
+size_t print(const clsinet_addr& record, bool with_prefix, char (&text)[kRoomForText]) {
   const uint8_t* const bytes = record.address;
-  if (record.type == CLSINET_IPV4) return format("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
-  std::string text;
-  for (int i = 0; i < 16; i += 2) text += format("%s%x", i ? ":" : "", bytes[i] << 8 | bytes[i + 1]);
-  return text;
+  const bool is_ipv6 = record.type == CLSINET_IPV6;
+  char address[40];
+  if (is_ipv6) {
+    const auto group = [&](int i) { return bytes[2 * i] << 8 | bytes[2 * i + 1]; };
+    std::snprintf(address, sizeof address, "%x:%x:%x:%x:%x:%x:%x:%x", group(0), group(1), group(2), group(3),
+                  group(4), group(5), group(6), group(7));
+  } else {
+    std::snprintf(address, sizeof address, "%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+  }
+  if (record.port != 0) {
+    return size_t(
+        std::snprintf(text, sizeof text, is_ipv6 ? "[%s]:%d" : "%s:%d", address, int(ntohs(record.port))));
+  }
+  if (with_prefix) return size_t(std::snprintf(text, sizeof text, "%s/%d", address, record.prefix));
+  return size_t(std::snprintf(text, sizeof text, "%s", address));
 }
 
 }  // namespace
 
 std::string to_text(const clsinet_addr& record, bool with_prefix) {
-  std::string text = address_text(record);
-  if (record.port != 0) {
-    const int port = ntohs(record.port);
-    return format(record.type == CLSINET_IPV6 ? "[%s]:%d" : "%s:%d", text.c_str(), port);
-  }
-  return with_prefix ? format("%s/%d", text.c_str(), record.prefix) : text;
+  char text[kRoomForText];
+  return {text, print(record, with_prefix, text)};
 }
 
 std::optional<clsinet_addr> parse_address(std::string_view text) {
@@ -175,30 +191,27 @@ std::optional<clsinet_addr> parse_address(std::string_view text) {
 
 using namespace qvx::net;
 
-uint32_t clsinet_StrToAddr(const char* text, clsinet_addr* record, uint32_t) try {
+uint32_t clsinet_StrToAddr(const char* text, clsinet_addr* record, uint32_t) {
   if (!text || !record) return clsretInvalidArgument;
   *record = {};
   const auto address = parse_address(text);
   if (!address) return clsretInvalidArgument;
   *record = *address;
   return clsretSuccess;
-} catch (const std::bad_alloc&) {
-  return clsretOutofMemory;
 }
 
 uint32_t clsinet_AddrToStr(const clsinet_addr* record, char* buffer, uint64_t size, uint64_t* length,
-                           uint32_t flags) try {
+                           uint32_t flags) {
   if (!record || (buffer && size == 0)) return clsretInvalidArgument;
   if (buffer) std::memset(buffer, 0, size);
   const bool with_prefix = flags & CLSINET_SHOW_PREFIX;
   if (with_prefix && !(record->flags & CLSINET_ADDR_PREFIX)) return clsretInvalidArgument;
   if (width(*record) == 0) return clsretInvalidArgument;
-  const std::string text = to_text(*record, with_prefix);
-  if (length) *length = text.size();
+  char text[kRoomForText];
+  const size_t text_length = print(*record, with_prefix, text);
+  if (length) *length = text_length;
   if (!buffer) return clsretSuccess;
-  if (text.size() >= size) return clsretMoreData;
-  text.copy(buffer, text.size());
+  if (text_length >= size) return clsretMoreData;
+  qvx::put(buffer, size, text);
   return clsretSuccess;
-} catch (const std::bad_alloc&) {
-  return clsretOutofMemory;
 }

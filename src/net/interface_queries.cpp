@@ -60,6 +60,12 @@ void put(char (&field)[Size], std::string_view text) {
   qvx::put(field, Size, text);
 }
 
+/// A caller's field may be full to its last character.
+template <size_t Size>
+std::string text_in(const char (&field)[Size]) {
+  return {field, ::strnlen(field, Size)};
+}
+
 sclsinodeinfo describe(const HostAddressEntry& entry) {
   sclsinodeinfo record = {};
   record.filled = 1;
@@ -171,6 +177,13 @@ bool read_address(const char* text, in_addr& address) {
   return address.s_addr != INADDR_NONE;
 }
 
+/// Whether callers know the interface by that name, or one of its addresses.
+bool is_called(const Interface& interface, std::string_view name) {
+  if (interface.flags & IFF_LOOPBACK) return false;
+  return interface.name == name ||
+         std::ranges::find(interface.addresses, name, &InterfaceAddress::label) != interface.addresses.end();
+}
+
 int no_address(slosError* error, const char* location) {
   return fail(error, kMisuse, 0, "inet_addr", location, "%d", 0);
 }
@@ -221,10 +234,10 @@ int sclsitranslate(slosError* error, const sclsiifinfo* wanted, char* address, u
     if (!length) return no_count(error);
     if (!wanted) return fail(error, kMisuse, 0, "arg_info_bad", "must provide info argument");
     if (const int answer = check_type(error, wanted->kind, "unrecognized info type")) return answer;
+    const std::string name = text_in(wanted->name), subnet = text_in(wanted->subnet);
     const std::vector<Interface> all = interfaces();
     for (const HostAddressEntry& entry : entries_of(all)) {
-      if (!iequals(entry.address->label, wanted->name) || !iequals(dotted(entry.subnet()), wanted->subnet))
-        continue;
+      if (!iequals(entry.address->label, name) || !iequals(dotted(entry.subnet()), subnet)) continue;
       const std::string text = dotted(entry.address->ipv4());
       const bool fits = address && text.size() < *length;
       if (fits) qvx::put(address, *length, text);
@@ -232,7 +245,7 @@ int sclsitranslate(slosError* error, const sclsiifinfo* wanted, char* address, u
       return fits ? 0 : kTooShort;
     }
     return fail(error, kMisuse, 0, "sclsitranslate", "no_interface", "no interface \"%s\" on subnet %s",
-                wanted->name, wanted->subnet);
+                name.c_str(), subnet.c_str());
   });
 }
 
@@ -249,6 +262,9 @@ int sclsitranslatename(slosError* error, const char* name, uint32_t type, char* 
                     "gethostbyname failed %d for %s", lookup.error, name);
       }
       std::memcpy(&found, lookup.addresses.at(0).bytes.data(), sizeof found);
+      if (found.s_addr == INADDR_NONE) {
+        return fail(error, kMisuse, 0, "convert_error", "error converting string");
+      }
     }
     const std::string text = dotted(found);
     const bool fits = text.size() < *length;
@@ -274,8 +290,8 @@ int sclsiaddaddrs(slosError* error, const char* interface_name, const char* addr
     const bool is_mask = read_address(mask_text, mask) && !(~ntohl(mask.s_addr) & (~ntohl(mask.s_addr) + 1));
     if (!is_mask) return no_address(error, "sclsiaddaddrs2");
     const std::vector<Interface> all = interfaces();
-    const auto owner =
-        std::ranges::find(all, std::string_view(interface_name ? interface_name : ""), &Interface::name);
+    const auto owner = std::ranges::find_if(
+        all, [&](const Interface& one) { return interface_name && is_called(one, interface_name); });
     if (owner == all.end()) return fail(error, kSystemCall, ENODEV, "AddIPAddress", "sclsiifindex");
     return change(error, "AddIPAddress", "sclsiaddaddrs3", [&] { add_address(owner->index, address, mask); });
   });

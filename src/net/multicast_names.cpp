@@ -44,34 +44,6 @@ int write_dump_line(void* context, const char* format, ...) {
   return int(line.size());
 }
 
-class Query {
- public:
-  Query(const Context& context, slosError* error, const std::string& name, clsinet_nodedata& node)
-      : context_(context), error_(error), name_(name), node_(node), wrapper_(context) {}
-
-  uint32_t run(uint16_t type);
-
- private:
-  static void answered(DNSServiceRef, DNSServiceFlags flags, uint32_t interface, DNSServiceErrorType error,
-                       const char* name, uint16_t type, uint16_t record_class, uint16_t length,
-                       const void* data, uint32_t ttl, void* query);
-  void take(uint16_t type, uint16_t record_class, uint16_t length, const void* data);
-  bool clsinetDNSSDAddAnswer(const clsinet_addr& address);
-  void drop_addresses() {
-    if (node_.entries) release(&context_, node_.entries);
-    node_ = {};
-  }
-  void failed(DNSServiceErrorType code);
-
-  const Context& context_;
-  slosError* const error_;
-  const std::string& name_;
-  clsinet_nodedata& node_;
-  const Wrapper wrapper_;
-  uint32_t answers_ = 0, errors_ = 0;
-  uint32_t result_ = clsretSuccess;
-};
-
 /// The code behind an error of the wrapper, whose name ends with the number of its message.
 DNSServiceErrorType thrown_code() {
   uint32_t number;
@@ -81,40 +53,22 @@ DNSServiceErrorType thrown_code() {
   return code;
 }
 
-uint32_t Query::run(uint16_t type) {
-  DNSServiceRef reference = nullptr;
-  clskTry {
-    reference = clsdnssdQueryRecord(wrapper_.get(), kDNSServiceFlagsReturnCNAME, 0, name_.c_str(), type,
-                                    kClassInternet, answered, this, kTimeLimit);
-  }
-  clskCatchAll { failed(thrown_code()); }
-  clskEndTry;
-  if (reference) clsdnssdFreeServiceReference(wrapper_.get(), reference);
+}  // namespace
 
-  const uint32_t result =
-      node_.count == 0 && result_ == clsretSuccess ? uint32_t{clsretResolveFail} : result_;
-  if (result != clsretSuccess && result != clsretResolveFail) drop_addresses();
-  clsinet_TraceSlos(&context_, 4, error_,
-                    "DNSSD Q resolve node name \"%s\" (answered: %d, unique: %d, %d errors, res: %u) query "
-                    "result: %u ",
-                    name_.c_str(), int(answers_), int(node_.count), int(errors_), result_, result);
-  return result;
-}
-
-void Query::failed(DNSServiceErrorType code) {
+void HostAnswers::failed(DNSServiceErrorType code) {
   std::array<char, sizeof error_->other> text;
-  clsdnssdGetErrorMessage(wrapper_.get(), code, text.data(), text.size());
+  clsdnssdGetErrorMessage(nullptr, code, text.data(), text.size());
   fail(error_, kSystemCall, code, "DNSServiceQueryRecord", "(:CLSINE008:)", "%s", text.data());
   clsinet_TraceSlos(&context_, 1, error_, "(:CLSINE0008:)name query answered with DNSSD error %d", int(code));
   result_ = clsretResolveFail;
 }
 
-void Query::answered(DNSServiceRef, DNSServiceFlags flags, uint32_t interface, DNSServiceErrorType error,
-                     const char* name, uint16_t type, uint16_t record_class, uint16_t length,
-                     const void* data, uint32_t ttl, void* argument) {
-  auto* query = static_cast<Query*>(argument);
-  const Context& context = query->context_;
-  ++query->answers_;
+void HostAnswers::answered(DNSServiceRef, DNSServiceFlags flags, uint32_t interface,
+                           DNSServiceErrorType error, const char* name, uint16_t type, uint16_t record_class,
+                           uint16_t length, const void* data, uint32_t ttl, void* argument) {
+  auto* answers = static_cast<HostAnswers*>(argument);
+  const Context& context = answers->context_;
+  ++answers->count_;
   trace(&context, 5,
         "Flags: 0x%x Interface: %u Error: %d Name: \"%s\" Type: %u Class: %u RecLen: %u RecData: %p TTL %u",
         flags, interface, int(error), name, type, record_class, length, data, ttl);
@@ -122,18 +76,18 @@ void Query::answered(DNSServiceRef, DNSServiceFlags flags, uint32_t interface, D
     clsuhexdump(write_dump_line, const_cast<Context*>(&context), "RecData", data, length);
   }
   if (error != kDNSServiceErr_NoError) {
-    ++query->errors_;
-    query->failed(error);
+    ++answers->errors_;
+    answers->failed(error);
   } else if (!(flags & kDNSServiceFlagsAdd)) {
     trace(&context, 4, "the record was withdrawn");
-  } else if (query->result_ != clsretSuccess && query->result_ != clsretResolveFail) {
-    trace(&context, 4, "query processing encountered error (%u), returning w/o collect", query->result_);
+  } else if (answers->result_ != clsretSuccess && answers->result_ != clsretResolveFail) {
+    trace(&context, 4, "query processing encountered error (%u), returning w/o collect", answers->result_);
   } else {
-    query->take(type, record_class, length, data);
+    answers->take(type, record_class, length, data);
   }
 }
 
-void Query::take(uint16_t type, uint16_t record_class, uint16_t length, const void* data) {
+void HostAnswers::take(uint16_t type, uint16_t record_class, uint16_t length, const void* data) {
   const uint32_t size = type == kIpv4Record ? 4 : 16;
   bool valid = false;
   if (record_class != kClassInternet) {
@@ -160,7 +114,7 @@ void Query::take(uint16_t type, uint16_t record_class, uint16_t length, const vo
 }
 
 /// Adds an address that isn't there yet. Callers find an empty entry behind the last one.
-bool Query::clsinetDNSSDAddAnswer(const clsinet_addr& address) {
+bool HostAnswers::clsinetDNSSDAddAnswer(const clsinet_addr& address) {
   const auto end = node_.entries + node_.count;
   const auto is_same = [&](const clsinet_nodeaddr& entry) {
     return entry.address.type == address.type &&
@@ -185,7 +139,21 @@ bool Query::clsinetDNSSDAddAnswer(const clsinet_addr& address) {
   }
 }
 
-}  // namespace
+void HostAnswers::drop_addresses() {
+  if (node_.entries) release(&context_, node_.entries);
+  node_ = {};
+}
+
+uint32_t HostAnswers::finish() {
+  const uint32_t result =
+      node_.count == 0 && result_ == clsretSuccess ? uint32_t{clsretResolveFail} : result_;
+  if (result != clsretSuccess && result != clsretResolveFail) drop_addresses();
+  clsinet_TraceSlos(&context_, 4, error_,
+                    "DNSSD Q resolve node name \"%s\" (answered: %d, unique: %d, %d errors, res: %u) query "
+                    "result: %u ",
+                    name_.c_str(), int(count_), int(node_.count), int(errors_), result_, result);
+  return result;
+}
 
 uint32_t clsinet_GetDNSSDNodeData(const Context& context, slosError* error, const char* name,
                                   const uint32_t* hint, clsinet_nodedata& node) {
@@ -201,7 +169,18 @@ uint32_t clsinet_GetDNSSDNodeData(const Context& context, slosError* error, cons
   if (hint && *hint != 1 && *hint != 2) {
     trace(&context, 1, "(:CLSINE0007:)Invalid node name query hint: %u", *hint);
   }
-  return Query(context, error, full_name, node).run(hint && *hint == 2 ? kIpv6Record : kIpv4Record);
+  HostAnswers answers(context, error, full_name, node);
+  const Wrapper wrapper(context);
+  DNSServiceRef reference = nullptr;
+  clskTry {
+    const uint16_t type = hint && *hint == 2 ? kIpv6Record : kIpv4Record;
+    reference = clsdnssdQueryRecord(wrapper.get(), kDNSServiceFlagsReturnCNAME, 0, full_name.c_str(), type,
+                                    kClassInternet, HostAnswers::answered, &answers, kTimeLimit);
+  }
+  clskCatchAll { answers.failed(thrown_code()); }
+  clskEndTry;
+  if (reference) clsdnssdFreeServiceReference(wrapper.get(), reference);
+  return answers.finish();
 }
 
 }  // namespace qvx::net

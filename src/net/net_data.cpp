@@ -19,6 +19,7 @@ constexpr std::string_view kSeparators = ", ";
 /// "IPv4" or "IPv6", as the first text says that is an address.
 std::optional<std::string> family_of(const InterfaceTexts& texts) {
   for (const auto* const text : {&texts.ip, &texts.net, &texts.mask}) {
+    if (text == &texts.mask && !texts.net) break;  // a mask alone says nothing
     const auto address = *text ? parse_address(**text) : std::nullopt;
     if (address && address->type == CLSINET_IPV4) return "IPv4";
     if (address && address->type == CLSINET_IPV6) return "IPv6";

@@ -87,8 +87,14 @@ uint32_t clsinet_GetNodeData(clsinetctx* handle, slosError* error, const char* n
     }
     *node = {};
     *error = {};
-    if (flags & CLSINET_FLAG_DNSSD) return clsinet_GetDNSSDNodeData(*context, error, name, hint, *node);
-    return clsinet_GetOSDNodeData(*context, error, name, hint ? *hint : kAny, *node);
+    try {
+      if (flags & CLSINET_FLAG_DNSSD) return clsinet_GetDNSSDNodeData(*context, error, name, hint, *node);
+      return clsinet_GetOSDNodeData(*context, error, name, hint ? *hint : kAny, *node);
+    } catch (const Failure& failure) {
+      clsinet_TraceSlos(context.get(), 4, error, " get node data for node \"%s\" failed with error %u.", name,
+                        failure.code);
+      throw;
+    }
   });
 }
 

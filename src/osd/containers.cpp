@@ -15,7 +15,6 @@ using namespace qvx;
 namespace {
 
 constexpr size_t kNameSize = 32;
-constexpr std::chrono::minutes kLongestEnd{3};
 
 struct Container {
   std::string instance;
@@ -73,17 +72,23 @@ int start(slosError* error, Service& service) {
   return fail(error, kMisuse, 0, "QueryServiceStatus", "estblshcont9", "service stopped during startup");
 }
 
-/// Asks a service to end. One that doesn't is reported and left alone.
+/// Asks a service to end and says whether it did. One that goes on keeps its place: another one beside it
+/// would work on the same data.
 bool stop(slosError* error, const Service& service) {
-  return attempt(error, {kMisuse, "ControlService", "estblshcont16", "failed to stop service"}, [&] {
-    constexpr int kRunning = 4;
-    const auto process = service.process();
-    if (!process) return;
-    if (!process->send(SIGTERM) && errno != ESRCH) throw_system_error("end a service");
-    if (process->ends_before(Deadline::after(kLongestEnd))) return;
+  constexpr int kRunning = 4;
+  bool has_ended = false;
+  if (!attempt(error, {kMisuse, "ControlService", "estblshcont16", "failed to stop service"}, [&] {
+        const auto process = service.process();
+        if (process && !process->send(SIGTERM) && errno != ESRCH) throw_system_error("end a service");
+        has_ended = !process || process->ends_before(Deadline::after(longest_end));
+      })) {
+    return false;
+  }
+  if (!has_ended) {
     fail(error, kMisuse, 0, "QueryServiceStatus", "estblshcont17", "failed to stop service. Err[%d]",
          kRunning);
-  });
+  }
+  return has_ended;
 }
 
 int create(slosError* error, Service& service, const std::string& program, const std::string& instance) {

@@ -139,9 +139,12 @@ int LastGaspFile::start_thread() {
 
 /// The thread stays after it has written: to end it would touch the heap.
 void LastGaspFile::work() {
-  while (wait_for(order_) && !stop_) {
-    write();
-    signal(done_);
+  while (wait_for(order_)) {
+    if (record_ && outcome_ == Outcome::unknown) {  // also when the caller has given up waiting already
+      write();
+      signal(done_);
+    }
+    if (stop_) break;
   }
 }
 

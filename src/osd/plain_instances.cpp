@@ -2,6 +2,7 @@
 
 #include <csignal>
 
+#include "osd/service.h"
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/scls_process.h"
@@ -35,9 +36,8 @@ int start_plain_instance(scls_meta_ctx* context, slosError* error, const std::st
 }
 
 bool end_now(slosError* error, const Process& process) {
-  constexpr std::chrono::minutes kPatience{3};
   if (process.send(SIGKILL)) {
-    process.ends_before(Deadline::after(kPatience));
+    process.ends_before(Deadline::after(longest_end));
     return true;
   }
   fail(error, kSystemCall, errno, "TerminateProcess", "killpid2", "TerminateProcess failed");

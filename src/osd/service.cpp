@@ -15,11 +15,9 @@
 namespace qvx {
 namespace {
 
-/// More than a service may take to end, while whoever ends it has the lock.
-constexpr std::chrono::minutes kPatience{4};
-
 FileLock lock_file(int folder, const std::string& name) {
-  const Deadline limit = Deadline::after(kPatience);
+  // Whoever ends a service has the lock meanwhile.
+  const Deadline limit = Deadline::after(longest_end + std::chrono::minutes(1));
   for (;;) {  // the kernel has no lock with a time limit
     UniqueFd file(::openat(folder, name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!file) throw_system_error("lock a service");
@@ -99,8 +97,10 @@ Process Service::start() {
                         .arguments = {argument_},
                         .environment = {"PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"},
                         .directory = program_.substr(0, program_.rfind('/') + 1),
-                        .account = account};
-  // Its mark is on disk before it runs, or somebody else might start it once more.
+                        .account = account,
+                        .start_lock = lock_.file()};
+  // Its mark is on disk before it runs, or somebody else might start it once more. If this process dies in
+  // between, the next one finds the service locked until the new process has ended too.
   return program.start_detached([this](const Process& process) {
     mark_ = process.mark();
     save();

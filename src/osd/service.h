@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 
@@ -9,6 +10,9 @@
 namespace qvx {
 
 // What the machine refuses throws std::system_error.
+
+/// How long a service may take to end. Only tests change that.
+inline constinit std::chrono::milliseconds longest_end = std::chrono::minutes(3);
 
 /// Opens the folder with one file for each service. Refused to all who may not change services.
 UniqueFd open_services();

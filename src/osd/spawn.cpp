@@ -62,6 +62,7 @@ int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
                        scls_process* process) try {
   if (process) *process = {};
   if (!usable(context, error, "procspawn1", "Bad arguements")) return SCLS_FAILURE;
+  if (!program) return fail(error, kMisuse, 0, "badarg", "procspawn1", "Bad arguements");
   const bool is_detached = flags & SCLS_SPAWN_DETACHED, is_redirected = flags & SCLS_SPAWN_REDIRECT;
   if (is_detached && is_redirected) {
     return fail(error, kMisuse, 0, "badflags", "procspawn2", "invalid flag with REDIRECT and DETACHED set");

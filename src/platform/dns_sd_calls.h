@@ -1,14 +1,18 @@
 #pragma once
 
 #include <avahi-common/address.h>
+#include <avahi-common/strlst.h>
 #include <net/if.h>
 
+#include <algorithm>
+#include <initializer_list>
 #include <memory>
 #include <new>
 #include <string>
 #include <system_error>
 
 #include "platform/dns_sd_reference.h"
+#include "platform/xml/characters.h"
 
 // What the calls of the DNS-SD interface share.
 
@@ -36,6 +40,14 @@ DNSServiceErrorType open_reference(DNSServiceRef* out, Make make) {
     if (error == kDNSServiceErr_NoError) *out = request.release();
     return error;
   });
+}
+
+using StringList = std::unique_ptr<AvahiStringList, decltype(&avahi_string_list_free)>;
+
+/// Whether all of these are UTF-8, or null. libdbus ends the process when it is to send something else.
+inline bool are_texts(std::initializer_list<const char*> texts) {
+  return std::all_of(texts.begin(), texts.end(),
+                     [](const char* text) { return !text || xml::is_text(text); });
 }
 
 /// "Local only" is the loopback interface: what is published there is seen on this host and on no other.

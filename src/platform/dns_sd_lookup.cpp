@@ -4,7 +4,6 @@
 #include <avahi-client/lookup.h>
 #include <avahi-common/domain.h>
 #include <avahi-common/error.h>
-#include <avahi-common/strlst.h>
 
 #include <map>
 #include <tuple>
@@ -71,8 +70,11 @@ class ServiceSearch : public Search {
     auto* self = static_cast<ServiceSearch*>(argument);
     self->in_callback([&] {
       const std::string text = type ? type : "";
-      const size_t dot = text.find('.');
-      if (dot == std::string::npos) return self->take(interface, event, "", "", "");
+      size_t dot = 0;
+      for (; dot < text.size() && text[dot] != '.'; ++dot) {
+        if (text[dot] == '\\') ++dot;  // the label itself holds the next character
+      }
+      if (dot >= text.size()) return self->take(interface, event, "", "", "");
       self->take(interface, event, text.substr(0, dot).c_str(), (text.substr(dot + 1) + "." + domain).c_str(),
                  "");
     });
@@ -146,10 +148,10 @@ class Resolution : public _DNSServiceRef_t {
       char full_name[kDNSServiceMaxDomainName];
       if (construct_full_name(full_name, name, type, domain) < 0) return;
 
-      AvahiStringList* entries = avahi_string_list_reverse(avahi_string_list_copy(txt));
-      std::vector<unsigned char> record(avahi_string_list_serialize(entries, nullptr, 0));
-      record.resize(avahi_string_list_serialize(entries, record.data(), record.size()));
-      avahi_string_list_free(entries);
+      const StringList entries(avahi_string_list_reverse(avahi_string_list_copy(txt)),
+                               &avahi_string_list_free);
+      std::vector<unsigned char> record(avahi_string_list_serialize(entries.get(), nullptr, 0));
+      record.resize(avahi_string_list_serialize(entries.get(), record.data(), record.size()));
       self->queue([self, interface, port, full_name = std::string(full_name), host = std::string(host) + ".",
                    record = std::move(record)](DNSServiceFlags more) {
         self->callback_(self, more, static_cast<uint32_t>(interface), kDNSServiceErr_NoError,
@@ -297,7 +299,7 @@ void DNSServiceRefDeallocate(DNSServiceRef reference) {
 DNSServiceErrorType DNSServiceBrowse(DNSServiceRef* reference, DNSServiceFlags, uint32_t interface_index,
                                      const char* type, const char* domain, DNSServiceBrowseReply callback,
                                      void* context) {
-  if (!type || !callback) return kDNSServiceErr_BadParam;
+  if (!type || !callback || !are_texts({type, domain})) return kDNSServiceErr_BadParam;
   return open_reference(reference, [&] {
     return std::make_unique<ServiceSearch>(interface_index, type, domain, callback, context);
   });
@@ -306,7 +308,9 @@ DNSServiceErrorType DNSServiceBrowse(DNSServiceRef* reference, DNSServiceFlags, 
 DNSServiceErrorType DNSServiceResolve(DNSServiceRef* reference, DNSServiceFlags, uint32_t interface_index,
                                       const char* name, const char* type, const char* domain,
                                       DNSServiceResolveReply callback, void* context) {
-  if (!name || !type || !domain || !callback) return kDNSServiceErr_BadParam;
+  if (!name || !type || !domain || !callback || !are_texts({name, type, domain})) {
+    return kDNSServiceErr_BadParam;
+  }
   return open_reference(reference, [&] {
     return std::make_unique<Resolution>(interface_index, name, type, domain, callback, context);
   });
@@ -315,7 +319,7 @@ DNSServiceErrorType DNSServiceResolve(DNSServiceRef* reference, DNSServiceFlags,
 DNSServiceErrorType DNSServiceQueryRecord(DNSServiceRef* reference, DNSServiceFlags, uint32_t interface_index,
                                           const char* full_name, uint16_t type, uint16_t record_class,
                                           DNSServiceQueryRecordReply callback, void* context) {
-  if (!full_name || !callback) return kDNSServiceErr_BadParam;
+  if (!full_name || !callback || !are_texts({full_name})) return kDNSServiceErr_BadParam;
   return open_reference(reference, [&] {
     return std::make_unique<RecordQuery>(interface_index, full_name, type, record_class, callback, context);
   });

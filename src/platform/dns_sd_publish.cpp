@@ -5,7 +5,6 @@
 #include <avahi-common/alternative.h>
 #include <avahi-common/error.h>
 #include <avahi-common/malloc.h>
-#include <avahi-common/strlst.h>
 
 #include <map>
 #include <memory>
@@ -18,8 +17,6 @@
 using namespace qvx;
 
 namespace {
-
-using StringList = std::unique_ptr<AvahiStringList, decltype(&avahi_string_list_free)>;
 
 /// The entries of a TXT record, in the reversed order that Avahi publishes them from. Nothing when the record
 /// is damaged.
@@ -231,7 +228,7 @@ DNSServiceErrorType DNSServiceRegisterRecord(DNSServiceRef reference, DNSRecordR
                                              const char* full_name, uint16_t type, uint16_t record_class,
                                              uint16_t length, const void* data, uint32_t ttl,
                                              DNSServiceRegisterRecordReply callback, void* context) {
-  if (!record || !full_name) return kDNSServiceErr_BadParam;
+  if (!record || !full_name || !are_texts({full_name})) return kDNSServiceErr_BadParam;
   auto* connection = dynamic_cast<Connection*>(reference);
   if (!connection) return kDNSServiceErr_BadReference;
   return answer_dns_sd([&] {
@@ -251,7 +248,7 @@ DNSServiceErrorType DNSServiceRegister(DNSServiceRef* reference, DNSServiceFlags
                                        uint16_t txt_length, const void* txt_record,
                                        DNSServiceRegisterReply callback, void* context) {
   auto txt = entries_of(txt_length, txt_record);
-  if (!type || !txt) return kDNSServiceErr_BadParam;
+  if (!type || !txt || !are_texts({name, type, domain, host})) return kDNSServiceErr_BadParam;
   return open_reference(reference, [&] {
     return std::make_unique<Registration>(flags, interface_index, name, type, domain, host, ntohs(port),
                                           std::move(*txt), callback, context);

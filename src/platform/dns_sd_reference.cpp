@@ -1,6 +1,7 @@
 #include "platform/dns_sd_reference.h"
 
 #include <avahi-common/error.h>
+#include <sys/eventfd.h>
 
 #include <chrono>
 #include <thread>
@@ -11,6 +12,9 @@ namespace {
 bool means_stopped(int avahi_error) {
   return avahi_error == AVAHI_ERR_NO_DAEMON || avahi_error == AVAHI_ERR_DBUS_ERROR;
 }
+
+/// Why there is no client. Avahi takes a want of descriptors for a missing bus.
+int reason_of(int avahi_error) { return UniqueFd(::eventfd(0, EFD_CLOEXEC)) ? avahi_error : AVAHI_ERR_OS; }
 
 }  // namespace
 
@@ -63,7 +67,7 @@ bool responder_is_stopped() {
   AvahiClient* client = avahi_client_new(
       loop.poll(), AvahiClientFlags(0), [](AvahiClient*, AvahiClientState, void*) {}, nullptr, &error);
   if (client) avahi_client_free(client);
-  return !client && means_stopped(error);
+  return !client && means_stopped(reason_of(error));
 }
 
 uint64_t replies_given(DNSServiceRef reference) { return reference->given(); }
@@ -82,6 +86,7 @@ DNSServiceErrorType _DNSServiceRef_t::open() {
     client_ = avahi_client_new(loop_.poll(), AvahiClientFlags(0), client_changed, this, &error);
     if (client_) return start();
     // A responder that doesn't run is not waited for; one that is just busy gets some time.
+    error = reason_of(error);
     const DNSServiceErrorType code = dns_sd_error(error);
     if (code != kDNSServiceErr_Unknown && code != kDNSServiceErr_Refused) return code;
     if (means_stopped(error) || --attempts == 0) return kDNSServiceErr_Unknown;

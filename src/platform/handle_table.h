@@ -39,6 +39,12 @@ class HandleTable {
     return reinterpret_cast<Handle*>(number);
   }
 
+  /// For an object that a caller has storage for: the storage's address is its handle.
+  void add_at(Handle* storage, std::shared_ptr<Object> object) {
+    const std::lock_guard lock(mutex_);
+    objects_.insert_or_assign(reinterpret_cast<uintptr_t>(storage), std::move(object));
+  }
+
   /// The object, kept alive while the caller works on it; null when there is none.
   std::shared_ptr<Object> find(const Handle* handle) const {
     const std::lock_guard lock(mutex_);

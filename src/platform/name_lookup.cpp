@@ -14,7 +14,10 @@ NameLookup::NameLookup(const char* name, int family) {
   wanted.ai_family = family;
   wanted.ai_socktype = SOCK_STREAM;  // else each address comes once for each type
   addrinfo* found = nullptr;
+  errno = 0;
   error = ::getaddrinfo(name, nullptr, &wanted, &found);
+  // Without descriptors the C library finds no file of names and says that there is no such name.
+  if (error == EAI_NONAME && (errno == EMFILE || errno == ENFILE)) error = EAI_SYSTEM;
   text = error == EAI_SYSTEM ? ::strerrordesc_np(errno) : ::gai_strerror(error);
   if (error != 0) return;
   const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> all(found, ::freeaddrinfo);

@@ -19,10 +19,12 @@
 namespace qvx {
 namespace {
 
-constexpr uint8_t kEstablished = 1;
+constexpr uint8_t kEstablished = 1, kListening = 10;
 
 /// One end of a TCP connection. An IPv4 address that an IPv6 socket carries is an IPv4 address.
 struct End {
+  /// None: that of a listener.
+  explicit End(uint8_t family) : family(family) {}
   explicit End(const sockaddr_storage& from) {
     if (from.ss_family == AF_INET) {
       const auto& ipv4 = reinterpret_cast<const sockaddr_in&>(from);
@@ -41,7 +43,7 @@ struct End {
   }
 
   uint8_t family = AF_INET;
-  in_port_t port;  // as on the wire
+  in_port_t port = 0;  // as on the wire
   uint32_t address[4] = {};
 };
 
@@ -60,6 +62,19 @@ std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
   if (refusal == ENOENT) return std::nullopt;
   if (refusal != 0) throw_system_error("socket diagnostics", refusal);
   return question.answered<inet_diag_msg>();
+}
+
+/// The account of a connection's end, if somebody has it. One that waits to be accepted belongs to the
+/// listener.
+std::optional<uid_t> owner_of(const inet_diag_msg& found, const End& local, const End& remote) {
+  const auto is_accepted = [](const inet_diag_msg& socket) { return socket.idiag_inode != 0; };
+  if (found.idiag_state != kEstablished) return std::nullopt;  // closed by its owner, it shows user 0
+  if (is_accepted(found)) return found.idiag_uid;
+  const auto listener = find_socket(local, End(local.family));
+  const auto again = find_socket(local, remote);  // else the listener may be a later one
+  if (!again || again->idiag_state != kEstablished) return std::nullopt;
+  if (is_accepted(*again)) return again->idiag_uid;
+  return listener && listener->idiag_state == kListening ? std::optional(listener->idiag_uid) : std::nullopt;
 }
 
 /// Whether packets to this end stay on the host.
@@ -130,11 +145,10 @@ std::optional<uid_t> peer_user(int socket) {
   const End local(peers), remote(own);  // as the socket at the other end sees it
   try {
     const auto found = find_socket(local, remote);
-    // A socket that its owner has closed lives on for a while and shows user 0.
-    if (found && found->idiag_state == kEstablished && found->idiag_inode != 0) return found->idiag_uid;
+    if (found) return owner_of(*found, local, remote);
     // A kernel that lacks the module for this answers that there is no such socket, even for our own one.
     // Only then it's worth the time to read the table.
-    if (found || find_socket(remote, local)) return std::nullopt;
+    if (find_socket(remote, local)) return std::nullopt;
   } catch (const std::system_error&) {
     // The table does as well.
   }

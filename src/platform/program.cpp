@@ -1,7 +1,6 @@
 #include "platform/program.h"
 
 #include <fcntl.h>
-#include <linux/close_range.h>
 #include <poll.h>
 #include <sched.h>
 #include <sys/resource.h>
@@ -19,9 +18,6 @@
 
 namespace qvx {
 namespace {
-
-/// A start takes no time, unless the program lies where somebody can hold it up, on a file system of theirs.
-constexpr std::chrono::seconds kLongestStart{30};
 
 /// The rights that a process is to have.
 struct Identity {
@@ -55,12 +51,13 @@ struct Preparation {
   const char* directory;     // null: stay
   const Identity* identity;  // null: keep
   int standard[3];
-  int callers_end, caller;  // the socket over which both talk
+  int start_lock;  // -1: none
+  int caller;      // the socket over which both talk
   bool detached;
 
   /// Tells the caller the process's id, waits for its word and becomes the program.
   [[noreturn]] void run() {
-    ::close(callers_end);  // or it would never hear that the caller has gone
+    if (!take_descriptors()) give_up();
     if (detached) {
       const pid_t child = ::_Fork();
       if (child < 0) give_up();
@@ -71,7 +68,7 @@ struct Preparation {
     if (::recv(caller, &word, 1, 0) != 1) ::_exit(1);
     ::setsid();
     take_normal_priority();
-    if (!take_descriptors() || !take_identity() || (directory && ::chdir(directory) != 0)) give_up();
+    if (!take_identity() || (directory && ::chdir(directory) != 0)) give_up();
     take_signals();
     ::execve(path, arguments, environment);
     give_up();
@@ -93,17 +90,24 @@ struct Preparation {
     if (::getpriority(PRIO_PROCESS, 0) < 0) ::setpriority(PRIO_PROCESS, 0, 0);
   }
 
-  /// First moves all out of the way of 0 to 2: the caller may have closed its own.
+  /// Keeps nothing else of the caller's, whose end of the socket may be held by no process but the caller:
+  /// whoever waits for its word must hear that it has gone.
   bool take_descriptors() {
-    for (int* descriptor : {&caller, &standard[0], &standard[1], &standard[2]}) {
-      const int moved = ::fcntl(*descriptor, F_DUPFD_CLOEXEC, 3);
+    constexpr int kSocket = 3, kLock = 4, kFirstOther = 5;
+    // First out of the way: the caller may have closed its own standard descriptors.
+    for (int* descriptor : {&caller, &start_lock, &standard[0], &standard[1], &standard[2]}) {
+      if (*descriptor < 0) continue;
+      const int moved = ::fcntl(*descriptor, F_DUPFD_CLOEXEC, kFirstOther);
       if (moved < 0) return false;
       *descriptor = moved;
     }
     for (int i = 0; i < 3; ++i) {
       if (::dup2(standard[i], i) < 0) return false;
     }
-    return ::close_range(3, ~0u, CLOSE_RANGE_CLOEXEC) == 0;
+    if (::dup3(caller, kSocket, O_CLOEXEC) < 0) return false;
+    caller = kSocket;
+    if (start_lock >= 0 && ::dup3(start_lock, kLock, O_CLOEXEC) < 0) return false;
+    return ::close_range(start_lock < 0 ? kLock : kFirstOther, ~0u, 0) == 0;
   }
 
   bool take_identity() const {
@@ -163,7 +167,7 @@ class Conversation {
  private:
   /// The next number; nothing when the process has become the program or has ended.
   std::optional<int> hear() const {
-    const Deadline deadline = Deadline::after(kLongestStart);
+    const Deadline deadline = Deadline::after(longest_start);
     pollfd word{socket_.get(), POLLIN, 0};
     for (int ready = 0; ready <= 0;) {
       ready = ::poll(&word, 1, deadline.poll_timeout());
@@ -202,7 +206,7 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
                           .directory = directory.empty() ? nullptr : directory.c_str(),
                           .identity = identity ? &*identity : nullptr,
                           .standard = {or_nothing(input), or_nothing(output), or_nothing(errors)},
-                          .callers_end = ends[0],
+                          .start_lock = start_lock,
                           .caller = other_end.get(),
                           .detached = detached};
   const pid_t child = fork_into(preparation);
@@ -216,7 +220,9 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
   } catch (...) {
     conversation.end();
     if (process) process->send(SIGKILL);
-    wait_for(child);
+    // Some file systems hold also a process that was killed. Then it stays behind.
+    const bool is_held = process && !detached && !process->ends_before(Deadline::after(longest_start));
+    if (!is_held) wait_for(child);
     throw;
   }
   if (detached) wait_for(child);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -8,6 +9,10 @@
 #include "platform/process.h"
 
 namespace qvx {
+
+/// A start takes no time, unless the program lies where somebody can hold it up, on a file system of theirs.
+/// Only tests change the limit.
+inline constinit std::chrono::milliseconds longest_start = std::chrono::seconds(30);
 
 /// What a process is made of. It gets a session of its own and the normal priority, and of the caller's
 /// descriptors only those that are named here.
@@ -18,6 +23,7 @@ struct Program {
   std::string directory = {};                ///< where it starts; the caller's when empty
   std::optional<uid_t> account = {};         ///< with its groups; only root can start others than its own
   int input = -1, output = -1, errors = -1;  ///< /dev/null when there is none
+  int start_lock = -1;  ///< the new process has it until it is the program, also when the caller dies
 
   /// Starts it as a child of the caller.
   Process start() const { return start(false, {}); }

@@ -37,6 +37,7 @@ static_assert(int(AVAHI_WATCH_IN) == int(EPOLLIN) && int(AVAHI_WATCH_OUT) == int
               int(AVAHI_WATCH_ERR) == int(EPOLLERR) && int(AVAHI_WATCH_HUP) == int(EPOLLHUP));
 
 constexpr int64_t kSecond = 1'000'000;
+constexpr size_t kSpare = 8;
 
 std::optional<int64_t> time_of(const timeval* time) {
   if (!time) return std::nullopt;
@@ -52,17 +53,35 @@ int64_t wall_clock() {
 }  // namespace
 
 struct ResponderLoop::Hooks {
-  static AvahiWatch* watch_new(const AvahiPoll* poll, int fd, AvahiWatchEvent events,
-                               AvahiWatchCallback callback, void* argument) {
-    auto* loop = static_cast<ResponderLoop*>(poll->userdata);
+  /// Moves one that is free to those in use. More than a client's usual few need memory; null without.
+  template <class Item>
+  static Item* take(std::list<Item>& spare, std::list<Item>& used) {
     try {
-      loop->watches_.push_back(std::unique_ptr<AvahiWatch>(
-          new AvahiWatch{loop, fd, static_cast<uint32_t>(events), 0, callback, argument}));
+      if (spare.empty()) spare.emplace_back();
     } catch (const std::bad_alloc&) {
       return nullptr;
     }
+    used.splice(used.end(), spare, spare.begin());
+    return &used.back();
+  }
+
+  template <class Item>
+  static void collect(std::list<Item>& used, std::list<Item>& spare) {
+    for (auto item = used.begin(); item != used.end();) {
+      const auto next = std::next(item);
+      if (item->freed) spare.splice(spare.end(), used, item);
+      item = next;
+    }
+  }
+
+  static AvahiWatch* watch_new(const AvahiPoll* poll, int fd, AvahiWatchEvent events,
+                               AvahiWatchCallback callback, void* argument) {
+    auto* loop = static_cast<ResponderLoop*>(poll->userdata);
+    AvahiWatch* watch = take(loop->spare_watches_, loop->watches_);
+    if (!watch) return nullptr;
+    *watch = {loop, fd, static_cast<uint32_t>(events), 0, callback, argument};
     loop->watch_descriptor(fd);
-    return loop->watches_.back().get();
+    return watch;
   }
   static void watch_update(AvahiWatch* watch, AvahiWatchEvent events) {
     watch->wanted = events;
@@ -74,19 +93,17 @@ struct ResponderLoop::Hooks {
   static void watch_free(AvahiWatch* watch) {
     watch->freed = true;
     watch->loop->watch_descriptor(watch->fd);
+    watch->loop->give_back();
   }
 
   static AvahiTimeout* timeout_new(const AvahiPoll* poll, const timeval* time, AvahiTimeoutCallback callback,
                                    void* argument) {
     auto* loop = static_cast<ResponderLoop*>(poll->userdata);
-    try {
-      loop->timeouts_.push_back(
-          std::unique_ptr<AvahiTimeout>(new AvahiTimeout{loop, time_of(time), callback, argument}));
-    } catch (const std::bad_alloc&) {
-      return nullptr;
-    }
+    AvahiTimeout* timeout = take(loop->spare_timeouts_, loop->timeouts_);
+    if (!timeout) return nullptr;
+    *timeout = {loop, time_of(time), callback, argument};
     loop->set_timer();
-    return loop->timeouts_.back().get();
+    return timeout;
   }
   static void timeout_update(AvahiTimeout* timeout, const timeval* time) {
     timeout->due = time_of(time);
@@ -96,6 +113,7 @@ struct ResponderLoop::Hooks {
     timeout->freed = true;
     timeout->due.reset();
     timeout->loop->set_timer();
+    timeout->loop->give_back();
   }
 };
 
@@ -110,7 +128,9 @@ ResponderLoop::ResponderLoop()
             Hooks::timeout_free},
       epoll_(::epoll_create1(EPOLL_CLOEXEC)),
       timer_(::timerfd_create(CLOCK_REALTIME, TFD_CLOEXEC | TFD_NONBLOCK)),
-      flag_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+      flag_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      spare_watches_(kSpare),
+      spare_timeouts_(kSpare) {
   if (!epoll_ || !timer_ || !flag_) throw_system_error("epoll_create1");
   for (const int fd : {timer_.get(), flag_.get()}) {
     epoll_event event = {.events = EPOLLIN, .data = {.fd = fd}};
@@ -123,8 +143,8 @@ ResponderLoop::~ResponderLoop() = default;
 /// The kernel knows a descriptor once, however many watches there are for it.
 void ResponderLoop::watch_descriptor(int fd) {
   uint32_t events = 0;
-  for (const auto& watch : watches_) {
-    if (watch->fd == fd && !watch->freed) events |= watch->wanted;
+  for (const AvahiWatch& watch : watches_) {
+    if (watch.fd == fd && !watch.freed) events |= watch.wanted;
   }
   epoll_event event = {.events = events, .data = {.fd = fd}};
   if (events == 0) {
@@ -136,8 +156,8 @@ void ResponderLoop::watch_descriptor(int fd) {
 
 void ResponderLoop::set_timer() {
   std::optional<int64_t> first;
-  for (const auto& timeout : timeouts_) {
-    if (timeout->due && (!first || *timeout->due < *first)) first = timeout->due;
+  for (const AvahiTimeout& timeout : timeouts_) {
+    if (timeout.due && (!first || *timeout.due < *first)) first = timeout.due;
   }
   itimerspec time = {};  // switches the timer off, so "at once" must be another time than 0
   if (first) {
@@ -147,28 +167,35 @@ void ResponderLoop::set_timer() {
   ::timerfd_settime(timer_.get(), TFD_TIMER_ABSTIME, &time, nullptr);
 }
 
+void ResponderLoop::give_back() {
+  if (in_pass_) return;
+  Hooks::collect(watches_, spare_watches_);
+  Hooks::collect(timeouts_, spare_timeouts_);
+}
+
 void ResponderLoop::run() {
+  in_pass_ = true;
   epoll_event ready[8];
   const int count = ::epoll_wait(epoll_.get(), ready, std::size(ready), 0);
   for (int i = 0; i < count; ++i) {
-    for (const auto& watch : watches_) {
-      if (watch->fd != ready[i].data.fd || watch->freed) continue;
-      watch->happened = ready[i].events & (watch->wanted | EPOLLERR | EPOLLHUP);
-      if (watch->happened == 0) continue;
-      watch->callback(watch.get(), watch->fd, static_cast<AvahiWatchEvent>(watch->happened), watch->argument);
-      watch->happened = 0;
+    for (AvahiWatch& watch : watches_) {
+      if (watch.fd != ready[i].data.fd || watch.freed) continue;
+      watch.happened = ready[i].events & (watch.wanted | EPOLLERR | EPOLLHUP);
+      if (watch.happened == 0) continue;
+      watch.callback(&watch, watch.fd, static_cast<AvahiWatchEvent>(watch.happened), watch.argument);
+      watch.happened = 0;
     }
   }
 
   const int64_t now = wall_clock();
-  for (const auto& timeout : timeouts_) {
-    if (!timeout->due || *timeout->due > now) continue;
-    timeout->due.reset();
-    timeout->callback(timeout.get(), timeout->argument);
+  for (AvahiTimeout& timeout : timeouts_) {
+    if (!timeout.due || *timeout.due > now) continue;
+    timeout.due.reset();
+    timeout.callback(&timeout, timeout.argument);
   }
 
-  watches_.remove_if([](const auto& watch) { return watch->freed; });
-  timeouts_.remove_if([](const auto& timeout) { return timeout->freed; });
+  in_pass_ = false;
+  give_back();
   set_timer();
 }
 

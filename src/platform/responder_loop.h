@@ -3,7 +3,6 @@
 #include <avahi-common/watch.h>
 
 #include <list>
-#include <memory>
 
 #include "platform/unique_fd.h"
 
@@ -33,12 +32,15 @@ class ResponderLoop {
 
   void watch_descriptor(int fd);
   void set_timer();
+  void give_back();
 
   AvahiPoll poll_;
   UniqueFd epoll_, timer_, flag_;
-  // Those that Avahi frees, maybe inside their own callbacks, are marked and removed after the pass.
-  std::list<std::unique_ptr<AvahiWatch>> watches_;
-  std::list<std::unique_ptr<AvahiTimeout>> timeouts_;
+  // Those that Avahi frees inside callbacks stay until the pass is over. There are always some to spare, as
+  // Avahi crashes when it gets none.
+  std::list<AvahiWatch> watches_, spare_watches_;
+  std::list<AvahiTimeout> timeouts_, spare_timeouts_;
+  bool in_pass_ = false;
 };
 
 }  // namespace qvx

@@ -2,6 +2,7 @@
 
 #include "platform/text.h"
 #include "profile/profile_cache.h"
+#include "profile/profile_call.h"
 #include "profile/provider_handle.h"
 #include "profile/tools.h"
 
@@ -137,8 +138,10 @@ uint32_t clskiveoc_cacheToProfile(clskiveocx* handle, const clskiveocprov* cache
     const std::unique_ptr<char, decltype(release)> owned(text, release);
     if (!text || length == 0) return CLSKIVEO_NO_PROFILE;
     context->trace_text(__func__, 4, {text, length});
-    must(clskiveo_makeProfile(handle, profile));
-    return clskiveo_profileSetXmlText(*profile, std::string(text, length).c_str());
+    auto read = std::make_shared<Profile>(context);
+    read->set_text({text, ::strnlen(text, length)});
+    *profile = add_profile(std::move(read));
+    return CLSKIVEO_OK;
   });
 }
 

@@ -54,18 +54,22 @@ uint32_t Context::component_level() const {
 }
 
 void Context::trace(const char* function, uint32_t level, const char* format, ...) const {
-  constexpr size_t kLongestLine = 10239;
-  std::string line = function ? std::string(function) + ": " : std::string();
   va_list arguments;
   va_start(arguments, format);
-  line += vformat(format, arguments);
+  vtrace(function, level, format, arguments);
   va_end(arguments);
-  if (line.size() > kLongestLine) line.resize(kLongestLine);
-  write_trace(level, line);
 }
 
-void Context::write_trace(uint32_t level, const std::string& line) const {
-  if (callbacks.tracef) callbacks.tracef(callbacks.tracectx, component, level, "%s", line.c_str());
+void Context::vtrace(const char* function, uint32_t level, const char* format, va_list arguments) const {
+  constexpr size_t kLongestLine = 10239;
+  if (!callbacks.tracef) return;
+  try {
+    std::string line = function ? std::string(function) + ": " : std::string();
+    line += vformat(format, arguments);
+    if (line.size() > kLongestLine) line.resize(kLongestLine);
+    callbacks.tracef(callbacks.tracectx, component, level, "%s", line.c_str());
+  } catch (const std::bad_alloc&) {  // the line is lost
+  }
 }
 
 void Context::trace_text(const char* function, uint32_t level, std::string_view text) const {
@@ -73,17 +77,19 @@ void Context::trace_text(const char* function, uint32_t level, std::string_view 
   if (wants(level)) trace_in_pieces({&callbacks, component, level}, function, text, kPiece);
 }
 
-void Context::alert(int number, const std::vector<std::string>& texts, bool always) const {
+void Context::alert(int number, std::initializer_list<const char*> given, bool always) const try {
   if (flags & CLSKIVEO_NO_ALERTS && !always) return;
+  const std::vector<std::string> texts(given.begin(), given.end());
   std::string text;
   append_message_of_texts(text, find_messages("VOREL", "VOREL")->find(number)->text,
                           std::vector<MessageArgument>(texts.begin(), texts.end()));
-  write_trace(0, text);
+  trace(nullptr, 0, "%s", text.c_str());
   if (flags & CLSKIVEO_STDERR) {
     clsdserr("%s\n", text.c_str());
   } else {
     raise_alert(number, texts);
   }
+} catch (const std::bad_alloc&) {  // the alert is lost
 }
 
 }  // namespace qvx::profile

@@ -2,12 +2,13 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <cstdarg>
+#include <initializer_list>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <thread>
-#include <vector>
 
 #include "profile/failure.h"
 #include "qvx/clskiveo.h"
@@ -46,17 +47,18 @@ class Context {
   void release(void* memory) const;
   char* copy(std::string_view text) const;
 
-  // Traces: use the macros of profile/trace.h.
+  // Traces: use the macros of profile/trace.h. A line that finds no memory is lost, like an alert.
   bool wants(uint32_t level) const { return level <= trace_level && level <= component_level(); }
   void trace(const char* function, uint32_t level, const char* format, ...) const QVX_PRINTF(4, 5);
-  void write_trace(uint32_t level, const std::string& line) const;
+  void vtrace(const char* function, uint32_t level, const char* format, va_list arguments) const
+      QVX_PRINTF(4, 0);
 
   /// Traces a text in pieces of 90 bytes.
   void trace_text(const char* function, uint32_t level, std::string_view text) const;
 
   /// Raises message `number` of the product VOREL with the texts that it asks for. `always`: also when the
   /// caller wants no alerts.
-  void alert(int number, const std::vector<std::string>& texts = {}, bool always = false) const;
+  void alert(int number, std::initializer_list<const char*> texts = {}, bool always = false) const;
 
   bool is_threaded() const { return flags & (CLSKIVEO_THREADED | CLSKIVEO_THREADS); }
 

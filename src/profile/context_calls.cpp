@@ -56,7 +56,7 @@ uint32_t clskiveo_Init(clskiveocx** out, uint32_t flags, uint32_t identity, int3
       return status;
     }
     const char* const name = clskiveo_getErrStr(status);
-    context->write_trace(0, format("clskiveo_Init init failed. Error: %s (%d) .", name, int(status)));
+    context->trace(nullptr, 0, "clskiveo_Init init failed. Error: %s (%d) .", name, int(status));
     context->alert(kNotStarted, {name, status_text(status)});
     clskiveo_Term(context->handle);
     return status;
@@ -96,7 +96,7 @@ uint32_t clskiveo_Tprintf(clskiveocx* handle, const char* function, uint32_t lev
   if (level > context->trace_level) return CLSKIVEO_OK;
   va_list arguments;
   va_start(arguments, text);
-  context->trace(function, level, "%s", vformat(text, arguments).c_str());
+  context->vtrace(function, level, text, arguments);
   va_end(arguments);
   return CLSKIVEO_OK;
 }
@@ -106,9 +106,11 @@ uint32_t clskiveo_Eprintf(clskiveocx* handle, const char* text, ...) {
   const clscb& callbacks = look_up<Context>(handle)->callbacks;
   va_list arguments;
   va_start(arguments, text);
-  const std::string line = vformat(text, arguments).substr(0, kLongestLine);
+  result_of([&] {
+    const std::string line = vformat(text, arguments).substr(0, kLongestLine);
+    if (callbacks.logf) callbacks.logf(callbacks.logctx, "%s", line.c_str());
+  });
   va_end(arguments);
-  if (callbacks.logf) callbacks.logf(callbacks.logctx, "%s", line.c_str());
   return CLSKIVEO_OK;
 }
 

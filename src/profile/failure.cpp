@@ -59,7 +59,7 @@ uint32_t status_of_zelk(uint32_t result) {
   }
 }
 
-std::string status_text(uint32_t status) {
+const char* status_text(uint32_t status) {
   constexpr int kFirst = 7000;
   const MessageRow* const row = find_messages("VOREL", "VOREL")->find(kFirst + int(status));
   return row ? row->text : clskiveo_getErrStr(status);

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <exception>
-#include <string>
 
 #include "qvx/clskiveo_status.h"
 
@@ -28,6 +27,6 @@ uint32_t status_of_xml(uint64_t result);
 uint32_t status_of_zelk(uint32_t result);
 
 /// What a result means, for people.
-std::string status_text(uint32_t status);
+const char* status_text(uint32_t status);
 
 }  // namespace qvx::profile

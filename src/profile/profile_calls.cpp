@@ -15,21 +15,21 @@ std::vector<const clsxutil_step*> path_of(va_list steps) {
   return path;
 }
 
-/// Collects the path behind the last argument of a function.
-#define PATH_BEHIND(argument)       \
-  va_list steps;                    \
-  va_start(steps, argument);        \
-  const auto path = path_of(steps); \
-  va_end(steps)
+/// Does the work of an exported function on a profile, with the path that its caller gave.
+template <class Work>
+uint32_t on_profile_with_path(clskiveop* handle, const char* function, va_list steps, const Work& work) {
+  return on_profile(handle, function, [&](Profile& profile) { return work(profile, path_of(steps)); });
+}
 
 template <class T>
 void store(T* out, const std::type_identity_t<T>& value) {
   if (out) *out = value;
 }
 
-/// The document element. A profile without one gives this result, whatever the reason.
+/// A profile that cannot be read gives this result, whatever is wrong with it.
 void must_have_document(Profile& profile, uint32_t failure) {
-  if (result_of([&] { profile.document(); }) != CLSKIVEO_OK) throw Failure(failure);
+  const uint32_t status = result_of([&] { profile.document(); });
+  if (status != CLSKIVEO_OK) throw Failure(status == CLSKIVEO_MEMORY ? status : failure);
 }
 
 const std::string& find_value(Profile& profile, const char* name, Path path) {
@@ -40,14 +40,16 @@ const std::string& find_value(Profile& profile, const char* name, Path path) {
   return *value;
 }
 
-uint32_t get_reference(clskiveop* handle, const char** value, uint32_t* length, const char* name, Path path) {
+uint32_t get_reference(clskiveop* handle, const char** value, uint32_t* length, const char* name,
+                       va_list steps) {
   store(value, nullptr);
   store(length, 0);
-  return on_profile(handle, "clskiveo_profileGetXmlAttrValVA", [&](Profile& profile) {
-    const std::string& found = find_value(profile, name, path);
-    store(value, found.c_str());
-    store(length, uint32_t(found.size()));
-  });
+  return on_profile_with_path(handle, "clskiveo_profileGetXmlAttrValVA", steps,
+                              [&](Profile& profile, Path path) {
+                                const std::string& found = find_value(profile, name, path);
+                                store(value, found.c_str());
+                                store(length, uint32_t(found.size()));
+                              });
 }
 
 /// The text of a profile, or an empty one and why.
@@ -162,48 +164,63 @@ int32_t clskiveo_profileCompare(clskiveop* a, clskiveop* b) {
   return has_a && has_b ? compare_sequences(number_a, number_b) : has_a - has_b;
 }
 
-qvx_xml_node* clskiveo_profileGetXmlElem(clskiveop* handle, ...) {
-  PATH_BEHIND(handle);
+qvx_xml_node* clskiveo_profileGetXmlElem(clskiveop* profile, ...) {
   qvx_xml_node* found = nullptr;
-  on_profile(handle, __func__, [&](Profile& profile) { found = profile.find(path); });
+  va_list steps;
+  va_start(steps, profile);
+  on_profile_with_path(profile, __func__, steps,
+                       [&](Profile& searched, Path path) { found = searched.find(path); });
+  va_end(steps);
   return found;
 }
 
 uint32_t clskiveo_profileGetXmlAttrValVA(clskiveop* profile, const char** value, uint32_t* length,
                                          const char* name, va_list steps) {
-  return get_reference(profile, value, length, name, path_of(steps));
+  return get_reference(profile, value, length, name, steps);
 }
 
 uint32_t clskiveo_profileGetXmlAttrValRef(clskiveop* profile, const char** value, uint32_t* length,
                                           const char* name, ...) {
-  PATH_BEHIND(name);
-  return get_reference(profile, value, length, name, path);
+  va_list steps;
+  va_start(steps, name);
+  const uint32_t result = get_reference(profile, value, length, name, steps);
+  va_end(steps);
+  return result;
 }
 
 uint32_t clskiveo_profileGetXmlAttrVal(clskiveop* handle, char** value, uint32_t* length, const char* name,
                                        ...) {
-  PATH_BEHIND(name);
   store(value, nullptr);
   store(length, 0);
-  return on_profile(handle, __func__, [&](Profile& profile) {
+  va_list steps;
+  va_start(steps, name);
+  const uint32_t result = on_profile_with_path(handle, __func__, steps, [&](Profile& profile, Path path) {
     const std::string& found = find_value(profile, name, path);
     if (value) *value = profile.context().copy(found);
     store(length, uint32_t(found.size()));
   });
+  va_end(steps);
+  return result;
 }
 
 uint32_t clskiveo_profileSetXmlAttrVal(clskiveop* handle, const char* value, const char* name, ...) {
-  PATH_BEHIND(name);
-  return on_profile(handle, __func__, [&](Profile& profile) {
+  va_list steps;
+  va_start(steps, name);
+  const uint32_t result = on_profile_with_path(handle, __func__, steps, [&](Profile& profile, Path path) {
     must_have_document(profile, CLSKIVEO_ERR);
     profile.set_value(name, value, path);
   });
+  va_end(steps);
+  return result;
 }
 
 uint32_t clskiveo_profileSetXmlElemVal(clskiveop* handle, const char* value, ...) {
-  PATH_BEHIND(value);
-  return on_profile(handle, __func__, [&](Profile& profile) {
+  va_list steps;
+  va_start(steps, value);
+  const uint32_t result = on_profile_with_path(handle, __func__, steps, [&](Profile& profile, Path path) {
     must_have_document(profile, CLSKIVEO_ERR);
     profile.set_element_text(value, path);
   });
+  va_end(steps);
+  return result;
 }

@@ -98,6 +98,7 @@ void Context::start(int32_t level, const clskiveoinitparams& given) {
   start_discovery(given.discovery);
   xml = given.xml ? shared(given.xml)
                   : std::shared_ptr<qvx_xml>(qvx_xml_create(trace_xml_error, this), qvx_xml_destroy);
+  if (!xml) throw Failure(CLSKIVEO_MEMORY);
   start_network(given.network);
   start_zelk(given.zelk);
   start_signatures(given.signatures);
@@ -182,7 +183,7 @@ void Context::start_discovery(rd_cx* given) {
   KIVEO_TRACE_RESULT(*this, 0, status, "Error initializing RD. rderr=%s (%d)", rdret_ToString(result),
                      int(result));
   if (status != CLSKIVEO_MEMORY && flags & CLSKIVEO_TOLERANT) return;
-  alert(kNoDiscovery, {rdret_ToString(result), std::to_string(result)});
+  alert(kNoDiscovery, {rdret_ToString(result), std::to_string(result).c_str()});
   throw Failure(status);
 }
 
@@ -218,7 +219,7 @@ void Context::start_zelk(uint64_t given) {
   KIVEO_TRACE_RESULT(*this, 0, status, "Error initializing ZELK. zelkerr=%s (%d)", zelkretTranslate(result),
                      int(result));
   if (status != CLSKIVEO_MEMORY && flags & CLSKIVEO_TOLERANT) return;
-  alert(kNoCommunication, {zelkretTranslate(result), std::to_string(result)});
+  alert(kNoCommunication, {zelkretTranslate(result), std::to_string(result).c_str()});
   throw Failure(status);
 }
 

@@ -23,8 +23,10 @@ constexpr size_t kLongestLine = 1023;
 void* allocate(void*, size_t size) { return std::malloc(size); }
 void release(void*, void* memory) { std::free(memory); }
 
-QVX_PRINTF(1, 0) std::string line(const char* format, va_list arguments) {
+QVX_PRINTF(1, 0) std::string line(const char* format, va_list arguments) try {
   return vformat(format, arguments).substr(0, kLongestLine);
+} catch (const std::bad_alloc&) {
+  return {};
 }
 
 /// Another component may still write when the record is gone, so the writers never look at it: the component

@@ -37,6 +37,14 @@ std::string line(const char* function, const char* format, va_list arguments) {
   return text;
 }
 
+/// The messages for people, a line each.
+std::string extended_text(const Errors& errors) {
+  char* const text = clskErrGetExt(errors.get(), 1);
+  const std::string copy = text;
+  clskFree(text);
+  return copy;
+}
+
 void* allocate(void*, size_t size) { return std::malloc(size); }
 void release_memory(void*, void* memory) { std::free(memory); }
 void write_nothing(void*, const char*, ...) {}
@@ -61,11 +69,12 @@ rdcb complete(const rdcb* given) {
 /// A level from the environment goes before the given one.
 std::optional<uint32_t> level_in_environment() {
   uint32_t level = 0;
-  if (clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "RD", &level) == 0) return level;
-  const auto text = env("RD_TRACELEVEL", 7);
-  if (!text || text->empty()) return std::nullopt;
-  const long number = std::strtol(text->c_str(), nullptr, 10);
-  return number < 0 ? 0 : static_cast<uint32_t>(number);
+  if (clsu_get_ENV_level("QVX_DAEMON_LOGGING_LEVELS", "RD", &level) != 0) {
+    const auto text = env("RD_TRACELEVEL", 7);
+    if (!text) return std::nullopt;
+    level = static_cast<uint32_t>(std::strtol(text->c_str(), nullptr, 10));
+  }
+  return level < INT32_MAX ? level : 0;  // negative ones too
 }
 
 }  // namespace
@@ -76,13 +85,15 @@ void stop_process(const std::string& text) {
 }
 
 Context::Context(void* user, uint32_t flags, uint32_t trace_level, const rdcb* given)
-    : user(user), flags(flags), callbacks(complete(given)), lists(nullptr) {
+    : user(user), flags(flags), callbacks(complete(given)) {
   component = clsdcompreg("Resource Discovery", "RD", 1024, trace_level, trace_level, 0);
   clskInit(flags & RD_THREADED, reinterpret_cast<const clscb*>(&callbacks), user);
-  if (const auto level = level_in_environment()) clsdset_loglvl(component, *level);
+}
 
-  elements = make_list(*this, "rd list elements", nullptr, nullptr);
-  lists = make_list(*this, "rd lists", rdle_FmtListElem, nullptr);
+uint32_t Context::open() {
+  if (const auto level = level_in_environment()) clsdset_loglvl(component, *level);
+  elements = make_unlisted(*this, "rd list elements", rdle_Format, nullptr);
+  lists = make_unlisted(*this, "rd lists", rdle_FmtListElem, nullptr);
   identifiers = make_list(*this, "rd SIs", rdFmtSI, nullptr);
   instances = make_list(*this, "rd OIs", rdoi_Format, nullptr);
   universes = make_list(*this, "rd Universes", rdFmtUniv, nullptr);
@@ -90,8 +101,10 @@ Context::Context(void* user, uint32_t flags, uint32_t trace_level, const rdcb* g
   provider_elements = make_list(*this, "rd Providers", rdp_Format, nullptr);
 
   const auto debug = env("RD_DEBUG", 128);
-  if (debug && to_boolean(*debug).value_or(false)) this->flags |= RD_CHECK;
+  if (debug && to_boolean(*debug).value_or(false)) flags |= RD_CHECK;
   rdp_addSpecialUniverses(*this);
+  for (List* list : unlisted) show(*list);
+  return rdp_Initialize(*this);
 }
 
 Context::~Context() {
@@ -104,7 +117,7 @@ Context::~Context() {
   }
   while (!lists->items.empty()) destroy(*look_up<List>(static_cast<rdl*>(lists->items.front()->pointer)));
   while (!elements->items.empty()) destroy(*elements->items.front());
-  for (const List* list : {lists, elements}) HandleTable<rdl, List>::only().remove(list->handle);
+  for (const List* list : unlisted) HandleTable<rdl, List>::only().remove(list->handle);
   errors_.reset();
   clskTerm();
 }
@@ -117,34 +130,43 @@ char* Context::copy(std::string_view text) const {
 }
 
 void Context::trace(const char* function, uint32_t level, const char* format, ...) {
-  if (checking_) return;
+  va_list arguments;
+  va_start(arguments, format);
+  vtrace(function, level, format, arguments);
+  va_end(arguments);
+}
+
+uint32_t Context::vtrace(const char* function, uint32_t level, const char* format, va_list arguments) {
+  if (checking_) return 0;
   if (flags & RD_CHECK) {
     checking_ = true;
     check_lists();
     checking_ = false;
   }
-  if (trace_level() < level) return;
-  va_list arguments;
-  va_start(arguments, format);
+  if (trace_level() < level) return 0;
   const std::string text = line(function, format, arguments);
-  va_end(arguments);
   callbacks.tracef(callbacks.tracectx, component, level, "%s", text.c_str());
+  return static_cast<uint32_t>(text.size());
 }
 
 void Context::error_line(const char* function, const char* format, ...) const {
   va_list arguments;
   va_start(arguments, format);
-  const std::string text = line(function, format, arguments);
+  verror_line(function, format, arguments);
   va_end(arguments);
+}
+
+uint32_t Context::verror_line(const char* function, const char* format, va_list arguments) const {
+  const std::string text = line(function, format, arguments);
   callbacks.logf(callbacks.logctx, "%s", text.c_str());
+  return static_cast<uint32_t>(text.size());
 }
 
 void Context::stop(const char* function, const char* format, ...) const {
   va_list arguments;
   va_start(arguments, format);
-  const std::string text = line(function, format, arguments);
+  verror_line(function, format, arguments);
   va_end(arguments);
-  callbacks.logf(callbacks.logctx, "%s", text.c_str());
   assertion_failed("0", "rd0", __LINE__);
 }
 
@@ -160,16 +182,19 @@ void Context::check_lists() const {
   }
 }
 
+void Context::trace_recording(const char* facility, const char* location, uint32_t number,
+                              size_t parameters) {
+  trace("rd_cxRecordErrorInternal", 6,
+        "recording: Module: %s Location: %s Facility \"%s\" %s-%05d # of args %d\n", location, location,
+        "ruvo", facility, int(number), int(parameters));
+}
+
 void Context::recorded(const Errors& errors) {
-  if (callbacks.notifyf) {
-    char* text = clskErrGetExt(errors.get(), 1);
-    callbacks.notifyf(callbacks.notifyctx, text);
-    clskFree(text);
-  }
+  if (callbacks.notifyf) callbacks.notifyf(callbacks.notifyctx, extended_text(errors).c_str());
   if (trace_level() < 6) return;
-  char* text = clskErrGetExt(errors.get(), 1);
-  trace("rd_cxRecordErrorInternal", 6, "Error stack:\n%s\n", text);
-  clskFree(text);
+  const Errors all = rd_CreateCLSKErrorVA(0, nullptr, true);
+  callbacks.tracef(callbacks.tracectx, component, 6, "%s: Error stack%s\n", "rd_cxRecordErrorInternal",
+                   all ? (":\n" + extended_text(all)).c_str() : " is empty");
 }
 
 /// A provider that is being started keeps its errors, so that later failures can tell them.
@@ -197,9 +222,12 @@ void Context::clear_errors() {
   trace("rd_cxClearErrorInternal", 6, "releasing mutex.\n");
 }
 
-/// Adds what was recorded: here, by providers that aren't ready, or else on the thread.
-Errors Context::gather_errors(Errors gathered, bool with_providers) {
-  if (!gathered) gathered.reset(clskErrCreate());
+Errors Context::rd_CreateCLSKErrorVA(uint32_t message, const char* parameter, bool with_providers) {
+  Errors gathered(clskErrCreate());
+  if (message != 0) {
+    parameter ? write(gathered, "RDE", __func__, message, parameter)
+              : write(gathered, "RDE", __func__, message);
+  }
   if (errors_) clskErrAppend(errors_.get(), gathered.get());
   for (const auto& provider : providers) {
     if (with_providers && provider->errors && provider->state != Provider::State::ok) {
@@ -207,21 +235,24 @@ Errors Context::gather_errors(Errors gathered, bool with_providers) {
     }
   }
   if (clskErrGetCount(gathered.get()) == 0) clskErrAppend(clskThrGetErr(), gathered.get());
+  if (clskErrGetCount(gathered.get()) == 0) return nullptr;
   return gathered;
 }
 
 const char* Context::error_text() {
-  const std::lock_guard lock(mutex_);
-  if (error_text_.empty()) {
-    const Errors gathered = gather_errors(nullptr, true);
-    drop_errors();
-    if (clskErrGetCount(gathered.get()) > 0) {
-      char* text = clskErrGetExt(gathered.get(), 1);
-      error_text_ = text;
-      clskFree(text);
+  trace("rd_cxGetErrStr", 6, "acquiring mutex.\n");
+  const char* result;
+  {
+    const std::lock_guard lock(mutex_);
+    if (error_text_.empty()) {
+      const Errors gathered = rd_CreateCLSKErrorVA(0, nullptr, true);
+      drop_errors();
+      if (gathered) error_text_ = extended_text(gathered);
     }
+    result = error_text_.empty() ? nullptr : error_text_.c_str();
   }
-  return error_text_.empty() ? nullptr : error_text_.c_str();
+  trace("rd_cxGetErrStr", 6, "releasing mutex.\n");
+  return result;
 }
 
 uint32_t Context::rd_vProcessRetval(uint32_t message, bool with_providers, uint32_t result,
@@ -229,14 +260,9 @@ uint32_t Context::rd_vProcessRetval(uint32_t message, bool with_providers, uint3
   if (result == RDRET_OK || !(flags & RD_THROW)) return result;
   trace("rd_vProcessRetval", 6, "Operation error %u. return value %u\n", message, result);
   if (result == RDRET_INTR) return result;
-  Errors thrown;
-  if (message != 0) {
-    parameter ? write(thrown, "RDE", "rd_CreateCLSKErrorVA", message, parameter)
-              : write(thrown, "RDE", "rd_CreateCLSKErrorVA", message);
-  }
-  thrown = gather_errors(std::move(thrown), with_providers);
+  Errors thrown = rd_CreateCLSKErrorVA(message, parameter, with_providers);
   clear_errors();
-  if (clskErrGetCount(thrown.get()) > 0) clskErrThrow(thrown.release());
+  if (thrown) clskErrThrow(thrown.release());
   return result;
 }
 
@@ -252,29 +278,49 @@ void Context::wait(uint32_t milliseconds) {
 using namespace qvx;
 using namespace qvx::rd;
 
+namespace {
+
+/// Ends a context. The errors that are pending, headed by a message, are thrown when it was made so.
+uint32_t rd_cxTermInternal(std::shared_ptr<Context> context, uint32_t message, uint32_t result) {
+  context->trace(__func__, 6, "called.\n");
+  Errors pending;
+  if (context->flags & RD_THROW) pending = context->rd_CreateCLSKErrorVA(message, nullptr, true);
+  context->stopped = true;
+  context->looping = false;
+  Contexts::only().remove(context->handle);
+  context.reset();
+  if (pending) clskErrThrow(pending.release());
+  return result;
+}
+
+}  // namespace
+
 uint32_t rd_cxInit(rd_cx** handle, void* user, uint32_t flags, uint32_t trace_level, const rdcb* callbacks,
                    const void*) {
   *handle = nullptr;
   std::shared_ptr<Context> context;
   try {
     context = std::make_shared<Context>(user, flags, trace_level, callbacks);
-    context->handle = Contexts::only().add(context);
   } catch (const std::bad_alloc&) {
     return RDRET_NO_MEMORY;
   }
-  const uint32_t result = rdp_Initialize(*context);
-  if (result != RDRET_OK) {
-    Contexts::only().remove(context->handle);
-    return context->rd_vProcessRetval(RDRET_INITIALIZATION_FAILED, true, result, nullptr);
+  uint32_t result;
+  try {
+    context->handle = Contexts::only().add(context);
+    result = context->open();
+  } catch (const std::bad_alloc&) {
+    out_of_memory("rdAlloc");
   }
+  if (result != RDRET_OK) return rd_cxTermInternal(std::move(context), RDRET_INITIALIZATION_FAILED, result);
   *handle = context->handle;
   return RDRET_OK;
 }
 
 uint32_t rd_cxTerm(rd_cx* handle) {
-  look_up<Context>(handle)->trace("rd_cxTerm", 6, "called.\n");
-  Contexts::only().remove(handle);
-  return RDRET_OK;
+  auto context = look_up<Context>(handle);
+  context->clear_errors();
+  context->trace(__func__, 6, "called.\n");
+  return rd_cxTermInternal(std::move(context), 0, RDRET_OK);
 }
 
 uint32_t rd_cxGetListList(rd_cx* handle, rdl** list) {
@@ -327,6 +373,42 @@ uint32_t rd_cxGetBanner(rd_cx* handle, const char* prefix, uint32_t, uint32_t wi
     put(buffer, size, text);
     return *length = static_cast<uint32_t>(std::min<size_t>(text.size(), size > 0 ? size - 1 : 0));
   });
+}
+
+uint32_t rd_cxTvprintf(rd_cx* handle, const char* function, uint32_t level, const char* format,
+                       va_list arguments) try {
+  return look_up<Context>(handle)->vtrace(function, level, format, arguments);
+} catch (const std::bad_alloc&) {
+  out_of_memory("rdAlloc");
+}
+
+uint32_t rd_cxTprintf(rd_cx* handle, const char* function, uint32_t level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const uint32_t length = rd_cxTvprintf(handle, function, level, format, arguments);
+  va_end(arguments);
+  return length;
+}
+
+uint32_t rd_cxEvprintf(rd_cx* handle, const char* function, const char* format, va_list arguments) try {
+  return look_up<Context>(handle)->verror_line(function, format, arguments);
+} catch (const std::bad_alloc&) {
+  out_of_memory("rdAlloc");
+}
+
+uint32_t rd_cxEprintf(rd_cx* handle, const char* function, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const uint32_t length = rd_cxEvprintf(handle, function, format, arguments);
+  va_end(arguments);
+  return length;
+}
+
+uint32_t rd_cxGetMessage(rd_cx* handle, uint32_t number, char* buffer, uint32_t size) {
+  look_up<Context>(handle);
+  const MessageRow* message = find_messages("ruvo", "RDE")->find(static_cast<int>(number));
+  put(buffer, size, message ? message->text : "");
+  return message ? RDRET_OK : RDRET_BADPARAM;
 }
 
 uint32_t rd_cxStrFree(rd_cx* handle, char* text) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdarg>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -41,6 +42,9 @@ class Context {
   Context(const Context&) = delete;
   ~Context();
 
+  /// Makes the context's own lists and starts the providers.
+  uint32_t open();
+
   /// Memory that belongs to the caller.
   char* copy(std::string_view text) const;
   char* copy(const char* text) const { return text ? copy(std::string_view(text)) : nullptr; }
@@ -48,7 +52,10 @@ class Context {
 
   uint32_t trace_level() const { return component ? component->log_level : 0; }
   void trace(const char* function, uint32_t level, const char* format, ...) QVX_PRINTF(4, 5);
+  uint32_t vtrace(const char* function, uint32_t level, const char* format, va_list arguments)
+      QVX_PRINTF(4, 0);
   void error_line(const char* function, const char* format, ...) const QVX_PRINTF(3, 4);
+  uint32_t verror_line(const char* function, const char* format, va_list arguments) const QVX_PRINTF(3, 0);
 
   /// Ends the process with an error line.
   [[noreturn]] void stop(const char* function, const char* format, ...) const QVX_PRINTF(3, 4);
@@ -56,6 +63,7 @@ class Context {
   /// Records an error with the parameters that its message takes, and answers its number.
   template <class... Parameters>
   uint32_t record(const char* location, uint32_t number, const Parameters&... parameters) {
+    trace_recording("RDE", location, number, sizeof...(parameters));
     write(errors_, "RDE", location, number, parameters...);
     recorded(errors_);
     return number;
@@ -64,6 +72,7 @@ class Context {
   template <class... Parameters>
   uint32_t record_for(Provider* provider, const char* facility, const char* location, uint32_t number,
                       const Parameters&... parameters) {
+    trace_recording(facility, location, number, sizeof...(parameters));
     Errors& errors = errors_of(provider, location);
     write(errors, facility, location, number, parameters...);
     recorded(errors);
@@ -72,14 +81,17 @@ class Context {
   void clear_errors();
   const char* error_text();
 
+  /// All that was recorded: here, by providers that aren't ready, or else on the thread. `message` heads it
+  /// and 0 is none; its parameter may be null when it takes none. Null when there is nothing.
+  Errors rd_CreateCLSKErrorVA(uint32_t message, const char* parameter, bool with_providers);
+
   /// The errors that a destructor must not lose.
   Errors take_errors() { return std::move(errors_); }
   void put_back(Errors errors) {
     if (errors) errors_ = std::move(errors);
   }
 
-  /// Turns a failure into what the caller asked for: its code, or an error that is thrown. `message` heads
-  /// the error and 0 is none; its parameter may be null when it takes none.
+  /// Turns a failure into what the caller asked for: its code, or an error that is thrown.
   uint32_t rd_vProcessRetval(uint32_t message, bool with_providers, uint32_t result, const char* parameter);
 
   void wait(uint32_t milliseconds);
@@ -94,7 +106,9 @@ class Context {
   uint32_t handling_error = 0;
   uint32_t (*clock)() = tick_ms;
 
-  List *elements, *lists, *identifiers, *instances, *universes, *protocols, *provider_elements;
+  List *elements = nullptr, *lists = nullptr, *identifiers = nullptr, *instances = nullptr,
+       *universes = nullptr, *protocols = nullptr, *provider_elements = nullptr;
+  std::vector<List*> unlisted;  // lists that aren't in the list of lists
   std::vector<std::shared_ptr<Provider>> providers;
 
  private:
@@ -113,9 +127,9 @@ class Context {
         },
         std::tuple_cat(item(parameters)...));
   }
+  void trace_recording(const char* facility, const char* location, uint32_t number, size_t parameters);
   void recorded(const Errors& errors);
   Errors& errors_of(Provider* provider, const char* location);
-  Errors gather_errors(Errors gathered, bool with_providers);
   void drop_errors();
   void check_lists() const;
 

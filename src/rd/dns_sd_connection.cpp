@@ -3,6 +3,7 @@
 #include <poll.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/text.h"
 #include "rd/dns_sd_provider.h"
@@ -15,14 +16,23 @@ constexpr const char* kProtocols[] = {"tcp", "udp"};
 constexpr uint32_t kCannotReach = 2001;
 constexpr uint32_t kIdleWait = 500, kWithdrawalTime = 1500;  // milliseconds
 
-constexpr std::pair<const char*, const char*> kProperties[] = {
-    {"srd.apple.providerName", "Quarvex Apple DNS-SD Provider"},
-    {"srd.apple.providerUniverse", "mdns"},
-    {"srd.apple.procPersistent", "false"},
-    {"srd.apple.hostPersistent", "false"},
-    {"srd.apple.mustCallWork", "true"},
-    {"srd.apple.trulyAsync", "true"},
-    {"srd.apple.maxDNSServiceConnects", "100"}};
+constexpr rdproperty kProperties[] = {
+    {"srd.apple.providerName", nullptr, "Quarvex Apple DNS-SD Provider"},
+    {"srd.apple.providerUniverse", nullptr, "mdns"},
+    {"srd.apple.procPersistent", "registrations persist after process exits", "false"},
+    {"srd.apple.hostPersistent", "registrations persist after reboot", "false"},
+    {"srd.apple.mustCallWork", "caller must call work function regularly", "true"},
+    {"srd.apple.trulyAsync", "operations really proceed asynchronously during work functions", "true"},
+    {"srd.apple.maxDNSServiceConnects", "maximum number of open client connections to DNS-SD service",
+     "100"}};
+
+// From kDNSServiceErr_Unknown downwards.
+constexpr const char* kErrorNames[] = {
+    "Unknown",           "NoSuchName",   "NoMemory",     "BadParam",       "BadReference",
+    "BadState",          "BadFlags",     "Unsupported",  "NotInitialized", nullptr,
+    "AlreadyRegistered", "NameConflict", "Invalid",      "Firewall",       "Incompatible",
+    "BadInterfaceIndex", "Refused",      "NoSuchRecord", "NoAuth",         "NoSuchKey",
+    "NATTraversal",      "DoubleNAT",    "BadTime"};
 
 }  // namespace
 
@@ -41,11 +51,27 @@ const char* DnsSdProvider::name() const { return "Quarvex Apple DNS-SD Provider"
 std::span<const char* const> DnsSdProvider::universes() const { return kUniverses; }
 std::span<const char* const> DnsSdProvider::protocols() const { return kProtocols; }
 
-const char* DnsSdProvider::property(std::string_view name) const {
-  for (const auto& [property, value] : kProperties) {
-    if (iequals(property, name)) return value;
+List& DnsSdProvider::properties() {
+  if (!properties_) {
+    properties_ = make_list(context_, "apple properties", nullptr, nullptr);
+    for (const rdproperty& property : kProperties) {
+      add_element(context_,
+                  {.type = RDLET_NVPTR,
+                   .user = 0,
+                   .pointer = const_cast<rdproperty*>(&property),
+                   .pointer_name = property.name},
+                  properties_);
+    }
   }
-  return nullptr;
+  return *properties_;
+}
+
+std::string dns_sd_error_name(DNSServiceErrorType error) {
+  const auto place = static_cast<size_t>(int64_t{kDNSServiceErr_Unknown} - error);
+  const char* const name = error == kDNSServiceErr_NoError  ? "NoError"
+                           : place < std::size(kErrorNames) ? kErrorNames[place]
+                                                            : nullptr;
+  return name ? std::string("kDNSServiceErr_") + name : "kDNSServiceErrUNKNOWN";
 }
 
 uint32_t DnsSdProvider::initialise() {
@@ -54,6 +80,7 @@ uint32_t DnsSdProvider::initialise() {
 }
 
 void DnsSdProvider::terminate() {
+  context_.trace("srd_apple_cxTerm", 3, "called\n");
   for (const OperationPtr& operation : operations_) close(*operation);
   operations_.clear();
   if (!connection_) return;
@@ -62,6 +89,7 @@ void DnsSdProvider::terminate() {
 }
 
 uint32_t DnsSdProvider::find_domains(uint32_t, List&) {
+  context_.trace("srd_apple_cxFindDomains", 3, "called\n");
   context_.trace("srd_apple_cxFindDomains", 0, "EnumerateDomains failed with error %u.\n", RDRET_ERR);
   return RDRET_ERR;
 }
@@ -84,6 +112,7 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
     case Link::down:
       if (event == Event::replayed) return;  // the connection was lost again meanwhile
       if (event == Event::needed && retries()) return connect_patiently();
+      if (event == Event::tick && int32_t(context_.clock() - next_attempt_) < 0) return;
       if (event != Event::connected) return srd_apple_contry();
       link_ = std::exchange(after_connecting_, Link::up);
       if (link_ != Link::replaying) return;
@@ -107,6 +136,7 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
 void DnsSdProvider::srd_apple_contry() {
   constexpr char kFunction[] = "srd_apple_contry";
   context_.clear_errors();
+  const uint32_t start = context_.clock();
   const DNSServiceErrorType error = dns_sd().create_connection(&connection_);
   if (error == kDNSServiceErr_NoError) {
     ++references_;
@@ -116,6 +146,9 @@ void DnsSdProvider::srd_apple_contry() {
   context_.record_for(this, "RDE", kFunction, kCannotReach);
   record_dns_sd(nullptr, error);
   last_error_ = error;
+  // A responder that hangs holds an attempt for long. Most of the time shall be the caller's.
+  const uint32_t now = context_.clock(), seconds = (now - start) / 1000;
+  next_attempt_ = now + 10'000 * seconds;
 }
 
 void DnsSdProvider::connect_patiently() {
@@ -137,7 +170,9 @@ void DnsSdProvider::srd_appleAllClean() {
   }
   bool published = false;
   for (const OperationPtr& operation : operations_) {
+    context_.trace(__func__, 5, "cleaning poi %p connection\n", static_cast<void*>(operation.get()));
     published |= operation->operation == RDOP_REGISTER || operation->operation == RDOP_UNREGISTER;
+    operation->replay_error = kDNSServiceErr_NoError;
     if (!operation->reference) continue;
     dns_sd().deallocate(std::exchange(operation->reference, nullptr));
     --references_;
@@ -160,35 +195,61 @@ void DnsSdProvider::srd_apple_replay() {
   for (const OperationPtr& operation : operations) {
     if (losses != losses_) break;
     if (operation->request == Request::none || operation->reference) continue;
-    context_.trace("srd_apple_replay_poi", 0, "Replaying poi %p op %u active %d (replayed %u times)\n",
-                   static_cast<void*>(operation.get()), operation->operation, operation->active,
-                   operation->replays);
+    constexpr char kFunction[] = "srd_apple_replay_poi";
+    void* const address = operation.get();
+    const uint32_t now = context_.clock();
+    const bool was_replayed = operation->replays > 0;
+    context_.trace(kFunction, 0, "Replaying poi %p op %u active %d %s (replayed %u times, last time %u %s)\n",
+                   address, operation->operation, int(operation->request), row(operation->request).name,
+                   operation->replays, was_replayed ? now - operation->last_replay : 0,
+                   was_replayed ? "millis ago" : "(never)");
+    context_.trace(kFunction, 5, "replay poi %p op %s active %d\n", address,
+                   operation_name(operation->operation), operation->active);
     ++operation->replays;
+    operation->last_replay = now;
     const DNSServiceErrorType error = issue(*operation);
-    operation->status = error ? RDRET_ERR : RDRET_OK;
     if (error == kDNSServiceErr_NoError) continue;
     complete = false;
-    srd_apple_concheck(error, "srd_apple_replay_poi");
-    record_dns_sd(this, error);
+    srd_apple_concheck(error, kFunction, "4752");
+    if (losses == losses_) operation->replay_error = error;
   }
   srd_apple_conevent(Event::replayed);
+
+  // What is there already is read at once, but strangers who never stop answering don't hold the caller.
+  constexpr int kMostSteps = 100;
   uint32_t wait = 5;
-  while (complete && losses == losses_ && work(wait) == RDRET_OK && wait == 0) {
+  for (int i = 0; complete && i < kMostSteps; ++i) {
+    complete = losses == losses_ && work(wait) == RDRET_OK;
+    if (wait > 0) break;
   }
-  context_.trace(__func__, 0, "replay completed\n");
+  context_.trace(__func__, 0, complete ? "replay successfully finished\n" : "replay completed\n");
+}
+
+/// Tells the callers whose operations the responder has refused to begin again.
+void DnsSdProvider::report_failed_replays() {
+  const auto is_failed = [](const OperationPtr& operation) { return operation->replay_error != 0; };
+  while (true) {
+    const auto found = std::find_if(operations_.begin(), operations_.end(), is_failed);
+    if (found == operations_.end()) return;
+    const OperationPtr operation = *found;
+    close(*operation);
+    fail(*operation, std::exchange(operation->replay_error, kDNSServiceErr_NoError));
+  }
 }
 
 /// Looks what a refused call means. Only a lost responder touches other operations. Says whether to try
 /// again.
-bool DnsSdProvider::srd_apple_concheck(DNSServiceErrorType error, const char* location) {
+bool DnsSdProvider::srd_apple_concheck(DNSServiceErrorType error, const char* location, const char* tag) {
   const bool lost = error == kDNSServiceErr_Unknown;
-  context_.trace(__func__, 0, "*** Got error %d from mdns in %s\n", int(error), location);
+  context_.trace(__func__, 0, "*** Got error %s (%d) from mdns in %s:%s\n", dns_sd_error_name(error).c_str(),
+                 int(error), location, tag);
   if (lost) srd_apple_conevent(Event::lost);
   return lost && retries();
 }
 
 uint32_t DnsSdProvider::srd_applePDErr(DNSServiceErrorType error, const char* call) {
-  context_.trace(__func__, 3, "*** %s returned %d (RD error %d)\n", call, int(error), RDRET_PROVIDER_ERR);
+  context_.trace(__func__, 3, "*** %s returned %s (%d) (RD error %d)\n", call,
+                 dns_sd_error_name(error).c_str(), int(error), RDRET_PROVIDER_ERR);
   record_dns_sd(this, error);
   return RDRET_PROVIDER_ERR;
 }
@@ -220,6 +281,7 @@ uint32_t DnsSdProvider::work(uint32_t& wait) {
     return RDRET_INUSE;
   }
   srd_apple_conevent(Event::tick);
+  report_failed_replays();
 
   // Handlers change the list and close references, so each is looked at again when its turn comes.
   std::vector<pollfd> sockets;
@@ -238,18 +300,32 @@ uint32_t DnsSdProvider::work(uint32_t& wait) {
     return ever_connected_ && !(context_.flags & RD_NO_RECONNECTION) ? RDRET_OK : RDRET_PROVIDER_NOT_FOUND;
   }
   const int ready = ::poll(sockets.data(), sockets.size(), 0);
-  context_.trace(kFunction, 6, "poll of %u sockets returned %d\n", unsigned(sockets.size()), ready);
+  context_.trace(kFunction, 6, "select nfds %d returned %d errno %d\n", int(sockets.size()), ready,
+                 ready < 0 ? errno : 0);
 
   bool processed = false, more_coming = false;
   const uint32_t losses = losses_;
   for (size_t i = 0; ready > 0 && i < sockets.size() && losses == losses_; ++i) {
     Operation& operation = *operations[i];
-    if (sockets[i].revents == 0 || !operation.reference) continue;
+    void* const address = &operation;
+    const int fd = sockets[i].fd;
+    if (sockets[i].revents == 0 || !operation.reference) {
+      context_.trace(kFunction, 6, "POI %p fd %d is not set - skipping\n", address, fd);
+      continue;
+    }
+    context_.trace(kFunction, 6, "POI %p fd %d is set - processing\n", address, fd);
     processed = true;
     process(operation);
-    more_coming |= operation.reply_flags & kDNSServiceFlagsMoreComing;
+    if (!(operation.reply_flags & kDNSServiceFlagsMoreComing)) continue;
+    context_.trace(kFunction, 6, "\"more data coming\" flag is set on POI %p fd %d.\n", address, fd);
+    more_coming = true;
   }
-  wait = srd_apple_cxGetNextTime(wait, more_coming, processed);
+  context_.trace("srd_apple_cxGetNextTime", 6,
+                 "Current: %u \"more data coming\": %s \"results processed\": %s", wait,
+                 more_coming ? "TRUE" : "FALSE", processed ? "TRUE" : "FALSE");
+  const uint32_t current = std::exchange(wait, srd_apple_cxGetNextTime(wait, more_coming, processed));
+  context_.trace("srd_apple_cxGetNextTime", 6, "current poll time: %u milliseconds. next: %u milliseconds.\n",
+                 current, wait);
   context_.trace(kFunction, 6, "setting next call time to %u.\n", wait);
   return RDRET_OK;
 }

@@ -30,33 +30,26 @@ bool is_label(std::string_view text) {
 
 }  // namespace
 
-struct DnsSdProvider::Row {
-  const char* name;
-  const char* call;
-  const char* location;
-  DNSServiceErrorType (*issue)(Operation& operation, uint32_t interface_index);
-};
-
 const DnsSdProvider::Row& DnsSdProvider::row(Request request) {
   static constexpr Row kRows[] = {
-      {"none", "", "", nullptr},
-      {"find_types", "DNSServiceBrowse", "srd_appleFindServiceTypes",
+      {"none", "", "", "", nullptr},
+      {"find_types", "DNSServiceBrowse", "srd_appleFindServiceTypes", "3699",
        [](Operation& operation, uint32_t interface_index) {
          return dns_sd().browse(&operation.reference, 0, interface_index, "_services._dns-sd._udp", nullptr,
                                 srd_appleTCB, &operation);
        }},
-      {"find_services", "DNSServiceBrowse", "srd_appleFindServers",
+      {"find_services", "DNSServiceBrowse", "srd_appleFindServers", "4099",
        [](Operation& operation, uint32_t interface_index) {
          return dns_sd().browse(&operation.reference, 0, interface_index, operation.type.c_str(), nullptr,
                                 srd_appleICB, &operation);
        }},
-      {"resolve_service", "DNSServiceResolve", "srd_appleFindDetails",
+      {"resolve_service", "DNSServiceResolve", "srd_appleFindDetails", "4368",
        [](Operation& operation, uint32_t) {
          const char* domain = operation.domain.empty() ? "local." : operation.domain.c_str();
          return dns_sd().resolve(&operation.reference, 0, 0, operation.service_name.c_str(),
                                  operation.type.c_str(), domain, srd_appleDCB, &operation);
        }},
-      {"register_domains", "DNSServiceRegister", "srd_appleAllReg",
+      {"register_domains", "DNSServiceRegister", "srd_appleAllReg", "3408",
        [](Operation& operation, uint32_t interface_index) {
          return dns_sd().register_service(
              &operation.reference, 0, interface_index, operation.service_name.c_str(), operation.type.c_str(),
@@ -69,6 +62,7 @@ const DnsSdProvider::Row& DnsSdProvider::row(Request request) {
 
 uint32_t DnsSdProvider::validate(Identifier& identifier, uint32_t operation) {
   constexpr char kFunction[] = "srd_apple_cxValidateSi";
+  context_.trace(kFunction, 3, "called\n");
   auto& fields = identifier.fields;
   const auto refuse = [&](uint32_t code, const auto&... parameters) {
     return context_.record_for(this, "RDE", kFunction, code, parameters...);
@@ -85,7 +79,8 @@ uint32_t DnsSdProvider::validate(Identifier& identifier, uint32_t operation) {
   const bool has_protocol = rest.find('.') != std::string_view::npos;
   const std::string type(take_field(rest, '.'));
   const std::string protocol(take_field(rest, '.'));
-  if (!is_label(type) || !(rest.empty() || iequals(rest, "local."))) {
+  const std::string whole = has_protocol ? type + "." + protocol : type;
+  if (!is_label(type) || !(text == whole || (has_protocol && iequals(text, whole + ".local.")))) {
     return refuse(RDRET_APPLE_INV_SERVICE_TYPE, text);
   }
   if (has_protocol && protocol.empty()) return refuse(RDRET_ADDRESS_NO_PROTOCOL);
@@ -93,6 +88,7 @@ uint32_t DnsSdProvider::validate(Identifier& identifier, uint32_t operation) {
     return refuse(RDRET_SERVICE_TYPE_TOO_LONG, type, static_cast<int64_t>(type.size()),
                   static_cast<int64_t>(kLongestType));
   }
+  context_.trace("srd_appleValidateServiceType", 5, "service type: \"%s\"\n", type.c_str());
   fields[RDSIT_SRVTYPE] = type;
   if (has_protocol) fields[RDSIT_NETPROTO] = protocol;
   const char* const supported[] = {"tcp", "udp", nullptr};
@@ -100,19 +96,14 @@ uint32_t DnsSdProvider::validate(Identifier& identifier, uint32_t operation) {
           rd_cxProviderValidateProtocol(context_.handle, fields[RDSIT_NETPROTO]->c_str(), supported)) {
     return error;
   }
+  context_.trace("srd_appleValidateProtocol", 5, "protocol: \"%s\"\n", fields[RDSIT_NETPROTO]->c_str());
   if (operation == RDOP_REGISTER && !fields[RDSIT_PORT]) return refuse(RDRET_ADDRESS_NO_PORT_NUMBER);
   return RDRET_OK;
 }
 
 uint32_t DnsSdProvider::operate(Identifier& identifier, uint32_t operation, Instance& instance) {
   constexpr char kFunction[] = "srd_apple_cxOperate";
-  if (references_ >= kMostReferences) {
-    context_.trace(kFunction, 0,
-                   "ERROR: EXCEEDED MAXCONNECTS - srd_apple client exceeded maximum number of opened DNS-SD "
-                   "connections (%u). Call returns error.\n",
-                   references_);
-    return RDRET_PROVIDER_ERR;
-  }
+  if (!has_room(kFunction)) return RDRET_PROVIDER_ERR;
   const auto object = std::make_shared<Operation>();
   object->provider = this;
   object->identifier.reset(clone(identifier));
@@ -120,8 +111,8 @@ uint32_t DnsSdProvider::operate(Identifier& identifier, uint32_t operation, Inst
   object->operation = operation;
   operations_.push_back(object);
   const uint32_t result = begin(*object);
-  context_.trace(kFunction, 3, "%s called, returning %s\n", operation_name(operation),
-                 rdret_ToString(result));
+  context_.trace(kFunction, 3, "%s called, returning %s, FD %d\n", operation_name(operation),
+                 rdret_ToString(result), object->reference ? dns_sd().socket(object->reference) : -1);
   if (result != RDRET_OK) {
     release(*object);
     return result;
@@ -131,9 +122,23 @@ uint32_t DnsSdProvider::operate(Identifier& identifier, uint32_t operation, Inst
   return RDRET_OK;
 }
 
+bool DnsSdProvider::has_room(const char* location) {
+  if (references_ < kMostReferences) return true;
+  context_.trace(location, 0,
+                 "ERROR: EXCEEDED MAXCONNECTS - srd_apple client exceeded maximum number of opened DNS-SD "
+                 "connections (%u). Call returns error.\n",
+                 references_);
+  return false;
+}
+
 void DnsSdProvider::release(ProviderObject& object) {
+  constexpr char kFunction[] = "srd_apple_poiDestroy";
   auto& operation = static_cast<Operation&>(object);
+  void* const address = &operation;
+  context_.trace(kFunction, 5, "%p called\n", address);
+  if (operation.request != Request::none) context_.trace(kFunction, 5, "stopping operation\n");
   close(operation);
+  context_.trace(kFunction, 6, "really destroying %p\n", address);
   std::erase_if(operations_, [&](const OperationPtr& entry) { return entry.get() == &operation; });
 }
 
@@ -148,6 +153,8 @@ void DnsSdProvider::close(Operation& operation) {
 
 uint32_t DnsSdProvider::originator(const ProviderObject& object, uint32_t& source) const {
   const int32_t index = static_cast<const Operation&>(object).interface_index;
+  context_.trace("srd_apple_poiGetOriginator", 5, "%p called - itfidx=%d\n",
+                 static_cast<const void*>(&object), index);
   source = static_cast<uint32_t>(index);
   return index == -1 ? RDRET_NOTSET : RDRET_OK;
 }
@@ -157,7 +164,11 @@ uint32_t DnsSdProvider::srd_appleMakeRegData(Operation& operation) {
   const Identifier& identifier = *operation.identifier;
   const std::string service_type = identifier.text_or(RDSIT_SRVTYPE, "");
   if (service_type.empty()) return RDRET_NOTSET;
-  operation.type = "_" + service_type + "._" + identifier.text_or(RDSIT_NETPROTO, "tcp");
+  const std::string protocol = identifier.text_or(RDSIT_NETPROTO, "tcp");
+  context_.trace("srd_appleMakeType", 6, "type: \"%s\" protocol \"%s\"\n", service_type.c_str(),
+                 protocol.c_str());
+  operation.type = "_" + service_type + "._" + protocol;
+  context_.trace("srd_appleMakeType", 6, "return string: \"%s\"\n", operation.type.c_str());
   if (operation.operation == RDOP_FIND_SERVERS) return RDRET_OK;
 
   operation.service_name = identifier.text_or(RDSIT_UNIVPART, "");
@@ -172,6 +183,8 @@ uint32_t DnsSdProvider::srd_appleMakeRegData(Operation& operation) {
   const std::string port = identifier.text_or(RDSIT_PORT, "0");
   operation.port = to_number<uint16_t>(port).value_or(0);
   if (operation.operation == RDOP_REGISTER && operation.port == 0) {
+    context_.trace("srd_appleAllReg", 0, "port is zero - returning error %d.\n",
+                   RDRET_ADDRESS_BAD_PORT_NUMBER);
     return context_.record_for(this, "RDE", "srd_appleAllReg", RDRET_ADDRESS_BAD_PORT_NUMBER, port);
   }
 
@@ -179,35 +192,57 @@ uint32_t DnsSdProvider::srd_appleMakeRegData(Operation& operation) {
   const int error =
       dns_sd().construct_full_name(full_name.data(), operation.service_name.c_str(), operation.type.c_str(),
                                    operation.domain.empty() ? "local." : operation.domain.c_str());
-  return error ? srd_applePDErr(error, "DNSServiceConstructFullName") : uint32_t{RDRET_OK};
+  if (error) return srd_applePDErr(error, "DNSServiceConstructFullName");
+  context_.trace(__func__, 6,
+                 "\n    Service name: \"%s\"\n    Type:         \"%s\"\n    Full name:    \"%s\"\n"
+                 "    Domain:       \"%s\"\n    Host:         \"%s\"\n",
+                 operation.service_name.c_str(), operation.type.c_str(), full_name.data(),
+                 operation.domain.c_str(), operation.host.c_str());
+  return RDRET_OK;
 }
 
 uint32_t DnsSdProvider::make_txt_record(Operation& operation) {
+  constexpr char kFunction[] = "srd_appleAddAttr";
+  std::string list;  // for the trace
   for (const Element* element : operation.identifier->attributes->items) {
-    const std::string entry = *element->first + "=" + element->second.value_or("");
-    if (entry.size() > kLongestEntry) {
-      context_.trace("srd_appleAddAttr", 0, "Length %u is larger than maximum (%u).\n",
-                     unsigned(entry.size()), unsigned(kLongestEntry));
-      return context_.record_for(this, "RDE", "srd_appleAddAttr", RDRET_ADDRESS_BAD_ATTRIBUTE,
-                                 *element->first);
+    const std::string &name = *element->first, value = element->second.value_or("");
+    const std::string entry = name + "=" + value;
+    const auto length = static_cast<unsigned>(entry.size());
+    if (length > kLongestEntry) {
+      context_.trace(kFunction, 0, "Length %u (%u + %u + 1) is larger than maximum (%u).\n", length,
+                     unsigned(name.size()), unsigned(value.size()), unsigned(kLongestEntry));
+      return context_.record_for(this, "RDE", kFunction, RDRET_ADDRESS_BAD_ATTRIBUTE, name);
     }
-    operation.txt_record += static_cast<char>(entry.size());
+    operation.txt_record += static_cast<char>(length);
     operation.txt_record += entry;
+    context_.trace(kFunction, 3, "Added attribute length: %u \"%s\"=\"%s\"\n", length, name.c_str(),
+                   value.c_str());
+    list += format(" length: %u attribute: \"%s\"\n", length, entry.c_str());
   }
-  if (operation.txt_record.size() <= UINT16_MAX) return RDRET_OK;
-  return context_.record_for(this, "RDE", "srd_appleAddAttr", RDRET_ADDRESS_BAD_ATTRIBUTE, "");
+  if (operation.txt_record.size() > UINT16_MAX) {
+    return context_.record_for(this, "RDE", kFunction, RDRET_ADDRESS_BAD_ATTRIBUTE, "");
+  }
+  context_.trace("srd_appleTraceRegistration", 5,
+                 "Registering name \"%s\" type \"%s\" domain \"%s\" host \"%s\" port %u\nattributes\n%s\n",
+                 operation.service_name.c_str(), operation.type.c_str(), operation.domain.c_str(),
+                 operation.host.c_str(), operation.port, list.c_str());
+  return RDRET_OK;
 }
 
 /// Withdraws the registration that the identifier names. Its object stays until its own instance ends.
 uint32_t DnsSdProvider::srd_appleUnregister(Operation& operation) {
+  constexpr char kSearch[] = "srd_appleFindExistingPoi";
+  context_.trace(__func__, 3, "called\n");
   const auto found = std::find_if(operations_.begin(), operations_.end(), [&](const OperationPtr& entry) {
     return entry->operation == RDOP_REGISTER && entry->request == Request::publish &&
            matches(*operation.identifier, *entry->identifier, false);
   });
   if (found == operations_.end()) {
+    context_.trace(kSearch, 5, "no match found - setting error to %u.\n", RDRET_ADDRESS_DOES_NOT_EXIST);
     return context_.record_for(this, "RDE", __func__, RDRET_ADDRESS_DOES_NOT_EXIST,
                                operation.identifier->text_or(RDSIT_ORIGURL, ""));
   }
+  context_.trace(kSearch, 5, "match found.\n");
   const OperationPtr registration = *found;
   close(*registration);
   if (registration->active) wait_for_withdrawal();
@@ -216,7 +251,10 @@ uint32_t DnsSdProvider::srd_appleUnregister(Operation& operation) {
 
 uint32_t DnsSdProvider::begin(Operation& operation) {
   const uint32_t kind = operation.operation;
-  if (kind == RDOP_CONFIRM) return RDRET_OK;
+  if (kind == RDOP_CONFIRM) {
+    context_.trace("srd_appleConfirm", 3, "called\n");
+    return RDRET_OK;
+  }
   if (kind == RDOP_FIND_SERVICE_TYPES) return request(operation, Request::find_types);
   if (const uint32_t error = srd_appleMakeRegData(operation)) return error;
   if (kind == RDOP_FIND_SERVERS) return request(operation, Request::find_servers);
@@ -227,14 +265,23 @@ uint32_t DnsSdProvider::begin(Operation& operation) {
 }
 
 uint32_t DnsSdProvider::request(Operation& operation, Request request) {
+  const Row& row = DnsSdProvider::row(request);
+  if (request != Request::publish) context_.trace(row.location, 3, "called\n");
+  if (request == Request::find_servers) {
+    context_.trace(row.location, 5, "Browsing for \"%s\"\n", operation.type.c_str());
+  } else if (request == Request::resolve) {
+    context_.trace(row.location, 6, "\nService: \"%s\"\nType: \"%s\"\nDomain:  \"%s\"\n",
+                   operation.service_name.c_str(), operation.type.c_str(), operation.domain.c_str());
+  }
   while (true) {
     srd_apple_conevent(Event::needed);
     if (last_error_ != kDNSServiceErr_NoError) return RDRET_PROVIDER_NOT_FOUND;
+    if (!has_room(row.location)) return RDRET_PROVIDER_ERR;  // others were begun again meanwhile
     operation.request = request;
     const DNSServiceErrorType error = issue(operation);
     if (error == kDNSServiceErr_NoError) return RDRET_OK;
     operation.request = Request::none;  // so that a new connection doesn't make it too
-    if (!srd_apple_concheck(error, row(request).location)) return srd_applePDErr(error, row(request).call);
+    if (!srd_apple_concheck(error, row.location, row.tag)) return srd_applePDErr(error, row.call);
   }
 }
 
@@ -255,8 +302,10 @@ void DnsSdProvider::process(Operation& operation) {
   operation.reply_flags = 0;
   const DNSServiceErrorType error = dns_sd().process(operation.reference);
   if (error == kDNSServiceErr_NoError) return;
+  context_.trace("srd_apple_cxWork", 6, "POI %p DNSServiceProcessResult %d\n", static_cast<void*>(&operation),
+                 int(error));
   const bool lost = error == kDNSServiceErr_Unknown;
-  const bool again = srd_apple_concheck(error, "srd_apple_cxWork");
+  const bool again = srd_apple_concheck(error, "srd_apple_cxWork", "1227");
   if (lost) {
     if (!again) srd_applePDErr(error, "DNSServiceProcessResult");
     return;

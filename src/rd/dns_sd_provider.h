@@ -41,7 +41,7 @@ class DnsSdProvider : public Provider {
   uint32_t operate(Identifier& identifier, uint32_t operation, Instance& instance) override;
   void release(ProviderObject& object) override;
   uint32_t originator(const ProviderObject& object, uint32_t& source) const override;
-  const char* property(std::string_view name) const override;
+  List& properties() override;
 
  private:
   enum class Link { idle, down, up, replaying };
@@ -49,19 +49,18 @@ class DnsSdProvider : public Provider {
 
   /// What an operation holds open at the responder.
   enum class Request { none, find_types, find_servers, resolve, publish };
-  struct Row;  // how a request is made
 
   struct Operation : ProviderObject {
     DnsSdProvider* provider;
     OwnedIdentifier identifier;  // a copy
     Instance* instance;
     uint32_t operation;
-    uint32_t status = RDRET_INUSE;
     bool active = false;           // a registration that the responder has confirmed
     bool operated = false;         // known to its instance
     int32_t interface_index = -1;  // of the reply that is being handled
     DNSServiceFlags reply_flags = 0;
-    uint32_t replays = 0;
+    uint32_t replays = 0, last_replay = 0;                      // how often, and the tick of the last time
+    DNSServiceErrorType replay_error = kDNSServiceErr_NoError;  // which the caller is still to hear of
 
     Request request = Request::none;
     DNSServiceRef reference = nullptr;
@@ -70,6 +69,14 @@ class DnsSdProvider : public Provider {
   };
   using OperationPtr = std::shared_ptr<Operation>;
 
+  /// How a request is made, and what traces call it.
+  struct Row {
+    const char* name;
+    const char* call;
+    const char* location;
+    const char* tag;
+    DNSServiceErrorType (*issue)(Operation& operation, uint32_t interface_index);
+  };
   static const Row& row(Request request);
 
   // The connection (dns_sd_connection.cpp).
@@ -79,7 +86,7 @@ class DnsSdProvider : public Provider {
   void srd_appleAllClean();
   void srd_apple_replay();
   bool retries() const;
-  bool srd_apple_concheck(DNSServiceErrorType error, const char* location);
+  bool srd_apple_concheck(DNSServiceErrorType error, const char* location, const char* tag);
   uint32_t srd_applePDErr(DNSServiceErrorType error, const char* call);
   void record_dns_sd(Provider* provider, DNSServiceErrorType error);
   void wait_for_withdrawal();
@@ -90,9 +97,11 @@ class DnsSdProvider : public Provider {
   uint32_t srd_appleUnregister(Operation& operation);
   uint32_t begin(Operation& operation);
   uint32_t request(Operation& operation, Request request);
+  bool has_room(const char* location);
   DNSServiceErrorType issue(Operation& operation);
   void close(Operation& operation);
   void process(Operation& operation);
+  void report_failed_replays();
 
   // Replies (dns_sd_replies.cpp).
   static void DNSSD_API srd_appleRCB(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType, const char*,
@@ -104,19 +113,25 @@ class DnsSdProvider : public Provider {
   static void DNSSD_API srd_appleDCB(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType,
                                      const char*, const char*, uint16_t, uint16_t, const unsigned char*,
                                      void*);
-  void srd_appleComplete(Operation& operation, Identifier* found, const char* text, uint32_t status);
+  void srd_appleComplete(const char* location, Operation& operation, Identifier* found, const char* text,
+                         uint32_t status);
   void fail(Operation& operation, DNSServiceErrorType error);
 
   Link link_ = Link::idle;
   Link after_connecting_ = Link::up;
   DNSServiceErrorType last_error_ = kDNSServiceErr_NoError;  // of the connection
   DNSServiceRef connection_ = nullptr;
+  uint32_t next_attempt_ = 0;  // the tick from which work steps may try to connect
   bool ever_connected_ = false;
   bool in_callback_ = false;
   uint32_t references_ = 0;
   uint32_t losses_ = 0;
   std::vector<OperationPtr> operations_;
+  List* properties_ = nullptr;  // made when it is asked for
 };
+
+/// "kDNSServiceErr_BadParam" and the like.
+std::string dns_sd_error_name(DNSServiceErrorType error);
 
 /// When to look for replies again, in milliseconds.
 uint32_t srd_apple_cxGetNextTime(uint32_t current, bool more_coming, bool processed);

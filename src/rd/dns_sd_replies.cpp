@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/text.h"
@@ -12,6 +13,21 @@ namespace {
 
 /// Whether a text can stand in a field of an identifier's text form without ending it.
 bool fits_field(const char* text) { return text && !std::strpbrk(text, ":/^"); }
+
+/// Whether a search may report these. Service types with other characters are escaped, and names have no line
+/// ends. What a stranger publishes against that is passed over, as an error would end the search.
+bool is_proper(const char* name, const char* type, const char* domain) {
+  if (!name || !fits_field(type) || std::strchr(type, '\\') || !fits_field(domain)) return false;
+  return std::none_of(name, name + std::strlen(name),
+                      [](char c) { return (c >= 0 && c < ' ') || c == 0x7f; });
+}
+
+/// How traces show the flags of a reply.
+std::string flag_words(DNSServiceFlags flags) {
+  return std::string(flags & kDNSServiceFlagsMoreComing ? "more" : "") + "," +
+         (flags & kDNSServiceFlagsAdd ? "add" : "") + "," +
+         (flags & kDNSServiceFlagsDefault ? "default" : "");
+}
 
 /// "_http" without its underscore.
 std::string_view without_mark(std::string_view label) {
@@ -44,13 +60,16 @@ void read_txt_record(std::string_view record, Identifier& identifier) {
 
 }  // namespace
 
-void DnsSdProvider::srd_appleComplete(Operation& operation, Identifier* found, const char* text,
-                                      uint32_t status) {
+void DnsSdProvider::srd_appleComplete(const char* location, Operation& operation, Identifier* found,
+                                      const char* text, uint32_t status) {
   // The caller has heard of a registration already when it is made again after a lost connection.
   const bool is_known = operation.active && operation.replays > 0;
-  operation.status = status;
-  context_.trace(__func__, 4, "Calling RD OI completion: poi=%p poistate=%u buf='%s'\n",
-                 static_cast<void*>(&operation), status, text ? text : "");
+  void *const instance = operation.instance->handle, *const address = &operation, *const self = this;
+  void* const identifier = found ? found->handle : nullptr;
+  context_.trace(location, 3, "Calling appleComplete si %p, poi %p cx %p\n", identifier, address, self);
+  context_.trace(__func__, 4,
+                 "Calling RD OI completion: si=%p oi=%p poi=%p poistate=%u buf='%s' cxstate=%u\n", identifier,
+                 instance, address, status, text ? text : "", unsigned(link_));
   struct Calling {
     explicit Calling(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
     ~Calling() { flag = before; }
@@ -63,14 +82,14 @@ void DnsSdProvider::srd_appleComplete(Operation& operation, Identifier* found, c
     result =
         operation.instance->rdoi_Complete(found, operation.operated ? this : nullptr, text, status, is_known);
   }
+  context_.trace(location, 3, "appleComple si %p, poi %p cx %p, rv=%u\n", identifier, address, self, result);
   if (result == RDRET_OK || result == RDRET_INUSE) return;
-  operation.status = result;
-  context_.trace(__func__, 0, "RD OI completion failed with error %u. poi=%p\n", result,
-                 static_cast<void*>(&operation));
+  context_.trace(__func__, 0, "RD OI completion failed with error %u. oi=%p poi=%p\n", result, instance,
+                 address);
 }
 
 void DnsSdProvider::fail(Operation& operation, DNSServiceErrorType error) {
-  srd_appleComplete(operation, nullptr, nullptr, RDRET_PROVIDER_ERR);
+  srd_appleComplete("srd_applePDErr", operation, nullptr, nullptr, RDRET_PROVIDER_ERR);
   record_dns_sd(this, error);
 }
 
@@ -79,18 +98,22 @@ void DnsSdProvider::srd_appleRCB(DNSServiceRef, DNSServiceFlags flags, DNSServic
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
-  if (error != kDNSServiceErr_NoError && error != kDNSServiceErr_NameConflict) {
-    return self.fail(operation, error);
+  uint32_t status = RDRET_PROVIDER_ERR;
+  if (error == kDNSServiceErr_NoError) {
+    self.context_.trace(__func__, 3, "dns_sd Service %s now registered and active\n", shown(name));
+    if (!operation.active) operation.replays = 0;  // the caller hasn't heard of it yet
+    operation.active = true;
+    status = RDRET_OK;
+  } else if (error == kDNSServiceErr_NameConflict) {
+    self.context_.trace(__func__, 3, "dns_sd name conflict on %s\n", shown(name));
+    status = RDRET_ERR;
+  } else {
+    self.context_.trace(__func__, 3, "registration of %s failed with %s-%d (Bonjour error %d)\n", shown(name),
+                        "CLSDNSSD", int(clsdnssdErrorToQuarvex(error)), int(error));
   }
-  const bool conflict = error == kDNSServiceErr_NameConflict;
-  self.context_.trace(
-      __func__, 3,
-      conflict ? "dns_sd name conflict on %s\n" : "dns_sd Service %s now registered and active\n",
-      shown(name));
-  if (!conflict && !operation.active) operation.replays = 0;  // the caller hasn't heard of it yet
-  operation.active |= !conflict;
   const OwnedIdentifier found(clone(*operation.identifier));
-  self.srd_appleComplete(operation, found.get(), nullptr, conflict ? RDRET_ERR : RDRET_OK);
+  self.srd_appleComplete(__func__, operation, found.get(), nullptr, status);
+  if (status == RDRET_PROVIDER_ERR) self.srd_applePDErr(error, "DNSServiceRegister Callback");
 }
 
 void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
@@ -99,38 +122,45 @@ void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
+  self.context_.trace(__func__, 4, "name='%s' type='%s' domain='%s' intfidx=%d flags %s err %d\n",
+                      shown(name), shown(type), shown(domain), int(interface_index),
+                      flag_words(flags).c_str(), int(error));
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
-  if (!name || !fits_field(type) || !fits_field(domain)) return self.fail(operation, kDNSServiceErr_BadParam);
+  if (!is_proper(name, type, domain)) return;
   const FromInterface from(operation.interface_index, interface_index);
   const bool found = flags & kDNSServiceFlagsAdd;
-  self.context_.trace(__func__, 4, "name='%s' type='%s' domain='%s' intfidx=%u %s\n", name, type, domain,
-                      interface_index, found ? "found" : "lost");
 
   // "_kiveo._tcp." is service type "kiveo" and protocol "tcp".
   std::string_view text = without_mark(type);
   if (text.ends_with('.')) text.remove_suffix(1);
   const size_t split = text.rfind("._");
+  self.context_.trace("srd_appleParseMDNSType", 4, "type='%s'\n", type);
   const OwnedIdentifier identifier(clone(*operation.identifier));
   auto& fields = identifier->fields;
   fields[RDSIT_UNIVERSE] = "mdns";
   fields[RDSIT_UNIVPART] = name;
   fields[RDSIT_SRVTYPE] = text.substr(0, split);
   if (split != std::string_view::npos) fields[RDSIT_NETPROTO] = text.substr(split + 2);
+  self.context_.trace("srd_appleParseMDNSType", 4, "service type='%s' protocol='%s'\n",
+                      fields[RDSIT_SRVTYPE]->c_str(), identifier->text_or(RDSIT_NETPROTO, "").c_str());
   fields[RDSIT_DOMAIN] = domain;
   fields[RDSIT_HOST].reset();
   fields[RDSIT_PORT].reset();
   identifier->clear_attributes();
-  self.srd_appleComplete(operation, identifier.get(), found ? "found" : "lost", RDRET_INUSE);
+  self.srd_appleComplete(__func__, operation, identifier.get(), found ? "found" : "lost", RDRET_INUSE);
 }
 
 void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
-                                 DNSServiceErrorType error, const char* name, const char* type, const char*,
-                                 void* argument) {
+                                 DNSServiceErrorType error, const char* name, const char* type,
+                                 const char* domain, void* argument) {
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
+  self.context_.trace(__func__, 4, "state=%s name='%s', type='%s', domain='%s'\n",
+                      flags & kDNSServiceFlagsAdd ? "found" : "lost", shown(name), shown(type),
+                      shown(domain));
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
-  if (!fits_field(name) || !fits_field(type)) return self.fail(operation, kDNSServiceErr_BadParam);
+  if (!is_proper("", name, type)) return;
   const FromInterface from(operation.interface_index, interface_index);
 
   // "_ipp" of "_tcp.local." is service type "ipp" and protocol "tcp.local.".
@@ -143,15 +173,18 @@ void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   for (const uint32_t field : {RDSIT_DOMAIN, RDSIT_HOST, RDSIT_PORT, RDSIT_UNIVPART}) fields[field].reset();
   identifier->clear_attributes();
   const auto text = to_text(*identifier);
-  self.srd_appleComplete(operation, nullptr, text ? text->c_str() : nullptr, RDRET_INUSE);
+  self.context_.trace(__func__, 6, "new address: \"%s\"\n", text ? text->c_str() : "");
+  self.srd_appleComplete(__func__, operation, nullptr, text ? text->c_str() : nullptr, RDRET_INUSE);
 }
 
 void DnsSdProvider::srd_appleDCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
-                                 DNSServiceErrorType error, const char*, const char* host, uint16_t port,
-                                 uint16_t txt_length, const unsigned char* txt_record, void* argument) {
+                                 DNSServiceErrorType error, const char* full_name, const char* host,
+                                 uint16_t port, uint16_t txt_length, const unsigned char* txt_record,
+                                 void* argument) {
   Operation& operation = *static_cast<Operation*>(argument);
   DnsSdProvider& self = *operation.provider;
   operation.reply_flags = flags;
+  self.context_.trace(__func__, 4, "fullname='%s' flags %s\n", shown(full_name), flag_words(flags).c_str());
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
   if (!fits_field(host)) return self.fail(operation, kDNSServiceErr_BadParam);
   const FromInterface from(operation.interface_index, interface_index);
@@ -165,7 +198,7 @@ void DnsSdProvider::srd_appleDCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   fields[RDSIT_PORT] = std::to_string(ntohs(port));
   identifier->clear_attributes();
   if (txt_record) read_txt_record({reinterpret_cast<const char*>(txt_record), txt_length}, *identifier);
-  self.srd_appleComplete(operation, identifier.get(), nullptr, RDRET_OK);
+  self.srd_appleComplete(__func__, operation, identifier.get(), nullptr, RDRET_OK);
 }
 
 }  // namespace qvx::rd

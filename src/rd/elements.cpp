@@ -8,7 +8,19 @@ namespace {
 
 constexpr std::array kTypes = {"Invalid RDLET type", "PTR", "STR", "OCT", "NVSTR", "NVOCT", "NVPTR"};
 
+rdle* neighbour(const Element& element, bool next) {
+  if (!element.list) return nullptr;
+  const auto& items = element.list->items;
+  if (next) {
+    const auto place = std::next(element.place);
+    return place == items.end() ? nullptr : (*place)->handle;
+  }
+  return element.place == items.begin() ? nullptr : (*std::prev(element.place))->handle;
+}
+
 }  // namespace
+
+const char* type_name(uint32_t element_type) { return kTypes[element_type]; }
 
 Element& add_element(Context& context, Element prototype, List* list) {
   const auto element = std::make_shared<Element>(std::move(prototype));
@@ -17,8 +29,9 @@ Element& add_element(Context& context, Element prototype, List* list) {
   element->change = {};
   element->place_in_all = context.elements->items.insert(context.elements->items.end(), element.get());
   element->handle = HandleTable<rdle, Element>::only().add(element);
+  context.trace("rdle_Create", 4, "new le %p (leq %p, uq %p)\n", static_cast<void*>(element->handle),
+                static_cast<void*>(&element->place_in_all), static_cast<void*>(&element->place));
   if (list) append(*list, *element);
-  context.trace("rdle_Create", 4, "new le %p\n", static_cast<void*>(element->handle));
   return *element;
 }
 
@@ -36,8 +49,8 @@ uint32_t show(Element& element) {
   }
   constexpr char kFunction[] = "rdle_Show";
   const char* const first = shown(element.name());
-  context.trace(kFunction, 6, "    le %p type %s data: \n", static_cast<void*>(element.handle),
-                kTypes[element.type]);
+  context.trace(kFunction, 6, "    le %p p %p n %p data: ", static_cast<void*>(element.handle),
+                static_cast<void*>(neighbour(element, false)), static_cast<void*>(neighbour(element, true)));
   switch (element.type) {
     case RDLET_PTR:
       context.trace(kFunction, 6, "PTR %p\n", element.pointer);
@@ -115,16 +128,6 @@ uint32_t copy_octets(Element& element, const char* function, const std::optional
   if (needed > 0) std::memcpy(buffer, bytes->data(), needed);
   *length = static_cast<uint32_t>(needed);
   return RDRET_OK;
-}
-
-rdle* neighbour(const Element& element, bool next) {
-  if (!element.list) return nullptr;
-  const auto& items = element.list->items;
-  if (next) {
-    const auto place = std::next(element.place);
-    return place == items.end() ? nullptr : (*place)->handle;
-  }
-  return element.place == items.begin() ? nullptr : (*std::prev(element.place))->handle;
 }
 
 }  // namespace
@@ -301,6 +304,8 @@ uint32_t rdle_Clone(rdle* handle, rdle** clone) {
     return uint32_t{RDRET_OK};
   });
 }
+
+void rdle_check(rdle* handle) { look_up<Element>(handle); }
 
 uint32_t rdle_Show(rdle* handle) {
   return with<Element>(handle, [](Element& element) { return show(element); });

@@ -42,6 +42,13 @@ uint32_t rdp_Format(void*, rdl*, rdle* handle) {
 
 }  // namespace qvx::rd
 
+uint32_t rdle_Format(void*, rdl*, rdle* handle) {
+  const auto element = look_up<Element>(handle);
+  element->context->trace(__func__, 0, "    le %p type %s, in '%s'\n", static_cast<void*>(handle),
+                          type_name(element->type), element->list ? element->list->name.c_str() : "no list");
+  return RDRET_OK;
+}
+
 uint32_t rdle_FmtListElem(void*, rdl*, rdle* handle) {
   const auto element = look_up<Element>(handle);
   const auto list = look_up<List>(static_cast<rdl*>(element->pointer));
@@ -52,12 +59,22 @@ uint32_t rdle_FmtListElem(void*, rdl*, rdle* handle) {
 
 uint32_t rdle_FmtAttrs(void*, rdl*, rdle* handle) {
   const auto element = look_up<Element>(handle);
-  if (element->type != RDLET_NVSTR && element->type != RDLET_NVOCT) {
-    return element->context->record(__func__, RDRET_BADTYPE, int64_t{element->type});
+  Context& context = *element->context;
+  const auto& value = element->second;
+  switch (element->type) {
+    case RDLET_NVSTR:
+      context.trace(__func__, 6, "  '%s' = '%s'\n", shown(element->name()),
+                    shown(value ? value->c_str() : nullptr));
+      return RDRET_OK;
+    case RDLET_NVOCT:
+    case RDLET_NVPTR:
+      context.trace(__func__, 6, "  '%p' = '%p'\n", static_cast<const void*>(element->name()),
+                    value ? static_cast<const void*>(value->data()) : element->pointer);
+      return RDRET_OK;
   }
-  element->context->trace(__func__, 6, "  '%s' = '%s'\n", shown(element->name()),
-                          shown(element->second ? element->second->c_str() : nullptr));
-  return RDRET_OK;
+  context.record(__func__, RDRET_BADTYPE, int64_t{element->type});
+  context.trace(__func__, 6, "  ** Bad Attr type %u ** ", element->type);
+  return RDRET_BADTYPE;
 }
 
 uint32_t rdsi_Format(rdsi* identifier, void*, rdle* element) {

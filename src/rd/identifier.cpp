@@ -123,6 +123,7 @@ Identifier* make_identifier(Context& context) {
   identifier->handle = HandleTable<rdsi, Identifier>::only().add(identifier);
   identifier->own = &add_element(context, {.type = RDLET_PTR, .user = 0, .pointer = identifier->handle},
                                  context.identifiers);
+  context.trace("rdsi_Create", 4, "%p OK\n", static_cast<void*>(identifier->handle));
   return identifier.get();
 }
 
@@ -176,12 +177,18 @@ uint32_t attributes_size(const Identifier& identifier) {
 using namespace qvx;
 using namespace qvx::rd;
 
-uint32_t rd_cxCreateSI(rd_cx* handle, rdsi** identifier) {
-  return entry(handle, 66, true, "", [&](Context& context) {
+uint32_t rdsi_Create(rd_cx* handle, rdsi** identifier) {
+  return with<Context>(handle, [&](Context& context) {
     *identifier = make_identifier(context)->handle;
     return uint32_t{RDRET_OK};
   });
 }
+
+uint32_t rd_cxCreateSI(rd_cx* handle, rdsi** identifier) {
+  return entry(handle, 66, true, "", [&](Context&) { return rdsi_Create(handle, identifier); });
+}
+
+void rdsi_check(rdsi* handle) { look_up<Identifier>(handle); }
 
 uint32_t rdsi_Destroy(rdsi* handle) {
   if (!handle) return RDRET_OK;
@@ -209,8 +216,10 @@ uint32_t rdsi_Set(rdsi* handle, uint32_t field, const char* value) {
 }
 
 uint32_t rdsi_SetNumber(rdsi* handle, uint32_t field, uint32_t number) {
-  return with<Identifier>(
-      handle, [&](Identifier& identifier) { return identifier.set(field, std::to_string(number)); });
+  return with<Identifier>(handle, [&](Identifier& identifier) {
+    identifier.context->trace("rdsi_SetNumber", 4, "value: %u.\n", number);
+    return identifier.set(field, std::to_string(number));
+  });
 }
 
 uint32_t rdsi_SetNLSTag(rdsi* handle, rd_cx*, uint32_t field, const rdtext* value) {
@@ -221,10 +230,14 @@ uint32_t rdsi_SetNLSTag(rdsi* handle, rd_cx*, uint32_t field, const rdtext* valu
 }
 
 uint32_t rdsi_Get(rdsi* handle, uint32_t field, uint32_t required, char** value) {
+  return rdsi_GetFieldByTag(handle, field, required, 1, value);
+}
+
+uint32_t rdsi_GetFieldByTag(rdsi* handle, uint32_t field, uint32_t required, uint32_t copy, char** value) {
   return with<Identifier>(handle, [&](Identifier& identifier) {
     const std::string* text;
     const uint32_t result = get(identifier, field, required, &text);
-    *value = text ? identifier.context->copy(*text) : nullptr;
+    *value = !text ? nullptr : copy ? identifier.context->copy(*text) : const_cast<char*>(text->c_str());
     return result;
   });
 }
@@ -233,7 +246,11 @@ uint32_t rdsi_GetLen(rdsi* handle, uint32_t field, uint32_t* length) {
   return with<Identifier>(handle, [&](Identifier& identifier) {
     const std::string* text;
     const uint32_t result = get(identifier, field, 1, &text);
-    if (text) *length = static_cast<uint32_t>(text->size());
+    if (text) {
+      *length = static_cast<uint32_t>(text->size());
+    } else {
+      identifier.context->trace("rdsi_GetLen", 4, "length retrieval failed with error %u.\n", result);
+    }
     return result;
   });
 }
@@ -244,7 +261,10 @@ uint32_t rdsi_GetBoolean(rdsi* handle, uint32_t field, uint32_t required, uint32
     const uint32_t result = get(identifier, field, required, &text);
     if (result != RDRET_OK) return result;
     const auto boolean = text ? to_boolean(*text) : false;
-    if (!boolean) return RDRET_BADPARAM;
+    if (!boolean) {
+      identifier.context->clear_errors();
+      return RDRET_BADPARAM;
+    }
     *value = *boolean;
     return RDRET_OK;
   });
@@ -384,6 +404,8 @@ uint32_t rdsi_ValidateUniverse(rdsi* handle, rdp* provider) {
     const auto& universe = identifier.fields[RDSIT_UNIVERSE];
     const auto server = HandleTable<rdp, Provider>::only().find(provider);
     if (!universe || (server && server->serves(*universe))) return RDRET_OK;
-    return identifier.context->record("rdsi_ValidateUniverse", RDRET_BADUNIV, *universe);
+    identifier.context->record("rdsi_ValidateUniverse", RDRET_BADUNIV, *universe);
+    identifier.context->trace("rdsi_ValidateUniverse", 4, "validation failed.\n");
+    return RDRET_BADUNIV;
   });
 }

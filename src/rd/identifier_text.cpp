@@ -70,6 +70,7 @@ uint32_t Parser::rdsipParseAddress() {
   if (colon == 0) return refuse("rdsipGetUniverse", RDRET_NO_UNIVERSE_SPECIFIED);
   if (colon == std::string_view::npos) return refuse(__func__, RDRET_ADDRESS_INVALID);
   parts_[RDSIT_UNIVERSE] = rest_.substr(0, colon);
+  context_.trace("rdsipGetUniverse", 4, "Found universe \"%s\"\n", parts_[RDSIT_UNIVERSE]->c_str());
   rest_.remove_prefix(colon + 1);
   skip(rest_, "service:");
   if (rest_.empty()) return refuse(__func__, RDRET_ADDRESS_INVALID);
@@ -95,8 +96,12 @@ uint32_t Parser::rdsipGetProtocolAndDomain() {
     const std::string protocol = take_until(rest_, ".^:");
     if (protocol.empty()) return refuse(kFunction, RDRET_ADDRESS_BAD_PROTOCOL, start, "");
     parts_[RDSIT_NETPROTO] = protocol;
-    if (rest_.empty() || skip(rest_, kSeparator)) return RDRET_OK;
-    if (!skip(rest_, ".")) return refuse(kFunction, RDRET_ADDRESS_BAD_PROTOCOL, rest(), "");
+    const bool domain_follows = rest_.starts_with('.');
+    const bool ends = rest_.empty() || skip(rest_, kSeparator);
+    if (!ends && !skip(rest_, ".")) return refuse(kFunction, RDRET_ADDRESS_BAD_PROTOCOL, rest(), "");
+    context_.trace(kFunction, 6, "protocol \"%s\", rest \"%s\" Domain follows: \"%s\"\n", protocol.c_str(),
+                   rest().c_str(), domain_follows ? "TRUE" : "FALSE");
+    if (ends) return RDRET_OK;
   }
   if (rest_.empty()) return refuse(__func__, RDRET_ADDRESS_NO_DOMAIN);
   const std::string domain = take_until(rest_, ":");
@@ -137,6 +142,8 @@ uint32_t Parser::rdsipGetAttribute() {
   const std::string_view value = take_escaped(rest_, ",/^", ",/=");
   if (rest_.starts_with('^')) return refuse(__func__, RDRET_ADDRESS_BAD_ATTRIBUTE, start);
   if (name.empty()) return refuse(__func__, RDRET_ADDRESS_ATTRIBUTE_NO_NAME);
+  context_.trace(__func__, 6, "attribute \"%.*s\", value \"%.*s\" rest \"%.*s\"\n", int(name.size()),
+                 name.data(), int(value.size()), value.data(), int(rest_.size()), rest_.data());
   identifier_.set_attribute(decode(name), decode(value), 0);
   return RDRET_OK;
 }
@@ -189,8 +196,12 @@ std::optional<std::string> to_text(const Identifier& identifier) {
 using namespace qvx;
 using namespace qvx::rd;
 
-uint32_t rd_cxStringToSi(rd_cx* handle, uint32_t, const char* text, rdsi** out) {
-  return entry(handle, 66, true, text, [&](Context& context) {
+uint32_t rd_cxStringToSi(rd_cx* handle, uint32_t option, const char* text, rdsi** out) {
+  return entry(handle, 66, true, text, [&](Context&) { return rdsi_StringToSi(handle, option, text, out); });
+}
+
+uint32_t rdsi_StringToSi(rd_cx* handle, uint32_t, const char* text, rdsi** out) {
+  return with<Context>(handle, [&](Context& context) {
     constexpr char kFunction[] = "rdsi_StringToSi";
     context.trace(kFunction, 4, "%s\n", text);
     Identifier& identifier = *make_identifier(context);
@@ -204,6 +215,8 @@ uint32_t rd_cxStringToSi(rd_cx* handle, uint32_t, const char* text, rdsi** out) 
     }
     if (result != RDRET_OK) {
       context.trace(kFunction, 4, "creation failed with error %s-%05u.\n", "RDE", result);
+    } else if (context.trace_level() >= 6) {
+      rdsi_Show(identifier.handle);
     }
     return result;
   });
@@ -212,15 +225,23 @@ uint32_t rd_cxStringToSi(rd_cx* handle, uint32_t, const char* text, rdsi** out) 
 uint32_t rd_cxAssembleSi(rd_cx* handle, const rdtext* universe, const rdtext* service_type,
                          const rdtext* protocol, const rdtext* domain, const rdtext* host, uint32_t port,
                          const rdattribute* const* attributes, const rdtext* universe_part, rdsi** out) {
-  return entry(handle, 65, true, nullptr, [&](Context& context) -> uint32_t {
-    constexpr char kFunction[] = "rdsi_AssembleSi";
-    const auto is_given = [](const rdtext* text) { return text && text->text && text->length > 0; };
-    if (!is_given(universe)) return context.record(kFunction, RDRET_NO_UNIVERSE_SPECIFIED);
-    if (!is_given(service_type)) return context.record(kFunction, RDRET_ADDRESS_NO_SERVICE_TYPE);
+  return entry(handle, 65, true, nullptr, [&](Context&) {
+    return rdsi_AssembleSi(handle, universe, service_type, protocol, domain, host, port, attributes,
+                           universe_part, out);
+  });
+}
+
+uint32_t rdsi_AssembleSi(rd_cx* handle, const rdtext* universe, const rdtext* service_type,
+                         const rdtext* protocol, const rdtext* domain, const rdtext* host, uint32_t port,
+                         const rdattribute* const* attributes, const rdtext* universe_part, rdsi** out) {
+  const auto is_given = [](const rdtext* text) { return text && text->text && text->length > 0; };
+  const auto assemble = [&](Context& context) -> uint32_t {
+    if (!is_given(universe)) return context.record("rdsi_AssembleSi", RDRET_NO_UNIVERSE_SPECIFIED);
+    if (!is_given(service_type)) return context.record("rdsi_AssembleSi", RDRET_ADDRESS_NO_SERVICE_TYPE);
     Provider* provider;
     const std::string name(universe->text, universe->length);
     if (const uint32_t error = rdp_FindProvider(context, name, &provider)) {
-      return context.record(kFunction, error, name);
+      return context.record("rdsi_AssembleSi", error, name);
     }
     Identifier& identifier = *make_identifier(context);
     *out = identifier.handle;
@@ -232,14 +253,24 @@ uint32_t rd_cxAssembleSi(rd_cx* handle, const rdtext* universe, const rdtext* se
       if (!is_given(text)) continue;
       if (const uint32_t error = identifier.set(field, std::string(text->text, text->length))) return error;
     }
-    if (port != 0) identifier.set(RDSIT_PORT, std::to_string(port));
+    if (port != 0) {
+      context.trace("rdsi_AssembleSi", 4, "port number: %u.\n", port);
+      rdsi_SetNumber(identifier.handle, RDSIT_PORT, port);
+    }
     for (; attributes && *attributes; ++attributes) {
       const auto& [attribute, value] = **attributes;
-      if (!is_given(&attribute)) return context.record(kFunction, RDRET_ADDRESS_ATTRIBUTE_NO_NAME);
+      if (!is_given(&attribute)) return context.record("rdsi_AssembleSi", RDRET_ADDRESS_ATTRIBUTE_NO_NAME);
       identifier.set_attribute(decode({attribute.text, attribute.length}),
                                is_given(&value) ? decode({value.text, value.length}) : "", 0);
     }
     return identifier.set(RDSIT_ORIGURL, to_text(identifier));
+  };
+  return with<Context>(handle, [&](Context& context) {
+    const uint32_t result = assemble(context);
+    if (result != RDRET_OK) {
+      context.trace("rdsi_AssembleSi", 4, "creation failed with error %u.\n", result);
+    }
+    return result;
   });
 }
 
@@ -256,6 +287,10 @@ uint32_t rdsi_ToNsConnectString(rdsi* handle, char** out) {
     const auto& fields = identifier.fields;
     *out = nullptr;
     if (!fields[RDSIT_HOST] || !fields[RDSIT_PORT] || !fields[RDSIT_UNIVPART]) return RDRET_NOTSET;
+    // Names come from the network; none may end its part and begin others.
+    for (const uint32_t field : {RDSIT_HOST, RDSIT_UNIVPART}) {
+      if (fields[field]->find_first_of("()=") != std::string::npos) return RDRET_ADDRESS_INVALID;
+    }
     *out = identifier.context->copy("(protocol=tcp host=" + *fields[RDSIT_HOST] + " port=" +
                                     *fields[RDSIT_PORT] + " service=" + *fields[RDSIT_UNIVPART] + " )");
     return RDRET_OK;

@@ -7,27 +7,34 @@ namespace {
 
 using Instances = HandleTable<rdoi, Instance>;
 
-constexpr const char* kOperations[] = {"RDOP_INV",           "REGISTER",     "UNREGISTER",  "CONFIRM",
-                                       "FIND_SERVICE_TYPES", "FIND_SERVERS", "FIND_DETAILS"};
+constexpr const char* kOperations[] = {
+    "RDOP_INV",           "REGISTER",     "UNREGISTER",   "CONFIRM",
+    "FIND_SERVICE_TYPES", "FIND_SERVERS", "FIND_DETAILS", "added a RDOP code in rd but not in rdop_decode"};
 
-std::shared_ptr<Instance> rdoi_Create(Context& context, uint32_t operation, rdsi* identifier,
-                                      rdoi_callback callback, void* user) {
+bool is_operation(uint32_t operation) { return operation >= RDOP_REGISTER && operation <= RDOP_FIND_DETAILS; }
+
+/// Null when there is no identifier or no such operation, which is recorded.
+std::shared_ptr<Instance> make_instance(Context& context, uint32_t operation, rdsi* identifier,
+                                        rdoi_callback callback, void* user) {
+  constexpr char kFunction[] = "rdoi_Create";
+  std::shared_ptr<Instance> instance;
   if (!identifier) {
-    context.record(__func__, RDRET_BAD_SERVICE_INSTANCE);
-    return nullptr;
+    context.record(kFunction, RDRET_BAD_SERVICE_INSTANCE);
+  } else if (!is_operation(operation)) {
+    context.record(kFunction, RDRET_INVALID_OPERATION, int64_t{operation});
+  } else {
+    instance.reset(new Instance{&context, identifier, callback, user, operation});
+    instance->handle = Instances::only().add(instance);
+    instance->own =
+        &add_element(context, {.type = RDLET_PTR, .user = 2, .pointer = instance->handle}, context.instances);
   }
-  const std::shared_ptr<Instance> instance(new Instance{&context, identifier, callback, user, operation});
-  instance->handle = Instances::only().add(instance);
-  instance->own =
-      &add_element(context, {.type = RDLET_PTR, .user = 2, .pointer = instance->handle}, context.instances);
-  context.trace(__func__, 5, "%p\n", static_cast<void*>(instance->handle));
+  context.trace(kFunction, 5, "%p\n", static_cast<void*>(instance ? instance->handle : nullptr));
   return instance;
 }
 
 void destroy(Instance& instance) {
   Context& context = *instance.context;
   context.trace("rdoi_Destroy", 5, "%p\n", static_cast<void*>(instance.handle));
-  const std::shared_ptr<Instance> living = Instances::only().remove(instance.handle);
   Errors errors = context.take_errors();
   while (!instance.parts.empty()) {
     const Instance::Part part = instance.parts.front();
@@ -37,22 +44,20 @@ void destroy(Instance& instance) {
   remove(*instance.own);
   destroy(*instance.own);
   context.put_back(std::move(errors));
+  Instances::only().remove(instance.handle);
 }
 
 uint32_t start(rd_cx* handle, rdsi* identifier, uint32_t operation, rdoi_callback callback, void* user,
                rdoi** out) {
   return entry(handle, 0, true, nullptr, [&](Context& context) -> uint32_t {
+    constexpr char kFunction[] = "rd_ProcessOperationRetval";
     *out = nullptr;
-    if (operation < RDOP_REGISTER || operation > RDOP_FIND_DETAILS) {
-      context.stop("rd_ProcessOperationRetval", "Invalid operation type: %u\n", operation);
-    }
-    const auto instance = rdoi_Create(context, operation, identifier, callback, user);
+    const auto instance = make_instance(context, operation, identifier, callback, user);
     uint32_t result = RDRET_ERR;
     std::string text = "[any]";
     if (instance) {
       const auto asked = look_up<Identifier>(identifier);
       text = asked->text_or(RDSIT_ORIGURL, "[any]");
-      context.trace("rd_cxFind", 3, "Operation: %s\n", operation_name(operation));
       result = rdp_Operate(context, *asked, operation, *instance);
       if (result == RDRET_OK) {
         *out = instance->handle;
@@ -60,7 +65,7 @@ uint32_t start(rd_cx* handle, rdsi* identifier, uint32_t operation, rdoi_callbac
       }
       destroy(*instance);
     }
-    constexpr char kFunction[] = "rd_ProcessOperationRetval";
+    if (!is_operation(operation)) context.stop(kFunction, "Invalid operation type: %u\n", operation);
     clskThrRecordCode("ruvo", "RDE", kFunction, kFunction, 55 + operation, 1, CLSK_ZSTR, text.c_str());
     return result;
   });
@@ -77,15 +82,18 @@ void forget_instance(Element& element) { destroy(*look_up<Instance>(static_cast<
 void Instance::rdoi_SetOperated(Provider& provider, std::shared_ptr<ProviderObject> object) {
   parts.push_back({&provider, std::move(object), RDRET_INUSE});
   operated_time = context->clock();
+  context->trace("rdoi_Operated", 5, "%u\n", operated_time);
 }
 
 void Instance::rdoi_SetWorked() {
   if (first_work_time == 0) first_work_time = context->clock();
+  context->trace("rdoi_Worked", 5, "%u\n", first_work_time);
 }
 
 uint32_t Instance::rdoi_Complete(Identifier* found, const Provider* provider, const char* text,
                                  uint32_t new_state, bool no_callback) {
   context->clear_errors();
+  context->trace("rdoi_Complete", 5, "called\n");
   const uint32_t old_state = state;
   completed = true;
   last_callback_time = context->clock();
@@ -128,12 +136,16 @@ using namespace qvx::rd;
 
 uint32_t rd_cxRegister(rd_cx* context, rdsi* identifier, uint32_t operation, rdoi_callback callback,
                        void* user, rdoi** instance) {
+  look_up<Context>(context)->trace(__func__, 6, "  Op: %u\n", operation);
   return start(context, identifier, operation, callback, user, instance);
 }
 
 uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback, void* user,
                    rdoi** instance) {
-  look_up<Identifier>(identifier);
+  const auto living = look_up<Context>(context);
+  rdsi_check(identifier);
+  living->trace(__func__, 3, "Operation: %s\n", operation_name(operation));
+  if (living->trace_level() >= 6) rdsi_Show(identifier);
   return start(context, identifier, operation, callback, user, instance);
 }
 
@@ -152,6 +164,27 @@ uint32_t rdoi_Destroy(rdoi* handle) {
     }
     destroy(instance);
     return RDRET_OK;
+  });
+}
+
+rdoi* rdoi_Create(rd_cx* handle, uint32_t operation, rdsi* identifier, rdoi_callback callback, void* user) {
+  return with<Context>(handle, [&](Context& context) {
+    const auto instance = make_instance(context, operation, identifier, callback, user);
+    return instance ? instance->handle : nullptr;
+  });
+}
+
+uint32_t rdoi_SetWorked(rdoi* handle, uint32_t) {
+  look_up<Instance>(handle)->rdoi_SetWorked();
+  return RDRET_OK;
+}
+
+uint32_t rdoi_Complete(rdoi* handle, rdsi* found, rdp* provider, const char* text, uint32_t new_state,
+                       uint32_t no_callback) {
+  return with<Instance>(handle, [&](Instance& instance) {
+    const auto result = found ? look_up<Identifier>(found) : nullptr;
+    const auto reporter = HandleTable<rdp, Provider>::only().find(provider);
+    return instance.rdoi_Complete(result.get(), reporter.get(), text, new_state, no_callback);
   });
 }
 
@@ -214,25 +247,35 @@ uint32_t rdoi_IsExpired(rdoi* handle, uint32_t* expired) {
 
 uint32_t rdoi_ServerFound(rdoi* handle) {
   return with<Instance>(handle, [](Instance& instance) -> uint32_t {
-    if (instance.completed) return RDRET_OK;
-    return instance.context->record("rdoi_ServerFound", RDRET_NO_SERVER_FOUND);
+    constexpr char kFunction[] = "rdoi_ServerFound";
+    Context& context = *instance.context;
+    context.trace(kFunction, 6, "completion flag: %u.\n", instance.completed);
+    if (instance.completed) {
+      context.trace(kFunction, 6, "server was found.\n");
+      return RDRET_OK;
+    }
+    context.trace(kFunction, 6, "server was not found - returning %s-%d\n", "RDE", RDRET_NO_SERVER_FOUND);
+    return context.record(kFunction, RDRET_NO_SERVER_FOUND);
   });
 }
 
 uint32_t rdoi_GetSourceId(rdoi* handle, uint32_t* source) {
   if (!handle || !source) return RDRET_OK;
   *source = 0xFFFFFFFF;
-  return with<Instance>(handle, [&](Instance& instance) -> uint32_t {
+  return with<Instance>(handle, [&](Instance& instance) {
+    constexpr char kFunction[] = "rdoi_GetSourceId";
+    void* const address = handle;
+    uint32_t result = RDRET_NOTSET;
     if (!instance.in_callback) {
-      instance.context->error_line("rdoi_GetSourceId", " ** No source outside callback ** OI %p\n",
-                                   static_cast<void*>(handle));
-      return RDRET_NOTSET;
+      instance.context->error_line(kFunction, " ** No source outside callback ** OI %p\n", address);
+    } else {
+      for (size_t i = 0; i < instance.parts.size() && result == RDRET_NOTSET; ++i) {
+        result = instance.parts[i].provider->originator(*instance.parts[i].object, *source);
+      }
     }
-    for (const Instance::Part& part : instance.parts) {
-      const uint32_t result = part.provider->originator(*part.object, *source);
-      if (result != RDRET_NOTSET) return result;
-    }
-    return RDRET_NOTSET;
+    instance.context->trace(kFunction, 5, "rd OI: %p rv=%s origin=%u\n", address, rdret_ToString(result),
+                            *source);
+    return result;
   });
 }
 
@@ -241,5 +284,10 @@ uint32_t rdoi_Show(rdoi* handle) {
   instance->context->trace(__func__, 6, "\nrd OI: %p op=%s state=%s incb=%s\n", static_cast<void*>(handle),
                            operation_name(instance->operation), rdret_ToString(instance->state),
                            instance->in_callback ? "yes" : "no");
+  instance->context->trace(__func__, 6, "Showing provider POIs...\n");
+  for (const Instance::Part& part : instance->parts) {
+    instance->context->trace(__func__, 6, "    %s: %p %s\n", part.provider->name(),
+                             static_cast<void*>(part.object.get()), rdret_ToString(part.state));
+  }
   return RDRET_OK;
 }

@@ -11,12 +11,26 @@ std::optional<std::string> text_of(const char* text) {
 }
 
 List* make_list(Context& context, const std::string& name, rdl_function formatter, void* argument) {
+  constexpr char kFunction[] = "rdl_Create";
   const std::shared_ptr<List> list(new List{&context, name, formatter, argument});
   list->handle = Lists::only().add(list);
-  if (context.lists) {
-    list->own = &add_element(context, {.type = RDLET_PTR, .user = 0, .pointer = list->handle}, context.lists);
-    context.trace("rdl_Create", 5, "new %p '%s'\n", static_cast<void*>(list->handle), name.c_str());
+  void* const address = list->handle;
+  context.trace(kFunction, 5, "new %p '%s'\n", address, name.c_str());
+  list->own = &add_element(context, {.type = RDLET_PTR, .user = 0, .pointer = address}, context.lists);
+  context.trace(kFunction, 5, "'%s' %p OK\n", name.c_str(), address);
+  show(*context.lists);
+  return list.get();
+}
+
+List* make_unlisted(Context& context, const std::string& name, rdl_function formatter, void* argument,
+                    rdl* storage) {
+  const std::shared_ptr<List> list(new List{&context, name, formatter, argument, storage});
+  if (storage) {
+    Lists::only().add_at(storage, list);
+  } else {
+    list->handle = Lists::only().add(list);
   }
+  context.unlisted.push_back(list.get());
   return list.get();
 }
 
@@ -28,12 +42,21 @@ void destroy(List& list) {
   };
   while (!list.items.empty()) destroy_element(*list.items.front());
   if (list.own) destroy_element(*list.own);
+  std::erase(list.context->unlisted, &list);
   Lists::only().remove(list.handle);
 }
 
 void append(List& list, Element& element) {
+  constexpr char kFunction[] = "rdl_Append";
+  Context& context = *list.context;
+  void* const address = element.handle;
+  context.trace(kFunction, 6, "entry, le %p\n", address);
+  show(element);
   element.place = list.items.insert(list.items.end(), &element);
   element.list = &list;
+  context.trace(kFunction, 6, "Appended le %p (%s) to %s\n", address,
+                element.type == RDLET_STR ? shown(element.name()) : "", list.name.c_str());
+  show(element);
 }
 
 void remove(Element& element) {
@@ -69,20 +92,30 @@ uint32_t rd_cxCreateList(rd_cx* handle, const char* name, rdl** list, rdl_functi
                [&](Context&) { return rdl_Create(handle, name, list, formatter, argument); });
 }
 
-uint32_t rdl_Destroy(rdl* handle) {
+uint32_t rdl_Init(rdl* storage, const char* name, rd_cx* handle, rdl_function formatter, void* argument) {
+  return with<Context>(handle, [&](Context& context) {
+    if (const auto forgotten = Lists::only().find(storage)) destroy(*forgotten);
+    make_unlisted(context, name ? name : "", formatter, argument, storage);
+    return uint32_t{RDRET_OK};
+  });
+}
+
+uint32_t rdl_Destroy(rdl* handle) { return rdl_DestroyContents(handle); }
+
+uint32_t rdl_DestroyContents(rdl* handle) {
   return with<List>(handle, [](List& list) {
     destroy(list);
     return uint32_t{RDRET_OK};
   });
 }
 
+void rdl_check(rdl* handle) { look_up<List>(handle); }
+
 uint32_t rdl_Append(rdl* handle, rdle* element_handle) {
   return with<List>(handle, [&](List& list) -> uint32_t {
     Element& element = *look_up<Element>(element_handle);
     if (element.list) return list.context->record("rdl_Append", RDRET_BADPARAM, "the element is in a list");
     append(list, element);
-    list.context->trace("rdl_Append", 6, "Appended le %p (%s) to %s\n", static_cast<void*>(element_handle),
-                        element.type == RDLET_STR ? shown(element.name()) : "", list.name.c_str());
     return RDRET_OK;
   });
 }
@@ -115,6 +148,7 @@ rdle* rdl_GetNext(rdl* handle, rdle* element_handle) {
   return with<List>(handle, [&](List& list) {
     const Element& element = *look_up<Element>(element_handle);
     const bool all = &list == list.context->elements;
+    if (!all && element.list != &list) return static_cast<rdle*>(nullptr);
     return handle_of(list.items, std::next(all ? element.place_in_all : element.place));
   });
 }

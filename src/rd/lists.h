@@ -24,7 +24,7 @@ struct List {
   void* argument;
   rdl* handle = nullptr;
   std::list<Element*> items = {};
-  Element* own = nullptr;  // stands for this list in the context's list of lists
+  Element* own = nullptr;  // stands for this list in the context's list of lists, if it is there
   ChangeCallback change = {};
 };
 
@@ -50,6 +50,10 @@ struct Element {
 
 List* make_list(Context& context, const std::string& name, rdl_function formatter, void* argument);
 
+/// The same for a list that isn't shown among the others; its handle may be storage of a caller's.
+List* make_unlisted(Context& context, const std::string& name, rdl_function formatter, void* argument,
+                    rdl* storage = nullptr);
+
 /// With its elements.
 void destroy(List& list);
 
@@ -60,6 +64,7 @@ void remove(Element& element);
 void destroy(Element& element);
 uint32_t show(Element& element);
 uint32_t show(List& list);
+const char* type_name(uint32_t element_type);
 
 std::optional<std::string> text_of(const char* text);
 inline const char* shown(const char* text) { return text ? text : "(not set)"; }

@@ -18,6 +18,8 @@ struct ProviderObject {
 class Provider {
  public:
   using Handle = rdp;
+  static constexpr char kNull[] = "FILE:rdp ID:provider is null";
+  static constexpr char kInvalid[] = "invalid magic value";
   enum class State : uint32_t { before = 0, initializing = 0x91ed, ok = 0xafcb, failed = 0x3820 };
   static constexpr uint32_t kFailedWait = 0xFFFFFFFF;
 
@@ -49,8 +51,8 @@ class Provider {
   /// Where the result that is being reported came from, or RDRET_NOTSET.
   virtual uint32_t originator(const ProviderObject& object, uint32_t& source) const = 0;
 
-  /// Null when there is no such property.
-  virtual const char* property(std::string_view name) const = 0;
+  /// Names, each with its rdproperty.
+  virtual List& properties() = 0;
 
   /// Whether the universe is one of the provider's, or one that every provider serves.
   bool serves(std::string_view universe) const;

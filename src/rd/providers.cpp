@@ -11,12 +11,27 @@
 namespace qvx::rd {
 namespace {
 
-std::vector<Provider*> ready_providers(const Context& context) {
-  std::vector<Provider*> ready;
-  for (const auto& provider : context.providers) {
-    if (provider->state == Provider::State::ok) ready.push_back(provider.get());
+void trace_wildcard(Context& context, const char* function, std::string_view universe) {
+  context.trace(function, 4, "wild card match found for universe \"%.*s\".\n", int(universe.size()),
+                universe.data());
+}
+
+/// The next provider that is ready, or null; `place` is 0 to begin with.
+Provider* rdp_GetNextProvider(Context& context, size_t& place) {
+  context.trace(__func__, 4, "getting next%s provider\n", " usable");
+  while (place < context.providers.size()) {
+    Provider& provider = *context.providers[place++];
+    const char *const name = provider.name(), *const state = provider.state_name();
+    context.trace(__func__, 6, "provider: \"%s\" state: \"%s\"\n", name, state);
+    if (provider.state == Provider::State::ok) {
+      context.trace(__func__, 6, "found usable provider: \"%s\"\n", name);
+      context.trace(__func__, 4, "returning usable provider \"%s\".\n", name);
+      return &provider;
+    }
+    context.trace(__func__, 6, "provider \"%s\" is not usable (state \"%s\") - skipping\n", name, state);
   }
-  return ready;
+  context.trace(__func__, 6, "no%s provider found.\n", " usable");
+  return nullptr;
 }
 
 void open(Context& context, const std::shared_ptr<Provider>& provider) {
@@ -41,28 +56,43 @@ void open(Context& context, const std::shared_ptr<Provider>& provider) {
   provider->state = Provider::State::initializing;
   const bool started = provider->initialise() == RDRET_OK;
   provider->state = started ? Provider::State::ok : Provider::State::failed;
-  if (!started) context.trace(kFunction, 0, " setting provider to error state.\n");
+  if (started) return;
+  context.trace(kFunction, 0, " setting provider to error state.\n");
+  context.trace(kFunction, 4, "provider failed during initialization.\n");
 }
 
 /// A provider's answer joins the shortest wait of the ones before it.
-uint32_t rdp_GetNextTime(uint32_t current, uint32_t wanted) {
-  return wanted == Provider::kFailedWait ? RD_NO_LIMIT : std::min(current, wanted);
+uint32_t rdp_GetNextTime(Context& context, const char* name, uint32_t current, uint32_t wanted) {
+  context.trace(__func__, 6, "provider \"%s\" wait time: %u. current wait time: %u.\n", name, wanted,
+                current);
+  if (wanted == 0) context.trace(__func__, 6, "provider \"%s\" wants to be called immediately.\n", name);
+  const bool failed = wanted == Provider::kFailedWait;
+  if (failed) {
+    context.trace(__func__, 6, "provider \"%s\" encountered an error. Setting wait time to %u.\n", name,
+                  RD_NO_LIMIT);
+  }
+  const uint32_t wait = failed ? RD_NO_LIMIT : std::min(current, wanted);
+  context.trace(__func__, 6, "new wait time: %u.\n", wait);
+  return wait;
 }
 
-/// Lets every ready provider work once; the result of the last one.
-uint32_t work_once(Context& context, const char* function, uint32_t& wait) {
+/// Lets every ready provider work once; the result of the last one. Says whether there was any.
+uint32_t work_once(Context& context, const char* function, uint32_t& wait, bool& found) {
   uint32_t shared = wait == RD_NO_LIMIT ? 0 : wait;
   uint32_t result = RDRET_OK;
   wait = RD_NO_LIMIT;
-  for (Provider* provider : ready_providers(context)) {
-    context.trace(function, 6, "calling provider \"%s\"\n", provider->name());
+  found = false;
+  for (size_t place = 0; Provider* provider = rdp_GetNextProvider(context, place);) {
+    const char* const name = provider->name();
+    found = true;
+    context.trace(function, 6, "calling provider \"%s\"\n", name);
     result = provider->work(shared);
     if (result != RDRET_OK) {
-      context.error_line(function, "work function for \"%s\" failed with %s-%05u.\n", provider->name(), "RDE",
-                         result);
+      constexpr char kFailed[] = "work function for \"%s\" failed with %s-%05u.\n";
+      context.error_line(function, kFailed, name, "RDE", result);
+      context.trace(function, 6, kFailed, name, "RDE", result);
     }
-    wait = rdp_GetNextTime(wait, shared);
-    context.trace("rdp_GetNextTime", 6, "new wait time: %u.\n", wait);
+    wait = rdp_GetNextTime(context, name, wait, shared);
   }
   return result;
 }
@@ -83,11 +113,35 @@ const char* Provider::state_name() const {
   stop_process(format("INVALID PROVIDER STATE: 0x%x", static_cast<unsigned>(state)));
 }
 
-bool Provider::serves(std::string_view universe) const { return names(universe) || is_wildcard(universe); }
+bool Provider::serves(std::string_view universe) const {
+  constexpr char kFunction[] = "rdp_DoesUniverse";
+  if (names(universe)) {
+    context_.trace(kFunction, 4, "%s: specific universe match succeeded.\n", name());
+    return true;
+  }
+  const bool is_wild = is_wildcard(universe);
+  if (is_wild) trace_wildcard(context_, "rdp_MatchWildcard", universe);
+  context_.trace(kFunction, 4, "%s: wildcard universe match %s.\n", name(), is_wild ? "succeeded" : "failed");
+  return is_wild;
+}
 
 bool Provider::names(std::string_view universe) const {
-  const auto names = universes();
-  return std::any_of(names.begin(), names.end(), [&](const char* name) { return iequals(name, universe); });
+  constexpr char kFunction[] = "rdp_MatchProviderUniverse";
+  const std::string text(universe);
+  context_.trace(kFunction, 4,
+                 "searching for match of universe \"%s\" in supported list of provider \"%s\"\n",
+                 text.c_str(), name());
+  for (const char* candidate : universes()) {
+    context_.trace(kFunction, 6, "matching universe \"%s\" against universe \"%s\" of provider \"%s\"\n",
+                   text.c_str(), candidate, name());
+    if (!iequals(candidate, universe)) continue;
+    context_.trace(kFunction, 4, "found match for universe \"%s\" in universes of provider \"%s\"\n",
+                   text.c_str(), name());
+    return true;
+  }
+  context_.trace(kFunction, 4, "no match found for universe \"%s\" in list of provider \"%s\"\n",
+                 text.c_str(), name());
+  return false;
 }
 
 std::vector<MakeProvider>& provider_table() {
@@ -117,7 +171,11 @@ uint32_t rdp_Initialize(Context& context) {
 void rdp_Terminate(Context& context) {
   for (const auto& provider : context.providers) {
     context.trace(__func__, 6, "Terminating provider \"%s\"\n", provider->name());
-    if (provider->state == Provider::State::ok) provider->terminate();
+    if (provider->state == Provider::State::ok) {
+      provider->terminate();
+    } else {
+      context.trace(__func__, 6, "Provider \"%s\" has no context - skipping\n", provider->name());
+    }
     provider->state = Provider::State::before;
     provider->errors.reset();
     HandleTable<rdp, Provider>::only().remove(provider->handle);
@@ -133,7 +191,7 @@ uint32_t rdp_Operate(Context& context, Identifier& identifier, uint32_t operatio
   const auto& universe = identifier.fields[RDSIT_UNIVERSE];
   uint32_t result = RDRET_OK;
   bool called = false, taken = false;
-  for (Provider* provider : ready_providers(context)) {
+  for (size_t place = 0; Provider* provider = rdp_GetNextProvider(context, place);) {
     const char* const name = provider->name();
     if (!universe || !provider->serves(*universe)) {
       context.trace(__func__, 6, "provider \"%s\" does not work on universe \"%s\" - skipping\n", name,
@@ -144,6 +202,8 @@ uint32_t rdp_Operate(Context& context, Identifier& identifier, uint32_t operatio
     context.trace(__func__, 3, "validating %s\n", name);
     if (const uint32_t error = provider->validate(identifier, operation)) {
       context.trace(__func__, 3, "%s: validation failed with %s-%05u.\n", name, "RDE", error);
+      context.trace(__func__, 6, "validation of provider \"%s\" failed with %s-%05u - skipping\n", name,
+                    "RDE", error);
       result = error;
       continue;
     }
@@ -166,26 +226,40 @@ uint32_t rdp_Operate(Context& context, Identifier& identifier, uint32_t operatio
 
 uint32_t rdp_Work(Context& context, bool& found, uint32_t& wait) {
   context.clear_errors();
-  found = !ready_providers(context).empty();
-  return work_once(context, __func__, wait);
+  return work_once(context, __func__, wait, found);
 }
 
-void rdp_Call(Context& context, uint32_t& wait) { work_once(context, __func__, wait); }
+void rdp_Call(Context& context, uint32_t& wait) {
+  bool found;
+  work_once(context, __func__, wait, found);
+}
 
 uint32_t rdp_FindProvider(Context& context, std::string_view universe, Provider** provider) {
+  constexpr char kFunction[] = "rdp_MatchAvailableUniverses";
+  const std::string text(universe);
   *provider = nullptr;
-  if (is_wildcard(universe)) return RDRET_OK;
+  context.trace(kFunction, 4, "Looking for provider for universe \"%s\"\n", text.c_str());
+  if (is_wildcard(universe)) {
+    trace_wildcard(context, kFunction, universe);
+    return RDRET_OK;
+  }
+  context.trace(kFunction, 6, "searching for provider which serves universe: \"%s\"\n", text.c_str());
   uint32_t result = RDRET_NO_PROVIDERS_FOR_UNIVERSE;
   for (const auto& candidate : context.providers) {
     if (!candidate->names(universe)) continue;
     if (candidate->state == Provider::State::ok) {
       *provider = candidate.get();
+      context.trace(kFunction, 6, "found OK provider: \"%s\"\n", candidate->name());
+      context.trace(kFunction, 4, "found provider \"%s\" for universe \"%s\"\n", candidate->name(),
+                    text.c_str());
       return RDRET_OK;
     }
-    context.trace("rdp_MatchAvailableUniverses", 6, "provider \"%s\" in \"%s\" state - ignoring\n",
-                  candidate->name(), candidate->state_name());
+    context.trace(kFunction, 6, "provider \"%s\" in \"%s\" state - ignoring\n", candidate->name(),
+                  candidate->state_name());
     result = RDRET_UNIVERSE_INIT_FAILED;
   }
+  context.trace(kFunction, 4, "no usable providers found for universe \"%s\" returning %s-%05d.\n",
+                text.c_str(), "RDE", int(result));
   return result;
 }
 
@@ -202,7 +276,7 @@ uint32_t rd_cxFindDomains(rd_cx* handle, uint32_t type, rdl** domains) {
     List* list = make_list(context, type == 1 ? "browse domains" : "register domains", nullptr, nullptr);
     uint32_t result = RDRET_OK;
     bool found = false;
-    for (Provider* provider : ready_providers(context)) {
+    for (size_t place = 0; Provider* provider = rdp_GetNextProvider(context, place);) {
       context.trace(kFunction, 4, "Finding domains for \"%s\"\n", provider->name());
       const uint32_t error = provider->find_domains(type, *list);
       if (error == RDRET_OK) {
@@ -240,6 +314,26 @@ uint32_t rd_cxValidateUniverse(rd_cx* handle, const rdtext* universe, uint32_t r
     Provider* provider;
     const uint32_t result = rdp_FindProvider(context, text, &provider);
     return record == 1 ? context.rd_vProcessRetval(result, true, result, text.c_str()) : result;
+  });
+}
+
+uint32_t rdp_GetPropertyList(rdp* handle, rdl** properties) {
+  return with<Provider>(handle, [&](Provider& provider) {
+    *properties = provider.properties().handle;
+    return uint32_t{RDRET_OK};
+  });
+}
+
+uint32_t rdp_GetProperty(rdp* handle, const char* name, char** value) {
+  *value = nullptr;
+  return with<Provider>(handle, [&](Provider& provider) {
+    const List& list = provider.properties();
+    for (const Element* element : list.items) {
+      if (!iequals(element->name(), name)) continue;
+      *value = list.context->copy(static_cast<const rdproperty*>(element->pointer)->value);
+      break;
+    }
+    return uint32_t{RDRET_OK};
   });
 }
 

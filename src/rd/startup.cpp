@@ -15,7 +15,7 @@ using namespace qvx;
 namespace {
 
 struct Startup {
-  clsdcid* component;
+  clsdcid* component = nullptr;
 };
 using Startups = HandleTable<clsrdctx, Startup>;
 
@@ -25,7 +25,7 @@ constexpr size_t kLongestLine = 1023;
 void* allocate(void*, size_t size) { return std::malloc(size); }
 void release(void*, void* memory) { std::free(memory); }
 
-void write_alert(void*, const char* format, ...) {
+QVX_PRINTF(2, 3) void write_alert(void*, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const std::string line = vformat(format, arguments).substr(0, kLongestLine);
@@ -34,7 +34,7 @@ void write_alert(void*, const char* format, ...) {
 }
 
 /// The log ends each line itself.
-void write_trace(void* context, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void write_trace(void* context, void*, uint32_t, const char* format, ...) {
   const auto startup = Startups::only().find(static_cast<clsrdctx*>(context));
   if (!startup) return;
   va_list arguments;
@@ -45,25 +45,29 @@ void write_trace(void* context, void*, uint32_t, const char* format, ...) {
   clsdprintft(startup->component, 0, "%s", line.c_str());
 }
 
-uint32_t refuse(const char* reason) {
-  std::printf("clsrdinit: %s\n", reason);
-  return RDRET_INITIALIZATION_FAILED;
-}
-
 }  // namespace
 
 uint32_t clsrdInitialize(uint32_t flags, rdcb* callbacks, clsrdctx** context) {
   constexpr uint32_t kThreaded = 2;
   *context = nullptr;
+  clsrdctx* handle;
+  std::shared_ptr<Startup> startup;
   try {
-    const int32_t result = clscfpinit("rd", nullptr, nullptr, nullptr, flags & kThreaded, 1, nullptr);
-    if (result < 0 || result > 2) return refuse(format("clscfpinit() failed with %d.", result).c_str());
-    clsdcid* component = clsdcompreg("Resource Discovery", "RD", 1024, 1, 1, 0);
-    if (!component) return refuse("component registration failed.");
-    *context = Startups::only().add(std::make_shared<Startup>(Startup{component}));
+    startup = std::make_shared<Startup>();
+    handle = Startups::only().add(startup);
   } catch (const std::bad_alloc&) {
     return RDRET_NO_MEMORY;
   }
+  const int32_t result = clscfpinit("rd", nullptr, nullptr, nullptr, flags & kThreaded, 1, nullptr);
+  const bool is_open = result >= 0 && result <= 2;
+  if (is_open) startup->component = clsdcompreg("Resource Discovery", "RD", 1024, 1, 1, 0);
+  if (!startup->component) {
+    Startups::only().remove(handle);
+    is_open ? std::puts("clsrdinit: component registration failed.")
+            : std::printf("clsrdinit: clscfpinit() failed with %d.\n", result);
+    return RDRET_INITIALIZATION_FAILED;
+  }
+  *context = handle;
   *callbacks = {};
   callbacks->magic1 = 0xfeed;
   callbacks->magic2 = 0x1234;

@@ -3,10 +3,11 @@
 namespace qvx::rd {
 
 std::string encode(std::string_view bytes, bool only_graphic) {
-  constexpr std::string_view kSpecial("%\\,/=^\0", 7);
   std::string text;
   for (const char c : bytes) {
-    const bool plain = kSpecial.find(c) == std::string_view::npos && (!only_graphic || (c > ' ' && c <= '~'));
+    const bool is_control = (c >= 0 && c < ' ') || c == 0x7f;
+    const bool is_special = std::string_view("%\\,/=^").find(c) != std::string_view::npos;
+    const bool plain = !is_control && !is_special && (!only_graphic || (c > ' ' && c <= '~'));
     text += plain ? std::string(1, c) : format("%%%02X", static_cast<unsigned char>(c));
   }
   return text;

@@ -26,8 +26,8 @@ inline std::optional<bool> to_boolean(std::string_view text) {
   return std::nullopt;
 }
 
-/// Writes each byte as %XX that would end an attribute or be read as something else. `only_graphic` also does
-/// so with blanks and all that isn't plain ASCII.
+/// Writes each byte as %XX that would end an attribute or a line, or be read as something else.
+/// `only_graphic` also does so with blanks and all that isn't plain ASCII.
 std::string encode(std::string_view bytes, bool only_graphic);
 
 /// Reads what `encode` wrote; backslashes, which older texts protect such characters with, are dropped.

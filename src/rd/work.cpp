@@ -55,6 +55,10 @@ uint32_t work(Context& context, uint32_t limit) {
       }
       context.wait(wait);
       if (last) break;
+      if (context.stopped) {
+        result = RDRET_INTR;
+        break;
+      }
     }
     if (limited) {
       const uint32_t duration = context.clock() - start;
@@ -64,6 +68,7 @@ uint32_t work(Context& context, uint32_t limit) {
         break;
       }
       remaining -= duration;
+      context.trace(kFunction, 6, "Duration: %u ms. Time to wait now %u ms.\n", duration, remaining);
     }
     if (context.stopped) result = RDRET_INTR;
   } while (result == RDRET_OK);
@@ -75,6 +80,10 @@ uint32_t work(Context& context, uint32_t limit) {
 
 uint32_t work_until_stopped(Context& context) {
   if (context.looping.exchange(true)) return RDRET_INUSE;
+  struct Looping {  // ends also when a callback throws
+    ~Looping() { flag = false; }
+    std::atomic<bool>& flag;
+  } const looping{context.looping};
   uint32_t next = 0;
   while (context.looping) {
     rdp_Call(context, next);
@@ -109,17 +118,17 @@ uint32_t rd_cxWait(rd_cx* handle, uint32_t milliseconds) {
 uint32_t rd_cxGetGatherDelay(rd_cx* handle) {
   constexpr char kVariable[] = "_QVX_RD_GATHER_DELAY_SECS";
   constexpr int kDefault = 3, kMost = 60;
-  const auto text = env(kVariable, 7);
-  if (!text || text->empty()) return kDefault;
   const auto context = HandleTable<rd_cx, Context>::only().find(handle);
-  const long seconds = std::strtol(text->c_str(), nullptr, 10);
-  if (seconds >= 1 && seconds <= kMost) {
-    if (context) context->trace(__func__, 6, "RD Recommended Delay secs: %d \n", int(seconds));
-    return static_cast<uint32_t>(seconds);
+  const auto text = env(kVariable, 7);
+  long seconds = text ? std::strtol(text->c_str(), nullptr, 10) : kDefault;
+  if (seconds < 1 || seconds > kMost) {
+    if (context) {
+      context->trace(__func__, 0, "%s in %s environment.%29sExpected range [1-%d], using default : %d\n",
+                     seconds < 0 ? "Invalid value set" : "Value out of range", kVariable, "", kMost,
+                     kDefault);
+    }
+    seconds = kDefault;
   }
-  if (context) {
-    context->trace(__func__, 0, "%s in %s environment.%29sExpected range [1-%d], using default : %d\n",
-                   seconds < 0 ? "Invalid value set" : "Value out of range", kVariable, "", kMost, kDefault);
-  }
-  return kDefault;
+  if (context) context->trace(__func__, 6, "RD Recommended Delay secs: %d \n", int(seconds));
+  return static_cast<uint32_t>(seconds);
 }

@@ -175,20 +175,22 @@ TEST_F(Dhcp, ARefusalIsNoSuccess) {
 }
 
 TEST_F(Dhcp, TheBestOfferCounts) {
-  std::vector<Reply> replies;
-  const Server stand_in([&](std::string_view) { return replies; });
   const Reply foreign{kOffer, "127.0.0.66", true}, elsewhere{kOffer, "10.0.0.1"}, local{kOffer};
-  replies = {foreign, elsewhere, local};
-  EXPECT_EQ(discover(), 0u);
-  EXPECT_EQ(text(offered), "127.0.0.50");
-
-  replies = std::vector<Reply>(51, foreign);
-  EXPECT_EQ(discover(), 8u);
-  replies.insert(replies.begin(), elsewhere);
-  EXPECT_EQ(discover(), 0u);
-  EXPECT_EQ(text(offered), "10.0.0.1");
-  replies = {{kRefusal}};
-  EXPECT_EQ(discover(), 8u);
+  const std::vector<Reply> many(51, foreign);
+  std::vector<Reply> elsewhere_and_many = many;
+  elsewhere_and_many.insert(elsewhere_and_many.begin(), elsewhere);
+  const struct {
+    std::vector<Reply> replies;
+    const char* offered;  // null: none
+  } rows[] = {{{foreign, elsewhere, local}, "127.0.0.50"},
+              {many, nullptr},
+              {elsewhere_and_many, "10.0.0.1"},
+              {{{kRefusal}}, nullptr}};
+  for (const auto& row : rows) {
+    const Server stand_in([&](std::string_view) { return row.replies; });
+    EXPECT_EQ(discover(), row.offered ? 0u : 8u);
+    EXPECT_TRUE(!row.offered || text(offered) == row.offered) << text(offered);
+  }
 }
 
 TEST_F(Dhcp, SaysWhatIsWrong) {

@@ -80,6 +80,9 @@ TEST_F(Interfaces, AnAddressIsFoundByNameAndSubnet) {
   EXPECT_STREQ(address, "172.32.0.1");
   std::strcpy(wanted.subnet, "172.33.0.0");
   EXPECT_EQ(sclsitranslate(&error, &wanted, address, &length), 1);
+  std::memset(wanted.name, 'x', sizeof wanted.name);
+  std::memset(wanted.subnet, 'x', sizeof wanted.subnet);
+  EXPECT_EQ(sclsitranslate(&error, &wanted, address, &length), 1);
   wanted.kind = 9;
   EXPECT_EQ(sclsitranslate(&error, &wanted, address, &length), 4);
 }
@@ -101,6 +104,9 @@ TEST_F(Interfaces, AddressesComeAndGo) {
 
   EXPECT_EQ(sclsideladdrs(&error, nullptr, "10.9.9.9"), 0);
   EXPECT_EQ(sclsistatip(&error, nullptr, "10.9.9.9", nullptr), 1);
+  EXPECT_EQ(sclsiaddaddrs(&error, "eth0:1", "10.9.9.9", nullptr, "255.255.255.0"), 0) << "as it is listed";
+  EXPECT_EQ(sclsiaddaddrs(&error, "lo", "10.9.9.10", nullptr, "255.255.255.0"), 1) << "it is not listed";
+  EXPECT_EQ(sclsideladdrs(&error, nullptr, "10.9.9.9"), 0);
   EXPECT_EQ(sclsideladdrs(&error, nullptr, "10.9.9.9"), 1);
 }
 
@@ -117,6 +123,7 @@ TEST(Names, BecomeDottedTexts) {
   EXPECT_STREQ(address, "127.0.0.1");
   EXPECT_EQ(sclsitranslatename(&error, "no..name", SCLSI_IPV4_TEXT, address, &length), 1);
   EXPECT_STREQ(error.operation, "unrecognized_host");
+  EXPECT_EQ(sclsitranslatename(&error, "255.255.255.255", SCLSI_IPV4_TEXT, address, &length), 1);
   EXPECT_EQ(sclsitranslatename(&error, "localhost", 2, address, &length), 1);
   EXPECT_EQ(sclsitranslatename(&error, "localhost", 7, address, &length), 4);
   EXPECT_EQ(sclsivalidate(&error, "10.0.0.1", SCLSI_IPV4_TEXT), 0);

@@ -2,11 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdarg>
-#include <memory>
-
-#include "net/context.h"
-#include "platform/text.h"
+#include "net/traces.h"
 
 namespace qvx::net {
 namespace {
@@ -37,6 +33,7 @@ TEST(NetData, UsesAreBitsAndNames) {
   EXPECT_EQ(entry.uses[3], nullptr);
   EXPECT_TRUE(entry.has_use("PUB"));
   EXPECT_FALSE(entry.has_use("storage"));
+  EXPECT_EQ(InterfaceEntry({.mask = "255.255.255.0"}).use_count, 0u) << "a mask alone has no family";
 }
 
 TEST(NetData, EntriesAreCopiedRemovedAndCompleted) {
@@ -93,28 +90,6 @@ TEST(NetData, ConvertsToRecordsWithoutPointers) {
   EXPECT_EQ(clsinet_infdata_to_interface(nullptr, nullptr), 0u);
 }
 
-/// Collects the traces of a context.
-struct Traces {
-  QVX_PRINTF(4, 5) static void write(void* traces, void*, uint32_t level, const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    static_cast<Traces*>(traces)->lines += std::to_string(level) + " " + vformat(format, arguments) + "\n";
-    va_end(arguments);
-  }
-
-  clsinetctx* context() {
-    clscb callbacks = {};
-    callbacks.tracef = write;
-    callbacks.tracectx = this;
-    clsinetctx* made = nullptr;
-    EXPECT_EQ(clsinet_init(&made, &callbacks, 0), 0u);
-    lines.clear();
-    return made;
-  }
-
-  std::string lines;
-};
-
 TEST(NetData, CopiesAreWholeAndWhatIsNoNetDataIsRefused) {
   Traces traces;
   clsinetctx* const context = traces.context();
@@ -143,34 +118,6 @@ TEST(NetData, CopiesAreWholeAndWhatIsNoNetDataIsRefused) {
   EXPECT_EQ(clsinet_term(context), 0u);
   EXPECT_EQ(clsinet_SetTraceLevel(context, 1), 6u) << "a context that has ended";
   EXPECT_EQ(clsinet_CopyNetData(context, &copy, nullptr, 0), 6u);
-}
-
-TEST(NodeData, AnswersWithTheAddressesOfAName) {
-  Traces traces;
-  clsinetctx* const context = traces.context();
-  slosError error = {};
-  clsinet_nodedata node = {};
-  const uint32_t ipv4 = 1;
-  ASSERT_EQ(clsinet_GetNodeData(context, &error, "localhost", &ipv4, &node, 0), 0u);
-  ASSERT_EQ(node.count, 1u);
-  EXPECT_EQ(node.entries[0].address.type, uint32_t(CLSINET_IPV4));
-  EXPECT_EQ(node.entries[0].address.address[0], 127);
-  clsinet_FreeNodeData(context, &node);
-  clsinet_FreeNodeData(context, &node);
-
-  const uint32_t ipv6 = 2;
-  ASSERT_EQ(clsinet_GetNodeData(context, &error, "::1", &ipv6, &node, 0), 0u);
-  EXPECT_EQ(node.entries[0].address.type, uint32_t(CLSINET_IPV6));
-  clsinet_FreeNodeData(context, &node);
-
-  EXPECT_EQ(clsinet_GetNodeData(context, &error, "no..name", nullptr, &node, 0), 7u);
-  EXPECT_STREQ(error.operation, "getaddrinfo");
-  EXPECT_STREQ(error.location, "SCLSIN01");
-  EXPECT_NE(traces.lines.find("(:CLSINE0005:) initialization of address retrieval for node \"no..name\""),
-            std::string::npos);
-  EXPECT_EQ(clsinet_GetNodeData(context, nullptr, "localhost", nullptr, &node, 0), 5u);
-  clsinet_term(context);
-  EXPECT_EQ(clsinet_GetNodeData(context, &error, "localhost", nullptr, &node, 0), 6u);
 }
 
 }  // namespace

@@ -5,12 +5,14 @@
 #include <csignal>
 #include <filesystem>
 
+#include "osd/service.h"
 #include "platform/environment.h"
 #include "platform/process.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 #include "qvx/scls_container.h"
 #include "support/child.h"
+#include "support/kill_at_call.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
@@ -20,10 +22,10 @@ namespace {
 /// A home whose instance program writes its process id and arguments to "log".
 class Home {
  public:
-  Home() {
+  explicit Home(const std::string& first_command = ":") {
     std::filesystem::create_directory(folder_.file("bin"));
-    write_file(folder_.file("bin/quarvex"),
-               "#!/bin/sh\necho $$ \"$@\" >> " + folder_.file("log") + "\nwhile :; do sleep 0.05; done\n");
+    write_file(folder_.file("bin/quarvex"), "#!/bin/sh\n" + first_command + "\necho $$ \"$@\" >> " +
+                                                folder_.file("log") + "\nwhile :; do sleep 0.05; done\n");
     ::chmod(program().c_str(), 0755);
   }
   ~Home() {
@@ -115,6 +117,26 @@ TEST_F(ContainersTest, MoveToAnotherHome) {
   EXPECT_EQ(arguments_in(other.starts(1)[0]), "db1");
 }
 
+TEST_F(ContainersTest, StayWithTheirHomeWhileTheyDontEnd) {
+  longest_end = std::chrono::milliseconds(100);
+  const Home stubborn("trap '' TERM");
+  ASSERT_EQ(establish("db1:0", stubborn), 0);
+  ASSERT_EQ(establish("db1:0", stubborn), 0);
+  const pid_t instance = std::stoi(stubborn.starts(1)[0]);
+  EXPECT_EQ(establish("db1:0", home_), 1);
+  EXPECT_STREQ(error_.location, "estblshcont1");  // cut to its field
+  EXPECT_STREQ(error_.other, "failed to stop service. Err[4]");
+  EXPECT_TRUE(Process::find(instance));
+  EXPECT_EQ(establish("db1:0", stubborn), 0) << "it is still known";
+  EXPECT_EQ(stubborn.starts(1).size(), 1u);
+
+  longest_end = std::chrono::seconds(10);
+  EXPECT_EQ(kill("db1:0", home_), 0) << "ended, and made anew in the other home";
+  EXPECT_FALSE(Process::find(instance));
+  EXPECT_EQ(establish("db1:0", home_), 0);
+  EXPECT_EQ(home_.starts(1).size(), 1u);
+}
+
 TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
   ASSERT_EQ(establish("db1:0", home_), 0);
   ASSERT_EQ(establish("db1:0", home_), 0);
@@ -131,6 +153,18 @@ TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
   EXPECT_TRUE(Process::find(stranger.pid()));
   EXPECT_EQ(establish("db1:0", home_), 0);
   EXPECT_EQ(home_.starts(2).size(), 2u);
+}
+
+TEST_F(ContainersTest, RunOnceWhereverTheirStarterWasKilled) {
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  uint32_t call = 0;
+  while (kill_at_call(++call, [&] { establish("db1:0", home_); })) {
+    ASSERT_EQ(establish("db1:0", home_), 0) << call;
+    ASSERT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0) << "it did not run, call " << call;
+  }
+  EXPECT_GT(call, 20u);
+  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
+  for (const pid_t process : home_.processes()) EXPECT_FALSE(Process::find(process));
 }
 
 TEST_F(ContainersTest, RefuseWhatIsNoContainer) {

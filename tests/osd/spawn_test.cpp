@@ -1,4 +1,7 @@
+#include <crypt.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -209,6 +212,31 @@ TEST_F(SpawnTest, OnlyRootStartsProcessesOfOthers) {
       },
       "nobody");
   EXPECT_EQ(stranger.wait(), 0);
+}
+
+/// Gives the account "nobody" a password, for this process alone.
+bool set_password_of_nobody(const std::string& password, const TempDir& folder) {
+  const std::string entry = "nobody:" + std::string(::crypt(password.c_str(), "$6$salt$")) + ":1::::::\n";
+  write_file(folder.file("shadow"), entry);
+  return ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+         ::mount(folder.file("shadow").c_str(), "/etc/shadow", nullptr, MS_BIND, nullptr) == 0;
+}
+
+TEST_F(SpawnTest, TakesTheRightPasswordOnly) {
+  const TempDir folder;
+  if (::geteuid() != 0 || !set_password_of_nobody("right", folder)) GTEST_SKIP() << "only root can set one";
+  scls_user_id nobody;
+  ASSERT_EQ(scls_iddb_get_user_id_by_name(&context_, &error_, 0, "nobody", &nobody), 0);
+  user_ = &nobody;
+  password_ = "right";
+  ASSERT_EQ(spawn(SCLS_SPAWN_REDIRECT, "/usr/bin/id", {"-un"}), 0) << error_.other;
+  EXPECT_EQ(read_all(), "nobody\n");
+  expect_end(0);
+  for (const char* const wrong : {"Right", "", "right "}) {
+    password_ = wrong;
+    EXPECT_EQ(spawn(SCLS_SPAWN_REDIRECT, "/usr/bin/id"), 1) << wrong;
+    EXPECT_STREQ(error_.location, "procspawn12");
+  }
 }
 
 TEST_F(SpawnTest, KnowsThreadsAgainInAServerHost) {

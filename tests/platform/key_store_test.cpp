@@ -285,7 +285,9 @@ TEST_F(KeyStoreTest, WhateverAnOwnerMadeOfAKeyItCanBeRemovedAndTheOthersBackedUp
       {"no value", [](const std::string& key) { std::filesystem::remove(key + "/.value"); }, false},
       {"keys below each other without end",
        [](const std::string& key) { nest(key, std::string(200, 'd'), 50); }},
-      {"folders below each other without end", [](const std::string& key) { nest(key, "d", 5'000); }, false},
+      // More than there are descriptors. A disk may take some milliseconds for each that is removed.
+      {"folders below each other without end", [](const std::string& key) { nest(key, "deep", 1'100); },
+       false},
   };
   for (const auto& [what, make, is_reported] : tricks) {
     store.set("VOREL.odd", KeyValue::number(1));

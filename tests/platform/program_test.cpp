@@ -11,6 +11,7 @@
 #include <system_error>
 
 #include "platform/accounts.h"
+#include "platform/folder.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
 
@@ -136,6 +137,8 @@ TEST(Program, DetachedIsNobodysChildAndWaitsUntilItIsPrepared) {
   const Process process =
       shell("cat " + trace + " > " + trace + ".copy; sleep 100").start_detached([&](const Process& prepared) {
         mark = prepared.mark();
+        EXPECT_EQ(names_in("/proc/" + std::to_string(prepared.id()) + "/fd").size(), 4u)
+            << "the standard ones and the caller's socket";
         write_file(trace, "prepared");
       });
   EXPECT_EQ(::waitpid(-1, nullptr, WNOHANG), -1);
@@ -146,6 +149,23 @@ TEST(Program, DetachedIsNobodysChildAndWaitsUntilItIsPrepared) {
   EXPECT_TRUE(process.send(SIGKILL));
   EXPECT_TRUE(process.ends_before(Deadline::never()));
   EXPECT_FALSE(Process::find(mark));
+}
+
+TEST(Program, GivesUpOneThatIsHeldUp) {
+  longest_start = std::chrono::milliseconds(100);
+  std::string mark;
+  try {
+    shell("sleep 100").start_detached([&](const Process& prepared) {
+      mark = prepared.mark();
+      prepared.send(SIGSTOP);
+    });
+    ADD_FAILURE() << "it cannot have started";
+  } catch (const std::system_error& failure) {
+    EXPECT_EQ(failure.code().value(), ETIMEDOUT);
+  }
+  const auto held = Process::find(mark);
+  EXPECT_TRUE(!held || held->ends_before(Deadline::after(std::chrono::seconds(10))));
+  EXPECT_EQ(::waitpid(-1, nullptr, WNOHANG), -1);  // no zombie
 }
 
 TEST(Program, DoesNotRunWhenTheCallerDiesWhilePreparingIt) {

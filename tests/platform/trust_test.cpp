@@ -9,6 +9,7 @@
 
 #include "platform/key_store.h"
 #include "platform/local_socket.h"
+#include "platform/peer_user.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
@@ -97,6 +98,35 @@ TEST(TrustedServer, HasNotLeftYet) {
   EXPECT_TRUE(server.is_trusted());
   server.leave();
   EXPECT_FALSE(server.is_trusted());
+}
+
+/// A new connection belongs to whoever listens, until it is accepted.
+TEST(TrustedServer, MayBeSlowToAccept) {
+  const char* const user = ::getuid() == 0 ? "nobody" : nullptr;
+  const uid_t expected = user ? ::getpwnam(user)->pw_uid : ::getuid();
+  int ready[2];
+  ASSERT_EQ(::pipe(ready), 0);
+  sockaddr_in address{AF_INET, 0, {htonl(INADDR_ANY)}, {}};
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  socklen_t size = sizeof address;
+  Child server(
+      [&] {
+        const UniqueFd listener(::socket(AF_INET, SOCK_STREAM, 0));
+        if (::bind(listener.get(), any, size) || ::listen(listener.get(), 1)) return 1;
+        if (::getsockname(listener.get(), any, &size)) return 2;
+        if (::write(ready[1], &address, sizeof address) < 0) return 3;
+        ::pause();
+        return 0;
+      },
+      user);
+  ASSERT_EQ(::read(ready[0], &address, sizeof address), ssize_t(sizeof address));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  const UniqueFd connection(::socket(AF_INET, SOCK_STREAM, 0));
+  ASSERT_EQ(::connect(connection.get(), any, sizeof address), 0);
+  EXPECT_EQ(peer_user(connection.get()), expected);
+  server.kill(SIGKILL);
+  server.wait();
+  EXPECT_FALSE(is_trusted_server(connection.get()));
 }
 
 /// The kernel doesn't know who serves elsewhere. Datagram sockets stand in for connections: they have ends,

@@ -2,9 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <atomic>
 #include <filesystem>
-#include <random>
 #include <thread>
 
 #include "platform/clock.h"
@@ -107,24 +105,18 @@ TEST_F(ProfileCaches, move_profiles) {
 TEST_F(ProfileCaches, in_files_are_never_missing_or_torn) {
   ASSERT_EQ(open(clskiveocfProviderInit), 0u);
   const auto text = [](char letter) { return std::string(60000, letter); };
+  const auto is_whole = [&](const std::string& found) { return !found.empty() && found == text(found[0]); };
   ASSERT_EQ(write(text('a')), 0u);
-  std::atomic<bool> done = false;
-  int torn = 0, reads = 0;
-  std::thread reader([&] {
-    for (; !done || reads == 0; ++reads) {
-      const std::string found = file("profile.xml");
-      torn += found.size() != text('a').size() || found != text(found[0]);
-    }
+  Child reader([&] {
+    bool all_whole = true;
+    while (file("stop").empty()) all_whole &= is_whole(file("profile.xml"));
+    return all_whole ? 0 : 1;
   });
-  bool killed = true;
-  for (uint32_t call = 1; killed; ++call) {
-    killed = kill_at_call(call, [&] { write(text(char('b' + call % 20))); });
-    const std::string found = read();
-    torn += found.size() != text('a').size() || found != text(found[0]);
+  for (uint32_t call = 1; kill_at_call(call, [&] { write(text(char('b' + call % 20))); }); ++call) {
+    EXPECT_TRUE(is_whole(read())) << call;
   }
-  done = true;
-  reader.join();
-  EXPECT_EQ(torn, 0) << "of " << reads;
+  write_file(home_.folder("profiles/peer/stop"), "now");
+  EXPECT_EQ(reader.wait(), 0);
   EXPECT_EQ(write("next"), 0u);
   EXPECT_EQ(read(), "next");
 }
@@ -134,13 +126,18 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   EXPECT_EQ(read(), kNone);
   EXPECT_EQ(remove(), uint32_t(CLSKIVEO_NO_PROFILE));
   ASSERT_EQ(write(std::string(100, 'x')), 0u);
-  const KeyStore store(3u << 16);
-  const auto value = store.read("SYSTEM.Kiveo.profiles.peer.best");
+  const auto value = KeyStore(3u << 16).read("SYSTEM.Kiveo.profiles.peer.best");
   ASSERT_TRUE(value);
   EXPECT_EQ(value->type, KeyType::bytes);
   EXPECT_EQ(value->data, std::string(100, 'x') + '\0');
   EXPECT_EQ(read(), std::string(100, 'x'));
   EXPECT_EQ(write("", kPending), uint32_t(CLSKIVEO_BAD_PROFILE));
+
+  // A registry that was replaced is opened again.
+  const std::filesystem::path place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/local";
+  std::filesystem::rename(place, place.string() + ".old");
+  std::filesystem::copy(place.string() + ".old", place, std::filesystem::copy_options::recursive);
+  EXPECT_EQ(read(), std::string(100, 'x'));
 
   char* text;
   uint32_t length;
@@ -150,6 +147,7 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   EXPECT_EQ(clskiveoco_pegradelprofile(cache_.provider, CLSKIVEO_AUTHORITY, kPending), 0u);
   EXPECT_EQ(read(kPending), kNone);
 
+  const KeyStore store(3u << 16);
   const std::tuple<KeyType, size_t, std::string> values[] = {{KeyType::text, 30000, std::string(30000, 'y')},
                                                              {KeyType::bytes, 512001, "CLSKIVEO_BAD_PROFILE"},
                                                              {KeyType::number, 4, "CLSKIVEO_BAD_PROFILE"}};

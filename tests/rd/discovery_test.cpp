@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "qvx/rd.h"
 #include "rd/identifier.h"
@@ -54,7 +56,7 @@ class FakeProvider : public Provider {
     source = 7;
     return RDRET_OK;
   }
-  const char* property(std::string_view) const override { return nullptr; }
+  List& properties() override { return *make_list(context_, "none", nullptr, nullptr); }
 
  private:
   static constexpr const char* kUniverses[] = {"one", "two"};
@@ -172,6 +174,22 @@ TEST_F(Discovery, StopsAndSaysWhenNobodyWorks) {
               uint32_t{result});
     EXPECT_EQ(instance, nullptr);
   }
+}
+
+TEST_F(Discovery, AnotherThreadMayEndTheWork) {
+  scripts[0].wishes = scripts[1].wishes = {10};
+  open(0);
+  std::atomic<bool> ended = false;
+  std::thread stopper([&] {
+    for (; !ended; std::this_thread::yield()) {
+      rd_cxStoploop(context_);
+      rd_cxStop(context_);
+    }
+  });
+  EXPECT_EQ(rd_cxWorkloop(context_), 0u);
+  EXPECT_EQ(rd_cxWork(context_, RD_NO_LIMIT), uint32_t{RDRET_INTR});
+  ended = true;
+  stopper.join();
 }
 
 TEST_F(Discovery, ReadsTextFormsOrSaysWhatIsWrong) {
@@ -316,6 +334,16 @@ TEST_F(Discovery, ListsHoldElementsOfOneTypeEach) {
   int calls = 0;
   EXPECT_EQ(rdl_Apply(list, stop_at_second, &calls), uint32_t{RDRET_INTR});
   EXPECT_EQ(calls, 2);
+  rdl own;
+  rdl_Init(&own, nullptr, context_, nullptr, nullptr);
+  rdle_CreatePtr(context_, &own, 1, &own, nullptr);
+  rdle* first;
+  rdl_GetFirst(&own, &first);
+  EXPECT_EQ(rdl_GetNext(list, first), nullptr);  // it's in another list
+  EXPECT_EQ(rdle_GetPtrData(first, &pointer), 0u);
+  EXPECT_EQ(pointer, &own);
+  rdl_DestroyContents(&own);
+
   rdl_Destroy(list);
   EXPECT_DEATH(rdl_GetCnt(list, &length), "corrupt list");
   EXPECT_DEATH(rdle_GetType(element, &length), "list element is corrupt");
@@ -379,6 +407,72 @@ TEST_F(Discovery, ThrowsWhenAsked) {
   EXPECT_THAT(errors, HasSubstr("RDE-00066: A service identifier could not be made: \"one:.x\""));
   EXPECT_THAT(errors, HasSubstr("RDE-00025"));
   EXPECT_EQ(rd_cxGetErrStr(context_), nullptr);
+}
+
+TEST_F(Discovery, EndsWithWhatIsPending) {
+  open(RD_THROW);
+  std::string error;
+  clskInit(0, nullptr, nullptr);
+  clskTry { clskThrowPrintf("PENDING", nullptr, 0, "test", "here", "earlier"); }
+  clskCatchAll {
+    clskTry { rd_cxTerm(std::exchange(context_, nullptr)); }
+    clskCatchAll { error = clskThrGetEx(); }
+    clskEndTry;
+  }
+  clskEndTry;
+  EXPECT_EQ(error, "PENDING");
+
+  provider_table().clear();
+  clskTry { rd_cxInit(&context_, nullptr, RD_THROW, 0, nullptr, nullptr); }
+  clskCatchAll { error = clskThrGetEx(); }
+  clskEndTry;
+  EXPECT_EQ(error, "clskec:ruvo:RDE:16");
+  EXPECT_EQ(context_, nullptr);
+  EXPECT_EQ(rd_cxInit(&context_, nullptr, 0, 0, nullptr, nullptr), uint32_t{RDRET_NO_PROVIDERS});
+  clskTerm();
+}
+
+TEST_F(Discovery, CallersMayReportResultsThemselves) {
+  open();
+  rdsi* identifier = parse("one:kiveo");
+  EXPECT_EQ(rdoi_Create(context_, RDOP_REGISTER, nullptr, nullptr, nullptr), nullptr);
+  EXPECT_EQ(rdoi_Create(context_, 7, identifier, nullptr, nullptr), nullptr);
+  EXPECT_THAT(rd_cxGetErrStr(context_), HasSubstr("There is no operation 7"));
+  Report report;
+  report.answer = RDRET_NAMEBUSY;
+  rdoi* instance = rdoi_Create(context_, RDOP_FIND_SERVERS, identifier, take, &report);
+  EXPECT_EQ(rdoi_Complete(instance, identifier, nullptr, "found", RDRET_OK, 0), uint32_t{RDRET_NAMEBUSY});
+  EXPECT_THAT(report.states, ElementsAre(RDRET_INUSE));
+  uint32_t state;
+  rdoi_GetState(instance, &state);
+  EXPECT_EQ(state, uint32_t{RDRET_NAMEBUSY});
+}
+
+TEST_F(Discovery, DomainsAndOperationsOfOtherKindsAreRefused) {
+  open();
+  rdl* domains;
+  EXPECT_EQ(rd_cxFindDomains(context_, 3, &domains), uint32_t{RDRET_BAD_DOMAIN_TYPE});
+  EXPECT_EQ(rd_cxFindDomains(context_, 1, &domains), uint32_t{RDRET_ERR});
+  EXPECT_EQ(domains, nullptr);
+  rdoi* instance;
+  EXPECT_DEATH(rd_cxFind(context_, 7, parse("one:kiveo"), nullptr, nullptr, &instance), "rd0");
+  rd_cxTerm(std::exchange(context_, nullptr));
+
+  for (Script& script : scripts) script.start_result = RDRET_PROVIDER_ERR;
+  open();
+  EXPECT_EQ(rd_cxFindDomains(context_, 1, &domains), 0u);
+  EXPECT_EQ(domains, nullptr);
+}
+
+TEST_F(Discovery, ConnectStringsHoldNothingButTheirParts) {
+  open();
+  for (const auto& [address, result] :
+       {std::pair("one:kiveo://h:1//inst", 0), std::pair("one:kiveo://h:1", 3),
+        std::pair("one:kiveo://h:1//x) (host=other", 24)}) {
+    char* form;
+    EXPECT_EQ(rdsi_ToNsConnectString(parse(address), &form), uint32_t(result)) << address;
+    EXPECT_EQ(text(form), result == 0 ? "(protocol=tcp host=h port=1 service=inst )" : "(null)");
+  }
 }
 
 TEST(GatherDelay, IsThreeSecondsUnlessTheEnvironmentSaysSo) {

@@ -1,17 +1,25 @@
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
+#include <cstdarg>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/clock.h"
+#include "platform/text.h"
+#include "platform/unique_fd.h"
 #include "qvx/clsdnssd.h"
 #include "qvx/clsinet.h"
 #include "qvx/clsk.h"
 #include "qvx/clsret.h"
 #include "support/responder.h"
+#include "support/short_of_memory.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -132,6 +140,97 @@ TEST(DnsSdClient, TellsBadArgumentsFromALostResponder) {
   DNSServiceRefDeallocate(search);
   EXPECT_EQ(sclsdnssdServiceStopped(), 1u);
   EXPECT_EQ(DNSServiceCreateConnection(&refused), kDNSServiceErr_Unknown);
+}
+
+TEST(DnsSdClient, RefusesNamesThatAreNoText) {
+  NEED_RESPONDER();
+  constexpr char kBad[] = "x\xff";
+  const struct {
+    const char *name, *type, *domain, *host;
+  } services[] = {{kBad, "_kiveo._tcp", nullptr, nullptr},
+                  {"one", kBad, nullptr, nullptr},
+                  {"one", "_kiveo._tcp", kBad, nullptr},
+                  {"one", "_kiveo._tcp", nullptr, kBad}};
+  DNSServiceRef refused, connection;
+  for (const auto& [name, type, domain, host] : services) {
+    EXPECT_EQ(
+        DNSServiceRegister(&refused, 0, 0, name, type, domain, host, 1, 0, nullptr, registered, nullptr),
+        kDNSServiceErr_BadParam);
+  }
+  EXPECT_EQ(DNSServiceBrowse(&refused, 0, 0, kBad, nullptr, browsed, nullptr), kDNSServiceErr_BadParam);
+  EXPECT_EQ(DNSServiceResolve(&refused, 0, 0, kBad, "_kiveo._tcp", "local.", resolved, nullptr),
+            kDNSServiceErr_BadParam);
+  const auto answered = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                           uint16_t, uint16_t, uint16_t, const void*, uint32_t, void*) {};
+  EXPECT_EQ(DNSServiceQueryRecord(&refused, 0, 0, kBad, 1, 1, answered, nullptr), kDNSServiceErr_BadParam);
+  ASSERT_EQ(DNSServiceCreateConnection(&connection), 0);
+  DNSRecordRef record;
+  EXPECT_EQ(DNSServiceRegisterRecord(connection, &record, 0, 0, kBad, 1, 1, 4, "1234", 120, nullptr, nullptr),
+            kDNSServiceErr_BadParam);
+  DNSServiceRefDeallocate(connection);
+}
+
+TEST(DnsSdClient, SaysWhenMemoryIsShort) {
+  NEED_RESPONDER();
+  Lines lines;
+  DNSServiceRef service = offer("one", lines,
+                                "\x03"
+                                "a=1");
+  run_short_of_memory([] {
+    constexpr auto found = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                              const char*, const char*, void* seen) { *static_cast<bool*>(seen) = true; };
+    constexpr auto resolved = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                                 const char*, uint16_t, uint16_t, const unsigned char*,
+                                 void* seen) { *static_cast<bool*>(seen) = true; };
+    DNSServiceRef reference;
+    const auto finish = [&](DNSServiceErrorType error, const bool& seen) {
+      if (!worked(error, kDNSServiceErr_NoMemory)) return;
+      EXPECT_EQ(worked(process(reference, [&] { return seen; }), kDNSServiceErr_NoMemory), seen);
+      DNSServiceRefDeallocate(reference);
+    };
+    bool seen[2] = {};
+    finish(DNSServiceBrowse(&reference, 0, 0, "_kiveo._tcp", nullptr, found, &seen[0]), seen[0]);
+    finish(DNSServiceResolve(&reference, 0, 0, "one", "_kiveo._tcp", "local.", resolved, &seen[1]), seen[1]);
+    if (worked(DNSServiceRegister(&reference, 0, 0, "two", "_other._tcp", nullptr, nullptr, 1, 0, nullptr,
+                                  nullptr, nullptr),
+               kDNSServiceErr_NoMemory)) {
+      DNSServiceRefDeallocate(reference);
+    }
+  });
+  DNSServiceRefDeallocate(service);
+}
+
+TEST(DnsSdClient, SaysWhenDescriptorsAreShort) {
+  NEED_RESPONDER();
+  rlimit limit;
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  Lines found;
+  DNSServiceRef reference;
+  DNSServiceErrorType error = kDNSServiceErr_NoMemory;
+  for (rlim_t free = 0; error != kDNSServiceErr_NoError; ++free) {
+    const UniqueFd first_free(::open("/dev/null", O_RDONLY | O_CLOEXEC));
+    const rlimit few = {first_free.get() + free, limit.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    error = DNSServiceBrowse(&reference, 0, 0, "_kiveo._tcp", nullptr, browsed, &found);
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_TRUE(error == kDNSServiceErr_NoError || error == kDNSServiceErr_NoMemory) << error << " " << free;
+  }
+  DNSServiceRefDeallocate(reference);
+}
+
+TEST(DnsSdClient, SurvivesTheBusAndLeavesSignalsAlone) {
+  NEED_RESPONDER();
+  Lines lines;
+  DNSServiceRef connection, service = offer("one", lines);
+  ASSERT_EQ(DNSServiceCreateConnection(&connection), 0);
+  responder->stop_with_bus();
+  DNSRecordRef record;  // writes to a broken socket
+  EXPECT_EQ(DNSServiceRegisterRecord(connection, &record, 0, 0, "vip.local", 1, 1, 4, "1234", 120, nullptr,
+                                     nullptr),
+            kDNSServiceErr_Unknown);
+  DNSServiceRefDeallocate(connection);
+  DNSServiceRefDeallocate(service);
+  EXPECT_EQ(::signal(SIGPIPE, SIG_DFL), SIG_DFL);
 }
 
 TEST(DnsSdClient, HandlersMayThrowAndCloseTheirOwnReference) {
@@ -259,6 +358,44 @@ TEST_F(Wrapper, ThrowsWithoutResponder) {
   clskEndTry;
   EXPECT_EQ(error, "clskec:ruvo:CLSDNSSD:1");
   EXPECT_THAT(message, testing::StartsWith("CLSDNSSD-00001: The DNS-SD responder"));
+}
+
+TEST_F(Wrapper, StopsWaitingWhenTheResponderIsLost) {
+  NEED_RESPONDER();
+  std::string error;
+  Lines lines;
+  std::thread later([&] {
+    ::usleep(300'000);
+    responder->stop();
+  });
+  clskTry { ask("nobody.local", 0, lines); }
+  clskCatchAll { error = clskThrGetEx(); }
+  clskEndTry;
+  later.join();
+  EXPECT_EQ(error, "clskec:ruvo:CLSDNSSD:1");
+}
+
+std::string traces;
+
+QVX_PRINTF(4, 5) void keep_trace(void*, void*, uint32_t, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  traces += vformat(format, arguments) + "\n";
+  va_end(arguments);
+}
+
+TEST_F(Wrapper, TracesNamesAsTheyAre) {
+  NEED_RESPONDER();
+  clscb callbacks = *clskgcbGetDefaultCallbacks();
+  callbacks.tracef = keep_trace;
+  clsdnssdctx* traced = clsdnssdInitialize(&callbacks, nullptr, nullptr, nullptr, 6);
+  Lines lines;
+  clsdnssdFreeServiceReference(
+      traced, clsdnssdQueryRecord(traced, 0, 0, "100%n%s.local", 1, 1, answered, &lines, 1'500));
+  clsdnssdTerminate(traced);
+  EXPECT_THAT(traces,
+              testing::HasSubstr("Querying for name: \"100%n%s.local\". Flags: 00 Interface index: 0."));
+  EXPECT_THAT(traces, testing::HasSubstr("for 0 seconds 1000 microseconds"));
 }
 
 TEST_F(Wrapper, NumbersAndMessagesOfErrors) {

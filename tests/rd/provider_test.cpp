@@ -10,6 +10,8 @@
 #include <functional>
 
 #include "platform/text.h"
+#include "qvx/clsk.h"
+#include "qvx/clsk_try.h"
 #include "qvx/rd.h"
 #include "rd/dns_sd_provider.h"
 #include "support/responder.h"
@@ -142,6 +144,16 @@ class DnsSdOperations : public testing::Test {
     return instance;
   }
 
+  /// Searches for a service type that the text form can't hold.
+  void check_type(const char* type, uint32_t result) {
+    rdsi* identifier;
+    rd_cxStringToSi(context_, 1, "mdns:x", &identifier);
+    rdsi_Set(identifier, RDSIT_SRVTYPE, type);
+    rdoi* instance;
+    EXPECT_EQ(rd_cxFind(context_, RDOP_FIND_SERVERS, identifier, nullptr, nullptr, &instance), result)
+        << type;
+  }
+
   template <class Done>
   void work_until(Done done) {
     for (int i = 0; i < 300 && !done(); ++i) rd_cxWork(context_, 50);
@@ -215,6 +227,10 @@ TEST_F(DnsSdOperations, RefusedArgumentsTouchNothingElse) {
   begin(RDOP_REGISTER, "mdns:kiveo", other, RDRET_ADDRESS_NO_PORT_NUMBER);
   begin(RDOP_FIND_SERVERS, "mdns:fifteen-letters", other, RDRET_SERVICE_TYPE_TOO_LONG);
   begin(RDOP_FIND_SERVERS, "mdns:under_score", other, RDRET_APPLE_INV_SERVICE_TYPE);
+  check_type("type.udp.LOCAL.", 0);
+  check_type("type.udp.", RDRET_APPLE_INV_SERVICE_TYPE);
+  check_type("type.", RDRET_ADDRESS_NO_PROTOCOL);
+  check_type("type.sctp", RDRET_ADDRESS_BAD_PROTOCOL);
   begin(RDOP_UNREGISTER, "mdns:kiveo://:1", other, RDRET_ADDRESS_DOES_NOT_EXIST);
   begin(RDOP_REGISTER, ("mdns:kiveo://:1/a=" + std::string(254, 'x')).c_str(), other,
         RDRET_ADDRESS_BAD_ATTRIBUTE);
@@ -254,6 +270,85 @@ TEST_F(DnsSdOperations, UnregisteringLeavesTheRegistrationToItsOwner) {
   }
 }
 
+TEST_F(DnsSdOperations, UnregisteringNeedsNoResponder) {
+  start(true);
+  Results results;
+  begin(RDOP_REGISTER, "mdns:kiveo://:2016", results);
+  confirm_registration();
+  work();
+  running = false;
+  begin(RDOP_FIND_SERVERS, "mdns:other", results, RDRET_PROVIDER_ERR);  // notices it
+  begin(RDOP_UNREGISTER, "mdns:kiveo://:2016", results);
+  running = true;
+  requests.clear();
+  work();
+  EXPECT_THAT(requests, ElementsAre("connect"));
+}
+
+TEST_F(DnsSdOperations, OnlyTrueMeansTheOwnHostOnly) {
+  start(true);
+  Results results;
+  for (const auto& [value, interface] : {std::pair("no", "0"), std::pair("Yes", "-1")}) {
+    rdsi* identifier;
+    ASSERT_EQ(rd_cxStringToSi(context_, 1, "mdns:kiveo://:2016", &identifier), 0u);
+    ASSERT_EQ(rdsi_Set(identifier, RDSIT_LOCALHOST_ONLY, value), 0u);
+    rdoi* instance;
+    ASSERT_EQ(rd_cxRegister(context_, identifier, RDOP_REGISTER, take, &results, &instance), 0u);
+    EXPECT_EQ(requests.back(), "register kiveo _kiveo._tcp 2016 " + std::string(interface) + " ");
+  }
+}
+
+TEST_F(DnsSdOperations, TellWhenTheyCannotBeginAgain) {
+  start(true);
+  Results healthy, other;
+  begin(RDOP_FIND_SERVERS, "mdns:other", other);
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", healthy);
+  running = false;
+  ::eventfd_write(request_of("browse _kiveo")->fd, 1);
+  work();
+  running = true;
+  refused = "other";
+  work();
+  refused.clear();
+  work();
+  EXPECT_THAT(other.lines, ElementsAre("17 - "));
+  find("_kiveo._tcp", "x");
+  work();
+  EXPECT_EQ(healthy.lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, LeaveTheCallerMostOfTheTimeWhenTheResponderHangs) {
+  start(true);
+  static uint32_t now, attempts;
+  now = attempts = 0;
+  look_up<Context>(context_)->clock = [] { return now; };
+  dns_sd().create_connection = [](DNSServiceRef*) -> DNSServiceErrorType {
+    ++attempts;
+    now += 25'000;
+    return kDNSServiceErr_Unknown;
+  };
+  Results search;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
+  running = false;
+  ::eventfd_write(request_of("browse _kiveo")->fd, 1);
+  for (int i = 0; i < 1000; ++i, now += 500) work();
+  EXPECT_EQ(attempts, 2u);
+}
+
+TEST_F(DnsSdOperations, BrowsingThatFailsEnds) {
+  start(true);
+  Results search;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
+  Reference* reference = request_of("browse");
+  reference->push([=] {
+    reference->browsed(reference->handle(), 0, 0, kDNSServiceErr_Refused, nullptr, nullptr, nullptr,
+                       reference->argument);
+  });
+  work();
+  EXPECT_THAT(search.lines, ElementsAre("17 - "));
+  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("CLSDNSSD-00016"));
+}
+
 TEST_F(DnsSdOperations, CallbacksMayEndAndBeginOthers) {
   start(true);
   Results first, second, third;
@@ -274,6 +369,28 @@ TEST_F(DnsSdOperations, CallbacksMayEndAndBeginOthers) {
   find("_c._tcp", "x");
   work();
   EXPECT_EQ(third.lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, CallbacksMayThrowAndEndTheContext) {
+  start(true);
+  Results first, second;
+  rdoi* thrower = begin(RDOP_FIND_SERVERS, "mdns:a", first);
+  begin(RDOP_FIND_SERVERS, "mdns:b", second);
+  first.then = [](rdoi*) { clskThrowPrintf("MINE", nullptr, 0, "test", "here", "no more"); };
+  find("_a._tcp", "x");
+  std::string error;
+  clskInit(0, nullptr, nullptr);
+  clskTry { work(); }
+  clskCatchAll { error = clskThrGetEx(); }
+  clskEndTry;
+  clskTerm();
+  EXPECT_EQ(error, "MINE");
+  EXPECT_EQ(rdoi_Destroy(thrower), 0u);
+
+  second.then = [this](rdoi*) { rd_cxTerm(std::exchange(context_, nullptr)); };
+  find("_b._tcp", "x");
+  EXPECT_EQ(rd_cxWork(context_, RD_NO_LIMIT), uint32_t{RDRET_INTR});
+  EXPECT_THAT(open_references, IsEmpty());
 }
 
 TEST_F(DnsSdOperations, TrustNothingThatComesFromTheNetwork) {
@@ -301,7 +418,7 @@ TEST_F(DnsSdOperations, TrustNothingThatComesFromTheNetwork) {
 
 std::string traces;
 
-void keep_trace(void*, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void keep_trace(void*, void*, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   traces += vformat(format, arguments);
@@ -328,7 +445,23 @@ TEST_F(DnsSdOperations, ShowThemselvesInTraces) {
     EXPECT_THAT(traces, testing::HasSubstr(part));
   }
   context.component = nullptr;
-  EXPECT_STREQ(context.providers[0]->property("SRD.Apple.maxDNSServiceConnects"), "100");
+}
+
+TEST_F(DnsSdOperations, ComeWithPropertiesOfTheirProvider) {
+  start(true);
+  rdp* provider;
+  ASSERT_EQ(rd_cxGetProviderByUniverse(context_, "ZeroConf", &provider), 0u);
+  char* value;
+  EXPECT_EQ(rdp_GetProperty(provider, "SRD.Apple.maxDNSServiceConnects", &value), 0u);
+  EXPECT_STREQ(value, "100");
+  rd_cxStrFree(context_, value);
+  EXPECT_EQ(rdp_GetProperty(provider, "srd.apple.colour", &value), 0u);
+  EXPECT_EQ(value, nullptr);
+  rdl* properties;
+  uint32_t count;
+  rdp_GetPropertyList(provider, &properties);
+  rdl_GetCnt(properties, &count);
+  EXPECT_EQ(count, 7u);
 }
 
 TEST(DnsSdProviderTimes, PollLessOftenWhileNothingComes) {
@@ -358,6 +491,10 @@ TEST_F(DnsSdOperations, WorkWithARealResponderThatIsRestarted) {
   begin(RDOP_FIND_DETAILS, "mdns:kiveo._tcp.local.:////inst", details);
   work_until([&] { return !details.lines.empty(); });
   EXPECT_EQ(details.lines[0], "0 - mdns:service:kiveo._tcp.local.://node1.local:2016/h=a%2Cb/inst");
+
+  responder->hang();
+  rd_cxWork(context_, 300);
+  responder->go_on();
 
   responder->stop();
   rd_cxWork(context_, 300);

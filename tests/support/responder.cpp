@@ -14,7 +14,12 @@
 #include <vector>
 
 #include "platform/responder_loop.h"
+#include "qvx/export.h"
 #include "support/network_namespace.h"
+
+/// libdbus takes locks of its own in changing order, also where there is one thread only.
+QVX_API const char* __tsan_default_suppressions();
+const char* __tsan_default_suppressions() { return "deadlock:libdbus-1\n"; }
 
 namespace qvx {
 namespace {
@@ -82,6 +87,15 @@ void Responder::start() {
   for (int i = 0; i < 1000 && !has_its_name(); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
+}
+
+void Responder::hang() { daemon_->kill(SIGSTOP); }
+void Responder::go_on() { daemon_->kill(SIGCONT); }
+
+void Responder::stop_with_bus() {
+  stop();
+  bus_->kill(SIGKILL);
+  bus_->wait();
 }
 
 void Responder::stop() {

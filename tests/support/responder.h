@@ -18,6 +18,9 @@ class Responder {
 
   void start();  ///< returns when it answers
   void stop();
+  void hang();  ///< until it goes on
+  void go_on();
+  void stop_with_bus();
 
  private:
   Responder();

@@ -96,7 +96,24 @@ TEST_P(Transports, NameBothEnds) {
   char sender[128], byte;
   void* place = &byte;
   ASSERT_EQ(zelkRecvSyncF(ZELK_HERE, pair.server, &place, 1, nullptr, sender, sizeof sender, 0), 0u);
-  EXPECT_EQ(sender, text_of(pair.client, "name"));
+  EXPECT_EQ(sender, text_of(pair.client, is_tcp() ? "name" : "type"));  // local sockets don't tell
+}
+
+/// A server that doesn't take its clients.
+TEST(LocalSockets, RefuseWhoFindsTheLineFull) {
+  const Started library;
+  const Handle context = make_context(), address = make_address(context, "ipc://busy");
+  const sockaddr_un place = local_socket_address("qvx_zelk_busy");
+  const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  ASSERT_EQ(::bind(server.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+  ASSERT_EQ(::listen(server.get(), 0), 0);
+  std::vector<Handle> clients;
+  uint32_t code = 0;
+  while (code == 0 && clients.size() < 5) {
+    clients.push_back(make_endpoint(context));
+    code = zelkConnectSyncF(ZELK_HERE, clients.back(), address, 0);
+  }
+  EXPECT_EQ(code, uint32_t(zelkretConnectionRefused));
 }
 
 TEST(Tcp, ReportsAPeerThatResets) {

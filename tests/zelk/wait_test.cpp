@@ -101,11 +101,11 @@ TEST_F(Waits, KeepAPostUntilOneReportsIt) {
 TEST_F(Waits, EndWithTheirObject) {
   const Told gone{"zelkretInvalidObject"};
   {
-    const Waiter waiter([&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), gone); });
+    const Waiter waiter([&, on = uint64_t(outer_)] { EXPECT_EQ(wait(on, 0, 1, ZELK_INFINITE), gone); });
     outer_.reset();
   }
   {
-    const Waiter waiter([&] { EXPECT_EQ(wait(pair_.client, 0, 1, ZELK_INFINITE), gone); });
+    const Waiter waiter([&, on = uint64_t(pair_.client)] { EXPECT_EQ(wait(on, 0, 1, ZELK_INFINITE), gone); });
     pair_.client.reset();
   }
   EXPECT_EQ(wait(inner_, 0), Told{"zelkretTimeout"});  // which lives on, empty

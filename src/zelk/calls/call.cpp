@@ -62,6 +62,9 @@ void FoundObject::look_up(Call& call, bool may_be_dying, bool is_post) {
   if (!may_be_dying && object.is_dying()) {
     refuse(call.work, zelkretInvalidObject, "object %p is dying", static_cast<const void*>(&object));
   }
+  if (object.flags & Object::kEnded) {
+    refuse(call.work, zelkretInvalidObject, "object %p is already destroyed", static_cast<void*>(&object));
+  }
   object.context().enter_thread(call.work, is_post);
   is_post_ = is_post;
   is_inside_ = true;

@@ -25,6 +25,7 @@ class Call {
     try {
       const uint32_t result = body();
       if (result == zelkretSuccess) return result;
+      ZELK_TRACE_CODE(work, kFieldException, 5, result, "error in wait");  // a time-out or a post
       fail(result, "error in wait");
     } catch (const Failure& failure) {
       fail(failure.code, failure.what());

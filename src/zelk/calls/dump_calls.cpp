@@ -23,15 +23,19 @@ uint32_t zelkDumpF(const char* func, const char* file, uint32_t line, uint64_t o
 uint32_t zelkDumpBufferF(const char* func, const char* file, uint32_t line, void* buf, uint32_t flags) {
   if (!buf) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
+  Use buffer;
   return call.run(
       [&] {
         call.aim_at_library();
-        const Use buffer = BufferObject::find(call.work, buf, "dump");
+        buffer = BufferObject::find(call.work, buf, "dump");
         call.aim_at(buffer.get()->context().library);
         ZELK_STARTED(call, "buf %p, flags 0x%x", buf, flags);
         const Locked hold(call.work, *buffer.get());
         zelkInternalDump(call.work, *buffer.get(), flags);
         return uint32_t(zelkretSuccess);
       },
-      [&] { ZELK_FAILED(call, "failure during dump of buf %p, flags 0x%x", buf, flags); });
+      [&] {
+        ZELK_FAILED(call, "failure during dump of buf %s, flags 0x%x",
+                    buffer ? buffer.get()->text().c_str() : "null", flags);
+      });
 }

@@ -50,8 +50,6 @@ constexpr Component kComponents[] = {
     {26, "ZELKHDEM", "ZELK HALB Daemon Thread"},
     {27, "ZELKHWRK", "ZELK HALB Worker Thread"},
 };
-constexpr uint32_t kFieldOwn = 61u << 26;  ///< ZELKLIB
-
 /// "NAME:LEVEL" with a comma between them. What is wrong is put into `complaints`.
 std::vector<TraceOutput::Override> read_overrides(std::vector<std::string>& complaints) {
   std::vector<TraceOutput::Override> overrides;

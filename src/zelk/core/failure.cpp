@@ -22,6 +22,9 @@ uint32_t szelkret_of(int error) {
   switch (error) {
     case 0:
       return 0;
+    case EAGAIN:
+    case EINPROGRESS:
+      return 23;
     case EPROTOTYPE:
       return 7;
     case EACCES:

@@ -26,10 +26,15 @@ enum Field : uint32_t {
   kFieldHaUpper = 0x54000000,  ///< endpoints of the high-availability layer
   kFieldHaLower = 0x58000000,  ///< its packets
   kFieldHa = 0x60000000,       ///< its nodes and interfaces
+  kFieldOwn = 0xf4000000,      ///< of the traces themselves
 };
 
 /// Topics of the field mask.
 enum Topic : uint32_t {
+  kReportedSends = 0x1,  ///< in full, as a wait reports them
+  kReportedReceives = 0x2,
+  kTransportSends = 0x4,  ///< in full, as the transport ends them
+  kTransportReceives = 0x8,
   kShowSites = 0x10,
   kShowLevels = 0x20,
   kToStandardOutput = 0x40,

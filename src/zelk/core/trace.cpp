@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "osd/error.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
@@ -102,6 +103,16 @@ void trace_code(const Work& work, uint32_t field, int32_t level, const Site& sit
   va_end(arguments);
   if (code != zelkretUnknown) message.add(", ret %s (%u)", zelkretTranslate(code), code);
   write(work, field, level, site, message.text());
+}
+
+void trace_os_error(const Work& work, uint32_t field, int32_t level, const Site& site, int error,
+                    const char* step, const char* info) {
+  const char* const name = ::strerrorname_np(error);
+  trace(work, field, level, site, "slos op  :  %s", site.func);
+  trace(work, field, level, site, "slos dep :  %s (%s)", system_message(uint32_t(error)).c_str(),
+        name ? name : "");
+  trace(work, field, level, site, "slos loc :  %s", step);
+  trace(work, field, level, site, "slos info:  %s", info);
 }
 
 void dump_line(const Work& work, const char* format, ...) {

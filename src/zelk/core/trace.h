@@ -14,6 +14,11 @@ void trace(const Work& work, uint32_t field, int32_t level, const Site& site, co
 void trace_code(const Work& work, uint32_t field, int32_t level, const Site& site, uint32_t code,
                 const char* format, ...) QVX_PRINTF(6, 7);
 
+/// Writes what a system call reported, below the line about the failure: `step` names it, `info` may tell
+/// more.
+void trace_os_error(const Work& work, uint32_t field, int32_t level, const Site& site, int error,
+                    const char* step, const char* info = "");
+
 /// Writes a line of a dump, without a place.
 void dump_line(const Work& work, const char* format, ...) QVX_PRINTF(2, 3);
 

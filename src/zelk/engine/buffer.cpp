@@ -16,6 +16,7 @@ void* Buffer::give_out(const Work& work, Buffer& buffer, uint32_t used,
   const auto object = std::make_shared<BufferObject>(context, site);
   object->enter(work);
   object->hold(std::move(buffer), used);
+  ZELK_TRACE(work, kFieldGeneral, 5, "allocated new buffer %s", object->text().c_str());
   return const_cast<void*>(object->data());
 }
 

@@ -197,7 +197,7 @@ Context::Counts Context::counts() const {
 
 void Context::check_waits(const Work& work) const {
   if (!(context_flags & kNoWaits)) return;
-  refuse(work, zelkretFail, "failure waiting sret %s (%u)", "szelkretInvalidArgument", 17u);
+  refuse(work, zelkretFail, "failure waiting sret %s", transport_code_text(17).c_str());
 }
 
 void Context::enter_thread(const Work& work, bool is_post) {
@@ -213,7 +213,12 @@ void Context::enter_thread(const Work& work, bool is_post) {
     if (may_enter && !is_post) {
       if (threads_inside_++ == 0) thread_inside_ = me;
     }
-    if (may_enter || is_post) return;
+    if (may_enter) return;
+  }
+  if (is_post) {
+    ZELK_TRACE(work, kFieldGeneral, 5, "check from post valid, ctx %p, cnt %d, lastTid %d, postTid %d",
+               static_cast<const void*>(this), count, other, me);
+    return;
   }
   refuse(work, zelkretFail, "check failed for ctx %p, cnt %d, lastTid %d, tid %d",
          static_cast<const void*>(this), count, other, me);
@@ -234,7 +239,7 @@ void Context::remind(std::list<Reminder>& reminder, Deadline deadline) noexcept 
 
 void Context::retry_later(Endpoint& endpoint) noexcept {
   const Lock guard = this->guard();
-  endpoint.was_short_of_memory_ = has_retries_ = true;
+  endpoint.looks_again_ = has_retries_ = true;
   WaitingRoom::remind(Deadline::after(kRetryPause));
 }
 
@@ -251,7 +256,7 @@ void Context::expire(Lock& lock) {
   }
   if (std::exchange(has_retries_, false)) {
     for (const auto& [id, object] : objects_) {
-      if (object->kind().type == zelktypeEndpoint && static_cast<Endpoint*>(object)->was_short_of_memory_)
+      if (object->kind().type == zelktypeEndpoint && static_cast<Endpoint*>(object)->looks_again_)
         Errands::visit(object->shared_from_this());
     }
   }

@@ -67,7 +67,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// Takes the reminder, which is one element, and has its endpoint act then. Needs no memory.
   void remind(std::list<Reminder>& reminder, Deadline deadline) noexcept;
 
-  /// Has the endpoint look again soon what there is to do: memory was short. Needs none itself.
+  /// Has the endpoint look again soon what there is to do: memory or descriptors were short. Needs none.
   void retry_later(Endpoint& endpoint) noexcept;
 
   /// Sends that the network hasn't taken must go on while nobody waits.

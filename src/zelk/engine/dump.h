@@ -46,7 +46,12 @@ void dump_whole_list(Work& work, const char* name, const List& list, size_t most
 /// Has the modules from `module` on downwards write their lines.
 void zelkobj_dump(Work& work, Module* module, uint32_t flags);
 
+const char* kind_name(RequestType type);
+
 void dump_request(Work& work, const Request& request, uint32_t flags);
+
+/// The same with the data, if the topic is wanted. Never fails.
+void dump_for_topic(Work& work, Topic topic, const Request& request) noexcept;
 
 /// All modules of the library.
 void dump_modules(const Work& work, uint32_t flags);

@@ -2,6 +2,7 @@
 
 #include "qvx/clsu_debug.h"
 #include "zelk/core/names.h"
+#include "zelk/engine/attempt.h"
 #include "zelk/engine/dump.h"
 #include "zelk/engine/entries.h"
 
@@ -33,7 +34,113 @@ void dump_bytes(Work& work, const void* data, uint32_t size) {
   clsuhexdump(write_line, &work, "data dump: ", data, size);
 }
 
+/// What every dump begins with.
+struct Header {
+  const char *kind, *magic;
+  uint64_t id;
+  const Context* context;
+  std::string container;
+  uint32_t users;
+  Site made_at;
+  uint32_t flags;
+};
+
+void dump_header(const Work& work, const Header& header) {
+  const auto shown = [](const char* text) { return text ? text : "(null)"; };
+  dump_line(work, "-- OBJECT zelkObject --");
+  dump_line(work, "magic     : %s", magic_text(header.magic).c_str());
+  dump_line(work, "objMagic  : %s", magic_text("zelkObjs").c_str());
+  dump_line(work, "type      : %s", header.kind);
+  dump_line(work, "oid       : %s", oid_text(header.id).c_str());
+  dump_line(work, "ctx       : %s", header.context->text().c_str());
+  dump_line(work, "cont      : %s", header.container.c_str());
+  dump_line(work, "refCnt    : %u", header.users);
+  dump_line(work, "func      : %s", shown(header.made_at.func));
+  dump_line(work, "file      : %s", shown(header.made_at.file));
+  dump_line(work, "line      : %u", header.made_at.line);
+  dump_line(work, "flags     : 0x%x", header.flags);
+}
+
+/// The lines around a dump, also when it fails.
+template <class Body>
+void dump_framed(const Work& work, const void* object, uint64_t id, uint32_t type, const Body& body) {
+  const std::string stars(88, '*'), fewer(63, '*');
+  const std::string type_name = type_text(type);
+  dump_line(work, "%s", stars.c_str());
+  dump_line(work, "    Object Dump from %s for %p [%s] - %s", work.caller.func ? work.caller.func : "(null)",
+            object, oid_text(id).c_str(), type_name.c_str());
+  dump_line(work, "%s", stars.c_str());
+  const auto close = [&] {
+    dump_line(work, "%s", fewer.c_str());
+    dump_line(work, "    Completed Object Dump for %p - %s                          ", object,
+              type_name.c_str());
+    dump_line(work, "%s", fewer.c_str());
+  };
+  try {
+    body();
+  } catch (...) {
+    close();
+    throw;
+  }
+  close();
+}
+
 const char* module_name(const Module* module) { return module ? module->row.name : "(null)"; }
+
+void dump_request_fields(Work& work, const Request& request, uint32_t flags) {
+  constexpr const char* kTypes[] = {"zelkRequestTypeInvalid", "zelkRequestTypeConnect",
+                                    "zelkRequestTypeAccept",  "zelkRequestTypeSend",
+                                    "zelkRequestTypeRecv",    "zelkRequestTypeAcceptLink"};
+  const auto type = uint32_t(request.type);
+  dump_line(work, "-- OBJECT zelkRequest --");
+  dump_line(work, "type           : %s (%u)", kTypes[type], type);
+  dump_line(work, "endp           : %s", request.endpoint.text().c_str());
+  dump_line(work, "ret            : %s", code_text(request.code).c_str());
+  dump_line(work, "pending module :  %s", module_name(request.holder));
+  dump_line(work, "top module     : %s", module_name(request.top));
+  dump_line(work, "callback       : %p", kNone);
+  dump_line(work, "callback module: %s", "(null)");
+  dump_line(work, "cookie         : %p", request.cookie);
+  dump_line(work, "flags          : 0x%x", request.shown_flags());
+  const std::string address = request.address ? request.address->text() : "null";
+  switch (request.type) {
+    case RequestType::accept:
+      dump_line(work, "-- OBJECT zelkAcceptRequest --");
+      dump_line(work, "new endpoint   : %s", request.accepted ? request.accepted->text().c_str() : "null");
+      dump_line(work, "linked req     : %s", "null");
+      return;
+    case RequestType::accept_link:
+      dump_line(work, "-- OBJECT zelkAcceptLinkRequest --");
+      dump_line(work, "linkReq : %p", kNone);
+      dump_line(work, "item    : %p", kNone);
+      return;
+    case RequestType::receive:
+      dump_line(work, "-- OBJECT zelkReceiveRequest --");
+      dump_line(work, "name     : %s", request.name);
+      dump_line(work, "data     : %p", static_cast<const void*>(request.bytes()));
+      dump_line(work, "len      : %u", request.length);
+      dump_line(work, "olen     : %u", request.moved);
+      dump_line(work, "off      : %u", request.taken);
+      if (flags & kDumpData && request.bytes() && !request.has_failed())
+        dump_bytes(work, request.bytes(), request.moved);
+      return;
+    case RequestType::send:
+      dump_line(work, "-- OBJECT zelkSendRequest --");
+      dump_line(work, "addr     : %s", address.c_str());
+      dump_line(work, "data     : %p", static_cast<const void*>(request.data));
+      dump_line(work, "len      : %u", request.length);
+      dump_line(work, "olen     : %u", request.moved);
+      dump_line(work, "cookie   : %p", request.cookie);
+      if (flags & kDumpData && request.data && !request.has_failed())
+        dump_bytes(work, request.data, request.moved);
+      return;
+    case RequestType::connect:
+      dump_line(work, "-- OBJECT zelkConnectRequest --");
+      dump_line(work, "addr    : %s", address.c_str());
+      dump_line(work, "cookie  : %p", request.cookie);
+      return;
+  }
+}
 
 }  // namespace
 
@@ -44,18 +151,8 @@ std::string magic_text(const char* magic) {
 }
 
 void Object::dump(Work& work, uint32_t) {
-  dump_line(work, "-- OBJECT zelkObject --");
-  dump_line(work, "magic     : %s", magic_text(kind().magic).c_str());
-  dump_line(work, "objMagic  : %s", magic_text("zelkObjs").c_str());
-  dump_line(work, "type      : %s", kind().name);
-  dump_line(work, "oid       : %s", oid_text(id).c_str());
-  dump_line(work, "ctx       : %s", context().text().c_str());
-  dump_line(work, "cont      : %s", holder_text().c_str());
-  dump_line(work, "refCnt    : %u", ObjectTable::users(*this));
-  dump_line(work, "func      : %s", made_at.func ? made_at.func : "(null)");
-  dump_line(work, "file      : %s", made_at.file ? made_at.file : "(null)");
-  dump_line(work, "line      : %u", made_at.line);
-  dump_line(work, "flags     : 0x%x", flags.load());
+  dump_header(work, {kind().name, kind().magic, id, &context(), holder_text(), ObjectTable::users(*this),
+                     made_at, flags});
 }
 
 void ModuleObject::dump(Work& work, uint32_t dump_flags) {
@@ -189,54 +286,23 @@ void BufferObject::dump(Work& work, uint32_t dump_flags) {
 }
 
 void dump_request(Work& work, const Request& request, uint32_t flags) {
-  dump_line(work, "-- OBJECT zelkRequest --");
-  dump_line(work, "type           : %s", request_text(request).c_str());
-  dump_line(work, "endp           : %s", request.endpoint.text().c_str());
-  dump_line(work, "ret            : %s", code_text(request.code).c_str());
-  dump_line(work, "pending module :  %s", module_name(request.holder));
-  dump_line(work, "top module     : %s", module_name(request.top));
-  dump_line(work, "callback       : %p", kNone);
-  dump_line(work, "callback module: %s", "(null)");
-  dump_line(work, "cookie         : %p", request.cookie);
-  dump_line(work, "flags          : 0x%x", request.shown_flags());
-  const std::string address = request.address ? request.address->text() : "null";
-  switch (request.type) {
-    case RequestType::accept:
-      dump_line(work, "-- OBJECT zelkAcceptRequest --");
-      dump_line(work, "new endpoint   : %s", request.accepted ? request.accepted->text().c_str() : "null");
-      dump_line(work, "linked req     : %s", "null");
-      return;
-    case RequestType::accept_link:
-      dump_line(work, "-- OBJECT zelkAcceptLinkRequest --");
-      dump_line(work, "linkReq : %p", kNone);
-      dump_line(work, "item    : %p", kNone);
-      return;
-    case RequestType::receive:
-      dump_line(work, "-- OBJECT zelkReceiveRequest --");
-      dump_line(work, "name     : %s", request.name);
-      dump_line(work, "data     : %p", static_cast<const void*>(request.bytes()));
-      dump_line(work, "len      : %u", request.length);
-      dump_line(work, "olen     : %u", request.moved);
-      dump_line(work, "off      : %u", request.taken);
-      if (flags & kDumpData && request.bytes() && !request.has_failed())
-        dump_bytes(work, request.bytes(), request.moved);
-      return;
-    case RequestType::send:
-      dump_line(work, "-- OBJECT zelkSendRequest --");
-      dump_line(work, "addr     : %s", address.c_str());
-      dump_line(work, "data     : %p", static_cast<const void*>(request.data));
-      dump_line(work, "len      : %u", request.length);
-      dump_line(work, "olen     : %u", request.moved);
-      dump_line(work, "cookie   : %p", request.cookie);
-      if (flags & kDumpData && request.data && !request.has_failed())
-        dump_bytes(work, request.data, request.moved);
-      return;
-    case RequestType::connect:
-      dump_line(work, "-- OBJECT zelkConnectRequest --");
-      dump_line(work, "addr    : %s", address.c_str());
-      dump_line(work, "cookie  : %p", request.cookie);
-      return;
-  }
+  dump_framed(work, &request, request.number, zelktypeRequest, [&] {
+    constexpr const char* kMagics[] = {"zelkReqs", "zelkConn", "zelkAcpt",
+                                       "zelkSend", "zelkRecv", "zelkAcLk"};
+    dump_header(work, {kind_name(request.type),
+                       kMagics[uint32_t(request.type)],
+                       request.number,
+                       &request.endpoint.context(),
+                       "null",
+                       0,
+                       {},
+                       0});
+    dump_request_fields(work, request, flags);
+  });
+}
+
+void dump_for_topic(Work& work, Topic topic, const Request& request) noexcept {
+  if (work.library->wants_topic(topic)) attempt([&] { dump_request(work, request, kDumpData); });
 }
 
 void zelkobj_dump(Work& work, Module* module, uint32_t flags) {
@@ -281,30 +347,13 @@ void dump_modules(const Work& work, uint32_t flags) {
       dump_line(work, "len          : %u", 0u);
       dump_line(work, "info ref     : %p", first);
     }
+    if (flags & kDumpAll && rows[next - 1]->dump_module) rows[next - 1]->dump_module(work);
     i = next;
   }
 }
 
 void zelkInternalDump(Work& work, Object& object, uint32_t flags) {
-  const std::string stars(88, '*'), fewer(63, '*');
-  dump_line(work, "%s", stars.c_str());
-  dump_line(work, "    Object Dump from %s for %p [%s] - %s", work.caller.func ? work.caller.func : "(null)",
-            static_cast<const void*>(&object), oid_text(object.id).c_str(),
-            type_text(object.kind().type).c_str());
-  dump_line(work, "%s", stars.c_str());
-  const auto close = [&] {
-    dump_line(work, "%s", fewer.c_str());
-    dump_line(work, "    Completed Object Dump for %p - %s                          ",
-              static_cast<const void*>(&object), type_text(object.kind().type).c_str());
-    dump_line(work, "%s", fewer.c_str());
-  };
-  try {
-    object.dump(work, flags);
-  } catch (...) {
-    close();
-    throw;
-  }
-  close();
+  dump_framed(work, &object, object.id, object.kind().type, [&] { object.dump(work, flags); });
 }
 
 }  // namespace qvx::zelk

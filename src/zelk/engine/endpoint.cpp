@@ -48,9 +48,10 @@ uint32_t Endpoint::lost_code() const {
 
 bool Endpoint::end(Work& work, uint32_t) {
   zelkInternalDisconnectF(work, *this);
+  ZELK_TRACE(work, kFieldGeneral, 4, "destroying endp %s", text().c_str());
   const Outcome outcome = attempt([&] { run<&Operations::destroy>(work, *this); });
   if (outcome.code)
-    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "failed cleaning endp %s", text().c_str());
+    ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "fail to destroy endp %s", text().c_str());
   retire_addresses(work);
   const Lock guard = context().guard();
   if (container) container->remove(*this);
@@ -76,7 +77,7 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
 
 void Endpoint::settle(Work& work) noexcept {
   if (std::exchange(has_entrusted_, false)) run_entrusted(work);
-  if (was_short_of_memory_.exchange(false)) is_touched_ = true;
+  if (looks_again_.exchange(false)) look_again(work);
   bool may_start = true;  // one that fails is not tried again at once
   while (std::exchange(is_touched_, false)) {
     process_ready(work);
@@ -87,6 +88,15 @@ void Endpoint::settle(Work& work) noexcept {
       may_start = zelkEndpointSetupAccept(work, *this) && zelkEndpointSetupReceive(work, *this);
     }
   }
+}
+
+/// What could not be started is tried again, and so is the socket.
+void Endpoint::look_again(Work& work) {
+  is_touched_ = true;
+  Module* const line = transport();
+  if (!line || is_dying()) return;
+  const Outcome outcome = attempt([&] { line->row.operations.socket_ready(work, *line, true, false); });
+  if (outcome.code == zelkretOutOfMemory) context().retry_later(*this);
 }
 
 bool Endpoint::unlock_if_settled() {

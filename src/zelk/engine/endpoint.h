@@ -179,7 +179,7 @@ class Endpoint final : public Waitable {
   void judge(Work& work, Request& request);
   void give_up_requests(Work& work);
   void fill_record(Work& work, Request& request, zelkreqinfo& record, bool is_peek);
-  bool report_disconnect(zelkreqinfo* records, uint32_t count) const;
+  void look_again(Work& work);
   void publish();
 
   Requests pending_, ready_, done_, spare_;
@@ -187,9 +187,9 @@ class Endpoint final : public Waitable {
   std::array<Requests, 4> finished_;  ///< judged, and waiting for a caller; by kind
   uint64_t finished_count_ = 0;
   Callback callback_;
-  bool is_touched_ = false;     ///< something moved: another round
-  bool has_entrusted_ = false;  ///< somebody entrusted something
-  std::atomic<bool> was_short_of_memory_{false};
+  bool is_touched_ = false;               ///< something moved: another round
+  bool has_entrusted_ = false;            ///< somebody entrusted something
+  std::atomic<bool> looks_again_{false};  ///< memory or descriptors were short
   Buffer kept_buffer_;
   std::vector<PacketInfo> packets_;
   uint64_t packet_count_ = 0;

@@ -5,6 +5,7 @@
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
+#include "zelk/engine/dump.h"
 #include "zelk/engine/endpoint.h"
 
 namespace qvx::zelk {
@@ -70,6 +71,7 @@ void Endpoint::retire_request(Work& work, Request& request) {
   request.data = nullptr;
   request.lent = nullptr;
   request.owned.clear();
+  request.is_started = false;
   request.code = request.length = request.moved = request.taken = 0;
   request.error = 0;
   request.number = 0;
@@ -193,6 +195,8 @@ void Endpoint::report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t&
       }
     }
     if (!request) break;
+    if (request->kind() == kSends) dump_for_topic(work, kReportedSends, *request);
+    if (request->kind() == kReceives) dump_for_topic(work, kReportedReceives, *request);
     fill_record(work, *request, records[count], is_peek);
     ++count;
     ZELK_TRACE(work, kFieldWait, 3, "[req]  Completed %s req %s", is_peek ? "peek" : "",
@@ -249,7 +253,7 @@ void Endpoint::fill_record(Work& work, Request& request, zelkreqinfo& record, bo
     case RequestType::accept:
       record.type = zelkreqtypeAccept;
       record.cookie = cookie;
-      if (!request.accepted) break;
+      if (!request.accepted || request.has_failed()) break;
       record.endpA = request.accepted->id;
       {
         const Locked hold(work, *request.accepted);

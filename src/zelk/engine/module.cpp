@@ -115,7 +115,11 @@ void ModuleObject::copy_stack(Work& work, const ModuleObject& model) {
 }
 
 void ModuleObject::add_module(Work& work, std::string_view name) {
-  insert(1, zelkManagerFindModule(work, module_type(), name));
+  const ModuleRow& row = zelkManagerFindModule(work, module_type(), name);
+  if (is_end(row) || row.operations.socket_ready) {
+    refuse(work, zelkretFail, "module '%s' cannot stand on top of others", row.name);
+  }
+  insert(1, row);
   Module& made = *modules_[1];
   if (made.row.operations.init.run) made.row.operations.init.run(work, made, nullptr);
 }

@@ -114,6 +114,7 @@ struct ModuleRow {
   void (*rewrite_name)(Work&, const ModuleRow&, const char* name,
                        NameRecord&) = nullptr;  ///< null: head and base
   const void* settings = nullptr;               ///< the module's own
+  void (*dump_module)(const Work&) = nullptr;   ///< what a full dump shows beside all rows
 };
 
 /// One module in the stack of an object.

@@ -156,8 +156,10 @@ void Errands::run() noexcept {
       do object->settle(work);
       while (!object->unlock_if_settled());
     }
-    if (object->flags & Object::kEnded && ObjectTable::remove_unused(*object))
-      object->context().leave(*object);
+    if (!(object->flags & Object::kEnded) || !ObjectTable::remove_unused(*object)) continue;
+    ZELK_TRACE(Work(*object->context().library), kFieldGeneral, 5, "final free of obj %p, oid %s",
+               static_cast<const void*>(object.get()), oid_text(object->id).c_str());
+    object->context().leave(*object);
   }
   runs_errands = false;
 }

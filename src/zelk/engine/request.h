@@ -98,7 +98,8 @@ struct Request {
   uint32_t length = 0;
   uint32_t moved = 0;  ///< bytes sent or received
   PacketInfo packet;
-  std::string owned;  ///< sends: bytes of a module's own message
+  std::string owned;        ///< sends: bytes of a module's own message
+  bool is_started = false;  ///< sends: the transport has tried it
 
   // Receives
   Buffer buffer;

@@ -22,13 +22,13 @@ std::string name_text(const Address& address, bool is_stale) {
   return join_address(name.type, name.host, name.port);
 }
 
+}  // namespace
+
 const char* kind_name(RequestType type) {
   constexpr const char* kNames[] = {"zelkRequest",     "zelkConnectRequest", "zelkAcceptRequest",
                                     "zelkSendRequest", "zelkReceiveRequest", "zelkAcceptLinkRequest"};
   return kNames[uint32_t(type)];
 }
-
-}  // namespace
 
 const ObjectKind& Context::kind() const {
   static constexpr ObjectKind kKind{"zelkContext", "zelkCntx", zelktypeContext};

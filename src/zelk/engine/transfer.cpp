@@ -12,6 +12,8 @@ namespace {
 template <auto operation>
 void hand_down(Work& work, Endpoint& endpoint, Request& request) {
   const uint64_t number = request.number;
+  ZELK_TRACE(work, kFieldGeneral, 5, "allocated new request for endp %s, req %s", endpoint.text().c_str(),
+             request_text(request).c_str());
   const auto give_up = [&](bool breaks_connection) {
     if (request.number == number) endpoint.retire_request(work, request);
     if (breaks_connection && endpoint.is(Endpoint::kFailureDisconnects))

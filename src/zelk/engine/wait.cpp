@@ -25,8 +25,10 @@ uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, 
       }
       if (count == before) break;  // another thread was faster, or all of it has been looked at
     }
-    if (on.is_dying())
-      refuse(work, zelkretInvalidObject, "wait object has been deleted obj %s", oid_text(on.id).c_str());
+    if (on.is_dying()) {
+      lock.unlock();
+      refuse(work, zelkretInvalidObject, "wait object has been deleted obj %s", on.text().c_str());
+    }
     if (count == room || (count > 0 && count == seen)) return zelkretSuccess;
     if (count > 0) {  // there may be more
       seen = count;

@@ -111,9 +111,11 @@ uint32_t zelkmodBaseAttrContextTraceLevel(Work& work, Module& module, const Attr
     return zelkretSuccess;
   }
   uint32_t level = 0;
-  const uint32_t code = take_number(work, call, level);
-  if (code == zelkretSuccess) library.set_trace_level(int32_t(level));
-  return code;
+  if (const uint32_t code = take_number(work, call, level)) return code;
+  ZELK_TRACE(work, kFieldOwn, 3, "to set level to %d", int32_t(level));
+  library.set_trace_level(int32_t(level));
+  ZELK_TRACE(work, kFieldOwn, 3, "succ-ly set level to %d", int32_t(level));
+  return zelkretSuccess;
 }
 
 uint32_t field_level(Work& work, Module& module, const Attribute&, const AttributeCall& call) {

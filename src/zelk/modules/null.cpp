@@ -15,8 +15,11 @@ void zelkmodNullDump(Work& work, Module& module, uint32_t flags) {
   if (!(flags & kDumpAll) || !(work.flags & Work::kDumpsObjects)) zelkobj_dump(work, module.below, flags);
 }
 
+/// Without an accessor it is passed over.
+constexpr Attribute kAttributes[] = {{"", uint32_t(zelktypeUnknown), 0, nullptr, Attribute::kAnyName}};
+
 constexpr ModuleRow kRows[] = {
-    {"null", "null", ModuleType::any, {.dump = {zelkmodNullDump}}, {}, nullptr, pass_name_on}};
+    {"null", "null", ModuleType::any, {.dump = {zelkmodNullDump}}, kAttributes, nullptr, pass_name_on}};
 
 }  // namespace
 

@@ -28,11 +28,13 @@ class LocalLine final : public Line {
     if (!name_.empty() && name_ != address.name) return EPROTOTYPE;
     try {
       bool is_pending = false;
-      stream_ = Stream::connect(Endpoint::local(prefix + address.name), Deadline::after({}), is_pending);
+      Stream stream =
+          Stream::connect(Endpoint::local(prefix + address.name), Deadline::after({}), is_pending);
+      if (is_pending) return ECONNREFUSED;  // the line of those who wait is full
+      stream_ = std::move(stream);
     } catch (const std::system_error& failure) {
-      // Nobody listens, or the line of those who wait is full.
       const int error = failure.code().value();
-      return error == ENOENT || error == ETIMEDOUT ? ECONNREFUSED : error;
+      return error == ENOENT ? ECONNREFUSED : error;
     }
     name_ = address.name;
     return 0;
@@ -57,6 +59,7 @@ class LocalLine final : public Line {
   // Both ends have the name that was listened on.
   OsAddress local_address() const override { return {{}, name_}; }
   OsAddress peer_address() const override { return {{}, name_}; }
+  OsAddress sender() const override { return {}; }
 
   uint32_t option(const char* name) const override { throw_system_error(name, ENOPROTOOPT); }
   void set_option(const char* name, uint32_t) override { throw_system_error(name, ENOPROTOOPT); }

@@ -1,6 +1,7 @@
 #include "zelk/transport/network.h"
 
 #include "platform/immortal.h"
+#include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/dump.h"
@@ -9,8 +10,27 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr size_t kMostDumped = 100;
+
 std::string rest_of(const Work& work, const char* name) {
   return std::string(split_type_name(work, name).rest);
+}
+
+/// Runs a step of the transport. What the kernel refuses is thrown as the library's code, and the trace tells
+/// the reason; `describe` gives its first line.
+template <class Step, class Describe>
+void run_step(const WorkAt& at, const char* name, const Step& step, const Describe& describe) {
+  try {
+    step();
+  } catch (const std::system_error& failure) {
+    const int error = failure.code().value();
+    const std::string text = describe();
+    if (at.work.library->wants(kFieldNetwork, 2)) {
+      trace(at.work, kFieldNetwork, 2, at.site, "%s", text.c_str());
+      trace_os_error(at.work, kFieldNetwork, 2, at.site, error, name, failure.what());
+    }
+    throw Failure(code_of_error(error), text, error);
+  }
 }
 
 void zelkmodNetworkFindTypeByName(Work&, const ModuleRow&, const char*, NameRecord&) {}
@@ -19,15 +39,43 @@ void zelkmodNetworkDump(Work& work, Module& module, uint32_t flags) {
   dump_line(work, "info  : %p", module.row.settings);
   if (module.owner.kind().type == zelktypeEndpoint) {
     const auto& end = module.get<NetworkEnd>();
-    const std::vector<const Request*> none;
+    const std::vector<const Request*> reads = end.reads.all(), writes = end.writes.all(), none;
     const auto text = [](const Request* request) { return request_text(*request); };
+    const auto in_full = [&](const Request* request) { dump_request(work, *request, flags); };
     dump_line(work, "flags : 0x%08x", end.flags);
-    dump_list(work, "readList", end.reads.all(), 100, text);
-    dump_list(work, "writeList", end.writes.all(), 100, text);
-    dump_list(work, "asyncList", none, 100, text);
-    dump_list(work, "asyncRecvList", none, 100, text);
+    dump_list(work, "readList", reads, kMostDumped, text);
+    dump_list(work, "writeList", writes, kMostDumped, text);
+    dump_list(work, "asyncList", none, kMostDumped, text);
+    dump_list(work, "asyncRecvList", none, kMostDumped, text);
+    dump_whole_list(work, "readList", reads, kMostDumped, flags, in_full);
+    dump_whole_list(work, "writeList", writes, kMostDumped, flags, in_full);
   }
   zelkobj_dump(work, module.below, flags);
+}
+
+void dump_module(const Work& work) {
+  const auto rows = network_rows();
+  const auto all = transports();
+  const void* const first = rows.data();
+  dump_line(work, "--- GLOBAL module Network %p ---", first);
+  dump_line(work, "netData      : %p", static_cast<const void*>(all.data()));
+  dump_line(work, "typeInfo     : %p", first);
+  dump_line(work, "numTypes     : %u", uint32_t(rows.size()));
+  dump_line(work, "numData      : %u", uint32_t(all.size()));
+  for (size_t i = 0; i < all.size(); ++i) {
+    dump_line(work, "--- Network Data Info [%d] %p ---", int(i), static_cast<const void*>(all[i]));
+    dump_line(work, "name         : %s", all[i]->name);
+    dump_line(work, "index        : %u", all[i]->number);
+    dump_line(work, "numAttr      : %u", uint32_t(rows[2 * i].attributes.size()));
+  }
+  for (size_t i = 0; i < rows.size(); ++i) {
+    dump_line(work, "--- Network Module Type Info [%d] %p ---", int(i), static_cast<const void*>(&rows[i]));
+    dump_line(work, "name         : %s", rows[i].name);
+    dump_line(work, "type         : %s", module_type_text(uint32_t(rows[i].type)).c_str());
+    dump_line(work, "numAttr      : %u", uint32_t(rows[i].attributes.size()));
+    dump_line(work, "len          : %u", 0u);
+    dump_line(work, "moduleInfo   : %p", first);
+  }
 }
 
 constexpr Operations kEndpointOperations = {
@@ -72,7 +120,7 @@ std::span<const ModuleRow> network_rows() {
              std::vector<Attribute> own_attributes, std::unique_ptr<ModuleData> (*make_data)()) {
       attributes.push_back(std::move(own_attributes));
       rows.push_back({"network", transport.name, type, operations, attributes.back(), make_data,
-                      zelkmodNetworkFindTypeByName, &transport});
+                      zelkmodNetworkFindTypeByName, &transport, dump_module});
     }
 
     std::list<std::vector<Attribute>> attributes;
@@ -100,16 +148,34 @@ void set_address(Work& work, Module& module, Address& address, OsAddress os_addr
 
 void zelkmodNetworkResolve(Work& work, Module& module, const char* name, uint32_t) {
   auto& address = static_cast<Address&>(module.owner);
-  set_address(work, module, address, transport_of(module).resolve(rest_of(work, name)));
+  const std::string os_name = rest_of(work, name);
+  OsAddress os_address;
+  run_step(
+      work, "resolve", [&] { os_address = transport_of(module).resolve(os_name); },
+      [&] {
+        return format("failed to create new address for osName '%s', name '%s'", os_name.c_str(), name);
+      });
+  set_address(work, module, address, std::move(os_address));
 }
 
 void zelkmodNetworkBind(Work& work, Module& module, Address& address, uint32_t flags) {
   auto& endpoint = static_cast<Endpoint&>(module.owner);
   auto& end = module.get<NetworkEnd>();
   const Transport& transport = transport_of(module);
-  auto line = transport.open();
-  if ((flags | endpoint.creation_flags) & 0x8000) line->set_option("reuse", 1);
-  line->bind(address.matching(work, module).get<NetworkAddress>().address);
+  const auto describe = [&](const char* failure) {
+    return format("failed to %s endp %s, addr %s", failure, endpoint.text().c_str(), address.text().c_str());
+  };
+  std::unique_ptr<Line> line;
+  run_step(
+      work, "socket",
+      [&] {
+        line = transport.open();
+        if ((flags | endpoint.creation_flags) & 0x8000) line->set_option("reuse", 1);
+      },
+      [&] { return describe("create new"); });
+  run_step(
+      work, "bind", [&] { line->bind(address.matching(work, module).get<NetworkAddress>().address); },
+      [&] { return describe("bind"); });
   set_address(work, module, address, line->local_address());
   end.line = std::move(line);
   end.flags |= NetworkEnd::kBound;
@@ -125,7 +191,9 @@ void zelkmodNetworkListen(Work& work, Module& module, uint32_t) {
     refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
   }
   if (end.flags & NetworkEnd::kListening) return;
-  end.line->listen();
+  run_step(
+      work, "listen", [&] { end.line->listen(); },
+      [&] { return format("failed to listen on endp %s", module.owner.text().c_str()); });
   end.flags |= NetworkEnd::kListening;
 }
 
@@ -146,7 +214,9 @@ void zelkmodNetworkDisconnect(Work& work, Module& module) {
 
 void zelkmodNetworkDestroy(Work& work, Module& module) {
   zelkmodNetworkDisconnect(work, module);
-  module.get<NetworkEnd>().line.reset();
+  auto& end = module.get<NetworkEnd>();
+  end.line.reset();
+  end.guest = Guest();
   pass_down<&Operations::destroy>(work, module);
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <list>
-
+#include "platform/guest.h"
 #include "zelk/engine/endpoint.h"
 #include "zelk/transport/transport.h"
 
@@ -17,17 +16,17 @@ struct NetworkAddress final : ModuleData {
 struct NetworkEnd final : ModuleData {
   enum Flag : uint32_t { kBound = 0x1, kConnected = 0x4, kDisconnected = 0x8, kListening = 0x10 };
 
+  Guest guest;  ///< accepted connections: their place among the descriptors
   std::unique_ptr<Line> line;
   RequestQueue reads, writes;
   uint32_t flags = 0;
-  std::string peer;  ///< the name of the other end, for received messages
+  std::string peer;  ///< who sends what a connection brings
 
   // What the poller was asked for. It changes only when an event comes that nobody wants.
   bool asks_read = false, asks_write = false;
 
   bool has_unsent = false;
-  bool is_paused = false;      ///< no descriptors for new connections
-  std::list<Reminder> resume;  ///< made beforehand: memory may be what is short
+  bool is_paused = false;  ///< no descriptors for new connections
 };
 
 inline const Transport& transport_of(const Module& module) {

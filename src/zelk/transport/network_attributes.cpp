@@ -25,8 +25,14 @@ uint32_t zelkmodNetworkAttrEndpName(Work& work, Module& module, const Attribute&
 uint32_t zelkmodNetworkAttrEndpOsd(Work& work, Module& module, const Attribute&, const AttributeCall& call) {
   const auto& end = module.get<NetworkEnd>();
   uint32_t value = 0;
+  const auto check_conversion = [&](uint32_t code) {
+    if (code == zelkretSuccess) return code;
+    ZELK_TRACE_CODE(work, kFieldNetwork, code == zelkretMoreData ? 5 : 2, code,
+                    "failed to convert data for name '%s', endp %s", call.name, module.owner.text().c_str());
+    return code;
+  };
   if (call.is_set) {
-    if (const uint32_t code = take_number(work, call, value)) return code;
+    if (const uint32_t code = check_conversion(take_number(work, call, value))) return code;
   }
   const Outcome outcome = attempt([&] {
     if (!end.line) throw Failure(zelkretFail, "no socket");
@@ -39,9 +45,10 @@ uint32_t zelkmodNetworkAttrEndpOsd(Work& work, Module& module, const Attribute&,
   if (outcome.code) {
     ZELK_TRACE_CODE(work, kFieldNetwork, 2, outcome.code, "failed to update name '%s', endp %s", call.name,
                     module.owner.text().c_str());
+    ZELK_WRITE(trace_os_error, work, kFieldNetwork, 2, Site::here(), outcome.error, call.name);
     return outcome.code;
   }
-  return call.is_set ? uint32_t(zelkretSuccess) : answer_number(work, call, value);
+  return call.is_set ? uint32_t(zelkretSuccess) : check_conversion(answer_number(work, call, value));
 }
 
 uint32_t zelkmodNetworkAttrAddrName(Work& work, Module& module, const Attribute&, const AttributeCall& call) {

@@ -1,13 +1,13 @@
+#include "platform/peer_user.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
+#include "zelk/engine/dump.h"
 #include "zelk/transport/network.h"
 
 namespace qvx::zelk {
 namespace {
-
-constexpr auto kPause = std::chrono::milliseconds(10);  ///< without descriptors for new connections
 
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
 
@@ -49,10 +49,17 @@ void fail(Work& work, Request& request, int error, const char* operation) {
   // Anybody can send a datagram that is too long.
   const bool is_usual =
       code == zelkretConnectionLost || code == zelkretConnectionRefused || error == EMSGSIZE;
-  ZELK_TRACE_CODE(work, kFieldNetwork, is_usual ? 5 : 2, code,
-                  "[network]  failed %s attempt endp %s, req %s, errno %d", operation,
-                  request.endpoint.text().c_str(), request_text(request).c_str(), error);
+  const int32_t level = is_usual ? 5 : 2;
+  ZELK_TRACE(work, kFieldNetwork, level, "[network]  failed %s attempt endp %s, req %s", operation,
+             request.endpoint.text().c_str(), request_text(request).c_str());
+  ZELK_WRITE(trace_os_error, work, kFieldNetwork, level, Site::here(), error, operation);
   zelkRequestMarkReadyF(work, request, code, error);
+}
+
+void enqueue(Work& work, Module& module, Request& request, const char* operation) {
+  zelkRequestMarkPendingF(work, module, request);
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  %s enqueued req %s", operation,
+             request_text(request).c_str());
 }
 
 /// Reads for the oldest receive. False when there is no more to read now.
@@ -87,6 +94,15 @@ void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
   endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
 }
 
+/// Keeps what is known of a packet as it goes out, while packets are traced.
+void note_packet(const Work& work, Request& request) {
+  if (!PacketInfo::is_traced(work)) return;
+  Endpoint& endpoint = request.endpoint;
+  request.packet.add_os_bytes(work, request.data, request.length);
+  if (request.packet.sequence == -1) request.packet.sequence = int32_t(endpoint.next_send++);
+  endpoint.add_packet(work, request.packet);
+}
+
 /// Where a datagram goes; null for the endpoint's own peer.
 const OsAddress* destination(Work& work, const Module& module, const Request& request) {
   if (!request.address || has_connections(module)) return nullptr;
@@ -105,6 +121,7 @@ void write(Work& work, Module& module, NetworkEnd& end) {
       }
       continue;
     }
+    if (!std::exchange(request->is_started, true)) note_packet(work, *request);
     const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved,
                                        destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
@@ -123,41 +140,48 @@ void write(Work& work, Module& module, NetworkEnd& end) {
 
 /// Without descriptors or memory every look at the listener would fail at once, so it rests for a while.
 void pause(Module& module, NetworkEnd& end) {
-  Endpoint& endpoint = endpoint_of(module);
   end.is_paused = true;
+  endpoint_of(module).context().retry_later(endpoint_of(module));
   watch_less(module, end);
-  endpoint.context().remind(end.resume, Deadline::after(kPause));
 }
 
-std::list<Reminder> make_resume(Module& module) {
-  std::list<Reminder> resume;
-  resume.emplace_back(endpoint_of(module).id, [&module](Work&, Endpoint&) {
-    auto& end = module.get<NetworkEnd>();
-    end.is_paused = false;
-    end.resume = make_resume(module);
-    if (end.line) watch(module, end);
-  });
-  return resume;
+std::optional<Guest> admit(const Line& line) try {
+  return Guest::admit(peer_user(line.fd()));
+} catch (const std::system_error&) {  // closed already
+  return Guest();
 }
 
 void accept(Work& work, Module& module, NetworkEnd& end) {
+  const bool was_paused = std::exchange(end.is_paused, false);
   while (Request* const request = end.reads.front()) {
     std::unique_ptr<Line> line;
-    const Outcome outcome = attempt([&] { line = end.line->accept(); });
+    std::optional<Guest> guest;
+    const Outcome outcome = attempt([&] {
+      line = end.line->accept();
+      if (line) guest = admit(*line);
+    });
     if (outcome.error == EMFILE || outcome.error == ENFILE || outcome.error == ENOBUFS ||
         outcome.error == ENOMEM) {
-      if (!end.resume.empty()) pause(module, end);
-      return;
+      return pause(module, end);
     }
     if (outcome.code) return fail(work, *request, outcome.error, "accept");
-    if (!line) return;
+    if (!line) break;
+    if (!guest) continue;  // that account holds too many already
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  accept started with sret %s, req %s",
+               transport_code_text(0).c_str(), request_text(*request).c_str());
     const Outcome made = attempt([&] {
       const auto accepted = Endpoint::duplicate(work, endpoint_of(module), Site::here());
-      accepted->matching(work, module).get<NetworkEnd>().line = std::move(line);
+      auto& accepted_end = accepted->matching(work, module).get<NetworkEnd>();
+      accepted_end.guest = std::move(*guest);
+      accepted_end.line = std::move(line);
       zelkAcceptLinkStart(work, module, *request, accepted);
     });
-    if (made.code) zelkRequestMarkReadyF(work, *request, made.code, made.error);
+    if (!made.code) continue;
+    ZELK_TRACE_CODE(work, kFieldGeneral, 2, made.code, "failed to trigger linked accept for req %s",
+                    request_text(*request).c_str());
+    zelkRequestMarkReadyF(work, *request, made.code, made.error);
   }
+  if (was_paused) watch(module, end);
 }
 
 /// The connection is there.
@@ -167,9 +191,25 @@ void establish(Work& work, Module& module) {
   end.flags |= NetworkEnd::kConnected | NetworkEnd::kBound;
   set_address(work, module, *endpoint.local_address, end.line->local_address());
   set_address(work, module, *endpoint.remote_address, end.line->peer_address());
-  end.peer = name_of(module, end.line->peer_address());
+  end.peer = name_of(module, end.line->sender());
   endpoint.set(Endpoint::kMayReceive);
   zelkEndpointSetupReceive(work, endpoint);
+}
+
+/// Says what has ended, and shows a transfer whole to who wants that.
+void trace_completed(Work& work, const Request& request) {
+  const bool is_send = request.type == RequestType::send;
+  if (is_send || request.type == RequestType::receive) {
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  Completed %s req %s", is_send ? "send" : "receive",
+               request_text(request).c_str());
+    dump_for_topic(work, is_send ? kTransportSends : kTransportReceives, request);
+  } else if (request.code == zelkretSuccess) {
+    const char* const name = request.type == RequestType::connect  ? "connect"
+                             : request.type == RequestType::accept ? "Accept"
+                                                                   : "AcceptLink";
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  Completed %s for endp %s", name,
+               request.endpoint.text().c_str());
+  }
 }
 
 /// `has_address`: a datagram needs no connection.
@@ -193,8 +233,13 @@ void check_connection(Work& work, Module& module, const char* operation, bool ha
 
 void zelkmodNetworkConnect(Work& work, Module& module, Request& request) {
   auto& end = module.get<NetworkEnd>();
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "connect");
   const int error = end.line->connect(request.address->matching(work, module).get<NetworkAddress>().address);
+  if (!error || error == EINPROGRESS) {
+    ZELK_TRACE(work, kFieldNetwork, 4, "[network]  connect started with sret %s, addr %s, req %s",
+               transport_code_text(szelkret_of(error)).c_str(), request.address->text().c_str(),
+               request_text(request).c_str());
+  }
   if (error == EINPROGRESS) {
     end.writes.push_back(request);
     watch(module, end);
@@ -212,8 +257,7 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
   }
   if (!(end.flags & NetworkEnd::kBound))
     refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
-  if (end.resume.empty() && !end.is_paused) end.resume = make_resume(module);
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "accept");
   end.reads.push_back(request);
   watch(module, end);
 }
@@ -222,11 +266,10 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
   check_connection(work, module, "send", request.address != nullptr);
   destination(work, module, request);  // refused here when the address is none of a network
   auto& end = module.get<NetworkEnd>();
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "send");
   const bool is_first = end.writes.is_empty();
   end.writes.push_back(request);
   if (!is_first) return;
-  request.endpoint.add_packet(work, request.packet);
   write(work, module, end);
   watch(module, end);
 }
@@ -234,7 +277,7 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
 void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
   check_connection(work, module, "recv", true);
   auto& end = module.get<NetworkEnd>();
-  zelkRequestMarkPendingF(work, module, request);
+  enqueue(work, module, request, "recv");
   end.reads.push_back(request);
   watch(module, end);
 }
@@ -256,10 +299,10 @@ void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request)
   const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
-    const char* const bytes = request.lent ? request.lent : request.buffer.data();
     request.packet.start(work, request.moved);
-    request.packet.add_os_bytes(work, bytes, request.moved);
+    request.packet.add_os_bytes(work, request.bytes(), request.moved);
   }
+  trace_completed(work, request);
   zelkobj_completeRequest(work, module, request);
 }
 

@@ -43,7 +43,7 @@ class Line {
   virtual Moved send(const void* bytes, size_t size, const OsAddress* to) = 0;
   virtual Moved receive(void* bytes, size_t size) = 0;
 
-  /// Who sent what was received last.
+  /// Who sent what was received last; nobody when the transport doesn't tell.
   virtual OsAddress sender() const { return peer_address(); }
 
   /// Ends the connection for both sides. Nothing more comes in or goes out.

@@ -1,4 +1,4 @@
-#include "msg/guest.h"
+#include "platform/guest.h"
 
 #include <sys/resource.h>
 #include <unistd.h>
