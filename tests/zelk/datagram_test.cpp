@@ -270,7 +270,8 @@ TEST_F(Networks, CarryMulticastToAllReceivers) {
   constexpr char kGroup[] = "mcast://239.1.1.1:42424/10.1.0.1", kOther[] = "mcast://239.1.1.2:42424/10.1.0.1";
   const Handle a = make_endpoint(context_, kGroup, ZELK_REUSE_ADDRESS),
                b = make_endpoint(context_, kGroup, ZELK_REUSE_ADDRESS),
-               c = make_endpoint(context_, kOther, ZELK_REUSE_ADDRESS);
+               c = make_endpoint(context_, kOther, ZELK_REUSE_ADDRESS),
+               elsewhere = make_endpoint(context_, "mcast://239.1.1.1:42424/10.2.0.1", ZELK_REUSE_ADDRESS);
   EXPECT_EQ(text_of(a, "name"), kGroup);
   const Handle group = make_target(context_, kGroup);
   EXPECT_EQ(send_to(a, group, "hello"), 0u);
@@ -280,6 +281,7 @@ TEST_F(Networks, CarryMulticastToAllReceivers) {
     EXPECT_EQ(received.sender, kGroup);
   }
   EXPECT_TRUE(hears_nothing(c));
+  EXPECT_TRUE(hears_nothing(elsewhere));
 
   // Connected to whatever group, an endpoint sends to its own.
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, c, group, 0), 0u);

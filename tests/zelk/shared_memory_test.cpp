@@ -119,11 +119,18 @@ TEST_F(SharedBlocks, AreRefusedWhereThereAreNone) {
   EXPECT_EQ(zelkMemoryAllocF(ZELK_HERE, memory, nullptr, nullptr, 1, 0), uint32_t(zelkretFail));
   EXPECT_EQ(allocate(memory, UINT64_MAX, block), uint32_t(zelkretFail));
 
-  // A neighbour that wrote over its end.
+  Block none;
+  // Somebody who wrote over the end of his block, and over a length.
   ASSERT_EQ(allocate(memory, 8, block), 0u);
+  const std::string next(block.place + 8, 40);
   std::memset(block.place + 8, 'x', 40);
   EXPECT_EQ(free_block(memory, block.id), uint32_t(zelkretFail));
-  EXPECT_EQ(allocate(memory, 8, block), uint32_t(zelkretFail));
+  EXPECT_EQ(allocate(memory, 8, none), uint32_t(zelkretFail));
+  next.copy(block.place + 8, 40);
+  const uint64_t length = 16;
+  std::memcpy(block.place - 24, &length, sizeof length);
+  EXPECT_EQ(free_block(memory, block.id), uint32_t(zelkretFail));
+  EXPECT_EQ(allocate(memory, 8, none), uint32_t(zelkretFail));
   EXPECT_EQ(zelkDumpF(ZELK_HERE, memory, 0), 0u);
 }
 
@@ -227,19 +234,21 @@ TEST(SharedMemories, EndWithTheirLastProcess) {
   memory = make_memory(context, 1000, 0);
 }
 
-TEST(SharedMemories, AreMadeAnewAfterACreatorWasKilled) {
-  Child creator([] {
+TEST(SharedMemories, AreGoneWithACreatorWhoWasKilled) {
+  for (const uint32_t flags : {0u, ZELK_MEMORY_OPEN}) {
+    Child creator([] {
+      const Started library;
+      const Handle context = make_context(), memory = make_memory(context, 1000, 0);
+      ::raise(SIGKILL);
+      return 0;
+    });
+    EXPECT_EQ(creator.wait(), 128 + SIGKILL);
     const Started library;
-    const Handle context = make_context(), memory = make_memory(context, 1000, 0);
-    ::raise(SIGKILL);
-    return 0;
-  });
-  EXPECT_EQ(creator.wait(), 128 + SIGKILL);
-  const Started library;
-  const Handle context = make_context();
-  uint64_t refused;
-  EXPECT_EQ(zelkMemoryF(ZELK_HERE, context, &refused, kName, 0, 0, ZELK_MEMORY_OPEN), uint32_t(zelkretFail));
-  make_memory(context, 1000, 0);
+    const Handle context = make_context();
+    Handle memory;
+    EXPECT_EQ(zelkMemoryF(ZELK_HERE, context, memory.place(), kName, 1000, 0, flags),
+              flags ? uint32_t(zelkretFail) : 0u);
+  }
 }
 
 }  // namespace

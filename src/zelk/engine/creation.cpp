@@ -88,12 +88,15 @@ void zelkInternalAssociate(Work& work, Container& container, Object& object) {
   }
   std::shared_ptr<Object> holder;
   bool is_circle = false;
+  const bool is_of_other_context = &object.context() != &container.context();
   {
-    const Lock guard = container.context().guard();
+    // What holds the object is guarded by the object's own context.
+    const Lock guard = object.context().guard();
     if (member->container) holder = member->container->shared_from_this();
-    for (const Waitable* outer = &container; outer; outer = outer->container) is_circle |= outer == member;
-    if (!holder && !is_circle && &object.context() == &container.context() && !object.is_dying() &&
-        !container.is_dying()) {
+    if (!is_of_other_context) {
+      for (const Waitable* outer = &container; outer; outer = outer->container) is_circle |= outer == member;
+    }
+    if (!holder && !is_circle && !is_of_other_context && !object.is_dying() && !container.is_dying()) {
       member->put_into(container);
       return;
     }
@@ -102,7 +105,7 @@ void zelkInternalAssociate(Work& work, Container& container, Object& object) {
     refuse(work, zelkretAlreadyContained, "obj %s is already contained in %s", object.text().c_str(),
            holder->text().c_str());
   }
-  if (&object.context() != &container.context()) {
+  if (is_of_other_context) {
     refuse(work, zelkretFail, "obj %s does not match cont %s ctx. Obj ctx %p != cont ctx %p",
            object.text().c_str(), container.text().c_str(), static_cast<const void*>(&object.context()),
            static_cast<const void*>(&container.context()));
