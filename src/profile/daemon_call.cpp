@@ -10,10 +10,7 @@ namespace qvx::profile {
 namespace {
 
 constexpr size_t kLongestUrl = 255;
-constexpr int kNoLocalDaemon = 2303, kInvalidProfile = 2304, kNoCluster = 2319, kNoSequence = 2320;
-
-const char* shown(const char* text) { return text ? text : ""; }
-bool is_given(const char* text) { return text && *text; }
+constexpr int kNoLocalDaemon = 2303, kInvalidProfile = 2304;
 
 /// What a reply's result means, and whether its profile may be handed out.
 DaemonReply judge(const clskiveom_msgparts& parts) {
@@ -32,13 +29,14 @@ DaemonReply judge(const clskiveom_msgparts& parts) {
 }
 
 /// Sends the request and returns what is said in the reply.
-clskiveom_msgparts ask(Message& message, const DaemonCall& call, const Claims& claims) {
+clskiveom_msgparts ask(Message& message, const DaemonCall& call) {
   const Context& context = message.context();
   const bool is_known =
       call.type == CLSKIVEOM_GET_PROFILE || call.type == CLSKIVEOM_PUT_PROFILE || call.type == CLSKIVEOM_KILL;
   if (!is_known) KIVEO_FAIL(context, CLSKIVEO_ERR, "Invalid message type %d", int(call.type));
   const bool sends_profile = call.profile && call.type != CLSKIVEOM_KILL;
-  message.write({call.type, {}, call.flags, claims, sends_profile ? &call.profile->document() : nullptr});
+  message.write(
+      {call.type, {}, call.flags, call.claims, sends_profile ? &call.profile->document() : nullptr});
   try {
     exchange(message, call.url.c_str(), call.profile);
   } catch (const Failure& failure) {
@@ -58,7 +56,7 @@ std::shared_ptr<Profile> take_profile(const std::shared_ptr<Context>& context, c
   profile->set_document(element);
   if (!call.verifies) return profile;
   try {
-    verify_for_call(*profile, call.claims.cluster, nullptr);
+    verify_for_call(*profile, call.claims.cluster.c_str(), nullptr);
   } catch (const Failure& failure) {
     KIVEO_TRACE_RESULT(*context, 0, failure.status, "kiveo call %s got invalid profile %p. call discarded.",
                        type_text(call.type), static_cast<void*>(profile.get()));
@@ -70,7 +68,7 @@ std::shared_ptr<Profile> take_profile(const std::shared_ptr<Context>& context, c
 
 void verify_what_is_sent(const Context& context, const DaemonCall& call) {
   try {
-    verify_for_call(*call.profile, call.claims.cluster, call.claims.version);
+    verify_for_call(*call.profile, call.claims.cluster.c_str(), call.claims.version.c_str());
   } catch (const Failure& failure) {
     KIVEO_TRACE_RESULT(context, 0, failure.status,
                        "profile %p is invalid to use in kiveo %s call. call discarded.",
@@ -114,36 +112,13 @@ std::string find_local_daemon(const Context& context) {
   return url;
 }
 
-Claims complete(const Context& context, Profile* profile, Claims claims) {
-  if (!is_given(claims.host)) claims.host = context.host.empty() ? nullptr : context.host.c_str();
-  if (!is_given(claims.authority)) claims.authority = clskiveom_clskiveoid2authnam(context.identity);
-  if (!is_given(claims.cluster)) {
-    claims.cluster = nullptr;
-    if (const std::string* const name = profile ? profile->value("ClusterName") : nullptr) {
-      claims.cluster = name->c_str();
-    } else if (profile) {
-      context.alert(kNoCluster);
-      throw Failure(CLSKIVEO_BAD_PROFILE);
-    }
-  }
-  if (!is_given(claims.version)) {
-    try {
-      claims.version = profile ? profile->sequence().text->c_str() : nullptr;
-    } catch (const Failure&) {
-      context.alert(kNoSequence);
-      throw;
-    }
-  }
-  return claims;
-}
-
 DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call) {
   const char* const type = type_text(call.type);
   KIVEO_TRACE(*context, 4,
               "%s p=%p to url \"%s\" disco \"%s\" flags=%u claimed- host:%s cname:%s seq:%s auth:%s ", type,
               static_cast<void*>(call.profile.get()), call.url.c_str(), call.discovery.c_str(), call.flags,
-              shown(call.claims.host), shown(call.claims.cluster), shown(call.claims.version),
-              shown(call.claims.authority));
+              call.claims.host.c_str(), call.claims.cluster.c_str(), call.claims.version.c_str(),
+              call.claims.authority.c_str());
   Message message(context);
   DaemonReply reply;
   const xml::Node* element;
@@ -159,8 +134,10 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     }
     if (call.profile && call.verifies) verify_what_is_sent(*context, call);
     if (!call.profile && call.type == CLSKIVEOM_PUT_PROFILE) throw Failure(CLSKIVEO_NO_PROFILE);
-    const Claims claims = call.profile ? complete(*context, call.profile.get(), call.claims) : call.claims;
-    const clskiveom_msgparts parts = ask(message, call, claims);
+    const std::string cluster = call.claims.cluster;  // what a reply is compared with
+    if (call.profile) complete(call.claims, *context, call.profile.get());
+    const clskiveom_msgparts parts = ask(message, call);
+    call.claims.cluster = cluster;
     reply = judge(parts);
     element = parts.profile;
     if (!element && call.type == CLSKIVEOM_GET_PROFILE && reply.status == CLSKIVEO_OK)

@@ -23,9 +23,6 @@ struct DaemonReply {
 /// Makes the call. A reply that refuses is no exception when it brings a profile. Throws Failure.
 DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call);
 
-/// Claims what the caller left open: host and authority of the context, name and version of the profile.
-Claims complete(const Context& context, Profile* profile, Claims claims);
-
 /// Makes sure that this node's daemon is known, and returns its URL. Throws Failure.
 std::string find_local_daemon(const Context& context);
 

@@ -34,7 +34,7 @@ uint32_t call(const std::shared_ptr<Context>& context, const char* function, Dae
 
 /// What the calls to a known address claim.
 Claims own_claims(const Context& context) {
-  return {.host = context.host.c_str(), .authority = clskiveom_clskiveoid2authnam(context.identity)};
+  return {.host = context.host, .authority = clskiveom_clskiveoid2authnam(context.identity)};
 }
 
 /// Claims the version and the cluster that a profile names. What it lacks is only traced.
@@ -46,11 +46,11 @@ void claim_contents(Profile& profile, Claims& claims) {
                          static_cast<void*>(&profile), missing);
     }
   };
-  attempt("seq", [&] { claims.version = profile.sequence().text->c_str(); });
+  attempt("seq", [&] { claims.version = *profile.sequence().text; });
   attempt("cluster name", [&] {
     const std::string* const name = profile.value("ClusterName");
     if (!name) throw Failure(CLSKIVEO_NOT_FOUND);
-    claims.cluster = name->c_str();
+    claims.cluster = *name;
   });
 }
 
@@ -159,7 +159,10 @@ uint32_t clskiveo_profileCallUrlInt(clskiveocx* context, clskiveop* profile, con
                .profile = profile_of(profile),
                .flags = flags,
                .verifies = verify != 0,
-               .claims = {host, cluster, authority, version}},
+               .claims = {.host = text(host),
+                          .cluster = text(cluster),
+                          .authority = text(authority),
+                          .version = text(version)}},
               reply);
 }
 
@@ -180,11 +183,9 @@ uint32_t clskiveo_killServer(clskiveocx* handle) {
                  "Must be a priveleged user or run in test environment to use kill%s", "");
     }
     const std::string url = find_local_daemon(*context);
-    const uint32_t status = result_of([&] {
-      call_daemon(
-          context,
-          {.type = CLSKIVEOM_KILL, .url = url, .verifies = false, .claims = complete(*context, nullptr, {})});
-    });
+    DaemonCall kill{.type = CLSKIVEOM_KILL, .url = url, .verifies = false};
+    complete(kill.claims, *context, nullptr);
+    const uint32_t status = result_of([&] { call_daemon(context, kill); });
     if (status != CLSKIVEO_OK) {
       for (const Daemon daemon : {Daemon::local, Daemon::remote}) context->daemons.set(daemon, {});
     }

@@ -5,7 +5,7 @@
 #include "profile/daemon_address.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
-#include "zelk/calls/trusted_server.h"
+#include "zelk/transport/peer.h"
 
 namespace qvx::profile {
 namespace {

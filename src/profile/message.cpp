@@ -76,9 +76,9 @@ void Message::write(const MessageContent& content) {
 
   xml::Node& arguments = append_element(element, "Arguments");
   if (content.result) arguments.add_attribute("Result", {}, result_text(*content.result));
-  const auto claim = [&](const char* name, const char* value) {
-    KIVEO_TRACE(*context_, 4, "attr %s=%s", name, value ? value : "NIL");
-    set_attribute(*context_, arguments, name, value ? value : "*");
+  const auto claim = [&](const char* name, const std::string& value) {
+    KIVEO_TRACE(*context_, 4, "attr %s=%s", name, value.empty() ? "NIL" : value.c_str());
+    set_attribute(*context_, arguments, name, value.empty() ? "*" : value);
   };
   claim("ClaimedHost", content.claims.host);
   claim("ClaimedName", content.claims.cluster);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "profile/calls.h"
+#include "profile/claims.h"
 #include "profile/profile.h"
 #include "qvx/clskiveom.h"
 
@@ -8,14 +9,6 @@ namespace qvx::profile {
 
 inline constexpr char kMessageUri[] = "http://xmlns.quarvex/2005/12/kiveo-message#";
 inline constexpr char kErrorUri[] = "http://xmlns.quarvex/2005/12/kiveo-errors#";
-
-/// Who sends a message, as the other side may check it. Null claims nothing.
-struct Claims {
-  const char* host = nullptr;
-  const char* cluster = nullptr;
-  const char* authority = nullptr;
-  const char* version = nullptr;
-};
 
 /// What a message says.
 struct MessageContent {
