@@ -26,9 +26,9 @@ TEST_F(ProfileClaims, come_from_the_caller_or_the_context_or_the_profile) {
   const std::string text = profile_text();
   EXPECT_EQ(completed({}, nullptr), "(host) CN=Kiveo_peer * *");
   EXPECT_EQ(completed({}, text.c_str()), "(host) CN=Kiveo_peer clu 7");
-  EXPECT_EQ(completed({"h", "a", "c", "v"}, text.c_str()), "h a c v");
-  EXPECT_EQ(completed({"h", "a", "", "v"}, "<a/>"), "27 h a  v");
-  EXPECT_EQ(completed({"h", "a", "c", ""}, "<a/>"), "27 h a c ");
+  EXPECT_EQ(completed({"h", "c", "a", "v"}, text.c_str()), "h a c v");
+  EXPECT_EQ(completed({"h", "", "a", "v"}, "<a/>"), "27 h a  v");
+  EXPECT_EQ(completed({"h", "c", "a", ""}, "<a/>"), "27 h a c ");
 }
 
 }  // namespace
