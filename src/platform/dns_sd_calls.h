@@ -1,6 +1,7 @@
 #pragma once
 
 #include <avahi-common/address.h>
+#include <avahi-common/strlst.h>
 #include <net/if.h>
 
 #include <algorithm>
@@ -40,6 +41,8 @@ DNSServiceErrorType open_reference(DNSServiceRef* out, Make make) {
     return error;
   });
 }
+
+using StringList = std::unique_ptr<AvahiStringList, decltype(&avahi_string_list_free)>;
 
 /// Whether all of these are UTF-8, or null. libdbus ends the process when it is to send something else.
 inline bool are_texts(std::initializer_list<const char*> texts) {

@@ -4,7 +4,6 @@
 #include <avahi-client/lookup.h>
 #include <avahi-common/domain.h>
 #include <avahi-common/error.h>
-#include <avahi-common/strlst.h>
 
 #include <map>
 #include <tuple>
@@ -149,10 +148,10 @@ class Resolution : public _DNSServiceRef_t {
       char full_name[kDNSServiceMaxDomainName];
       if (construct_full_name(full_name, name, type, domain) < 0) return;
 
-      AvahiStringList* entries = avahi_string_list_reverse(avahi_string_list_copy(txt));
-      std::vector<unsigned char> record(avahi_string_list_serialize(entries, nullptr, 0));
-      record.resize(avahi_string_list_serialize(entries, record.data(), record.size()));
-      avahi_string_list_free(entries);
+      const StringList entries(avahi_string_list_reverse(avahi_string_list_copy(txt)),
+                               &avahi_string_list_free);
+      std::vector<unsigned char> record(avahi_string_list_serialize(entries.get(), nullptr, 0));
+      record.resize(avahi_string_list_serialize(entries.get(), record.data(), record.size()));
       self->queue([self, interface, port, full_name = std::string(full_name), host = std::string(host) + ".",
                    record = std::move(record)](DNSServiceFlags more) {
         self->callback_(self, more, static_cast<uint32_t>(interface), kDNSServiceErr_NoError,

@@ -5,7 +5,6 @@
 #include <avahi-common/alternative.h>
 #include <avahi-common/error.h>
 #include <avahi-common/malloc.h>
-#include <avahi-common/strlst.h>
 
 #include <map>
 #include <memory>
@@ -18,8 +17,6 @@
 using namespace qvx;
 
 namespace {
-
-using StringList = std::unique_ptr<AvahiStringList, decltype(&avahi_string_list_free)>;
 
 /// The entries of a TXT record, in the reversed order that Avahi publishes them from. Nothing when the record
 /// is damaged.

@@ -1,6 +1,9 @@
 #include "platform/socket.h"
 
 #include <sys/socket.h>
+#include <sys/uio.h>
+
+#include <iterator>
 
 #include "platform/error.h"
 
@@ -63,6 +66,17 @@ Socket::Moved Socket::receive(void* bytes, size_t size) {
 
 Socket::Moved Socket::send_to(const sockaddr_in& to, const void* bytes, size_t size) {
   return moved(TEMP_FAILURE_RETRY(::sendto(fd(), bytes, size, MSG_NOSIGNAL, any(to), sizeof to)));
+}
+
+Socket::Moved Socket::send_to(const sockaddr_in& to, std::string_view head, std::string_view body) {
+  iovec parts[] = {{const_cast<char*>(head.data()), head.size()},
+                   {const_cast<char*>(body.data()), body.size()}};
+  msghdr message{};
+  message.msg_name = const_cast<sockaddr_in*>(&to);
+  message.msg_namelen = sizeof to;
+  message.msg_iov = parts;
+  message.msg_iovlen = std::size(parts);
+  return moved(TEMP_FAILURE_RETRY(::sendmsg(fd(), &message, MSG_NOSIGNAL)));
 }
 
 Socket::Moved Socket::receive_from(sockaddr_in& sender, void* bytes, size_t size) {

@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 
 #include <optional>
+#include <string_view>
 
 #include "platform/unique_fd.h"
 
@@ -39,6 +40,7 @@ class Socket {
 
   // Datagrams, each with its other end. One that did not fit is gone: EMSGSIZE.
   Moved send_to(const sockaddr_in& to, const void* bytes, size_t size);
+  Moved send_to(const sockaddr_in& to, std::string_view head, std::string_view body);  ///< as one datagram
   Moved receive_from(sockaddr_in& sender, void* bytes, size_t size);
 
   /// Receives what is sent to a multicast group over the interface with that address, and sends to groups

@@ -10,6 +10,8 @@
 #include <functional>
 
 #include "platform/text.h"
+#include "qvx/clsk.h"
+#include "qvx/clsk_try.h"
 #include "qvx/rd.h"
 #include "rd/dns_sd_provider.h"
 #include "support/responder.h"
@@ -367,6 +369,28 @@ TEST_F(DnsSdOperations, CallbacksMayEndAndBeginOthers) {
   find("_c._tcp", "x");
   work();
   EXPECT_EQ(third.lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, CallbacksMayThrowAndEndTheContext) {
+  start(true);
+  Results first, second;
+  rdoi* thrower = begin(RDOP_FIND_SERVERS, "mdns:a", first);
+  begin(RDOP_FIND_SERVERS, "mdns:b", second);
+  first.then = [](rdoi*) { clskThrowPrintf("MINE", nullptr, 0, "test", "here", "no more"); };
+  find("_a._tcp", "x");
+  std::string error;
+  clskInit(0, nullptr, nullptr);
+  clskTry { work(); }
+  clskCatchAll { error = clskThrGetEx(); }
+  clskEndTry;
+  clskTerm();
+  EXPECT_EQ(error, "MINE");
+  EXPECT_EQ(rdoi_Destroy(thrower), 0u);
+
+  second.then = [this](rdoi*) { rd_cxTerm(std::exchange(context_, nullptr)); };
+  find("_b._tcp", "x");
+  EXPECT_EQ(rd_cxWork(context_, RD_NO_LIMIT), uint32_t{RDRET_INTR});
+  EXPECT_THAT(open_references, IsEmpty());
 }
 
 TEST_F(DnsSdOperations, TrustNothingThatComesFromTheNetwork) {

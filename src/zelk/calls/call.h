@@ -7,6 +7,7 @@
 #include "zelk/core/trace.h"
 #include "zelk/engine/entries.h"
 #include "zelk/engine/library.h"
+#include "zelk/engine/memory.h"
 
 namespace qvx::zelk {
 
@@ -112,6 +113,7 @@ class Found : public FoundObject {
     if constexpr (std::is_same_v<Kind, Endpoint>) return "zelkEndpoint";
     if constexpr (std::is_same_v<Kind, Address>) return "zelkAddress";
     if constexpr (std::is_same_v<Kind, Container>) return "zelkContainer";
+    if constexpr (std::is_same_v<Kind, Memory>) return "zelkMemory";
     if constexpr (std::is_same_v<Kind, ModuleObject>) return "zelkModuleObject";
     return "zelkObject";
   }

@@ -14,6 +14,7 @@ std::span<const ModuleRow* const> all_modules() {
     for (const auto module : {base_rows(), head_rows(), network_rows(), null_rows(), example_rows()}) {
       for (const ModuleRow& row : module) all.push_back(&row);
     }
+    for (const ModuleRow& row : shared_memory_rows()) all.push_back(&row);
     return all;
   }());
   return *rows;

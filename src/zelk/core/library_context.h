@@ -26,7 +26,8 @@ enum Field : uint32_t {
   kFieldHaUpper = 0x54000000,  ///< endpoints of the high-availability layer
   kFieldHaLower = 0x58000000,  ///< its packets
   kFieldHa = 0x60000000,       ///< its nodes and interfaces
-  kFieldOwn = 0xf4000000,      ///< of the traces themselves
+  kFieldHaWorker = 0x6c000000,
+  kFieldOwn = 0xf4000000,  ///< of the traces themselves
 };
 
 /// Topics of the field mask.

@@ -14,13 +14,6 @@ namespace {
 constexpr size_t kMost = 100, kMostObjects = 1000;
 constexpr const void* kNone = nullptr;
 
-/// "zelkEndp (6b6c657a 70646e45)"
-std::string magic_text(const char* magic) {
-  uint32_t words[2];
-  std::memcpy(words, magic, sizeof words);
-  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
-}
-
 std::string text_of(const Request& request) { return request_text(request); }
 template <class Kind>
 std::string text_of(const std::shared_ptr<Kind>& object) {
@@ -150,6 +143,12 @@ void dump_request_fields(Work& work, const Request& request, uint32_t flags) {
 }
 
 }  // namespace
+
+std::string magic_text(const char* magic) {
+  uint32_t words[2];
+  std::memcpy(words, magic, sizeof words);
+  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
+}
 
 void Object::dump(Work& work, uint32_t) {
   dump_header(work, {kind().name, kind().magic, id, &context(), holder_text(), ObjectTable::users(*this),

@@ -53,8 +53,13 @@ struct Operations {
   Operation<8, Request&> accept{};
   Operation<9, Request&> send{};
   Operation<10, Request&> recv{};
-  Operation<12, Request&> complete_request{};                        ///< passed up, not down
-  Operation<21, uint32_t> dump{};                                    ///< the dump flags
+  Operation<12, Request&> complete_request{};               ///< passed up, not down
+  Operation<21, uint32_t> dump{};                           ///< the dump flags
+  Operation<16, uint64_t, uint64_t, uint32_t> mem_setup{};  ///< length, that of the header, flags
+  Operation<17, uint64_t&, void*&, uint64_t> mem_alloc{};   ///< the block's id and place, its length
+  Operation<18, uint64_t> mem_free{};                       ///< its id
+  Operation<19, uint64_t, void*&> mid_to_ptr{};
+  Operation<20, const void*, uint64_t&> ptr_to_mid{};
   Operation<13, const char*, const char*, NameParts&> split_name{};  ///< what follows "://", the type
   Operation<14, std::string&, const char*, const char*, const char*, size_t>
       join_name{};  ///< type, host, port, room

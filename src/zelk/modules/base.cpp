@@ -33,6 +33,17 @@ void zelkmodBaseCompleteRequest(Work& work, Module&, Request& request) {
   refuse(work, zelkretFail, "base module cannot complete request req %s", request_text(request).c_str());
 }
 
+void zelkmodBaseMemAlloc(Work& work, Module&, uint64_t&, void*&, uint64_t) {
+  refuse(work, zelkretFail, "failed to alloc");
+}
+void zelkmodBaseMemFree(Work& work, Module&, uint64_t) { refuse(work, zelkretFail, "failed to free"); }
+void zelkmodBaseMidToPtr(Work& work, Module&, uint64_t, void*&) {
+  refuse(work, zelkretFail, "failed to translate memory id to ptr");
+}
+void zelkmodBasePtrToMid(Work& work, Module&, const void*, uint64_t&) {
+  refuse(work, zelkretFail, "failed to translate memory id to ptr");
+}
+
 /// "HOST:PORT": the last colon counts, unless it is one of an address in brackets.
 void zelkmodBaseSplitName(Work& work, Module&, const char* rest, const char*, NameParts& parts) {
   parts = {};
@@ -75,6 +86,11 @@ constexpr Operations kOperations = {
     .recv = {zelkmodBaseRecv},
     .complete_request = {zelkmodBaseCompleteRequest},
     .dump = {end_here<uint32_t>},
+    .mem_setup = {end_here<uint64_t, uint64_t, uint32_t>},
+    .mem_alloc = {zelkmodBaseMemAlloc},
+    .mem_free = {zelkmodBaseMemFree},
+    .mid_to_ptr = {zelkmodBaseMidToPtr},
+    .ptr_to_mid = {zelkmodBasePtrToMid},
     .split_name = {zelkmodBaseSplitName},
     .join_name = {zelkmodBaseJoinName},
 };

@@ -6,6 +6,7 @@ namespace qvx::zelk {
 
 std::span<const ModuleRow> base_rows();
 std::span<const ModuleRow> head_rows();
+std::span<const ModuleRow> shared_memory_rows();
 std::span<const ModuleRow> null_rows();
 std::span<const ModuleRow> example_rows();
 

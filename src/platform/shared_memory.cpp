@@ -1,0 +1,110 @@
+#include "platform/shared_memory.h"
+
+#include <fcntl.h>
+#include <linux/futex.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+
+#include "platform/error.h"
+#include "platform/state_dir.h"
+#include "platform/text.h"
+
+namespace qvx {
+namespace {
+
+constexpr char kFolder[] = "/dev/shm";  // of the C library's shared memory, too
+
+/// The folder is open to everybody, so the name of each account's memory differs, and so does that of each
+/// state directory.
+std::string path_of(const std::string& name) {
+  const std::string place = state_dir() + "/memory/" + std::to_string(::geteuid()) + "/" + name;
+  return std::string(kFolder) + "/" + file_name(place);
+}
+
+/// Whether the file has its name still.
+bool is_there(const UniqueFd& file) {
+  struct stat status {};
+  return ::fstat(file.get(), &status) == 0 && status.st_nlink > 0;
+}
+
+UniqueFd open_own(const std::string& path) {
+  UniqueFd file(::open(path.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  struct stat status {};
+  if (!file || ::fstat(file.get(), &status) != 0) return {};
+  if (S_ISREG(status.st_mode) && status.st_uid == ::geteuid()) return file;
+  errno = EACCES;
+  return {};
+}
+
+/// True when the name is free now. What a stranger put there is removed, if we may.
+bool remove_abandoned(const std::string& path) {
+  const UniqueFd file = open_own(path);
+  if (!file) return errno == ENOENT || ::unlink(path.c_str()) == 0;
+  if (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) return false;
+  return !is_there(file) || ::unlink(path.c_str()) == 0;
+}
+
+}  // namespace
+
+SharedMemory::SharedMemory(std::string path, UniqueFd file, size_t size)
+    : path_(std::move(path)),
+      file_(std::move(file)),
+      size_(size),
+      data_(static_cast<char*>(::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file_.get(), 0))) {
+  if (data_ == MAP_FAILED) throw_system_error("mmap");
+}
+
+SharedMemory::SharedMemory(SharedMemory&& other) noexcept
+    : path_(std::move(other.path_)),
+      file_(std::move(other.file_)),
+      size_(other.size_),
+      data_(std::exchange(other.data_, nullptr)) {}
+
+SharedMemory::~SharedMemory() {
+  if (!data_) return;
+  ::munmap(data_, size_);
+  const bool is_last = ::flock(file_.get(), LOCK_EX | LOCK_NB) == 0;
+  if (is_last && is_there(file_)) ::unlink(path_.c_str());
+}
+
+SharedMemory SharedMemory::create(const std::string& name, size_t size) {
+  const std::string path = path_of(name);
+  UniqueFd file(::open(kFolder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+  if (!file || ::flock(file.get(), LOCK_SH) != 0) throw_system_error("shared memory");
+  // Taken now: else whoever touches it later would be ended when there is no more.
+  int error = EINTR;
+  while (error == EINTR) error = ::posix_fallocate(file.get(), 0, off_t(size));
+  if (error) throw_system_error("shared memory", error);
+
+  SharedMemory made(path, std::move(file), size);
+  const std::string nameless = "/proc/self/fd/" + std::to_string(made.file_.get());
+  while (::linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+    if (errno != EEXIST) throw_system_error("shared memory");
+    if (!remove_abandoned(path)) throw_system_error("shared memory", EEXIST);
+  }
+  return made;
+}
+
+SharedMemory SharedMemory::open(const std::string& name) {
+  const std::string path = path_of(name);
+  UniqueFd file = open_own(path);
+  if (!file) throw_system_error("shared memory");
+  const bool is_abandoned = ::flock(file.get(), LOCK_EX | LOCK_NB) == 0;
+  if (is_abandoned && is_there(file)) ::unlink(path.c_str());
+  if (TEMP_FAILURE_RETRY(::flock(file.get(), LOCK_SH)) != 0) throw_system_error("shared memory");
+  struct stat status {};
+  if (::fstat(file.get(), &status) != 0) throw_system_error("shared memory");
+  if (status.st_nlink == 0) throw_system_error("shared memory", ENOENT);
+  return {path, std::move(file), size_t(status.st_size)};
+}
+
+void sleep_on(uint32_t* word, uint32_t value) {
+  const timespec moment{0, 100'000'000};
+  ::syscall(SYS_futex, word, FUTEX_WAIT, value, &moment, nullptr, 0);
+}
+
+void wake_one(uint32_t* word) { ::syscall(SYS_futex, word, FUTEX_WAKE, 1, nullptr, nullptr, 0); }
+
+}  // namespace qvx
