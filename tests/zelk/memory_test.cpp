@@ -106,5 +106,42 @@ TEST(WithoutMemory, NoPartOfAMessageIsTakenForAnother) {
       MayEnd::by_abort);
 }
 
+/// What fails may be the peer's part of it, so any code will do.
+TEST(WithoutMemory, SharedConnectionsLeaveNothingBehind) {
+  run_short_of_memory(
+      [] {
+        if (!worked_here(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED))) return;
+        [] {
+          uint64_t context, listener, client, server, address, share, other;
+          char name[64], room[10];
+          void* place = room;
+          const uint32_t limit = 5;
+          if (zelkContextF(ZELK_HERE, &context, 0) ||
+              zelkEndpointF(ZELK_HERE, context, &listener, "tcp://127.0.0.1", ZELK_SHARED) ||
+              zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncRecv", &limit, sizeof limit, 0) ||
+              zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &limit, sizeof limit, 0) ||
+              zelkListenF(ZELK_HERE, listener, 0) ||
+              zelkGetAttributeStringF(ZELK_HERE, listener, "name", name, sizeof name, nullptr, 0) ||
+              zelkAddressF(ZELK_HERE, context, &address, name, 0) ||
+              zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
+              zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
+              zelkGetAttributeStringF(ZELK_HERE, client, "shareName", name, sizeof name, nullptr, 0) ||
+              zelkAddressF(ZELK_HERE, context, &share, name, 0) ||
+              zelkEndpointF(ZELK_HERE, context, &other, nullptr, ZELK_SHARED) ||
+              zelkConnectSyncF(ZELK_HERE, other, share, 0) ||
+              zelkSendSyncF(ZELK_HERE, other, 0, "hello", 5, nullptr, 0) ||
+              zelkAcceptSyncF(ZELK_HERE, listener, &server, 0) ||
+              zelkAcceptSyncF(ZELK_HERE, server, &other, 0) ||
+              zelkRecvSyncF(ZELK_HERE, other, &place, sizeof room, nullptr, nullptr, 0, 0))
+            return;
+          EXPECT_EQ(std::string(room, 5), "hello");
+        }();
+        const EnoughMemory enough;
+        EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+        EXPECT_EQ(ObjectTable::size(), 0u);
+      },
+      MayEnd::by_abort);
+}
+
 }  // namespace
 }  // namespace qvx::zelk

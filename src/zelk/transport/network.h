@@ -49,6 +49,7 @@ void zelkmodNetworkConnect(Work& work, Module& module, Request& request);
 void zelkmodNetworkAccept(Work& work, Module& module, Request& request);
 void zelkmodNetworkSend(Work& work, Module& module, Request& request);
 void zelkmodNetworkRecv(Work& work, Module& module, Request& request);
+void zelkmodNetworkLend(Work& work, Module& module, Request& request, char* buffer, uint32_t size);
 void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request);
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable);
 
