@@ -100,23 +100,23 @@ inline double median(std::vector<double> values) {
   return values[kRounds / 2];
 }
 
-/// Carries all loads between this process and a forked one, by turns over `End` and over plain sockets, and
-/// prints how they compare. `make`: the end of a connection, from whether it is the server's and a pipe for
-/// its address.
-template <class Make>
-void compare(const char* name, bool is_tcp, std::span<const Load> loads, const Make& make) {
-  const auto plain = plain_ends(is_tcp);
+/// Carries all loads between this process and a forked one, by turns over what `make_plain` and what `make`
+/// returns, and prints how they compare. Each makes the end of a connection, from whether it is the server's
+/// and a pipe for its address.
+template <class MakePlain, class Make>
+void compare(const char* name, std::span<const Load> loads, const MakePlain& make_plain, const Make& make) {
   int pipe[2];
   check(::pipe(pipe) == 0, "pipe");
   std::fflush(stdout);
   const pid_t child = ::fork();
   const bool is_server = child == 0;
   {
+    const auto plain = make_plain(is_server, pipe);
     const auto layer = make(is_server, pipe);
     for (const Load& load : loads) {
       std::vector<double> plain_rates, rates;
       for (int round = 0; round < kRounds; ++round) {
-        plain_rates.push_back(carry(plain[is_server], load, is_server));
+        plain_rates.push_back(carry(*plain, load, is_server));
         rates.push_back(carry(*layer, load, is_server));
       }
       if (is_server) continue;
@@ -127,8 +127,16 @@ void compare(const char* name, bool is_tcp, std::span<const Load> loads, const M
   }
   if (is_server) std::_Exit(0);
   ::waitpid(child, nullptr, 0);
-  for (const PlainEnd& end : plain) ::close(end.socket);
   for (const int end : pipe) ::close(end);
+}
+
+/// The same beside plain sockets.
+template <class Make>
+void compare(const char* name, bool is_tcp, std::span<const Load> loads, const Make& make) {
+  const auto plain = plain_ends(is_tcp);
+  compare(
+      name, loads, [&](bool is_server, const int(&)[2]) { return &plain[is_server]; }, make);
+  for (const PlainEnd& end : plain) ::close(end.socket);
 }
 
 /// Puts both ends on one CPU, so that the figures tell the work that a message makes and not how fast threads

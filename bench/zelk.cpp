@@ -1,4 +1,5 @@
-// Round trips and throughput of Zelk endpoints, beside plain blocking sockets that carry the same bytes.
+// Round trips and throughput of Zelk endpoints, beside plain blocking sockets that carry the same bytes; then
+// those of endpoints that carry messages, beside endpoints that carry bytes.
 
 #include "qvx/zelk.h"
 
@@ -15,13 +16,14 @@ constexpr Load kLoads[] = {{"64 B round trips", 64, 20'000, true},
 /// One end of a connection; the server tells its address through a pipe.
 class ZelkEnd {
  public:
-  ZelkEnd(const char* name, bool is_server, const int (&pipe)[2]) {
+  ZelkEnd(const char* name, bool is_server, const int (&pipe)[2], uint32_t flags = 0) {
     check(!zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED) && !zelkContextF(ZELK_HERE, &context_, 0),
           "start");
     char address[256];
     if (is_server) {
       uint64_t listener;
-      check(!zelkEndpointF(ZELK_HERE, context_, &listener, name, 0) && !zelkListenF(ZELK_HERE, listener, 0) &&
+      check(!zelkEndpointF(ZELK_HERE, context_, &listener, name, flags) &&
+                !zelkListenF(ZELK_HERE, listener, 0) &&
                 !zelkGetAttributeStringF(ZELK_HERE, listener, "name", address, sizeof address, nullptr, 0),
             "listen");
       check(::write(pipe[1], address, sizeof address) == sizeof address, "write");
@@ -30,7 +32,7 @@ class ZelkEnd {
       uint64_t to;
       check(::read(pipe[0], address, sizeof address) == sizeof address, "read");
       check(!zelkAddressF(ZELK_HERE, context_, &to, address, 0) &&
-                !zelkEndpointF(ZELK_HERE, context_, &endpoint_, nullptr, 0) &&
+                !zelkEndpointF(ZELK_HERE, context_, &endpoint_, nullptr, flags) &&
                 !zelkConnectSyncF(ZELK_HERE, endpoint_, to, 0),
             "connect");
     }
@@ -65,5 +67,12 @@ int main() {
         return std::make_unique<ZelkEnd>(name, is_server, pipe);
       });
     }
+    const auto with = [](uint32_t flags) {
+      return [flags](bool is_server, const int(&pipe)[2]) {
+        return std::make_unique<ZelkEnd>("tcp://127.0.0.1", is_server, pipe, flags);
+      };
+    };
+    compare("framed", kLoads, with(0), with(ZELK_FRAMED));
+    compare("shared", kLoads, with(0), with(ZELK_SHARED));
   });
 }

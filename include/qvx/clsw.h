@@ -7,7 +7,8 @@
 #include "qvx/wallet.h"
 
 // Wallets in the cluster's or the node's registry, where every node or every program finds them. One thread
-// at a time may use a context. Error buffers may be null; they are filled after a failure.
+// at a time may use a context. Error buffers may be null; they are filled after a failure. What the registry
+// said stands behind the message: "CLSW-12: The caller has no right to the wallet: 5, ...".
 
 /// Results of this header and of qvx/clswwlm.h.
 enum {
@@ -46,8 +47,10 @@ QVX_API uint32_t clsw_Initialize(clswctx** context, void* security_context, char
                                  uint32_t flags);
 QVX_API uint32_t clsw_Terminate(clswctx* context, uint32_t flags);
 
-/// Opens a wallet, which the caller closes. A password is needed for one that was stored with it. With
-/// CLSW_CREATE a missing wallet is made, and the answer is CLSW_EXISTS for one that was there. The owner of a
+/// Opens a wallet, which the caller closes with qvx_wallet_close. It's a copy: what is put into it stays only
+/// when it's saved. A password is needed for one that was stored with it. With
+/// CLSW_CREATE a missing wallet is made, the answer is CLSW_EXISTS for one that was there, and CLSW_REGISTRY
+/// in place of CLSW_NO_RIGHT for one that the caller may not read. The owner of a
 /// new wallet may do all with it, `group` what the flags say, others nothing. A name has at most 255
 /// characters and no dot.
 QVX_API uint32_t clsw_OpenWallet(clswctx* context, const char* name, const char* password, const char* group,

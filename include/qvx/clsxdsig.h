@@ -12,6 +12,9 @@
 //   clsxdsig_AddEnvlpdRSASha1Templ(xml, cb, document, NULL, 0);
 //   clsxdsig_UtilGet1stSignature(xml, document, &signature, NULL);
 //   clsxdsig_CKSign(context, &key, signature);
+//
+// Here `cb` can be clskgcbGetDefaultCallbacks(), `context` comes from clsxdsig_Init, and `key` is a record of
+// qvx/clsxsec.h. examples/signed_document.c is a whole program.
 
 /// Settings and trace of signatures. One thread at a time may use a context.
 typedef struct clsxdsigctx clsxdsigctx;

@@ -6,16 +6,16 @@
 // Keys, and what is done with them. Results are those of qvx/clsxutil.h. A context, and the records and
 // buffers handed to a call, are used by one thread at a time.
 
-/// What a key record holds.
+/// What a key record holds. Private keys sign, public ones verify.
 enum {
   CLSXSEC_EMPTY = 0,
   CLSXSEC_RSA_PRIVATE = 1,   ///< PKCS #8 or PKCS #1
   CLSXSEC_RSA_PUBLIC = 2,    ///< SubjectPublicKeyInfo or PKCS #1
   CLSXSEC_DSA_PRIVATE = 3,   ///< PKCS #8 or OpenSSL's own form
   CLSXSEC_DSA_PUBLIC = 4,    ///< SubjectPublicKeyInfo
-  CLSXSEC_CERTIFICATE = 5,   ///< X.509, DER
+  CLSXSEC_CERTIFICATE = 5,   ///< X.509, DER: only for clsxsec_SetCtxCK, whose context then verifies
   CLSXSEC_WALLET_IMAGE = 6,  ///< gives the public key of the trusted certificate that `name` names; so does 7
-  CLSXSEC_OWN_WALLET = 8,    ///< an open wallet (`qvx_wallet*`), for its own key
+  CLSXSEC_OWN_WALLET = 8,    ///< an open wallet (`qvx_wallet*`), for its own key: signs and verifies
   CLSXSEC_TRUSTING_WALLET = 9  ///< an open wallet, for the trusted certificate that `name` names
 };
 

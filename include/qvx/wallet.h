@@ -5,8 +5,9 @@
 
 #include "qvx/export.h"
 
-// Wallets: keys, certificates and secrets that are kept together. Key records (qvx/clsxsec.h) and the
-// functions of qvx/clsw.h take and give open ones. One thread at a time may use a wallet.
+// Wallets: keys, certificates and secrets that are kept together. The functions of qvx/clsw.h keep them in a
+// registry. A key record (qvx/clsxsec.h) with an open wallet signs and verifies; examples/signed_document.c
+// shows all of it. One thread at a time may use a wallet.
 //
 // Results: 0 done; 10004 no memory; 10005 input or output; 10010 not an open wallet, not a wallet's image, or
 // a password that doesn't fit; 10013 not a private key, or not the certificate's; 10014 not a certificate.
@@ -16,7 +17,8 @@ typedef struct qvx_wallet qvx_wallet;
 /// An empty wallet; null when there is no memory.
 QVX_API qvx_wallet* qvx_wallet_create(void);
 
-/// Opens the bytes of a wallet: a PKCS #12 file, or what qvx_wallet_image made. On failure `wallet` is null.
+/// Opens the bytes of a wallet: a PKCS #12 file, as `openssl pkcs12 -export` makes it, or what
+/// qvx_wallet_image made. One that would take minutes to decrypt is refused. On failure `wallet` is null.
 QVX_API uint64_t qvx_wallet_open(const void* image, uint32_t length, const char* password,
                                  qvx_wallet** wallet);
 

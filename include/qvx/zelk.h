@@ -18,8 +18,8 @@
 //   zelkSendSyncF(ZELK_HERE, endpoint, 0, "hello", 5, NULL, 0);
 //
 // A context owns endpoints, addresses and containers. All are named by handles; one that was destroyed finds
-// nothing, and no handle is used twice. These transports carry bytes: what was sent in one piece may arrive
-// in several.
+// nothing, and no handle is used twice. The transports carry bytes: what was sent in one piece may arrive in
+// several, unless both endpoints are made with ZELK_FRAMED.
 //
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 
@@ -38,6 +38,13 @@
 #define ZELK_CONTEXT_FIRST 0x40000u      ///< the library's own context, in place of a new one
 #define ZELK_REUSE_ADDRESS 0x8000u       ///< endpoints
 #define ZELK_POSTABLE 0x20000u           ///< endpoints and containers: zelkPostF may end waits
+#define ZELK_FRAMED 0x20u  ///< endpoints: messages arrive as they were sent, one with each receive
+/// With ZELK_FRAMED: messages of the older layer, each with its own header (clscmsghdr in qvx/clsc.h). What
+/// is sent must lie in memory that can be written, since the endpoint completes the headers.
+#define ZELK_CLSC_MESSAGES 0x80000000u
+/// Endpoints: one of many on a connection, which carries messages. Others join it by the name that its
+/// attribute "shareName" gives; the peer gets each as an accept on the endpoint that it accepted first.
+#define ZELK_SHARED 0x10u
 
 /// Flags of zelkWaitF: what to report, all by default.
 #define ZELK_WAIT_SENDS 0x100u

@@ -8,7 +8,7 @@
 
 // Named values of objects of the communication library: of contexts ("traceLevel"), endpoints ("peerName",
 // "timeout.syncRecv", "nodelay") and addresses ("name", "host", "port"). A handle with all bits set stands
-// for the library's own context.
+// for the library's own context. Of an endpoint that shares its connection, "shareName" names the connection.
 //
 // Those of interfaces ("inf://MAC:ADDRESS"): "macList", "ipList", "ifName", "mac", "ip", "ipMask", "subnet",
 // "gateway", "gatewayMask", "mtu", "dhcp". In a list each text ends with a zero byte, and the list with one

@@ -36,18 +36,18 @@ void RawIp::bind(in_addr address) {
     throw_system_error("bind");
 }
 
-RawIp::Moved RawIp::send(const void* bytes, size_t size, in_addr to) {
+RawIp::Moved RawIp::send(Pieces pieces, in_addr to) {
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_addr = to;
-  const Moved moved = sender_.send_to(address, bytes, size);
+  const Moved moved = sender_.send_to(address, pieces);
   return moved.error == EAGAIN ? Moved{0, ENOBUFS} : moved;
 }
 
-RawIp::Moved RawIp::receive(void* bytes, size_t size) {
-  const ssize_t received = TEMP_FAILURE_RETRY(::recv(receiver_.get(), bytes, size, MSG_TRUNC));
+RawIp::Moved RawIp::receive(Pieces pieces) {
+  const ssize_t received = receive_datagram(receiver_.get(), nullptr, pieces);
   if (received < 0) return {0, errno};
-  return size_t(received) > size ? Moved{0, EMSGSIZE} : Moved{size_t(received), 0};
+  return size_t(received) > size_of(pieces) ? Moved{0, EMSGSIZE} : Moved{size_t(received), 0};
 }
 
 }  // namespace qvx

@@ -16,8 +16,8 @@ class RawIp {
   void bind(in_addr address);
 
   /// ENOBUFS when there is no room now.
-  Moved send(const void* bytes, size_t size, in_addr to);
-  Moved receive(void* bytes, size_t size);
+  Moved send(Pieces pieces, in_addr to);
+  Moved receive(Pieces pieces);
 
   void close() { sender_ = Socket(), receiver_ = UniqueFd(); }
 

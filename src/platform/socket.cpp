@@ -1,6 +1,9 @@
 #include "platform/socket.h"
 
 #include <sys/socket.h>
+#include <sys/uio.h>
+
+#include <iterator>
 
 #include "platform/error.h"
 
@@ -54,22 +57,26 @@ std::optional<Socket> Socket::accept() {
 }
 
 Socket::Moved Socket::send(const void* bytes, size_t size) {
-  return moved(TEMP_FAILURE_RETRY(::send(fd(), bytes, size, MSG_NOSIGNAL)));
+  const iovec piece{const_cast<void*>(bytes), size};
+  return send({&piece, 1});
 }
+
+Socket::Moved Socket::send(Pieces pieces) { return moved(send_pieces(fd(), pieces)); }
 
 Socket::Moved Socket::receive(void* bytes, size_t size) {
-  return moved(TEMP_FAILURE_RETRY(::recv(fd(), bytes, size, 0)));
+  const iovec piece{bytes, size};
+  return receive({&piece, 1});
 }
 
-Socket::Moved Socket::send_to(const sockaddr_in& to, const void* bytes, size_t size) {
-  return moved(TEMP_FAILURE_RETRY(::sendto(fd(), bytes, size, MSG_NOSIGNAL, any(to), sizeof to)));
+Socket::Moved Socket::receive(Pieces pieces) { return moved(receive_pieces(fd(), pieces)); }
+
+Socket::Moved Socket::send_to(const sockaddr_in& to, Pieces pieces) {
+  return moved(send_datagram(fd(), to, pieces));
 }
 
-Socket::Moved Socket::receive_from(sockaddr_in& sender, void* bytes, size_t size) {
-  socklen_t length = sizeof sender;
-  const Moved datagram = moved(TEMP_FAILURE_RETRY(
-      ::recvfrom(fd(), bytes, size, MSG_TRUNC, reinterpret_cast<sockaddr*>(&sender), &length)));
-  return datagram.bytes > size ? Moved{0, EMSGSIZE} : datagram;
+Socket::Moved Socket::receive_from(sockaddr_in& sender, Pieces pieces) {
+  const Moved datagram = moved(receive_datagram(fd(), &sender, pieces));
+  return datagram.bytes > size_of(pieces) ? Moved{0, EMSGSIZE} : datagram;
 }
 
 void Socket::join(in_addr group, in_addr interface) {

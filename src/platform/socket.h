@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "platform/pieces.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -35,11 +36,13 @@ class Socket {
   std::optional<Socket> accept();
 
   Moved send(const void* bytes, size_t size);
+  Moved send(Pieces pieces);
   Moved receive(void* bytes, size_t size);
+  Moved receive(Pieces pieces);
 
   // Datagrams, each with its other end. One that did not fit is gone: EMSGSIZE.
-  Moved send_to(const sockaddr_in& to, const void* bytes, size_t size);
-  Moved receive_from(sockaddr_in& sender, void* bytes, size_t size);
+  Moved send_to(const sockaddr_in& to, Pieces pieces);
+  Moved receive_from(sockaddr_in& sender, Pieces pieces);
 
   /// Receives what is sent to a multicast group over the interface with that address, and sends to groups
   /// over it. With 0 the routes choose.

@@ -113,12 +113,18 @@ int Stream::finish_connect(bool& is_pending) {
 }
 
 Stream::Moved Stream::send(const void* bytes, size_t size) {
-  return moved(TEMP_FAILURE_RETRY(::send(fd_.get(), bytes, size, MSG_NOSIGNAL)));
+  const iovec piece{const_cast<void*>(bytes), size};
+  return send({&piece, 1});
 }
 
+Stream::Moved Stream::send(Pieces pieces) { return moved(send_pieces(fd_.get(), pieces)); }
+
 Stream::Moved Stream::receive(void* bytes, size_t size) {
-  return moved(TEMP_FAILURE_RETRY(::recv(fd_.get(), bytes, size, 0)));
+  const iovec piece{bytes, size};
+  return receive({&piece, 1});
 }
+
+Stream::Moved Stream::receive(Pieces pieces) { return moved(receive_pieces(fd_.get(), pieces)); }
 
 void Stream::shut_down() {
   socket_file_.remove();

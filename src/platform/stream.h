@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "platform/endpoint.h"
 #include "platform/local_socket.h"
+#include "platform/pieces.h"
 #include "platform/unique_fd.h"
 
 struct addrinfo;
@@ -48,7 +49,9 @@ class Stream {
   bool is_in_line() const { return is_in_line_; }
 
   Moved send(const void* bytes, size_t size);
+  Moved send(Pieces pieces);
   Moved receive(void* bytes, size_t size);
+  Moved receive(Pieces pieces);
 
   /// Ends the stream for both sides and wakes whoever waits for it; the descriptor stays until the object
   /// goes.

@@ -31,10 +31,10 @@ void make_room(clsxbuf& buf, uint64_t length) {
   if (buf.buflen_clsxbuf <= length) must(clsxbuf_Grow(&buf, length + 1 - buf.buflen_clsxbuf));
 }
 
-/// A new buffer of the source's kind with room for `length` bytes and the zero byte behind them.
-clsxbuf* make_like(const clsxbuf& source, uint64_t length) {
+/// A new buffer of the source's kind.
+clsxbuf* make_like(const clsxbuf& source, uint64_t size) {
   clsxbuf* made;
-  must(clsxbuf_CreatePtr(source.cb, length + 1, source.dfltinclen_clsxbuf, &made));
+  must(clsxbuf_CreatePtr(source.cb, size, source.dfltinclen_clsxbuf, &made));
   return made;
 }
 
@@ -63,7 +63,7 @@ uint64_t create_digest(Digest kind, const clsxbuf* source, clsxbuf** pbuf) {
   if (!source) return CLSXERR_NULL;
   return result_of([&] {
     const std::string made = digest_of(kind, *source);
-    *pbuf = make_like(*source, made.size());
+    *pbuf = make_like(*source, made.size() + 1);
     set_content(**pbuf, made);
   });
 }
@@ -97,7 +97,7 @@ uint64_t clsxsec_CreateDecodedBase64(const clsxbuf* source, clsxbuf** pbuf) {
   if (!source) return CLSXERR_NULL;
   return result_of([&] {
     const std::string_view text = content(*source);
-    *pbuf = make_like(*source, most_decoded_bytes(text.size()));
+    *pbuf = make_like(*source, most_decoded_bytes(text.size()) + 1);
     const uint64_t result = clsxsec_DecodeBase64Buffer(text.data(), text.size(), *pbuf);
     if (result) clsxbuf_FreePtr(pbuf);
     must(result);
@@ -111,7 +111,8 @@ uint64_t clsxsec_CreateEncodedBase64(const clsxbuf* source, uint32_t line_breaks
   return result_of([&] {
     const std::string_view bytes = content(*source);
     const size_t line = line_breaks ? kBase64LineBytes : std::max<size_t>(bytes.size(), 1);
-    *pbuf = make_like(*source, base64_length(bytes.size()) + bytes.size() / line);
+    const size_t newlines = line_breaks ? bytes.size() / kBase64LineBytes + 1 : 0;
+    *pbuf = make_like(*source, base64_length(bytes.size()) + newlines + 10);  // with room for what follows
     char* out = (*pbuf)->buf_clsxbuf;
     for (size_t at = 0; at < bytes.size(); at += line) {
       if (at) *out++ = '\n';

@@ -12,13 +12,14 @@ using xml::Node;
 namespace {
 
 constexpr size_t kLine = 16;
+constexpr uint32_t kWidestIndent = 1023;
 
 /// Prints with printf-like arguments.
 #define PRINT(...)                                       \
   do {                                                   \
     if (to_stdout)                                       \
       std::printf(__VA_ARGS__);                          \
-    else if (cb->tracef)                                 \
+    else if (cb && cb->tracef)                           \
       cb->tracef(cb->tracectx, nullptr, 0, __VA_ARGS__); \
   } while (0)
 
@@ -48,6 +49,7 @@ struct Dump {
   }
 
   void node(const Node* node, bool recurse, uint32_t indent, int level) const {
+    indent = std::min(indent, kWidestIndent);
     if (!node) {
       PRINT("\n%*sELT null", int(indent), "");
       return;
@@ -123,7 +125,7 @@ void clsxutil_DumpDomNode(const clscb* cb, qvx_xml*, const qvx_xml_node* node, u
 
 void clsxutil_DumpDomAttrs(const clscb* cb, qvx_xml*, const qvx_xml_node* node, uint32_t indent,
                            uint32_t to_stdout) {
-  Dump{cb, to_stdout != 0}.attributes(*node, indent);
+  if (node) Dump{cb, to_stdout != 0}.attributes(*node, std::min(indent, kWidestIndent));
 }
 
 void clsxutil_DumpXmlText(const clscb* cb, qvx_xml* xml, const qvx_xml_node* node, uint32_t deep,

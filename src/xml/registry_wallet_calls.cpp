@@ -1,4 +1,7 @@
 #include "diag/tracer.h"
+#include "osd/error.h"
+#include "platform/text.h"
+#include "qvx/clsu_slos.h"
 #include "xml/open_wallets.h"
 #include "xml/registry_wallets.h"
 
@@ -13,10 +16,23 @@ void check_pair(clsdcid* component, uint32_t flags, uint32_t pair, const char* n
   throw WalletFailure(CLSW_INVALID);
 }
 
+[[noreturn]] void refuse_nameless_user(clsdcid* component, const std::system_error& failure) {
+  slosError error;
+  fail(&error, failure, "GetUserName", "getusrname2");
+  char text[1024];
+  size_t size = sizeof text;
+  clsuSlosFormatDiag(&error, text, &size);
+  QVX_TRACE(component, 1, "clsw_Initialize:8: Could not get user name");
+  QVX_TRACE(component, 1, "clsw_Initialize: Error [%u] from scls_*", error.oserr);
+  QVX_TRACE(component, 1, "clsw_Initialize: SCLS slos [%s]", text);
+  throw WalletFailure(CLSW_SYSTEM, format("%u, %s", error.oserr, text));
+}
+
 std::shared_ptr<const RegistryWallets> open_registry_of(uint32_t flags) {
   clsdcid* const component = clsdcompreg("Cluster Wallet", "CLWAL", 1024, 1, 1, 0);
   check_pair(component, flags, CLSW_CLUSTER | CLSW_LOCAL, "PEGRA and NIVET");
   check_pair(component, flags, CLSW_UNTHREADED | CLSW_THREADED, "NOTHREADS and THREADED");
+  QVX_TRACE(component, 2, "clsw_Initialize:9: No primary group for this OS. Non fatal.");
   const bool local = flags & CLSW_LOCAL;
   const uint32_t level = (flags & CLSW_THREADED ? 7u : 3u) << (local ? 16 : 0);
   QVX_TRACE(component, 0, "clsw_Initialize: %s initlevel [%x]", local ? "NIVET" : "PEGRA", level);
@@ -26,6 +42,8 @@ std::shared_ptr<const RegistryWallets> open_registry_of(uint32_t flags) {
     QVX_TRACE(component, 1, "clsw_Initialize: Error [%u] from prpegra_init_ext", error.code());
     QVX_TRACE(component, 1, "clsw_Initialize: Error [%s] from prpegra_init_ext", error.what());
     throw WalletFailure(CLSW_REGISTRY, format("%u, %s", error.code(), error.what()));
+  } catch (const std::system_error& failure) {
+    refuse_nameless_user(component, failure);
   }
 }
 
@@ -40,26 +58,28 @@ void log_password_change(clsdcid* component, const char* name, const char* old_o
 
 uint32_t clsw_Initialize(clswctx** context, void* security_context, char* error, uint64_t error_size,
                          uint32_t flags) {
-  if (!context) return CLSW_NULL;
-  *context = nullptr;
-  if (!security_context && !(flags & CLSW_OWN_SECURITY)) return CLSW_NULL;
-  return wallet_result(error, error_size, [&] {
-    *context = wallet_contexts().add(open_registry_of(flags));
-    return uint32_t(CLSW_OK);
+  return wallet_result(error, error_size, [&]() -> uint32_t {
+    if (!context) throw WalletFailure(CLSW_NULL);
+    *context = nullptr;
+    if (!security_context && !(flags & CLSW_OWN_SECURITY)) throw WalletFailure(CLSW_NULL);
+    const auto wallets = open_registry_of(flags);
+    *context = wallet_contexts().add(wallets);
+    QVX_TRACE(wallets->component(), 4, "clsw_Initialize: Successfully initialized context");
+    return CLSW_OK;
   });
 }
 
 uint32_t clsw_Terminate(clswctx* context, uint32_t) {
   if (!context) return CLSW_NULL;
   const auto wallets = wallet_contexts().remove(context);
-  if (!wallets) return CLSW_NO_CONTEXT;
+  if (!wallets) return no_context("clsw_Terminate:").code;
   QVX_TRACE(wallets->component(), 4, "clsw_Terminate: Successfully Terminated context");
   return CLSW_OK;
 }
 
 uint32_t clsw_OpenWallet(clswctx* context, const char* name, const char* password, const char* group,
                          qvx_wallet** wallet, char* error, uint64_t error_size, uint32_t flags) {
-  return on_wallets(context, error, error_size, [&](const RegistryWallets& wallets) -> uint32_t {
+  return on_wallets("clsw_OpenWallet:", context, error, error_size, [&](auto& wallets) -> uint32_t {
     if (!name || !wallet) {
       QVX_TRACE(wallets.component(), 1, "clsw_OpenWallet: Parameter is NULL");
       throw WalletFailure(CLSW_NULL);
@@ -82,36 +102,39 @@ uint32_t clsw_SaveWallet(clswctx* context, const char* name, const char* passwor
 
 uint32_t clsw_SaveWallet2(clswctx* context, const char* name, const char* password, const char* new_password,
                           qvx_wallet* wallet, char* error, uint64_t error_size, uint32_t flags) {
-  return on_wallets(context, error, error_size, [&](const RegistryWallets& wallets) -> uint32_t {
+  return on_wallets("clsw_SaveWallet", context, error, error_size, [&](auto& wallets) -> uint32_t {
+    clsdcid* const component = wallets.component();
     if (!name || !wallet) {
-      QVX_TRACE(wallets.component(), 1, "clsw_SaveWallet Parameter is NULL");
+      QVX_TRACE(component, 1, "clsw_SaveWallet Parameter is NULL");
       throw WalletFailure(CLSW_INVALID);
     }
     const auto found = open_wallets().find(wallet);
     if (!found) throw WalletFailure(CLSW_WALLET);
     const bool changes = flags & CLSW_CHANGE_PASSWORD;
     if (changes) {
-      log_password_change(wallets.component(), name, password, new_password);
+      log_password_change(component, name, password, new_password);
     } else {
-      QVX_TRACE(wallets.component(), 4, "clsw_SaveWallet: Saving wallet [%s]", name);
+      QVX_TRACE(component, 4, "clsw_SaveWallet: Saving wallet [%s]", name);
     }
     wallets.save(name, password, changes ? new_password : password, *found);
-    QVX_TRACE(wallets.component(), 4, "clsw_SaveWallet: Successfully saved wallet [%s]. Return [%d]", name,
-              0);
+    QVX_TRACE(component, 4, "clsw_SaveWallet: Successfully saved wallet [%s]. Return [0]", name);
+    if (changes) {
+      QVX_TRACE(component, 4, "clsw_SaveWallet: Successfully changed password or type for wallet [%s]", name);
+    }
     return CLSW_OK;
   });
 }
 
 uint32_t clsw_DeleteWallet(clswctx* context, const char* name, const char* password, char* error,
                            uint64_t error_size) {
-  return on_wallets(context, error, error_size, [&](const RegistryWallets& wallets) -> uint32_t {
+  if (!context) QVX_TRACE(clsdgetcompid("CLWAL"), 1, "clsw_DeleteWallet CLSW context is NULL");
+  return on_wallets("clsw_DeleteWallet", context, error, error_size, [&](auto& wallets) -> uint32_t {
     if (!name) {
       QVX_TRACE(wallets.component(), 1, "clsw_DeleteWallet Parameter is NULL");
       throw WalletFailure(CLSW_NULL);
     }
     wallets.remove(name, password);
-    QVX_TRACE(wallets.component(), 4, "clsw_DeleteWallet: Successfully deleted wallet [%s].Return [%d]", name,
-              0);
+    QVX_TRACE(wallets.component(), 4, "clsw_DeleteWallet: Successfully deleted wallet [%s].Return [0]", name);
     return CLSW_OK;
   });
 }

@@ -2,32 +2,28 @@
 
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstring>
 
 #include "base/message_table.h"
 #include "diag/tracer.h"
 #include "platform/accounts.h"
 #include "platform/text.h"
+#include "xml/security_error_text.h"
 
 namespace qvx {
 
 namespace {
 
-std::string key_of(const char* call, const char* name, clsdcid* component) {
-  const size_t length = std::strlen(name);
-  if (length < 1 || length > 255 || std::strchr(name, '.')) {
-    QVX_TRACE(component, 1, "%s: Invalid wrl [%s] passed", call, name);
-    throw WalletFailure(CLSW_INVALID);
-  }
-  return std::string("SYSTEM.WALLET.") + name;
-}
+constexpr char kAllWallets[] = "SYSTEM.WALLET";
+constexpr char kSave[] = "clsw_SaveWallet";
 
-uint32_t result_for(KeyTrouble trouble) {
+uint32_t result_for(KeyTrouble trouble, uint32_t without_right) {
   switch (trouble) {
     case KeyTrouble::no_such_key:
       return CLSW_NOT_FOUND;
     case KeyTrouble::no_right:
-      return CLSW_NO_RIGHT;
+      return without_right;
     case KeyTrouble::bad_name:
       return CLSW_INVALID;
     default:
@@ -37,41 +33,100 @@ uint32_t result_for(KeyTrouble trouble) {
 
 }  // namespace
 
-std::string WalletFailure::text() const {
+void WalletFailure::print(char* out, size_t size) const {
   const MessageRow* const row = find_messages("ruvo", "CLSW")->find(int(code));
-  return format("CLSW-%u: %s%s%s", code, row ? row->text : "", about.empty() ? "" : ": ", about.c_str());
+  std::snprintf(out, size, "CLSW-%u: %s%s%s", code, row ? row->text : "", about.empty() ? "" : ": ",
+                about.c_str());
+}
+
+std::string WalletFailure::text() const {
+  char text[1024];
+  print(text, sizeof text);
+  return text;
+}
+
+uint32_t refuse(const WalletFailure& failure, char* error, uint64_t error_size) {
+  if (error && error_size) {
+    failure.print(error, error_size);
+  } else {
+    QVX_TRACE(clsdgetcompid("CLWAL"), 1, "clsw_fill_error: errorbuf or errorbuf_sz was NULL");
+  }
+  return failure.code;
+}
+
+WalletFailure no_context(const char* call) {
+  QVX_TRACE(clsdgetcompid("CLWAL"), 1, "%s CLSW tag is not correct", call);
+  return WalletFailure(CLSW_NO_CONTEXT);
 }
 
 RegistryWallets::RegistryWallets(uint32_t level, clsdcid* component)
-    : store_(level), component_(component), user_(user_name(::geteuid())) {}
+    : store_(level), user_(user_name(::geteuid())), component_(component) {}
 
-void RegistryWallets::fail(const char* call, const KeyStoreError& error) const {
-  QVX_TRACE(component_, 1, "%s: prpegra_get_last_error [%s] [%u]", call, error.what(), error.code());
-  throw WalletFailure(result_for(error.trouble()), format("%u, %s", error.code(), error.what()));
+template <class Work>
+auto RegistryWallets::step(const char* call, const char* name, const Work& work,
+                           uint32_t without_right) const {
+  try {
+    return work();
+  } catch (const KeyStoreError& error) {
+    QVX_TRACE(component_, 1, "%s: Error [%u] from %s", call, error.code(), name);
+    QVX_TRACE(component_, 1, "%s: prpegra_get_last_error [%s] [%u]", call, error.what(), error.code());
+    throw WalletFailure(result_for(error.trouble(), without_right),
+                        format("%u, %s", error.code(), error.what()));
+  }
 }
 
-std::shared_ptr<const Wallet> RegistryWallets::read(const char* call, const char* name,
-                                                    const char* password) const {
-  const std::string key = key_of(call, name, component_);
-  std::optional<KeyValue> value;
-  try {
-    value = store_.read(key);
-  } catch (const KeyStoreError& error) {
-    fail(call, error);
+std::string RegistryWallets::key_of(const char* call, const char* name) const {
+  const size_t length = std::strlen(name);
+  if (length < 1 || length > 255 || std::strchr(name, '.')) {
+    QVX_TRACE(component_, 1, "%s: Invalid wrl [%s] passed", call, name);
+    throw WalletFailure(CLSW_INVALID);
   }
-  if (!value) return nullptr;
+  return std::string(kAllWallets) + "." + name;
+}
+
+std::optional<Wallet> RegistryWallets::read(const char* call, const char* name, const char* password,
+                                            uint32_t without_right) const {
+  const std::string key = key_of(call, name);
+  const auto read_key = [&] {
+    try {
+      return store_.read(key);
+    } catch (const KeyStoreError& error) {
+      if (error.trouble() == KeyTrouble::no_right) {
+        QVX_TRACE(component_, 1, "%s: No permission to open key [%s]", call, key.c_str());
+      }
+      throw;
+    }
+  };
+  const auto value = step(call, "prpegra_open_key", read_key, without_right);
+  if (!value) return std::nullopt;
   if (value->type != KeyType::bytes) {
     QVX_TRACE(component_, 1, "%s: Data type for key [%s] is [%u]", call, key.c_str(), uint32_t(value->type));
     throw WalletFailure(CLSW_WRONG_TYPE);
   }
+  const auto refuse_image = [&](SecurityError error) {
+    QVX_TRACE(component_, 1, "%s: Error [%u] from drovaSWB_SetWalletArray", call, uint32_t(error));
+  };
   try {
-    return std::make_shared<const Wallet>(Wallet::open(value->data, password));
+    return with_second_look([&] { return Wallet::open(value->data, password); });
   } catch (const WrongPassword&) {
-    QVX_TRACE(component_, 1, "%s: Could not open wallet [%s] with pwd", call, name);
+    refuse_image(SecurityError::wrong_password);
+    const char* const which = call == kSave ? "current " : "";
+    QVX_TRACE(component_, 1, "%s: Could not open %swallet [%s] with pwd", call, which, name);
     throw WalletFailure(CLSW_INVALID);
   } catch (const CryptoError&) {
+    refuse_image(SecurityError::bad_wallet);
     QVX_TRACE(component_, 1, "%s: Failed to convert blob in registry to wallet [%s]", call, name);
     throw WalletFailure(CLSW_WALLET);
+  }
+}
+
+std::string RegistryWallets::image_of(const char* call, const Wallet& wallet, const char* password) const {
+  try {
+    return with_second_look([&] { return wallet.image(password); });
+  } catch (const CryptoError&) {
+    QVX_TRACE(component_, 1, "%s: Error [%u] from drovaGWB_GetWalletArray", call,
+              uint32_t(SecurityError::bad_wallet));
+    throw;
   }
 }
 
@@ -79,55 +134,61 @@ bool RegistryWallets::open(const char* name, const char* password, const char* g
                            Wallet& wallet) const {
   constexpr char kCall[] = "clsw_OpenWallet";
   const uint32_t group_flags = flags & (CLSW_GROUP_READ | CLSW_GROUP_WRITE);
-  const std::string key = key_of(kCall, name, component_);
+  const std::string key = key_of(kCall, name);
   if (group_flags == (CLSW_GROUP_READ | CLSW_GROUP_WRITE)) {
     QVX_TRACE(component_, 1, "%s: GROUP_READ and GROUP_WRITE flags set.", kCall);
     throw WalletFailure(CLSW_INVALID);
   }
-  for (;;) {
-    if (const auto found = read(kCall, name, password)) {
-      wallet = *found;
-      return true;
-    }
-    if (!(flags & CLSW_CREATE)) throw WalletFailure(CLSW_NOT_FOUND);
+  const auto open_existing = [&] {
+    auto found = read(kCall, name, password, flags & CLSW_CREATE ? CLSW_REGISTRY : CLSW_NO_RIGHT);
+    if (found) wallet = std::move(*found);
+    return found.has_value();
+  };
+  if (open_existing()) return true;
+  if (!(flags & CLSW_CREATE)) throw WalletFailure(CLSW_NOT_FOUND);
 
-    KeyRights rights{.user = KeyRights::kAll, .owner = user_};
-    if (group_flags && group && *group) {
-      rights.group = group_flags == CLSW_GROUP_READ ? KeyRights::kRead : KeyRights::kWrite;
-      rights.owner_group = group;
-    }
-    try {
-      wallet = {};
-      // When it says no, somebody else was faster: open that wallet.
-      if (store_.create(key, KeyValue::bytes(wallet.image(password)), rights)) return false;
-    } catch (const KeyStoreError& error) {
-      QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_create_n_set_key", kCall, error.code());
-      fail(kCall, error);
-    }
+  KeyRights rights{.user = KeyRights::kAll, .owner = user_};
+  if (group_flags && group && *group) {
+    rights.group = group_flags == CLSW_GROUP_READ ? KeyRights::kRead : KeyRights::kWrite;
+    rights.owner_group = group;
   }
+  wallet = {};
+  const std::string image = image_of(kCall, wallet, password);
+  const bool created = step(kCall, "prpegra_create_n_set_key", [&] {
+    if (!store_.contains(kAllWallets)) {
+      throw KeyStoreError(KeyTrouble::unreachable, std::string("there is no key ") + kAllWallets);
+    }
+    return store_.create(key, KeyValue::bytes(image), rights);
+  });
+  if (created) return false;
+  if (open_existing()) return true;  // somebody else was faster
+  throw WalletFailure(CLSW_REGISTRY, "something that is no key has its name");
 }
 
 void RegistryWallets::save(const char* name, const char* password, const char* new_password,
                            const Wallet& wallet) const {
-  constexpr char kCall[] = "clsw_SaveWallet";
+  const std::string key = key_of(kSave, name);
   // Only to prove the password.
-  if (!read(kCall, name, password)) throw WalletFailure(CLSW_NOT_FOUND);
-  try {
-    store_.write(key_of(kCall, name, component_), KeyValue::bytes(wallet.image(new_password)));
-  } catch (const KeyStoreError& error) {
-    QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_set_value", kCall, error.code());
-    fail(kCall, error);
+  if (!read(kSave, name, password)) {
+    QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_open_key [%s]. Wallet does not exist", kSave,
+              uint32_t(KeyTrouble::no_such_key), name);
+    throw WalletFailure(CLSW_NOT_FOUND);
   }
+  const std::string image = image_of(kSave, wallet, new_password);
+  step(kSave, "prpegra_set_value", [&] { store_.write(key, KeyValue::bytes(image)); });
 }
 
 void RegistryWallets::remove(const char* name, const char* password) const {
   constexpr char kCall[] = "clsw_DeleteWallet";
-  if (!read(kCall, name, password)) throw WalletFailure(CLSW_NOT_FOUND);
-  try {
-    if (!store_.remove(key_of(kCall, name, component_))) throw WalletFailure(CLSW_NOT_FOUND);
-  } catch (const KeyStoreError& error) {
-    QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_delete_key", kCall, error.code());
-    fail(kCall, error);
+  const std::string key = key_of(kCall, name);
+  if (!read(kCall, name, password)) {
+    QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_open_key. Wallet [%s] does not exist", kCall,
+              uint32_t(KeyTrouble::no_such_key), name);
+    throw WalletFailure(CLSW_NOT_FOUND);
+  }
+  if (!step(kCall, "prpegra_delete_key", [&] { return store_.remove(key); })) {
+    QVX_TRACE(component_, 1, "%s: Wallet [%s] does not exist", kCall, name);
+    throw WalletFailure(CLSW_NOT_FOUND);
   }
 }
 

@@ -9,26 +9,17 @@ using namespace qvx;
 
 namespace {
 
-[[noreturn]] void refuse_key() {
-  throw StepFailure(CLSXERR_SEC_BSAFE_ERROR, SecurityError::bad_key, "B_SetKeyInfo");
-}
-
-/// Puts a key in its place, which is empty first.
-template <class MakeKey>
-void load(clsxsecctx::Slot& slot, uint32_t kind, const MakeKey& make_key) {
+/// Puts a key in its place. One that cannot be used there leaves the place without any.
+void load(clsxsecctx::Slot& slot, uint32_t kind, const Key& key) {
   slot = {.kind = kind, .key = std::nullopt};
-  slot.key = make_key();
-  if (!slot.key->is_rsa()) {
-    slot.key.reset();
-    refuse_key();
-  }
+  if (!key.is_rsa()) throw StepFailure(CLSXERR_SEC_BSAFE_ERROR, SecurityError::bad_key, "B_SetKeyInfo");
+  slot.key = key;
 }
 
 void load_public(clsxsecctx& context, const Certificate& certificate) {
-  load(context.public_slot, CLSXSEC_RSA_PUBLIC, [&] {
-    return security_step("drovatiGKC_Get_publicKey_Context", CLSXERR_SEC_NO_PUBLIC_KEY,
-                         SecurityError::bad_certificate, [&] { return certificate.public_key(); });
-  });
+  load(context.public_slot, CLSXSEC_RSA_PUBLIC,
+       security_step("drovatiGKC_Get_publicKey_Context", CLSXERR_SEC_NO_PUBLIC_KEY,
+                     SecurityError::bad_certificate, [&] { return certificate.public_key(); }));
 }
 
 void load_certificate(clsxsecctx& context, std::string_view bytes) {
@@ -66,18 +57,22 @@ void load_wallet(clsxsecctx& context, const clsxsecCK& record) {
   const Identity& own = wallet->identities.front();
   if (record.name && own.certificate.subject() != record.name) throw Failure(CLSXERR_SEC_NO_IDENTITY);
   load_public(context, own.certificate);
-  load(context.private_slot, CLSXSEC_RSA_PRIVATE, [&] { return own.key; });
+  load(context.private_slot, CLSXSEC_RSA_PRIVATE, own.key);
+}
+
+void load_key(clsxsecctx::Slot& slot, const clsxsecCK& record) {
+  slot = {.kind = record.kind, .key = std::nullopt};
+  slot.key = key_of(record.kind, record.data, record.length);
 }
 
 void load_record(clsxsecctx& context, const clsxsecCK& record) {
-  const auto key = [&] { return key_of(record.kind, record.data, record.length); };
   switch (record.kind) {
     case CLSXSEC_EMPTY:
       return;
     case CLSXSEC_RSA_PRIVATE:
-      return load(context.private_slot, record.kind, key);
+      return load_key(context.private_slot, record);
     case CLSXSEC_RSA_PUBLIC:
-      return load(context.public_slot, record.kind, key);
+      return load_key(context.public_slot, record);
     case CLSXSEC_CERTIFICATE:
       return load_certificate(context, {static_cast<const char*>(record.data), record.length});
     case CLSXSEC_DSA_PRIVATE:

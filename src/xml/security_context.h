@@ -31,11 +31,11 @@ struct clsxsecctx {
   /// Does the work and keeps the step at which it failed, if any.
   template <class Work>
   uint64_t attempt(const Work& work) {
+    last_error = qvx::SecurityError::none;
+    last_step = nullptr;
     return qvx::result_of([&] {
       try {
         work();
-        last_error = qvx::SecurityError::none;
-        last_step = nullptr;
       } catch (const qvx::StepFailure& failure) {
         last_error = failure.error;
         last_step = failure.step;

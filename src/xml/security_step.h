@@ -22,7 +22,7 @@ struct StepFailure : Failure {
 /// else `code`.
 template <class Work>
 auto security_step(const char* name, uint64_t code, SecurityError error, const Work& work) try {
-  return work();
+  return with_second_look(work);
 } catch (const WrongPassword&) {
   throw StepFailure(code, SecurityError::wrong_password, name);
 } catch (const CryptoError&) {

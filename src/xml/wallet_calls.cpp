@@ -16,7 +16,7 @@ std::string_view bytes(const void* data, uint32_t length) {
 /// Does the work; `refused` is the result when libcrypto refuses its input.
 template <class Work>
 auto with_result(uint64_t refused, const Work& work) try {
-  return work();
+  return with_second_look(work);
 } catch (const CryptoError&) {
   throw Failure(refused);
 } catch (const std::system_error&) {
@@ -55,9 +55,9 @@ uint64_t qvx_wallet_put_key(qvx_wallet* wallet, const void* key, uint32_t key_le
                             uint32_t certificate_length) {
   return result_of([&] {
     const auto found = find(wallet);
-    Certificate own = certificate_from(certificate, certificate_length);
+    const Certificate own = certificate_from(certificate, certificate_length);
     with_result(CLSXERR_SEC_NO_PRIVATE_KEY, [&] {
-      found->put({std::move(own), Key::decode(KeyKind::rsa_private, bytes(key, key_length))});
+      found->put({own, Key::decode(KeyKind::rsa_private, bytes(key, key_length))});
     });
   });
 }

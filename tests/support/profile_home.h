@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdlib>
 #include <optional>
 #include <string>
 
@@ -25,7 +26,8 @@ class ProfileHome {
   const TestIdentity& authority() const { return *authority_; }
 
  private:
-  TempDir home_;
+  // Goes with the test's state directory, also when the process ends on the way.
+  TempDir home_{std::getenv("QVX_STATE_DIR")};
   std::optional<TestIdentity> peer_, authority_;
 };
 

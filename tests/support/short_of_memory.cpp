@@ -62,7 +62,7 @@ int run(Shortage& plan, const std::function<void()>& scenario) {
 
 }  // namespace
 
-void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end) {
+void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, uint32_t step) {
   void* const shared =
       ::mmap(nullptr, sizeof(Shortage), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   ASSERT_NE(shared, MAP_FAILED);
@@ -71,15 +71,16 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end) 
   ::backtrace(&frame, 1);  // loads what it needs
   int faults = 0;          // told at the end: a child would take an earlier failure of the test for its own
   for (const bool lasts : {false, true}) {
-    uint32_t first = 0;
+    uint32_t first = 1;
     do {
       new (&plan) Shortage{};
-      plan.first = ++first;
+      plan.first = first;
       plan.lasts = lasts;
       const int result = Child([&] { return run(plan, scenario); }).wait();
+      first += step;
       if (result == 0 || (may_end == MayEnd::by_abort && plan.began && result == 128 + SIGABRT)) continue;
       ++faults;
-      std::fprintf(stderr, "Ended with %d when allocation %u%s failed, at last at:\n", result, first,
+      std::fprintf(stderr, "Ended with %d when allocation %u%s failed, at last at:\n", result, plan.first,
                    lasts ? " and all later ones" : "");
       ::backtrace_symbols_fd(plan.place, plan.depth, STDERR_FILENO);
     } while (plan.began);

@@ -125,6 +125,22 @@ TEST_F(Keys, of_dsa_are_taken_directly_only) {
   EXPECT_EQ(clsxsec_CopyCK(nullptr, nullptr, &public_key, &copy, nullptr, nullptr), CLSXERR_UNIMPLEMENTED);
 }
 
+TEST_F(Keys, are_read_in_each_of_their_encodings) {
+  const CryptoCall call;
+  const auto* begin = reinterpret_cast<const unsigned char*>(peer().private_key.data());
+  const Owned<EVP_PKEY, EVP_PKEY_free> key(
+      d2i_AutoPrivateKey(nullptr, &begin, long(peer().private_key.size())));
+  const Owned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(EVP_PKEY2PKCS8(key.get()));
+  const auto pkcs8 = encoded<std::string>(call, i2d_PKCS8_PRIV_KEY_INFO,
+                                          static_cast<const PKCS8_PRIV_KEY_INFO*>(info.get()));
+  const auto pkcs1 = encoded<std::string>(call, i2d_PublicKey, static_cast<const EVP_PKEY*>(key.get()));
+  const std::string signature = sign(record(CLSXSEC_RSA_PRIVATE, pkcs8));
+  EXPECT_EQ(signature, sign(record(CLSXSEC_RSA_PRIVATE, peer().private_key)));
+  const clsxsecCK public_key = record(CLSXSEC_RSA_PUBLIC, pkcs1);
+  ASSERT_EQ(clsxsec_SetCtxCK(context, &public_key), 0u);
+  EXPECT_EQ(verify(signature), CLSXSEC_VALID);
+}
+
 TEST_F(Keys, refuse_what_they_are_not_for) {
   const clsxsecCK private_key = record(CLSXSEC_RSA_PRIVATE, peer().private_key);
   const clsxsecCK public_key = record(CLSXSEC_RSA_PUBLIC, peer().public_key);
@@ -155,6 +171,13 @@ TEST_F(Keys, refuse_what_they_are_not_for) {
   EXPECT_STREQ(step, "B_SetKeyInfo");
   EXPECT_EQ(clsxsec_CheckCtxDSigReady(context, 1, CLSXSEC_SIGN), CLSXERR_SEC_NO_PRIVATE_KEY);
   EXPECT_EQ(clsxsec_CtxCKSign(context, "data", 4, signature, 512, &length), CLSXERR_SEC_BSAFE_ERROR);
+
+  // What failed before is forgotten, also when the next call fails outside of the security functions.
+  const clsxsecCK stale = record(CLSXSEC_OWN_WALLET, reinterpret_cast<qvx_wallet*>(8));
+  EXPECT_EQ(clsxsec_SetCtxCK(context, &stale), CLSXERR_SEC_NO_WALLET);
+  clsxsec_GetDrovaErrorInfo(context, &number, &step);
+  EXPECT_EQ(number, 0u);
+  EXPECT_EQ(step, nullptr);
 }
 
 TEST_F(Keys, are_ready_by_their_kind) {
@@ -227,7 +250,8 @@ TEST_F(Keys, come_out_of_wallets) {
 
 TEST_F(Keys, are_copied_with_memory_of_their_own) {
   const std::string data = "12345";
-  clsxsecCK source = record(CLSXSEC_RSA_PUBLIC, data, "CN=Kiveo_pa"), copy;
+  clsxsecCK source = record(CLSXSEC_RSA_PUBLIC, data, "CN=Kiveo_pa"), copy{};
+  copy.identity = copy.record_type = 3;
   for (const uint32_t length : {5u, 0u}) {
     source.length = length;
     ASSERT_EQ(clsxsec_CopyCK(nullptr, nullptr, &source, &copy, nullptr, nullptr), 0u);
@@ -237,6 +261,7 @@ TEST_F(Keys, are_copied_with_memory_of_their_own) {
     EXPECT_STREQ(copy.name, source.name);
     EXPECT_EQ(clsxsec_DisposeCK(nullptr, nullptr, &copy, nullptr, nullptr), 0u);
     EXPECT_EQ(copy.name, nullptr);
+    EXPECT_EQ(copy.identity + copy.record_type, 6u);  // these are not the copy's
   }
 
   const clsxsecCK own = record(CLSXSEC_OWN_WALLET, peer_wallet());

@@ -100,6 +100,10 @@ TEST_F(RegistryWallet, refuses_wrong_arguments) {
 
 TEST_F(RegistryWallet, keeps_secrets_for_another_process) {
   EXPECT_EQ(store("admin", "tiger", 0), CLSW_NOT_FOUND);
+  EXPECT_EQ(store("admin", std::string(512, 'x')), CLSW_INVALID);
+  EXPECT_EQ(clswwlm_ManageWallet(context, "DOLMARDB", "Sales", "admin", nullptr, 0, CLSW_CREATE, error, 512),
+            CLSW_NULL);
+  EXPECT_FALSE(KeyStore(3).contains("SYSTEM.WALLET.DOLMARDB_sales"));
   ASSERT_EQ(store("admin", "tiger"), CLSW_OK) << error;
   ASSERT_EQ(store("user", std::string(511, 'x')), CLSW_OK);
   const auto value = KeyStore(3).read("SYSTEM.WALLET.DOLMARDB_sales");
@@ -145,52 +149,6 @@ TEST_F(RegistryWallet, has_a_name_by_its_type) {
                                    sizeof error),
               row.result);
     EXPECT_EQ(open(*row.name ? row.name : "none") == CLSW_OK, row.result == 0) << row.name;
-  }
-}
-
-TEST(WalletImage, is_what_openssl_reads_and_writes) {
-  if (std::system("openssl version >/dev/null 2>&1") != 0) GTEST_SKIP() << "no openssl program";
-  const TempDir folder;
-  const TestIdentity peer("Kiveo_peer"), authority("Kiveo_pa");
-  Wallet wallet;
-  wallet.put({Certificate::decode(peer.certificate), Key::decode(KeyKind::rsa_private, peer.private_key)});
-  wallet.put_trusted(Certificate::decode(authority.certificate));
-  wallet.secrets["alias"] = Secret(3, 's');
-  write_file(folder.file("ours.p12"), wallet.image("secret"));
-
-  const auto run = [&](const std::string& command) {
-    return std::system(
-        ("cd " + folder.path() + " && openssl pkcs12 " + command + " >/dev/null 2>&1").c_str());
-  };
-  ASSERT_EQ(run("-in ours.p12 -passin pass:secret -nodes -out all.pem"), 0);
-  EXPECT_NE(run("-in ours.p12 -passin pass:Secret -nodes -out no.pem"), 0);
-  ASSERT_EQ(run("-in ours.p12 -passin pass:secret -cacerts -nokeys -out trusted.pem"), 0);
-  ASSERT_EQ(run("-in ours.p12 -passin pass:secret -clcerts -nodes -out own.pem"), 0);
-  ASSERT_EQ(run("-export -in own.pem -certfile trusted.pem -passout pass:other -out theirs.p12"), 0);
-
-  const Wallet read = Wallet::open(read_file(folder.file("theirs.p12")), "other");
-  ASSERT_EQ(read.identities.size(), 1u);
-  EXPECT_EQ(read.identities[0].certificate.subject(), "CN=Kiveo_peer");
-  const std::string signature = read.identities[0].key.sign("data");
-  EXPECT_EQ(Certificate::decode(peer.certificate).public_key().verify("data", signature), Verdict::valid);
-  EXPECT_NE(read.find_trusted("CN=Kiveo_pa"), nullptr);
-}
-
-TEST(WalletImage, that_is_damaged_is_refused) {
-  const TestIdentity peer("Kiveo_peer");
-  Wallet wallet;
-  wallet.put_trusted(Certificate::decode(peer.certificate));
-  for (const char* const password : {"secret", static_cast<const char*>(nullptr)}) {
-    const std::string image = wallet.image(password);
-    for (size_t at = 0; at < image.size(); at += 7) {
-      EXPECT_THROW(Wallet::open(image.substr(0, at), password), CryptoError) << at;
-      std::string changed = image;
-      changed[at] = char(changed[at] ^ 0x41);
-      try {
-        EXPECT_EQ(Wallet::open(changed, password).trusted.size(), 1u) << at;
-      } catch (const CryptoError&) {
-      }
-    }
   }
 }
 

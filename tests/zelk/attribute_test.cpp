@@ -104,6 +104,7 @@ TEST(Attributes, SayWhatTheyAllow) {
   const Started library;
   const Handle context = make_context();
   const Handle endpoint = make_endpoint(context, "tcp://127.0.0.1"),
+               reused = make_endpoint(context, "tcp://127.0.0.1", ZELK_REUSE_ADDRESS),
                address = make_address(context, "example://x");
   const struct {
     uint64_t object;
@@ -119,10 +120,13 @@ TEST(Attributes, SayWhatTheyAllow) {
       {endpoint, "nodelay", nullptr, 0, "0"},  // what the library does for itself doesn't show
       {endpoint, "nodelay", "1", 0, "1"},
       {endpoint, "reuse", nullptr, 0, "0"},
+      {reused, "reuse", nullptr, 0, "1"},
       {endpoint, "ttl", "7", 0, "7"},
       {endpoint, "maxconn", "5", 0, "5"},
       {endpoint, "type", "udp", zelkretPermissions, "tcp"},
       {endpoint, "security", nullptr, 0, ""},
+      {endpoint, "security", "tcp", zelkretFail, ""},  // stands at the bottom
+      {endpoint, "security", "null", 0, ""},
       {endpoint, "ip", "1", zelkretInvalidAttribute, nullptr},
       {endpoint, "objName", "x", zelkretNotImplemented, nullptr},
       {endpoint, "nothing", "x", zelkretInvalidAttribute, nullptr},

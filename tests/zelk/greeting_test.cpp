@@ -16,6 +16,8 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr auto kPatience = std::chrono::milliseconds(300);
+
 struct Greeting final : ModuleData {
   Request* held = nullptr;  ///< what told of the new connection
 };
@@ -26,11 +28,25 @@ void listen_for_greeting(Work& work, Module& module) {
   pass_down<&Operations::recv>(work, module, request);
 }
 
+/// Who says nothing has to go.
+void limit_time(Module& module) {
+  auto& endpoint = static_cast<Endpoint&>(module.owner);
+  std::list<Reminder> limit;
+  limit.emplace_back(endpoint.id, [&module](Work& work, Endpoint&) {
+    Request* const held = std::exchange(module.get<Greeting>().held, nullptr);
+    if (!held) return;
+    held->code = zelkretTimeout;
+    zelkobj_completeRequest(work, module, *held);
+  });
+  endpoint.context().remind(limit, Deadline::after(kPatience));
+}
+
 void complete(Work& work, Module& module, Request& request) {
   auto& greeting = module.get<Greeting>();
   if (request.type == RequestType::accept_link && !request.has_failed()) {
     greeting.held = &request;
     zelkRequestMarkPendingF(work, module, request);
+    limit_time(module);
     return listen_for_greeting(work, module);
   }
   if (request.top == &module) {
@@ -101,9 +117,17 @@ TEST(AcceptInTwoSteps, SilentClientsHoldNobodyUp) {
   uint64_t endpoint = 0;
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &endpoint, 0), uint32_t(zelkretTimeout));
   EXPECT_EQ(ObjectTable::size(), before);
-  connect("");
+  const auto connect_silently = [&] {
+    connect("");
+    set_number(listener, "timeout.syncAccept", 50);
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &endpoint, 0), uint32_t(zelkretTimeout));
+    EXPECT_GT(ObjectTable::size(), before);
+  };
+  connect_silently();
+  set_number(listener, "timeout.syncAccept", 1000);
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &endpoint, 0), uint32_t(zelkretTimeout));
-  EXPECT_GT(ObjectTable::size(), before);
+  EXPECT_EQ(ObjectTable::size(), before) << "it had time enough";
+  connect_silently();
   EXPECT_EQ(zelkDestroyF(ZELK_HERE, listener, 0), 0u);
   EXPECT_LT(ObjectTable::size(), before);
 }

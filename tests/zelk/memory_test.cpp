@@ -7,10 +7,24 @@ namespace {
 
 bool worked_here(uint32_t code) { return worked(code, zelkretOutOfMemory); }
 
-TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
+TEST(WithoutMemory, TheLibraryStartsAndEnds) {
   run_short_of_memory(
       [] {
         if (!worked_here(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED))) return;
+        EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+        const EnoughMemory enough;
+        EXPECT_EQ(ObjectTable::size(), 0u);
+      },
+      MayEnd::by_abort);  // the exception layer ends the process
+}
+
+TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
+  run_short_of_memory(
+      [] {
+        {
+          const EnoughMemory enough;
+          ASSERT_EQ(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED), 0u);
+        }
         [] {
           uint64_t context, listener, client, address, container;
           char name[64];
@@ -33,11 +47,100 @@ TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
             worked_here(zelkMemoryAllocF(ZELK_HERE, memory, nullptr, &block, 1, 0));
           worked_here(zelkDestroyF(ZELK_HERE, context, 0));
         }();
+        EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+        const EnoughMemory enough;
+        EXPECT_EQ(ObjectTable::size(), 0u);
+      },
+      MayEnd::by_abort);
+}
+
+TEST(WithoutMemory, NoDataIsLost) {
+  run_short_of_memory(
+      [] {
+        std::optional<EnoughMemory> enough(std::in_place);
+        const Started library;
+        const Handle context = make_context();
+        const Pair pair(context);
+        set_number(pair.server, "timeout.syncRecv", 50);
+        enough.reset();
+
+        const uint32_t sent = zelkSendSyncF(ZELK_HERE, pair.client, 0, "some text", 9, nullptr, 0);
+        void* buffer = nullptr;
+        uint32_t size = 0;
+        uint32_t received = zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, 0, &size, nullptr, 0, 0);
+
+        enough.emplace();
+        if (!worked_here(sent)) return;
+        if (received) {
+          EXPECT_TRUE(was_short_of_memory());
+          EXPECT_TRUE(received == zelkretTimeout || received == zelkretOutOfMemory) << received;
+          set_number(pair.server, "timeout.syncRecv", ZELK_INFINITE);
+          received = zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, 0, &size, nullptr, 0, 0);
+        }
+        ASSERT_EQ(received, 0u);
+        EXPECT_EQ(std::string(static_cast<char*>(buffer), size), "some text");
+        EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, buffer, 0), 0u);
+      },
+      MayEnd::by_abort);
+}
+
+/// A message that the socket doesn't take at once arrives whole, or nothing follows its part.
+TEST(WithoutMemory, NoPartOfAMessageIsTakenForAnother) {
+  run_short_of_memory(
+      [] {
+        std::optional<EnoughMemory> enough(std::in_place);
+        const Started library;
+        const Handle context = make_context();
+        const Pair pair(context);
+        const std::string large(5'000'000, 'x');
+        enough.reset();
+        const uint32_t sent =
+            zelkSendF(ZELK_HERE, pair.client, 0, large.data(), uint32_t(large.size()), nullptr, 0);
+        enough.emplace();
+        if (worked_here(sent)) {
+          EXPECT_TRUE(receive(pair.server, large.size()) == large);
+        } else if (send(pair.client, "after") == 0) {
+          EXPECT_EQ(receive(pair.server, 5), "after");
+        }
+      },
+      MayEnd::by_abort);
+}
+
+/// What fails may be the peer's part of it, so any code will do.
+TEST(WithoutMemory, SharedConnectionsLeaveNothingBehind) {
+  run_short_of_memory(
+      [] {
+        if (!worked_here(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED))) return;
+        [] {
+          uint64_t context, listener, client, server, address, share, other;
+          char name[64], room[10];
+          void* place = room;
+          const uint32_t limit = 5;
+          if (zelkContextF(ZELK_HERE, &context, 0) ||
+              zelkEndpointF(ZELK_HERE, context, &listener, "tcp://127.0.0.1", ZELK_SHARED) ||
+              zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncRecv", &limit, sizeof limit, 0) ||
+              zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &limit, sizeof limit, 0) ||
+              zelkListenF(ZELK_HERE, listener, 0) ||
+              zelkGetAttributeStringF(ZELK_HERE, listener, "name", name, sizeof name, nullptr, 0) ||
+              zelkAddressF(ZELK_HERE, context, &address, name, 0) ||
+              zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
+              zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
+              zelkGetAttributeStringF(ZELK_HERE, client, "shareName", name, sizeof name, nullptr, 0) ||
+              zelkAddressF(ZELK_HERE, context, &share, name, 0) ||
+              zelkEndpointF(ZELK_HERE, context, &other, nullptr, ZELK_SHARED) ||
+              zelkConnectSyncF(ZELK_HERE, other, share, 0) ||
+              zelkSendSyncF(ZELK_HERE, other, 0, "hello", 5, nullptr, 0) ||
+              zelkAcceptSyncF(ZELK_HERE, listener, &server, 0) ||
+              zelkAcceptSyncF(ZELK_HERE, server, &other, 0) ||
+              zelkRecvSyncF(ZELK_HERE, other, &place, sizeof room, nullptr, nullptr, 0, 0))
+            return;
+          EXPECT_EQ(std::string(room, 5), "hello");
+        }();
         const EnoughMemory enough;
         EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
         EXPECT_EQ(ObjectTable::size(), 0u);
       },
-      MayEnd::by_abort);  // the exception layer ends the process
+      MayEnd::by_abort);
 }
 
 }  // namespace

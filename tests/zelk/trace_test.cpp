@@ -12,7 +12,7 @@ namespace {
 std::mutex mutex;
 std::string written;
 
-void write_line(void*, void*, uint32_t, const char* format, ...) {
+QVX_PRINTF(4, 5) void write_line(void*, void*, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const std::lock_guard guard(mutex);
@@ -70,6 +70,57 @@ TEST(Traces, AppearWhereLevelMaskOrComponentAskForThem) {
   }
 }
 
+TEST(Traces, TellWhyTheKernelRefused) {
+  const std::string lines = traced("2", "0", "", [] {
+    const Handle context = make_context();
+    uint64_t endpoint = 0;
+    EXPECT_EQ(zelkEndpointF(ZELK_HERE, context, &endpoint, "tcp://192.0.2.1:1", 0),
+              uint32_t(zelkretAddressNotAvailable));
+  });
+  size_t place = 0;
+  for (const char* const part : {": failed to bind endp ", "slos op  :  zelkmodNetworkBind\n",
+                                 "slos dep :  Cannot assign requested address (EADDRNOTAVAIL)\n",
+                                 "slos loc :  bind\n", "slos info:  "}) {
+    place = lines.find(part, place);
+    ASSERT_NE(place, lines.npos) << part << "\n" << lines;
+  }
+}
+
+/// An endpoint keeps what is known of its newest packets, and transfers can be shown with their data.
+TEST(Traces, FollowPackets) {
+  const auto count = [](const std::string& lines, const std::string& part) {
+    int found = 0;
+    for (size_t i = lines.find(part); i != lines.npos; i = lines.find(part, i + 1)) ++found;
+    return found;
+  };
+  const std::string lines = traced("0", "0xc000", "", [] {  // packets and their checksums
+    const Handle context = make_context();
+    const Pair pair(context);
+    for (int i = 0; i < 150; ++i) EXPECT_EQ(send(pair.client, "abcdefghi"), 0u);
+    EXPECT_EQ(zelkDumpF(ZELK_HERE, pair.client, 0), 0u);
+  });
+  EXPECT_EQ(count(lines, "packetInfo("), 100);
+  EXPECT_EQ(count(lines, "seqid 50,"), 0);
+  EXPECT_EQ(count(lines, "seqid 51,"), 1);
+  EXPECT_EQ(count(lines, "seqid 150, dataLen 9,userChecksum 68676665-64636208, osChecksum 68676665-64636208"),
+            1);
+
+  for (const char* const mask : {"0x1", "0x2", "0x4", "0x8"}) {
+    const std::string shown = traced("0", mask, "", [] {
+      const Handle context = make_context();
+      const Pair pair(context);
+      zelkreqinfo record;
+      uint32_t number = 0;
+      EXPECT_EQ(zelkSendF(ZELK_HERE, pair.client, 0, "some data", 9, nullptr, 0), 0u);
+      EXPECT_EQ(zelkWaitF(ZELK_HERE, pair.client, &record, 1, &number, ZELK_INFINITE, 0), 0u);
+      EXPECT_EQ(zelkWaitF(ZELK_HERE, pair.server, &record, 1, &number, ZELK_INFINITE, 0), 0u);
+      zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
+    });
+    EXPECT_EQ(count(shown, "some data"), 1) << mask << shown;
+    EXPECT_EQ(count(shown, "-- OBJECT zelkRequest --"), 1) << mask;
+  }
+}
+
 TEST(Traces, DumpObjectsWithAllThatTheyHold) {
   const std::string lines = traced("0", "0", "", [] {
     const Handle context = make_context();
@@ -83,7 +134,7 @@ TEST(Traces, DumpObjectsWithAllThatTheyHold) {
        {"-- OBJECT zelkEndpoint --", "stack:  head, tcp, base", "++ MODULE tcp", "-- pendReqList",
         "numRecv        : 5", "some data", "-- OBJECT zelkContex -- ", "-- OBJECT zelkAddress --",
         "-- object list completed, nobjs 6 ", "-- OBJECT zelkManager --", "mod name     : network",
-        "Completed Object Dump"}) {
+        "--- Network Data Info [0]", "Completed Object Dump"}) {
     EXPECT_NE(lines.find(part), lines.npos) << part;
   }
 }

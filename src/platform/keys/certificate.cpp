@@ -41,8 +41,10 @@ std::string Certificate::bytes() const {
 
 Key Certificate::public_key() const {
   const CryptoCall call;
-  Owned<EVP_PKEY, EVP_PKEY_free> key(call.must(X509_get_pubkey(get()), "read a certificate's key"));
-  return Key(std::move(key));
+  Owned<EVP_PKEY, EVP_PKEY_free> key(X509_get_pubkey(get()));
+  // One that was read while memory was short stays without a key.
+  if (!key) key.reset(X509_get_pubkey(decode(bytes()).get()));
+  return Key(call.must(std::move(key), "read a certificate's key"));
 }
 
 }  // namespace qvx

@@ -6,6 +6,8 @@
 
 namespace qvx {
 
+void check_for_memory() { ::operator delete(::operator new(size_t(1) << 20)); }
+
 CryptoCall::CryptoCall() { ERR_clear_error(); }
 
 CryptoCall::~CryptoCall() { ERR_clear_error(); }

@@ -12,6 +12,21 @@ struct CryptoError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+/// Throws std::bad_alloc when there is hardly any memory.
+void check_for_memory();
+
+/// Does work that libcrypto may refuse, and once more when it does: where memory is short for a moment, it
+/// often says that a password or a key is wrong.
+template <class Work>
+auto with_second_look(const Work& work) {
+  try {
+    return work();
+  } catch (const CryptoError&) {
+    check_for_memory();
+  }
+  return work();
+}
+
 /// Stands around calls into libcrypto. Its thread's list of errors is empty before and after them.
 class CryptoCall {
  public:

@@ -70,6 +70,13 @@ std::string Key::sign(std::string_view data) const {
 }
 
 Verdict Key::verify(std::string_view data, std::string_view signature) const {
+  const Verdict verdict = look_at(data, signature);
+  if (verdict == Verdict::valid) return verdict;
+  check_for_memory();
+  return look_at(data, signature);
+}
+
+Verdict Key::look_at(std::string_view data, std::string_view signature) const {
   const CryptoCall call;
   const DigestContext context(call.must(EVP_MD_CTX_new(), "verify a signature"));
   call.must(EVP_DigestVerifyInit(context.get(), nullptr, EVP_sha1(), nullptr, get()), "verify a signature");

@@ -39,6 +39,9 @@ class Key {
   evp_pkey_st* get() const { return key_.get(); }
 
  private:
+  /// May say that a signature is wrong when memory was short.
+  Verdict look_at(std::string_view data, std::string_view signature) const;
+
   std::shared_ptr<evp_pkey_st> key_;
 };
 

@@ -1,6 +1,6 @@
 #include "platform/wallet/wallet.h"
 
-#include <openssl/x509.h>
+#include <openssl/evp.h>
 
 #include <algorithm>
 
@@ -22,6 +22,11 @@ void replace_or_add(std::vector<Item>& items, Item item, NameOf name_of) {
 
 }  // namespace
 
+Identity::Identity(Certificate own, Key its_key) : certificate(std::move(own)), key(std::move(its_key)) {
+  const CryptoCall call;
+  call.must(EVP_PKEY_eq(certificate.public_key().get(), key.get()), "find a key's certificate");
+}
+
 const Certificate* Wallet::find_trusted(std::string_view subject) const {
   const auto found = std::find_if(trusted.begin(), trusted.end(),
                                   [&](const Certificate& item) { return item.subject() == subject; });
@@ -29,9 +34,6 @@ const Certificate* Wallet::find_trusted(std::string_view subject) const {
 }
 
 void Wallet::put(Identity identity) {
-  const CryptoCall call;
-  call.must(X509_check_private_key(identity.certificate.get(), identity.key.get()),
-            "put a key into a wallet");
   replace_or_add(identities, std::move(identity),
                  [](const Identity& item) { return item.certificate.subject(); });
 }

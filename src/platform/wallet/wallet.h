@@ -16,6 +16,9 @@ struct WrongPassword : CryptoError {
 
 /// A certificate together with its private key.
 struct Identity {
+  /// Throws CryptoError when the key is not the certificate's.
+  Identity(Certificate certificate, Key key);
+
   Certificate certificate;
   Key key;
 };
@@ -35,13 +38,13 @@ struct Wallet {
 
   // These replace what the wallet has under the certificate's name.
 
-  /// Throws CryptoError when the key is not the certificate's.
   void put(Identity identity);
   void put_trusted(Certificate certificate);
 
   std::vector<Identity> identities;  ///< the first one is the wallet's own
   std::vector<Certificate> trusted;
   std::map<std::string, Secret, std::less<>> secrets;  ///< by alias
+  std::vector<Secret> others;  ///< what else an image held, revocation lists for instance: kept as it was
 };
 
 }  // namespace qvx

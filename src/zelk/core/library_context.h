@@ -22,11 +22,14 @@ enum Field : uint32_t {
   kFieldBase = 0x28000000,
   kFieldExample = 0x34000000,
   kFieldHead = 0x3c000000,
+  kFieldMux = 0x40000000,
   kFieldNetwork = 0x44000000,
+  kFieldPacket = 0x4c000000,
   kFieldHaUpper = 0x54000000,  ///< endpoints of the high-availability layer
   kFieldHaLower = 0x58000000,  ///< its packets
   kFieldHa = 0x60000000,       ///< its nodes and interfaces
-  kFieldOwn = 0xf4000000,      ///< of the traces themselves
+  kFieldHaWorker = 0x6c000000,
+  kFieldOwn = 0xf4000000,  ///< of the traces themselves
 };
 
 /// Topics of the field mask.

@@ -1,5 +1,8 @@
 #include "zelk/core/names.h"
 
+#include <algorithm>
+#include <cctype>
+#include <cstring>
 #include <span>
 
 #include "platform/text.h"
@@ -23,6 +26,15 @@ std::string numbered(std::span<const char* const> names, const char* unknown, ui
 std::string code_text(uint32_t code) { return with_value(zelkretTranslate(code), code); }
 std::string type_text(uint32_t type) { return with_value(zelktypeTranslate(type), type); }
 std::string request_type_text(uint32_t type) { return with_value(zelkreqtypeTranslate(type), type); }
+
+std::string magic_text(const char* magic) {
+  uint32_t words[2];
+  std::memcpy(words, magic, sizeof words);
+  std::string letters(magic, sizeof words);
+  std::ranges::replace_if(
+      letters, [](unsigned char c) { return !std::isprint(c); }, '.');
+  return format("%s (%08x %08x)", letters.c_str(), words[0], words[1]);
+}
 
 std::string module_type_text(uint32_t type) {
   constexpr const char* kNames[] = {

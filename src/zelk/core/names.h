@@ -22,6 +22,9 @@ std::string timeout_text(uint32_t milliseconds);
 /// A handle: 16 hexadecimal digits.
 std::string oid_text(uint64_t handle);
 
+/// The eight letters that mark a record: "zelkEndp (6b6c657a 70646e45)".
+std::string magic_text(const char* magic);  // zelklibMagicToString
+
 /// The parts of "type://rest". A name without "://" is all type.
 struct TypeName {
   std::string type;

@@ -108,11 +108,13 @@ void trace_code(const Work& work, uint32_t field, int32_t level, const Site& sit
 void trace_os_error(const Work& work, uint32_t field, int32_t level, const Site& site, int error,
                     const char* step, const char* info) {
   const char* const name = ::strerrorname_np(error);
-  trace(work, field, level, site, "slos op  :  %s", site.func);
-  trace(work, field, level, site, "slos dep :  %s (%s)", system_message(uint32_t(error)).c_str(),
+  Work own = work;
+  own.caller = {};  // the line above names it
+  trace(own, field, level, site, "slos op  :  %s", site.func);
+  trace(own, field, level, site, "slos dep :  %s (%s)", system_message(uint32_t(error)).c_str(),
         name ? name : "");
-  trace(work, field, level, site, "slos loc :  %s", step);
-  trace(work, field, level, site, "slos info:  %s", info);
+  trace(own, field, level, site, "slos loc :  %s", step);
+  trace(own, field, level, site, "slos info:  %s", info);
 }
 
 void dump_line(const Work& work, const char* format, ...) {

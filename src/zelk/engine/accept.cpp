@@ -20,6 +20,7 @@ std::shared_ptr<Endpoint> Endpoint::duplicate(Work& work, Endpoint& model, const
   }
 
   made->buffer_size = model.buffer_size;
+  made->taken_off = model.taken_off;
   made->least_accepts = model.least_accepts;
   made->most_accepts = model.most_accepts;
   made->least_receives = model.least_receives;

@@ -1,5 +1,7 @@
 #include "zelk/engine/buffer.h"
 
+#include <cstring>
+
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -7,8 +9,8 @@
 
 namespace qvx::zelk {
 
-Buffer::Buffer(uint32_t size) : head_(static_cast<Head*>(::operator new(sizeof(Head) + size))) {
-  *head_ = {0, size, 0};
+Buffer::Buffer(uint32_t size, uint32_t taken_off) : at_(sizeof(Head) + -taken_off % 16), size_(size) {
+  memory_.reset(static_cast<char*>(::operator new(at_ + size_t(size))));
 }
 
 void* Buffer::give_out(const Work& work, Buffer& buffer, uint32_t used,
@@ -25,12 +27,14 @@ BufferObject::BufferObject(std::shared_ptr<Context> context, const Site& site)
 
 void BufferObject::hold(Buffer buffer, uint32_t used) {
   buffer_ = std::move(buffer);
-  buffer_.head_->handle = id;
-  buffer_.head_->used = used;
+  used_ = used;
+  const Buffer::Head head{id, buffer_.size(), used};
+  std::memcpy(buffer_.data() - sizeof head, &head, sizeof head);
 }
 
 Use BufferObject::find(const Work& work, const void* data, const char* what) {
-  const uint64_t handle = (static_cast<const Buffer::Head*>(data) - 1)->handle;
+  uint64_t handle;
+  std::memcpy(&handle, static_cast<const char*>(data) - sizeof(Buffer::Head), sizeof handle);
   Use use = ObjectTable::find(handle);
   if (!use)
     refuse(work, zelkretInvalidObject, "could not find object matching oid %s", oid_text(handle).c_str());

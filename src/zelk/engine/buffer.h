@@ -11,11 +11,19 @@ namespace qvx::zelk {
 class Buffer {
  public:
   Buffer() = default;
-  explicit Buffer(uint32_t size);
 
-  char* data() const { return head_ ? reinterpret_cast<char*>(head_.get() + 1) : nullptr; }
-  uint32_t size() const { return head_ ? head_->size : 0; }
-  explicit operator bool() const { return bool(head_); }
+  /// `taken_off`: how much will be taken off its front. What follows is aligned.
+  explicit Buffer(uint32_t size, uint32_t taken_off = 0);
+
+  char* data() const { return memory_ ? memory_.get() + at_ : nullptr; }
+  uint32_t size() const { return memory_ ? size_ : 0; }
+  explicit operator bool() const { return bool(memory_); }
+
+  /// Keeps a part only.
+  void trim(uint32_t from, uint32_t size) {
+    at_ += from;
+    size_ = size;
+  }
 
   /// Hands the bytes to a caller, who gives them back by their address. Returns it.
   static void* give_out(const Work& work, Buffer& buffer, uint32_t used,
@@ -24,17 +32,18 @@ class Buffer {
  private:
   friend class BufferObject;
 
-  /// What stands before the bytes. Its size and the places of its fields are fixed.
+  /// What stands before the bytes that a caller has. Its size and the places of its fields are fixed.
   struct Head {
     uint64_t handle;
     uint32_t size, used;
   };
   static_assert(sizeof(Head) == 16);
   struct Free {
-    void operator()(Head* head) const { ::operator delete(head); }
+    void operator()(char* memory) const { ::operator delete(memory); }
   };
 
-  std::unique_ptr<Head, Free> head_;
+  std::unique_ptr<char, Free> memory_;
+  uint32_t at_ = 0, size_ = 0;  ///< the bytes in it; there is always room for a head before them
 };
 
 /// Bytes that a caller holds.
@@ -52,12 +61,13 @@ class BufferObject final : public Object {
   std::string text() const override;
   void dump(Work& work, uint32_t dump_flags) override;
   const void* data() const { return buffer_.data(); }
-  uint32_t used() const { return buffer_.head_ ? buffer_.head_->used : 0; }
+  uint32_t used() const { return used_; }
 
  private:
   bool end(Work&, uint32_t) override { return true; }
 
   Buffer buffer_;
+  uint32_t used_ = 0;
 };
 
 }  // namespace qvx::zelk

@@ -31,6 +31,9 @@ Living& living() {
   return *living;
 }
 
+/// After the others: what a caller got from a listener in between.
+constexpr int kLeftOver = 5;
+
 /// When an object goes with its context: containers first, since they take what they hold with them, then
 /// what callers know before what works for somebody else.
 int stage_of_end(const Object& object) {
@@ -155,7 +158,7 @@ std::shared_ptr<Object> Context::object_before(uint64_t id, int stage) {
   const Lock guard = this->guard();
   for (auto next = objects_.lower_bound(id); next != objects_.begin();) {
     --next;
-    if (!next->second->is_dying() && stage_of_end(*next->second) == stage)
+    if (!next->second->is_dying() && (stage == kLeftOver || stage_of_end(*next->second) == stage))
       return next->second->shared_from_this();
   }
   return nullptr;
@@ -168,7 +171,7 @@ bool Context::end(Work& work, uint32_t) {
   }
   ZELK_TRACE(work, kFieldGeneral, 4, "destroying ctx %s", text().c_str());
 
-  for (int stage = 0; stage < 5; ++stage) {
+  for (int stage = 0; stage <= kLeftOver; ++stage) {
     for (auto object = object_before(UINT64_MAX, stage); object; object = object_before(object->id, stage)) {
       const Locked hold(work, *object);
       object->retire(work, 0x80000000);
@@ -295,8 +298,11 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
   unsent_ += has_unsent ? 1 : -1;
   if (unsent_ == 0 || waiting_ > 0) return;
   if (!has_sender_) {
-    std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
-    has_sender_ = true;
+    // Without it the rest goes out when somebody waits; a part has gone already, so nothing may fail here.
+    const Outcome made = attempt([&] {
+      std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
+    });
+    has_sender_ = !made.code;
   }
   wake_sender();
 }

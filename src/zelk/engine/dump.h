@@ -11,9 +11,6 @@ constexpr uint32_t kDumpData = 0x400000;  ///< the bytes of buffers
 constexpr uint32_t kDumpAll =
     0x2000000;  ///< what the object holds, in full; with the first context all modules
 
-/// The eight letters that tell what a record is, with their values: "zelkEndp (6b6c657a 70646e45)".
-std::string magic_text(const char* magic);
-
 /// Writes a list of a dump, one line for each element up to `most`.
 template <class List, class Text>
 void dump_list(const Work& work, const char* name, const List& list, size_t most, const Text& text) {

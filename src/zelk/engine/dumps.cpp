@@ -144,12 +144,6 @@ void dump_request_fields(Work& work, const Request& request, uint32_t flags) {
 
 }  // namespace
 
-std::string magic_text(const char* magic) {
-  uint32_t words[2];
-  std::memcpy(words, magic, sizeof words);
-  return format("%.8s (%08x %08x)", magic, words[0], words[1]);
-}
-
 void Object::dump(Work& work, uint32_t) {
   dump_header(work, {kind().name, kind().magic, id, &context(), holder_text(), ObjectTable::users(*this),
                      made_at, flags});

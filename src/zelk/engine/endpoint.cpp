@@ -25,6 +25,8 @@ void Endpoint::enter(Work& work) {
     Object::enter(work);
   } catch (...) {
     retire_addresses(work);
+    const Locked hold(work, *this);
+    attempt([&] { run<&Operations::destroy>(work, *this); });
     throw;
   }
 }
@@ -70,7 +72,10 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
     const Lock guard = context().guard();
     entrusted_.splice(entrusted_.end(), actions);
   }
-  if (lock.is_mine()) return;
+  if (lock.is_mine()) {
+    has_entrusted_ = true;
+    return;
+  }
   Errands::visit(shared_from_this());
   Errands::run();
 }

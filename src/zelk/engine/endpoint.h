@@ -90,6 +90,9 @@ class Endpoint final : public Waitable {
   /// Has the request wait for everybody's calls when the one that awaited it has given up.
   void stop_awaiting(Request& request);
 
+  /// Sends for that other endpoint get copies of their data, whose memory may go then.
+  void copy_data_for(uint64_t asker);
+
   /// Its caller has it, or the modules refused it: the request can be used anew.
   void retire_request(Work& work, Request& request);
 
@@ -99,8 +102,8 @@ class Endpoint final : public Waitable {
   /// The oldest receive that nobody has lent a buffer; null when there is none.
   Request* receive_to_lend();
 
-  /// Memory for a receive, of `buffer_size` bytes.
-  Buffer take_buffer();
+  /// Memory for a receive.
+  Buffer take_buffer(uint32_t size);
 
   /// Puts up to `room - count` records of these kinds into the caller's array.
   void report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t& count, uint32_t kinds);
@@ -134,6 +137,7 @@ class Endpoint final : public Waitable {
   uint32_t outstanding_accepts = 0, most_accepts = 2, least_accepts = 1;
   uint32_t outstanding_receives = 0, most_receives = 10, least_receives = 5;
   uint32_t buffer_size = 10240;
+  uint32_t taken_off = 0;  ///< what a module above takes off the front of each message
   std::atomic<uint32_t> peer_process{0};
   struct Timeouts {
     uint32_t send = UINT32_MAX, receive = UINT32_MAX, connect = UINT32_MAX, accept = UINT32_MAX;
@@ -208,6 +212,9 @@ class Endpoint final : public Waitable {
 /// Start receives or accepts up to the least number. False when one could not be started.
 bool zelkEndpointSetupReceive(Work& work, Endpoint& endpoint);
 bool zelkEndpointSetupAccept(Work& work, Endpoint& endpoint);
+
+/// Hands a send that a module has filled to the endpoint's modules. When they refuse it, it is retired.
+void zelkEndpointStartSend(Work& work, Request& request);
 
 /// Ends the connection; never fails. A second time does nothing.
 void zelkInternalDisconnectF(Work& work, Endpoint& endpoint);

@@ -36,7 +36,7 @@ Request& Endpoint::add_request(RequestType type, Module* top) {
   request.top = top;
   request.cookie = cookie;
   move(request, Request::State::pending, pending_);
-  count(request, true);
+  count(request, !top);
   return request;
 }
 
@@ -63,7 +63,8 @@ void Endpoint::retire_request(Work& work, Request& request) {
     accepted->retire(work, 0);
   }
   count(request, false);
-  if (request.buffer) kept_buffer_ = std::move(request.buffer);
+  if (request.buffer.size() == buffer_size) kept_buffer_ = std::move(request.buffer);
+  request.buffer = Buffer();
   request.asker = Asker();
   request.address.reset();
   request.holder = request.top = nullptr;
@@ -73,6 +74,7 @@ void Endpoint::retire_request(Work& work, Request& request) {
   request.owned.clear();
   request.is_started = false;
   request.code = request.length = request.moved = request.taken = 0;
+  request.header_size = request.behind = 0;
   request.error = 0;
   request.number = 0;
   request.name[0] = 0;
@@ -88,6 +90,14 @@ Request* Endpoint::find_request(uint64_t number) {
     }
   }
   return nullptr;
+}
+
+void Endpoint::copy_data_for(uint64_t asker) {
+  for (Request& request : pending_) {
+    if (request.asker.endpoint() != asker || request.type != RequestType::send) continue;
+    request.owned.assign(request.data, request.length);
+    request.data = request.owned.data();
+  }
 }
 
 Endpoint::Requests& Endpoint::finished(uint32_t kind) {
@@ -118,13 +128,13 @@ void Endpoint::fail_links(Work& work) {
 
 Request* Endpoint::receive_to_lend() {
   const auto found = std::ranges::find_if(pending_, [](const Request& request) {
-    return request.type == RequestType::receive && !request.is_internal() && !request.lent;
+    return request.type == RequestType::receive && !request.is_internal() && !request.awaited;
   });
   return found == pending_.end() ? nullptr : &*found;
 }
 
-Buffer Endpoint::take_buffer() {
-  return kept_buffer_.size() == buffer_size ? std::move(kept_buffer_) : Buffer(buffer_size);
+Buffer Endpoint::take_buffer(uint32_t size) {
+  return kept_buffer_.size() == size ? std::move(kept_buffer_) : Buffer(size);
 }
 
 void Endpoint::set_callback(Callback callback) {

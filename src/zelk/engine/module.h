@@ -64,8 +64,17 @@ struct Operations {
   Operation<14, std::string&, const char*, const char*, const char*, size_t>
       join_name{};  ///< type, host, port, room
 
-  /// For transports, not passed on: the endpoint's socket may be readable or writable.
+  // Not passed on.
+
+  /// For transports: the endpoint's socket may be readable or writable.
   void (*socket_ready)(Work&, Module&, bool readable, bool writable) = nullptr;
+
+  /// Where receives wait: a caller lends one of them its buffer (`Request::lent`), which may be too short for
+  /// what comes, or takes it back (null).
+  void (*lend)(Work&, Module&, Request&, char* buffer, uint32_t size) = nullptr;
+
+  /// For modules with a receive of their own: says where the next bytes are to go, before they are read.
+  void (*make_room)(Work&, Module&, Request&) = nullptr;
 };
 
 /// A caller's wish to read or set an attribute.

@@ -1,5 +1,7 @@
 #include "zelk/engine/request.h"
 
+#include <algorithm>
+
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -21,6 +23,11 @@ uint32_t Request::kind() const {
       return 0;
   }
   return 0;
+}
+
+void Request::add_header(std::string_view header) {
+  header_size += uint32_t(header.size());
+  std::ranges::copy(header, headers_.end() - header_size);
 }
 
 uint32_t Request::shown_flags() const {

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <list>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "zelk/core/packet_info.h"
@@ -42,6 +44,8 @@ class Asker {
   /// Makes that request ready. Needs no memory.
   void answer(uint32_t code, int error, uint32_t moved) noexcept;
 
+  uint64_t endpoint() const { return endpoint_; }
+
  private:
   struct Answer {
     uint32_t code = 0;
@@ -73,6 +77,10 @@ struct Request {
   /// Received bytes.
   char* bytes() const { return lent ? lent : buffer.data(); }
 
+  /// Sends: puts a header in front of the data and of the headers that are there already.
+  void add_header(std::string_view header);
+  std::string_view headers() const { return {headers_.end() - header_size, header_size}; }
+
   /// The state, as it is shown: 1 pending, 2 ready, 4 done, 0x20 internal.
   uint32_t shown_flags() const;
 
@@ -98,12 +106,14 @@ struct Request {
   uint32_t length = 0;
   uint32_t moved = 0;  ///< bytes sent or received
   PacketInfo packet;
-  std::string owned;        ///< sends: bytes of a module's own message
-  bool is_started = false;  ///< sends: the transport has tried it
+  uint32_t header_size = 0;  ///< sends: bytes of headers that have to go out before the data
+  std::string owned;         ///< sends: bytes of a module's own message
+  bool is_started = false;   ///< sends: the transport has tried it
 
   // Receives
   Buffer buffer;
   char* lent = nullptr;  ///< the buffer of a caller who waits for this request, in place of one of our own
+  uint32_t behind = 0;   ///< with `lent`: how much more may be read, into a buffer of our own
   uint32_t taken = 0;    ///< bytes that the caller has already
   char name[128] = {};   ///< of the sender
 
@@ -113,6 +123,7 @@ struct Request {
  private:
   friend class Endpoint;
   friend class RequestQueue;
+  std::array<char, 56> headers_;  ///< filled from the back
   std::list<Request>* list_ = nullptr;
   std::list<Request>::iterator place_;
   Request *previous_ = nullptr, *next_ = nullptr;

@@ -86,22 +86,24 @@ class Loan {
   Loan(const Loan&) = delete;
   ~Loan() { take_back(); }
 
-  /// Only where the transport fills it itself: modules in between would see a part of something. A datagram
-  /// must find all its room, whatever the caller has.
+  /// Only to a module that nobody but the caller gets its bytes from: others would see a part of something. A
+  /// datagram must find all its room, whatever the caller has.
   void lend(void* buffer, uint32_t length) {
     if (!endpoint_.is(Endpoint::kNeedsConnection)) return;
-    Module* const transport = endpoint_.transport();
-    if (!transport || transport->above != endpoint_.top()) return;
     Request* const request = endpoint_.receive_to_lend();
-    if (!request) return;
-    request->lent = static_cast<char*>(buffer);
-    request->length = length;
-    request->awaited = &awaited_;
-    number_ = request->number;
+    const Module* const holder = request ? request->holder : nullptr;
+    if (!holder || !holder->row.operations.lend || holder->above != endpoint_.top()) return;
+    request->holder->row.operations.lend(work_, *request->holder, *request, static_cast<char*>(buffer),
+                                         length);
+    if (request->lent) {
+      request->awaited = &awaited_;
+      number_ = request->number;
+    }
     if (!endpoint_.glances.is_due()) return;
+    Module* const transport = endpoint_.transport();
     transport->row.operations.socket_ready(work_, *transport, true, false);
     endpoint_.settle(work_);
-    endpoint_.glances.add(is_done());
+    endpoint_.glances.add(is_done() || endpoint_.oldest_finished(kReceives));
   }
 
   bool is_done() const { return awaited_.is_done; }
@@ -112,11 +114,10 @@ class Loan {
  private:
   void take_back() {
     Request* const request = number_ ? endpoint_.find_request(number_) : nullptr;
-    if (!request) return;
+    if (!request || request->awaited != &awaited_) return;
     if (request->state == Request::State::finished) return endpoint_.retire_request(work_, *request);
-    request->lent = nullptr;
-    request->length = endpoint_.buffer_size;
     request->awaited = nullptr;
+    request->holder->row.operations.lend(work_, *request->holder, *request, nullptr, 0);
   }
 
   Work& work_;

@@ -171,6 +171,10 @@ uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
   return number;
 }
 
+void zelkEndpointStartSend(Work& work, Request& request) {
+  hand_down<&Operations::send>(work, request.endpoint, request);
+}
+
 bool zelkEndpointSetupReceive(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (endpoint.is(E::kDisconnected | E::kNoReceives)) return true;

@@ -41,11 +41,11 @@ class Connections final : public Nodes::User {
   void connect(Request& request, Millis now);
   void accept(const Request& request);
   void send(Request& request, Millis now);
-  void close(const Request& request, Millis now);
+  void close(const Request& request);
 
   // From the nodes.
   void arrived(const Nodes::PeerPtr& from, Arrival message, Millis now) override;
-  void delivered(Parcel& parcel, Millis now) override;
+  void delivered(Parcel& parcel) override;
   void ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) override;
   bool uses(const Peer& peer) const override;
 
@@ -53,7 +53,7 @@ class Connections final : public Nodes::User {
   void take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival);
   void take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now);
   void take_connect_ack(const Nodes::PeerPtr& from, const Message& message);
-  void take_disconnect(const Nodes::PeerPtr& from, const Message& message, Millis now);
+  void take_disconnect(const Nodes::PeerPtr& from, const Message& message);
 
   void start_connect(Endpoint& endpoint, Millis now);
   void disconnect(const Endpoint& endpoint);
@@ -68,6 +68,7 @@ class Connections final : public Nodes::User {
   void leave(Endpoint& endpoint);
   void fail(Endpoint& endpoint, uint32_t code);
   void discard(Endpoint& endpoint, Farewell farewell);
+  void stop_taking(const Endpoint& listener);
   void remove(Endpoint& endpoint);
 
   void tell(Endpoint& endpoint, Event event);

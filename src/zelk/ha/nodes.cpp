@@ -54,7 +54,7 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
 
   if (header.to == peer->own_id) {
     peer->hear(header, **local, from, now);
-    peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel, now); });
+    peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel); });
   }
   switch (header.type) {
     case PacketType::send:

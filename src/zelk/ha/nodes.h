@@ -21,7 +21,7 @@ class Nodes {
    public:
     virtual ~User() = default;
     virtual void arrived(const PeerPtr& from, Arrival message, Millis now) = 0;
-    virtual void delivered(Parcel& parcel, Millis now) = 0;
+    virtual void delivered(Parcel& parcel) = 0;
     /// The record is gone, and nothing that it still had to send will arrive. A new one may exist already.
     virtual void ended(const PeerPtr& peer, bool has_restarted, Millis now) = 0;
     virtual bool uses(const Peer& peer) const = 0;

@@ -46,8 +46,9 @@ struct Timers {
   uint32_t no_path = 5000;
   uint32_t idle = 5000;  ///< after which silence is strange
   uint32_t interface_request = 1000;
-  uint32_t balance = 5000;    ///< between two reports of the traffic
-  uint32_t most_sends = 100;  ///< of an endpoint, before its callers wait
+  uint32_t interface_update = 5000;  ///< between two looks at this host's own interfaces
+  uint32_t balance = 5000;           ///< between two reports of the traffic
+  uint32_t most_sends = 100;         ///< of an endpoint, before its callers wait
 };
 
 /// What all peers of a process share.

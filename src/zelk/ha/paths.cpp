@@ -71,12 +71,15 @@ void Paths::replace(const std::vector<Interface>& list, const Locals& locals) {
 }
 
 void Paths::start_over(const Locals& locals) {
-  paths_.clear();
+  const std::vector<Path> known = std::exchange(paths_, {});
   for (const auto& local : locals) {
     if (local->everyone.empty() || paths_.size() >= kMostInterfaces) continue;
     Path& path = append(local->what);
     path.local = local;
     path.is_bootstrap = true;
+    // A cable that has been pulled is no better for that.
+    path.is_doubtful = std::any_of(known.begin(), known.end(),
+                                   [&](const Path& old) { return old.local == local && old.is_doubtful; });
   }
 }
 
@@ -103,21 +106,24 @@ void Paths::attach(Path& path, const Locals& locals) {
 }
 
 Path* Paths::for_first_try() {
-  for (size_t i = 0; i < paths_.size(); ++i) {
-    Path& path = paths_[(turn_ + i) % paths_.size()];
-    if (!path.is_usable() || path.is_doubtful) continue;
-    turn_ += i + 1;
-    return &path;
+  for (const bool takes_doubtful : {false, true}) {
+    for (size_t i = 0; i < paths_.size(); ++i) {
+      Path& path = paths_[(turn_ + i) % paths_.size()];
+      if (!path.is_usable() || (path.is_doubtful && !takes_doubtful)) continue;
+      turn_ += i + 1;
+      return &path;
+    }
   }
-  return for_retry();
+  return nullptr;
 }
 
-Path* Paths::for_retry() {
-  for (size_t i = 0; i < paths_.size(); ++i) {
-    Path& path = paths_[(turn_ + i) % paths_.size()];
-    if (!path.is_usable()) continue;
-    turn_ += i + 1;
-    return &path;
+Path* Paths::for_retry(uint32_t last) {
+  const Path* const before = find(last);
+  if (!before) return for_first_try();
+  const size_t place = size_t(before - paths_.data());
+  for (size_t i = 1; i <= paths_.size(); ++i) {
+    Path& path = paths_[(place + i) % paths_.size()];
+    if (path.is_usable()) return &path;
   }
   return nullptr;
 }

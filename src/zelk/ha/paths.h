@@ -84,7 +84,9 @@ class Paths {
 
   /// The next in turn, passing over doubtful ones while there are others. Null: there is no way at all.
   Path* for_first_try();
-  Path* for_retry();
+
+  /// The one behind that which was tried last: a packet takes them all in turn.
+  Path* for_retry(uint32_t last);
 
   /// The one that was heard last; the peer may know no better.
   Path* for_answer();

@@ -66,11 +66,7 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
     }
   }
 
-  if (header.flags & PacketHeader::kWantsAck) {
-    wants_ack_ = true;
-    if (header.type == PacketType::establish) wants_ack_everywhere_ = true;
-    if (header.type == PacketType::ack && path) probed_path_ = path->id;
-  }
+  if (header.flags & PacketHeader::kWantsAck) wants_ack_ = true;
   if (header.flags & PacketHeader::kInterfacesChanged) {
     if (has_interfaces_) {
       start_over();
@@ -87,13 +83,15 @@ void Peer::take(const Packet& packet, Millis now) {
   if (!is_new)
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "dropping potential duplicate msg %s, node %s",
                header_text(packet.header).c_str(), text().c_str());
-  if (!is_new || incoming.contiguous() != before) owes_ack_ = true;
+  if (incoming.contiguous() != before) owes_ack_ = true;
+  if (!is_new) has_repeated_ = true;
 }
 
 void Peer::take_identifier(uint64_t id) {
   if (peer_id != 0) incoming = Incoming(home_.first_number);
   peer_id = id;
   greets_again_ = true;  // so that it learns at once that it is known
+  due_ = 0;
   ZELK_TRACE(home_.work, kFieldHaLower, 4,
              "assigning new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
              name.c_str(), text().c_str());
@@ -260,7 +258,7 @@ bool Peer::send(Outgoing::InFlight& packet, Millis now) {
     }
     Path* path;
     do {
-      path = packet.tries == 0 ? paths_.for_first_try() : paths_.for_retry();
+      path = packet.tries == 0 ? paths_.for_first_try() : paths_.for_retry(packet.path);
       if (!path) return false;
     } while (!transmit(*path, header, body, now));
     packet.path = path->id;
@@ -281,19 +279,15 @@ bool Peer::send_everywhere(Paths& paths, const PacketHeader& header, std::string
 void Peer::answer(Millis now) {
   const Timers& timers = home_.timers;
   const bool was_quiet = now - sent_ >= timers.ack;
-  if (wants_ack_everywhere_ || (!is_established && owes_ack_)) {
+  if (has_repeated_ || (!is_established && owes_ack_)) {
     send_everywhere(paths_, header_of(PacketType::ack), {}, now);
-  } else if (probed_path_ != 0 && now - answered_ >= timers.ack) {
-    send_ack(paths_.find(probed_path_), 0, now);
-    probed_path_ = 0;
-    answered_ = now;
   } else if (owes_ack_ || (wants_ack_ && was_quiet) ||
              (home_.is_bootstrap && is_established && now - sent_ >= timers.sign_of_life)) {
     send_ack(paths_.for_answer(), 0, now);
   } else {
     return;
   }
-  owes_ack_ = wants_ack_ = wants_ack_everywhere_ = false;
+  owes_ack_ = has_repeated_ = wants_ack_ = false;
 }
 
 void Peer::send_ack(Path* path, uint32_t flags, Millis now) {
@@ -364,7 +358,6 @@ Millis Peer::next_due(Millis now) const {
     if (path.is_doubtful && path.is_usable()) at(path.probed + timers.retry);
   }
   if (wants_ack_) at(sent_ + timers.ack);
-  if (probed_path_ != 0) at(answered_ + timers.ack);
   if (!is_established) return due;
   if (home_.is_bootstrap || !outgoing.in_flight().empty())
     at(is_silent_ ? reminded_ + timers.retry : known_path_heard_ + timers.idle);

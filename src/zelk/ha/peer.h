@@ -85,13 +85,12 @@ class Peer {
 
   Millis heard_;
   Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
-  Millis sent_ = 0, reminded_ = 0, asked_ = 0, answered_ = 0, reported_ = 0;
+  Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0;
   bool is_silent_ = false;
   bool greets_again_ = false;  ///< the peer has changed
-  bool owes_ack_ = false;      ///< something new has come, or something old once more
+  bool owes_ack_ = false;      ///< something new has come
+  bool has_repeated_ = false;  ///< something came again: our Ack was lost, perhaps on a way that is dead
   bool wants_ack_ = false;     ///< the peer asks for one
-  bool wants_ack_everywhere_ = false;
-  uint32_t probed_path_ = 0;  ///< the peer wants to know whether this one works; 0: none
 
   std::weak_ptr<Parcel> greeting_, interface_request_;  ///< outstanding while they live
   bool has_interfaces_ = false;                         ///< of the peer, from itself

@@ -17,10 +17,10 @@ class DatagramLine : public Line {
   void bind(const OsAddress& address) override { socket_.bind(address.ip); }
   int connect(const OsAddress& address) override { return socket_.connect(address.ip); }
 
-  Moved send(const void* bytes, size_t size, const OsAddress* to) override {
-    return to ? socket_.send_to(to->ip, bytes, size) : socket_.send(bytes, size);
+  Moved send(Pieces pieces, const OsAddress* to) override {
+    return to ? socket_.send_to(to->ip, pieces) : socket_.send(pieces);
   }
-  Moved receive(void* bytes, size_t size) override { return socket_.receive_from(sender_, bytes, size); }
+  Moved receive(Pieces pieces) override { return socket_.receive_from(sender_, pieces); }
   OsAddress sender() const override { return {sender_, {}}; }
 
   /// The port and the groups are free at once.

@@ -22,10 +22,10 @@ class RawLine final : public Line {
     socket_.bind(bound_.ip.sin_addr);
   }
 
-  Moved send(const void* bytes, size_t size, const OsAddress* to) override {
-    return to ? socket_.send(bytes, size, to->ip.sin_addr) : Moved{0, EDESTADDRREQ};
+  Moved send(Pieces pieces, const OsAddress* to) override {
+    return to ? socket_.send(pieces, to->ip.sin_addr) : Moved{0, EDESTADDRREQ};
   }
-  Moved receive(void* bytes, size_t size) override { return socket_.receive(bytes, size); }
+  Moved receive(Pieces pieces) override { return socket_.receive(pieces); }
   OsAddress sender() const override { return {}; }  // it stands in the datagram
   void shut_down() override { socket_.close(); }
 

@@ -46,12 +46,12 @@ class LocalLine final : public Line {
     return accepted ? std::make_unique<LocalLine>(std::move(*accepted), name_) : nullptr;
   }
 
-  Moved send(const void* bytes, size_t size, const OsAddress*) override {
-    const auto moved = stream_.send(bytes, size);
+  Moved send(Pieces pieces, const OsAddress*) override {
+    const auto moved = stream_.send(pieces);
     return {moved.bytes, moved.error};
   }
-  Moved receive(void* bytes, size_t size) override {
-    const auto moved = stream_.receive(bytes, size);
+  Moved receive(Pieces pieces) override {
+    const auto moved = stream_.receive(pieces);
     return {moved.bytes, moved.error};
   }
   void shut_down() override { stream_.shut_down(); }

@@ -29,8 +29,8 @@ class MulticastLine final : public DatagramLine {
 
   /// Without an address, messages go to the endpoint's own group.
   int connect(const OsAddress&) override { return 0; }
-  Moved send(const void* bytes, size_t size, const OsAddress* to) override {
-    return DatagramLine::send(bytes, size, to ? to : &group_);
+  Moved send(Pieces pieces, const OsAddress* to) override {
+    return DatagramLine::send(pieces, to ? to : &group_);
   }
 
   /// The group, with the sender in the interface's place.

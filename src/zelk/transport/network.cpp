@@ -91,6 +91,7 @@ constexpr Operations kEndpointOperations = {
     .complete_request = {zelkmodNetworkCompleteRequest},
     .dump = {zelkmodNetworkDump},
     .socket_ready = zelkmodNetworkProcessEndpoint,
+    .lend = zelkmodNetworkLend,
 };
 constexpr Operations kAddressOperations = {
     .create = {zelkmodNetworkCreate},

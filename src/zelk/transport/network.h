@@ -26,7 +26,7 @@ struct NetworkEnd final : ModuleData {
   bool asks_read = false, asks_write = false;
 
   bool has_unsent = false;
-  bool is_paused = false;  ///< no descriptors for new connections
+  bool is_paused = false;  ///< reads nothing: descriptors or memory were short
 };
 
 inline const Transport& transport_of(const Module& module) {
@@ -49,6 +49,7 @@ void zelkmodNetworkConnect(Work& work, Module& module, Request& request);
 void zelkmodNetworkAccept(Work& work, Module& module, Request& request);
 void zelkmodNetworkSend(Work& work, Module& module, Request& request);
 void zelkmodNetworkRecv(Work& work, Module& module, Request& request);
+void zelkmodNetworkLend(Work& work, Module& module, Request& request, char* buffer, uint32_t size);
 void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request);
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable);
 

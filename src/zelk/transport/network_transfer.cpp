@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/peer_user.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
@@ -65,27 +67,49 @@ void enqueue(Work& work, Module& module, Request& request, const char* operation
 /// Reads for the oldest receive. False when there is no more to read now.
 bool receive(Work& work, const Module& module, NetworkEnd& end) {
   Request& request = *end.reads.front();
+  if (request.top && request.top->row.operations.make_room)
+    request.top->row.operations.make_room(work, *request.top, request);
   const bool is_lent = request.lent;
-  if (!is_lent && !request.buffer) request.buffer = request.endpoint.take_buffer();
-  char* const room = is_lent ? request.lent : request.buffer.data();
-  const size_t size = is_lent ? request.length : request.buffer.size();
-  const Moved moved = end.line->receive(room, size);
-  if (moved.error == EAGAIN) return false;
+  const uint32_t size = is_lent ? request.behind : request.endpoint.buffer_size;
+  if (request.buffer.size() < size) request.buffer = request.endpoint.take_buffer(size);
+  const iovec room[] = {{request.lent, request.length}, {request.buffer.data(), size}};
+  const Moved moved = end.line->receive(Pieces(room + !is_lent, room + 1 + (size > 0)));
+  if (moved.error == EAGAIN) {
+    request.buffer = Buffer();
+    return false;
+  }
   if (moved.error || (moved.bytes == 0 && has_connections(module))) {
     fail(work, request, moved.error, "recv");
     return false;
   }
   request.moved = uint32_t(moved.bytes);
-  put(request.name, sizeof request.name,
-      has_connections(module) ? end.peer : name_of(module, end.line->sender()));
+  // What a connection brought would be lost if this needed memory.
+  if (has_connections(module)) {
+    put(request.name, sizeof request.name, end.peer);
+  } else {
+    put(request.name, sizeof request.name, name_of(module, end.line->sender()));
+  }
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
   return !is_lent && moved.bytes == size;
 }
 
+/// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
+void pause(const Module& module, NetworkEnd& end) {
+  end.is_paused = true;
+  endpoint_of(module).context().retry_later(endpoint_of(module));
+  watch_less(module, end);
+}
+
 void read(Work& work, const Module& module, NetworkEnd& end) {
-  while (!end.reads.is_empty() && receive(work, module, end)) continue;
+  const bool was_paused = std::exchange(end.is_paused, false);
+  try {
+    while (!end.reads.is_empty() && receive(work, module, end)) continue;
+  } catch (const std::bad_alloc&) {
+    return pause(module, end);
+  }
+  if (was_paused) watch(module, end);
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
@@ -122,8 +146,12 @@ void write(Work& work, Module& module, NetworkEnd& end) {
       continue;
     }
     if (!std::exchange(request->is_started, true)) note_packet(work, *request);
-    const Moved moved = end.line->send(request->data + request->moved, request->length - request->moved,
-                                       destination(work, module, *request));
+    const std::string_view headers = request->headers();
+    const iovec bytes[] = {
+        {const_cast<char*>(headers.data()), headers.size()},
+        {const_cast<char*>(request->data) + request->moved, request->length - request->moved}};
+    const Moved moved =
+        end.line->send(Pieces(bytes + headers.empty(), bytes + 2), destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
       // The peer's last words may lie in the socket, which closes now.
       read(work, module, end);
@@ -131,18 +159,13 @@ void write(Work& work, Module& module, NetworkEnd& end) {
       if (has_connections(module)) break;  // nothing may follow a part of a message
       continue;
     }
-    request->moved += uint32_t(moved.bytes);
-    if (request->moved < request->length) return set_unsent(module, end, true);
+    const uint32_t of_headers = std::min(uint32_t(moved.bytes), request->header_size);
+    request->header_size -= of_headers;
+    request->moved += uint32_t(moved.bytes) - of_headers;
+    if (request->header_size > 0 || request->moved < request->length) return set_unsent(module, end, true);
     zelkRequestMarkReadyF(work, *request, zelkretSuccess);
   }
   set_unsent(module, end, false);
-}
-
-/// Without descriptors or memory every look at the listener would fail at once, so it rests for a while.
-void pause(Module& module, NetworkEnd& end) {
-  end.is_paused = true;
-  endpoint_of(module).context().retry_later(endpoint_of(module));
-  watch_less(module, end);
 }
 
 std::optional<Guest> admit(const Line& line) try {
@@ -282,6 +305,11 @@ void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
   watch(module, end);
 }
 
+void zelkmodNetworkLend(Work&, Module&, Request& request, char* buffer, uint32_t size) {
+  request.lent = buffer;
+  request.length = buffer ? size : request.endpoint.buffer_size;
+}
+
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable) {
   auto& end = module.get<NetworkEnd>();
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
@@ -300,7 +328,8 @@ void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request)
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
     request.packet.start(work, request.moved);
-    request.packet.add_os_bytes(work, request.bytes(), request.moved);
+    request.packet.add_os_bytes(work, request.bytes(),
+                                request.lent ? std::min(request.moved, request.length) : request.moved);
   }
   trace_completed(work, request);
   zelkobj_completeRequest(work, module, request);

@@ -32,8 +32,8 @@ class TcpLine final : public Line {
     return accepted ? std::make_unique<TcpLine>(std::move(*accepted)) : nullptr;
   }
 
-  Moved send(const void* bytes, size_t size, const OsAddress*) override { return socket_.send(bytes, size); }
-  Moved receive(void* bytes, size_t size) override { return socket_.receive(bytes, size); }
+  Moved send(Pieces pieces, const OsAddress*) override { return socket_.send(pieces); }
+  Moved receive(Pieces pieces) override { return socket_.receive(pieces); }
   void shut_down() override { socket_.shut_down(); }
   OsAddress local_address() const override { return {socket_.local_address(), {}}; }
   OsAddress peer_address() const override { return {socket_.peer_address(), {}}; }

@@ -40,8 +40,8 @@ class Line {
   virtual std::unique_ptr<Line> accept() = 0;
 
   /// `to`: where a datagram goes; null for the line's own peer.
-  virtual Moved send(const void* bytes, size_t size, const OsAddress* to) = 0;
-  virtual Moved receive(void* bytes, size_t size) = 0;
+  virtual Moved send(Pieces pieces, const OsAddress* to) = 0;
+  virtual Moved receive(Pieces pieces) = 0;
 
   /// Who sent what was received last; nobody when the transport doesn't tell.
   virtual OsAddress sender() const { return peer_address(); }

@@ -123,6 +123,41 @@ TEST_F(ConnectionTest, CallersWaitForRoomAndNotForOthers) {
   EXPECT_EQ(told(), "send 3:0 send 4:0 ");
 }
 
+TEST_F(ConnectionTest, EndOfTheConnectionIsToldToThoseWhoWait) {
+  connect({9000, 9000, 2});
+  establish();
+  answer_connect();
+  send(2);
+  send(3);
+  EXPECT_EQ(told(), "send 2:0 ");
+  say(little(5, 4) + little(0, 4) + little(kRemote, 8) + little(kEndpoint, 8));
+  EXPECT_EQ(told(), "send 0:12 send 3:12 disconnect 0:12 ");
+}
+
+TEST_F(ConnectionTest, MessageToAPortThatTimesOutMakesRoom) {
+  alpha_.submit({Request::kEnter, kEndpoint, 0, {}, {}, {}, {9000, 9000, 2}});
+  for (const RequestId id : {2, 3}) {
+    alpha_.submit(
+        {Request::kSend, kEndpoint, id, {"beta", "ha", "server"}, {}, Request::for_sending("x", true)});
+    wait(1000);
+  }
+  EXPECT_EQ(told(), "send 2:0 ");
+  wait(7000);
+  EXPECT_EQ(told(), "send 0:16 send 3:0 ");
+}
+
+TEST_F(ConnectionTest, MessageOutlivesItsEndpoint) {
+  connect();
+  establish();
+  alpha_.submit(
+      {Request::kSend, kEndpoint, 0, {"beta", "ha", "server"}, {}, Request::for_sending("x", true)});
+  alpha_.take_sent();
+  alpha_.submit({Request::kClose, kEndpoint});
+  alpha_.now += 10000;
+  alpha_.core.tick(alpha_.now);
+  EXPECT_GT(alpha_.core.due(), alpha_.now);
+}
+
 TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
   connect({9000, 9000, 2});
   establish();
@@ -140,6 +175,17 @@ TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
                           [&](const std::string& packet) { return packet.substr(80) == disconnect; }));
   send(4);
   EXPECT_EQ(told(), "send 4:12 ");
+}
+
+TEST_F(ConnectionTest, PacketThatComesTwiceIsAcknowledgedAtOnce) {
+  connect();
+  establish();
+  answer_connect();
+  EXPECT_EQ(alpha_.take_sent().size(), 1u);
+  --sequence_;
+  say("");
+  EXPECT_EQ(alpha_.take_sent().size(), 1u);
+  EXPECT_EQ(told(), "");
 }
 
 // Its owner may take his time, and then learns everything that happened.

@@ -341,6 +341,7 @@ const Simulation::Process* Simulation::find(uint64_t end) const {
 void Simulation::post(unsigned subnet, unsigned sender, const Address& from, const Address& to,
                       std::string bytes) {
   ++datagrams;
+  ++datagrams_over[subnet];
   if (now_ >= plan_.shown_from) {
     const Packet packet = read_packet(Work(LibraryContext::silent()), bytes, from);
     std::printf("%lld ms: %s -> %s %s\n", static_cast<long long>(now_), net::to_text(from).c_str(),
@@ -409,12 +410,9 @@ Millis Simulation::time_until(const std::function<bool()>& condition) {
 
 void Simulation::connect() { processes_[0]->connect(*processes_[1]); }
 
-void Simulation::say() { processes_[0]->say_first(); }
+void Simulation::connect_back() { processes_[1]->connect(*processes_[0]); }
 
-void Simulation::cut(unsigned subnet) {
-  cuts_.insert({subnet, 0, 1});
-  cuts_.insert({subnet, 1, 0});
-}
+void Simulation::say() { processes_[0]->say_first(); }
 
 void Simulation::act() {
   const unsigned host = roll(plan_.hosts), other = (host + 1 + roll(plan_.hosts - 1)) % plan_.hosts;

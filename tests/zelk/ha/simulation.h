@@ -43,8 +43,11 @@ class Simulation {
 
   // Between the first two hosts.
   void connect();
-  void say();                 ///< on the connection
-  void cut(unsigned subnet);  ///< nobody is told
+  void connect_back();
+  void say();                                                                           ///< on the connection
+  void cut(unsigned subnet, unsigned from) { cuts_.insert({subnet, from, 1 - from}); }  ///< nobody is told
+  void mend() { cuts_.clear(); }
+  void take_down(unsigned subnet) { down_.insert({subnet, 0}); }  ///< the first host's interface
   void restart_peer() { start(1); }
 
   void close_everything();
@@ -54,9 +57,9 @@ class Simulation {
   void check_nothing_left();
 
   std::vector<std::string> faults;
-  uint64_t datagrams = 0;  ///< sent so far
-  uint64_t connected = 0, received = 0, ended = 0,
-           restarts = 0;  ///< so that a run can't be empty without notice
+  uint64_t datagrams = 0;                       ///< sent so far
+  std::map<unsigned, uint64_t> datagrams_over;  ///< by subnet
+  uint64_t connected = 0, received = 0, ended = 0, restarts = 0;
 
  private:
   class Process;

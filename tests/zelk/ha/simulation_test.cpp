@@ -60,36 +60,86 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
                          testing::Values(Case{"TwoHosts", {0, true, 2, 2, 100, 0}},
                                          Case{"ThreeHosts", {0, true, 3, 2, 100, 0}},
                                          Case{"OneNetwork", {0, true, 2, 1, 100, 0}},
-                                         Case{"FewSends", {0, true, 2, 3, 2, 0}},
+                                         Case{"OneSendAtATime", {0, true, 2, 3, 1, 0}},
                                          Case{"NumbersBeginAnew", {0, true, 2, 2, 100, UINT32_MAX - 30}},
                                          Case{"WithDaemon", {0, false, 3, 2, 4, 0}}),
                          [](const auto& info) { return info.param.name; });
 
 class PauseTest : public testing::TestWithParam<bool> {
  protected:
+  void SetUp() override {
+    simulation_.connect();
+    EXPECT_LE(simulation_.time_until([&] { return simulation_.received > 0; }), 20);
+    simulation_.run(500);
+  }
+
+  /// Sends so many messages, each when the one before has arrived, or some at once. Says how long they took.
+  struct Times {
+    Millis longest = 0, all = 0;
+  };
+  Times talk(int messages, int at_once = 1) {
+    Times times;
+    for (; messages > 0; messages -= at_once) {
+      const uint64_t before = simulation_.received;
+      for (int i = 0; i < at_once; ++i) simulation_.say();
+      const Millis took = simulation_.time_until([&] { return simulation_.received >= before + at_once; });
+      times.longest = std::max(times.longest, took);
+      times.all += took;
+    }
+    return times;
+  }
+
   Simulation simulation_{{1, GetParam(), 2, 2}};
 };
 
 TEST_P(PauseTest, CutNetworkHardlyDelaysMessages) {
-  simulation_.connect();
-  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > 0; }), 20);
-  simulation_.run(500);
-  simulation_.cut(0);
-  Millis longest = 0, all = 0;
-  for (int i = 0; i < 200; ++i) {
-    const uint64_t before = simulation_.received;
-    simulation_.say();
-    const Millis took = simulation_.time_until([&] { return simulation_.received > before; });
-    longest = std::max(longest, took);
-    all += took;
+  simulation_.cut(0, 0);
+  simulation_.cut(0, 1);
+  const Times times = talk(200);
+  EXPECT_LE(times.longest, 50);
+  EXPECT_LE(times.all, 400);
+
+  // When it works again, it is used again, though other traffic never stops.
+  simulation_.mend();
+  talk(50000, 10);
+  const uint64_t before = simulation_.datagrams_over[0];
+  talk(100);
+  EXPECT_GT(simulation_.datagrams_over[0] - before, 30u);
+}
+
+TEST_P(PauseTest, LostInterfaceHardlyDelaysMessages) {
+  for (const unsigned subnet : {0, 1}) {
+    talk(100);
+    simulation_.take_down(subnet);
+    EXPECT_LE(talk(200).longest, 100);
+    simulation_.heal();
+    const uint64_t before = simulation_.datagrams_over[subnet];
+    talk(100);
+    EXPECT_GT(simulation_.datagrams_over[subnet] - before, 30u);
   }
-  EXPECT_LE(longest, 50);
-  EXPECT_LE(all, 400);
+}
+
+TEST_P(PauseTest, EachDirectionMayHaveOneNetworkOnly) {
+  simulation_.cut(0, 0);
+  simulation_.cut(1, 1);
+  const Times times = talk(1000);
+  EXPECT_LE(times.longest, 250);
+  simulation_.run(60000);
+  EXPECT_EQ(simulation_.ended, 0u);
+  simulation_.connect_back();
+  const uint64_t before = simulation_.received;
+  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > before; }), 200);
+}
+
+TEST_P(PauseTest, RestartedPeerConnectsAtOnce) {
+  simulation_.restart_peer();
+  const uint64_t before = simulation_.received;
+  simulation_.connect_back();
+  EXPECT_LE(simulation_.time_until([&] { return simulation_.received > before; }), 20);
+  EXPECT_EQ(simulation_.ended, 1u);
 }
 
 TEST_P(PauseTest, RestartOfThePeerIsNoticed) {
-  simulation_.connect();
-  simulation_.time_until([&] { return simulation_.received > 0; });
   simulation_.restart_peer();
   EXPECT_LE(simulation_.time_until([&] { return simulation_.ended == 1; }), 7000);
   const uint64_t before = simulation_.received;

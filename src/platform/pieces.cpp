@@ -1,0 +1,51 @@
+#include "platform/pieces.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace qvx {
+namespace {
+
+msghdr message_of(Pieces pieces, const sockaddr_in* address = nullptr) {
+  msghdr message{};
+  message.msg_name = const_cast<sockaddr_in*>(address);
+  message.msg_namelen = address ? sizeof *address : 0;
+  message.msg_iov = const_cast<iovec*>(pieces.data());
+  message.msg_iovlen = pieces.size();
+  return message;
+}
+
+}  // namespace
+
+size_t size_of(Pieces pieces) {
+  size_t size = 0;
+  for (const iovec& piece : pieces) size += piece.iov_len;
+  return size;
+}
+
+ssize_t send_pieces(int socket, Pieces pieces) {
+  if (pieces.size() == 1)
+    return TEMP_FAILURE_RETRY(::send(socket, pieces[0].iov_base, pieces[0].iov_len, MSG_NOSIGNAL));
+  const msghdr message = message_of(pieces);
+  return TEMP_FAILURE_RETRY(::sendmsg(socket, &message, MSG_NOSIGNAL));
+}
+
+ssize_t receive_pieces(int socket, Pieces pieces) {
+  if (pieces.size() == 1) return TEMP_FAILURE_RETRY(::recv(socket, pieces[0].iov_base, pieces[0].iov_len, 0));
+  msghdr message = message_of(pieces);
+  return TEMP_FAILURE_RETRY(::recvmsg(socket, &message, 0));
+}
+
+ssize_t send_datagram(int socket, const sockaddr_in& to, Pieces pieces) {
+  const msghdr message = message_of(pieces, &to);
+  return TEMP_FAILURE_RETRY(::sendmsg(socket, &message, MSG_NOSIGNAL));
+}
+
+ssize_t receive_datagram(int socket, sockaddr_in* sender, Pieces pieces) {
+  msghdr message = message_of(pieces, sender);
+  return TEMP_FAILURE_RETRY(::recvmsg(socket, &message, MSG_TRUNC));
+}
+
+}  // namespace qvx

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+
+#include "zelk/core/settings.h"
+#include "zelk/ha/endpoint.h"
+#include "zelk/ha/outside.h"
+
+namespace qvx::zelk::ha {
+
+/// What callers can read and set of the layer by name ("haRetryTime").
+struct Configuration {
+  explicit Configuration(const Settings& settings);
+
+  std::string name;  ///< of this process among all others, once it has one
+  bool is_bootstrap = false;
+  Timers timers;
+};
+
+/// An attribute as text. A name selects the first attribute that it begins with.
+std::string attribute(const Work& work, const Configuration& configuration, const std::string& name);
+
+/// Text without digits sets a number to 0.
+void set_attribute(const Work& work, Configuration& configuration, const std::string& name,
+                   const std::string& value);
+
+/// "name" or "peerName" of an endpoint: host and port.
+std::string attribute(const Work& work, const std::string& own_host, const Endpoint& endpoint,
+                      const std::string& name);
+
+}  // namespace qvx::zelk::ha

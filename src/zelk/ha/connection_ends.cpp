@@ -1,0 +1,180 @@
+#include <algorithm>
+
+#include "qvx/zelk_codes.h"
+#include "zelk/core/trace.h"
+#include "zelk/ha/connections.h"
+
+// How connections, connects and messages end: in time, by their owner, or with their peer.
+
+namespace qvx::zelk::ha {
+
+template <class Condition>
+std::vector<Connections::EndpointPtr> Connections::select(const Condition& condition) const {
+  std::vector<EndpointPtr> selected;
+  for (const auto& [id, endpoint] : endpoints_) {
+    if (condition(*endpoint)) selected.push_back(endpoint);
+  }
+  return selected;
+}
+
+template <class Visit>
+void Connections::for_each_send(Endpoint& endpoint, const Visit& visit) {
+  if (!endpoint.peer || endpoint.sending == 0) return;
+  endpoint.peer->outgoing.for_each([&](const auto& parcel) {
+    if (parcel->record.kind == Record::kSend && parcel->record.endpoint == endpoint.id) visit(*parcel);
+  });
+}
+
+void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) {
+  for (const EndpointPtr& endpoint :
+       select([&](const Endpoint& endpoint) { return endpoint.peer == peer; })) {
+    if (has_restarted && endpoint->opening && endpoint->state == Endpoint::kConnecting) {
+      ZELK_TRACE(home_.work, kFieldHaUpper, 3, "initiated re-connect for node %s hendp %s",
+                 peer->text().c_str(), endpoint->text().c_str());
+      start_connect(*endpoint, now);
+    } else {
+      fail(*endpoint, zelkretConnectionFailed);
+    }
+  }
+  peer->outgoing.for_each([&](const auto& parcel) {  // messages to ports
+    if (const EndpointPtr endpoint = find(parcel->record.endpoint)) {
+      end_send(*endpoint, *parcel, zelkretConnectionFailed);
+      release_waiting(*endpoint);
+    }
+  });
+}
+
+bool Connections::uses(const Peer& peer) const {
+  return std::any_of(endpoints_.begin(), endpoints_.end(),
+                     [&](const auto& entry) { return entry.second->peer.get() == &peer; });
+}
+
+void Connections::expire(Millis now) {
+  if (now < next_limit_) return;
+  for (const EndpointPtr& endpoint :
+       select([&](const Endpoint& endpoint) { return endpoint.limit <= now; })) {
+    if (endpoint->listener != 0) {
+      discard(*endpoint, kTellPeer);
+    } else {
+      give_up_connect(*endpoint, zelkretTimeout);
+    }
+  }
+
+  std::vector<std::shared_ptr<Parcel>> late;
+  for (const Nodes::PeerPtr& peer : nodes_.all()) {
+    peer->outgoing.for_each([&](const auto& parcel) {
+      if (parcel->record.limit <= now) late.push_back(parcel);
+    });
+  }
+  for (const auto& parcel : late) give_up_send(*parcel);
+
+  next_limit_ = kNever;
+  for (const auto& [id, endpoint] : endpoints_) next_limit_ = std::min(next_limit_, endpoint->limit);
+  for (const Nodes::PeerPtr& peer : nodes_.all()) {
+    peer->outgoing.forget_dropped();
+    peer->outgoing.for_each(
+        [&](const auto& parcel) { next_limit_ = std::min(next_limit_, parcel->record.limit); });
+  }
+}
+
+void Connections::end_all(uint32_t code) {
+  for (const EndpointPtr& endpoint : select([](const Endpoint&) { return true; })) {
+    if (endpoint->listener != 0) {
+      discard(*endpoint, kTellPeer);
+    } else {
+      leave(*endpoint);
+      fail(*endpoint, code);
+    }
+  }
+}
+
+/// The endpoint has had its only try. When the Connect is on its way, its answer will be a surprise.
+void Connections::give_up_connect(Endpoint& endpoint, uint32_t code) {
+  if (endpoint.state != Endpoint::kConnecting || !endpoint.opening) return;
+  Outgoing::drop(*endpoint.opening);
+  endpoint.opening = nullptr;
+  endpoint.limit = kNever;
+  endpoint.peer = nullptr;
+  finish(Event::kConnect, endpoint.id, endpoint.request, code);
+}
+
+/// A message that can't wait any longer. On a connection it takes with it all that follows: that would arrive
+/// behind a gap.
+void Connections::give_up_send(Parcel& parcel) {
+  const Record record = parcel.record;
+  const EndpointPtr endpoint = find(record.endpoint);
+  if (!endpoint) {
+    parcel.record = {};
+    return Outgoing::drop(parcel);
+  }
+  end_send(*endpoint, parcel, zelkretTimeout);
+  if (record.kind == Record::kSendTo) return release_waiting(*endpoint);
+  drop_sends(*endpoint, zelkretConnectionLost);
+  disconnect(*endpoint);
+  fail(*endpoint, zelkretConnectionLost);
+}
+
+/// A message has arrived, or never will as far as its sender is concerned.
+void Connections::end_send(Endpoint& endpoint, Parcel& parcel, uint32_t code) {
+  const Record record = std::exchange(parcel.record, {});
+  if (code != zelkretSuccess) Outgoing::drop(parcel);
+  --endpoint.sending;
+  if (record.waiting != 0)
+    std::erase_if(endpoint.waiting, [&](const auto& waiting) { return waiting.get() == &parcel; });
+  finish(Event::kSend, endpoint.id, record.waiting, code);
+}
+
+void Connections::drop_sends(Endpoint& endpoint, uint32_t code) {
+  for_each_send(endpoint, [&](Parcel& parcel) { end_send(endpoint, parcel, code); });
+}
+
+void Connections::release_waiting(Endpoint& endpoint) {
+  if (endpoint.sending >= endpoint.limits.most_sends) return;
+  for (const auto& parcel : std::exchange(endpoint.waiting, {}))
+    finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
+}
+
+/// Ends a connection from this side. What was sent before still arrives, however long that takes.
+void Connections::leave(Endpoint& endpoint) {
+  for (const auto& parcel : std::exchange(endpoint.waiting, {}))
+    finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
+  if (endpoint.state != Endpoint::kConnected) return;
+  for_each_send(endpoint, [&](Parcel& parcel) { end_send(endpoint, parcel, zelkretSuccess); });
+  disconnect(endpoint);
+}
+
+/// The connection is over. The endpoint stays until its owner closes it.
+void Connections::fail(Endpoint& endpoint, uint32_t code) {
+  if (endpoint.listener != 0) return discard(endpoint, kPeerKnows);
+  if (endpoint.state == Endpoint::kEnded) return;
+  give_up_connect(endpoint, code);
+  drop_sends(endpoint, code);
+  tell(endpoint, {Event::kDisconnect, endpoint.id, code});
+  endpoint.state = Endpoint::kEnded;
+  endpoint.cause = code;
+  endpoint.peer = nullptr;
+}
+
+/// Of an accepted endpoint that nobody knows yet.
+void Connections::discard(Endpoint& endpoint, Farewell farewell) {
+  ZELK_TRACE(home_.work, kFieldHaUpper, 4, "Discarding internal endp %s", endpoint.text().c_str());
+  Outgoing::drop(*endpoint.opening);
+  if (farewell == kTellPeer) disconnect(endpoint);
+  remove(endpoint);
+}
+
+/// Nobody can be told any more of connections that a listener was taking.
+void Connections::stop_taking(const Endpoint& listener) {
+  for (const EndpointPtr& endpoint :
+       select([&](const Endpoint& each) { return each.listener == listener.id; }))
+    discard(*endpoint, kTellPeer);
+}
+
+void Connections::remove(Endpoint& endpoint) {
+  events.push_back({Event::kClosed, endpoint.id});
+  const auto port = ports_.find(endpoint.port);
+  if (port != ports_.end() && port->second == endpoint.id) ports_.erase(port);
+  endpoints_.erase(endpoint.id);
+}
+
+}  // namespace qvx::zelk::ha

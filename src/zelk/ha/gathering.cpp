@@ -1,0 +1,52 @@
+#include "zelk/ha/gathering.h"
+
+#include <string>
+
+#include "net/address.h"
+#include "zelk/core/trace.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+constexpr size_t kMostAddresses = 5;  ///< groups, and the broadcast address behind them
+constexpr const char* kUsualGroups[] = {"224.0.0.251", "230.0.1.0"};
+
+std::vector<std::string> groups_in(const Work& work, const clskiveox_haipinfo* settings) {
+  std::vector<std::string> groups;
+  const uint32_t count = settings ? settings->count : 0;
+  for (uint32_t i = 0; i < count && groups.size() < kMostAddresses; ++i)
+    groups.push_back(settings->multicast[i]);
+  if (count > groups.size())
+    ZELK_TRACE(work, kFieldHa, 0, "skipping extra multicast addresses, num %u", count);
+  if (groups.empty()) {
+    ZELK_TRACE(work, kFieldHa, 0, "configuring default multicast addresses");
+    groups.assign(std::begin(kUsualGroups), std::end(kUsualGroups));
+  }
+  return groups;
+}
+
+}  // namespace
+
+Gathering gathering_from(const Work& work, const clskiveox_haipinfo* settings) {
+  const std::vector<std::string> groups = groups_in(work, settings);
+  uint32_t modes = settings ? settings->boot_modes & (CLSKIVEO_BOOT_MULTICAST | CLSKIVEO_BOOT_BROADCAST) : 0;
+  if (modes == 0) {
+    ZELK_TRACE(work, kFieldHa, 0, "configuring default bootstrap communications modes");
+    modes = CLSKIVEO_BOOT_MULTICAST | CLSKIVEO_BOOT_BROADCAST;
+  }
+  const bool has_multicast = modes & CLSKIVEO_BOOT_MULTICAST, has_broadcast = modes & CLSKIVEO_BOOT_BROADCAST;
+  ZELK_TRACE(work, kFieldHa, 0, "configuring bootstrap communications using:  %s%s%s",
+             has_broadcast ? "broadcast" : "", has_broadcast && has_multicast ? " and " : "",
+             has_multicast ? "multicast" : "");
+
+  Gathering gathering;
+  for (size_t i = 0; i < groups.size(); ++i) {
+    ZELK_TRACE(work, kFieldHa, 0, "mcast address[ %2u ]  %s", unsigned(i), groups[i].c_str());
+    const auto address = net::parse_address(groups[i]);
+    if (has_multicast && address) gathering.groups.push_back(*address);
+  }
+  gathering.uses_broadcast = has_broadcast && gathering.groups.size() < kMostAddresses;
+  return gathering;
+}
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,127 @@
+#include "zelk/ha/sockets.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <system_error>
+
+#include "net/address.h"
+#include "zelk/core/trace.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+constexpr int kRoom = 4 << 20;   ///< bytes: a peer may send eleven full packets at once
+constexpr int kMostAtOnce = 64;  ///< datagrams of a socket, before the others and the clock have their turn
+
+// Sockets are named by that of their interface and their place in it; the interface's own has 0.
+constexpr uint64_t number_of(LocalId local, size_t place) { return uint64_t(local) << 8 | place; }
+
+sockaddr_in to_socket(const Address& address) {
+  sockaddr_in result{};
+  result.sin_family = AF_INET;
+  result.sin_port = address.port;
+  std::memcpy(&result.sin_addr, address.address, sizeof result.sin_addr);
+  return result;
+}
+
+Address to_address(const sockaddr_in& address) {
+  Address result{};
+  result.type = CLSINET_IPV4;
+  result.port = address.sin_port;
+  std::memcpy(result.address, &address.sin_addr, sizeof address.sin_addr);
+  return result;
+}
+
+}  // namespace
+
+Socket InterfaceSockets::listener_at(const Address& address) {
+  Socket socket = Socket::open(SOCK_DGRAM);
+  socket.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
+  socket.make_room(kRoom);
+  socket.bind(to_socket(address));
+  return socket;
+}
+
+InterfaceSockets::Sockets InterfaceSockets::make(const Interface& what, Outside::Sockets& addresses) const {
+  Sockets sockets;
+  const sockaddr_in own = to_socket(what.address);
+  sockets.own = Socket::open(SOCK_DGRAM);
+  sockets.own.make_room(kRoom);
+  sockets.own.set_option(SOL_SOCKET, SO_BROADCAST, 1);
+  sockets.own.set_option(IPPROTO_IP, IP_MULTICAST_IF, int(own.sin_addr.s_addr));
+  sockets.own.bind({AF_INET, 0, own.sin_addr, {}});
+  addresses.address = to_address(sockets.own.local_address());
+
+  // A socket at the interface's own address would hear neither.
+  for (Address group : gathering_.groups) {
+    group.port = htons(kMeetingPort);
+    sockets.everyone.push_back(listener_at(group));
+    sockets.everyone.back().join(to_socket(group).sin_addr, own.sin_addr);
+    addresses.everyone.push_back(group);
+  }
+  if (gathering_.uses_broadcast) {
+    Address broadcast;
+    if (clsinet_CalculateBroadcastAddr(&broadcast, &what.address, &what.mask) != clsretSuccess)
+      throw std::system_error(EADDRNOTAVAIL, std::generic_category(), "broadcast address");
+    broadcast.port = htons(kMeetingPort);
+    sockets.everyone.push_back(listener_at(broadcast));
+    addresses.everyone.push_back(broadcast);
+  }
+  return sockets;
+}
+
+std::optional<Outside::Sockets> InterfaceSockets::open(const Work& work, LocalId local,
+                                                       const Interface& what) try {
+  if (what.address.type != CLSINET_IPV4)
+    throw std::system_error(EAFNOSUPPORT, std::generic_category(), "interface");
+  Outside::Sockets addresses;
+  Sockets sockets = make(what, addresses);
+  poller_.watch(sockets.own.fd(), number_of(local, 0), true, false);
+  for (size_t i = 0; i < sockets.everyone.size(); ++i)
+    poller_.watch(sockets.everyone[i].fd(), number_of(local, i + 1), true, false);
+  sockets_.emplace(local, std::move(sockets));
+  return addresses;
+} catch (const std::system_error& error) {
+  ZELK_TRACE(work, kFieldHa, 2, "no sockets for interface '%s': %s", net::to_text(what.address).c_str(),
+             error.what());
+  return std::nullopt;
+}
+
+void InterfaceSockets::close(LocalId local) { sockets_.erase(local); }
+
+bool InterfaceSockets::send(LocalId local, const Address& to, std::string_view header,
+                            std::string_view body) {
+  const iovec datagram[] = {{const_cast<char*>(header.data()), header.size()},
+                            {const_cast<char*>(body.data()), body.size()}};
+  const int error = sockets_.at(local).own.send_to(to_socket(to), datagram).error;
+  return error != ENETUNREACH && error != ENETDOWN && error != EADDRNOTAVAIL && error != ENODEV;
+}
+
+Socket* InterfaceSockets::socket_at(uint64_t number) {
+  const auto found = sockets_.find(LocalId(number >> 8));
+  if (found == sockets_.end()) return nullptr;  // closed since the wait
+  const size_t place = number & 0xff;
+  return place == 0 ? &found->second.own : &found->second.everyone.at(place - 1);
+}
+
+void InterfaceSockets::receive(Deadline deadline, const Receiver& receiver) {
+  std::array<Poller::Event, 32> events;
+  const size_t count = poller_.wait(events, deadline);
+  for (size_t i = 0; i < count; ++i) {
+    for (int datagrams = 0; datagrams < kMostAtOnce; ++datagrams) {
+      Socket* const socket = socket_at(events[i].number);
+      if (!socket) break;
+      sockaddr_in sender{};
+      const iovec room{buffer_.data(), buffer_.size()};
+      const Socket::Moved moved = socket->receive_from(sender, {&room, 1});
+      if (moved.error != 0) break;
+      receiver({buffer_.data(), moved.bytes}, LocalId(events[i].number >> 8), to_address(sender));
+    }
+  }
+}
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "platform/poller.h"
+#include "platform/socket.h"
+#include "zelk/ha/gathering.h"
+#include "zelk/ha/outside.h"
+
+namespace qvx::zelk::ha {
+
+/// The sockets of this host's interfaces. Each interface sends from one, so that peers know it by its
+/// address; others only hear what goes to everyone.
+class InterfaceSockets {
+ public:
+  explicit InterfaceSockets(Gathering gathering) : gathering_(std::move(gathering)) {}
+
+  // As `Outside` has them. There is no IPv6.
+  std::optional<Outside::Sockets> open(const Work& work, LocalId local, const Interface& what);
+  void close(LocalId local);
+  bool send(LocalId local, const Address& to, std::string_view header, std::string_view body);
+
+  /// Waits for datagrams and hands out those that are there, but not for ever.
+  using Receiver = std::function<void(std::string_view datagram, LocalId local, const Address& from)>;
+  void receive(Deadline deadline, const Receiver& receiver);
+
+  /// Ends a wait, or else the next one. For other threads.
+  void wake() { poller_.wake(); }
+
+ private:
+  static constexpr uint16_t kMeetingPort = 42424;
+
+  struct Sockets {
+    Socket own;
+    std::vector<Socket> everyone;
+  };
+
+  Sockets make(const Interface& what, Outside::Sockets& addresses) const;
+  static Socket listener_at(const Address& address);
+  Socket* socket_at(uint64_t number);
+
+  Gathering gathering_;
+  std::map<LocalId, Sockets> sockets_;
+  std::vector<char> buffer_ = std::vector<char>(65536);
+  Poller poller_;
+};
+
+}  // namespace qvx::zelk::ha

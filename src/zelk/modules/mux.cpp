@@ -1,0 +1,278 @@
+#include "zelk/modules/mux.h"
+
+#include <cstring>
+
+#include "platform/text.h"
+#include "qvx/clsc.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/engine/dump.h"
+#include "zelk/engine/entries.h"
+#include "zelk/modules/rows.h"
+
+namespace qvx::zelk {
+namespace {
+
+constexpr uint32_t kMuxFlag = 0x10, kPacketFlag = 0x20;  ///< of endpoints that are created
+
+void zelkmodMuxCreate(Work& work, Module& module, const char* name) {
+  mux_endpoint(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts | Endpoint::kNeedsConnection |
+                           Endpoint::kFailureDisconnects | Endpoint::kMayAccept);
+  pass_down<&Operations::create>(work, module, name);
+}
+
+void zelkmodMuxInit(Work&, Module& module, Module*) {
+  mux_endpoint(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts);
+}
+
+/// Makes the endpoint one of the connection that a share name names.
+void zelkmodMuxBindHelper(Work& work, Module& module, const Address& address) {
+  const auto connection =
+      zelkmodMuxConn::find(address.matching(work, module).get<zelkmodMuxAddr>().connection);
+  if (connection && &connection->shared->context() == &module.owner.context()) {
+    const Locked hold(work, *connection->shared);
+    if (!connection->shared->is_dying()) return zelkmodMuxConnAttach(work, module, connection);
+  }
+  refuse(work, zelkretAddressMismatch, "cannot bind to no longer valid shared address addr %s",
+         address.text().c_str());
+}
+
+/// Makes the shared endpoint, with the other modules that the logical one asks for.
+void zelkmodMuxBindInternal(Work& work, Module& module, Address& address, uint32_t flags) {
+  Endpoint& endpoint = mux_endpoint(module);
+  uint32_t shared_flags = (endpoint.creation_flags | flags) & ~kMuxFlag;
+  if (address.name().type != "clsc") shared_flags |= kPacketFlag;
+  const std::string name = attribute_text(work, address, "name");
+  const auto shared = make_endpoint(work, endpoint.context(), Site::here(), name.c_str(), shared_flags);
+  const Locked hold(work, *shared);
+  try {
+    const auto connection = std::make_shared<zelkmodMuxConn>(shared, false);
+    zelkmodMuxWatch(connection);
+    zelkmodMuxConnAttach(work, module, connection);
+    connection->acceptor = {endpoint.shared(), &module};
+  } catch (...) {
+    shared->retire(work, 0);
+    throw;
+  }
+  module.get<zelkmodMuxEndp>().is_primary = true;
+  zelkmodMuxUpdateAddress(work, module);
+}
+
+void zelkmodMuxBind(Work& work, Module& module, Address& address, uint32_t flags) {
+  if (address.name().type != "mux") return zelkmodMuxBindInternal(work, module, address, flags);
+  module.get<zelkmodMuxEndp>().is_secondary = true;
+  // Without digits the connect tells which connection it is.
+  if (address.matching(work, module).get<zelkmodMuxAddr>().connection)
+    zelkmodMuxBindHelper(work, module, address);
+}
+
+void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
+  Endpoint& endpoint = mux_endpoint(module);
+  auto& end = module.get<zelkmodMuxEndp>();
+  zelkRequestMarkPendingF(work, module, request);
+  if (!end.connection) zelkmodMuxBindHelper(work, module, *request.address);
+  zelkmodMuxConn& connection = *end.connection;
+  const Locked hold(work, *connection.shared);
+  if (end.is_secondary) {  // the peer learns of it from the first message
+    zelkmodMuxOpen(work, module, 0);
+    return zelkRequestMarkReadyF(work, request, zelkretSuccess);
+  }
+  const auto to = request.address->matching(work, module).get<zelkmodMuxAddr>().transport;
+  if (!to) {
+    refuse(work, zelkretAddressMismatch, "cannot connect endp %s to itself", endpoint.text().c_str());
+  }
+  connection.model = Endpoint::duplicate(work, endpoint, Site::here());
+  zelkmodMuxOpen(work, module, 0);
+  Asker asker(request);
+  const uint64_t number = zelkInternalConnect(work, *connection.shared, *to, nullptr);
+  connection.shared->find_request(number)->asker = std::move(asker);
+}
+
+void zelkmodMuxListen(Work& work, Module& module, uint32_t flags) {
+  const auto& end = module.get<zelkmodMuxEndp>();
+  const bool is_connected = mux_endpoint(module).is(Endpoint::kConnected);
+  if (is_connected && end.is_primary) return;
+  if (is_connected || !end.connection || end.is_secondary) {
+    refuse(work, zelkretConnectionInvalid, "listen only valid on primary endpoint %s",
+           module.owner.text().c_str());
+  }
+  const Locked hold(work, *end.connection->shared);
+  zelkInternalListen(work, *end.connection->shared, flags);
+}
+
+void zelkmodMuxAccept(Work& work, Module&, Request&) {
+  refuse(work, zelkretNotImplemented, "mux accept invalid");
+}
+void zelkmodMuxRecv(Work& work, Module&, Request&) {
+  refuse(work, zelkretNotImplemented, "mux recv invalid");
+}
+
+/// Completes the header that a message of the older layer begins with.
+void zelkmodMuxSendCLSC(Work& work, zelkmodMuxEndp& end, const Request& request) {
+  if (request.length < sizeof(clscmsghdr)) {
+    refuse(work, zelkretFail, "send buffer too small endp %s, msgLen %u, msghLen %u",
+           request.endpoint.text().c_str(), request.length, uint32_t(sizeof(clscmsghdr)));
+  }
+  clscmsghdr header;
+  std::memcpy(&header, request.data, sizeof header);
+  if (header.length != request.length) {
+    refuse(work, zelkretFail, "send buffer len %u does not match msghLen %u", request.length, header.length);
+  }
+  constexpr uint16_t kFirst = 1, kShared = 0x100;
+  const bool is_first = !std::exchange(end.has_sent, true);
+  header.flags = is_first ? kShared | kFirst : kShared;
+  header.sequence = end.sequence++;
+  header.connection = end.id;
+  if (is_first) std::memcpy(header.reserved3, &end.uid, sizeof end.uid);
+  std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
+}
+
+void zelkmodMuxSend(Work& work, Module& module, Request& request) {
+  auto& end = module.get<zelkmodMuxEndp>();
+  if (!end.connection || end.id == zelkmodMuxEndp::kNoId) {
+    refuse(work, zelkretConnectionInvalid, "cannot perform send on unconnected endp %s",
+           module.owner.text().c_str());
+  }
+  zelkRequestMarkPendingF(work, module, request);
+  Endpoint& shared = *end.connection->shared;
+  const Locked hold(work, shared);
+  std::string header;
+  if (keeps_clsc_headers(shared)) {
+    zelkmodMuxSendCLSC(work, end, request);
+  } else {
+    header = zelkmodMuxHeader(request.length, end.sequence++, end.id, end.uid, false);
+  }
+  Asker asker(request);
+  Request& carrier = shared.add_request(RequestType::send, nullptr);
+  carrier.data = request.data;
+  carrier.length = request.length;
+  carrier.packet = request.packet;
+  carrier.asker = std::move(asker);
+  carrier.add_header(header);
+  zelkEndpointStartSend(work, carrier);
+}
+
+/// Tells the peer. A message of the older layer would end the connection for all.
+void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
+  auto& end = module.get<zelkmodMuxEndp>();
+  Endpoint& shared = *end.connection->shared;
+  const bool is_up = shared.is(Endpoint::kMayReceive) && !shared.is(Endpoint::kDisconnected);
+  if (!is_up || keeps_clsc_headers(shared) || end.id == zelkmodMuxEndp::kNoId) return;
+  ZELK_TRACE(work, kFieldMux, 4, "sending disconnect message on endp %s", module.owner.text().c_str());
+  const Outcome outcome = attempt([&] {
+    const std::string header = zelkmodMuxHeader(0, end.sequence++, end.id, end.uid, true);
+    Request& request = shared.add_request(RequestType::send, nullptr);
+    request.add_header(header);
+    zelkEndpointStartSend(work, request);
+  });
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code,
+                  "breaking connection due to failed disconnect msg endp %s", module.owner.text().c_str());
+  zelkInternalDisconnectF(work, shared);
+}
+
+/// After the peer's disconnect the connection stays up until the endpoint is destroyed: the peer may have
+/// others that haven't sent anything yet.
+void zelkmodMuxDisconnect(Work& work, Module& module) {
+  auto& end = module.get<zelkmodMuxEndp>();
+  if (!end.connection || std::exchange(end.is_disconnected, true)) return;
+  const Locked hold(work, *end.connection->shared);
+  zelkmodMuxDisconnectMsg(work, module);
+  zelkmodMuxConnDisconnectEndp(work, module);
+}
+
+void zelkmodMuxDestroy(Work& work, Module& module) {
+  zelkmodMuxConnDetach(work, module);
+  pass_down<&Operations::destroy>(work, module);
+}
+
+void zelkmodMuxCompleteRequest(Work& work, Module& module, Request& request) {
+  ZELK_TRACE(work, kFieldMux, 4, "[mux]  started for req %s", request_text(request).c_str());
+  const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
+  if (is_new && request.code == zelkretSuccess) {
+    zelkmodMuxUpdateAddress(work, module);
+    const bool is_primary = module.get<zelkmodMuxEndp>().is_primary;
+    if (request.type == RequestType::accept_link && is_primary)
+      mux_endpoint(module).set(Endpoint::kListening);
+  }
+  zelkobj_completeRequest(work, module, request);
+}
+
+// Dumps -----------------------------------------------------------------------------------------------------
+
+std::string text_of(const zelkmodMuxMember& member) {
+  const auto& end = member.module->get<zelkmodMuxEndp>();
+  return format("%p { id %u }", static_cast<const void*>(&end), end.id);
+}
+
+void zelkmodMuxConnDump(const Work& work, const zelkmodMuxConn& connection) {
+  const auto text = [](const std::shared_ptr<Endpoint>& endpoint) {
+    return endpoint ? endpoint->text() : "null";
+  };
+  dump_line(work, "dumping muxConn %p", static_cast<const void*>(&connection));
+  dump_line(work, "id      : %u", connection.last_id);
+  dump_line(work, "endp    : %s", text(connection.shared).c_str());
+  dump_line(work, "refEndp : %s", text(connection.model).c_str());
+  dump_line(work, "accEndp : %s", text(connection.acceptor.endpoint).c_str());
+  dump_line(work, "flags   : 0x%08x",
+            (connection.is_accepted ? 1u : 0u) | (connection.shared->is(Endpoint::kMayReceive) ? 2u : 0u));
+  dump_list(work, "connList", connection.open, 100, [](const auto& open) { return text_of(open.second); });
+}
+
+void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
+  const auto& end = module.get<zelkmodMuxEndp>();
+  dump_line(work, "conn    : %p", static_cast<const void*>(end.connection.get()));
+  dump_line(work, "mctx    : %p", static_cast<const void*>(&module));
+  dump_line(work, "id      : %u", end.id);
+  dump_line(work, "uid     : 0x%08x", end.uid);
+  dump_line(work, "uidPeer : 0x%08x", end.peer_uid);
+  dump_line(work, "seq     : %u", end.sequence);
+  dump_line(work, "seqPeer : %u", end.peer_sequence);
+  dump_line(work, "flags   : 0x%08x",
+            (end.is_secondary ? 1u : 0u) | (end.has_sent ? 2u : 0u) | (end.is_disconnected ? 4u : 0u) |
+                (end.is_primary ? 0x10u : 0u));
+  if (end.connection) {
+    const Locked hold(work, *end.connection->shared);
+    zelkmodMuxConnDump(work, *end.connection);
+  }
+  zelkobj_dump(work, module.below, flags);
+}
+
+constexpr Operations kEndpointOperations = {
+    .create = {zelkmodMuxCreate},
+    .init = {zelkmodMuxInit},
+    .destroy = {zelkmodMuxDestroy},
+    .disconnect = {zelkmodMuxDisconnect},
+    .bind = {zelkmodMuxBind},
+    .listen = {zelkmodMuxListen},
+    .connect = {zelkmodMuxConnect},
+    .accept = {zelkmodMuxAccept},
+    .send = {zelkmodMuxSend},
+    .recv = {zelkmodMuxRecv},
+    .complete_request = {zelkmodMuxCompleteRequest},
+    .dump = {zelkmodMuxDump},
+};
+constexpr Operations kAddressOperations = {.resolve = {zelkmodMuxResolve}};
+
+/// What stands below belongs to the shared endpoint.
+void end_stack(Work&, const ModuleRow&, const char*, NameRecord&) {}
+
+template <class Data>
+std::unique_ptr<ModuleData> make() {
+  return std::make_unique<Data>();
+}
+
+}  // namespace
+
+std::span<const ModuleRow> mux_rows() {
+  static const ModuleRow rows[] = {
+      {"mux", "mux", ModuleType::endpoint, kEndpointOperations, mux_endpoint_attributes(),
+       make<zelkmodMuxEndp>, end_stack},
+      {"mux", "mux", ModuleType::address, kAddressOperations, mux_address_attributes(), make<zelkmodMuxAddr>,
+       end_stack},
+  };
+  return rows;
+}
+
+}  // namespace qvx::zelk

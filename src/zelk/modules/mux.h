@@ -1,0 +1,111 @@
+#pragma once
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "platform/random.h"
+#include "zelk/engine/endpoint.h"
+
+// Many logical endpoints on one connection. Each message has a header that says to which of them it belongs.
+//
+// A logical endpoint has this module alone. What stands below it in other stacks (authentication, framing,
+// transport) belongs to the shared endpoint, which works for all of them and reports to `on_shared_done`.
+// Locks are taken in the order logical, shared: the callback takes no logical endpoint's lock, it entrusts
+// them what came for them.
+
+namespace qvx::zelk {
+
+/// A logical endpoint, as the shared one knows it.
+struct zelkmodMuxMember {
+  std::shared_ptr<Endpoint> endpoint;
+  Module* module = nullptr;
+};
+
+/// What the logical endpoints of one connection share. Guarded by the shared endpoint's lock.
+class zelkmodMuxConn {
+ public:
+  zelkmodMuxConn(std::shared_ptr<Endpoint> shared, bool is_accepted);
+  zelkmodMuxConn(const zelkmodMuxConn&) = delete;
+  ~zelkmodMuxConn();
+
+  /// The living record with that identity; null when there is none.
+  static std::shared_ptr<zelkmodMuxConn> find(uint64_t identity);
+  uint64_t identity() const { return shared->id; }
+
+  /// An id that no endpoint has; refused when all are taken.
+  uint16_t new_id(const Work& work);  // zelkmodMuxConnIdGet
+
+  /// Notes an id that the peer has chosen.
+  void take_id(uint16_t id);
+
+  const std::shared_ptr<Endpoint> shared;
+  const bool is_accepted;
+  std::unordered_map<uint16_t, zelkmodMuxMember> open;  ///< who gets messages
+  std::unordered_set<uint16_t> taken,
+      used;                           ///< ids of endpoints that exist; ids that this side ever gave out
+  zelkmodMuxMember acceptor;          ///< who offers new ones
+  std::shared_ptr<Endpoint> model;    ///< what they are made after: an endpoint that nobody else knows
+  uint32_t attached = 0, active = 0;  ///< none active: disconnect `shared`; none attached: retire it
+  uint16_t last_id = 0;               ///< without the bit that tells the two sides apart
+};
+using zelkmodMuxConnPointer = std::shared_ptr<zelkmodMuxConn>;
+
+/// What the module keeps of a logical endpoint.
+struct zelkmodMuxEndp final : ModuleData {
+  static constexpr uint16_t kNoId = 0xffff;
+
+  zelkmodMuxConnPointer connection;
+  uint16_t id = kNoId;
+  uint32_t sequence = 1, peer_sequence = 0;
+  uint32_t uid = random_number<uint32_t>(), peer_uid = 0;
+  bool is_secondary = false;  ///< it joined by share name
+  bool is_primary = false;    ///< the connection was made for it
+  bool is_active = false;     ///< counted among those that keep the connection up
+  bool has_sent = false, is_disconnected = false;
+};
+
+/// What the module keeps of an address.
+struct zelkmodMuxAddr final : ModuleData {
+  uint64_t connection = 0;             ///< identity of the record that a share name names
+  std::shared_ptr<Address> transport;  ///< what the name means to the shared endpoint
+};
+
+inline Endpoint& mux_endpoint(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
+/// Whether messages have the headers of the older layer, which the module completes, in place of its own.
+inline bool keeps_clsc_headers(const Endpoint& shared) { return shared.is(Endpoint::kClscCompatible); }
+
+// Records (mux_connection.cpp)
+
+// All but the last two are called with the shared endpoint's lock held.
+
+/// Makes the endpoint one of the connection's.
+void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointer& connection);
+
+/// From now on it gets the messages with that id: the peer's choice, or 0 for a new one of ours.
+void zelkmodMuxOpen(Work& work, Module& module, uint16_t id);
+
+/// The endpoint gets no more messages. Without any other one the connection ends.
+void zelkmodMuxConnDisconnectEndp(Work& work, Module& module);
+
+/// Has the shared endpoint report to the record.
+void zelkmodMuxWatch(const zelkmodMuxConnPointer& connection);
+
+/// Undoes the attachment, when there is one. The last endpoint takes the shared one along.
+void zelkmodMuxConnDetach(Work& work, Module& module);
+
+/// What stands before each message. A disconnect has no payload.
+std::string zelkmodMuxHeader(uint32_t payload, uint32_t sequence, uint16_t id, uint32_t uid,
+                             bool is_disconnect);
+
+// Names (mux_names.cpp)
+std::string zelkmodMuxConnToString(uint64_t identity);
+uint64_t zelkmodMuxConnFromString(const Work& work, const char* name);
+void zelkmodMuxResolve(Work& work, Module& module, const char* name, uint32_t flags);
+std::span<const Attribute> mux_endpoint_attributes();
+std::span<const Attribute> mux_address_attributes();
+
+/// A logical endpoint's addresses are copies of the shared one's.
+void zelkmodMuxUpdateAddress(Work& work, Module& module);
+
+}  // namespace qvx::zelk

@@ -1,0 +1,326 @@
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "platform/immortal.h"
+#include "platform/text.h"
+#include "platform/wire.h"
+#include "qvx/clsc.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/modules/mux.h"
+
+namespace qvx::zelk {
+namespace {
+
+constexpr std::string_view kMagic = "zelkMxHD";
+constexpr uint32_t kHeaderSize = 28;
+constexpr uint16_t kAcceptedSide = 0x8000;  ///< bit of the ids that the accepting side gives out
+constexpr uint16_t kMostId = 0x7ffe;
+
+/// Message flags, and type and flag of the older layer's message that ends a connection.
+constexpr uint32_t kDisconnects = 1;
+constexpr uint16_t kClscDisconnectType = 2, kClscDisconnects = 0x10, kClscFirst = 1;
+
+struct Living {
+  std::mutex mutex;
+  std::map<uint64_t, std::weak_ptr<zelkmodMuxConn>> connections;
+};
+
+Living& living() {
+  static Immortal<Living> living;
+  return *living;
+}
+
+/// What came for a logical endpoint.
+struct Arrival {
+  Buffer bytes;
+  std::string sender;
+  uint32_t sequence = 0, uid = 0;
+  uint16_t id = 0;
+  bool is_first = false, is_disconnect = false;
+};
+
+/// Reads the header of a message, and takes it off when it is ours. Refused when it isn't sound.
+Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request& message) {
+  Arrival arrival;
+  const uint32_t size = message.moved;
+  if (keeps_clsc_headers(*connection.shared)) {  // the framing has checked it
+    clscmsghdr header;
+    std::memcpy(&header, message.bytes(), sizeof header);
+    arrival.sequence = header.sequence;
+    arrival.id = header.connection;
+    std::memcpy(&arrival.uid, header.reserved3, sizeof arrival.uid);
+    arrival.is_first = header.flags & kClscFirst;
+    arrival.is_disconnect = header.type == kClscDisconnectType && header.flags & kClscDisconnects;
+    arrival.bytes = std::move(message.buffer);
+  } else {
+    WireReader reader(message.bytes(), size);
+    const bool is_whole = size >= kHeaderSize && reader.bytes(kMagic.size()) == kMagic;
+    const uint32_t length = is_whole ? reader.number<uint32_t>() : 0;
+    if (length >= kHeaderSize && length <= size) {
+      arrival.sequence = reader.number<uint32_t>();
+      arrival.id = reader.number<uint16_t>();
+      reader.skip(2);
+      arrival.uid = reader.number<uint32_t>();
+      arrival.is_disconnect = reader.number<uint32_t>() & kDisconnects;
+      arrival.is_first = arrival.sequence == 1;
+    }
+    const uint16_t number = arrival.id & ~kAcceptedSide;
+    if (number == 0 || number > kMostId) {
+      refuse(work, zelkretFail, "invalid receive header endp %p",
+             static_cast<const void*>(connection.shared.get()));
+    }
+    arrival.bytes = std::move(message.buffer);
+    arrival.bytes.trim(kHeaderSize, length - kHeaderSize);
+  }
+  arrival.sender = message.name;
+  return arrival;
+}
+
+/// Runs with the logical endpoint's lock: the message becomes a receive.
+void deliver(Work& work, Module& module, Arrival& arrival) {
+  Endpoint& endpoint = mux_endpoint(module);
+  auto& end = module.get<zelkmodMuxEndp>();
+  if (!end.connection || endpoint.is(Endpoint::kDisconnected)) return;
+  if (arrival.is_disconnect) {
+    end.is_disconnected = true;
+    ZELK_TRACE_CODE(work, kFieldMux, 2, zelkretConnectionLost,
+                    "connection closed due to client request endp %p", static_cast<const void*>(&endpoint));
+    return zelkInternalDisconnectF(work, endpoint);
+  }
+  end.peer_sequence = arrival.sequence;
+  if (end.peer_uid == 0) end.peer_uid = arrival.uid;
+  if (endpoint.peer_process == 0) endpoint.peer_process = end.connection->shared->peer_process.load();
+  Request& request = endpoint.add_request(RequestType::receive, nullptr);
+  request.buffer = std::move(arrival.bytes);
+  request.moved = request.buffer.size();
+  put(request.name, sizeof request.name, arrival.sender);
+  zelkRequestMarkPendingF(work, module, request);
+  zelkRequestMarkReadyF(work, request, zelkretSuccess);
+}
+
+void hand_over(const zelkmodMuxMember& member, Arrival arrival) {
+  member.endpoint->entrust([module = member.module, arrival = std::make_shared<Arrival>(std::move(arrival))](
+                               Work& work, Endpoint&) { deliver(work, *module, *arrival); });
+}
+
+/// After a failure of the connection itself.
+void zelkmodMuxConnDisconnect(const zelkmodMuxConn& connection) {
+  for (const auto& [id, member] : connection.open) {
+    member.endpoint->entrust([](Work& work, Endpoint& endpoint) {
+      ZELK_TRACE(work, kFieldMux, 4, "[mux]  Forced disconnect on endp %p",
+                 static_cast<const void*>(&endpoint));
+      zelkInternalDisconnectF(work, endpoint);
+    });
+  }
+}
+
+/// Runs with the lock of the endpoint that accepts: the new one is offered to its caller.
+void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted) {
+  Request* accept = nullptr;
+  const Outcome outcome = attempt([&] {
+    accept = &mux_endpoint(module).add_request(RequestType::accept, nullptr);
+    zelkAcceptLinkStart(work, module, *accept, accepted);
+  });
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code, "failed to accept new mux connection endp %s",
+                  accepted->text().c_str());
+  if (accept) mux_endpoint(module).retire_request(work, *accept);
+  const Locked hold(work, *accepted);
+  accepted->retire(work, 0);
+}
+
+void entrust_offer(const zelkmodMuxMember& acceptor, std::shared_ptr<Endpoint> accepted) {
+  acceptor.endpoint->entrust([module = acceptor.module, accepted = std::move(accepted)](
+                                 Work& work, Endpoint&) { offer(work, *module, accepted); });
+}
+
+/// A new logical endpoint for a connection that the peer has opened. Nobody knows it yet, so it is set up
+/// without its lock.
+zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connection, uint16_t id) {
+  const auto made = Endpoint::duplicate(work, *connection->model, Site::here());
+  Module& module = made->matching(work, *connection->acceptor.module);
+  made->set(Endpoint::kNotHandedOut);
+  zelkmodMuxConnAttach(work, module, connection);
+  zelkmodMuxOpen(work, module, id);
+  entrust_offer(connection->acceptor, made);
+  return {made, &module};
+}
+
+/// Nobody accepts any more: the sender would wait for an answer for ever.
+void turn_away(Work& work, const zelkmodMuxConn& connection, uint16_t id) {
+  ZELK_TRACE_CODE(work, kFieldMux, 2, zelkretFail, "accept endpoint has been cleaned for endp %s",
+                  connection.shared->text().c_str());
+  if (keeps_clsc_headers(*connection.shared)) return;  // that would end the whole connection
+  const std::string header = zelkmodMuxHeader(0, 1, id, 0, true);
+  Request& request = connection.shared->add_request(RequestType::send, nullptr);
+  request.add_header(header);
+  zelkEndpointStartSend(work, request);
+}
+
+void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection, Request& message) {
+  Arrival arrival = read_message(work, *connection, message);
+  if (arrival.id == 0) return;
+  const auto found = connection->open.find(arrival.id);
+  if (found != connection->open.end()) return hand_over(found->second, std::move(arrival));
+  // Others are late: for an endpoint that has ended, or from one that was turned away.
+  if (!arrival.is_first || connection->used.contains(arrival.id)) return;
+  if (!connection->acceptor.endpoint || !connection->model) return turn_away(work, *connection, arrival.id);
+  hand_over(open_for_peer(work, connection, arrival.id), std::move(arrival));
+}
+
+/// Runs with the listening endpoint's lock: a connection came in, and gets its first logical endpoint.
+void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<Endpoint>& shared) {
+  Endpoint& listener = mux_endpoint(module);
+  std::shared_ptr<Endpoint> first;
+  {
+    const Locked hold(work, *shared);
+    zelkEndpointCompleteAccept(work, *shared);
+    const Outcome outcome = attempt([&] {
+      if (listener.is_dying()) throw Failure(zelkretFail, "the listener has ended");
+      const auto connection = std::make_shared<zelkmodMuxConn>(shared, true);
+      connection->model = Endpoint::duplicate(work, listener, Site::here());
+      const auto made = Endpoint::duplicate(work, listener, Site::here());
+      made->set(Endpoint::kNotHandedOut);
+      Module& own = made->matching(work, module);
+      own.get<zelkmodMuxEndp>().is_primary = true;
+      zelkmodMuxWatch(connection);
+      zelkmodMuxConnAttach(work, own, connection);
+      connection->acceptor = {made, &own};
+      first = made;
+      zelkmodMuxOpen(work, own, 1);
+      // It may have been lost before anybody listened to it.
+      if (shared->is(Endpoint::kDisconnected)) zelkmodMuxConnDisconnect(*connection);
+    });
+    if (outcome.code) {
+      ZELK_TRACE_CODE(work, kFieldMux, 1, outcome.code, "error during accept on endp %p",
+                      static_cast<const void*>(&listener));
+      if (!first) return shared->retire(work, 0);
+    }
+  }
+  offer(work, module, first);
+}
+
+/// Called for each finished request of the shared endpoint, with its lock held.
+void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Request& request) {
+  if (request.type == RequestType::accept) {
+    if (request.has_failed() || !request.accepted) return;
+    const zelkmodMuxMember& listener = connection->acceptor;
+    if (!listener.endpoint) return;
+    listener.endpoint->entrust(
+        [module = listener.module, shared = std::move(request.accepted)](Work& work, Endpoint&) {
+          zelkmodMuxTransferAccept(work, *module, shared);
+        });
+    return;
+  }
+  Outcome outcome{request.has_failed() ? request.code : 0, request.error};
+  if (!outcome.code && request.type == RequestType::receive)
+    outcome = attempt([&] { zelkmodMuxCallbackRecv(work, connection, request); });
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldMux, outcome.code == zelkretConnectionLost ? 4 : 2, outcome.code,
+                  "internal request failed req %s", request_text(request).c_str());
+  zelkmodMuxConnDisconnect(*connection);
+}
+
+}  // namespace
+
+zelkmodMuxConn::zelkmodMuxConn(std::shared_ptr<Endpoint> shared, bool is_accepted)
+    : shared(std::move(shared)), is_accepted(is_accepted) {
+  this->shared->taken_off = keeps_clsc_headers(*this->shared) ? 0 : kHeaderSize;
+}
+
+zelkmodMuxConn::~zelkmodMuxConn() {
+  const std::lock_guard guard(living().mutex);
+  living().connections.erase(identity());
+}
+
+std::shared_ptr<zelkmodMuxConn> zelkmodMuxConn::find(uint64_t identity) {
+  const std::lock_guard guard(living().mutex);
+  const auto found = living().connections.find(identity);
+  return found == living().connections.end() ? nullptr : found->second.lock();
+}
+
+uint16_t zelkmodMuxConn::new_id(const Work& work) {
+  for (uint32_t tried = 0; tried < kMostId; ++tried) {
+    last_id = uint16_t(last_id % kMostId + 1);
+    const uint16_t id = last_id | (is_accepted ? kAcceptedSide : 0);
+    if (!taken.insert(id).second) continue;
+    used.insert(id);
+    return id;
+  }
+  refuse(work, zelkretFail, "failed to find free shared connection id for endp %s", shared->text().c_str());
+}
+
+void zelkmodMuxConn::take_id(uint16_t id) {
+  taken.insert(id);
+  last_id = std::max(last_id, uint16_t(id & ~kAcceptedSide));
+}
+
+void zelkmodMuxWatch(const zelkmodMuxConnPointer& connection) {
+  {
+    const std::lock_guard guard(living().mutex);
+    living().connections[connection->identity()] = connection;
+  }
+  connection->shared->set_callback([weak = std::weak_ptr(connection)](Work& work, Request& request) {
+    if (const auto connection = weak.lock()) zelkmodMuxCallback(work, connection, request);
+  });
+}
+
+void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointer& connection) {
+  if (connection->shared->is_dying()) {
+    refuse(work, zelkretFail, "mux connection is dying for endp %s", module.owner.text().c_str());
+  }
+  auto& end = module.get<zelkmodMuxEndp>();
+  end.connection = connection;
+  end.is_active = true;
+  ++connection->attached;
+  ++connection->active;
+}
+
+void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
+  auto& end = module.get<zelkmodMuxEndp>();
+  zelkmodMuxConn& connection = *end.connection;
+  end.id = id ? id : connection.new_id(work);
+  if (id) connection.take_id(id);
+  connection.open[end.id] = {mux_endpoint(module).shared(), &module};
+}
+
+void zelkmodMuxConnDisconnectEndp(Work& work, Module& module) {
+  auto& end = module.get<zelkmodMuxEndp>();
+  zelkmodMuxConn& connection = *end.connection;
+  // The peer may have used the id again.
+  const auto found = connection.open.find(end.id);
+  if (found != connection.open.end() && found->second.module == &module) connection.open.erase(found);
+  if (std::exchange(end.is_active, false) && --connection.active == 0)
+    zelkInternalDisconnectF(work, *connection.shared);
+}
+
+void zelkmodMuxConnDetach(Work& work, Module& module) {
+  auto& end = module.get<zelkmodMuxEndp>();
+  const zelkmodMuxConnPointer connection = end.connection;
+  if (!connection) return;
+  const Locked hold(work, *connection->shared);
+  const Outcome outcome = attempt([&] { connection->shared->copy_data_for(module.owner.id); });
+  if (outcome.code) zelkInternalDisconnectF(work, *connection->shared);
+  zelkmodMuxConnDisconnectEndp(work, module);
+  connection->taken.erase(end.id);
+  if (connection->acceptor.endpoint.get() == &module.owner) connection->acceptor = {};
+  if (--connection->attached == 0) connection->shared->retire(work, 0);
+  end.connection.reset();
+}
+
+std::string zelkmodMuxHeader(uint32_t payload, uint32_t sequence, uint16_t id, uint32_t uid,
+                             bool is_disconnect) {
+  WireWriter header;
+  header.bytes(kMagic)
+      .number<uint32_t>(payload + kHeaderSize)
+      .number<uint32_t>(sequence)
+      .number<uint16_t>(id)
+      .zeros(2)
+      .number<uint32_t>(uid)
+      .number<uint32_t>(is_disconnect ? kDisconnects : 0);
+  return header.take();
+}
+
+}  // namespace qvx::zelk

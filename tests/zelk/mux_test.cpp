@@ -1,0 +1,382 @@
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <array>
+#include <cstring>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "platform/socket.h"
+#include "platform/wire.h"
+#include "zelk/zelk_fixture.h"
+
+// Many logical endpoints on one connection. In each test a thread waits in each of the two contexts for
+// something that never comes, so that any thread may be the one that serves the network.
+
+namespace qvx::zelk {
+namespace {
+
+/// Waits in a context until it is posted.
+class Bystander {
+ public:
+  explicit Bystander(uint64_t context)
+      : endpoint_(make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE)), thread_([this] {
+          zelkreqinfo record;
+          uint32_t count;
+          EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint_, &record, 1, &count, ZELK_INFINITE, 0),
+                    uint32_t(zelkretPosted));
+        }) {}
+  ~Bystander() {
+    zelkPostF(ZELK_HERE, endpoint_, 0);
+    thread_.join();
+  }
+
+ private:
+  const Handle endpoint_;
+  std::thread thread_;
+};
+
+class Shared : public testing::Test {
+ protected:
+  /// Connects a first logical endpoint on each side.
+  void connect() {
+    const Handle address = make_address(near_, text_of(listener_, "name"));
+    client_ = make_endpoint(near_, nullptr, ZELK_SHARED);
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client_, address, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener_, server_.place(), 0), 0u);
+  }
+
+  /// A further logical endpoint on the client's connection.
+  Handle join() {
+    const Handle address = make_address(near_, text_of(client_, "shareName"));
+    Handle made = make_endpoint(near_, nullptr, ZELK_SHARED);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, made, address, 0), 0u);
+    return made;
+  }
+
+  static Handle accept(uint64_t endpoint) {
+    Handle made;
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, endpoint, made.place(), 0), 0u);
+    return made;
+  }
+
+  const Started library_;
+  const Handle near_ = make_context(), far_ = make_context();
+  const Bystander near_bystander_{near_}, far_bystander_{far_};
+  Handle listener_ = make_listener(far_, "tcp://127.0.0.1", ZELK_SHARED);
+  Handle client_, server_;
+};
+
+TEST_F(Shared, CarriesEachMessageToItsEndpoint) {
+  connect();
+  EXPECT_EQ(send(client_, "hello"), 0u);
+  EXPECT_EQ(receive(server_, 5), "hello");
+  EXPECT_EQ(text_of(client_, "peerName"), text_of(server_, "name"));
+
+  std::vector<Handle> clients, servers;
+  for (int i = 0; i < 1000; ++i) {
+    clients.push_back(join());
+    ASSERT_EQ(send(clients.back(), std::to_string(i)), 0u);
+  }
+  for (int i = 0; i < 1000; ++i) servers.push_back(accept(server_));
+  for (int i = 999; i >= 0; --i) {
+    const std::string text = std::to_string(i);
+    EXPECT_EQ(receive(servers[i], text.size()), text);
+    EXPECT_EQ(send(servers[i], "to " + text), 0u);
+  }
+  for (int i = 0; i < 1000; ++i) {
+    const std::string text = "to " + std::to_string(i);
+    EXPECT_EQ(receive(clients[i], text.size()), text);
+  }
+  // One that has much to read holds up nobody.
+  const std::string large(100'000, 'x');
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(send(clients[0], large), 0u);
+  clients[1].reset();
+  EXPECT_EQ(receive(servers[1], 1), "");
+  EXPECT_EQ(send(servers[1], "x"), uint32_t(zelkretConnectionLost));
+  EXPECT_EQ(receive(servers[0], 10'000'000).size(), 10'000'000u);
+}
+
+TEST_F(Shared, GoesOnWithoutItsFirstEndpointButTakesNoNewOnes) {
+  connect();
+  const Handle other = join(), later = join();
+  ASSERT_EQ(send(other, "a"), 0u);
+  const Handle accepted = accept(server_);
+  server_.reset();
+  EXPECT_EQ(receive(client_, 1), "");
+  ASSERT_EQ(send(later, "b"), 0u);
+  EXPECT_EQ(receive(later, 1), "");  // turned away
+  client_.reset();
+  EXPECT_EQ(receive(accepted, 1), "a");
+  EXPECT_EQ(send(accepted, "answer"), 0u);
+  EXPECT_EQ(receive(other, 6), "answer");
+}
+
+TEST_F(Shared, SendsOnWhatADestroyedEndpointHasUnderWay) {
+  connect();
+  Handle other = join();
+  std::string large(20'000'000, 'x');
+  ASSERT_EQ(zelkSendF(ZELK_HERE, other, 0, large.data(), uint32_t(large.size()), nullptr, 0), 0u);
+  other.reset();
+  std::ranges::fill(large, 'y');
+  ASSERT_EQ(send(client_, "next"), 0u);
+  const Handle accepted = accept(server_);
+  EXPECT_TRUE(receive(accepted, large.size()) == std::string(large.size(), 'x'));
+  EXPECT_EQ(receive(accepted, 1), "");
+  EXPECT_EQ(receive(server_, 4), "next");
+}
+
+TEST_F(Shared, LetsThePeerOpenConnectionsToo) {
+  connect();
+  const Handle address = make_address(far_, text_of(server_, "shareName"));
+  const Handle opened = make_endpoint(far_, nullptr, ZELK_SHARED);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, opened, address, 0), 0u);
+  ASSERT_EQ(send(opened, "back"), 0u);
+  uint64_t none = 0;
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, client_, &none, 0), uint32_t(zelkretConnectionInvalid));
+  ASSERT_EQ(zelkListenF(ZELK_HERE, client_, 0), 0u);
+  const Handle accepted = accept(client_);
+  EXPECT_EQ(receive(accepted, 4), "back");
+  EXPECT_EQ(zelkListenF(ZELK_HERE, opened, 0), uint32_t(zelkretConnectionInvalid));
+}
+
+TEST_F(Shared, KeepsItsOwnTimeLimitsAndAsksTheSharedEndpointForTheRest) {
+  connect();
+  set_number(client_, "timeout.syncRecv", 20);
+  char byte;
+  void* place = &byte;
+  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, client_, &place, 1, nullptr, nullptr, 0, 0), uint32_t(zelkretTimeout));
+  set_number(client_, "numRecv", 7);
+  EXPECT_EQ(text_of(client_, "numRecv"), "7");
+  EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, client_, "shareName", "x", 1, 0),
+            uint32_t(zelkretPermissions));
+}
+
+TEST_F(Shared, RefusesNamesOfConnectionsThatAreGone) {
+  connect();
+  const std::string name = text_of(client_, "shareName");
+  client_.reset();
+  for (const std::string& wrong : {name, std::string("mux://0000000000000000"), std::string("mux://x")}) {
+    const Handle address = make_address(near_, wrong), endpoint = make_endpoint(near_, nullptr, ZELK_SHARED);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, endpoint, address, 0), uint32_t(zelkretAddressMismatch)) << wrong;
+  }
+  const Handle unconnected = make_endpoint(near_, "tcp://127.0.0.1", ZELK_SHARED);
+  EXPECT_EQ(send(unconnected, "x"), uint32_t(zelkretConnectionInvalid));
+}
+
+TEST_F(Shared, TellsOfAConnectThatFails) {
+  const std::string name = text_of(listener_, "name");
+  listener_.reset();
+  const Handle address = make_address(near_, name), endpoint = make_endpoint(near_, nullptr, ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, endpoint, address, 0), uint32_t(zelkretConnectionRefused));
+}
+
+// A peer that writes its messages by hand -------------------------------------------------------------------
+
+std::string message(std::string_view payload, uint16_t id, uint32_t sequence, uint32_t flags = 0,
+                    std::string_view magic = "zelkMxHD") {
+  WireWriter bytes;
+  const uint32_t length = uint32_t(payload.size()) + 28;
+  bytes.bytes("zelkPKHD").number<uint32_t>(length + 24).zeros(12);
+  bytes.bytes(magic).number<uint32_t>(length).number<uint32_t>(sequence).number<uint16_t>(id).zeros(2);
+  return bytes.number<uint32_t>(9).number<uint32_t>(flags).bytes(payload).take();
+}
+
+class SharedWithStranger : public Shared {
+ protected:
+  SharedWithStranger() {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(uint16_t(std::stoi(text_of(listener_, "port"))));
+    peer_.connect(address);
+  }
+  void write(const std::string& bytes) { peer_.send(bytes.data(), bytes.size()); }
+
+  /// The next message: flags and id.
+  std::pair<uint32_t, uint16_t> read() {
+    char bytes[52];
+    size_t filled = 0;
+    while (filled < sizeof bytes) {
+      pollfd readable{peer_.fd(), POLLIN, 0};
+      if (::poll(&readable, 1, 5000) != 1) return {};
+      const auto moved = peer_.receive(bytes + filled, sizeof bytes - filled);
+      if (moved.bytes == 0) return {};
+      filled += moved.bytes;
+    }
+    WireReader reader(bytes, sizeof bytes);
+    reader.skip(40);
+    const auto id = reader.number<uint16_t>();
+    reader.skip(6);
+    return {reader.number<uint32_t>(), id};
+  }
+
+  Socket peer_ = Socket::open(SOCK_STREAM);
+};
+
+TEST_F(SharedWithStranger, OpensAConnectionOnlyWithAFirstMessage) {
+  write(message("one", 1, 1) + message("late", 7, 4) + message("new", 8, 1) + message("", 7, 5, 1) +
+        message("more", 8, 2));
+  server_ = accept(listener_);
+  EXPECT_EQ(receive(server_, 3), "one");
+  const Handle accepted = accept(server_);
+  EXPECT_EQ(receive(accepted, 7), "newmore");
+  set_number(server_, "timeout.syncAccept", 50);
+  uint64_t none = 0;
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server_, &none, 0), uint32_t(zelkretTimeout));
+}
+
+TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
+  write(message("one", 1, 1) + message("two", 2, 1));
+  server_ = accept(listener_);
+  const Handle accepted = accept(server_);
+  server_.reset();
+  EXPECT_EQ(read(), std::pair(1u, uint16_t(1)));
+  write(message("three", 3, 1) + message("late", 1, 2) + message("", 3, 2, 1) + message("two", 2, 2));
+  EXPECT_EQ(read(), std::pair(1u, uint16_t(3)));
+  EXPECT_EQ(receive(accepted, 6), "twotwo");
+}
+
+TEST_F(SharedWithStranger, MayBeSpokenToBeforeItKnowsThatItIsConnected) {
+  Socket listener = Socket::open(SOCK_STREAM);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  listener.bind(address);
+  listener.listen(1);
+  const std::string port = std::to_string(ntohs(listener.local_address().sin_port));
+  const Handle to = make_address(near_, "tcp://127.0.0.1:" + port);
+  const Handle endpoint = make_endpoint(near_, nullptr, ZELK_SHARED);
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, endpoint, to, nullptr, 0), 0u);
+  pollfd readable{listener.fd(), POLLIN, 0};
+  ASSERT_EQ(::poll(&readable, 1, 5000), 1);
+  peer_ = std::move(*listener.accept());
+  write(message("hello", 1, 1));
+  for (const uint32_t expected : {zelkreqtypeConnect, zelkreqtypeRecv}) {
+    zelkreqinfo record;
+    uint32_t count;
+    ASSERT_EQ(zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, ZELK_INFINITE, 0), 0u);
+    EXPECT_EQ(record.type, expected);
+    if (record.buf) zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
+  }
+}
+
+TEST_F(SharedWithStranger, EndsEverybodyAfterABadHeader) {
+  const std::string bad[] = {message("x", 1, 2, 0, "zelkMxHX"), message("x", 0, 1), message("x", 0x7fff, 1),
+                             message("x", 0x8000, 1), message("x", 0xffff, 1)};
+  for (const std::string& header : bad) {
+    SCOPED_TRACE(&header - bad);
+    SharedWithStranger::peer_ = Socket::open(SOCK_STREAM);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(uint16_t(std::stoi(text_of(listener_, "port"))));
+    peer_.connect(address);
+    write(message("one", 1, 1) + message("two", 2, 1));
+    do server_ = accept(listener_);
+    while (receive(server_, 3) != "one");
+    const Handle accepted = accept(server_);
+    EXPECT_EQ(receive(accepted, 3), "two");
+    write(header);
+    EXPECT_EQ(receive(server_, 1), "");
+    EXPECT_EQ(receive(accepted, 1), "");
+  }
+}
+
+// Under each other's hands ----------------------------------------------------------------------------------
+
+TEST_F(Shared, LosesNothingWhileEndpointsComeAndGo) {
+  connect();
+  std::atomic<bool> is_done{false};
+  // Answers each message of each endpoint until it ends.
+  std::jthread server([&] {
+    std::map<uint64_t, Handle> open;
+    Handle container;
+    zelkContainerF(ZELK_HERE, far_, container.place(), ZELK_POSTABLE);
+    zelkAssociateF(ZELK_HERE, container, server_, 0);
+    while (!is_done) {
+      zelkreqinfo record;
+      uint32_t count = 0;
+      if (zelkWaitF(ZELK_HERE, container, &record, 1, &count, 100, 0)) continue;
+      if (record.type == zelkreqtypeAccept) {
+        open[record.endpA] = Handle(record.endpA);
+        zelkAssociateF(ZELK_HERE, container, record.endpA, 0);
+      } else if (record.type == zelkreqtypeRecv) {
+        zelkSendSyncF(ZELK_HERE, record.endp, 0, record.buf, record.olen, nullptr, 0);
+        zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
+      } else if (record.type == zelkreqtypeDisconnect) {
+        open.erase(record.endp);
+      }
+    }
+  });
+  std::vector<std::jthread> clients;
+  for (uint32_t seed = 0; seed < 4; ++seed) {
+    clients.emplace_back([&, seed] {
+      std::mt19937 random(seed);
+      for (int i = 0; i < 60; ++i) {
+        const Handle endpoint = join();
+        for (uint32_t messages = random() % 4; messages > 0; --messages) {
+          const std::string text(random() % 3000 + 1, char('a' + random() % 26));
+          ASSERT_EQ(send(endpoint, text), 0u);
+          if (random() % 8 == 0) break;  // leaves before the answer comes
+          ASSERT_TRUE(receive(endpoint, text.size()) == text);
+        }
+      }
+    });
+  }
+  clients.clear();
+  is_done = true;
+}
+
+/// Whatever is destroyed while threads use it, they are told and nothing is left (`Started` counts).
+TEST(SharedAtTheEnd, LeavesNothingWhereverItIsCut) {
+  const Started library;
+  for (uint32_t round = 0; round < 30; ++round) {
+    Handle near = make_context(), far = make_context();
+    Handle listener = make_listener(far, "tcp://127.0.0.1", ZELK_SHARED);
+    const Handle address = make_address(near, text_of(listener, "name"));
+    Handle client = make_endpoint(near, nullptr, ZELK_SHARED), server;
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    const std::string name = text_of(client, "shareName");
+    std::atomic<bool> is_done{false};
+    std::vector<std::jthread> threads;
+    threads.emplace_back([&, server = uint64_t(server)] {
+      uint64_t accepted = 0;
+      while (!zelkAcceptSyncF(ZELK_HERE, server, &accepted, 0)) {
+        char room[100];
+        void* place = room;
+        uint32_t received = 0;
+        if (!zelkRecvSyncF(ZELK_HERE, accepted, &place, sizeof room, &received, nullptr, 0, 0))
+          zelkSendSyncF(ZELK_HERE, accepted, 0, room, received, nullptr, 0);
+        if (accepted % 2) zelkDestroyF(ZELK_HERE, accepted, 0);
+      }
+    });
+    for (int i = 0; i < 3; ++i) {
+      threads.emplace_back([&, context = uint64_t(near)] {
+        while (!is_done) {
+          uint64_t to = 0, endpoint = 0;
+          zelkAddressF(ZELK_HERE, context, &to, name.c_str(), 0);
+          zelkEndpointF(ZELK_HERE, context, &endpoint, nullptr, ZELK_SHARED);
+          if (!zelkConnectSyncF(ZELK_HERE, endpoint, to, 0) && send(endpoint, "hello") == 0)
+            receive(endpoint, 5);
+          zelkDestroyF(ZELK_HERE, endpoint, 0);
+          zelkDestroyF(ZELK_HERE, to, 0);
+        }
+      });
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(round % 5));
+    Handle* const victims[][3] = {{&client, &near, &far},
+                                  {&server, &client, &near},
+                                  {&near, &server, &far},
+                                  {&far, &near, &client},
+                                  {&listener, &far, &near}};
+    for (Handle* const victim : victims[round % 5]) victim->reset();
+    is_done = true;
+    threads.clear();
+  }
+}
+
+}  // namespace
+}  // namespace qvx::zelk

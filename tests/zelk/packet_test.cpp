@@ -1,0 +1,270 @@
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <cstring>
+#include <random>
+#include <thread>
+
+#include "platform/socket.h"
+#include "platform/wire.h"
+#include "qvx/clsc.h"
+#include "zelk/zelk_fixture.h"
+
+// Messages on a byte stream. The peer is a plain socket that writes and reads bytes by hand.
+
+namespace qvx::zelk {
+namespace {
+
+constexpr uint32_t kOlder = ZELK_FRAMED | ZELK_CLSC_MESSAGES;
+
+std::string message(std::string_view payload, uint32_t length, std::string_view magic = "zelkPKHD") {
+  WireWriter bytes;
+  bytes.bytes(magic).number<uint32_t>(length).number<uint32_t>(7).number<uint32_t>(1).number<uint32_t>(8);
+  return bytes.bytes(payload).take();
+}
+std::string message(std::string_view payload) { return message(payload, uint32_t(payload.size() + 24)); }
+
+/// A message of the older layer.
+std::string older(std::string_view payload, uint32_t length) {
+  clscmsghdr header{};
+  header.length = length;
+  header.sequence = 5;
+  return std::string(reinterpret_cast<const char*>(&header), sizeof header).append(payload);
+}
+std::string older(std::string_view payload) { return older(payload, uint32_t(payload.size() + 48)); }
+
+/// An endpoint that a plain socket has connected to.
+struct Ends {
+  explicit Ends(uint64_t context, uint32_t flags) {
+    const Handle listener = make_listener(context, "tcp://127.0.0.1", flags);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
+    peer.connect(address);
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, endpoint.place(), 0), 0u);
+  }
+
+  void write(std::string_view bytes) {
+    while (!bytes.empty()) {
+      pollfd writable{peer.fd(), POLLOUT, 0};
+      ::poll(&writable, 1, -1);
+      const auto moved = peer.send(bytes.data(), bytes.size());
+      if (moved.error && moved.error != EAGAIN) return;
+      bytes.remove_prefix(moved.bytes);
+    }
+  }
+  std::string read(size_t size) {
+    std::string bytes(size, 0);
+    EXPECT_EQ(::poll(std::array{pollfd{peer.fd(), POLLIN, 0}}.data(), 1, 5000), 1);
+    bytes.resize(peer.receive(bytes.data(), size).bytes);
+    return bytes;
+  }
+
+  Handle endpoint;
+  Socket peer = Socket::open(SOCK_STREAM);
+};
+
+TEST(Framing, FindsMessagesInAStream) {
+  struct Case {
+    const char* name;
+    uint32_t flags;
+    std::vector<std::string> pieces, messages;
+    uint32_t end = zelkretConnectionLost;
+  };
+  const std::string large(100'000, 'x');
+  const Case cases[] = {
+      {"three at once",
+       ZELK_FRAMED,
+       {message("one") + message("two") + message("three")},
+       {"one", "two", "three"}},
+      {"split header and payload",
+       ZELK_FRAMED,
+       {message("hello").substr(0, 10), message("hello").substr(10, 16), message("hello").substr(26)},
+       {"hello"}},
+      {"no payload", ZELK_FRAMED, {message("") + message("a")}, {"", "a"}},
+      {"large ones", ZELK_FRAMED, {message(large) + message(large) + message("a")}, {large, large, "a"}},
+      {"an end in the middle", ZELK_FRAMED, {message("a") + message("bcd").substr(0, 26)}, {"a"}},
+      {"a length below the header's",
+       ZELK_FRAMED,
+       {message("a") + message("b", 23)},
+       {"a"},
+       zelkretConnectionFailed},
+      {"a length beyond all bounds", ZELK_FRAMED, {message("b", 0x80000000)}, {}, zelkretConnectionFailed},
+      {"another magic",
+       ZELK_FRAMED,
+       {message("b", 25, "zelkPKHX") + message("a")},
+       {},
+       zelkretConnectionFailed},
+      {"of the older layer",
+       kOlder,
+       {older("one") + older("").substr(0, 9), older("").substr(9) + older("two")},
+       {older("one"), older(""), older("two")}},
+      {"of the older layer, too short", kOlder, {older("", 47)}, {}, zelkretConnectionFailed},
+      {"of the older layer, too long", kOlder, {older("", 0x80000000)}, {}, zelkretConnectionFailed},
+  };
+  const Started library;
+  const Handle context = make_context();
+  for (const auto& [name, flags, pieces, messages, end] : cases) {
+    for (const uint32_t receives : {1, 5}) {
+      SCOPED_TRACE(name);
+      Ends ends(context, flags);
+      set_number(ends.endpoint, "numRecv", receives);
+      zelkreqinfo record;
+      uint32_t count;
+      for (const std::string& piece : pieces) {
+        ends.write(piece);
+        zelkWaitF(ZELK_HERE, ends.endpoint, &record, 1, &count, 0, ZELK_WAIT_PEEK);
+      }
+      ::shutdown(ends.peer.fd(), SHUT_WR);
+      for (const std::string& expected : messages) {
+        ASSERT_EQ(zelkWaitF(ZELK_HERE, ends.endpoint, &record, 1, &count, ZELK_INFINITE, 0), 0u);
+        ASSERT_EQ(record.type, uint32_t(zelkreqtypeRecv));
+        EXPECT_TRUE(std::string(static_cast<char*>(record.buf), record.olen) == expected);
+        EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, record.buf, 0), 0u);
+      }
+      ASSERT_EQ(zelkWaitF(ZELK_HERE, ends.endpoint, &record, 1, &count, ZELK_INFINITE, 0), 0u);
+      EXPECT_EQ(record.type, uint32_t(zelkreqtypeDisconnect));
+      EXPECT_EQ(record.ret, end);
+    }
+  }
+}
+
+/// Takes one message in one of the ways that callers have; posts may come between.
+std::string take(uint64_t endpoint, size_t size, std::mt19937& random) {
+  std::string taken;
+  std::vector<char> room(random() % 3 ? random() % 2000 + 1 : random() % 300'000 + 1);
+  do {
+    void* place = random() % 4 ? room.data() : nullptr;
+    const bool has_room = place;
+    uint32_t received = 0;
+    const uint32_t code =
+        zelkRecvSyncF(ZELK_HERE, endpoint, &place, uint32_t(room.size()), &received, nullptr, 0, 0);
+    if (code == zelkretPosted) continue;
+    if (code) return "failed: " + std::to_string(code);
+    taken.append(static_cast<char*>(place), received);
+    if (!has_room) zelkReleaseBufferF(ZELK_HERE, place, 0);
+    if (size == 0) break;
+  } while (taken.size() < size);
+  return taken;
+}
+
+TEST(Framing, GivesWholeMessagesHoweverTheyComeAndAreTaken) {
+  const Started library;
+  const Handle context = make_context();
+  for (uint32_t seed = 0; seed < 20; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    Ends ends(context, ZELK_FRAMED | ZELK_POSTABLE);
+    set_number(ends.endpoint, "numRecv", random() % 5 + 1);
+    std::vector<std::string> messages(50);
+    std::string stream;
+    for (std::string& next : messages) {
+      next.resize(random() % 5 ? random() % 300 : random() % 200'000);
+      for (char& c : next) c = char(random());
+      stream += message(next);
+    }
+    std::atomic<bool> is_done{false};
+    std::jthread writer([&, seed] {
+      std::mt19937 sizes(seed);
+      for (std::string_view rest = stream; !rest.empty();) {
+        const size_t size =
+            std::min<size_t>(rest.size(), sizes() % 4 ? sizes() % 100'000 + 1 : sizes() % 40 + 1);
+        ends.write(rest.substr(0, size));
+        rest.remove_prefix(size);
+        std::this_thread::yield();
+      }
+    });
+    std::jthread poster([&] {
+      while (!is_done) {
+        zelkPostF(ZELK_HERE, ends.endpoint, 0);
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+      }
+    });
+    for (const std::string& expected : messages)
+      EXPECT_TRUE(take(ends.endpoint, expected.size(), random) == expected);
+    is_done = true;
+  }
+}
+
+TEST(Framing, PutsAHeaderBeforeEachMessage) {
+  const Started library;
+  const Handle context = make_context();
+  Ends ends(context, ZELK_FRAMED);
+  std::string uid;
+  for (uint32_t sequence = 1; sequence <= 2; ++sequence) {
+    uint32_t sent = 0;
+    EXPECT_EQ(zelkSendSyncF(ZELK_HERE, ends.endpoint, 0, "hello", 5, &sent, 0), 0u);
+    EXPECT_EQ(sent, 5u);
+    const std::string bytes = ends.read(100);
+    ASSERT_EQ(bytes.size(), 29u);
+    WireReader reader(bytes);
+    EXPECT_EQ(reader.bytes(8), "zelkPKHD");
+    EXPECT_EQ(reader.number<uint32_t>(), 29u);
+    const std::string own(reader.bytes(4));
+    if (sequence == 1) uid = own;
+    EXPECT_EQ(own, uid);
+    EXPECT_EQ(reader.number<uint32_t>(), sequence);
+    EXPECT_EQ(reader.number<uint32_t>(), uint32_t(::getpid()));
+    EXPECT_EQ(reader.bytes(5), "hello");
+  }
+}
+
+TEST(Framing, SendsMessagesOfTheOlderLayerAsTheyAre) {
+  const Started library;
+  const Handle context = make_context();
+  Ends ends(context, kOlder);
+  std::string first = older("one"), second = older("two");
+  EXPECT_EQ(send(ends.endpoint, first), 0u);
+  const uint32_t process = uint32_t(::getpid());
+  std::string expected = older("one");
+  std::memcpy(expected.data() + 28, &process, sizeof process);
+  EXPECT_EQ(ends.read(100), expected);
+  EXPECT_EQ(send(ends.endpoint, second), 0u);
+  EXPECT_EQ(ends.read(100), older("two"));
+
+  EXPECT_EQ(send(ends.endpoint, older("two", 50)), uint32_t(zelkretProtocolFailed));
+  Ends others(context, kOlder);
+  EXPECT_EQ(send(others.endpoint, std::string(47, 0)), uint32_t(zelkretProtocolFailed));
+}
+
+TEST(Framing, DropsDatagramsThatHoldNoWholeMessage) {
+  const Started library;
+  const Handle context = make_context(), endpoint = make_endpoint(context, "udp://127.0.0.1", ZELK_FRAMED);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(uint16_t(std::stoi(text_of(endpoint, "port"))));
+  Socket peer = Socket::open(SOCK_DGRAM);
+  peer.connect(address);
+  for (const std::string& datagram :
+       {message("one"), message("half").substr(0, 26), message("bad", 27, "zelkPKHX"),
+        message("two").substr(0, 9), message("two") + message("three"), std::string(), message("four")}) {
+    peer.send(datagram.data(), datagram.size());
+  }
+  for (const char* const expected : {"one", "two", "three", "four"}) {
+    char room[100];
+    void* place = room;
+    uint32_t received = 0;
+    ASSERT_EQ(zelkRecvSyncF(ZELK_HERE, endpoint, &place, sizeof room, &received, nullptr, 0, 0), 0u);
+    EXPECT_EQ(std::string(room, received), expected);
+  }
+}
+
+TEST(Framing, CountsNothingOfAFailedSend) {
+  const Started library;
+  const Handle context = make_context();
+  Ends ends(context, ZELK_FRAMED);
+  const std::string large(20'000'000, 'x');
+  ASSERT_EQ(zelkSendF(ZELK_HERE, ends.endpoint, 0, large.data(), uint32_t(large.size()), nullptr, 0), 0u);
+  ends.peer = Socket::open(SOCK_STREAM);  // the connection breaks in the middle
+  zelkreqinfo record;
+  uint32_t count;
+  ASSERT_EQ(zelkWaitF(ZELK_HERE, ends.endpoint, &record, 1, &count, ZELK_INFINITE, ZELK_WAIT_SENDS), 0u);
+  ASSERT_EQ(record.type, uint32_t(zelkreqtypeSend));
+  EXPECT_EQ(record.ret, uint32_t(zelkretConnectionLost));
+  EXPECT_EQ(record.olen, 0u);
+}
+
+}  // namespace
+}  // namespace qvx::zelk
