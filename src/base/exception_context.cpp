@@ -7,6 +7,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/exception_layer.h"
 #include "base/exception_report.h"
 #include "platform/environment.h"
 #include "platform/text.h"
@@ -40,25 +41,11 @@ void trace_destroyed(const clskCtx& context) {
   clskTrace(context, 1, "Destroying clskThr %p\n", static_cast<void*>(this_thread));
 }
 
-/// The layer may be ending at the same time, so this takes a reference as every user does.
 void trace_end_of_thread() {
-  clsgInit();
-  clskCtx* context = nullptr;
-  {
-    const SlotLock lock;
-    context = find_context();
-    if (context && context->number == this_thread->context) {
-      ++context->references;
-    } else {
-      context = nullptr;
-    }
-  }
-  if (context) {
-    trace_destroyed(*context);
-    clskTerm();
-  } else {
-    clsgTerm();
-  }
+  const StartedLayer layer;
+  if (!layer) return;
+  const clskCtx& context = clskGetCtx();
+  if (context.number == this_thread->context) trace_destroyed(context);
 }
 
 void drop_errors(clskThr& thread) {
@@ -91,6 +78,20 @@ __attribute__((noinline)) clskThr& renew_thread(const clskCtx& context) noexcept
 }
 
 }  // namespace
+
+bool StartedLayer::join() {
+  if (!find_context()) return false;
+  clsgInit();
+  {
+    const SlotLock lock;
+    if (clskCtx* const context = find_context()) {
+      ++context->references;
+      return true;
+    }
+  }
+  clsgTerm();
+  return false;
+}
 
 clskCtx::clskCtx(const clscb& record, void* user)
     : number(next_number()),

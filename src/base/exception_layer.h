@@ -15,4 +15,20 @@ class ExceptionLayer {
   ~ExceptionLayer() { clskTerm(); }
 };
 
+/// The same if somebody has started the layer, else nothing. It may be ending at the same time.
+class StartedLayer {
+ public:
+  StartedLayer() : is_started_(join()) {}
+  StartedLayer(const StartedLayer&) = delete;
+  ~StartedLayer() {
+    if (is_started_) clskTerm();
+  }
+  explicit operator bool() const { return is_started_; }
+
+ private:
+  static bool join();
+
+  const bool is_started_;
+};
+
 }  // namespace qvx

@@ -4,6 +4,13 @@
 
 namespace qvx {
 
+ClusterIdentity::ClusterIdentity(const clscb* callbacks, const MonitorTrace& trace) : trace_(trace) {
+  if (!callbacks || !callbacks->tracef) return;
+  callbacks_ = *clskgcbGetDefaultCallbacks();  // the caller's own may lack an allocator
+  callbacks_.tracef = callbacks->tracef;
+  callbacks_.tracectx = callbacks->tracectx;
+}
+
 void ClusterIdentity::read() {
   if (!service_) {
     clskiveoinitparams parameters{};

@@ -13,9 +13,7 @@ namespace qvx {
 /// for, and asked again a minute after a failure.
 class ClusterIdentity {
  public:
-  ClusterIdentity(const clscb* callbacks, const MonitorTrace& trace) : trace_(trace) {
-    if (callbacks) callbacks_ = *callbacks;
-  }
+  ClusterIdentity(const clscb* callbacks, const MonitorTrace& trace);
   ClusterIdentity(const ClusterIdentity&) = delete;
   ~ClusterIdentity() {
     if (service_) clskiveo_Term(service_);
@@ -25,8 +23,8 @@ class ClusterIdentity {
   LastGaspFilter filter() {
     const bool is_complete = !name_.empty() && !guid_.empty();
     if (!is_complete && next_.passed()) {
+      read();  // may take long itself
       next_ = Deadline::after(std::chrono::minutes(1));
-      read();
     }
     return {.cluster_name = name_, .cluster_guid = guid_};
   }

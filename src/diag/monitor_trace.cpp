@@ -2,9 +2,9 @@
 
 #include <cerrno>
 #include <cstdarg>
+#include <cstdio>
 
 #include "diag/line_prefix.h"
-#include "platform/text.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 
@@ -29,14 +29,15 @@ MonitorTrace::~MonitorTrace() {
 }
 
 void MonitorTrace::write(uint32_t level, const char* format, ...) const {
+  char text[1024];  // memory may be what is missing
   va_list arguments;
   va_start(arguments, format);
-  const std::string text = vformat(format, arguments).substr(0, 1023);
+  std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
   if (callbacks_.tracef) {
-    callbacks_.tracef(callbacks_.tracectx, component_, level, "%s", text.c_str());
+    callbacks_.tracef(callbacks_.tracectx, component_, level, "%s", text);
   } else if (component_) {
-    clsdprintft(component_, 0, " %s", text.c_str());
+    clsdprintft(component_, 0, " %s", text);
   } else {
     print_stamped(text);
   }

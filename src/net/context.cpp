@@ -7,7 +7,7 @@
 #include <cstring>
 #include <memory>
 
-#include "base/exception_context.h"
+#include "base/exception_layer.h"
 #include "diag/line_prefix.h"
 #include "net/failure.h"
 #include "net/profile_networks.h"
@@ -113,7 +113,8 @@ void* allocate(const Context* context, size_t size, const char* function) {
 void release(const Context* context, void* memory) { context ? context->release(memory) : std::free(memory); }
 
 uint32_t record(const Failure& failure) noexcept {
-  if (find_context()) clskThrRecordCode("ruvo", "clsinet", failure.step, "", failure.code, 0);
+  if (const StartedLayer layer; layer)
+    clskThrRecordCode("ruvo", "clsinet", failure.step, "", failure.code, 0);
   return failure.code;
 }
 

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <string>
 
-#include "base/exception_context.h"
+#include "base/exception_layer.h"
 #include "net/dhcp_message.h"
 #include "platform/datagram.h"
 #include "platform/name_lookup.h"
@@ -31,7 +31,7 @@ struct Failure {
 };
 
 uint32_t record(const Failure& failure) {
-  if (find_context()) {
+  if (const StartedLayer layer; layer) {
     clskThrRecordPrintf("clsdhcp_clsk_err", nullptr, "clsdhcp_sendmessage", failure.identifier, "%s",
                         failure.text.c_str());
   }
@@ -174,6 +174,7 @@ struct Client {
   /// Runs `talk` with the server itself or, when that fails, with the destination that the caller gave.
   template <class Talk>
   void reach(uint32_t server, Talk talk) const {
+    if (server == 0) return talk(destination);  // the offer names none
     char address[INET_ADDRSTRLEN];
     clsdhcp_translate_address(server, address);
     try {

@@ -105,7 +105,8 @@ uint32_t DhcpReader::option(uint8_t wanted) const {
     const auto code = options.number<uint8_t>();
     if (code == kPad) continue;
     if (code == kEnd || options.at_end()) break;
-    const std::string_view value = options.bytes(std::min<size_t>(options.number<uint8_t>(), options.left()));
+    const size_t length = options.number<uint8_t>();
+    const std::string_view value = options.bytes(std::min(length, options.left()));
     if (code != wanted) continue;
     uint32_t number = 0;
     std::memcpy(&number, value.data(), std::min(value.size(), sizeof number));

@@ -81,7 +81,13 @@ uint32_t clsinet_GetNetData(clsinetctx* handle, const char* name, const char* co
     }
     *netdata = nullptr;
     auto made = std::make_unique<NetData>();
-    made->discovered = discover();
+    try {
+      made->discovered = discover();
+    } catch (const std::system_error&) {
+      trace(context.get(), 1, "(:CLSINE0016:)failed to get any interface information ret %u",
+            unsigned(clsretFail));
+      throw;
+    }
     const Choice choice(*context, name, include, exclude, flags);
     made->definitions = definitions(*context, choice, made->discovered, flags);
     select(*context, choice, *made);

@@ -9,7 +9,7 @@
 #include <ctime>
 #include <string>
 
-#include "base/exception_context.h"
+#include "base/exception_layer.h"
 #include "net/address.h"
 #include "platform/datagram.h"
 #include "platform/name_lookup.h"
@@ -38,7 +38,7 @@ constexpr std::chrono::milliseconds kLimit{1000};
 
 struct Refusal {
   uint32_t result;
-  const char* step;
+  std::string step;
 };
 
 uint16_t identifier() { return uint16_t(::getpid()); }
@@ -106,12 +106,18 @@ sockaddr_in address_of(const char* host) {
   const auto record = net::parse_address(host);
   if (!record || record->type != CLSINET_IPV4) {
     clsdprintft(nullptr, 0, "clsinet_StrToAddr() Error %s ecode %d", host, int(clsretInvalidArgument));
-    throw Refusal{kFailed, "clsinet_StrToAddr failed"};
+    throw Refusal{kFailed, format("clsinet_StrToAddr %s failed with %d", host, int(clsretInvalidArgument))};
   }
   sockaddr_in address{};
   address.sin_family = AF_INET;
   std::memcpy(&address.sin_addr, record->address, sizeof address.sin_addr);
   return address;
+}
+
+uint32_t record(const Refusal& refusal) {
+  if (const StartedLayer layer; layer)
+    clskThrRecordPrintf("clsicmp_clsk_err", nullptr, "clsicmp_ping", "", "%s", refusal.step.c_str());
+  return refusal.result;
 }
 
 uint32_t ping(const char* source, const char* host) {
@@ -120,27 +126,24 @@ uint32_t ping(const char* source, const char* host) {
   if (send_datagram(socket, echo_request(), destination, origin) != 0)
     throw Refusal{kNotSent, "zelkSend API failed"};
 
+  bool is_understood = true;
   std::array<char, 1024> buffer;
   const Deadline deadline = Deadline::after(kLimit);
   while (const auto datagram = receive_datagram(socket, buffer, deadline)) {
     const bool is_from_host = datagram->sender.sin_addr.s_addr == destination.sin_addr.s_addr;
     if (is_from_host && is_answer(datagram->bytes, host)) return kAnswered;
+    is_understood = is_understood && !is_from_host;
     if (deadline.passed()) break;  // whoever sends without a pause
   }
+  if (!is_understood) record({kFailed, format("ICMP Ping response decode failed %d", int(kFailed))});
   return kSilent;
-}
-
-uint32_t record(const Refusal& refusal) {
-  if (find_context())
-    clskThrRecordPrintf("clsicmp_clsk_err", nullptr, "clsicmp_ping", "", "%s", refusal.step);
-  return refusal.result;
 }
 
 }  // namespace
 
 uint32_t clsicmp_ping(const char* source, const char* destination) {
   clsdprintft(nullptr, 0, "ICMP Ping from %s to %s", source ? source : "", destination ? destination : "");
-  if (find_context()) clskThrClear();
+  if (const StartedLayer layer; layer) clskThrClear();
   try {
     return ping(source, destination);
   } catch (const Refusal& refusal) {

@@ -1,6 +1,6 @@
 #include "profile/daemon_call.h"
 
-#include "base/exception_context.h"
+#include "base/exception_layer.h"
 #include "profile/daemon_connection.h"
 #include "profile/message_words.h"
 #include "profile/signing.h"
@@ -81,7 +81,7 @@ void verify_what_is_sent(const Context& context, const DaemonCall& call) {
 /// Leaves a record on the thread's error stack, and forgets a daemon that is gone.
 void report_failure(const Context& context, const DaemonCall& call, uint32_t status) {
   const char* const name = clskiveo_getErrStr(status);
-  if (find_context()) {
+  if (const StartedLayer layer; layer) {
     clskThrRecordPrintf("VOREL", nullptr, "kiveo", "2239",
                         "Result: (%u) %s. Error %s (%u) occured while trying to %s from \"%s\" (\"%s\")",
                         status, name, name, status, type_text(call.type), call.url.c_str(),

@@ -184,7 +184,9 @@ TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
   ASSERT_EQ(clskiveo_profileGetXmlTextRef(profile, &text, &length), 0u);
   {
     const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, text));
-    ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+    clscb callbacks{};  // without an allocator
+    callbacks.tracef = [](void*, void*, uint32_t, const char*, ...) {};
+    ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
     std::this_thread::sleep_for(200ms);  // until it listens
     send(make(today("elsewhere,,other,one", "of others")));
     send(make(today(upper(name) + ",,other,two", "of ours")));

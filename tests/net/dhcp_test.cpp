@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "net/dhcp_message.h"
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
 #include "qvx/clsdhcp.h"
@@ -214,6 +215,16 @@ TEST_F(Dhcp, EachExchangeUsesItsOwnInterface) {
   EXPECT_EQ(text(offered), "10.1.0.50");
   EXPECT_EQ(discover("10.2.0.1", "255.255.255.255"), 0u);
   EXPECT_EQ(text(offered), "10.2.0.50");
+}
+
+TEST(DhcpReader, StopsAtAnOptionThatIsCutOff) {
+  const std::string header(240, '\0');
+  EXPECT_EQ(net::DhcpReader(header + "\x33\x04\x01\x02\x03\x04").lease().time, 0x04030201u);
+  for (const std::string options : {"\x0c\xff", "\x0c",
+                                    "\x0c\xff"
+                                    "abc",
+                                    "\x33\x04"})
+    EXPECT_EQ(net::DhcpReader(header + options).lease().time, 0u);
 }
 
 TEST(DhcpIdentifiers, NameTheClusterAndTheResource) {

@@ -1,6 +1,6 @@
 #include "zelk/calls/call.h"
 
-#include "base/exception_context.h"
+#include "base/exception_layer.h"
 #include "qvx/clsk.h"
 
 namespace qvx::zelk {
@@ -38,7 +38,8 @@ void Call::fail(uint32_t failed_code, const char* text) {
 
 /// Only when it is thrown can somebody see the record.
 void Call::rethrow() {
-  if (!find_context()) return;
+  const StartedLayer layer;
+  if (!layer) return;
   char name[256];
   clskThrRecordPrintf(clskMakeExBuf("ruvo", "zelk", int(code), name, sizeof name), nullptr, function_, "zelk",
                       "%s", text_.c_str());
