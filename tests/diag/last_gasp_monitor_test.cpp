@@ -85,6 +85,9 @@ TEST(LastGaspParser, FindsTheParts) {
   EXPECT_EQ(parse_last_gasp(next_day).date - parsed.date, std::chrono::days(1));
 }
 
+void drop_trace(void*, void*, uint32_t, const char*, ...) QVX_PRINTF(4, 5);
+void drop_trace(void*, void*, uint32_t, const char*, ...) {}
+
 /// In a network of its own, so that nothing is heard of others or broadcast to them.
 struct LastGaspMonitorTest : testing::Test {
   void SetUp() override {
@@ -185,7 +188,7 @@ TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
   {
     const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, text));
     clscb callbacks{};  // without an allocator
-    callbacks.tracef = [](void*, void*, uint32_t, const char*, ...) {};
+    callbacks.tracef = drop_trace;
     ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
     std::this_thread::sleep_for(200ms);  // until it listens
     send(make(today("elsewhere,,other,one", "of others")));
