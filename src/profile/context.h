@@ -82,8 +82,8 @@ class Context {
   const std::shared_ptr<clskvxctx> tool;
   const clscb callbacks;
   clsdcid* const component;
-  std::shared_ptr<rd_cx> discovery;  ///< null without discovery
-  mutable std::mutex discovery_mutex;
+  std::shared_ptr<rd_cx> discovery;              ///< null without discovery
+  mutable std::recursive_mutex discovery_mutex;  ///< callbacks of discovery may call again
   std::shared_ptr<qvx_xml> xml;
   std::shared_ptr<clsinetctx> network;
   uint64_t zelk = 0;  ///< 0 without communication

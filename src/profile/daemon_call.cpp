@@ -13,7 +13,8 @@ constexpr size_t kLongestUrl = 255;
 constexpr int kNoLocalDaemon = 2303, kInvalidProfile = 2304;
 
 /// What a reply's result means, and whether its profile may be handed out.
-DaemonReply judge(const clskiveom_msgparts& parts) {
+DaemonReply judge(const clskiveom_msgparts& parts, uint32_t type) {
+  if (type == CLSKIVEOM_KILL && parts.result != CLSKIVEOM_OK) throw Failure(CLSKIVEO_ERR);
   switch (parts.result) {
     case CLSKIVEOM_OK:
     case CLSKIVEOM_TOO_OLD:
@@ -134,11 +135,9 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     }
     if (call.profile && call.verifies) verify_what_is_sent(*context, call);
     if (!call.profile && call.type == CLSKIVEOM_PUT_PROFILE) throw Failure(CLSKIVEO_NO_PROFILE);
-    const std::string cluster = call.claims.cluster;  // what a reply is compared with
     if (call.profile) complete(call.claims, *context, call.profile.get());
     const clskiveom_msgparts parts = ask(message, call);
-    call.claims.cluster = cluster;
-    reply = judge(parts);
+    reply = judge(parts, call.type);
     element = parts.profile;
     if (!element && call.type == CLSKIVEOM_GET_PROFILE && reply.status == CLSKIVEO_OK)
       throw Failure(CLSKIVEO_ERR);
@@ -146,7 +145,7 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     report_failure(*context, call, failure.status);
     throw;
   }
-  if (element) reply.profile = take_profile(context, call, *element);
+  if (element && call.wants_profile) reply.profile = take_profile(context, call, *element);
   KIVEO_TRACE_RESULT(*context, 1, reply.status, "Successful %s CALL to remote \"%s\" disco \"%s\"", type,
                      call.url.c_str(), call.discovery.c_str());
   return reply;

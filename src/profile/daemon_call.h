@@ -12,6 +12,7 @@ struct DaemonCall {
   std::shared_ptr<Profile> profile = {};  ///< to be sent, or null
   uint32_t flags = 0;
   bool verifies = true;
+  bool wants_profile = false;  ///< the daemon's own
   Claims claims = {};
 };
 

@@ -22,6 +22,7 @@ std::shared_ptr<Profile> profile_of(clskiveop* handle) { return handle ? look_up
 uint32_t call(const std::shared_ptr<Context>& context, const char* function, DaemonCall call,
               clskiveop** out) {
   if (out) *out = nullptr;
+  call.wants_profile = out != nullptr;
   return traced(*context, function, [&] {
     const DaemonReply reply = call_daemon(context, std::move(call));
     if (out && reply.profile) {
@@ -95,8 +96,9 @@ uint32_t clskiveo_getProfileEx(clskiveocx* handle, uint32_t flags, clskiveop** p
   const auto context = look_up<Context>(handle);
   return traced(*context, __func__, [&] {
     const uint32_t status = result_of([&] {
-      find_local_daemon(*context);
-      return call(context, __func__, {.type = CLSKIVEOM_GET_PROFILE, .flags = flags}, profile);
+      return call(context, __func__,
+                  {.type = CLSKIVEOM_GET_PROFILE, .url = find_local_daemon(*context), .flags = flags},
+                  profile);
     });
     if (*profile) return uint32_t(CLSKIVEO_OK);
     KIVEO_TRACE_RESULT(*context, 3, status, "Can't get Kiveo service profile from local Kiveo daemon %s",
@@ -211,7 +213,9 @@ uint32_t clskiveo_getDaemonLocalName(clskiveocx* handle, char* buffer, uint64_t 
   const auto context = look_up<Context>(handle);
   const std::string url = local_daemon_url(*context);
   const bool is_whole = put(buffer, size, url);
-  if (!is_whole) *buffer = '\0';
+  const bool has_part =
+      is_whole || put(buffer, size, "ipc://KIVEOD_" + context->host) || put(buffer, size, "ipc://KIVEOD_");
+  if (!has_part) *buffer = '\0';
   KIVEO_TRACE(*context, 3, "Local kiveo connect: '%s'", buffer);
   return is_whole ? CLSKIVEO_OK : CLSKIVEO_BUFSIZ;
 }

@@ -10,7 +10,7 @@
 namespace qvx::profile {
 namespace {
 
-constexpr uint32_t kConnectLimit = 10'000, kReceiveLimit = 60'000;  // milliseconds
+constexpr uint32_t kConnectLimit = 10'000, kTransferLimit = 60'000;  // milliseconds
 
 bool may_be_elsewhere(uint32_t status) {
   return status == CLSKIVEO_COMM_TIMEOUT || status == CLSKIVEO_COMM_ERR;
@@ -20,7 +20,7 @@ bool may_be_elsewhere(uint32_t status) {
 
 DaemonConnection::DaemonConnection(const Context& context, const char* url,
                                    const std::shared_ptr<Profile>& profile, uint32_t flags)
-    : context_(context) {
+    : DaemonConnection(context) {  // so that what was made is released if the rest fails
   const char* wrong = "";
   const auto address = [&] {
     try {
@@ -87,7 +87,8 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
     return fail(result, "zelkAddress");
   for (const auto& [name, limit] : {std::pair("timeout.syncConnect", kConnectLimit),
-                                    std::pair("timeout.syncRecv", time_source.length(kReceiveLimit))}) {
+                                    std::pair("timeout.syncSend", time_source.length(kTransferLimit)),
+                                    std::pair("timeout.syncRecv", time_source.length(kTransferLimit))}) {
     if (const auto result = zelkSetAttributeNativeF(ZELK_HERE, endpoint_, name, &limit, sizeof limit, 0))
       return fail(result, name);
   }

@@ -17,7 +17,7 @@ class MessageChannel {
   void send_http_failure(const char* status);
 
  private:
-  void send(std::string_view bytes, uint32_t status_of_failure, const char* what);
+  uint32_t send(std::string_view bytes, const char* what);
   /// Receives the next piece; empty for a client that left without a request.
   std::string receive_piece(size_t longest);
 
@@ -40,6 +40,7 @@ class DaemonConnection {
   void release(uint64_t& endpoint, uint64_t& address);
 
  private:
+  explicit DaemonConnection(const Context& context) : context_(context) {}
   uint32_t connect(const std::string& url, const std::string& scheme);
   void close();
 

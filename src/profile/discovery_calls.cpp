@@ -83,7 +83,7 @@ uint32_t clskiveo_profileCallSi(clskiveocx* handle, clskiveop* profile, rdsi* da
     port = field_of(daemon, RDSIT_PORT);
   });
   if (status != CLSKIVEO_OK) return status;
-  if (!host || !port) return CLSKIVEO_ERR;
+  if (!host || !port || context->is_stopped()) return CLSKIVEO_ERR;
   return clskiveo_profileCallUrl(handle, profile, ("tcp://" + *host + ":" + *port).c_str(), text.c_str(),
                                  type, reply);
 }
@@ -126,7 +126,9 @@ void clskiveo_rd_cxWork_Safe(clskiveocx* handle, uint32_t limit) {
     }
     if (code == RDRET_INTR || code == RDRET_NO_PROVIDERS || code == RDRET_NO_PROVIDERS_FOR_UNIVERSE) break;
     const uint32_t passed = time_source.tick() - slice_start;
-    if (code != RDRET_OK && passed < slice) context->wait(slice - passed);
+    // Others who wait for the mutex get it meanwhile.
+    if (limit > kSlice || code != RDRET_OK)
+      context->wait(code != RDRET_OK && passed < slice ? slice - passed : 1);
   } while (!context->is_stopped() && limit > kSlice &&
            (limit == UINT32_MAX || time_source.tick() - start < limit));
   KIVEO_TRACE(*context, 6, "RD work returns %s (%u) in %d secs (%d sec gather)", rdret_ToString(code), code,

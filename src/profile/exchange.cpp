@@ -64,22 +64,16 @@ uint32_t status_of_http(const HttpHeader& header) {
 
 }  // namespace
 
-void MessageChannel::send(std::string_view bytes, uint32_t status_of_failure, const char* what) {
+/// Sends a piece whole. After a failure the connection would go on reading the bytes, so it ends.
+uint32_t MessageChannel::send(std::string_view bytes, const char* what) {
   uint32_t sent = 0;
   const uint32_t result =
       zelkSendSyncF(ZELK_HERE, endpoint_, 0, bytes.data(), uint32_t(bytes.size()), &sent, 0);
-  if (result != zelkretSuccess) {
-    KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkSendSync(ep) %s send failed len=%u", zelkretTranslate(result),
-                result, what, unsigned(bytes.size()));
-    const uint32_t status = status_of_zelk(result);
-    throw Failure(status_of_failure                 ? status_of_failure
-                  : status == CLSKIVEO_COMM_TIMEOUT ? uint32_t(CLSKIVEO_CALL_AGAIN)
-                                                    : status);
-  }
-  if (sent != bytes.size()) {
-    KIVEO_FAIL(context_, CLSKIVEO_CALL_AGAIN, "%s sent incomplete (%u of %u)", what, sent,
-               unsigned(bytes.size()));
-  }
+  if (result == zelkretSuccess && sent == bytes.size()) return CLSKIVEO_OK;
+  zelkDisconnectF(ZELK_HERE, endpoint_, 0);
+  KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkSendSync(ep) %s send failed len=%u/%u", zelkretTranslate(result),
+              result, what, sent, unsigned(bytes.size()));
+  return result == zelkretSuccess ? uint32_t(CLSKIVEO_COMM_ERR) : status_of_zelk(result);
 }
 
 void MessageChannel::send(Message& message, uint32_t half) {
@@ -89,25 +83,21 @@ void MessageChannel::send(Message& message, uint32_t half) {
     KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_TOO_BIG, "failed to serialize %s %p - empty msg",
                        half_name(half), static_cast<void*>(&message));
     if (is_request) throw Failure(CLSKIVEO_TOO_BIG);
-    message.add_failure(CLSKIVEO_TOO_BIG);
+    result_of([&] { message.add_failure(CLSKIVEO_TOO_BIG); });  // it may have one already
   }
   const std::string header = (is_request ? http_request : http_reply)(context_.machine, text.size());
   context_.trace_text(__func__, 6, header);
-  send(header, CLSKIVEO_OK, "header");
+  const uint32_t status = send(header, "header");
+  must(status == CLSKIVEO_COMM_TIMEOUT ? uint32_t(CLSKIVEO_CALL_AGAIN) : status);
   if (text.empty()) return;
   context_.trace_text(__func__, 4, text);
-  send(text, CLSKIVEO_CALL_AGAIN, "body");
+  if (send(text, "body") != CLSKIVEO_OK) throw Failure(CLSKIVEO_CALL_AGAIN);
 }
 
 void MessageChannel::send_http_failure(const char* status) {
   const std::string header = http_failure(context_.machine, status);
-  uint32_t sent = 0;
-  const uint32_t result =
-      zelkSendSyncF(ZELK_HERE, endpoint_, 0, header.data(), uint32_t(header.size()), &sent, 0);
-  KIVEO_TRACE(context_, 4, "Msg-err-reply hdr sent zelkSendSync(mhdr) grv %s (%u) hlen %u, hdr:\n%s",
-              zelkretTranslate(result), result, unsigned(header.size()), header.c_str());
-  must(status_of_zelk(result));
-  if (sent != header.size()) throw Failure(CLSKIVEO_COMM_ERR);
+  context_.trace_text(__func__, 4, header);
+  must(send(header, "error reply"));
 }
 
 std::string MessageChannel::receive_piece(size_t longest) {
@@ -153,17 +143,22 @@ uint32_t MessageChannel::receive(Message& message, uint32_t half) {
   return message.read(text, half);
 }
 
+/// One exchange over a connection of its own. A daemon that cannot be reached ends all tries.
+static uint32_t try_once(Message& message, const char* url, const std::shared_ptr<Profile>& profile) {
+  const DaemonConnection connection = connect_for(message, url, profile);
+  MessageChannel channel(message.context(), connection.endpoint());
+  return result_of([&] {
+    channel.send(message, CLSKIVEOM_REQUEST);
+    return channel.receive(message, CLSKIVEOM_REPLY);
+  });
+}
+
 void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile) {
   const Context& context = message.context();
   const uint32_t most = attempts(context);
   for (uint32_t attempt = 1; attempt <= most; ++attempt) {
     KIVEO_TRACE(context, 3, "Calling \"%s\", try %d of %d...", url, int(attempt), int(most));
-    const DaemonConnection connection = connect_for(message, url, profile);
-    MessageChannel channel(context, connection.endpoint());
-    const uint32_t status = result_of([&] {
-      channel.send(message, CLSKIVEOM_REQUEST);
-      return channel.receive(message, CLSKIVEOM_REPLY);
-    });
+    const uint32_t status = try_once(message, url, profile);
     if (status != CLSKIVEO_CALL_AGAIN) return must(status);
     KIVEO_TRACE(context, 4, "CALL RETRY requested - will retry in %d secs", int(kPause / 1000));
     if (attempt < most && !context.wait(kPause)) break;

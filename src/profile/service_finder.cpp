@@ -6,7 +6,6 @@
 #include "platform/text.h"
 #include "profile/tools.h"
 #include "profile/trace.h"
-#include "qvx/clskiveo_tools.h"
 #include "rd/context.h"
 
 namespace qvx::profile {
@@ -78,6 +77,7 @@ class Finder {
   std::vector<bool> has_instance_, is_resolved_;  ///< for each host that is named
   std::vector<OwnedIdentifier> instances_, resolved_;
   bool has_details_ = false;
+  uint32_t last_code_ = RDRET_OK;
 };
 
 std::vector<OwnedIdentifier> Finder::run() {
@@ -113,6 +113,10 @@ std::vector<OwnedIdentifier> Finder::run() {
     }
     context_.wait(kPause);
   }
+  if (last_code_ == RDRET_NO_PROVIDERS_FOR_UNIVERSE || last_code_ == RDRET_UNIVERSE_INIT_FAILED) {
+    KIVEO_TRACE(context_, 0, "%s for \"%s\". Make sure mDNS responder is up and running.",
+                rdret_ToString(last_code_), search_.service.c_str());
+  }
   if (status != CLSKIVEO_OK) {
     KIVEO_TRACE(context_, 0, "error trying to find '%s'", search_.service.c_str());
     throw Failure(status);
@@ -139,13 +143,14 @@ void Finder::work(uint32_t operation, rdsi* identifier) {
   rdoi* started = nullptr;
   const uint32_t result = rd_cxFind(discovery_, operation, identifier, take_result, this, &started);
   const OwnedInstance instance(started);
+  last_code_ = result;
   if (result != RDRET_OK) {
     trace_discovery_error(context_, discovery_, "rd_cxFind", result);
     KIVEO_FAIL(context_, status_of_discovery(result), "error finding %s service", search_.service.c_str());
   }
   rdoi_SetTTL(instance.get(), search_.limit);
   const uint32_t start = time_source.tick();
-  uint32_t code = RDRET_OK;
+  uint32_t& code = last_code_;
   do {
     const uint32_t slice = std::min(search_.limit, kSlice), slice_start = time_source.tick();
     code = rd_cxWork(discovery_, slice);
@@ -201,7 +206,7 @@ void Finder::take_instance(rdsi* found) {
     if (!host || !names_host(*host, has_instance_)) return;
   }
   rdsi* copy = nullptr;
-  if (rdsi_Clone(found, &copy) != RDRET_OK) return;
+  if (is_known(instances_, found) || rdsi_Clone(found, &copy) != RDRET_OK) return;  // once for each interface
   instances_.emplace_back(copy);
   KIVEO_TRACE(context_, 3, "discovered SI ADDED to a ilist: \"%s\" sicp:%p", url.c_str(),
               static_cast<void*>(copy));
@@ -261,7 +266,12 @@ std::string text_of(rdsi* identifier) {
 
 std::string registered_value(const Context& context, rdsi* identifier, const char* name) {
   char* text = nullptr;
-  clskiveou_getRegAttr(context.handle, identifier, name, &text);
+  uint32_t user;
+  const uint32_t result = rdsi_GetAttrString(identifier, name, &text, &user);
+  if (result != RDRET_OK) {
+    KIVEO_TRACE(context, 0, "RD %s (%u) rdsi_GetAttrString '%s' attr for si=%p", rdret_ToString(result),
+                result, name, static_cast<void*>(identifier));
+  }
   return taken(rdsi_GetCtx(identifier), text);
 }
 

@@ -95,6 +95,16 @@ TEST_F(DaemonCallTest, OffersSignedProfilesOnly) {
   EXPECT_EQ(clskiveo_profileUpdate(nullptr), CLSKIVEO_ERR);
 }
 
+TEST_F(DaemonCallTest, WhatNobodyAskedForIsNotJudged) {
+  const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, profile_text()));  // unsigned
+  clskiveop *const profile = make(signed_text()), *reply = nullptr;
+  EXPECT_EQ(clskiveo_profileUpdate(profile), 0u);
+  EXPECT_EQ(clskiveo_profileCallUrlInt(context_, profile, nullptr, nullptr, CLSKIVEOM_PUT_PROFILE, 0, 1,
+                                       nullptr, nullptr, nullptr, nullptr, &reply),
+            CLSKIVEO_SIG_UNSIGNED);
+  EXPECT_EQ(reply, nullptr);
+}
+
 TEST_F(DaemonCallTest, ReadsTheCacheOnlyWhileNoDaemonRuns) {
   clskiveop* profile = nullptr;
   EXPECT_EQ(clskiveo_getCachedProfileEx(context_, 1, 0, &profile), CLSKIVEO_NO_PROFILE);
@@ -114,9 +124,11 @@ TEST_F(DaemonCallTest, EndsTheDaemon) {
     const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK));
     EXPECT_EQ(clskiveo_killServer(context_), 0u);
   }
-  const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_ERROR));
-  EXPECT_EQ(clskiveo_killServer(context_), CLSKIVEO_ERR);
-  EXPECT_EQ(clskiveoDaemonFound(context_, 1), 0u);
+  for (const uint32_t refusal : {CLSKIVEOM_ERROR, CLSKIVEOM_TOO_OLD, CLSKIVEOM_RETRY}) {
+    const ProfileDaemon daemon(ProfileDaemon::reply(refusal));
+    EXPECT_EQ(clskiveo_killServer(context_), CLSKIVEO_ERR);
+    EXPECT_EQ(clskiveoDaemonFound(context_, 1), 0u);
+  }
 }
 
 }  // namespace
