@@ -136,6 +136,12 @@ void entrust_offer(const zelkmodMuxMember& acceptor, std::shared_ptr<Endpoint> a
                                  Work& work, Endpoint&) { offer(work, *module, accepted); });
 }
 
+/// Undoes what was set up of an endpoint that nobody knows yet: its lock can be taken under any other.
+void give_up(Work& work, Endpoint& made) {
+  const Locked hold(work, made);
+  made.retire(work, 0);
+}
+
 /// A new logical endpoint for a connection that the peer has opened. Nobody knows it yet, so it is set up
 /// without its lock.
 zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connection, uint16_t id) {
@@ -143,8 +149,13 @@ zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connecti
   Module& module = made->matching(work, *connection->acceptor.module);
   made->set(Endpoint::kNotHandedOut);
   zelkmodMuxConnAttach(work, module, connection);
-  zelkmodMuxOpen(work, module, id);
-  entrust_offer(connection->acceptor, made);
+  try {
+    zelkmodMuxOpen(work, module, id);
+    entrust_offer(connection->acceptor, made);
+  } catch (...) {
+    give_up(work, *made);
+    throw;
+  }
   return {made, &module};
 }
 
@@ -196,7 +207,7 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
     if (outcome.code) {
       ZELK_TRACE_CODE(work, kFieldMux, 1, outcome.code, "error during accept on endp %p",
                       static_cast<const void*>(&listener));
-      if (!first) return shared->retire(work, 0);
+      return first ? give_up(work, *first) : shared->retire(work, 0);
     }
   }
   offer(work, module, first);
