@@ -69,6 +69,9 @@ class FindTest : public testing::Test {
       char* text = nullptr;
       EXPECT_EQ(rdle_GetString(element, &text), 0u);
       static_cast<Texts*>(all)->push_back(text ? text : "");
+      rd_cx* discovery = nullptr;
+      rdle_GetCtx(element, &discovery);
+      rd_cxStrFree(discovery, text);
       return RDRET_OK;
     };
     rdl_Apply(results, add, &texts);
