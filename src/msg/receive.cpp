@@ -22,7 +22,11 @@ bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
 struct Loan {
   Connection& connection;
   Landing& landing;
-  ~Loan() { connection.take_back(landing); }
+  /// Only a buffer that a message has begun in: the connection may be read by another thread meanwhile, and
+  /// then it knows nothing of this one.
+  ~Loan() {
+    if (landing.filled > 0 && !landing.done) connection.take_back(landing);
+  }
 };
 
 /// Why nothing more will come.
