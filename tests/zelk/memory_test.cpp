@@ -89,10 +89,10 @@ TEST(WithoutMemory, NoPartOfAMessageIsTakenForAnother) {
   run_short_of_memory(
       [] {
         std::optional<EnoughMemory> enough(std::in_place);
+        const std::string large(5'000'000, 'x');  // nobody waits for the end of the send
         const Started library;
         const Handle context = make_context();
         const Pair pair(context);
-        const std::string large(5'000'000, 'x');
         enough.reset();
         const uint32_t sent =
             zelkSendF(ZELK_HERE, pair.client, 0, large.data(), uint32_t(large.size()), nullptr, 0);
