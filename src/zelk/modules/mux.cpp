@@ -198,6 +198,14 @@ void zelkmodMuxCompleteRequest(Work& work, Module& module, Request& request) {
   zelkobj_completeRequest(work, module, request);
 }
 
+/// All that the connection brings comes through the shared endpoint.
+void zelkmodMuxLook(Work& work, Module& module) {
+  const zelkmodMuxConnPointer connection = module.get<zelkmodMuxEndp>().connection;
+  if (!connection) return;
+  const Locked hold(work, *connection->shared);
+  look(work, *connection->shared);
+}
+
 // Dumps -----------------------------------------------------------------------------------------------------
 
 std::string text_of(const zelkmodMuxMember& member) {
@@ -252,6 +260,7 @@ constexpr Operations kEndpointOperations = {
     .recv = {zelkmodMuxRecv},
     .complete_request = {zelkmodMuxCompleteRequest},
     .dump = {zelkmodMuxDump},
+    .look = zelkmodMuxLook,
 };
 constexpr Operations kAddressOperations = {.resolve = {zelkmodMuxResolve}};
 
