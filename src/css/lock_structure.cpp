@@ -32,6 +32,11 @@ std::optional<Hold> LockStructure::drop_absent(const GroupState& group) {
   return count();
 }
 
+void LockStructure::forget(uint32_t member) {
+  entries[member] = Hold::none;
+  count();
+}
+
 bool LockStructure::request(uint32_t member, Hold wanted, bool may_wait) {
   const bool is_free = state == Hold::none || (state == Hold::shared && wanted == Hold::shared);
   if (!is_free && !may_wait) return false;
@@ -42,9 +47,7 @@ bool LockStructure::request(uint32_t member, Hold wanted, bool may_wait) {
 }
 
 void LockStructure::release_from(uint32_t member) {
-  if (!is_held(entries[member])) return;
-  entries[member] = Hold::none;
-  count();
+  if (is_held(entries[member])) forget(member);
 }
 
 void LockStructure::begin_push(const ConfigBlock& block, uint32_t now) {

@@ -68,6 +68,9 @@ struct LockStructure {
   /// Drops the entries of who has left the group, and counts the others.
   std::optional<Hold> drop_absent(const GroupState& group);
 
+  /// Drops what a dead member left under the number that a new one has now.
+  void forget(uint32_t member);
+
   /// Gives the lock to a member when that is possible now, and else queues it if it may wait. Says whether it
   /// has the lock.
   bool request(uint32_t member, Hold wanted, bool may_wait);

@@ -7,12 +7,8 @@
 #include "platform/release.h"
 #include "platform/wire.h"
 
-namespace qvx::css_test {
+namespace qvx::css {
 namespace {
-
-using css::GroupState;
-using css::Hold;
-using css::LockStructure;
 
 constexpr Hold X = Hold::exclusive, S = Hold::shared, x = Hold::awaits_exclusive, s = Hold::awaits_shared,
                none = Hold::none;
@@ -38,7 +34,7 @@ std::string text(const LockStructure& structure) {
 }
 
 TEST(LockStructureTest, has_the_layout_that_all_clients_share) {
-  css::ConfigBlock block;
+  ConfigBlock block;
   block.misscount = 0x01020304;
   LockStructure lock(group({0}));
   EXPECT_TRUE(lock.request(511, Hold::exclusive, false));
@@ -54,7 +50,7 @@ TEST(LockStructureTest, has_the_layout_that_all_clients_share) {
   expected.number<uint32_t>(0x01020304).zeros(532 - 16);
   expected.number<uint32_t>(0x11223344).number<uint8_t>(1).zeros(3);
   EXPECT_TRUE(lock.bytes() == expected.bytes());
-  EXPECT_TRUE(css::read_lock_structure(expected.bytes()).bytes() == expected.bytes());
+  EXPECT_TRUE(read_lock_structure(expected.bytes()).bytes() == expected.bytes());
 }
 
 TEST(LockStructureTest, gives_the_lock_to_who_can_have_it) {
@@ -124,20 +120,20 @@ TEST(LockStructureTest, is_refused_when_it_does_not_fit) {
   LockStructure lock = structure({X});
   lock.begin_push({}, 0);
   const std::string sound(lock.bytes());
-  EXPECT_NO_THROW(css::read_lock_structure(sound));
-  EXPECT_THROW(css::read_lock_structure(sound.substr(1)), WireError);
+  EXPECT_NO_THROW(read_lock_structure(sound));
+  EXPECT_THROW(read_lock_structure(sound.substr(1)), WireError);
   // Size, offset of the table, of the push, number of entries; the push's header and its number of files.
   for (const size_t position : {2, 24, 26, 28, 548, 550}) {
     std::string bad = sound;
     bad[position + 1] = '\x7f';
-    EXPECT_THROW(css::read_lock_structure(bad), WireError) << position;
+    EXPECT_THROW(read_lock_structure(bad), WireError) << position;
     bad[0] = 2;
-    EXPECT_EQ(css::read_lock_structure(bad).version, 2) << position;
+    EXPECT_EQ(read_lock_structure(bad).version, 2) << position;
   }
 }
 
 TEST(ConfigBlockTest, never_grows_beyond_its_size) {
-  css::ConfigBlock block;
+  ConfigBlock block;
   for (int i = 0; i < 31; ++i) EXPECT_TRUE(block.add("0123456789abcdef"));
   EXPECT_FALSE(block.add("0123456789abcdef"));
   EXPECT_EQ(block.size(), 532u);
@@ -145,4 +141,4 @@ TEST(ConfigBlockTest, never_grows_beyond_its_size) {
 }
 
 }  // namespace
-}  // namespace qvx::css_test
+}  // namespace qvx::css

@@ -8,10 +8,9 @@
 #include "platform/wire.h"
 #include "qvx/clsscfg.h"
 
-namespace qvx::css_test {
+namespace qvx::css {
 namespace {
 
-using css::VotingFile;
 using Filled = VotingFile::Filled;
 
 constexpr uint32_t kCreate = 2;
@@ -78,7 +77,7 @@ TEST_F(VotingFileTest, takes_settings_from_the_environment) {
 }
 
 TEST_F(VotingFileTest, holds_the_configuration_that_it_is_made_with) {
-  css::ConfigBlock configuration;
+  ConfigBlock configuration;
   configuration.heartbeat = 1;
   configuration.misscount = 60;
   configuration.disk_timeout = 2;
@@ -107,7 +106,7 @@ std::string leases(std::initializer_list<std::pair<uint32_t, std::string>> nodes
 }
 
 TEST_F(VotingFileTest, keeps_the_leases_of_more_nodes_than_two) {
-  file_.leases = css::read_leases(leases({{0, "one"}, {1, "two"}, {2, "three"}}));
+  file_.leases = read_leases(leases({{0, "one"}, {1, "two"}, {2, "three"}}));
   EXPECT_EQ(block(1040),
             "73734c63 7361654c 01040000 00000000 38000300 3b000000 3b000000 3b000000 01000000 00000000 "
             "01003800 00000000 00000000 00000000 6f6e6500");
@@ -120,8 +119,8 @@ TEST_F(VotingFileTest, keeps_the_leases_of_more_nodes_than_two) {
 }
 
 TEST_F(VotingFileTest, prefers_names_to_leases) {
-  file_.leases = css::read_leases(leases({{0, "one"}, {1, "two"}}));
-  file_.nodes = {css::NodeNames{"a", "bc"}, std::nullopt};
+  file_.leases = read_leases(leases({{0, "one"}, {1, "two"}}));
+  file_.nodes = {NodeNames{"a", "bc"}, std::nullopt};
   EXPECT_EQ(block(1040),
             "73734c63 7361654c 01040000 00000000 38000100 3a000200 3d000000 3d000000 01000000 00000000 "
             "01003800 00000000 00000000 00000000 61006263");
@@ -130,14 +129,14 @@ TEST_F(VotingFileTest, prefers_names_to_leases) {
 
 TEST(VotingFileLeases, are_refused_when_they_promise_too_much) {
   const std::string whole = leases({{0, "one"}, {1, "two"}});
-  EXPECT_EQ(css::read_leases(whole).size(), 2u);
+  EXPECT_EQ(read_leases(whole).size(), 2u);
   for (const auto& [position, value] : std::initializer_list<std::pair<size_t, uint32_t>>{
            {0, 3}, {8, 300}, {8, 0xFFFFFFF0}, {16, 0xFFFFFFFF}, {20, 600}}) {
     WireWriter writer;
     writer.bytes(whole).patch<uint32_t>(position, value);
-    EXPECT_THROW(css::read_leases(writer.bytes()), WireError) << position << " " << value;
+    EXPECT_THROW(read_leases(writer.bytes()), WireError) << position << " " << value;
   }
-  EXPECT_THROW(css::read_leases("abc"), WireError);
+  EXPECT_THROW(read_leases("abc"), WireError);
 }
 
 TEST_F(VotingFileTest, marks_each_node_as_killed_by_nobody) {
@@ -178,7 +177,7 @@ TEST(VotingFileFormat, is_a_dialogue) {
 
   std::string block(512, 'x');
   EXPECT_EQ(clsscfgVFFormatBlock(format, block.data(), 3, 2), 0u);
-  EXPECT_EQ(css::id_text(block.substr(24, 16)), id);
+  EXPECT_EQ(id_text(block.substr(24, 16)), id);
   EXPECT_EQ(block.substr(40, 10), std::string("cluster\0\0\0", 10));
   EXPECT_EQ(clsscfgVFFormatBlock(format, block.data(), 1040, 2), 0u);
   EXPECT_EQ(block.substr(56, 17), std::string("node1\0node1-priv\0", 17));
@@ -232,4 +231,4 @@ TEST(VotingFileFormat, begins_only_when_all_of_it_fits) {
 }
 
 }  // namespace
-}  // namespace qvx::css_test
+}  // namespace qvx::css
