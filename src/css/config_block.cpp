@@ -25,6 +25,15 @@ ConfigBlock read_config_block(std::string_view bytes) {
   return block;
 }
 
+ConfigBlock read_settings(std::string_view header) {
+  ConfigBlock settings;
+  std::memcpy(static_cast<void*>(&settings), WireReader(header).bytes(ConfigBlock::kHeaderSize).data(),
+              ConfigBlock::kHeaderSize);
+  settings.file_count = 0;
+  if (!settings.is_sound()) throw WireError("configuration ends too early");
+  return settings;
+}
+
 std::string id_text(std::string_view id) {
   std::string text;
   for (const char byte : id) text += format("%02X", uint8_t(byte));

@@ -44,6 +44,9 @@ static_assert(sizeof(ConfigBlock) == 532 && offsetof(ConfigBlock, entries) == Co
 /// Copies a block out of a message or a backup. Throws WireError when it isn't whole or sound.
 ConfigBlock read_config_block(std::string_view bytes);
 
+/// The same for the header alone, without any voting files.
+ConfigBlock read_settings(std::string_view header);
+
 /// The id of a voting file as people see it: capital hexadecimal digits.
 std::string id_text(std::string_view id);
 
