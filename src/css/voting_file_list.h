@@ -8,7 +8,8 @@ namespace qvx::css {
 
 /// How a configuration's voting files change. Ids are texts of callers.
 struct FileChange {
-  std::span<const char*const> removed, added;
+  std::span<const char* const> removed = {};
+  std::span<const char* const> added = {};
   bool purges = false;  ///< only what is added remains
   bool may_remove_all = false;
   uint32_t profile_sequence = 0;  ///< 0: none

@@ -184,6 +184,20 @@ TEST_F(ConfigurationTest, EndsWithItsContextWhateverItHolds) {
   EXPECT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 16u);
 }
 
+TEST_F(ConfigurationTest, GetsOtherVotingFiles) {
+  answer_changes(0);
+  ASSERT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
+  const char* const removed[] = {"30313233-34353637/38396162|636465#66"};
+  const char* const added[] = {"00010203-04050607-08090a0b-0C0D0E0F"};
+  EXPECT_EQ(clsssVoteDiskUpdate(context_, removed, 1, added, 1, 0), 0u);
+  Bytes pushed = Bytes::request(39, 144).u16(56, 76).u16(58, 1).u16(62, 2).u16(64, 76).u16(66, 68);
+  pushed.text(76, std::string(configuration(76)).substr(76)).u32(76 + 28, 1234).text(112, kSecondId);
+  for (uint16_t i = 0; i < 8; ++i) pushed.u16(128 + 2 * i, uint16_t(0x100 + 0x202 * i));
+  EXPECT_EQ(daemon_.sent(39).back(), std::string(pushed));
+  EXPECT_EQ(clsssVoteDiskUpdate(context_, nullptr, 1, added, 1, 0), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssVoteDiskUpdate(context_, removed, 1, added, 1, 2), uint32_t(CLSSRET_BADARG));
+}
+
 TEST_F(ConfigurationTest, RaisesTheActiveVersionAndIsBackedUp) {
   answer_changes(0);
   daemon_.answer(44,
