@@ -8,8 +8,8 @@
 #include "qvx/export.h"
 
 // The cluster's voting files, through which its nodes see each other besides the network, and what goes with
-// them. Ids are texts of hexadecimal digits. All functions answer a CLSSRET_ code; where nothing else is said,
-// `flags` is 0.
+// them. Ids are texts of hexadecimal digits. All functions answer a CLSSRET_ code; where nothing else is
+// said, `flags` is 0.
 
 /// A list of the voting files, as it was when it was asked for. It serves one thread at a time, and no longer
 /// than its context. Texts live as long as the list.
@@ -43,8 +43,8 @@ QVX_API uint32_t clsssVoteDiskUpdateX(clsssctx* context, const char* const* remo
 QVX_API uint32_t clsssVoteDiskUpdate(clsssctx* context, const char* const* removed, uint32_t removed_count,
                                      const char* const* added, uint32_t added_count, uint32_t flags);
 
-// The first content of a new voting file of this cluster: begin, then as in qvx/clsscfg.h. The last four answer
-// 0 or 1.
+// The first content of a new voting file of this cluster: begin, then as in qvx/clsscfg.h. The last four
+// answer 0 or 1.
 
 QVX_API uint32_t clsssVoteDiskFormat(clsssctx* context, clsscfgfmt** format, uint32_t block_size);
 QVX_API uint32_t clsssVoteDiskFormatSize(clsscfgfmt* format, uint32_t* blocks, uint32_t* ratio);

@@ -55,7 +55,10 @@ uint32_t number_of_node(Global& global, NameKind kind, std::string_view name) {
 }
 
 std::string name_of_node(Global& global, NameKind kind, uint32_t node) {
-  if (global.is_connected()) return clssnsNameRequest(global.daemon(), kind, node);
+  if (global.is_connected()) {
+    const std::string name = clssnsNameRequest(global.daemon(), kind, node);
+    return name.substr(0, name.find('\0'));
+  }
   const std::string key = format("SYSTEM.css.node_numbers.node%u.%s", node, keys_of(kind).by_number);
   return clsssReadPEGRA(global.registry, key.c_str()).data;
 }

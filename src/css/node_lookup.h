@@ -12,6 +12,7 @@ namespace qvx::css {
 
 uint32_t number_of_node(Global& global, NameKind kind, std::string_view name);
 
+/// Without the zero byte that the daemon often sends with it.
 std::string name_of_node(Global& global, NameKind kind, uint32_t node);
 
 }  // namespace qvx::css
