@@ -10,6 +10,7 @@ namespace qvx::css {
 namespace {
 
 constexpr uint16_t kDaemonEnds = 45;
+constexpr size_t kRoom = 16;  ///< for other messages that come while a request waits for its reply
 
 uint16_t type_of(const std::string& message) {
   uint16_t type = 0;
@@ -30,7 +31,10 @@ class Connection::Turn {
     std::unique_lock lock(connection.mutex_);
     if (!connection.changed_.wait_until(lock, deadline.time(), [&] { return !connection.is_calling_; }))
       throw Failure(CLSSRET_NOMSG);
+    if (connection.is_lost_) throw Failure(CLSSRET_COMM);
+    // Once the request is sent, nothing may fail for lack of memory: its reply tells what the daemon did.
     late_ = &connection.late_[reply_type];
+    connection.kept_.reserve(connection.kept_.size() + kRoom);
     connection.is_calling_ = true;
   }
   Turn(const Turn&) = delete;

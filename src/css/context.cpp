@@ -23,16 +23,16 @@ Context::Context(const clsssinitrec& given, uint32_t flags)
 Context::~Context() { end(); }
 
 uint32_t Context::end() {
-  std::list<std::shared_ptr<Membership>> ending;
-  std::list<std::shared_ptr<Registration>> registrations_ending;
+  decltype(shares) shares_ending;
+  decltype(registrations) registrations_ending;
   {
     const std::lock_guard lock(mutex);
     if (std::exchange(is_ended_, true)) return CLSSRET_SUCCESS;
-    ending.swap(shares);
+    shares_ending.swap(shares);
     registrations_ending.swap(registrations);
   }
-  ending.insert(ending.end(), registrations_ending.begin(), registrations_ending.end());
-  for (const auto& membership : ending) membership->end();
+  for (const auto& share : shares_ending) share->end();
+  for (const auto& registration : registrations_ending) registration->end();
   return global->detach();
 }
 

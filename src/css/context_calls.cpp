@@ -3,6 +3,7 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "qvx/clsd_component.h"
+#include "qvx/skgxn.h"
 
 using namespace qvx;
 using namespace qvx::css;
@@ -16,6 +17,16 @@ using Contexts = HandleTable<clsssctx, Context>;
 bool needs_daemon(uint32_t flags) {
   if (flags & CLSSS_VENDOR_ONLY) return false;
   return !(flags & CLSSS_MAY_CONNECT) || flags & (CLSSS_CONNECT | CLSSS_CONNECT_ONLY);
+}
+
+void use_vendor(slosError* error, Context& context, uint32_t flags) {
+  const bool is_needed = flags & CLSSS_VENDOR_ONLY;
+  if (!is_needed && !(flags & CLSSS_VENDOR && needs_daemon(flags))) return;
+  if (Vendor::is_there()) {
+    context.global->use_vendor(error, context.functions, context.record.functions_context);
+  } else if (is_needed) {
+    throw Failure(CLSSRET_VENDOR);
+  }
 }
 
 void connect(Context& context, uint32_t flags) {
@@ -32,7 +43,7 @@ void connect(Context& context, uint32_t flags) {
 
 }  // namespace
 
-uint32_t clsssinit(slosError*, clsssctx** context, const uint16_t*, const clsssinitrec* record,
+uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*, const clsssinitrec* record,
                    uint32_t flags) {
   *context = nullptr;
   if (flags & CLSSS_CONNECT_ONLY && flags & CLSSS_VENDOR_ONLY) {
@@ -45,6 +56,7 @@ uint32_t clsssinit(slosError*, clsssctx** context, const uint16_t*, const clsssi
   }
   return code_of([&] {
     const auto made = std::make_shared<Context>(*record, flags);
+    use_vendor(error, *made, flags);
     connect(*made, flags);
     *context = Contexts::only().add(made);
   });
@@ -58,10 +70,15 @@ uint32_t clsssterm(slosError*, clsssctx* context) {
   return ending->end();
 }
 
-uint32_t clssstrace(slosError*, clsssctx* context, uint16_t level, int32_t) {
-  const uint32_t code = on<Context>(context, [&](Context&) {
-    clsdset_loglvl(trace_component, level);
+uint32_t clssstrace(slosError* error, clsssctx* context, uint16_t level, int32_t vendor_level) {
+  const uint32_t code = on<Context>(context, [&](Context& found) {
+    if (clsdcid* const component = trace_component) clsdset_loglvl(component, level);
     CSS_TRACE(0, "clssstrace: trace level set to %d\n", level);
+    Vendor* const vendor = found.global->vendor();
+    const uint32_t their_level = uint32_t(vendor_level) >> 16;
+    if (their_level == 0 || !vendor) return;
+    const std::lock_guard lock(vendor->mutex);
+    if (skgxntrace(error, vendor->context(), their_level, nullptr) != 1) throw Failure(CLSSRET_VENDOR);
   });
   return code == CLSSRET_BADARG ? uint32_t(CLSSRET_FAILURE) : code;
 }

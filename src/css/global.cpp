@@ -56,6 +56,7 @@ Global::Global(uint32_t flags)
 Global::~Global() {
   CSS_TRACE(3, "clsss_gterm: terminating connection");
   connection_.reset();
+  own_vendor_.reset();
   route_.reset();
   CSS_TRACE(3, "clsss_gterm: Completing cleanup");
 }
@@ -97,8 +98,15 @@ std::unique_ptr<Connection> Global::connect_further() const {
   return std::make_unique<Connection>(route_->connect_further());
 }
 
+void Global::use_vendor(slosError* error, const clsssfunctions& functions, void* functions_context) {
+  const std::lock_guard lock(setting_up_);
+  if (own_vendor_) return;
+  own_vendor_ = std::make_unique<Vendor>(error, functions, functions_context);
+  vendor_.store(own_vendor_.get(), std::memory_order_release);
+}
+
 void Global::trace_connection(uint16_t level) {
-  const std::lock_guard lock(connecting_);
+  const std::lock_guard lock(setting_up_);
   if (!route_) throw Failure(CLSSRET_FAILURE);
   route_->trace(level);
 }

@@ -7,6 +7,7 @@
 
 #include "css/cluster_registry.h"
 #include "css/connection.h"
+#include "css/vendor.h"
 #include "qvx/clsg.h"
 
 namespace qvx::css {
@@ -59,6 +60,11 @@ class Global {  // clsssgbl
   /// one, or empty. Throws Failure.
   void connect(const std::string& working_for);  // clsssInitNative
 
+  /// Sets the vendor's cluster manager up unless that is done. Throws Failure.
+  void use_vendor(slosError* error, const clsssfunctions& functions, void* functions_context);
+  /// Null when no context uses the vendor's cluster manager.
+  Vendor* vendor() const { return vendor_.load(std::memory_order_acquire); }
+
   /// Sets how much the connection traces. Throws Failure.
   void trace_connection(uint16_t level);
 
@@ -79,7 +85,9 @@ class Global {  // clsssgbl
   std::atomic<uint32_t> contexts_ = 0;
   std::shared_ptr<Global> self_;  ///< while it hangs in the slot
 
-  std::mutex connecting_;
+  std::mutex setting_up_;  ///< held while the process connects or sets the cluster manager up
+  std::unique_ptr<Vendor> own_vendor_;
+  std::atomic<Vendor*> vendor_ = nullptr;
   std::unique_ptr<Route> route_;
   std::unique_ptr<Connection> connection_;
   std::atomic<bool> is_connected_ = false;

@@ -47,7 +47,7 @@ void check_version(const Reply& answer) {
 }  // namespace
 
 void Global::connect(const std::string& working_for) {
-  const std::lock_guard lock(connecting_);
+  const std::lock_guard lock(setting_up_);
   CSS_TRACE(3, "clsssInitNative");
   if (is_connected()) return;
   if (is(CLSSS_EMULATION) && !describes_emulation())

@@ -62,23 +62,29 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
 }
 
 uint32_t Registration::leave(uint32_t flags) noexcept {
+  constexpr int kAttempts = 10;
+  constexpr uint32_t kPause = 100;
+  if (!is_joined_.exchange(false)) return CLSSRET_SUCCESS;
+  uint32_t code = code_of([&] { send_exit(flags); });
+  // Nobody else can give back what the daemon takes for ours.
+  for (int attempt = 1; code == CLSSRET_NOMEM && attempt < kAttempts; ++attempt) {
+    surroundings.sleep(kPause);
+    code = code_of([&] { send_exit(flags); });
+  }
+  connection_->close();  // other threads may still wait there
+  return code;
+}
+
+void Registration::send_exit(uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
       {0, CLSSRET_SUCCESS},
       {-8, CLSSRET_NOACCESS},
       {kOtherStatus, CLSSRET_COMM, 0, "clsssCommonClientExit: bad status, status %d\n", Tell::status_first}};
-  if (!is_joined_.exchange(false)) return CLSSRET_SUCCESS;
-  const uint32_t code = code_of([&] {
-    Request request(kExit);
-    request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
-    try {
-      return code_for(connection_->call(std::move(request)).status(), kOutcomes);
-    } catch (const Failure& failure) {
-      CSS_TRACE(0, "clsssCommonClientExit: RPC failure, rc %d\n", int(failure.code));
-      throw;
-    }
-  });
-  connection_->close();  // other threads may still wait there
-  return code;
+  static constexpr Question kLeave{kExit, "clsssCommonClientExit: RPC failure, rc %d\n", kOutcomes};
+
+  Request request(kExit);
+  request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
+  ask(*connection_, kLeave, std::move(request));
 }
 
 }  // namespace qvx::css

@@ -69,6 +69,8 @@ class Registration : public Membership {
   std::array<uint32_t, 2> unique{};  ///< tells the group from earlier ones of its name
 
  private:
+  void send_exit(uint32_t flags);
+
   std::unique_ptr<Connection> connection_;
   std::atomic<bool> is_joined_ = false;
 };

@@ -5,6 +5,8 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/scripted_peer.h"
+#include "qvx/clsu.h"
+#include "support/short_of_memory.h"
 #include "support/waiter.h"
 
 namespace qvx::css {
@@ -70,6 +72,33 @@ TEST_F(RegistrationTest, EndsWithItsContext) {
   context_.end();
   EXPECT_EQ(daemon_.sent(7).size(), 1u);
   EXPECT_THROW(context->add(context->registrations, group), Failure);
+}
+
+/// Whatever the daemon has let in is given back, or at least ten attempts to do so found no memory.
+TEST(ShortOfMemory, LeavesNothingJoined) {
+  run_short_of_memory([] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    ScriptedPeer daemon;
+    const uint16_t version[] = {2, 1};
+    clsssinitrec record{};
+    record.allocate = clsuslmmalloc;
+    record.release = clsuslmfree;
+    slosError error{};
+    clsssctx* context = nullptr;
+    enough.reset();
+    if (worked(clsssinit(&error, &context, version, &record, CLSSS_CONNECT), CLSSRET_NOMEM)) {
+      const auto join = [&] {
+        const auto found = look_up<Context>(context);
+        const auto lock = std::make_shared<Registration>(found, Kind::lock, "name");
+        found->add(found->registrations, lock);
+        lock->join(Registration::kExclusive);
+      };
+      worked(code_of(join), CLSSRET_NOMEM);
+      EXPECT_EQ(clsssterm(&error, context), 0u);
+    }
+    enough.emplace();
+    EXPECT_TRUE(daemon.sent(6).size() == daemon.sent(7).size() || daemon.slept().size() == 9);
+  });
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "css/failure.h"
 #include "qvx/clsu.h"
+#include "support/short_of_memory.h"
 
 namespace qvx::css {
 namespace {
@@ -26,6 +27,7 @@ class ScriptedPeer::ScriptedLink final : public Link {
   ScriptedLink(ScriptedPeer& peer, size_t number) : peer_(peer), number_(number) {}
 
   void send(std::string message) override {
+    const EnoughMemory enough;
     Sent sent{number_, 0, std::move(message)};
     std::memcpy(&sent.type, sent.bytes.data() + 4, sizeof sent.type);
     Answer answer;
@@ -41,6 +43,7 @@ class ScriptedPeer::ScriptedLink final : public Link {
   }
 
   std::optional<Reply> wait(Deadline deadline) override {
+    const EnoughMemory enough;
     std::unique_lock lock(peer_.mutex_);
     peer_.changed_.wait_until(lock, deadline.time(), [&] {
       return queue().is_woken || queue().is_lost || !queue().messages.empty();
@@ -85,9 +88,12 @@ class ScriptedPeer::ScriptedRoute final : public Route {
 ScriptedPeer::ScriptedPeer() : real_(surroundings) {
   current = this;
   surroundings.make_route = [](bool) -> std::unique_ptr<Route> {
+    const std::lock_guard lock(current->mutex_);
+    ++current->routes_;
     return std::make_unique<ScriptedRoute>(*current);
   };
   surroundings.sleep = [](uint32_t milliseconds) {
+    const EnoughMemory enough;
     const std::lock_guard lock(current->mutex_);
     current->slept_.push_back(milliseconds);
   };
@@ -106,6 +112,7 @@ ScriptedPeer::~ScriptedPeer() {
 }
 
 std::unique_ptr<Link> ScriptedPeer::open() {
+  const EnoughMemory enough;
   const std::lock_guard lock(mutex_);
   if (!is_running_) throw Failure(CLSSRET_COMM);
   queues_.emplace_back();
@@ -157,6 +164,11 @@ std::vector<uint16_t> ScriptedPeer::types() const {
 size_t ScriptedPeer::links() const {
   const std::lock_guard lock(mutex_);
   return queues_.size();
+}
+
+size_t ScriptedPeer::routes() const {
+  const std::lock_guard lock(mutex_);
+  return routes_;
 }
 
 std::vector<uint32_t> ScriptedPeer::slept() const {

@@ -73,6 +73,7 @@ class ScriptedPeer {
   std::vector<std::string> sent(uint16_t type) const;
   std::vector<uint16_t> types() const;  ///< of everything that was sent
   size_t links() const;                 ///< how many there ever were
+  size_t routes() const;                ///< how often the way to the daemon was made
   std::vector<uint32_t> slept() const;  ///< milliseconds
 
  private:
@@ -91,6 +92,7 @@ class ScriptedPeer {
   std::map<uint16_t, Answer> answers_;
   std::vector<Sent> sent_;
   std::vector<Queue> queues_;
+  size_t routes_ = 0;
   std::vector<uint32_t> slept_;
   bool is_running_ = true;
 };
