@@ -25,7 +25,7 @@ std::optional<std::string> read(const KeyStore& registry, const std::string& key
 /// The answer of the synchronization services. `tell` traces the code of a failure.
 template <class Ask, class Tell>
 auto answer_to(const Ask& ask, const Tell& tell) {
-  decltype(ask()) answer;
+  decltype(ask()) answer{};
   const uint32_t code = code_of([&] { answer = ask(); });
   if (code == CLSSRET_SUCCESS) return answer;
   tell(int(code));
