@@ -30,12 +30,13 @@ void trace_structure(const LockStructure& lock, const char* token) {  // clsssCo
 /// Brings the structure up to the group's present membership.
 void clsssConfigLockRecover(LockCluster& cluster, LockStructure& lock, const GroupState& group) {
   const bool is_new_group = lock.instantiation != group.instantiation;
-  if ((is_new_group || lock.incarnation != group.incarnation) && lock.is_pushing) {
+  const bool has_lost_members = is_new_group || lock.incarnation != group.incarnation;
+  if (lock.is_pushing && has_lost_members) {
     const ConfigBlock block = read_config_block({lock.push, sizeof lock.push});
     const uint32_t code = code_of([&] { cluster.push(block, 0xffffffff); });
     CSS_TRACE(0, "clsssConfigLockRecover: pushed old configuration attempt to server, rc(%d)", int(code));
-    lock.is_pushing = 0;
   }
+  lock.is_pushing = 0;  // or its sender lives, and could not take the mark away when it had failed
   if (is_new_group) {
     const uint16_t entry_count = lock.entry_count;
     lock = LockStructure(group);

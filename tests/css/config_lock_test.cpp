@@ -296,6 +296,17 @@ TEST_F(ConfigLockTest, sends_again_what_a_dead_member_was_pushing) {
   EXPECT_EQ(c.unlock(), 0u);
 }
 
+TEST_F(ConfigLockTest, forgets_a_refused_push_that_is_still_marked) {
+  EXPECT_EQ(a.lock(kShared), 0u);
+  EXPECT_EQ(b.lock(kShared), 0u);
+  LockStructure lock = group.structure();
+  lock.begin_push({}, 0);
+  group.set_data(lock.bytes());
+  EXPECT_EQ(b.unlock(), 0u);
+  EXPECT_EQ(c.lock(kShared), 0u);
+  EXPECT_TRUE(b.pushed.empty() && c.pushed.empty());
+}
+
 TEST_F(ConfigLockTest, begins_anew_with_its_group) {
   a.on_push = [&] {
     group.begin_anew();

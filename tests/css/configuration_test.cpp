@@ -8,6 +8,7 @@
 #include "platform/release.h"
 #include "qvx/clsss_config.h"
 #include "qvx/clsss_votedisk.h"
+#include "support/short_of_memory.h"
 
 namespace qvx::css {
 namespace {
@@ -175,6 +176,28 @@ TEST_F(ConfigurationTest, AsksForTheLockAsTheDaemonExpects) {
   const std::vector<std::string> expected{take, write, Bytes(take).u32(72, 1).u32(76, 0xffffffff)};
   EXPECT_TRUE(daemon_.sent(42) == expected);
   EXPECT_EQ(daemon_.sent(21), std::vector<std::string>{Bytes::request(21, 72).u32(56, 3).u16(62, 72)});
+}
+
+/// Whatever fails, the lock can be had again, and no push stays marked.
+TEST_F(ConfigurationTest, LeavesNoLockWhenMemoryIsShort) {
+  answer_changes(0);
+  run_short_of_memory([this] {
+    const auto done = [](uint32_t code) { return worked(code, CLSSRET_NOMEM); };
+    clssscfg* configuration = nullptr;
+    if (done(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE))) {
+      if (done(clsssConfigRetrieve(context_, &configuration, 0)))
+        done(clsssConfigPush(context_, configuration, CLSSS_NO_LIMIT, 0));
+      clsssConfigUnlock(context_, 0);
+    }
+    const EnoughMemory enough;
+    if (configuration) {
+      EXPECT_EQ(clsssConfigDestroy(context_, configuration), 0u);
+    }
+    EXPECT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
+    EXPECT_EQ(clsssConfigUnlock(context_, 0), 0u);
+    EXPECT_FALSE(read_lock_structure(data_).is_pushing);
+    context_.end();
+  });
 }
 
 TEST_F(ConfigurationTest, EndsWithItsContextWhateverItHolds) {
