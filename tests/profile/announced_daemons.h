@@ -53,7 +53,7 @@ class AnnouncedDaemons {
     rd::dns_sd() = {};
   }
 
-  void add(const std::string& cluster, const std::string& host, int port) {
+  void announce(const std::string& cluster, const std::string& host, int port) {
     daemons_.push_back({cluster, host, uint16_t(port)});
   }
 

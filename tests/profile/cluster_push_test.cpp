@@ -9,11 +9,8 @@
 #include "qvx/clskiveo_signature.h"
 #include "support/profile_daemon.h"
 
-using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
-using testing::Not;
 
 namespace qvx::profile_test {
 namespace {
@@ -23,8 +20,8 @@ uint32_t sequence_of(const std::string& text) {
   return uint32_t(std::stoul(text.substr(text.find(kName) + kName.size())));
 }
 
-/// What a node's daemon does with the first profile that it's given.
-enum class Manner { takes, takes_and_fails, refuses };
+/// What a node's daemon does with the first profile that it's given, or with all.
+enum class Manner { takes, takes_and_fails, refuses, refuses_all };
 
 /// The profile daemon of another node.
 class Node {
@@ -51,6 +48,7 @@ class Node {
     const std::lock_guard lock(mutex_);
     if (request.type == CLSKIVEOM_GET_PROFILE) return {CLSKIVEOM_OK, profile_};
     const std::string offered = text_of(context, request.profile);
+    if (manner_ == Manner::refuses_all) return {CLSKIVEOM_NOT_MEMBER, ""};
     const Manner manner = std::exchange(manner_, Manner::takes);
     if (manner == Manner::refuses) return {CLSKIVEOM_NOT_MEMBER, ""};
     const auto distance = int32_t(sequence_of(offered) - sequence_of(profile_));
@@ -97,7 +95,7 @@ struct HostTexts {
   std::vector<clskErr*> errors;
 };
 
-class ClusterPushTest : public ProfileTest {
+class ClusterPushTest : protected AnnouncedDaemons, public ProfileTest {
  protected:
   ClusterPushTest() : ProfileTest(CLSKIVEO_THREADED) {
     profile::time_source.length = [](uint32_t milliseconds) { return milliseconds / 100; };
@@ -106,8 +104,9 @@ class ClusterPushTest : public ProfileTest {
 
   /// A signed profile of version `sequence`.
   clskiveop* make_signed(uint32_t sequence, const std::string& content = "") {
-    clskiveop* const profile = make(profile_text("", content));
-    if (sequence != 7) EXPECT_EQ(clskiveo_profileSetSequence(profile, std::to_string(sequence).c_str()), 0u);
+    std::string text = profile_text("", content);
+    text.replace(text.find("\"7\"") + 1, 1, std::to_string(sequence));
+    clskiveop* const profile = make(text);
     EXPECT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u);
     return profile;
   }
@@ -117,7 +116,7 @@ class ClusterPushTest : public ProfileTest {
       const std::string host = "node" + std::to_string(names_.size() + 1);
       names_.push_back(host);
       nodes_.push_back(std::make_unique<Node>(text_of(make_signed(sequence, " Old=\"1\"")), manner));
-      announced_.add("clu", host, nodes_.back()->port());
+      announce("clu", host, nodes_.back()->port());
     }
   }
   std::vector<const char*> hosts() const {
@@ -128,12 +127,12 @@ class ClusterPushTest : public ProfileTest {
 
   uint32_t push(HostTexts& errors, uint32_t& pushed) {
     const auto names = hosts();
-    return clskiveo_vorel_ensuredSignAndPush(make_signed(7, " Old=\"1\""), make_signed(7, " New=\"1\""),
-                                             uint32_t(names.size()), names.data(), errors.errors.data(),
-                                             &pushed);
+    const uint32_t sequence = sequence_of(nodes_[0]->profile());
+    return clskiveo_vorel_ensuredSignAndPush(make_signed(sequence, " Old=\"1\""),
+                                             make_signed(sequence, " New=\"1\""), uint32_t(names.size()),
+                                             names.data(), errors.errors.data(), &pushed);
   }
 
-  AnnouncedDaemons announced_;
   std::vector<std::string> names_;
   std::vector<std::unique_ptr<Node>> nodes_;
 };
@@ -170,6 +169,17 @@ INSTANTIATE_TEST_SUITE_P(
                     PushCase{"the_last_refuses", {{7, takes}, {7, takes}, {7, refuses}}, 0, 9}),
     [](const auto& row) { return row.param.name; });
 
+TEST_F(ClusterPushTest, OneLostNodeLeavesTheOthersWithOneProfile) {
+  start({{7, takes}, {7, refuses_all}, {7, takes}});
+  uint32_t pushed = 2;
+  HostTexts errors(names_.size());
+  EXPECT_NE(push(errors, pushed), CLSKIVEO_OK);
+  EXPECT_EQ(pushed, 0u);
+  EXPECT_EQ(nodes_[0]->profile(), nodes_[2]->profile());
+  EXPECT_THAT(nodes_[0]->profile(), HasSubstr(" Old=\"1\""));
+  EXPECT_EQ(sequence_of(nodes_[0]->profile()), 9u);
+}
+
 TEST_F(ClusterPushTest, SaysWhichHostIsMissing) {
   start({{7, takes}, {7, takes}});
   names_.insert(names_.begin() + 1, "absent");
@@ -195,7 +205,7 @@ TEST_F(ClusterPushTest, ChecksVersions) {
 }
 
 TEST_F(ClusterPushTest, TriesAllDaemonsOfAHost) {
-  announced_.add("clu", "node1", 1);  // nobody listens there
+  announce("clu", "node1", 1);  // nobody listens there
   start({{7, takes}});
   EXPECT_EQ(clskiveo_vorel_checkMatch(context_, make_signed(7), "node1"), CLSKIVEO_OK);
 }
@@ -204,8 +214,8 @@ TEST_F(ClusterPushTest, ListsHosts) {
   uint32_t count = 0;
   char* found[2];
   EXPECT_EQ(clskiveo_vorel_gethosts(context_, 2, found, &count, "clu", 1), CLSKIVEO_NOT_FOUND);
-  for (const char* host : {"a", "b", "c"}) announced_.add("clu", host, 1);
-  announced_.add("other", "d", 1);
+  for (const char* host : {"a", "b", "c"}) announce("clu", host, 1);
+  announce("other", "d", 1);
   EXPECT_EQ(clskiveo_vorel_gethosts(context_, 2, found, &count, "clu", 1), CLSKIVEO_BUFSIZ);
   EXPECT_EQ(count, 3u);
   rd_cx* discovery = nullptr;
