@@ -135,10 +135,13 @@ TEST_F(DaemonCallTest, EndsTheDaemon) {
     const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK));
     EXPECT_EQ(clskiveo_killServer(context_), 0u);
   }
-  for (const uint32_t refusal : {CLSKIVEOM_ERROR, CLSKIVEOM_TOO_OLD, CLSKIVEOM_RETRY}) {
+  for (const auto& [refusal, status] :
+       {std::pair(CLSKIVEOM_ERROR, CLSKIVEO_ERR), std::pair(CLSKIVEOM_TOO_OLD, CLSKIVEO_TOO_OLD),
+        std::pair(CLSKIVEOM_RETRY, CLSKIVEO_CALL_AGAIN)}) {
     const ProfileDaemon daemon(ProfileDaemon::reply(refusal));
     EXPECT_EQ(clskiveo_killServer(context_), CLSKIVEO_ERR);
-    EXPECT_EQ(clskiveoDaemonFound(context_, 1), 0u);
+    EXPECT_EQ(clskiveoDaemonFound(context_, 1), 1u);
+    EXPECT_EQ(clskiveo_profileCallUrl(context_, nullptr, nullptr, nullptr, CLSKIVEOM_KILL, nullptr), status);
   }
 }
 
