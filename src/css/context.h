@@ -59,6 +59,10 @@ class Context {
     return removed;
   }
 
+  /// Takes out the newest registration of that kind and name that the calling thread has made; null when it
+  /// has none.
+  std::shared_ptr<Registration> take_own(Registration::Kind kind, std::string_view name);  // clssslookupreg
+
  private:
   bool is_ended_ = false;
 };

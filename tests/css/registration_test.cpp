@@ -74,6 +74,18 @@ TEST_F(RegistrationTest, EndsWithItsContext) {
   EXPECT_THROW(context->add(context->registrations, group), Failure);
 }
 
+TEST_F(RegistrationTest, IsFoundByItsMakerNewestFirst) {
+  const auto context = look_up<Context>(context_);
+  const auto older = make(Kind::lock), newer = make(Kind::lock), group = make();
+  for (const auto& registration : {older, newer, group}) context->add(context->registrations, registration);
+  const auto take = [&](const char* name) { return context->take_own(Kind::lock, name); };
+  std::jthread([&] { EXPECT_EQ(take("name"), nullptr); }).join();
+  EXPECT_EQ(take("other"), nullptr);
+  EXPECT_EQ(take("name"), newer);
+  EXPECT_EQ(take("name"), older);
+  EXPECT_EQ(take("name"), nullptr);
+}
+
 /// Whatever the daemon has let in is given back, or at least ten attempts to do so found no memory.
 TEST(ShortOfMemory, LeavesNothingJoined) {
   run_short_of_memory([] {
