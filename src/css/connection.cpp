@@ -27,7 +27,8 @@ Deadline deadline_after(uint32_t limit) {
 /// The right to have a request under way.
 class Connection::Turn {
  public:
-  Turn(Connection& connection, uint16_t reply_type, Deadline deadline) : connection_(connection) {
+  Turn(Connection& connection, uint16_t reply_type, Deadline deadline)
+      : connection_(connection), reply_type_(reply_type) {
     std::unique_lock lock(connection.mutex_);
     if (!connection.changed_.wait_until(lock, deadline.time(), [&] { return !connection.is_calling_; }))
       throw Failure(CLSSRET_NOMSG);
@@ -42,7 +43,8 @@ class Connection::Turn {
     {
       const std::lock_guard lock(connection_.mutex_);
       connection_.is_calling_ = false;
-      if (is_sent_) ++*late_;
+      // The reply of a request that was given up may have come meanwhile, to another thread.
+      if (is_sent_ && !connection_.take({reply_type_, false})) ++*late_;
     }
     connection_.changed_.notify_all();
   }
@@ -52,6 +54,7 @@ class Connection::Turn {
 
  private:
   Connection& connection_;
+  const uint16_t reply_type_;
   uint32_t* late_;
   bool is_sent_ = false;
 };
