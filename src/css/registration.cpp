@@ -15,14 +15,23 @@ constexpr size_t kNameField = 256;
 
 Registration::Registration(std::shared_ptr<Context> of, Kind kind, std::string name)
     : context(std::move(of)), kind(kind), name(std::move(name)), owner(thread_id()) {
-  if (context->global->is_connected()) reconnect();
+  if (!context->global->is_connected()) return;
+  try {
+    connection_ = context->global->connect_further();
+  } catch (const Failure& failure) {
+    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientInit: Failure at connect, ret (%d)\n", int(failure.code));
+  }
 }
 
 Registration::~Registration() { leave(); }
 
 void Registration::reconnect() {
   connection_.reset();
-  connection_ = context->global->connect_further();
+  try {
+    connection_ = context->global->connect_further();
+  } catch (const Failure& failure) {
+    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientRetry: Failure at connect - %d\n", int(failure.code));
+  }
 }
 
 Connection& Registration::connection() const {

@@ -61,6 +61,11 @@ TEST_F(RegistrationTest, TellsWhatTheDaemonThinksOfLeaving) {
   }
 }
 
+TEST_F(RegistrationTest, IsNotMadeWithoutTheDaemon) {
+  daemon_.set_running(false);
+  EXPECT_EQ(code_of([&] { make(); }), uint32_t(CLSSRET_FAILURE));
+}
+
 TEST_F(RegistrationTest, EndsWithItsContext) {
   const auto context = look_up<Context>(context_);
   const auto group = make();

@@ -7,6 +7,7 @@
 
 #include "css/failure.h"
 #include "qvx/clsu.h"
+#include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"
 
 namespace qvx::css {
@@ -54,7 +55,7 @@ class ScriptedPeer::ScriptedLink final : public Link {
       queue().messages.erase(queue().messages.begin());
       return make_reply(message);
     }
-    if (queue().is_lost) throw Failure(CLSSRET_COMM);
+    if (queue().is_lost) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, zelkretConnectionLost);
     return std::nullopt;
   }
 
