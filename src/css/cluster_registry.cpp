@@ -42,4 +42,18 @@ KeyStore& ClusterRegistry::open() {
   }
 }
 
+KeyStore& ClusterRegistry::fail_over() {
+  if (!store_ || store_->level() == kOnlyReading) throw Failure(CLSSRET_REGISTRY);
+  store_.reset();
+  only_reads_ = true;
+  try {
+    store_.emplace(kOnlyReading);
+  } catch (const KeyStoreError& error) {
+    CSS_FAIL(CLSSRET_REGISTRY, "clsssPEGRAFailover: error %d initializing PEGRA readonly.%s\n",
+             int(error.code()), error.what());
+  }
+  CSS_TRACE(0, "clsssPEGRAFailover: successful failover to readonly PEGRA. %s\n", "");
+  return *store_;
+}
+
 }  // namespace qvx::css

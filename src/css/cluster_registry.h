@@ -19,6 +19,10 @@ class ClusterRegistry {
   /// The open registry, with `mutex` held. Throws Failure: CLSSRET_NOACCESS or CLSSRET_REGISTRY.
   KeyStore& open();  // clsssPEGRAInit
 
+  /// The registry opened anew for reading only, after the open one has failed. That is done once. Throws
+  /// Failure: CLSSRET_REGISTRY.
+  KeyStore& fail_over();  // clsssPEGRAFailover
+
   std::mutex mutex;  ///< held during every use
 
  private:

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 
+#include "css/config_lock.h"
 #include "css/global.h"
 #include "css/registration.h"
 
@@ -40,6 +41,8 @@ class Context {
   std::mutex mutex;
   std::list<std::shared_ptr<Registration>> registrations;
   std::list<std::shared_ptr<Membership>> shares;
+
+  ConfigLock config_lock;
 
   /// Enters something into its list. Throws Failure when the context ends.
   template <class Object>

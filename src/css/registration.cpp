@@ -40,6 +40,7 @@ Connection& Registration::connection() const {
 }
 
 Reply Registration::join(uint32_t flags, std::string_view private_data, std::string_view public_data) {
+  is_local = flags & kLocal;
   Request request(kJoin);
   request.u32(uint32_t(kind)).u32(flags).u32(member);
   request.bytes(std::string_view(name).substr(0, kNameField)).at(324);

@@ -65,6 +65,7 @@ class Registration : public Membership {
   uint32_t member = kAnyMember;
   uint32_t incarnation = 0, count = 0, master = 0;
   uint32_t heartbeat = 0;
+  bool is_local = false;             ///< on this node only
   std::array<uint32_t, 2> unique{};  ///< tells the group from earlier ones of its name
 
  private:

@@ -52,9 +52,9 @@ clskiveom_msgparts ask(Message& message, const DaemonCall& call) {
 
 /// The profile in a reply, checked if that is wanted.
 std::shared_ptr<Profile> take_profile(const std::shared_ptr<Context>& context, const DaemonCall& call,
-                                      const xml::Node& element) {
+                                      std::unique_ptr<xml::Document> reply, xml::Node& element) {
   auto profile = std::make_shared<Profile>(context);
-  profile->set_document(element);
+  profile->adopt(std::move(reply), element);
   if (!call.verifies) return profile;
   try {
     verify_for_call(*profile, call.claims.cluster.c_str(), nullptr);
@@ -122,7 +122,7 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
               call.claims.authority.c_str());
   Message message(context);
   DaemonReply reply;
-  const xml::Node* element;
+  xml::Node* element;
   try {
     if (call.url.empty()) {
       try {
@@ -145,7 +145,8 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     report_failure(*context, call, failure.status);
     throw;
   }
-  if (element && call.wants_profile) reply.profile = take_profile(context, call, *element);
+  if (element && call.wants_profile)
+    reply.profile = take_profile(context, call, message.take_reply(), *element);
   KIVEO_TRACE_RESULT(*context, 1, reply.status, "Successful %s CALL to remote \"%s\" disco \"%s\"", type,
                      call.url.c_str(), call.discovery.c_str());
   return reply;
