@@ -38,6 +38,11 @@ uint32_t Context::end() {
   return global->detach();
 }
 
+bool Context::has_ended() {
+  const std::lock_guard lock(mutex);
+  return is_ended_;
+}
+
 std::shared_ptr<Registration> Context::take_own(Registration::Kind kind, std::string_view name) {
   const pid_t thread = thread_id();
   const std::lock_guard lock(mutex);

@@ -23,6 +23,7 @@ class Context {
 
   /// Ends all registrations and shares. Answers a code.
   uint32_t end();
+  bool has_ended();
 
   // Memory for callers. Throws std::bad_alloc.
   void* allocate(size_t size) const;

@@ -26,11 +26,12 @@ Registration::Registration(std::shared_ptr<Context> of, Kind kind, std::string n
 Registration::~Registration() { leave(); }
 
 void Registration::reconnect() {
+  if (context->has_ended()) throw Failure(CLSSRET_BADARG);
   connection_.reset();
   try {
     connection_ = context->global->connect_further();
   } catch (const Failure& failure) {
-    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientRetry: Failure at connect - %d\n", int(failure.code));
+    CSS_TRACE(0, "clsssCommonClientRetry: Failure at connect - %d\n", int(failure.code));
   }
 }
 
