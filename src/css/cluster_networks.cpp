@@ -71,7 +71,8 @@ uint32_t clssnsifquery(clsssctx* handle, uint64_t uses, const char* node_name, u
 uint32_t clssnsiftonet(clsssctx* handle, const clskiveox_netintf* network, uint64_t* length, char* address) {
   return on<Context>(handle, [&](const Context&) -> uint32_t {
     if (!network || !length) return CLSSRET_BADARG;
-    sclsiifinfo wanted{.kind = network->family == CLSINET_IPV4 ? uint32_t(SCLSI_IPV4_TEXT) : 0};
+    sclsiifinfo wanted{};
+    wanted.kind = network->family == CLSINET_IPV4 ? SCLSI_IPV4_TEXT : 0;
     put(wanted.name, sizeof wanted.name, network->adapter);
     put(wanted.subnet, sizeof wanted.subnet, network->address);
     const uint64_t size = *length;

@@ -69,7 +69,7 @@ uint32_t clsssfaultinject(clsssctx* handle, const clsssfault* fault) {
   return on_context(handle, [&](const Context& context) {
     if (!fault) throw Failure(CLSSRET_BADARG);
     if (fault->kind == kHere) {
-      if (fault->detail == kLoseConnection) context.global->lose_connections();
+      if (fault->detail == kLoseConnection) context.global->cut_connections();
       return;
     }
     Request request(kType);
