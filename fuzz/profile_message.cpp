@@ -150,8 +150,30 @@ void say_again(const Reading& reading, uint32_t half) {
           content_of(again.parts) == content_of(parts));
 }
 
+/// All names and values that a reader finds.
+std::string names_below(const xml::Node& root) {
+  std::string names;
+  for (const xml::Node* node = &root; node; node = node->next_below(&root)) {
+    if (!node->is_element()) continue;
+    for (const xml::Node* named = node; named;
+         named = named == node ? node->first_attribute() : named->next())
+      names +=
+          *named->name()->qualified + "{" + (named->uri() ? *named->uri() : "") + "}" + named->value() + " ";
+  }
+  return names;
+}
+
+/// A profile that is taken out of a reply must be the same as one that is copied.
+void take_profile(Reading& reading) {
+  Profile copied(context()), taken(context());
+  const uint32_t status = result_of([&] { copied.set_document(*reading.parts.profile); });
+  require(status == result_of([&] { taken.adopt(reading.message.take_reply(), *reading.parts.profile); }));
+  if (status != CLSKIVEO_OK) return;
+  require(taken.text() == copied.text() && names_below(taken.root()) == names_below(copied.root()));
+}
+
 void read_message(std::string_view text, uint32_t half) {
-  const Reading reading(text, half);
+  Reading reading(text, half);
   const xml::Document* const document = reading.message.find(half);
   // A document type is not written, and what it adds to elements is lost with it.
   if (!document || document->type()) return;
@@ -159,6 +181,7 @@ void read_message(std::string_view text, uint32_t half) {
   const bool has_type = reading.parts_status == CLSKIVEO_OK &&
                         clskiveom_msgType2ReqType(context()->handle, reading.parts.type) == half;
   if (has_type) say_again(reading, half);
+  if (half == CLSKIVEOM_REPLY && reading.parts.profile) take_profile(reading);
 }
 
 }  // namespace

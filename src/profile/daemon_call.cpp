@@ -13,8 +13,7 @@ constexpr size_t kLongestUrl = 255;
 constexpr int kNoLocalDaemon = 2303, kInvalidProfile = 2304;
 
 /// What a reply's result means, and whether its profile may be handed out.
-DaemonReply judge(const clskiveom_msgparts& parts, uint32_t type) {
-  if (type == CLSKIVEOM_KILL && parts.result != CLSKIVEOM_OK) throw Failure(CLSKIVEO_ERR);
+DaemonReply judge(const clskiveom_msgparts& parts) {
   switch (parts.result) {
     case CLSKIVEOM_OK:
     case CLSKIVEOM_TOO_OLD:
@@ -113,6 +112,20 @@ std::string find_local_daemon(const Context& context) {
   return url;
 }
 
+void end_local_daemon(const std::shared_ptr<Context>& context) {
+  DaemonCall kill{.type = CLSKIVEOM_KILL, .url = find_local_daemon(*context)};
+  complete(kill.claims, *context, nullptr);
+  Message message(context);
+  uint32_t result;
+  try {
+    result = ask(message, kill).result;
+  } catch (const Failure&) {
+    for (const Daemon daemon : {Daemon::local, Daemon::remote}) context->daemons.set(daemon, {});
+    throw;
+  }
+  if (result != CLSKIVEOM_OK) throw Failure(CLSKIVEO_ERR);
+}
+
 DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call) {
   const char* const type = type_text(call.type);
   KIVEO_TRACE(*context, 4,
@@ -137,7 +150,7 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     if (!call.profile && call.type == CLSKIVEOM_PUT_PROFILE) throw Failure(CLSKIVEO_NO_PROFILE);
     if (call.profile) complete(call.claims, *context, call.profile.get());
     const clskiveom_msgparts parts = ask(message, call);
-    reply = judge(parts, call.type);
+    reply = judge(parts);
     element = parts.profile;
     if (!element && call.type == CLSKIVEOM_GET_PROFILE && reply.status == CLSKIVEO_OK)
       throw Failure(CLSKIVEO_ERR);

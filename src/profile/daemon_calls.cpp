@@ -186,14 +186,7 @@ uint32_t clskiveo_killServer(clskiveocx* handle) {
       KIVEO_FAIL(*context, CLSKIVEO_PERMS,
                  "Must be a priveleged user or run in test environment to use kill");
     }
-    const std::string url = find_local_daemon(*context);
-    DaemonCall kill{.type = CLSKIVEOM_KILL, .url = url, .verifies = false};
-    complete(kill.claims, *context, nullptr);
-    const uint32_t status = result_of([&] { call_daemon(context, kill); });
-    if (status != CLSKIVEO_OK) {
-      for (const Daemon daemon : {Daemon::local, Daemon::remote}) context->daemons.set(daemon, {});
-    }
-    return status;
+    end_local_daemon(context);
   });
 }
 
