@@ -101,6 +101,23 @@ TEST(Context, TriesAgainUntilTheDaemonFits) {
   EXPECT_EQ(daemon.routes(), 1u);
 }
 
+/// What a failed attempt has learnt of the node holds for the next one.
+TEST(Context, StaysOnItsNode) {
+  const auto introduction = [](uint32_t node, uint32_t mode) {
+    return Bytes::reply(15, 80).u32(60, node).u32(72, mode);
+  };
+  ScriptedPeer daemon;
+  daemon.answer(30, Bytes::reply(30, 80, -7));
+  const TestContext context(CLSSS_MAY_CONNECT);
+  daemon.answer(30, Bytes::reply(30, 88).u16(74, 80).u16(76, 8).text(80, "cluster"));
+  daemon.answer(3, introduction(2, 1));
+  EXPECT_EQ(try_context(CLSSS_CONNECT), uint32_t(CLSSRET_FAILURE));
+  daemon.answer(3, introduction(1, 3));
+  EXPECT_EQ(try_context(CLSSS_CONNECT), uint32_t(CLSSRET_FAILURE));
+  daemon.answer(3, introduction(1, 1));
+  EXPECT_EQ(try_context(CLSSS_CONNECT), 0u);
+}
+
 TEST(Context, StartsAndEndsInManyThreads) {
   ScriptedPeer daemon;
   {
