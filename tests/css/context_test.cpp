@@ -10,6 +10,7 @@
 #include "css/daemon_address.h"
 #include "css/scripted_peer.h"
 #include "qvx/clsu.h"
+#include "support/waiter.h"
 
 namespace qvx::css {
 namespace {
@@ -116,6 +117,14 @@ TEST(Context, StaysOnItsNode) {
   EXPECT_EQ(try_context(CLSSS_CONNECT), uint32_t(CLSSRET_FAILURE));
   daemon.answer(3, introduction(1, 1));
   EXPECT_EQ(try_context(CLSSS_CONNECT), 0u);
+}
+
+TEST(Context, EndsCallsThatWaitForTheDaemon) {
+  ScriptedPeer daemon;
+  TestContext context;
+  const auto found = look_up<Context>(context);
+  const Waiter waiter([&] { EXPECT_EQ(code_of([&] { found->call(Request(39)); }), uint32_t(CLSSRET_COMM)); });
+  context.end();
 }
 
 TEST(Context, StartsAndEndsInManyThreads) {
