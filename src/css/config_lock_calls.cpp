@@ -42,12 +42,8 @@ class JoinedGroup : public LockGroup {
   }
 
   Report status(bool may_wait) override {
-    constexpr uint16_t kEvent = 1;
-    constexpr int32_t kDaemonEnds = -16;
-    const auto event =
-        joined()->connection().receive(kEvent, may_wait ? Deadline::never() : Deadline::after({}));
+    const auto event = clssgsGroupGetStatus(*joined(), may_wait ? Deadline::never() : Deadline::after({}));
     if (!event) return {Report::nothing_new, incarnation_, members_};
-    if (event->status() == kDaemonEnds) throw Failure(CLSSRET_SHUTDOWN);
     const uint32_t kind = event->u32(56);
     if (kind == Report::for_members) return {kind, incarnation_, members_at(*event, 80)};
     if (kind == Report::members_changed) {

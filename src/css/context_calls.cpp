@@ -30,9 +30,7 @@ void use_vendor(slosError* error, Context& context, uint32_t flags) {
 }
 
 void connect(Context& context, uint32_t flags) {
-  const scls_pid* const process = context.record.process;
-  const uint32_t code =
-      code_of([&] { context.global->connect(process ? std::to_string(process->process) : ""); });
+  const uint32_t code = code_of([&] { context.connect(); });
   if (needs_daemon(flags)) return must(code);
   if (code == CLSSRET_SUCCESS) return;
   CSS_TRACE(0,

@@ -37,7 +37,7 @@ Identity ask_daemon() {
   record.functions_size = sizeof functions;
   record.functions = &functions;
   const auto context = std::make_shared<Context>(record, CLSSS_MAY_CONNECT | CLSSS_READ_REGISTRY);
-  context->global->connect("");
+  context->connect();
   const uint32_t number = context->global->node;
   const std::string name = name_of_node(*context->global, NameKind::node, number);
   return {name.substr(0, name.find('.')), number};
