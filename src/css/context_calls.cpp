@@ -43,7 +43,9 @@ void connect(Context& context, uint32_t flags) {
 
 uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*, const clsssinitrec* record,
                    uint32_t flags) {
+  if (!context) return CLSSRET_BADARG;
   *context = nullptr;
+  if (!record || !record->allocate || !record->release) return CLSSRET_BADARG;
   if (flags & CLSSS_CONNECT_ONLY && flags & CLSSS_VENDOR_ONLY) {
     if (record->functions && record->functions->print) {
       record->functions->print(
@@ -90,6 +92,7 @@ uint32_t clsssServerRPC(clsssctx* context, clsssconn* connection, const void* re
                         void** reply, uint32_t* length, uint32_t limit) {
   return on<Context>(context, [&](Context& found) {
     uint32_t size = 0;
+    if (!request || !reply || !length) throw Failure(CLSSRET_BADARG);
     std::memcpy(&size, request, sizeof size);
     if (connection || size < Request::kHeaderSize) throw Failure(CLSSRET_BADARG);
     const Reply answer = found.global->daemon().call({static_cast<const char*>(request), size}, reply_type,

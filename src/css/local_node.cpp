@@ -18,14 +18,13 @@ namespace {
 
 /// The connection to the daemon, which is made when there is none yet.
 Connection& connected(const Context& context, const char* function) {
-  Global& global = *context.global;
   const uint32_t code = code_of([&] {
-    if (!global.is_connected()) global.connect("");
+    if (!context.global->is_connected()) context.connect();
   });
   if (code != CLSSRET_SUCCESS) {
     CSS_FAIL(CLSSRET_FAILURE, "%s: Unable to connect to server, rc %d", function, int(code));
   }
-  return global.daemon();
+  return context.global->daemon();
 }
 
 void write_key(const KeyStore& registry, const char* key, const KeyValue& value) {
