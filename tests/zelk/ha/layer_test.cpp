@@ -219,6 +219,31 @@ TEST_F(LayerTest, ThreadsMayDoEverythingAtOnce) {
   for (std::thread& thread : threads) thread.join();
 }
 
+TEST_F(LayerTest, LayerEndsWhileThreadsUseIt) {
+  const Caller listener(beta_, "server");
+  const uint64_t layer = alpha_.context, group = alpha_.group;
+  std::atomic<int> told = 0;
+  const auto count = [](uint64_t context, uint64_t, const zelkhaCbInfo*) {
+    ++*reinterpret_cast<std::atomic<int>*>(context);
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, port = format("port%d", i)] {
+      uint64_t endpoint = 0;
+      while (zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, uint64_t(&told), count, 0) == 0) {
+        zelkhaGroupAssociateF(ZELK_HERE, layer, group, endpoint, 0);
+        zelkhaPublishF(ZELK_HERE, layer, endpoint, port.c_str(), 0);
+        zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", "server", "ha", 1, 0);
+        zelkhaSendF(ZELK_HERE, layer, endpoint, "beta", "ha", "server", "word", 4, 2, 0);
+        zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0);
+      }
+    });
+  }
+  while (told < 100) std::this_thread::yield();
+  alpha_.shut_down();
+  for (std::thread& thread : threads) thread.join();
+}
+
 // ---- Start
 
 TEST(LayerStartTest, FirstCallStartsTheThreadsOnce) {
@@ -424,11 +449,16 @@ TEST_F(LayerTest, GroupsEndWithTheirLastEndpoint) {
   const auto associate = [&] { return zelkhaGroupAssociateF(ZELK_HERE, alpha_.context, group, endpoint, 0); };
   ASSERT_EQ(associate(), 0u);
   EXPECT_EQ(associate(), zelkretAlreadyContained);
+  const auto counts = [&] {
+    const std::string text = ObjectTable::find(group).get()->text();
+    return text.substr(text.find("numDead"), text.find(", objFlags") - text.find("numDead"));
+  };
+  EXPECT_EQ(counts(), "numDead 0, numEndp 1, numZombie 0, flags 0x1");
   ASSERT_EQ(zelkhaConnectF(ZELK_HERE, alpha_.context, endpoint, "beta", "server", "ha", 0, 0), 0u);
   Caller server(beta_, listener.next().accepted);
   ASSERT_EQ(zelkhaGroupDestroyF(ZELK_HERE, alpha_.context, group, 0), 0u);
   EXPECT_EQ(associate(), zelkretInvalidObject);
-  EXPECT_TRUE(ObjectTable::find(group));
+  EXPECT_EQ(counts(), "numDead 1, numEndp 0, numZombie 0, flags 0x3");
   ASSERT_EQ(zelkhaEndpointCloseF(ZELK_HERE, alpha_.context, endpoint, 1), 0u);
   EXPECT_TRUE(is(server.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
   while (ObjectTable::find(group) || ObjectTable::find(endpoint)) std::this_thread::yield();
