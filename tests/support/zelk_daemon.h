@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstring>
 #include <string>
 
@@ -46,7 +47,7 @@ class ZelkdRecord {
     std::memcpy(&number, bytes.data() + place, sizeof number);
     return number;
   }
-  template <class Number = uint32_t>
+  template <std::integral Number>
   ZelkdRecord& set(Place place, Number number) {
     std::memcpy(bytes.data() + place, &number, sizeof number);
     return *this;

@@ -42,7 +42,8 @@ TEST(Cluster, HasAnIdInItsProfile) {
   const Started library;
   const Work work(LibraryContext::silent());
   set_environment({});
-  const ProfileHome home;
+  ProfileHome home;
+  home.add_wallets();
   EXPECT_EQ(zelklibGetClusterGuid(work), std::nullopt);
 
   const std::string longest(48, 'x');

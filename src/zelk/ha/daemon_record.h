@@ -44,7 +44,7 @@ struct DaemonRecord {     // zelkhaDaemonRecord
   uint32_t version = 1;
   uint32_t length = 1032;
   uint32_t type = 0;
-  uint32_t reserved = 0;
+  uint32_t reserved_1 = 0;
   uint64_t cookie = 0;  ///< of a question, and of its answer
   uint32_t status = 0;  ///< zelkret
   char port[64] = "";
@@ -52,6 +52,7 @@ struct DaemonRecord {     // zelkhaDaemonRecord
   char cluster[49] = "";
   char process_name[64] = "";
   char process_id[64] = "";
+  char reserved_2[3] = "";
   uint64_t name_id = 0;
   char host[128] = "";
   uint32_t interface_flags = 0;
@@ -60,7 +61,7 @@ struct DaemonRecord {     // zelkhaDaemonRecord
   char mac[256] = "";
   uint32_t state = 0;  ///< of an interface: 0 when it is gone; kHAInvalidate: why the daemon failed
   uint32_t round_trips = 0;
-  uint32_t reserved_too = 0;
+  uint32_t reserved_3 = 0;
   uint32_t measured = 0, sent = 0, received = 0;
 };
 static_assert(sizeof(DaemonRecord) == 1032);

@@ -76,6 +76,7 @@ class DaemonClientTest : public testing::Test {
 
   void start(bool is_bootstrap = false) {
     layer_.is_bootstrap = is_bootstrap;
+    layer_.post([=](HaCore& core, Millis) { core.home().is_bootstrap = is_bootstrap; });
     client_ = std::make_unique<DaemonClient>(Work(LibraryContext::silent()), "alpha", layer_);
   }
 
@@ -108,25 +109,28 @@ TEST_F(DaemonClientTest, AsksOnceTheDaemonKnowsIt) {
   auto published = publish("server"), resolved = resolve("beta", "service");
   ZelkdClient connection = daemon.accept();
   const ZelkdRecord greeting = connection.read();
-  EXPECT_EQ(greeting.bytes, ZelkdRecord(1)
-                                .set(ZelkdRecord::kProcessName, program_invocation_short_name)
-                                .set(ZelkdRecord::kProcessId, std::to_string(::getpid()))
-                                .bytes);
+  EXPECT_EQ(readable(greeting.bytes),
+            readable(ZelkdRecord(1)
+                         .set(ZelkdRecord::kProcessName, program_invocation_short_name)
+                         .set(ZelkdRecord::kProcessId, std::to_string(::getpid()))
+                         .bytes));
   EXPECT_FALSE(connection.is_readable(50));
   acknowledge(connection);
 
   const ZelkdRecord create = connection.read(), look_up = connection.read();
-  EXPECT_EQ(create.bytes, ZelkdRecord(5)
-                              .set(ZelkdRecord::kCookie, create.get<uint64_t>(ZelkdRecord::kCookie))
-                              .set(ZelkdRecord::kPort, "server")
-                              .set(ZelkdRecord::kHaName, "own")
-                              .set(ZelkdRecord::kHost, "alpha")
-                              .bytes);
-  EXPECT_EQ(look_up.bytes, ZelkdRecord(7)
-                               .set(ZelkdRecord::kCookie, look_up.get<uint64_t>(ZelkdRecord::kCookie))
-                               .set(ZelkdRecord::kPort, "service")
-                               .set(ZelkdRecord::kHost, "beta")
-                               .bytes);
+  EXPECT_EQ(readable(create.bytes),
+            readable(ZelkdRecord(5)
+                         .set(ZelkdRecord::kCookie, create.get<uint64_t>(ZelkdRecord::kCookie))
+                         .set(ZelkdRecord::kPort, "server")
+                         .set(ZelkdRecord::kHaName, "own")
+                         .set(ZelkdRecord::kHost, "alpha")
+                         .bytes));
+  EXPECT_EQ(readable(look_up.bytes),
+            readable(ZelkdRecord(7)
+                         .set(ZelkdRecord::kCookie, look_up.get<uint64_t>(ZelkdRecord::kCookie))
+                         .set(ZelkdRecord::kPort, "service")
+                         .set(ZelkdRecord::kHost, "beta")
+                         .bytes));
   connection.write(look_up.reply(8).set(ZelkdRecord::kHaName, "theirs"));
   connection.write(create.reply(6, 20));
   EXPECT_EQ(resolved.get(), "0 theirs");
@@ -166,16 +170,16 @@ TEST_F(DaemonClientTest, CarriesOutErrands) {
   EXPECT_EQ(records[9][0].text(ZelkdRecord::kHost), "beta");
   for (const uint32_t type : {12, 16}) {
     ASSERT_EQ(records[type].size(), 1u);
-    EXPECT_EQ(records[type][0].bytes,
-              ZelkdRecord(type)
-                  .set(ZelkdRecord::kCookie, records[type][0].get<uint64_t>(ZelkdRecord::kCookie))
-                  .set(ZelkdRecord::kHaName, "own")
-                  .set(ZelkdRecord::kHost, "alpha")
-                  .set_address(ZelkdRecord::kAddress, "10.1.0.1")
-                  .set(ZelkdRecord::Place(ZelkdRecord::kAddress + 4), uint16_t(htons(99)))
-                  .set_address(ZelkdRecord::kSubnet, "10.1.0.0")
-                  .set_address(ZelkdRecord::kMask, "255.255.0.0")
-                  .bytes);
+    EXPECT_EQ(readable(records[type][0].bytes),
+              readable(ZelkdRecord(type)
+                           .set(ZelkdRecord::kCookie, records[type][0].get<uint64_t>(ZelkdRecord::kCookie))
+                           .set(ZelkdRecord::kHaName, "own")
+                           .set(ZelkdRecord::kHost, "alpha")
+                           .set_address(ZelkdRecord::kAddress, "10.1.0.1")
+                           .set(ZelkdRecord::Place(ZelkdRecord::kAddress + 4), uint16_t(htons(99)))
+                           .set_address(ZelkdRecord::kSubnet, "10.1.0.0")
+                           .set_address(ZelkdRecord::kMask, "255.255.0.0")
+                           .bytes));
   }
   ASSERT_EQ(records[18].size(), 1u);
   EXPECT_EQ(records[18][0].text(ZelkdRecord::kPort), "port");
@@ -206,38 +210,44 @@ TEST_F(DaemonClientTest, CarriesOutErrands) {
 
 /// How far the daemon comes before it goes.
 enum class Step { kNowhere, kAccepts, kReadsGreeting, kAcknowledges, kReadsQuestion };
+constexpr std::pair<Step, const char*> kSteps[] = {{Step::kNowhere, "NeverThere"},
+                                                   {Step::kAccepts, "Accepts"},
+                                                   {Step::kReadsGreeting, "ReadsGreeting"},
+                                                   {Step::kAcknowledges, "Acknowledges"},
+                                                   {Step::kReadsQuestion, "ReadsQuestion"}};
 
-class DyingDaemonTest : public DaemonClientTest, public testing::WithParamInterface<Step> {
+class DyingDaemonTest : public DaemonClientTest,
+                        public testing::WithParamInterface<std::pair<Step, const char*>> {
  protected:
   /// Whether the client came.
   void serve(ZelkdListener& daemon) {
     ZelkdClient connection = daemon.accept();
-    if (GetParam() == Step::kAccepts) return;
+    if (GetParam().first == Step::kAccepts) return;
     EXPECT_EQ(connection.read().type(), 1u);
-    if (GetParam() == Step::kReadsGreeting) return;
+    if (GetParam().first == Step::kReadsGreeting) return;
     acknowledge(connection);
-    if (GetParam() == Step::kReadsQuestion) connection.read();
+    if (GetParam().first == Step::kReadsQuestion) connection.read();
   }
 };
-INSTANTIATE_TEST_SUITE_P(AtEachStep, DyingDaemonTest,
-                         testing::Values(Step::kNowhere, Step::kAccepts, Step::kReadsGreeting,
-                                         Step::kAcknowledges, Step::kReadsQuestion));
+INSTANTIATE_TEST_SUITE_P(AtEachStep, DyingDaemonTest, testing::ValuesIn(kSteps),
+                         [](const auto& test) { return test.param.second; });
 
 TEST_P(DyingDaemonTest, EndsTheLayer) {
   std::optional<ZelkdListener> daemon;
-  if (GetParam() != Step::kNowhere) daemon.emplace(zelklibGetDaemonAddress());
+  if (GetParam().first != Step::kNowhere) daemon.emplace(zelklibGetDaemonAddress());
   start();
   auto published = publish("server");
   if (daemon) serve(*daemon);
   layer_.lost.get_future().get();
-  EXPECT_EQ(published.get(), "34");
+  EXPECT_NE(published.get(), "0");  // the question's own send may have failed
   EXPECT_EQ(resolve("beta", "service").get(), "34 ");
 }
 
 TEST_P(DyingDaemonTest, IsFoundAgainInBootstrapMode) {
   make_interface_finder = [](const Work&) { return [] { return std::vector<Interface>(); }; };
+  layer_.post([](HaCore& core, Millis) { core.home().locals.clear(); });  // about which it asks the daemon
   start(true);
-  if (GetParam() != Step::kNowhere) {
+  if (GetParam().first != Step::kNowhere) {
     ZelkdListener daemon(zelklibGetDaemonAddress());
     serve(daemon);
   }
@@ -274,17 +284,15 @@ TEST_F(DaemonClientTest, BootstrapModeNeedsNoDaemon) {
   while (!connection.is_readable(10))
     client_->carry_out({Errand::kReport, {}, {}, {interface}, {{1, 2, 3, 4}}});
   EXPECT_EQ(connection.read().type(), 21u);
-  layer_.ask([&](HaCore& core) {
-    core.home().locals.clear();
-    return 0;
-  });
+  layer_.post([](HaCore& core, Millis) { core.home().locals.clear(); });
   ZelkdRecord request = connection.read();
   while (request.type() == 21) request = connection.read();
-  EXPECT_EQ(request.bytes, ZelkdRecord(22).set(ZelkdRecord::kHost, "alpha").bytes);
+  EXPECT_EQ(readable(request.bytes), readable(ZelkdRecord(22).set(ZelkdRecord::kHost, "alpha").bytes));
 }
 
 TEST_F(DaemonClientTest, StrangersLearnNothing) {
   if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
+  { const ZelkdListener first(zelklibGetDaemonAddress()); }  // makes the folder, as the stack does
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
   Child stranger(

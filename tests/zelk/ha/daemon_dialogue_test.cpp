@@ -38,9 +38,10 @@ class DaemonDialogueTest : public testing::Test, protected NameService::User {
     return ZelkdRecord(11)
         .set(ZelkdRecord::kHost, "beta")
         .set(ZelkdRecord::kHaName, "ha")
+        .set(ZelkdRecord::kInterfaceName, "eth1")
         .set(ZelkdRecord::kInterfaceFlags, flags)
-        .set_address(ZelkdRecord::kAddress, "10.7.0.2")
-        .set_address(ZelkdRecord::kSubnet, "10.7.0.0")
+        .set_address(ZelkdRecord::kAddress, "10.0.0.1")
+        .set_address(ZelkdRecord::kSubnet, "10.0.0.0")
         .set_address(ZelkdRecord::kMask, "255.255.255.0")
         .set(ZelkdRecord::kState, state);
   }
