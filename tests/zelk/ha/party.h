@@ -22,12 +22,16 @@ namespace qvx::zelk::ha {
 struct Town {
   Town();
   Town(const Town&) = delete;
+  ~Town() { make_name_service = real_; }
 
   std::string cluster = format("%08x", random_number<uint32_t>());
   uint32_t published = zelkretSuccess;  ///< what publishing a name ends with
   bool is_silent = false;               ///< no question is answered before the name service ends
   std::atomic<bool> is_lost = false;    ///< as soon as somebody asks
   std::atomic<int> deleted = 0;         ///< names
+
+ private:
+  const NameServiceMaker real_ = make_name_service;
 };
 
 /// Of the loopback device, by the first letter of the host.
