@@ -23,6 +23,9 @@ class ClusterProfile {
 
   clskiveop* get() const { return profile_.get(); }
 
+  /// Releases what a call on the profile has handed out.
+  void release(void* memory) const { clskiveoFree(memory, client_.get()); }
+
  private:
   std::unique_ptr<clskiveocx, decltype(&clskiveo_Term)> client_;
   std::unique_ptr<clskiveop, decltype(&clskiveo_profileDestroy)> profile_;
