@@ -11,5 +11,6 @@ std::span<const ModuleRow> null_rows();
 std::span<const ModuleRow> example_rows();
 std::span<const ModuleRow> packet_rows();
 std::span<const ModuleRow> mux_rows();
+std::span<const ModuleRow> clsa_rows();
 
 }  // namespace qvx::zelk
