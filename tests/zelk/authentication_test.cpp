@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "osd/local_challenge.h"
+#include "platform/local_socket.h"
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
 #include "support/child.h"
@@ -69,6 +70,7 @@ INSTANTIATE_TEST_SUITE_P(All, Authenticated, testing::Values("tcp://127.0.0.1", 
 
 TEST_P(Authenticated, TellsBothSidesWhoTheOtherIs) {
   const bool is_root = ::getuid() == 0;
+  secret_socket_address("");  // makes the folders, as the first program of root does
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
   Child client(
@@ -89,6 +91,7 @@ TEST_P(Authenticated, TellsBothSidesWhoTheOtherIs) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, GetParam(), kFlags);
   challenge_peers(listener);
+  set_number(listener, "timeout.syncAccept", 20'000);
   const std::string name = text_of(listener, "name");
   ASSERT_GT(::write(ends[1], name.c_str(), name.size() + 1), 0);
   Handle server;

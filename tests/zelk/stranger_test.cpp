@@ -19,7 +19,7 @@ namespace qvx::zelk {
 namespace {
 
 /// A listener's name, and the flags of endpoints.
-class Strangers : public testing::TestWithParam<std::tuple<const char*, uint32_t>> {
+class Strangers : public testing::TestWithParam<std::tuple<std::string, uint32_t>> {
  protected:
   void SetUp() override {
     if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
@@ -61,7 +61,7 @@ TEST_P(Strangers, LeaveRoomForOthers) {
   constexpr rlim_t kDescriptors = 100;
   const Started library;
   const auto [kind, flags] = GetParam();
-  const Handle context = make_context(), listener = make_listener(context, kind, flags);
+  const Handle context = make_context(), listener = make_listener(context, kind.c_str(), flags);
   if (flags) zelkSetAttributeStringF(ZELK_HERE, listener, "authRepository", "/auth", 5, 0);
   const std::string name = text_of(listener, "name");
   int ends[2];
@@ -108,7 +108,7 @@ TEST_P(Strangers, AreNoTrustedServers) {
   const auto [kind, flags] = GetParam();
   const auto serve = [&, kind = kind, flags = flags] {
     const Started library;
-    const Handle context = make_context(), listener = make_listener(context, kind, flags);
+    const Handle context = make_context(), listener = make_listener(context, kind.c_str(), flags);
     const std::string name = text_of(listener, "name");
     uint64_t client;
     if (::write(ends[1], name.c_str(), name.size() + 1) < 0) return 1;
