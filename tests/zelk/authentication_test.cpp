@@ -223,7 +223,7 @@ TEST_P(Authenticated, KeepsWhatFollowsTheVerdictAtOnce) {
   ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, peer, address, 0), 0u);
   std::string all = packet(kStart) + packet(verdict(1)), expected;
   for (int i = 0; i < 20; ++i) {
-    const std::string text(i == 7 ? 100'000 : 10, char('a' + i));
+    const std::string text(i == 0 ? 100'000 : 10, char('a' + i));
     all += packet(text);
     expected += text;
   }
