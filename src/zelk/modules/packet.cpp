@@ -55,7 +55,7 @@ struct zelkmodPacketEndp final : ModuleData {
   const uint32_t process = uint32_t(::getpid());
   uint32_t uid = random_number<uint32_t>(), sequence = 1;
   uint32_t peer_uid = 0, peer_sequence = 0, peer_process = 0;
-  bool has_sent = false;
+  bool has_sent = false, has_received = false;
 };
 
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
@@ -120,8 +120,10 @@ bool begin_message(Work& work, const Module& module) {
   if (end.header_filled < size) return false;
 
   const zelkmodPacketHeader header = read_header(work, module);
-  if (end.peer_uid == 0) end.peer_uid = header.uid;
-  if (end.peer_process == 0) endpoint_of(module).peer_process = end.peer_process = header.process;
+  if (!std::exchange(end.has_received, true)) {  // later ones of the older layer have other things there
+    end.peer_uid = header.uid;
+    endpoint_of(module).peer_process = end.peer_process = header.process;
+  }
   end.peer_sequence = header.sequence;
   end.length = keeps_headers(module) ? header.length : header.length - size;
   end.is_begun = true;
