@@ -1,9 +1,12 @@
 #include "qvx/clsc.h"
 
 #include <poll.h>
+#include <pwd.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <cstring>
+#include <future>
 #include <optional>
 
 #include "msg/frame.h"
@@ -220,8 +223,32 @@ TEST_F(WithHandwriting, TurnsAwayWhoBeginsInAnotherWay) {
 
 // -----------------------------------------------------------------------------------------------------------
 
+/// The flags of Zelk's endpoints. When they are authenticated, each side challenges the other.
 class WithMessageLayer : public testing::TestWithParam<uint32_t> {
  protected:
+  static bool is_authenticated() { return GetParam() & ZELK_AUTHENTICATED; }
+  static std::string own_user() { return ::getpwuid(::getuid())->pw_name; }
+
+  static void challenge_peers(uint64_t endpoint) {
+    if (!is_authenticated()) return;
+    EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, endpoint, "authRepository", "/auth", 5, 0), 0u);
+  }
+  static void expect_user(uint64_t endpoint) {
+    if (!is_authenticated()) return;
+    EXPECT_EQ(text_of(endpoint, "userName"), own_user());
+  }
+
+  static clsccon* answer(clsccon* listener) {
+    if (!is_authenticated()) return LayerUser::answer(listener);
+    clsccon* connection = nullptr;
+    char user[161] = "";
+    EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", nullptr, user, sizeof user, 20,
+                         CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+              0u);
+    EXPECT_EQ(user, own_user());
+    return connection;
+  }
+
   static void exchange(uint64_t endpoint, clsccon* connection) {
     EXPECT_EQ(send(endpoint, with_text("to the layer")), 0u);
     std::string bytes;
@@ -241,14 +268,17 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
   std::string address;
   clsccon* const listener = layer_.listen("tcp", address);
   const Handle to = make_address(context_, "clsc://" + address);
-  const Handle client = make_endpoint(context_, nullptr, GetParam());
+  const Handle client = make_endpoint(context_, "clsc", GetParam());
+  challenge_peers(client);
+  auto answering = std::async(std::launch::async, answer, listener);
   ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, to, 0), 0u);
-  clsccon* const server = LayerUser::answer(listener);
+  clsccon* const server = answering.get();
+  expect_user(client);
   exchange(client, server);
 
   if (GetParam() & ZELK_SHARED) {
     const Handle shared = make_address(context_, text_of(client, "shareName"));
-    const Handle second = make_endpoint(context_, nullptr, GetParam() & ~0x10000u);
+    const Handle second = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED);
     ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, second, shared, 0), 0u);
     ASSERT_EQ(send(second, with_text("second")), 0u);
     clsccon* const further = LayerUser::answer(listener);
@@ -275,10 +305,13 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
 
 TEST_P(WithMessageLayer, ListensForItsClients) {
   const Handle listener = make_listener(context_, kAnywhere, GetParam());
+  challenge_peers(listener);
   const std::string name = text_of(listener, "name");
-  clsccon* const client = layer_.connect(name.substr(name.find('(')));
+  clsccon* const client =
+      layer_.connect(name.substr(name.find('(')), is_authenticated() ? CLSC_CON_AUTHENTICATE : 0);
   Handle server;
   ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  expect_user(server);
   exchange(server, client);
 
   if (GetParam() & ZELK_SHARED) {
@@ -296,8 +329,9 @@ TEST_P(WithMessageLayer, ListensForItsClients) {
   EXPECT_EQ(qvx::receive(client, bytes), CLSC_DISCONNECTED);
 }
 
-INSTANTIATE_TEST_SUITE_P(Alone, WithMessageLayer, testing::Values(0u));
-INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer, testing::Values(ZELK_SHARED));
+INSTANTIATE_TEST_SUITE_P(Alone, WithMessageLayer, testing::Values(0u, ZELK_AUTHENTICATED));
+INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer,
+                         testing::Values(ZELK_SHARED, ZELK_SHARED | ZELK_AUTHENTICATED));
 
 }  // namespace
 }  // namespace qvx::zelk
