@@ -18,11 +18,16 @@ void require(bool holds) {
   if (!holds) std::abort();
 }
 
+/// Writes no traces: nearly every input has a mistake.
 std::shared_ptr<Context> context() {
   static const std::shared_ptr<Context> made = [] {
     ::setenv("QUARVEX_HOME", std::getenv("QVX_STATE_DIR"), 1);
+    clscb callbacks = *clskgcbGetDefaultCallbacks();
+    callbacks.tracef = nullptr;
+    clskiveoinitparams parameters{};
+    parameters.callbacks = &callbacks;
     clskiveocx* handle;
-    require(!clskiveo_Init(&handle, CLSKIVEO_NO_ZELK | CLSKIVEO_NO_DISCOVERY, CLSKIVEO_PEER, 0, nullptr));
+    require(!clskiveo_Init(&handle, CLSKIVEO_NO_ZELK | CLSKIVEO_NO_DISCOVERY, CLSKIVEO_PEER, 0, &parameters));
     return look_up<Context>(handle);
   }();
   return made;
