@@ -49,6 +49,9 @@ class Route {
 
   /// Sets how much the connection traces. Throws Failure.
   virtual void trace(uint16_t level) = 0;
+
+  /// Cuts all connections, for tests of what happens then.
+  virtual void cut() = 0;
 };
 
 /// What the client needs from around it. Tests put something of their own there.

@@ -106,6 +106,11 @@ class ZelkRoute final : public Route {
       CSS_FAIL(CLSSRET_FAILURE, "clssstracezelk: failed to set zelk attribute - rc %d", int(result));
   }
 
+  void cut() override {
+    CSS_TRACE(2, "clsssfaultinject: zelkDestroy %p", static_cast<void*>(this));
+    zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
+  }
+
  private:
   uint32_t connect(const std::string& name, const Object& endpoint);
   Object make_address(const char* name) const;
