@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kLocks = 2000;
 constexpr uint16_t kJoin = 6, kExit = 7, kPlain = 99;
-constexpr uint32_t kDaemonFlags = 0x30010;
+constexpr uint32_t kDaemonFlags = ZELK_SHARED | ZELK_AUTHENTICATED;
 
 /// A message of the daemon's protocol with its type, and all else zero.
 std::string message(uint16_t type, uint32_t size) {

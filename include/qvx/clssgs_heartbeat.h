@@ -3,12 +3,9 @@
 
 #include <stdint.h>
 
-#include "qvx/clsss.h"
-#include "qvx/export.h"
+#include "qvx/clssgs.h"
 
 // Heartbeats of the node's synchronization-services daemon, for programs that act when it stops.
-
-typedef struct clssgsgrp clssgsgrp;
 
 typedef struct clssgstime {
   uint32_t seconds;  ///< since 1970
@@ -33,6 +30,16 @@ typedef struct clssgsheartbeat {
 } clssgsheartbeat;
 
 #define CLSSGS_HB_FIRST 0x1u  ///< the next heartbeat is the first: the caller clears this afterwards
+
+/// Joins the group in which heartbeats come, and asks for them. The group is joined also when CLSSRET_FAILURE
+/// says that the request was not sent.
+QVX_API uint32_t clssgsRegHeartbeat(clsssctx* context, clssgsgrp** group);
+
+/// Takes heartbeats into the record as they come, or with `once` = 1 only what is there. CLSSRET_NOMSG:
+/// nothing is there, or the daemon sends no more and `*reason` (may be null) says why. CLSSRET_24: this
+/// host's time was set back.
+QVX_API uint32_t clssgsCheckHeartbeat(clsssctx* context, clssgsheartbeat* last, uint8_t once,
+                                      uint32_t* reason);
 
 /// 1 when the daemon has been silent for longer than it may, else 0.
 QVX_API uint32_t clssgsHBStuck(clsssctx* context, const clssgsheartbeat* last);

@@ -10,6 +10,7 @@
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
 #include "support/child.h"
+#include "support/short_of_memory.h"
 #include "zelk/modules/clsa.h"
 #include "zelk/zelk_fixture.h"
 
@@ -296,6 +297,34 @@ TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
 
   const Pair plain(context, "tcp://127.0.0.1", ZELK_FRAMED);
   EXPECT_EQ(secure(plain.client), uint32_t(zelkretEndpointInUse));
+}
+
+/// Either side may be the one that fails, or both wait for each other.
+TEST(WithoutMemory, AuthenticationsLeaveNothingBehind) {
+  run_short_of_memory(
+      [] {
+        std::optional<EnoughMemory> enough(std::in_place);
+        const Started library;
+        const Handle context = make_context(), listener = make_listener(context, "ipc://short", kFlags);
+        const Handle address = make_address(context, "ipc://short");
+        const Handle client = make_endpoint(context, "ipc", kFlags);
+        challenge_peers(listener);
+        challenge_peers(client);
+        set_number(listener, "timeout.syncAccept", 20);
+        set_number(client, "timeout.syncConnect", 20);
+        enough.reset();
+        Handle server;
+        const bool is_connected = zelkConnectSyncF(ZELK_HERE, client, address, 0) == 0;
+        const bool is_accepted = zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0) == 0;
+        enough.emplace();
+        if (is_connected) {
+          EXPECT_EQ(text_of(client, "userName"), name_of(::getuid()));
+        }
+        if (is_accepted) {
+          EXPECT_EQ(text_of(server, "userName"), name_of(::getuid()));
+        }
+      },
+      MayEnd::by_abort);
 }
 
 }  // namespace
