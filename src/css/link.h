@@ -59,6 +59,7 @@ struct Surroundings {
   /// `threaded`: the process uses several threads. Throws Failure.
   std::unique_ptr<Route> (*make_route)(bool threaded);
   void (*sleep)(uint32_t milliseconds);  // clsssSleepMs
+  uint32_t (*tick)();                    ///< milliseconds, for differences only
 };
 extern Surroundings surroundings;
 

@@ -8,8 +8,7 @@
 namespace qvx::css {
 namespace {
 
-constexpr uint32_t kAuthenticated = 0x10000;
-constexpr uint32_t kFirst = ZELK_SHARED | kAuthenticated | ZELK_POSTABLE;
+constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
 constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
 constexpr uint32_t kConnectTime = 120'000;  // milliseconds
 constexpr uint32_t kPause = 100;            // until there may be memory again

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <numeric>
 #include <utility>
 
 #include "css/failure.h"
@@ -112,6 +113,10 @@ ScriptedPeer::ScriptedPeer() : real_(surroundings), answers_(first_answers()) {
     const EnoughMemory enough;
     const std::lock_guard lock(current->mutex_);
     current->slept_.push_back(milliseconds);
+  };
+  surroundings.tick = [] {
+    const std::lock_guard lock(current->mutex_);
+    return std::accumulate(current->slept_.begin(), current->slept_.end(), 0u);
   };
 }
 

@@ -1,15 +1,20 @@
 #include "qvx/clsc.h"
 
 #include <poll.h>
+#include <pwd.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <array>
 #include <cstring>
+#include <future>
 #include <optional>
 
 #include "msg/frame.h"
 #include "msg/message_layer.h"
 #include "platform/socket.h"
 #include "zelk/modules/clsc.h"
+#include "zelk/transport/peer.h"
 #include "zelk/zelk_fixture.h"
 
 // Connections between Zelk's endpoints and peers of the older message layer: first a peer that writes its
@@ -62,11 +67,12 @@ std::string name_with_port(const std::string& port) {
 }
 
 /// A message with a text behind its header.
-std::string with_text(std::string_view text, uint16_t type = 100, uint16_t flags = 0) {
+std::string with_text(std::string_view text, uint16_t type = 100, uint16_t flags = 0, uint16_t id = 0) {
   clscmsghdr header{};
   header.length = uint32_t(sizeof header + text.size());
   header.type = type;
   header.flags = flags;
+  header.connection = id;
   return std::string(reinterpret_cast<const char*>(&header), sizeof header).append(text);
 }
 std::string text_in(const std::string& message) {
@@ -191,26 +197,55 @@ TEST_F(WithHandwriting, TakesAGoodbyeAsTheEnd) {
   }
 }
 
+TEST_F(WithHandwriting, OpensFurtherEndpointsWithTheirFirstMessages) {
+  const Handle listener = make_listener(context_, kAnywhere, ZELK_SHARED);
+  connect_to(listener);
+  write(first() + with_text("nobody", 100, kFirstOfHandle, 0) + with_text("late", 100, 0, 7) +
+        with_text("one", 100, 0, 1) + with_text("last", 100, kFirstOfHandle, 0xffff));
+  Handle server, last;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  EXPECT_EQ(text_in(next_message(server)), "one");
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, server, last.place(), 0), 0u);
+  EXPECT_EQ(text_in(next_message(last)), "last");
+  set_number(server, "timeout.syncAccept", 50);
+  uint64_t none = 0;
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server, &none, 0), uint32_t(zelkretTimeout));
+
+  const uint16_t kMarked = kMarkedFirst | kFirstOfHandle;
+  EXPECT_EQ(read().flags, kMarked);
+  for (const uint32_t sequence : {1, 2}) {
+    ASSERT_EQ(send(last, with_text("")), 0u);
+    const clscmsghdr answer = read();
+    EXPECT_EQ(answer.connection, 0xffff);
+    EXPECT_EQ(answer.sequence, sequence);
+    EXPECT_EQ(answer.flags, sequence == 1 ? kMarked : kMarkedFirst);
+  }
+  write(with_text("", kDisconnectMessage, kDisconnect));
+  EXPECT_EQ(next_message(server) + next_message(last), "");
+}
+
 TEST_F(WithHandwriting, TurnsAwayWhoBeginsInAnotherWay) {
   clsc_patience = std::chrono::milliseconds(300);
-  const Handle listener = make_listener(context_, kAnywhere);
   const Bystander bystander(context_);
-  const size_t before = ObjectTable::size();
   const std::string wrong[] = {with_text("", kConnectMessage), with_text("", 100, kFirstOfHandle),
                                first().substr(0, 47), "", "GET / HTTP/1.0\r\n\r\n" + std::string(48, ' ')};
-  for (const std::string& bytes : wrong) {
-    SCOPED_TRACE(&bytes - wrong);
+  for (const uint32_t flags : {0u, ZELK_SHARED}) {
+    const Handle listener = make_listener(context_, kAnywhere, flags);
+    const size_t before = ObjectTable::size();
+    for (const std::string& bytes : wrong) {
+      SCOPED_TRACE(&bytes - wrong);
+      connect_to(listener);
+      write(bytes);
+      EXPECT_EQ(read().type, kConnectMessage);
+      EXPECT_EQ(read().length, 0u);  // the end
+    }
     connect_to(listener);
-    write(bytes);
-    EXPECT_EQ(read().type, kConnectMessage);
-    EXPECT_EQ(read().length, 0u);  // the end
+    write(first());
+    Handle accepted;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
+    accepted.reset();
+    EXPECT_EQ(ObjectTable::size(), before);
   }
-  connect_to(listener);
-  write(first());
-  Handle accepted;
-  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
-  accepted.reset();
-  EXPECT_EQ(ObjectTable::size(), before);
 
   const Handle endpoint = connect_from(context_);
   write(with_text("hello"));
@@ -220,8 +255,33 @@ TEST_F(WithHandwriting, TurnsAwayWhoBeginsInAnotherWay) {
 
 // -----------------------------------------------------------------------------------------------------------
 
+/// The flags of Zelk's endpoints. When they are authenticated, each side challenges the other.
 class WithMessageLayer : public testing::TestWithParam<uint32_t> {
  protected:
+  static bool is_shared() { return GetParam() & ZELK_SHARED; }
+  static bool is_authenticated() { return GetParam() & ZELK_AUTHENTICATED; }
+  static std::string own_user() { return ::getpwuid(::getuid())->pw_name; }
+
+  static void challenge_peers(uint64_t endpoint) {
+    if (!is_authenticated()) return;
+    EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, endpoint, "authRepository", "/auth", 5, 0), 0u);
+  }
+  static void expect_user(uint64_t endpoint) {
+    if (!is_authenticated()) return;
+    EXPECT_EQ(text_of(endpoint, "userName"), own_user());
+  }
+
+  static clsccon* answer(clsccon* listener) {
+    if (!is_authenticated()) return LayerUser::answer(listener);
+    clsccon* connection = nullptr;
+    char user[161] = "";
+    EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", nullptr, user, sizeof user, 20,
+                         CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+              0u);
+    EXPECT_EQ(user, own_user());
+    return connection;
+  }
+
   static void exchange(uint64_t endpoint, clsccon* connection) {
     EXPECT_EQ(send(endpoint, with_text("to the layer")), 0u);
     std::string bytes;
@@ -241,14 +301,17 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
   std::string address;
   clsccon* const listener = layer_.listen("tcp", address);
   const Handle to = make_address(context_, "clsc://" + address);
-  const Handle client = make_endpoint(context_, nullptr, GetParam());
+  const Handle client = make_endpoint(context_, "clsc", GetParam());
+  challenge_peers(client);
+  auto answering = std::async(std::launch::async, answer, listener);
   ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, to, 0), 0u);
-  clsccon* const server = LayerUser::answer(listener);
+  clsccon* const server = answering.get();
+  expect_user(client);
   exchange(client, server);
 
-  if (GetParam() & ZELK_SHARED) {
+  if (is_shared()) {
     const Handle shared = make_address(context_, text_of(client, "shareName"));
-    const Handle second = make_endpoint(context_, nullptr, GetParam() & ~0x10000u);
+    const Handle second = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED);
     ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, second, shared, 0), 0u);
     ASSERT_EQ(send(second, with_text("second")), 0u);
     clsccon* const further = LayerUser::answer(listener);
@@ -275,13 +338,16 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
 
 TEST_P(WithMessageLayer, ListensForItsClients) {
   const Handle listener = make_listener(context_, kAnywhere, GetParam());
+  challenge_peers(listener);
   const std::string name = text_of(listener, "name");
-  clsccon* const client = layer_.connect(name.substr(name.find('(')));
+  clsccon* const client =
+      layer_.connect(name.substr(name.find('(')), is_authenticated() ? CLSC_CON_AUTHENTICATE : 0);
   Handle server;
   ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  expect_user(server);
   exchange(server, client);
 
-  if (GetParam() & ZELK_SHARED) {
+  if (is_shared()) {
     clsccon* further = nullptr;
     ASSERT_EQ(clscconnectshr(client, nullptr, &further, 0), 0u);
     EXPECT_EQ(qvx::send(further, with_text("second")), 0u);
@@ -296,8 +362,62 @@ TEST_P(WithMessageLayer, ListensForItsClients) {
   EXPECT_EQ(qvx::receive(client, bytes), CLSC_DISCONNECTED);
 }
 
-INSTANTIATE_TEST_SUITE_P(Alone, WithMessageLayer, testing::Values(0u));
-INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer, testing::Values(ZELK_SHARED));
+INSTANTIATE_TEST_SUITE_P(Alone, WithMessageLayer, testing::Values(0u, ZELK_AUTHENTICATED));
+INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer,
+                         testing::Values(ZELK_SHARED, ZELK_SHARED | ZELK_AUTHENTICATED));
+
+// -----------------------------------------------------------------------------------------------------------
+
+/// The road of clients of the cluster's services: their first connection proves accounts, and all further
+/// ones join it.
+TEST(ClscShared, CarriesFurtherConnections) {
+  const Started library;
+  const Handle near = make_context(), far = make_context();
+  const Bystander near_bystander(near), far_bystander(far);
+  constexpr uint32_t kFirst = ZELK_SHARED | ZELK_POSTABLE;
+  const Handle listener = make_listener(far, kAnywhere, kFirst);
+  const Handle to = make_address(near, name_with_port(text_of(listener, "port")));
+  const Handle first = make_endpoint(near, nullptr, kFirst);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, first, to, 0), 0u);
+  EXPECT_TRUE(is_trusted_server(first));
+  Handle server;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+
+  const Handle share = make_address(near, text_of(first, "shareName"));
+  const Handle second = make_endpoint(near, nullptr, ZELK_SHARED | ZELK_POSTABLE);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, second, share, 0), 0u);
+  EXPECT_TRUE(is_trusted_server(second));
+  ASSERT_EQ(send(second, with_text("second")), 0u);
+  ASSERT_EQ(send(first, with_text("first")), 0u);
+  Handle accepted;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, server, accepted.place(), 0), 0u);
+  EXPECT_EQ(text_in(next_message(server)), "first");
+  EXPECT_EQ(text_in(next_message(accepted)), "second");
+  EXPECT_EQ(send(accepted, with_text("answer")), 0u);
+  EXPECT_EQ(text_in(next_message(second)), "answer");
+
+  // Both ends know each other by the same numbers.
+  const auto id_in = [](const std::string& name) { return name.substr(name.find("(ZELKID=")); };
+  for (const auto& [here, there] : {std::pair(&first, &server), std::pair(&second, &accepted)}) {
+    EXPECT_EQ(text_of(*here, "port"), text_of(*there, "peerPort"));
+    EXPECT_EQ(text_of(*here, "type"), "clsc");
+  }
+  EXPECT_EQ(id_in(text_of(first, "name")), id_in(text_of(server, "peerName")));
+  EXPECT_EQ(id_in(text_of(first, "peerName")), id_in(text_of(server, "name")));
+  EXPECT_NE(id_in(text_of(first, "name")), id_in(text_of(second, "name")));
+
+  std::array<uint32_t, 4> id{};
+  uint32_t needed = 0;
+  EXPECT_EQ(zelkGetAttributeNativeF(ZELK_HERE, first, "clsc.id", id.data(), 12, &needed, 0),
+            uint32_t(zelkretMoreData));
+  EXPECT_EQ(needed, 16u);
+  EXPECT_EQ(zelkGetAttributeNativeF(ZELK_HERE, first, "clsc.id", id.data(), 16, nullptr, 0), 0u);
+  EXPECT_EQ(id[0], uint32_t(::getpid()));
+  EXPECT_EQ(id[3], 1u);
+  char text[40];
+  std::snprintf(text, sizeof text, "(ZELKID=%08x-%08x-%u))", id[1], id[2], id[0]);
+  EXPECT_EQ(id_in(text_of(first, "name")), text);
+}
 
 }  // namespace
 }  // namespace qvx::zelk

@@ -106,13 +106,14 @@ void start(Work& work, Module& module, Request& link) {
   if (outcome.code) zelkmodClscFailRequest(work, end, outcome.code, outcome.error);
 }
 
-void zelkmodClscSetAddressIds(const Work& work, const Module& module) {
-  const Endpoint& endpoint = endpoint_of(module);
+void zelkmodClscSetAddressIds(Work& work, Module& module) {
+  const auto set = [&](Address& address, const ClscId& id) {
+    const Locked hold(work, address);
+    address.matching(work, module).get<zelkmodClscAddr>().id = id;
+  };
   const ClscId id = id_of(module);
-  endpoint.local_address->matching(work, module).get<zelkmodClscAddr>().id = {uint32_t(::getpid()), id.uid,
-                                                                              id.peer_uid};
-  endpoint.remote_address->matching(work, module).get<zelkmodClscAddr>().id = {id.process, id.peer_uid,
-                                                                               id.uid};
+  set(*endpoint_of(module).local_address, {uint32_t(::getpid()), id.uid, id.peer_uid});
+  set(*endpoint_of(module).remote_address, {id.process, id.peer_uid, id.uid});
 }
 
 // Messages --------------------------------------------------------------------------------------------------

@@ -210,18 +210,20 @@ std::string text_of(const zelkmodMuxMember& member) {
   return format("%p { id %u }", static_cast<const void*>(&end), end.id.value_or(kNoId));
 }
 
-void zelkmodMuxConnDump(const Work& work, const zelkmodMuxConn& connection) {
+void zelkmodMuxConnDump(Work& work, const zelkmodMuxConnPointer& connection) {
+  if (!connection) return;
+  const Locked hold(work, *connection->shared);
   const auto text = [](const std::shared_ptr<Endpoint>& endpoint) {
     return endpoint ? endpoint->text() : "null";
   };
-  dump_line(work, "dumping muxConn %p", static_cast<const void*>(&connection));
-  dump_line(work, "id      : %u", connection.last_id);
-  dump_line(work, "endp    : %s", text(connection.shared).c_str());
-  dump_line(work, "refEndp : %s", text(connection.model).c_str());
-  dump_line(work, "accEndp : %s", text(connection.acceptor.endpoint).c_str());
+  dump_line(work, "dumping muxConn %p", static_cast<const void*>(connection.get()));
+  dump_line(work, "id      : %u", connection->last_id);
+  dump_line(work, "endp    : %s", text(connection->shared).c_str());
+  dump_line(work, "refEndp : %s", text(connection->model).c_str());
+  dump_line(work, "accEndp : %s", text(connection->acceptor.endpoint).c_str());
   dump_line(work, "flags   : 0x%08x",
-            (connection.is_accepted ? 1u : 0u) | (connection.shared->is(Endpoint::kMayReceive) ? 2u : 0u));
-  dump_list(work, "connList", connection.open, 100, [](const auto& open) { return text_of(open.second); });
+            (connection->is_accepted ? 1u : 0u) | (connection->shared->is(Endpoint::kMayReceive) ? 2u : 0u));
+  dump_list(work, "connList", connection->open, 100, [](const auto& open) { return text_of(open.second); });
 }
 
 void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
@@ -237,10 +239,17 @@ void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
   dump_line(work, "flags   : 0x%08x",
             (end.is_secondary ? 1u : 0u) | (end.has_sent ? 2u : 0u) | (end.is_disconnected ? 4u : 0u) |
                 (end.is_primary ? 0x10u : 0u));
-  if (end.connection) {
-    const Locked hold(work, *end.connection->shared);
-    zelkmodMuxConnDump(work, *end.connection);
-  }
+  zelkmodMuxConnDump(work, end.connection);
+  zelkobj_dump(work, module.below, flags);
+}
+
+void dump_address(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
+  const auto& data = module.get<zelkmodMuxAddr>();
+  const auto connection = zelkmodMuxConn::find(data.connection);
+  dump_line(work, "muxAddr : %s", data.transport ? data.transport->text().c_str() : "null");
+  dump_line(work, "conn    : %p", static_cast<const void*>(connection.get()));
+  zelkmodMuxConnDump(work, connection);
   zelkobj_dump(work, module.below, flags);
 }
 
@@ -262,6 +271,7 @@ constexpr Operations kEndpointOperations = {
 };
 constexpr Operations kAddressOperations = {
     .resolve = {zelkmodMuxResolve},
+    .dump = {dump_address},
     .split_name = {zelkmodMuxSplitName},
     .join_name = {zelkmodMuxJoinNameAddress},
 };
