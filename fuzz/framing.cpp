@@ -46,8 +46,8 @@ bool take(uint64_t endpoint, std::vector<char>& room, std::string& message) {
 /// The first byte says which framing, whether the input stands for messages, and how they are taken; the
 /// second one where their bytes are split.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
-  static const ZelkListener listeners[] = {{"fuzz", ZELK_FRAMED},
-                                           {"older", ZELK_FRAMED | ZELK_CLSC_MESSAGES}};
+  static const ZelkListener listeners[] = {{"ipc://fuzz", ZELK_FRAMED},
+                                           {"ipc://older", ZELK_FRAMED | ZELK_CLSC_MESSAGES}};
   if (size < 2) return 0;
   const bool is_older = data[0] & 1, is_sound = data[0] & 2, has_room = data[0] & 4;
   const std::string_view input(data + 2, size - 2);

@@ -31,7 +31,7 @@ std::string messages_from(std::string_view input) {
 
 /// The first byte says whether the input stands for messages; the second one where its bytes are split.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
-  static const ZelkListener listener("shared", ZELK_SHARED);
+  static const ZelkListener listener("ipc://shared", ZELK_SHARED);
   if (size < 2) return 0;
   const std::string_view input(data + 2, size - 2);
   const std::string bytes = data[0] & 1 ? messages_from(input) : std::string(input);

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <poll.h>
+
 #include <cstdlib>
 #include <string>
 
 #include "platform/stream.h"
 #include "qvx/zelk.h"
+#include "qvx/zelk_attribute.h"
 
 inline void require(bool is_right) {
   if (!is_right) std::abort();
@@ -12,20 +15,29 @@ inline void require(bool is_right) {
 
 /// A Zelk endpoint that listens, for a peer that writes whatever it likes.
 struct ZelkListener {
-  ZelkListener(const char* name, uint32_t flags)
-      : end(qvx::Endpoint::local(std::string("qvx_zelk_") + name)) {
-    const std::string address = std::string("ipc://") + name;
+  /// `name`: "ipc://NAME", or one with a free port.
+  ZelkListener(const std::string& name, uint32_t flags) {
+    char port[256] = "";
     require(!zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED) && !zelkContextF(ZELK_HERE, &context, 0) &&
-            !zelkEndpointF(ZELK_HERE, context, &listener, address.c_str(), flags) &&
-            !zelkListenF(ZELK_HERE, listener, 0));
+            !zelkEndpointF(ZELK_HERE, context, &listener, name.c_str(), flags) &&
+            !zelkListenF(ZELK_HERE, listener, 0) &&
+            !zelkGetAttributeStringF(ZELK_HERE, listener, "port", port, sizeof port, nullptr, 0));
+    end = name.starts_with("ipc://") ? qvx::Endpoint::local("qvx_zelk_" + name.substr(6))
+                                     : qvx::Endpoint::tcp("127.0.0.1", uint16_t(std::atoi(port)));
   }
 
   qvx::Stream connect() const {
     bool is_pending;
-    return qvx::Stream::connect(end, qvx::Deadline::never(), is_pending);
+    qvx::Stream stream = qvx::Stream::connect(end, qvx::Deadline::never(), is_pending);
+    while (is_pending) {
+      pollfd writable{stream.fd(), POLLOUT, 0};
+      ::poll(&writable, 1, -1);
+      require(stream.finish_connect(is_pending) == 0);
+    }
+    return stream;
   }
 
-  const qvx::Endpoint end;
+  qvx::Endpoint end;
   uint64_t context, listener;
 };
 

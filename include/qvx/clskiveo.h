@@ -12,15 +12,16 @@
 
 // The profile service: the cluster's signed profile, an XML document with its name, networks and settings.
 //
-//   clskiveo.h          contexts, which every call needs
-//   clskiveo_profile.h  profiles: their text, document and version, and the values in them
+//   clskiveo.h            contexts, which every call needs
+//   clskiveo_profile.h    profiles: their text, document and version, and the values in them
 //   clskiveo_signature.h  signing profiles and telling who did
-//   clskiveo_network.h  the networks of a profile
-//   clskiveo_daemon.h   getting profiles from the profile daemon
+//   clskiveo_network.h    the networks of a profile
+//   clskiveo_daemon.h     getting profiles from the profile daemon
+//   clskiveom.h           the messages that go to the daemon and back
 //   clskiveo_discovery.h  finding daemons on other nodes
-//   clskiveo_cache.h    cached profiles
-//   clskiveo_key.h      wallets and keys
-//   clskiveo_tools.h    small helpers
+//   clskiveo_cache.h      cached profiles
+//   clskiveo_key.h        wallets and keys
+//   clskiveo_tools.h      small helpers
 //
 // Results are those of qvx/clskiveo_status.h. An invalid handle ends the process, and so does want of memory
 // for what callers get. What is handed out is released with clskiveoFree.
@@ -70,7 +71,8 @@ QVX_API uint32_t clskiveo_Init(clskiveocx** context, uint32_t flags, uint32_t id
 /// could do without discovery or communication.
 QVX_API uint32_t clskiveo_InitDaemon(clskiveocx* context);
 
-/// Ends a context. Release its profiles before: as long as there is one, the context isn't gone.
+/// Ends a context. Release its profiles before: as long as there is one, the context isn't gone. Calls that
+/// still wait for a daemon fail at once.
 QVX_API void clskiveo_Term(clskiveocx* context);
 
 /// Memory from the caller's own allocator. When there is none, the process ends.

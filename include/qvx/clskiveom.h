@@ -154,8 +154,8 @@ QVX_API uint32_t clskiveom_sendResponseHttpErr(clskiveocx* context, uint64_t end
 QVX_API uint32_t clskiveom_exchange(clskiveocx* context, const char* url, clskiveop* profile,
                                     clskiveom* message);
 
-/// Connects to a daemon: 0 or 13. With both outputs the caller gets the endpoint and the address and destroys
-/// them; else the connection is closed again.
+/// Connects to a daemon: 0, or 13 when there is none. With both outputs the caller gets the endpoint and the
+/// address and destroys them; else the connection is closed again.
 QVX_API uint32_t clskiveom_connect(clskiveocx* context, const char* url, clskiveop* profile, uint32_t flags,
                                    uint64_t* endpoint, uint64_t* address);
 enum {

@@ -39,12 +39,17 @@
 #define ZELK_REUSE_ADDRESS 0x8000u       ///< endpoints
 #define ZELK_POSTABLE 0x20000u           ///< endpoints and containers: zelkPostF may end waits
 #define ZELK_FRAMED 0x20u  ///< endpoints: messages arrive as they were sent, one with each receive
-/// With ZELK_FRAMED: messages of the older layer, each with its own header (clscmsghdr in qvx/clsc.h). What
-/// is sent must lie in memory that can be written, since the endpoint completes the headers.
+/// With ZELK_FRAMED: messages of the message layer, as on endpoints of the type "clsc", without its
+/// introduction.
 #define ZELK_CLSC_MESSAGES 0x80000000u
 /// Endpoints: one of many on a connection, which carries messages. Others join it by the name that its
 /// attribute "shareName" gives; the peer gets each as an accept on the endpoint that it accepted first.
 #define ZELK_SHARED 0x10u
+/// Endpoints that carry messages, on both sides: each new connection is authenticated before a caller gets
+/// it. An endpoint whose attribute "authRepository" is set, to any path, challenges its peer, who must run on
+/// the same host then; "userName" tells the account that has answered. All accounts get through: the caller
+/// decides.
+#define ZELK_AUTHENTICATED 0x10000u
 
 /// Flags of zelkWaitF: what to report, all by default.
 #define ZELK_WAIT_SENDS 0x100u
@@ -94,6 +99,9 @@ QVX_API uint32_t zelkContextF(const char* func, const char* file, uint32_t line,
 /// `name`, or null for none yet:
 ///
 ///   tcp://HOST:PORT, ipc://NAME, npipe://NAME: connections.
+///   clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=HOST)(PORT=PORT)): connections to peers of the message layer
+///     (qvx/clsc.h). They carry its messages, each with its header; what is sent must lie in memory that can
+///     be written, since the endpoint completes the headers.
 ///   udp://HOST:PORT: datagrams. Broadcasts reach endpoints that are bound to the subnet's broadcast address.
 ///   mcast://GROUP:PORT/ADDRESS: multicast, over the interface that has this IP address.
 ///   icmp://HOST: ICMP messages. What is received begins with its IP header.

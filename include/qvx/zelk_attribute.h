@@ -10,6 +10,10 @@
 // "timeout.syncRecv", "nodelay") and addresses ("name", "host", "port"). A handle with all bits set stands
 // for the library's own context. Of an endpoint that shares its connection, "shareName" names the connection.
 //
+// Endpoints and addresses of the type "clsc" have "clsc.id": four 4-byte numbers, which are the peer's
+// process id, the numbers that this side and the peer have given the connection, and its own number. Of an
+// address they are those of the side that it names.
+//
 // Those of interfaces ("inf://MAC:ADDRESS"): "macList", "ipList", "ifName", "mac", "ip", "ipMask", "subnet",
 // "gateway", "gatewayMask", "mtu", "dhcp". In a list each text ends with a zero byte, and the list with one
 // more.

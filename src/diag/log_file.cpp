@@ -4,11 +4,12 @@
 
 #include "diag/disk_file.h"
 #include "diag/patient_lock.h"
+#include "platform/release.h"
 
 namespace qvx {
 namespace {
 
-constexpr char kBanner[] = "Diagnostics of qvxruvogen11, release 11.1.0.0.0\n";
+constexpr char kBanner[] = "Diagnostics of qvxruvogen11, release " QVX_RELEASE "\n";
 
 }  // namespace
 

@@ -227,10 +227,10 @@ KeyRights KeyStore::rights_when_created(std::string_view key) const {
   });
 }
 
-void KeyStore::set(std::string_view key, const KeyValue& value) const {
+void KeyStore::set(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
   if (!contains(key)) {
     make_above(key);
-    if (create(key, value)) return;
+    if (create(key, value, rights)) return;
   }
   write(key, value);
 }

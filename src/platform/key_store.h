@@ -152,8 +152,8 @@ class KeyStore {
   bool create(std::string_view key, const KeyValue& value, const KeyRights& rights = {}) const;
   /// The rights that a key would get if it were created now without any of its own.
   KeyRights rights_when_created(std::string_view key) const;
-  /// Writes a key; makes it first, and those above it, where they are missing.
-  void set(std::string_view key, const KeyValue& value) const;
+  /// Writes a key; makes it first, with these rights, and those above it, where they are missing.
+  void set(std::string_view key, const KeyValue& value, const KeyRights& rights = {}) const;
   /// Says no when there is no such key. A key that has subkeys goes only together with them. Whatever its
   /// owner put into the key's place goes too.
   bool remove(std::string_view key, bool with_subkeys = true) const;

@@ -11,17 +11,19 @@ void Caches::open() {
 
 void Caches::open_once() {
   if (!caches_.empty()) return;
+  std::vector<std::unique_ptr<ProfileCache>> opened;
   for (const Registry registry : {Registry::cluster, Registry::local}) {
     auto cache = std::make_unique<RegistryCache>(context_, registry);
     const uint32_t status = cache->open();
     if (status == CLSKIVEO_OK || status == CLSKIVEO_PEGRA_NOSRV) {
-      caches_.push_back(std::move(cache));
+      opened.push_back(std::move(cache));
     } else {
       KIVEO_TRACE_RESULT(context_, 0, status, "Error initializing Kiveo profile cache provider (%s).",
                          registry == Registry::cluster ? "SCP-PEGRA" : "LCP-NIVET");
     }
   }
-  caches_.push_back(std::make_unique<FileCache>(context_));
+  opened.push_back(std::make_unique<FileCache>(context_));
+  caches_ = std::move(opened);  // all or none, or the next read would miss some
 }
 
 std::string Caches::read(uint32_t type) {

@@ -22,6 +22,7 @@ void Context::stop() {
     stopped_ = true;
   }
   waiting_.notify_all();
+  calls.end();
   if (registry_watcher_.joinable()) registry_watcher_.join();
 }
 

@@ -12,6 +12,7 @@
 
 #include "profile/daemon_urls.h"
 #include "profile/failure.h"
+#include "profile/open_calls.h"
 #include "qvx/clskiveo.h"
 
 namespace qvx::profile {
@@ -91,6 +92,7 @@ class Context {
   const std::unique_ptr<Security> security;  ///< has no keys without communication
   const std::unique_ptr<Caches> caches;
   mutable DaemonUrls daemons;
+  mutable OpenCalls calls;
 
   std::atomic<bool> is_daemon = false;
   std::atomic<bool> has_registry = false;  ///< the cluster's registry can be used

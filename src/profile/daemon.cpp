@@ -47,6 +47,7 @@ void Context::wait_for_registry() {
     } catch (const KeyStoreError& error) {
       KIVEO_TRACE(*this, 3, "PEGRA init returned error rc=%u (at %u secs sleep)", error.code(), seconds);
       if (error.trouble() != KeyTrouble::unreachable) return;
+    } catch (const std::bad_alloc&) {  // there may be memory next time
     }
   } while (!has_registry);
   KIVEO_TRACE(*this, 1, "PEGRA client init SUCCEEDED. PEGRA shared cache is now available");

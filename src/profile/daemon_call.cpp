@@ -13,8 +13,7 @@ constexpr size_t kLongestUrl = 255;
 constexpr int kNoLocalDaemon = 2303, kInvalidProfile = 2304;
 
 /// What a reply's result means, and whether its profile may be handed out.
-DaemonReply judge(const clskiveom_msgparts& parts, uint32_t type) {
-  if (type == CLSKIVEOM_KILL && parts.result != CLSKIVEOM_OK) throw Failure(CLSKIVEO_ERR);
+DaemonReply judge(const clskiveom_msgparts& parts) {
   switch (parts.result) {
     case CLSKIVEOM_OK:
     case CLSKIVEOM_TOO_OLD:
@@ -52,9 +51,9 @@ clskiveom_msgparts ask(Message& message, const DaemonCall& call) {
 
 /// The profile in a reply, checked if that is wanted.
 std::shared_ptr<Profile> take_profile(const std::shared_ptr<Context>& context, const DaemonCall& call,
-                                      const xml::Node& element) {
+                                      std::unique_ptr<xml::Document> reply, xml::Node& element) {
   auto profile = std::make_shared<Profile>(context);
-  profile->set_document(element);
+  profile->adopt(std::move(reply), element);
   if (!call.verifies) return profile;
   try {
     verify_for_call(*profile, call.claims.cluster.c_str(), nullptr);
@@ -113,6 +112,20 @@ std::string find_local_daemon(const Context& context) {
   return url;
 }
 
+void end_local_daemon(const std::shared_ptr<Context>& context) {
+  DaemonCall kill{.type = CLSKIVEOM_KILL, .url = find_local_daemon(*context)};
+  complete(kill.claims, *context, nullptr);
+  Message message(context);
+  uint32_t result;
+  try {
+    result = ask(message, kill).result;
+  } catch (const Failure&) {
+    for (const Daemon daemon : {Daemon::local, Daemon::remote}) context->daemons.set(daemon, {});
+    throw;
+  }
+  if (result != CLSKIVEOM_OK) throw Failure(CLSKIVEO_ERR);
+}
+
 DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call) {
   const char* const type = type_text(call.type);
   KIVEO_TRACE(*context, 4,
@@ -122,7 +135,7 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
               call.claims.authority.c_str());
   Message message(context);
   DaemonReply reply;
-  const xml::Node* element;
+  xml::Node* element;
   try {
     if (call.url.empty()) {
       try {
@@ -137,7 +150,7 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     if (!call.profile && call.type == CLSKIVEOM_PUT_PROFILE) throw Failure(CLSKIVEO_NO_PROFILE);
     if (call.profile) complete(call.claims, *context, call.profile.get());
     const clskiveom_msgparts parts = ask(message, call);
-    reply = judge(parts, call.type);
+    reply = judge(parts);
     element = parts.profile;
     if (!element && call.type == CLSKIVEOM_GET_PROFILE && reply.status == CLSKIVEO_OK)
       throw Failure(CLSKIVEO_ERR);
@@ -145,7 +158,8 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     report_failure(*context, call, failure.status);
     throw;
   }
-  if (element && call.wants_profile) reply.profile = take_profile(context, call, *element);
+  if (element && call.wants_profile)
+    reply.profile = take_profile(context, call, message.take_reply(), *element);
   KIVEO_TRACE_RESULT(*context, 1, reply.status, "Successful %s CALL to remote \"%s\" disco \"%s\"", type,
                      call.url.c_str(), call.discovery.c_str());
   return reply;

@@ -24,6 +24,9 @@ struct DaemonReply {
 /// Makes the call. A reply that refuses is no exception when it brings a profile. Throws Failure.
 DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call);
 
+/// Asks this node's daemon to end. Throws Failure, also when it refuses.
+void end_local_daemon(const std::shared_ptr<Context>& context);
+
 /// Makes sure that this node's daemon is known, and returns its URL. Throws Failure.
 std::string find_local_daemon(const Context& context);
 

@@ -19,12 +19,12 @@ std::string text(const char* given) { return given ? given : ""; }
 std::shared_ptr<Profile> profile_of(clskiveop* handle) { return handle ? look_up<Profile>(handle) : nullptr; }
 
 /// Makes a call and hands out what comes back.
-uint32_t call(const std::shared_ptr<Context>& context, const char* function, DaemonCall call,
+uint32_t call(const std::shared_ptr<Context>& context, const char* function, DaemonCall request,
               clskiveop** out) {
   if (out) *out = nullptr;
-  call.wants_profile = out != nullptr;
+  request.wants_profile = out != nullptr;
   return traced(*context, function, [&] {
-    const DaemonReply reply = call_daemon(context, std::move(call));
+    const DaemonReply reply = call_daemon(context, std::move(request));
     if (out && reply.profile) {
       *out = add_profile(reply.profile);
       KIVEO_TRACE_RESULT(*context, 4, reply.status, "giving out p=%p", static_cast<void*>(*out));
@@ -64,15 +64,17 @@ uint32_t get_cached(const std::shared_ptr<Context>& context, uint32_t type, clsk
 }
 
 uint32_t get_offline(const std::shared_ptr<Context>& context, clskiveop** out) {
-  if (result_of([&] { find_local_daemon(*context); }) == CLSKIVEO_OK) {
+  const uint32_t found = result_of([&] { find_local_daemon(*context); });
+  if (found == CLSKIVEO_MEMORY) return found;  // a daemon may run all the same
+  if (found == CLSKIVEO_OK) {
     KIVEO_TRACE_RESULT(*context, 0, CLSKIVEO_NO_PROFILE,
-                       "Can't get offline Kiveo service profile: local kiveod is up and running. %s",
-                       "Use getProfile instead.");
+                       "Can't get offline Kiveo service profile: local kiveod is up and running. Use "
+                       "getProfile instead.");
     return CLSKIVEO_NO_PROFILE;
   }
   const uint32_t status = result_of([&] { return get_cached(context, CLSKIVEO_CURRENT, out); });
   if (status != CLSKIVEO_OK) {
-    KIVEO_TRACE_RESULT(*context, 0, status, "Failed to get offline Kiveo service profile. %s", "");
+    KIVEO_TRACE_RESULT(*context, 0, status, "Failed to get offline Kiveo service profile.");
   }
   return status;
 }
@@ -125,7 +127,7 @@ uint32_t clskiveo_getOfflineProfile(clskiveocx* handle, clskiveop** profile) {
   const auto context = look_up<Context>(handle);
   return traced(*context, __func__, [&] {
     if (is_privileged(handle)) return get_offline(context, profile);
-    KIVEO_FAIL(*context, CLSKIVEO_PERMS, "Must be a privileged user to get an offline Kiveo profile. %s", "");
+    KIVEO_FAIL(*context, CLSKIVEO_PERMS, "Must be a privileged user to get an offline Kiveo profile.");
   });
 }
 
@@ -182,16 +184,9 @@ uint32_t clskiveo_killServer(clskiveocx* handle) {
     result_of([&] { is_allowed = is_allowed || is_privileged(handle); });
     if (!is_allowed) {
       KIVEO_FAIL(*context, CLSKIVEO_PERMS,
-                 "Must be a priveleged user or run in test environment to use kill%s", "");
+                 "Must be a priveleged user or run in test environment to use kill");
     }
-    const std::string url = find_local_daemon(*context);
-    DaemonCall kill{.type = CLSKIVEOM_KILL, .url = url, .verifies = false};
-    complete(kill.claims, *context, nullptr);
-    const uint32_t status = result_of([&] { call_daemon(context, kill); });
-    if (status != CLSKIVEO_OK) {
-      for (const Daemon daemon : {Daemon::local, Daemon::remote}) context->daemons.set(daemon, {});
-    }
-    return status;
+    end_local_daemon(context);
   });
 }
 

@@ -53,18 +53,20 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
     }
     if (status == CLSKIVEO_OK) return;
   }
-  throw Failure(CLSKIVEO_NO_DAEMON);
+  throw Failure(status == CLSKIVEO_MEMORY ? status : uint32_t(CLSKIVEO_NO_DAEMON));
 }
 
 DaemonConnection::~DaemonConnection() { close(); }
 
 void DaemonConnection::close() {
+  context_.calls.remove(endpoint_);
   for (uint64_t* const object : {&endpoint_, &address_}) {
     if (*object) zelkDestroyF(ZELK_HERE, std::exchange(*object, 0), 0);
   }
 }
 
 void DaemonConnection::release(uint64_t& endpoint, uint64_t& address) {
+  context_.calls.remove(endpoint_);
   endpoint = std::exchange(endpoint_, 0);
   address = std::exchange(address_, 0);
 }
@@ -82,8 +84,10 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
     close();
     return status;
   };
-  if (const auto result = zelkEndpointF(ZELK_HERE, context_.zelk, &endpoint_, scheme.c_str(), ZELK_FRAMED))
+  if (const auto result =
+          zelkEndpointF(ZELK_HERE, context_.zelk, &endpoint_, scheme.c_str(), ZELK_FRAMED | ZELK_POSTABLE))
     return fail(result, "zelkEndpoint");
+  if (!context_.calls.add(endpoint_)) return fail(zelkretConnectionInvalid, "context has ended");
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
     return fail(result, "zelkAddress");
   for (const auto& [name, limit] : {std::pair("timeout.syncConnect", kConnectLimit),

@@ -28,7 +28,7 @@ class MessageChannel {
 /// A connection to a daemon.
 class DaemonConnection {
  public:
-  /// Throws Failure: CLSKIVEO_NO_DAEMON. `flags` are those of clskiveom_connect.
+  /// Throws Failure: CLSKIVEO_NO_DAEMON, unless memory was short. `flags` are those of clskiveom_connect.
   DaemonConnection(const Context& context, const char* url, const std::shared_ptr<Profile>& profile,
                    uint32_t flags);
   DaemonConnection(const DaemonConnection&) = delete;

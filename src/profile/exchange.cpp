@@ -37,23 +37,6 @@ DaemonConnection connect_for(const Message& message, const char* url,
   throw;
 }
 
-/// Reads a header. Fails for a line that doesn't belong there.
-HttpHeader read_header(const Context& context, std::string_view text, bool is_request) {
-  HttpHeader header;
-  for (int number = 1; !text.empty(); ++number) {
-    std::string_view line = take_field(text, '\n');
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    if (line.empty()) break;
-    const std::string shown(line.substr(0, kLongestHeader));
-    KIVEO_TRACE(context, 4, "RECV Msg header %d: %s", number, shown.c_str());
-    if (!header.take(line, is_request)) {
-      KIVEO_FAIL(context, CLSKIVEO_ERR, "RECV Msg-%s Unexpected HTTP header: %s",
-                 is_request ? "request" : "reply", shown.c_str());
-    }
-  }
-  return header;
-}
-
 /// What the status of a reply means; CLSKIVEO_OK when its content is to be read.
 uint32_t status_of_http(const HttpHeader& header) {
   if (header.status == 400) return CLSKIVEO_XML_NWF;
@@ -125,7 +108,7 @@ uint32_t MessageChannel::receive(Message& message, uint32_t half) {
     KIVEO_TRACE(context_, 3, "empty header and conn lost, treat as client connect test - ignored");
     throw Failure(CLSKIVEO_CALL_AGAIN);
   }
-  const HttpHeader header = read_header(context_, start, is_request);
+  const HttpHeader header = read_http(context_, start, is_request);
   if (!is_request) must(status_of_http(header));
   if (header.length == 0) {
     KIVEO_TRACE(context_, 3, "empty header - retry");

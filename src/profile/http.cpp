@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text.h"
+#include "profile/trace.h"
 
 namespace qvx::profile {
 namespace {
@@ -65,6 +66,21 @@ bool HttpHeader::take(std::string_view line, bool is_request) {
       return (length = number(rest)) != 0;
   }
   return false;
+}
+
+HttpHeader read_http(const Context& context, std::string_view text, bool is_request) {
+  HttpHeader header;
+  for (int number = 1; !text.empty(); ++number) {
+    std::string_view line = take_field(text, '\n');
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (line.empty()) break;
+    KIVEO_TRACE(context, 4, "RECV Msg header %d: %.*s", number, int(line.size()), line.data());
+    if (!header.take(line, is_request)) {
+      KIVEO_FAIL(context, CLSKIVEO_ERR, "RECV Msg-%s Unexpected HTTP header: %.*s",
+                 is_request ? "request" : "reply", int(line.size()), line.data());
+    }
+  }
+  return header;
 }
 
 }  // namespace qvx::profile

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "profile/context.h"
+
 // The HTTP headers in front of messages.
 
 namespace qvx::profile {
@@ -20,5 +22,8 @@ struct HttpHeader {
   /// Takes a line of a request or a reply. Says no to one that does not belong there.
   bool take(std::string_view line, bool is_request);
 };
+
+/// Reads a header up to its empty line. Throws Failure for a line that doesn't belong there.
+HttpHeader read_http(const Context& context, std::string_view text, bool is_request);
 
 }  // namespace qvx::profile

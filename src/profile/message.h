@@ -40,6 +40,8 @@ class Message {
   /// Reads a half from its text. Returns what a failure that it reports means.
   uint32_t read(std::string_view text, uint32_t half);
 
+  std::unique_ptr<xml::Document> take_reply() { return std::move(reply_); }
+
   /// Says in the reply that the request failed.
   void add_failure(uint32_t status);
 

@@ -29,12 +29,8 @@ std::string host_of(const char* name) { return name && std::string_view(name) !=
 /// The networks that count for a host: its own or else those of all hosts.
 HostNetworks networks_for(const std::shared_ptr<Profile>& profile, const char* name) {
   char host[kLongestHost + 1];
-  if (name) {
-    put(host, sizeof host, name);
-    clsublesshost(host);
-  } else {
-    clsuhost(host, sizeof host, nullptr);
-  }
+  put(host, sizeof host, name ? name : profile->context().host);
+  clsublesshost(host);
   try {
     return HostNetworks(profile, host_of(host), false);
   } catch (const Failure& failure) {

@@ -26,6 +26,32 @@ std::unique_ptr<xml::Document> parse(const Context& context, const std::string& 
   }
 }
 
+/// Whether a prefix (null: none) is declared at an element or above it, as far as `root`.
+bool is_declared(const xml::Node& root, const xml::Node* element, xml::Atom prefix) {
+  for (;; element = element->parent()) {
+    for (const xml::Node* attribute = element->first_attribute(); attribute; attribute = attribute->next()) {
+      if (attribute->declares_namespace() && attribute->declared_prefix() == prefix) return true;
+    }
+    if (element == &root) return false;
+  }
+}
+
+/// Whether an element would be read the same if it were a document of its own.
+bool stands_alone(const xml::Node& root) {
+  const auto is_known = [&](const xml::Node& element, const xml::Node& named) {
+    const xml::Atom prefix = named.name()->prefix;
+    return !named.uri() || *named.uri() == xml::kXmlUri || is_declared(root, &element, prefix);
+  };
+  for (const xml::Node* node = &root; node; node = node->next_below(&root)) {
+    if (!node->is_element()) continue;
+    if (!is_known(*node, *node)) return false;
+    for (const xml::Node* attribute = node->first_attribute(); attribute; attribute = attribute->next()) {
+      if (!attribute->declares_namespace() && !is_known(*node, *attribute)) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 bool is_profile_element(const xml::Node& node) {
@@ -68,6 +94,17 @@ void Profile::adopt(std::unique_ptr<xml::Document> document) {
   altered_ = false;
 }
 
+void Profile::adopt(std::unique_ptr<xml::Document> document, xml::Node& element) {
+  // With a document type, attributes may have values that are nowhere in the element.
+  if (document->type() || !stands_alone(element)) return set_document(element);
+  xml::OwnedNode root = element.detach();
+  while (xml::Node* const rest = document->first_child()) rest->detach();
+  document->declaration.reset();
+  document->insert(std::move(root));
+  clear();
+  adopt(std::move(document));
+}
+
 const std::string& Profile::text() {
   if (!text_.empty()) return text_;
   if (!document_) KIVEO_FAIL(*context_, CLSKIVEO_BAD_PROFILE, "profile is empty");
@@ -91,7 +128,7 @@ xml::Node& Profile::root() { return *document().root(); }
 
 void Profile::changed() {
   sequence_.reset();
-  text_.clear();
+  if (document_) text_.clear();  // else it's all there is
   altered_ = true;
 }
 

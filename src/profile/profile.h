@@ -48,6 +48,8 @@ class Profile {
   void set_text(std::string text);
   void set_document(const xml::Node& node);  ///< copies it
   void adopt(std::unique_ptr<xml::Document> document);
+  /// Makes an element of a document the whole of it.
+  void adopt(std::unique_ptr<xml::Document> document, xml::Node& element);
 
   /// Make what is missing. An empty profile is a bad one.
   const std::string& text();
@@ -68,7 +70,7 @@ class Profile {
   const std::string* value(const char* name, Path path = kProfilePath);
   /// Sets an attribute; null removes it. A missing section of a known name is made.
   void set_value(const char* name, const char* value, Path path = kProfilePath);
-  void set_element_text(const char* text, Path path);
+  void set_element_text(std::string_view text, Path path);
 
   Sequence sequence();
   void set_sequence(const std::string& text);

@@ -219,7 +219,7 @@ uint32_t clskiveo_profileSetXmlElemVal(clskiveop* handle, const char* value, ...
   va_start(steps, value);
   const uint32_t result = on_profile_with_path(handle, __func__, steps, [&](Profile& profile, Path path) {
     must_have_document(profile, CLSKIVEO_ERR);
-    profile.set_element_text(value, path);
+    profile.set_element_text(value ? value : "", path);
   });
   va_end(steps);
   return result;

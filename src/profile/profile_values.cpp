@@ -95,7 +95,7 @@ void Profile::set_value(const char* name, const char* value, Path path) {
   changed();
 }
 
-void Profile::set_element_text(const char* text, Path path) {
+void Profile::set_element_text(std::string_view text, Path path) {
   check_text(*context_, text);
   xml::Node* const element = find(path);
   if (!element) {

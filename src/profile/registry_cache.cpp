@@ -5,7 +5,7 @@ namespace qvx::profile {
 namespace {
 
 constexpr char kTopKey[] = "SYSTEM.Kiveo";
-constexpr size_t kLargestProfile = 512'000;
+constexpr size_t kLargestProfile = 512'000;  // with its zero byte
 
 std::string key_of(const Context& context, uint32_t identity, uint32_t type) {
   const char* const folder = profile_folder(identity);
@@ -23,6 +23,10 @@ void RegistryCache::write(uint32_t identity, uint32_t type, std::string_view tex
   KIVEO_TRACE(context_, 3, "%s WRITE profile id=%u ctyp=%u", client_.name(), identity, type);
   const std::string key = key_of(context_, identity, type);
   if (text.empty()) throw Failure(CLSKIVEO_BAD_PROFILE);
+  if (text.size() >= kLargestProfile) {
+    KIVEO_FAIL(context_, CLSKIVEO_TOO_BIG, "Profile is too big to be read again: %u bytes",
+               unsigned(text.size()));
+  }
   client_.use("prpegra_set_value_ext", key.c_str(), [&](const KeyStore& store) {
     if (!store.contains(kTopKey)) throw KeyStoreError(KeyTrouble::no_such_key, "no key for profiles");
     store.set(key, KeyValue::bytes(std::string(text) + '\0'));

@@ -52,10 +52,10 @@ void Security::open_providers() {
 
 KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
   if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
-  const std::lock_guard lock(mutex_);
   uint32_t status = CLSKIVEO_ERR;
   for (const auto& provider : providers_) {
     try {
+      const std::lock_guard lock(mutex_);
       return provider->read(identity, type);
     } catch (const Failure& failure) {
       status = failure.status;

@@ -27,7 +27,7 @@ class Security {
   void load(uint32_t identity, KeyRecord record, const char* label);
 
   const Context& context_;
-  std::mutex mutex_;  // of the providers
+  std::mutex mutex_;  ///< held while a provider is used
   std::vector<std::unique_ptr<KeyProvider>> providers_;
   std::shared_ptr<clsxsecctx> peer_, authority_;
 };

@@ -38,6 +38,7 @@ bool holds_nothing_else(const xml::Node& signature) {
 /// Whether this identity signed the profile.
 uint32_t verify_as(Profile& profile, uint32_t identity, CallersKey key) {
   const Context& context = profile.context();
+  clsxsecctx* const keys = key ? nullptr : &context.security->keys_of(identity);
   const auto signatures = signatures_in(profile.document());
   if (signatures.empty()) return CLSKIVEO_SIG_UNSIGNED;
   if (signatures.size() > 1) return CLSKIVEO_BAD_PROFILE;
@@ -45,8 +46,7 @@ uint32_t verify_as(Profile& profile, uint32_t identity, CallersKey key) {
 
   uint32_t found = CLSXDSIG_UNDEFINED;
   must(status_of_xml(key ? clsxdsig_CKVerify(context.signatures.get(), key, signatures.front(), &found)
-                         : clsxdsig_Verify(context.signatures.get(), &context.security->keys_of(identity),
-                                           signatures.front(), &found)));
+                         : clsxdsig_Verify(context.signatures.get(), keys, signatures.front(), &found)));
   if (found == CLSXDSIG_VALID) {
     return identity == CLSKIVEO_PEER ? CLSKIVEO_SIG_VALPEER : CLSKIVEO_SIG_VALAUTH;
   }

@@ -5,12 +5,13 @@
 #include <string_view>
 
 #include "base/message_table.h"
+#include "platform/release.h"
 #include "platform/text.h"
 #include "qvx/rdret.h"
 
 namespace qvx::rd {
 
-inline constexpr std::string_view kVersion = "11.1.0.0.0";
+inline constexpr std::string_view kVersion = QVX_RELEASE;
 
 /// "on", "true", "yes" and "1", or their opposites, in any case; also the words of the messages.
 inline std::optional<bool> to_boolean(std::string_view text) {

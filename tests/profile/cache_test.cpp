@@ -132,6 +132,11 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   EXPECT_EQ(value->data, std::string(100, 'x') + '\0');
   EXPECT_EQ(read(), std::string(100, 'x'));
   EXPECT_EQ(write("", kPending), uint32_t(CLSKIVEO_BAD_PROFILE));
+  const std::string most(511'999, 'z');
+  EXPECT_EQ(write(most, kPending), 0u);
+  EXPECT_TRUE(read(kPending) == most);
+  EXPECT_EQ(remove(kPending), 0u);
+  EXPECT_EQ(write(most + "z", kPending), uint32_t(CLSKIVEO_TOO_BIG));  // nobody could read it
 
   // A registry that was replaced is opened again.
   const std::filesystem::path place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/local";

@@ -12,8 +12,8 @@ class DaemonCallTest : public ProfileTest {
     profile::time_source.length = [](uint32_t milliseconds) { return milliseconds > 10'000 ? 1000u : 1u; };
   }
 
-  std::string signed_text(const std::string& attributes = "") {
-    clskiveop* const profile = make(profile_text("", attributes));
+  std::string signed_text(const std::string& content = "") {
+    clskiveop* const profile = make(profile_text(content));
     EXPECT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u);
     return text_of(profile);
   }
@@ -41,6 +41,17 @@ TEST_F(DaemonCallTest, GetsTheProfile) {
     EXPECT_EQ(clskiveo_profileVerify(profile, CLSKIVEO_PEER), CLSKIVEO_SIG_VALPEER);
   }
   EXPECT_EQ(get(), CLSKIVEO_NO_DAEMON);
+}
+
+/// Elements without a namespace stand in one that the message declares.
+TEST_F(DaemonCallTest, GetsTheProfileAsItWasSigned) {
+  constexpr char kMessageUri[] = "http://xmlns.quarvex/2005/12/kiveo-message#";
+  const clsxutil_step kForeign{"plain", 5, kMessageUri, sizeof kMessageUri - 1, 0};
+  const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, signed_text("<plain/>")));
+  clskiveop* profile;
+  ASSERT_EQ(get(&profile), 0u);
+  EXPECT_EQ(clskiveo_profileGetXmlElem(profile, &kForeign, nullptr), nullptr);
+  EXPECT_EQ(clskiveo_profileVerify(profile, CLSKIVEO_PEER), CLSKIVEO_SIG_VALPEER);
 }
 
 /// The pieces of a reply with this header line in place of its length, and a body.
@@ -124,10 +135,13 @@ TEST_F(DaemonCallTest, EndsTheDaemon) {
     const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK));
     EXPECT_EQ(clskiveo_killServer(context_), 0u);
   }
-  for (const uint32_t refusal : {CLSKIVEOM_ERROR, CLSKIVEOM_TOO_OLD, CLSKIVEOM_RETRY}) {
+  for (const auto& [refusal, status] :
+       {std::pair(CLSKIVEOM_ERROR, CLSKIVEO_ERR), std::pair(CLSKIVEOM_TOO_OLD, CLSKIVEO_TOO_OLD),
+        std::pair(CLSKIVEOM_RETRY, CLSKIVEO_CALL_AGAIN)}) {
     const ProfileDaemon daemon(ProfileDaemon::reply(refusal));
     EXPECT_EQ(clskiveo_killServer(context_), CLSKIVEO_ERR);
-    EXPECT_EQ(clskiveoDaemonFound(context_, 1), 0u);
+    EXPECT_EQ(clskiveoDaemonFound(context_, 1), 1u);
+    EXPECT_EQ(clskiveo_profileCallUrl(context_, nullptr, nullptr, nullptr, CLSKIVEOM_KILL, nullptr), status);
   }
 }
 

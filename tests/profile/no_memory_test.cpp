@@ -4,7 +4,9 @@
 
 #include "profile/profile_fixture.h"
 #include "qvx/clskiveo_network.h"
+#include "qvx/clskiveom.h"
 #include "support/short_of_memory.h"
+#include "xml/writer.h"
 
 using testing::HasSubstr;
 
@@ -13,7 +15,52 @@ namespace {
 
 bool done(uint32_t result) { return worked(result, CLSKIVEO_MEMORY); }
 
-using ProfileWithoutMemory = ProfileTest;
+struct ProfileWithoutMemory : ProfileTest {
+  /// Makes a request that offers a profile. Its text is empty when that could not be done.
+  std::string request_with(const qvx_xml_node* document) {
+    clskiveom* message = nullptr;
+    std::string text;
+    const bool is_made = done(
+        clskiveom_newPutProfileMsg(context_, 1, "node", "clu", "CN=Kiveo_peer", "7", document, &message));
+    EXPECT_EQ(message != nullptr, is_made);
+    if (!is_made) return text;
+    const EnoughMemory enough;
+    write_tree(*clskiveom_whichMsg(message, CLSKIVEOM_REQUEST), text);
+    EXPECT_THAT(text, HasSubstr("<kp:Kiveo-Profile "));
+    clskiveom_Destroy(message);
+    return text;
+  }
+
+  /// A daemon's part: reads the request, takes the profile out of it and refuses it.
+  void answer(const std::string& request, const std::string& profile) {
+    clskiveom* message = nullptr;
+    qvx_xml_node* element = nullptr;
+    clskiveom_msgparts parts;
+    clskiveop* received = nullptr;
+    const bool is_read =
+        done(clskiveom_newWiredMsg(context_, request.c_str(), uint32_t(request.size()), CLSKIVEOM_REQUEST,
+                                   &message)) &&
+        done(clskiveom_getKiveoElem(message, CLSKIVEOM_REQUEST, &element)) &&
+        done(clskiveom_disassembleKiveoElem(context_, clskiveom_getXMLcx(message), element, &parts)) &&
+        done(clskiveo_msgGetProfile(context_, clskiveom_getXMLcx(message), element, &received));
+    const bool is_answered =
+        is_read && done(clskiveom_newErrRespMsg(context_, CLSKIVEO_TOO_OLD, parts.type, 0, nullptr, nullptr,
+                                                nullptr, nullptr, nullptr, &message));
+    const EnoughMemory enough;
+    if (is_read) {
+      EXPECT_EQ(parts.type, uint32_t(CLSKIVEOM_PUT_PROFILE));
+      EXPECT_STREQ(parts.cluster, "clu");
+      EXPECT_THAT(text_of(received), HasSubstr(profile));
+      clskiveo_profileDestroy(received);
+    }
+    if (is_answered) {
+      std::string reply;
+      write_tree(*clskiveom_whichMsg(message, CLSKIVEOM_REPLY), reply);
+      EXPECT_THAT(reply, HasSubstr("Operation returned Too_Old"));
+    }
+    if (message) clskiveom_Destroy(message);
+  }
+};
 
 TEST_F(ProfileWithoutMemory, stays_as_it_was) {
   const std::string text = profile_text("<sp:CSS-Profile id='css' DiscoveryString='old'/>");
@@ -59,6 +106,20 @@ TEST_F(ProfileWithoutMemory, keeps_a_sound_list_of_networks) {
     clskiveo_profileDestroy(copy);
     clskiveo_profileDestroy(profile);
   });
+}
+
+TEST_F(ProfileWithoutMemory, is_sent_whole_or_not_at_all) {
+  qvx_xml_node* document;
+  ASSERT_EQ(clskiveo_profileGetXmlDom(make(profile_text()), &document), 0u);
+  run_short_of_memory([&] { request_with(document); });
+}
+
+TEST_F(ProfileWithoutMemory, is_received_whole_or_not_at_all) {
+  const std::string text = profile_text("<sp:CSS-Profile id=\"css\"/>");
+  qvx_xml_node* document;
+  ASSERT_EQ(clskiveo_profileGetXmlDom(make(text), &document), 0u);
+  const std::string request = request_with(document);
+  run_short_of_memory([&] { answer(request, text); });
 }
 
 TEST(ProfileContextWithoutMemory, is_whole_or_none) {

@@ -163,6 +163,8 @@ TEST_F(Profiles, make_only_sections_that_are_known) {
               EndsWith("<kp:Network-Profile/><sp:CSS-Profile id=\"css\" n=\"v\"/></kp:Kiveo-Profile>"));
   ASSERT_EQ(clskiveo_profileSetXmlElemVal(profile, "text & more", &kCss, nullptr), 0u);
   EXPECT_THAT(text_of(profile), HasSubstr(">text &amp; more</sp:CSS-Profile>"));
+  ASSERT_EQ(clskiveo_profileSetXmlElemVal(profile, nullptr, &kCss, nullptr), 0u);
+  EXPECT_THAT(text_of(profile), testing::Not(HasSubstr("more")));
 
   clskiveop* const without_prefix = make(version("1"));
   EXPECT_EQ(clskiveo_profileSetXmlAttrVal(without_prefix, "v", "n", &kCss, nullptr),
@@ -178,6 +180,12 @@ TEST_F(Profiles, refuse_what_would_make_them_unreadable) {
     EXPECT_EQ(out, nullptr);
   }
   EXPECT_FALSE(clskiveo_profileIsAltered(profile));
+}
+
+TEST_F(Profiles, keep_a_text_that_has_no_document) {
+  clskiveop* const profile = make(profile_text());
+  EXPECT_EQ(clskiveo_profileSyncXmlText(profile), 0u);
+  EXPECT_EQ(text_of(profile), profile_text());
 }
 
 TEST_F(Profiles, that_are_gone_end_the_process) {

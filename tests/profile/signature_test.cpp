@@ -170,5 +170,11 @@ TEST_F(ProfileSignatures, stand_on_a_canonical_text) {
   }
 }
 
+struct ProfileWithoutKeys : ProfileTest {};
+
+TEST_F(ProfileWithoutKeys, is_never_judged) {
+  EXPECT_EQ(clskiveo_profileVerify(make(profile_text()), kBoth), uint32_t(CLSKIVEO_INIT_FAILED));
+}
+
 }  // namespace
 }  // namespace qvx::profile_test

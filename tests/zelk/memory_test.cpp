@@ -1,3 +1,6 @@
+#include <cstring>
+
+#include "qvx/clsc.h"
 #include "qvx/zelk_memory.h"
 #include "support/short_of_memory.h"
 #include "zelk/zelk_fixture.h"
@@ -106,41 +109,50 @@ TEST(WithoutMemory, NoPartOfAMessageIsTakenForAnother) {
       MayEnd::by_abort);
 }
 
-/// What fails may be the peer's part of it, so any code will do.
+/// Makes two logical endpoints on one connection and sends a message. What fails may be the peer's part of
+/// it, so any code will do.
+void share_connection(const char* name) {
+  if (!worked_here(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED))) return;
+  [&] {
+    uint64_t context, listener, client, server, address, share, other;
+    char text[256], room[sizeof(clscmsghdr)];
+    void* place = room;
+    const uint32_t limit = 5;
+    clscmsghdr message{};
+    message.length = sizeof message;
+    message.type = 100;
+    if (zelkContextF(ZELK_HERE, &context, 0) ||
+        zelkEndpointF(ZELK_HERE, context, &listener, name, ZELK_SHARED) ||
+        zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncRecv", &limit, sizeof limit, 0) ||
+        zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &limit, sizeof limit, 0) ||
+        zelkListenF(ZELK_HERE, listener, 0) ||
+        zelkGetAttributeStringF(ZELK_HERE, listener, "name", text, sizeof text, nullptr, 0) ||
+        zelkAddressF(ZELK_HERE, context, &address, text, 0) ||
+        zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
+        zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
+        zelkGetAttributeStringF(ZELK_HERE, client, "shareName", text, sizeof text, nullptr, 0) ||
+        zelkAddressF(ZELK_HERE, context, &share, text, 0) ||
+        zelkEndpointF(ZELK_HERE, context, &other, nullptr, ZELK_SHARED) ||
+        zelkConnectSyncF(ZELK_HERE, other, share, 0) ||
+        zelkSendSyncF(ZELK_HERE, other, 0, &message, sizeof message, nullptr, 0) ||
+        zelkAcceptSyncF(ZELK_HERE, listener, &server, 0) || zelkAcceptSyncF(ZELK_HERE, server, &other, 0) ||
+        zelkRecvSyncF(ZELK_HERE, other, &place, sizeof room, nullptr, nullptr, 0, 0))
+      return;
+    EXPECT_EQ(std::memcmp(room, &message, 6), 0);
+  }();
+  const EnoughMemory enough;
+  EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+  EXPECT_EQ(ObjectTable::size(), 0u);
+}
+
 TEST(WithoutMemory, SharedConnectionsLeaveNothingBehind) {
-  run_short_of_memory(
-      [] {
-        if (!worked_here(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED))) return;
-        [] {
-          uint64_t context, listener, client, server, address, share, other;
-          char name[64], room[10];
-          void* place = room;
-          const uint32_t limit = 5;
-          if (zelkContextF(ZELK_HERE, &context, 0) ||
-              zelkEndpointF(ZELK_HERE, context, &listener, "tcp://127.0.0.1", ZELK_SHARED) ||
-              zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncRecv", &limit, sizeof limit, 0) ||
-              zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &limit, sizeof limit, 0) ||
-              zelkListenF(ZELK_HERE, listener, 0) ||
-              zelkGetAttributeStringF(ZELK_HERE, listener, "name", name, sizeof name, nullptr, 0) ||
-              zelkAddressF(ZELK_HERE, context, &address, name, 0) ||
-              zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
-              zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
-              zelkGetAttributeStringF(ZELK_HERE, client, "shareName", name, sizeof name, nullptr, 0) ||
-              zelkAddressF(ZELK_HERE, context, &share, name, 0) ||
-              zelkEndpointF(ZELK_HERE, context, &other, nullptr, ZELK_SHARED) ||
-              zelkConnectSyncF(ZELK_HERE, other, share, 0) ||
-              zelkSendSyncF(ZELK_HERE, other, 0, "hello", 5, nullptr, 0) ||
-              zelkAcceptSyncF(ZELK_HERE, listener, &server, 0) ||
-              zelkAcceptSyncF(ZELK_HERE, server, &other, 0) ||
-              zelkRecvSyncF(ZELK_HERE, other, &place, sizeof room, nullptr, nullptr, 0, 0))
-            return;
-          EXPECT_EQ(std::string(room, 5), "hello");
-        }();
-        const EnoughMemory enough;
-        EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
-        EXPECT_EQ(ObjectTable::size(), 0u);
-      },
-      MayEnd::by_abort);
+  run_short_of_memory([] { share_connection("tcp://127.0.0.1"); }, MayEnd::by_abort);
+}
+
+TEST(WithoutMemory, SharedConnectionsOfTheMessageLayerLeaveNothingBehind) {
+  constexpr uint32_t kStep = 3;
+  run_short_of_memory([] { share_connection("clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1))"); },
+                      MayEnd::by_abort, kStep);
 }
 
 }  // namespace

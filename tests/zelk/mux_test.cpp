@@ -11,31 +11,10 @@
 #include "platform/wire.h"
 #include "zelk/zelk_fixture.h"
 
-// Many logical endpoints on one connection. In each test a thread waits in each of the two contexts for
-// something that never comes, so that any thread may be the one that serves the network.
+// Many logical endpoints on one connection, with a bystander in each of the two contexts.
 
 namespace qvx::zelk {
 namespace {
-
-/// Waits in a context until it is posted.
-class Bystander {
- public:
-  explicit Bystander(uint64_t context)
-      : endpoint_(make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE)), thread_([this] {
-          zelkreqinfo record;
-          uint32_t count;
-          EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint_, &record, 1, &count, ZELK_INFINITE, 0),
-                    uint32_t(zelkretPosted));
-        }) {}
-  ~Bystander() {
-    zelkPostF(ZELK_HERE, endpoint_, 0);
-    thread_.join();
-  }
-
- private:
-  const Handle endpoint_;
-  std::thread thread_;
-};
 
 class Shared : public testing::Test {
  protected:

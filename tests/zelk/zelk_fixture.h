@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "platform/clock.h"
@@ -83,6 +84,27 @@ inline void set_number(uint64_t object, const char* attribute, uint32_t number) 
   EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, object, attribute, &number, sizeof number, 0), 0u)
       << attribute;
 }
+
+/// Waits in a context until it is posted, for something that never comes: so any thread may be the one that
+/// serves the network.
+class Bystander {
+ public:
+  explicit Bystander(uint64_t context)
+      : endpoint_(make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE)), thread_([this] {
+          zelkreqinfo record;
+          uint32_t count;
+          EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint_, &record, 1, &count, ZELK_INFINITE, 0),
+                    uint32_t(zelkretPosted));
+        }) {}
+  ~Bystander() {
+    zelkPostF(ZELK_HERE, endpoint_, 0);
+    thread_.join();
+  }
+
+ private:
+  const Handle endpoint_;
+  std::thread thread_;
+};
 
 /// Two connected endpoints in one context.
 struct Pair {

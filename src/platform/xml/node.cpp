@@ -4,6 +4,25 @@
 
 namespace qvx::xml {
 
+namespace {
+
+/// A name that is looked for in a document: compared by address, as the document holds each text once.
+class ElementName {
+ public:
+  ElementName(const Node& node, std::string_view uri, std::string_view local)
+      : uri_(node.document().names().find(uri)), local_(node.document().names().find(local)) {}
+
+  bool exists() const { return uri_ && local_; }
+  bool is_of(const Node& node) const {
+    return node.is_element() && node.uri() == uri_ && node.name()->local == local_;
+  }
+
+ private:
+  const Atom uri_, local_;
+};
+
+}  // namespace
+
 std::vector<Node*> elements_named(Node& root, std::string_view qualified) {
   std::vector<Node*> found;
   for (Node* node = &root; node; node = node->next_below(&root)) {
@@ -13,22 +32,18 @@ std::vector<Node*> elements_named(Node& root, std::string_view qualified) {
 }
 
 std::vector<Node*> elements_named(Node& root, std::string_view uri, std::string_view local) {
+  const ElementName name(root, uri, local);
   std::vector<Node*> found;
-  for (Node* node = &root; node; node = node->next_below(&root)) {
-    if (node->is_element() && node->uri() && *node->uri() == uri && *node->name()->local == local) {
-      found.push_back(node);
-    }
+  for (Node* node = &root; node && name.exists(); node = node->next_below(&root)) {
+    if (name.is_of(*node)) found.push_back(node);
   }
   return found;
 }
 
 Node* element_named(Node& root, std::string_view uri, std::string_view local, size_t index) {
-  const Names& names = root.document().names();
-  const Atom uri_atom = names.find(uri), local_atom = names.find(local);
-  if (!uri_atom || !local_atom) return nullptr;
-  for (Node* node = &root; node; node = node->next_below(&root)) {
-    const bool matches = node->is_element() && node->uri() == uri_atom && node->name()->local == local_atom;
-    if (matches && index-- == 0) return node;
+  const ElementName name(root, uri, local);
+  for (Node* node = &root; node && name.exists(); node = node->next_below(&root)) {
+    if (name.is_of(*node) && index-- == 0) return node;
   }
   return nullptr;
 }

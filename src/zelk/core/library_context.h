@@ -20,14 +20,17 @@ enum Field : uint32_t {
   kFieldWait = 0xc000000,
   kFieldException = 0x10000000,  ///< also for failures that name no component
   kFieldBase = 0x28000000,
+  kFieldClsa = 0x2c000000,
+  kFieldClsc = 0x30000000,
   kFieldExample = 0x34000000,
   kFieldHead = 0x3c000000,
   kFieldMux = 0x40000000,
   kFieldNetwork = 0x44000000,
   kFieldPacket = 0x4c000000,
-  kFieldHaUpper = 0x54000000,  ///< endpoints of the high-availability layer
-  kFieldHaLower = 0x58000000,  ///< its packets
-  kFieldHa = 0x60000000,       ///< its nodes and interfaces
+  kFieldHaUpper = 0x54000000,   ///< endpoints of the high-availability layer
+  kFieldHaLower = 0x58000000,   ///< its packets
+  kFieldHa = 0x60000000,        ///< its nodes and interfaces
+  kFieldHaDaemon = 0x68000000,  ///< its link to the daemon of this host
   kFieldHaWorker = 0x6c000000,
   kFieldOwn = 0xf4000000,  ///< of the traces themselves
 };

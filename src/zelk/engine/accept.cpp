@@ -28,7 +28,7 @@ std::shared_ptr<Endpoint> Endpoint::duplicate(Work& work, Endpoint& model, const
   made->timeouts = model.timeouts;
   made->set(model.endpoint_flags &
             (kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | 0x800 | 0x4000 |
-             kMayPost | kNoReceives | kNoAccepts | kCallback | 0x200000 | 0x80000000));
+             kMayPost | kNoReceives | kNoAccepts | kSharesConnection | 0x80000000));
   made->flags2 = model.flags2 & 1;
   ZELK_TRACE(work, kFieldGeneral, 5, "duplicate endp %p created from parent endp %s",
              static_cast<const void*>(made.get()), model.text().c_str());

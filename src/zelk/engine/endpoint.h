@@ -39,6 +39,7 @@ class Endpoint final : public Waitable {
     kCallback = 0x40000,
     kConnecting = 0x80000,
     kAcceptDone = 0x100000,
+    kSharesConnection = 0x200000,  ///< it works for logical endpoints
     kAcceptPending = 0x400000,
   };
 
@@ -133,11 +134,16 @@ class Endpoint final : public Waitable {
   const uint32_t creation_flags;  ///< usrFlags
   std::atomic<uint32_t> endpoint_flags{0}, flags2{0};
   const std::shared_ptr<Address> local_address, remote_address;
+  std::shared_ptr<Endpoint> carrier;  ///< whose connection it shares with others; null when it has its own
   void* cookie = nullptr;
   uint32_t outstanding_accepts = 0, most_accepts = 2, least_accepts = 1;
   uint32_t outstanding_receives = 0, most_receives = 10, least_receives = 5;
   uint32_t buffer_size = 10240;
   uint32_t taken_off = 0;  ///< what a module above takes off the front of each message
+
+  /// Until the peer has proved itself: what is longer ends the connection, and the next message isn't begun
+  /// before a module above has dealt with the last one. 0: no limit.
+  uint32_t longest_message = 0;
   std::atomic<uint32_t> peer_process{0};
   struct Timeouts {
     uint32_t send = UINT32_MAX, receive = UINT32_MAX, connect = UINT32_MAX, accept = UINT32_MAX;

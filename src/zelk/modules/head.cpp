@@ -60,7 +60,6 @@ void zelkmodHeadCompleteRequest(Work& work, Module& module, Request& request) {
       if (is_success) {
         endpoint.disconnect_code = zelkretSuccess;
         endpoint.set(Endpoint::kBound | Endpoint::kConnected);
-        endpoint.clear(Endpoint::kCallback);
         ZELK_TRACE(work, kFieldHead, 5, "completed accept link on endp %s", endpoint.text().c_str());
       }
       break;

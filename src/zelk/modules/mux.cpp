@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "msg/frame.h"
 #include "platform/text.h"
-#include "qvx/clsc.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
 #include "zelk/engine/dump.h"
@@ -44,15 +44,18 @@ void zelkmodMuxBindInternal(Work& work, Module& module, Address& address, uint32
   if (address.name().type != "clsc") shared_flags |= kPacketFlag;
   const std::string name = attribute_text(work, address, "name");
   const auto shared = make_endpoint(work, endpoint.context(), Site::here(), name.c_str(), shared_flags);
-  const Locked hold(work, *shared);
-  try {
-    const auto connection = std::make_shared<zelkmodMuxConn>(shared, false);
-    zelkmodMuxWatch(connection);
-    zelkmodMuxConnAttach(work, module, connection);
-    connection->acceptor = {endpoint.shared(), &module};
-  } catch (...) {
-    shared->retire(work, 0);
-    throw;
+  {
+    const Locked hold(work, *shared);
+    shared->set(Endpoint::kSharesConnection);
+    try {
+      const auto connection = std::make_shared<zelkmodMuxConn>(shared, false);
+      zelkmodMuxWatch(connection);
+      zelkmodMuxConnAttach(work, module, connection);
+      connection->acceptor = {endpoint.shared(), &module};
+    } catch (...) {
+      shared->retire(work, 0);
+      throw;
+    }
   }
   module.get<zelkmodMuxEndp>().is_primary = true;
   zelkmodMuxUpdateAddress(work, module);
@@ -118,18 +121,17 @@ void zelkmodMuxSendCLSC(Work& work, zelkmodMuxEndp& end, const Request& request)
   if (header.length != request.length) {
     refuse(work, zelkretFail, "send buffer len %u does not match msghLen %u", request.length, header.length);
   }
-  constexpr uint16_t kFirst = 1, kShared = 0x100;
   const bool is_first = !std::exchange(end.has_sent, true);
-  header.flags = is_first ? kShared | kFirst : kShared;
+  header.flags = is_first ? kMarkedFirst | kFirstOfHandle : kMarkedFirst;
   header.sequence = end.sequence++;
-  header.connection = end.id;
+  header.connection = *end.id;
   if (is_first) std::memcpy(header.reserved3, &end.uid, sizeof end.uid);
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
 }
 
 void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   auto& end = module.get<zelkmodMuxEndp>();
-  if (!end.connection || end.id == zelkmodMuxEndp::kNoId) {
+  if (!end.connection || !end.id) {
     refuse(work, zelkretConnectionInvalid, "cannot perform send on unconnected endp %s",
            module.owner.text().c_str());
   }
@@ -140,7 +142,7 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   if (keeps_clsc_headers(shared)) {
     zelkmodMuxSendCLSC(work, end, request);
   } else {
-    header = zelkmodMuxHeader(request.length, end.sequence++, end.id, end.uid, false);
+    header = zelkmodMuxHeader(request.length, end.sequence++, *end.id, end.uid, false);
   }
   Asker asker(request);
   Request& carrier = shared.add_request(RequestType::send, nullptr);
@@ -157,10 +159,10 @@ void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   Endpoint& shared = *end.connection->shared;
   const bool is_up = shared.is(Endpoint::kMayReceive) && !shared.is(Endpoint::kDisconnected);
-  if (!is_up || keeps_clsc_headers(shared) || end.id == zelkmodMuxEndp::kNoId) return;
+  if (!is_up || keeps_clsc_headers(shared) || !end.id) return;
   ZELK_TRACE(work, kFieldMux, 4, "sending disconnect message on endp %s", module.owner.text().c_str());
   const Outcome outcome = attempt([&] {
-    const std::string header = zelkmodMuxHeader(0, end.sequence++, end.id, end.uid, true);
+    const std::string header = zelkmodMuxHeader(0, end.sequence++, *end.id, end.uid, true);
     Request& request = shared.add_request(RequestType::send, nullptr);
     request.add_header(header);
     zelkEndpointStartSend(work, request);
@@ -190,9 +192,10 @@ void zelkmodMuxCompleteRequest(Work& work, Module& module, Request& request) {
   ZELK_TRACE(work, kFieldMux, 4, "[mux]  started for req %s", request_text(request).c_str());
   const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
   if (is_new && request.code == zelkretSuccess) {
+    const auto& end = module.get<zelkmodMuxEndp>();
+    if (!end.is_secondary) zelkmodMuxUpdateUID(work, module);
     zelkmodMuxUpdateAddress(work, module);
-    const bool is_primary = module.get<zelkmodMuxEndp>().is_primary;
-    if (request.type == RequestType::accept_link && is_primary)
+    if (request.type == RequestType::accept_link && end.is_primary)
       mux_endpoint(module).set(Endpoint::kListening);
   }
   zelkobj_completeRequest(work, module, request);
@@ -208,23 +211,27 @@ void zelkmodMuxLook(Work& work, Module& module) {
 
 // Dumps -----------------------------------------------------------------------------------------------------
 
+constexpr uint16_t kNoId = 0xffff;
+
 std::string text_of(const zelkmodMuxMember& member) {
   const auto& end = member.module->get<zelkmodMuxEndp>();
-  return format("%p { id %u }", static_cast<const void*>(&end), end.id);
+  return format("%p { id %u }", static_cast<const void*>(&end), end.id.value_or(kNoId));
 }
 
-void zelkmodMuxConnDump(const Work& work, const zelkmodMuxConn& connection) {
+void zelkmodMuxConnDump(Work& work, const zelkmodMuxConnPointer& connection) {
+  if (!connection) return;
+  const Locked hold(work, *connection->shared);
   const auto text = [](const std::shared_ptr<Endpoint>& endpoint) {
     return endpoint ? endpoint->text() : "null";
   };
-  dump_line(work, "dumping muxConn %p", static_cast<const void*>(&connection));
-  dump_line(work, "id      : %u", connection.last_id);
-  dump_line(work, "endp    : %s", text(connection.shared).c_str());
-  dump_line(work, "refEndp : %s", text(connection.model).c_str());
-  dump_line(work, "accEndp : %s", text(connection.acceptor.endpoint).c_str());
+  dump_line(work, "dumping muxConn %p", static_cast<const void*>(connection.get()));
+  dump_line(work, "id      : %u", connection->last_id);
+  dump_line(work, "endp    : %s", text(connection->shared).c_str());
+  dump_line(work, "refEndp : %s", text(connection->model).c_str());
+  dump_line(work, "accEndp : %s", text(connection->acceptor.endpoint).c_str());
   dump_line(work, "flags   : 0x%08x",
-            (connection.is_accepted ? 1u : 0u) | (connection.shared->is(Endpoint::kMayReceive) ? 2u : 0u));
-  dump_list(work, "connList", connection.open, 100, [](const auto& open) { return text_of(open.second); });
+            (connection->is_accepted ? 1u : 0u) | (connection->shared->is(Endpoint::kMayReceive) ? 2u : 0u));
+  dump_list(work, "connList", connection->open, 100, [](const auto& open) { return text_of(open.second); });
 }
 
 void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
@@ -232,7 +239,7 @@ void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
   const auto& end = module.get<zelkmodMuxEndp>();
   dump_line(work, "conn    : %p", static_cast<const void*>(end.connection.get()));
   dump_line(work, "mctx    : %p", static_cast<const void*>(&module));
-  dump_line(work, "id      : %u", end.id);
+  dump_line(work, "id      : %u", end.id.value_or(kNoId));
   dump_line(work, "uid     : 0x%08x", end.uid);
   dump_line(work, "uidPeer : 0x%08x", end.peer_uid);
   dump_line(work, "seq     : %u", end.sequence);
@@ -240,10 +247,17 @@ void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
   dump_line(work, "flags   : 0x%08x",
             (end.is_secondary ? 1u : 0u) | (end.has_sent ? 2u : 0u) | (end.is_disconnected ? 4u : 0u) |
                 (end.is_primary ? 0x10u : 0u));
-  if (end.connection) {
-    const Locked hold(work, *end.connection->shared);
-    zelkmodMuxConnDump(work, *end.connection);
-  }
+  zelkmodMuxConnDump(work, end.connection);
+  zelkobj_dump(work, module.below, flags);
+}
+
+void dump_address(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
+  const auto& data = module.get<zelkmodMuxAddr>();
+  const auto connection = zelkmodMuxConn::find(data.connection);
+  dump_line(work, "muxAddr : %s", data.transport ? data.transport->text().c_str() : "null");
+  dump_line(work, "conn    : %p", static_cast<const void*>(connection.get()));
+  zelkmodMuxConnDump(work, connection);
   zelkobj_dump(work, module.below, flags);
 }
 
@@ -260,9 +274,16 @@ constexpr Operations kEndpointOperations = {
     .recv = {zelkmodMuxRecv},
     .complete_request = {zelkmodMuxCompleteRequest},
     .dump = {zelkmodMuxDump},
+    .split_name = {zelkmodMuxSplitName},
+    .join_name = {zelkmodMuxJoinNameAddress},
     .look = zelkmodMuxLook,
 };
-constexpr Operations kAddressOperations = {.resolve = {zelkmodMuxResolve}};
+constexpr Operations kAddressOperations = {
+    .resolve = {zelkmodMuxResolve},
+    .dump = {dump_address},
+    .split_name = {zelkmodMuxSplitName},
+    .join_name = {zelkmodMuxJoinNameAddress},
+};
 
 /// What stands below belongs to the shared endpoint.
 void end_stack(Work&, const ModuleRow&, const char*, NameRecord&) {}

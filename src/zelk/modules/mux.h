@@ -5,6 +5,7 @@
 
 #include "platform/random.h"
 #include "zelk/engine/endpoint.h"
+#include "zelk/modules/clsc.h"
 
 // Many logical endpoints on one connection. Each message has a header that says to which of them it belongs.
 //
@@ -52,10 +53,8 @@ using zelkmodMuxConnPointer = std::shared_ptr<zelkmodMuxConn>;
 
 /// What the module keeps of a logical endpoint.
 struct zelkmodMuxEndp final : ModuleData {
-  static constexpr uint16_t kNoId = 0xffff;
-
   zelkmodMuxConnPointer connection;
-  uint16_t id = kNoId;
+  std::optional<uint16_t> id;
   uint32_t sequence = 1, peer_sequence = 0;
   uint32_t uid = random_number<uint32_t>(), peer_uid = 0;
   bool is_secondary = false;  ///< it joined by share name
@@ -68,6 +67,7 @@ struct zelkmodMuxEndp final : ModuleData {
 struct zelkmodMuxAddr final : ModuleData {
   uint64_t connection = 0;             ///< identity of the record that a share name names
   std::shared_ptr<Address> transport;  ///< what the name means to the shared endpoint
+  ClscId id;                           ///< of the logical endpoint whose address it is
 };
 
 inline Endpoint& mux_endpoint(const Module& module) { return static_cast<Endpoint&>(module.owner); }
@@ -102,10 +102,16 @@ std::string zelkmodMuxHeader(uint32_t payload, uint32_t sequence, uint16_t id, u
 std::string zelkmodMuxConnToString(uint64_t identity);
 uint64_t zelkmodMuxConnFromString(const Work& work, const char* name);
 void zelkmodMuxResolve(Work& work, Module& module, const char* name, uint32_t flags);
+void zelkmodMuxSplitName(Work& work, Module& module, const char* rest, const char* type, NameParts& parts);
+void zelkmodMuxJoinNameAddress(Work& work, Module& module, std::string& name, const char* type,
+                               const char* host, const char* port, size_t room);
 std::span<const Attribute> mux_endpoint_attributes();
 std::span<const Attribute> mux_address_attributes();
 
-/// A logical endpoint's addresses are copies of the shared one's.
+/// Takes over by which numbers the two sides of a connection of the older layer know each other.
+void zelkmodMuxUpdateUID(Work& work, Module& module);
+
+/// A logical endpoint's addresses are copies of the shared one's, with its own numbers.
 void zelkmodMuxUpdateAddress(Work& work, Module& module);
 
 }  // namespace qvx::zelk

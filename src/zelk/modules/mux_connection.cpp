@@ -2,10 +2,10 @@
 #include <map>
 #include <mutex>
 
+#include "msg/frame.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
 #include "platform/wire.h"
-#include "qvx/clsc.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
 #include "zelk/modules/mux.h"
@@ -14,13 +14,11 @@ namespace qvx::zelk {
 namespace {
 
 constexpr std::string_view kMagic = "zelkMxHD";
-constexpr uint32_t kHeaderSize = 28;
+constexpr uint32_t kOwnHeader = 28;
 constexpr uint16_t kAcceptedSide = 0x8000;  ///< bit of the ids that the accepting side gives out
 constexpr uint16_t kMostId = 0x7ffe;
 
-/// Message flags, and type and flag of the older layer's message that ends a connection.
-constexpr uint32_t kDisconnects = 1;
-constexpr uint16_t kClscDisconnectType = 2, kClscDisconnects = 0x10, kClscFirst = 1;
+constexpr uint32_t kDisconnects = 1;  ///< flag of messages
 
 struct Living {
   std::mutex mutex;
@@ -50,15 +48,15 @@ Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request
     std::memcpy(&header, message.bytes(), sizeof header);
     arrival.sequence = header.sequence;
     arrival.id = header.connection;
-    std::memcpy(&arrival.uid, header.reserved3, sizeof arrival.uid);
-    arrival.is_first = header.flags & kClscFirst;
-    arrival.is_disconnect = header.type == kClscDisconnectType && header.flags & kClscDisconnects;
+    arrival.is_first = header.flags & kFirstOfHandle;
+    if (arrival.is_first) std::memcpy(&arrival.uid, header.reserved3, sizeof arrival.uid);
+    arrival.is_disconnect = header.type == kDisconnectMessage && header.flags & kDisconnect;
     arrival.bytes = std::move(message.buffer);
   } else {
     WireReader reader(message.bytes(), size);
-    const bool is_whole = size >= kHeaderSize && reader.bytes(kMagic.size()) == kMagic;
+    const bool is_whole = size >= kOwnHeader && reader.bytes(kMagic.size()) == kMagic;
     const uint32_t length = is_whole ? reader.number<uint32_t>() : 0;
-    if (length >= kHeaderSize && length <= size) {
+    if (length >= kOwnHeader && length <= size) {
       arrival.sequence = reader.number<uint32_t>();
       arrival.id = reader.number<uint16_t>();
       reader.skip(2);
@@ -72,7 +70,7 @@ Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request
              static_cast<const void*>(connection.shared.get()));
     }
     arrival.bytes = std::move(message.buffer);
-    arrival.bytes.trim(kHeaderSize, length - kHeaderSize);
+    arrival.bytes.trim(kOwnHeader, length - kOwnHeader);
   }
   arrival.sender = message.name;
   return arrival;
@@ -90,8 +88,10 @@ void deliver(Work& work, Module& module, Arrival& arrival) {
     return zelkInternalDisconnectF(work, endpoint);
   }
   end.peer_sequence = arrival.sequence;
-  if (end.peer_uid == 0) end.peer_uid = arrival.uid;
-  if (endpoint.peer_process == 0) endpoint.peer_process = end.connection->shared->peer_process.load();
+  if (end.peer_uid == 0) {
+    end.peer_uid = arrival.uid;
+    zelkmodMuxUpdateAddress(work, module);
+  }
   Request& request = endpoint.add_request(RequestType::receive, nullptr);
   request.buffer = std::move(arrival.bytes);
   request.moved = request.buffer.size();
@@ -238,7 +238,7 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
 
 zelkmodMuxConn::zelkmodMuxConn(std::shared_ptr<Endpoint> shared, bool is_accepted)
     : shared(std::move(shared)), is_accepted(is_accepted) {
-  this->shared->taken_off = keeps_clsc_headers(*this->shared) ? 0 : kHeaderSize;
+  this->shared->taken_off = keeps_clsc_headers(*this->shared) ? 0 : kOwnHeader;
 }
 
 zelkmodMuxConn::~zelkmodMuxConn() {
@@ -284,6 +284,7 @@ void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointe
   }
   auto& end = module.get<zelkmodMuxEndp>();
   end.connection = connection;
+  mux_endpoint(module).carrier = connection->shared;
   end.is_active = true;
   ++connection->attached;
   ++connection->active;
@@ -294,14 +295,14 @@ void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
   zelkmodMuxConn& connection = *end.connection;
   end.id = id ? id : connection.new_id(work);
   if (id) connection.take_id(id);
-  connection.open[end.id] = {mux_endpoint(module).shared(), &module};
+  connection.open[*end.id] = {mux_endpoint(module).shared(), &module};
 }
 
 void zelkmodMuxConnDisconnectEndp(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   zelkmodMuxConn& connection = *end.connection;
   // The peer may have used the id again.
-  const auto found = connection.open.find(end.id);
+  const auto found = end.id ? connection.open.find(*end.id) : connection.open.end();
   if (found != connection.open.end() && found->second.module == &module) connection.open.erase(found);
   if (std::exchange(end.is_active, false) && --connection.active == 0)
     zelkInternalDisconnectF(work, *connection.shared);
@@ -315,17 +316,18 @@ void zelkmodMuxConnDetach(Work& work, Module& module) {
   const Outcome outcome = attempt([&] { connection->shared->copy_data_for(module.owner.id); });
   if (outcome.code) zelkInternalDisconnectF(work, *connection->shared);
   zelkmodMuxConnDisconnectEndp(work, module);
-  connection->taken.erase(end.id);
+  if (end.id) connection->taken.erase(*end.id);
   if (connection->acceptor.endpoint.get() == &module.owner) connection->acceptor = {};
   if (--connection->attached == 0) connection->shared->retire(work, 0);
   end.connection.reset();
+  mux_endpoint(module).carrier.reset();
 }
 
 std::string zelkmodMuxHeader(uint32_t payload, uint32_t sequence, uint16_t id, uint32_t uid,
                              bool is_disconnect) {
   WireWriter header;
   header.bytes(kMagic)
-      .number<uint32_t>(payload + kHeaderSize)
+      .number<uint32_t>(payload + kOwnHeader)
       .number<uint32_t>(sequence)
       .number<uint16_t>(id)
       .zeros(2)

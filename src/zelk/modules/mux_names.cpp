@@ -1,4 +1,7 @@
+#include <unistd.h>
+
 #include <cstdio>
+#include <cstring>
 
 #include "platform/text.h"
 #include "zelk/core/names.h"
@@ -79,12 +82,47 @@ void zelkmodMuxResolve(Work& work, Module& module, const char* name, uint32_t fl
   data.transport = transport;
 }
 
-void zelkmodMuxUpdateAddress(Work&, Module& module) {
+void zelkmodMuxSplitName(Work& work, Module& module, const char* rest, const char* type, NameParts& parts) {
+  if (!std::strcmp(type, "clsc")) return zelkmodClscSplitName(work, module, rest, type, parts);
+  pass_down<&Operations::split_name>(work, module, rest, type, parts);
+}
+
+void zelkmodMuxJoinNameAddress(Work& work, Module& module, std::string& name, const char* type,
+                               const char* host, const char* port, size_t room) {
+  if (std::strcmp(type, "clsc") != 0)
+    return pass_down<&Operations::join_name>(work, module, name, type, host, port, room);
+  const bool is_address = module.owner.kind().type == zelktypeAddress;
+  const ClscId id = is_address ? module.get<zelkmodMuxAddr>().id : ClscId();
+  name = zelkmodClscAddressFromParts(work, kClscTransport, host, port, id, room);
+}
+
+void zelkmodMuxUpdateUID(Work& work, Module& module) {
+  auto& end = module.get<zelkmodMuxEndp>();
+  Endpoint& shared = *end.connection->shared;
+  if (!keeps_clsc_headers(shared)) return;
+  std::array<uint32_t, 4> id;
+  const Locked hold(work, shared);
+  const uint32_t code = zelkobj_attribute(work, shared.top(),
+                                          {"clsc.id", zelktypeNative, id.data(), sizeof id, nullptr, false});
+  if (code != zelkretSuccess) return;
+  end.uid = id[1];
+  end.peer_uid = id[2];
+}
+
+void zelkmodMuxUpdateAddress(Work& work, Module& module) {
   Endpoint& endpoint = mux_endpoint(module);
-  const Endpoint& shared = *module.get<zelkmodMuxEndp>().connection->shared;
-  endpoint.local_address->set_name(shared.local_address->name());
-  endpoint.remote_address->set_name(shared.remote_address->name());
+  const auto& end = module.get<zelkmodMuxEndp>();
+  const Endpoint& shared = *end.connection->shared;
   endpoint.peer_process = shared.peer_process.load();
+  const auto copy = [&](Address& address, const Address& from, const ClscId& id) {
+    Address::Name name = from.name();
+    if (name.type.empty()) return;  // nobody's yet
+    const Locked hold(work, address);
+    address.set_name(std::move(name));
+    address.matching(work, module).get<zelkmodMuxAddr>().id = id;
+  };
+  copy(*endpoint.local_address, *shared.local_address, {uint32_t(::getpid()), end.uid, end.peer_uid});
+  copy(*endpoint.remote_address, *shared.remote_address, {endpoint.peer_process, end.peer_uid, end.uid});
 }
 
 }  // namespace qvx::zelk

@@ -55,7 +55,7 @@ struct zelkmodPacketEndp final : ModuleData {
   const uint32_t process = uint32_t(::getpid());
   uint32_t uid = random_number<uint32_t>(), sequence = 1;
   uint32_t peer_uid = 0, peer_sequence = 0, peer_process = 0;
-  bool has_sent = false;
+  bool has_sent = false, has_received = false;
 };
 
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
@@ -101,9 +101,11 @@ zelkmodPacketHeader read_header(Work& work, const Module& module) {
     header.sequence = reader.number<uint32_t>();
     header.process = reader.number<uint32_t>();
   }
-  if (header.length < header_size(module) || header.length >= kMostLength) {
+  const uint32_t longest = endpoint_of(module).longest_message;
+  const uint32_t most = longest ? longest : kMostLength;
+  if (header.length < header_size(module) || header.length >= most) {
     refuse(work, zelkretProtocolFailed, "invalid message len %u, bounds ( %u : %u )", header.length, 0u,
-           kMostLength);
+           most);
   }
   return header;
 }
@@ -118,8 +120,10 @@ bool begin_message(Work& work, const Module& module) {
   if (end.header_filled < size) return false;
 
   const zelkmodPacketHeader header = read_header(work, module);
-  if (end.peer_uid == 0) end.peer_uid = header.uid;
-  if (end.peer_process == 0) endpoint_of(module).peer_process = end.peer_process = header.process;
+  if (!std::exchange(end.has_received, true)) {  // later ones of the older layer have other things there
+    end.peer_uid = header.uid;
+    endpoint_of(module).peer_process = end.peer_process = header.process;
+  }
   end.peer_sequence = header.sequence;
   end.length = keeps_headers(module) ? header.length : header.length - size;
   end.is_begun = true;
@@ -177,6 +181,7 @@ void zelkmodPacketConsumeRecv(Work& work, const Module& module) {
     zelkRequestMarkReadyF(work, *message, zelkretSuccess);
     ZELK_TRACE(work, kFieldPacket, 4, "[packet] Completed receive req %s, parent req %s",
                request_text(*message).c_str(), request_text(*end.own).c_str());
+    if (endpoint_of(module).longest_message) break;  // it may be another one when this message has been seen
   }
   if (end.unread.empty() && end.own) end.own->buffer = Buffer();
 }
@@ -199,7 +204,7 @@ void go_on(Work& work, Module& module) {
   auto& end = module.get<zelkmodPacketEndp>();
   if (end.is_reading) return;
   is_stream(module) ? zelkmodPacketConsumeRecv(work, module) : consume_datagram(work, module);
-  if (end.waiting.is_empty()) return;
+  if (end.waiting.is_empty() || !end.unread.empty()) return;
   if (!end.own) end.own = &endpoint_of(module).add_request(RequestType::receive, &module);
   pass_down<&Operations::recv>(work, module, *end.own);
   end.is_reading = true;

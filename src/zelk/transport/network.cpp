@@ -139,13 +139,14 @@ void zelkmodNetworkCreate(Work& work, Module& module, const char* name) {
 void set_address(Work& work, Module& module, Address& address, OsAddress os_address) {
   const Locked hold(work, address);
   const Transport& transport = transport_of(module);
-  NameParts parts;
-  run<&Operations::split_name>(work, address, transport.address_text(os_address).c_str(), transport.name,
-                               parts);
-  auto& data = address.matching(work, module).get<NetworkAddress>();
+  const Module& own = address.matching(work, module);
+  NameParts parts;  // modules above may write names in another way
+  pass_down<&Operations::split_name>(work, own, transport.address_text(os_address).c_str(), transport.name,
+                                     parts);
+  auto& data = own.get<NetworkAddress>();
   data.address = std::move(os_address);
   data.is_resolved = true;
-  address.set_name({transport.name, std::move(parts.host), std::move(parts.port)});
+  address.set_name({address.name().type, std::move(parts.host), std::move(parts.port)});
 }
 
 void zelkmodNetworkResolve(Work& work, Module& module, const char* name, uint32_t) {

@@ -8,7 +8,7 @@ namespace qvx::zelk {
 namespace {
 
 /// -1 without a connection.
-int socket_of(const Endpoint& endpoint) {
+int own_socket(const Endpoint& endpoint) {
   const Module* const transport = endpoint.transport();
   if (!transport) return -1;
   const auto& end = transport->get<NetworkEnd>();
@@ -18,7 +18,7 @@ int socket_of(const Endpoint& endpoint) {
 }  // namespace
 
 std::optional<uid_t> peer_user(const Endpoint& endpoint) {
-  const int socket = socket_of(endpoint);
+  const int socket = own_socket(endpoint);
   return socket < 0 ? std::nullopt : qvx::peer_user(socket);
 }
 
@@ -28,8 +28,13 @@ bool is_trusted_server(uint64_t endpoint) {
   if (!found) return false;
   Work work(*found->context().library);
   const Locked hold(work, *found);
-  const int socket = socket_of(*found);
-  return socket >= 0 && qvx::is_trusted_server(socket);
+  const auto is_trusted = [](const Endpoint& endpoint) {
+    const int socket = own_socket(endpoint);
+    return socket >= 0 && qvx::is_trusted_server(socket);
+  };
+  if (!found->carrier) return is_trusted(*found);
+  const Locked hold_carrier(work, *found->carrier);
+  return is_trusted(*found->carrier);
 }
 
 }  // namespace qvx::zelk

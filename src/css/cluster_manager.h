@@ -1,0 +1,53 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "platform/shared_object.h"
+
+namespace qvx::css {
+
+/// The library of a vendor's cluster manager.
+class ClusterManager {
+ public:
+  enum Routine {
+    kGetVersionInfo,
+    kGetDataTypeSize,
+    kGetAttributeValue,
+    kInitContext,
+    kDeleteContext,
+    kTrace,
+    kGetNodeNum,
+    kGetNodeName,
+    kGetNodeList,
+    kGetPgrpList,
+    kGroupJoin,
+    kGroupExit,
+    kGroupRegister,
+    kGroupDeregister,
+    kGroupGetStatus,
+    kGetMemberPrivateInfo,
+    kGetMemberPublicInfo,
+    kRoutines
+  };
+
+  /// The one that the machine's registry names, loaded by the first call. Null when there is none that can be
+  /// used; then that holds for the life of the process.
+  static const ClusterManager* load();
+
+  /// The same without loading it.
+  static const ClusterManager* loaded();
+
+  void* operator[](Routine routine) const { return routines_[routine]; }
+
+ private:
+  explicit ClusterManager(const std::string& name) : library_(name) {}
+  static ClusterManager* open();
+  bool find_routines();
+  bool has_our_version() const;
+
+  SharedObject library_;
+  std::array<void*, kRoutines> routines_{};
+};
+
+}  // namespace qvx::css

@@ -1,0 +1,210 @@
+#include "css/zelk_route.h"
+
+#include "css/failure.h"
+#include "qvx/zelk.h"
+#include "qvx/zelk_attribute.h"
+#include "zelk/transport/peer.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
+constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
+constexpr uint32_t kConnectTime = 120'000;  // milliseconds
+constexpr uint32_t kPause = 100;            // until there may be memory again
+
+/// An object of the library, destroyed when it goes out of scope.
+class Object {
+ public:
+  Object() = default;
+  Object(Object&& other) noexcept : id_(std::exchange(other.id_, 0)) {}
+  Object& operator=(Object&& other) noexcept {
+    std::swap(id_, other.id_);
+    return *this;
+  }
+  ~Object() {
+    if (id_) zelkDestroyF(ZELK_HERE, id_, ZELK_DESTROY_MEMBERS);
+  }
+
+  uint64_t* place() { return &id_; }
+  operator uint64_t() const { return id_; }
+
+ private:
+  uint64_t id_ = 0;
+};
+
+void release(void* memory) { zelkReleaseBufferF(ZELK_HERE, memory, 0); }
+
+bool is_loss(const zelkreqinfo& info) {
+  return info.type == zelkreqtypeDisconnect || info.ret == zelkretConnectionLost ||
+         info.ret == zelkretConnectionInvalid || info.ret == zelkretConnectionFailed ||
+         info.ret == zelkretConnectionClosed;
+}
+
+class ZelkLink final : public Link {
+ public:
+  explicit ZelkLink(Object endpoint) : endpoint_(std::move(endpoint)) {}
+
+  void send(std::string message) override {
+    const uint32_t result = zelkSendSyncF(ZELK_HERE, endpoint_, 0, message.data(), uint32_t(message.size()),
+                                          nullptr, ZELK_WAIT_IGNORE_POSTS);
+    if (result == zelkretSuccess) return;
+    if (result == zelkretOutOfMemory) throw std::bad_alloc();
+    uint16_t type = 0;
+    std::memcpy(&type, message.data() + 4, sizeof type);
+    CSS_FAIL(CLSSRET_COMM, "clsssServerRPC: send failed with err %d, msg type %d\n", int(result), type);
+  }
+
+  std::optional<Reply> wait(Deadline deadline) override {
+    zelkreqinfo info{};
+    uint32_t count = 0;
+    const uint32_t result =
+        zelkWaitF(ZELK_HERE, endpoint_, &info, 1, &count, uint32_t(deadline.poll_timeout()), 0);
+    if (result == zelkretTimeout || result == zelkretPosted) return std::nullopt;
+    if (result == zelkretOutOfMemory) {  // which says nothing of the connection
+      surroundings.sleep(kPause);
+      return std::nullopt;
+    }
+    if (result != zelkretSuccess) throw LinkFailure(CLSSRET_COMM, LinkFailure::kWait, result);
+    if (count == 0) return std::nullopt;
+    if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess)
+      return Reply(info.buf, info.olen, release);
+    if (is_loss(info)) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, info.ret);
+    throw LinkFailure(CLSSRET_FAILURE, int(info.type), info.ret);
+  }
+
+  void wake() override { zelkPostF(ZELK_HERE, endpoint_, 0); }
+
+ private:
+  const Object endpoint_;
+};
+
+/// The library as long as the process is connected.
+struct Library {
+  explicit Library(bool threaded) {
+    const uint32_t result = zelkInitializeF(ZELK_HERE, nullptr, threaded ? ZELK_THREADED : 0);
+    if (result != zelkretSuccess)
+      CSS_FAIL(CLSSRET_COMM, "clsssInitNative: zelkInitialize failed, rc(%d)", int(result));
+  }
+  Library(const Library&) = delete;
+  ~Library() {
+    CSS_TRACE(3, "clsss_gterm: Shutting down ZELK");
+    zelkShutdownF(ZELK_HERE, 0);
+  }
+};
+
+class ZelkRoute final : public Route {
+ public:
+  explicit ZelkRoute(bool threaded) : library_(threaded) {
+    const uint32_t result = zelkContextF(ZELK_HERE, context_.place(), 0);
+    if (result != zelkretSuccess)
+      CSS_FAIL(CLSSRET_COMM, "clsssInitNative: zelkContext failed, rc %d", int(result));
+  }
+
+  std::unique_ptr<Link> connect(const std::string& address) override;
+  std::unique_ptr<Link> connect_further() override;
+
+  void trace(uint16_t level) override {
+    const uint32_t result =
+        zelkSetAttributeNativeF(ZELK_HERE, context_, "traceLevel", &level, sizeof level, 0);
+    if (result != zelkretSuccess)
+      CSS_FAIL(CLSSRET_FAILURE, "clssstracezelk: failed to set zelk attribute - rc %d", int(result));
+  }
+
+  void cut() override {
+    CSS_TRACE(2, "clsssfaultinject: zelkDestroy %p", static_cast<void*>(this));
+    zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
+  }
+
+ private:
+  uint32_t connect(const std::string& name, const Object& endpoint);
+  Object make_address(const char* name) const;
+  Object make_endpoint(uint32_t flags) const;
+
+  const Library library_;
+  Object context_;
+  Object share_;  ///< where further links join the connection
+};
+
+Object ZelkRoute::make_address(const char* name) const {
+  Object address;
+  const uint32_t result = zelkAddressF(ZELK_HERE, context_, address.place(), name, 0);
+  if (result != zelkretSuccess)
+    CSS_FAIL(CLSSRET_COMM, "clsssConnect: zelkAddress %s error %d", name, int(result));
+  return address;
+}
+
+Object ZelkRoute::make_endpoint(uint32_t flags) const {
+  Object endpoint;
+  const uint32_t result = zelkEndpointF(ZELK_HERE, context_, endpoint.place(), nullptr, flags);
+  if (result != zelkretSuccess) CSS_FAIL(CLSSRET_COMM, "clsssConnect: zelkEndpoint error %d", int(result));
+  return endpoint;
+}
+
+/// Answers how it ended: a zelkret.
+uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
+  const Object address = make_address(name.c_str());
+  void* const self = this;
+  const uint32_t started = zelkConnectF(ZELK_HERE, endpoint, address, nullptr, 0);
+  if (started != zelkretSuccess) {
+    CSS_TRACE(0, "clsssConnect: zelkConnect failed %d node %s", int(started), name.c_str());
+    return started;
+  }
+  CSS_TRACE(3, "clsssConnect: Connect to CSSD completed, endpt %p", self);
+  zelkreqinfo info{};
+  uint32_t count = 0;
+  const uint32_t waited = zelkWaitF(ZELK_HERE, endpoint, &info, 1, &count, kConnectTime, 0);
+  if (waited != zelkretSuccess) {
+    CSS_TRACE(0, "clssscConnect: zelkWait failed with %d (%p)", int(waited), self);
+    return waited;
+  }
+  if (info.type != zelkreqtypeConnect) {
+    CSS_TRACE(0, "clssscConnect: wrong zelk request type %d (%p)", int(info.type), self);
+    return zelkretTypeMismatch;
+  }
+  if (info.ret == zelkretConnectionRefused) {
+    CSS_TRACE(1, "clssscConnect: CSS daemon not up (%p)", self);
+  } else if (info.ret != zelkretSuccess) {
+    CSS_TRACE(0, "clssscConnect: zelk request failed with %d (%p)", int(info.ret), self);
+  }
+  return info.ret;
+}
+
+std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
+  Object endpoint = make_endpoint(kFirst);
+  const uint32_t result = connect("clsc://" + address, endpoint);
+  if (result == zelkretConnectionRefused) {
+    CSS_TRACE(1, "clsssInitNative: CSS daemon in %s not up", address.c_str());
+    throw Failure(CLSSRET_COMM);
+  }
+  if (result != zelkretSuccess)
+    CSS_FAIL(CLSSRET_COMM, "clsssInitNative: connect to %s failed, rc %d", address.c_str(), int(result));
+  if (!zelk::is_trusted_server(endpoint))
+    CSS_FAIL(CLSSRET_COMM, "clsssInitNative: %s belongs to a stranger", address.c_str());
+  char share[1024] = "";
+  const uint32_t named =
+      zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);
+  if (named != zelkretSuccess) {
+    CSS_FAIL(CLSSRET_COMM, "clssscConnect: zelkGetAttributeString failed %d for %p", int(named),
+             static_cast<void*>(this));
+  }
+  share_ = make_address(share);
+  return std::make_unique<ZelkLink>(std::move(endpoint));
+}
+
+std::unique_ptr<Link> ZelkRoute::connect_further() {
+  Object endpoint = make_endpoint(kFurther);
+  const uint32_t result = zelkConnectSyncF(ZELK_HERE, endpoint, share_, 0);
+  if (result != zelkretSuccess) {
+    CSS_FAIL(CLSSRET_COMM, "clsssConnectShr: zelkConnectSync failed to %p - %d (%p)",
+             static_cast<const void*>(&share_), int(result), static_cast<void*>(this));
+  }
+  CSS_TRACE(3, "clsssConnectShr: Connect to CSSD completed, endpt %p", static_cast<void*>(this));
+  return std::make_unique<ZelkLink>(std::move(endpoint));
+}
+
+}  // namespace
+
+std::unique_ptr<Route> make_zelk_route(bool threaded) { return std::make_unique<ZelkRoute>(threaded); }
+
+}  // namespace qvx::css

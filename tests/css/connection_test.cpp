@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include "css/calls.h"
+#include "css/context.h"
+#include "css/scripted_peer.h"
+#include "support/waiter.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr uint16_t kA = 101, kB = 102;
+
+/// The process's own connection, and how requests on it end.
+class ConnectionTest : public testing::Test {
+ protected:
+  uint32_t ask(uint16_t type, uint32_t limit = 0xffffffff) {
+    return code_of([&] { answer_ = connection_.call(Request(type), deadline_after(limit)).u32(56); });
+  }
+  std::string say(uint16_t type, uint32_t number) { return Bytes::reply(type, 60).u32(56, number); }
+
+  ScriptedPeer daemon_;
+  const TestContext context_;
+  Connection& connection_ = look_up<Context>(context_)->global->daemon();
+  uint32_t answer_ = 0;
+};
+
+TEST_F(ConnectionTest, KeepsWhatIsWantedLater) {
+  daemon_.answer(kA, [&](const auto&) { return std::vector{say(kB, 1), say(kB, 2), say(kA, 3)}; });
+  EXPECT_EQ(ask(kA), 0u);
+  EXPECT_EQ(answer_, 3u);
+  const Deadline at_once = deadline_after(0);
+  EXPECT_EQ(connection_.receive(kB, at_once)->u32(56), 1u);
+  EXPECT_EQ(connection_.receive_any(at_once)->u32(56), 2u);
+  EXPECT_FALSE(connection_.receive_any(at_once));
+}
+
+TEST_F(ConnectionTest, TakesNoLateReplyForAnothersRequest) {
+  EXPECT_EQ(ask(kA, 1), uint32_t(CLSSRET_NOMSG));
+  EXPECT_EQ(ask(kA, 0), uint32_t(CLSSRET_NOMSG));
+  daemon_.say(0, say(kA, 1));  // before the next request
+  EXPECT_FALSE(connection_.receive(kB, deadline_after(0)));
+  daemon_.answer(kA, [&](const auto&) { return std::vector{say(kA, 2), say(kA, 3)}; });
+  EXPECT_EQ(ask(kA), 0u);
+  EXPECT_EQ(answer_, 3u);
+}
+
+TEST_F(ConnectionTest, AnswersWhileAnotherThreadWaitsForEvents) {
+  uint32_t event = 0;
+  {
+    const Waiter waiter([&] { event = connection_.receive(kB, Deadline::never())->u32(56); });
+    daemon_.answer(kA, say(kA, 1));
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(ask(kA), 0u);
+    daemon_.say(0, say(kB, 7));
+  }
+  EXPECT_EQ(event, 7u);
+}
+
+/// Requests are given up at the moment when their replies come, to the thread that waits for events.
+TEST_F(ConnectionTest, TellsRepliesThatComeAsTheirRequestIsGivenUp) {
+  uint32_t number = 0;
+  daemon_.answer(kA, [&](const auto&) { return std::vector{say(kA, ++number)}; });
+  const Waiter waiter([&] { EXPECT_TRUE(connection_.receive(kB, Deadline::never())); });
+  for (int i = 0; i < 3000; ++i) {
+    ask(kA, 0);
+    ASSERT_EQ(ask(kA), 0u);
+    ASSERT_EQ(answer_, number);
+  }
+  daemon_.say(0, say(kB, 0));
+}
+
+TEST_F(ConnectionTest, PostsEndWaitsForEventsOnly) {
+  {
+    const Waiter waiter([&] { EXPECT_FALSE(connection_.receive(kB, Deadline::never())); });
+    const Waiter asker([&] { EXPECT_EQ(ask(kA), 0u); });
+    connection_.wake();
+    daemon_.say(0, say(kA, 1));
+  }
+  connection_.wake();  // nobody waits: it ends the next wait
+  EXPECT_FALSE(connection_.receive(kB, Deadline::never()));
+  daemon_.say(0, say(kB, 1));
+  EXPECT_TRUE(connection_.receive(kB, Deadline::never()));
+}
+
+TEST_F(ConnectionTest, EndsAllWaitsWithTheDaemon) {
+  const auto receive = [&] { return code_of([&] { connection_.receive(kB, Deadline::never()); }); };
+  {
+    const Waiter waiter([&] { EXPECT_EQ(receive(), uint32_t(CLSSRET_SHUTDOWN)); });
+    const Waiter asker([&] { EXPECT_EQ(ask(kA), uint32_t(CLSSRET_SHUTDOWN)); });
+    daemon_.say(0, Bytes::reply(45, 56));
+  }
+  {
+    const Waiter waiter([&] { EXPECT_EQ(receive(), uint32_t(CLSSRET_COMM)); });
+    const Waiter asker([&] { EXPECT_EQ(ask(kA), uint32_t(CLSSRET_COMM)); });
+    daemon_.hang_up(0);
+  }
+  EXPECT_EQ(receive(), uint32_t(CLSSRET_COMM));
+}
+
+TEST_F(ConnectionTest, RefusesAnswersThatAreTooShort) {
+  daemon_.answer(kA, Bytes::reply(kA, 57));
+  EXPECT_EQ(ask(kA), uint32_t(CLSSRET_COMM));
+}
+
+}  // namespace
+}  // namespace qvx::css
