@@ -38,6 +38,7 @@ class Connection::Turn {
     late_ = &connection.late_[reply_type];
     connection.kept_.reserve(connection.kept_.size() + kRoom);
     connection.is_calling_ = true;
+    connection.awaited_ = reply_type;
   }
   Turn(const Turn&) = delete;
   ~Turn() {
@@ -125,16 +126,22 @@ std::optional<Reply> Connection::wait_for(Wanted wanted, Deadline deadline) {
     message = read(wanted, lock, is_over ? Deadline::after({}) : deadline);
     is_empty = !message;
     if (is_empty || is_for_nobody(*message)) continue;
-    if (wanted.fits(*message)) break;
+    if (fits(wanted, *message)) break;
     kept_.push_back(std::move(*message));
   }
   if (wanted.is_event) is_woken_ = false;
   return message;
 }
 
+/// Who takes any event still leaves a reply to the request that waits for it.
+bool Connection::fits(Wanted wanted, const Reply& message) const {
+  if (wanted.type) return message.type() == *wanted.type;
+  return !is_calling_ || message.type() != awaited_;
+}
+
 /// The oldest kept message that fits.
 std::optional<Reply> Connection::take(Wanted wanted) {
-  const auto found = std::ranges::find_if(kept_, [&](const Reply& message) { return wanted.fits(message); });
+  const auto found = std::ranges::find_if(kept_, [&](const Reply& message) { return fits(wanted, message); });
   if (found == kept_.end()) return std::nullopt;
   Reply message = std::move(*found);
   kept_.erase(found);

@@ -51,12 +51,12 @@ class Connection {  // clsssconn
     std::optional<uint16_t> type;
     bool is_event;
 
-    bool fits(const Reply& message) const { return !type || message.type() == *type; }
     int shown() const { return type.value_or(0); }
   };
   class Turn;
 
   std::optional<Reply> wait_for(Wanted wanted, Deadline deadline);
+  bool fits(Wanted wanted, const Reply& message) const;
   std::optional<Reply> take(Wanted wanted);
   std::optional<Reply> read(Wanted wanted, std::unique_lock<std::mutex>& lock, Deadline deadline);
   void trace(const LinkFailure& failure, Wanted wanted);
@@ -71,6 +71,7 @@ class Connection {  // clsssconn
   std::unordered_map<uint16_t, uint32_t> late_;  ///< how many replies nobody waits for any more, by type
   bool is_reading_ = false;                      ///< a thread waits at the link
   bool is_calling_ = false;                      ///< a request waits for its reply
+  uint16_t awaited_ = 0;                         ///< the type of that reply
   bool is_woken_ = false;
   bool is_lost_ = false;
   uint32_t shutdowns_ = 0;  ///< how often the daemon has said that it ends

@@ -21,6 +21,24 @@ MemberMap map_at(const Reply& message, uint64_t offset, size_t size) {
   return map;
 }
 
+/// Which of our maps an event replaces; 0 is none.
+uint32_t changed_map(uint32_t event) {
+  switch (event) {
+    case CLSSGS_MEMBERS_CHANGED:
+      return MemberMaps::kMembers;
+    case 4:
+    case 5:
+    case 6:
+    case 7:
+      return event - 2;
+    case 15:
+    case 16:
+      return event - 9;
+    default:
+      return 0;
+  }
+}
+
 void keep_only(MemberMap& map, const MemberMap& members) {
   for (size_t i = 0; i < map.bits.size(); ++i) map.bits[i] &= members.bits[i];
 }
@@ -70,7 +88,8 @@ void Group::end_shares() noexcept {
 void Group::end() noexcept {
   CSS_TRACE(2, "clsssterm: terminating (%p) group %s, member %d", static_cast<void*>(this), name.c_str(),
             int(member));
-  exit(0);
+  slosError error{};
+  exit(0, error);
   HandleTable<clssgsgrp, Group>::only().remove(handle);
 }
 
@@ -88,12 +107,12 @@ void DaemonGroup::join(uint32_t flags, std::string_view private_data, std::strin
   }
 }
 
-uint32_t DaemonGroup::exit(uint32_t flags) noexcept {
+uint32_t DaemonGroup::exit(uint32_t flags, slosError&) noexcept {
   end_shares();
   return leave(flags);
 }
 
-GroupEvent DaemonGroup::next(Deadline deadline) {
+GroupEvent DaemonGroup::next(Deadline deadline, slosError&) {
   const auto trace_known = [&](const clssgsstatus& status) {
     CSS_TRACE(3, "clssgsGroupGetStatus: grkh %s master %d, incarn %d, count %d\n", name.c_str(),
               int(status.master), int(status.incarnation), int(status.members));
@@ -111,8 +130,11 @@ GroupEvent DaemonGroup::next(Deadline deadline) {
 
 std::optional<GroupEvent> DaemonGroup::receive(Deadline deadline) {
   const auto message = clssgsGroupGetStatus(*this, deadline);
-  if (!message) return std::nullopt;
-  const GroupEvent event = apply(*message);
+  return message ? std::optional(take(*message)) : std::nullopt;
+}
+
+GroupEvent DaemonGroup::take(const Reply& message) {
+  const GroupEvent event = apply(message);
   CSS_TRACE(2, "clssgsProcessGrkhEvent: event %d, mc %d, mm %d, inc %d\n", int(event.type),
             int(event.status.members), int(event.status.master), int(event.status.incarnation));
   return event;
@@ -120,25 +142,23 @@ std::optional<GroupEvent> DaemonGroup::receive(Deadline deadline) {
 
 GroupEvent DaemonGroup::apply(const Reply& message) {
   constexpr uint32_t kLockGranted = 0xffffffff;
-  GroupEvent event{.type = message.u32(56),
-                   .status = {message.u32(68), message.u32(72), message.u32(76)},
-                   .map = map_at(message, kEventMap, map_size())};
+  GroupEvent event{
+      .type = message.u32(56), .status = {message.u32(68), message.u32(72), message.u32(76)}, .map = {}};
+  const uint32_t changed = changed_map(event.type);
+  const bool has_map = changed != 0 || message.all().size() >= kEventMap + map_size();
+  event.map = has_map ? map_at(message, kEventMap, map_size()) : map(MemberMaps::kMembers);
   const std::lock_guard lock(mutex_);
+  if (changed != 0) maps_[changed] = event.map;
   switch (event.type) {
     case CLSSGS_MEMBERS_CHANGED:
       status_ = event.status;
-      maps_[1] = maps_[6] = maps_[7] = event.map;
+      maps_[6] = maps_[7] = event.map;
       keep_only(maps_[2], event.map);
       keep_only(maps_[3], event.map);
       break;
     case 4:
     case 5:
-      maps_[event.type - 2] = event.map;
       status_.incarnation = event.status.incarnation;
-      break;
-    case 6:
-    case 7:
-      maps_[event.type - 2] = event.map;
       break;
     case CLSSGS_KILL_DONE:
     case 11:
@@ -146,10 +166,6 @@ GroupEvent DaemonGroup::apply(const Reply& message) {
       break;
     case CLSSGS_DATA_CHANGED:
       data_event_ = message.all();
-      break;
-    case 15:
-    case 16:
-      maps_[event.type - 9] = event.map;
       break;
     case CLSSGS_MASTER_CHANGED:
       status_.master = event.status.master;
@@ -168,8 +184,12 @@ GroupEvent DaemonGroup::apply(const Reply& message) {
     }
     case 2:
     case 3:
+    case 6:
+    case 7:
     case 8:
     case 9:
+    case 15:
+    case 16:
     case 17:
     case 18:
       break;
@@ -234,9 +254,14 @@ void DaemonGroup::unlock(uint32_t word, bool waits) {
   clssgsUpdateGroupProperty(*this, GroupProperty::lock, member_value(kNobody, word), number, waits);
 }
 
-uint32_t leave(Group& group, uint32_t flags) noexcept {
+uint32_t leave(Group& group, uint32_t flags, slosError& error) noexcept {
   const auto kept = group.context->remove(group.context->registrations, static_cast<Registration&>(group));
-  return group.exit(flags);
+  return group.exit(flags, error);
+}
+
+uint32_t leave(Group& group) noexcept {
+  slosError error{};
+  return leave(group, 0, error);
 }
 
 }  // namespace qvx::css

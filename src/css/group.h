@@ -45,19 +45,21 @@ class Group : public Registration {
       : Registration(std::move(context), Kind::group, std::move(name)), size_(size) {}
 
   /// The next event, or what is known when none comes in time or `post` is called. Throws Failure: CLSSRET_8
-  /// when the group cannot be followed any more.
-  virtual GroupEvent next(Deadline deadline) = 0;
+  /// when the group cannot be followed any more. `error` tells what the cluster manager says.
+  virtual GroupEvent next(Deadline deadline, slosError& error) = 0;
   virtual bool is_vendors() const = 0;
-  virtual uint32_t master() const = 0;
+  /// Nothing when no member is left.
+  virtual std::optional<uint32_t> master() const = 0;
 
   /// Leaves, after what shares this membership. Answers a code.
-  virtual uint32_t exit(uint32_t flags) noexcept = 0;
+  virtual uint32_t exit(uint32_t flags, slosError& error) noexcept = 0;
   void end() noexcept final;
 
   std::atomic<clssgsgrp*> handle = nullptr;  ///< the caller's; ends with the context at the latest
 
   /// Ends a `next` of another thread, or else the next one.
   void post();
+  bool is_posted() const { return is_posted_; }
   /// Whether that was done since the last call.
   bool take_post() { return is_posted_.exchange(false); }
 
@@ -90,16 +92,18 @@ class DaemonGroup final : public Group {
   /// Throws Failure.
   void join(uint32_t flags, std::string_view private_data = {}, std::string_view public_data = {});
 
-  GroupEvent next(Deadline deadline) override;
+  GroupEvent next(Deadline deadline, slosError& error) override;
   bool is_vendors() const override { return false; }
-  uint32_t master() const override { return status().master; }
+  std::optional<uint32_t> master() const override { return status().master; }
 
   /// The next event alone, applied to what is known. Throws Failure.
   std::optional<GroupEvent> receive(Deadline deadline);
+  /// Applies an event that has come.
+  GroupEvent take(const Reply& message);
 
   /// The last message that told of changed data; empty before the first one.
   std::string data_event() const;
-  uint32_t exit(uint32_t flags) noexcept override;
+  uint32_t exit(uint32_t flags, slosError& error) noexcept override;
 
   /// Asks the daemon to end members; one such request at a time. Throws Failure.
   void kill(std::string_view map, uint32_t requester, uint32_t flags);
@@ -120,17 +124,19 @@ class DaemonGroup final : public Group {
 class VendorGroup final : public Group {
  public:
   using Group::Group;
-  ~VendorGroup() override { exit(0); }
+  ~VendorGroup() override;
 
   /// Throws Failure. `size`: whether the caller has said how large the group is.
   void join(slosError* error, bool is_silent, bool has_size, std::string_view private_data,
             std::string_view public_data);
 
-  GroupEvent next(Deadline deadline) override;
+  GroupEvent next(Deadline deadline, slosError& error) override;
   bool is_vendors() const override { return true; }
-  uint32_t master() const override;
-  uint32_t exit(uint32_t flags) noexcept override;
+  std::optional<uint32_t> master() const override;
+  uint32_t exit(uint32_t flags, slosError& error) noexcept override;
 
+  /// The right to call the cluster manager for this member. Throws Failure when another thread has left.
+  std::unique_lock<std::mutex> turn() const;
   /// What the cluster manager keeps for this member.
   void* member_context() const { return member_context_.get(); }
 
@@ -161,6 +167,7 @@ class VendorMap {
 };
 
 /// Takes a group out of its context's list and ends it. Answers a code.
-uint32_t leave(Group& group, uint32_t flags = 0) noexcept;
+uint32_t leave(Group& group, uint32_t flags, slosError& error) noexcept;
+uint32_t leave(Group& group) noexcept;
 
 }  // namespace qvx::css

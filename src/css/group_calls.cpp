@@ -72,16 +72,16 @@ void check(const Wish& wish, const Limits& limits, uint32_t most) {
   throw Failure(CLSSRET_RANGE);
 }
 
-/// Enters a group into its context, joins it with `join` and hands it out.
+/// Enters a group into its context, joins it with `join` and gives it a handle.
 template <class Joined, class Join>
-clssgsgrp* enter(const std::shared_ptr<Context>& context, const std::shared_ptr<Joined>& group,
-                 const Join& join) {
+std::shared_ptr<Group> enter(const std::shared_ptr<Context>& context, const std::shared_ptr<Joined>& group,
+                             const Join& join) {
   context->add(context->registrations, std::static_pointer_cast<Registration>(group));
   try {
     join(*group);
     group->handle = Groups::only().add(group);
     if (context->has_ended()) throw Failure(CLSSRET_BADARG);  // perhaps too early to take the group along
-    return group->handle;
+    return group;
   } catch (...) {
     Groups::only().remove(group->handle);
     leave(*group);
@@ -89,7 +89,8 @@ clssgsgrp* enter(const std::shared_ptr<Context>& context, const std::shared_ptr<
   }
 }
 
-clssgsgrp* join_vendors(slosError* error, const std::shared_ptr<Context>& context, const Wish& wish) {
+std::shared_ptr<Group> join_vendors(slosError* error, const std::shared_ptr<Context>& context,
+                                    const Wish& wish) {
   const Vendor* const vendor = context->global->vendor();
   if (!vendor) {
     CSS_FAIL(CLSSRET_FAILURE, "clssgsreg: requested skgxn group, but CSS not initialized for skgxn groups\n");
@@ -106,7 +107,7 @@ clssgsgrp* join_vendors(slosError* error, const std::shared_ptr<Context>& contex
   });
 }
 
-clssgsgrp* join_daemons(const std::shared_ptr<Context>& context, const Wish& wish) {
+std::shared_ptr<Group> join_daemons(const std::shared_ptr<Context>& context, const Wish& wish) {
   if (wish.has(CLSSGS_REG_KILLABLE) && wish.has(CLSSGS_REG_SILENT))
     CSS_FAIL(CLSSRET_BADARG, "clssgsreg: requested no notification for a killable group\n");
   check(wish, kOfDaemon, Global::kMemberLimit);
@@ -120,9 +121,10 @@ clssgsgrp* join_daemons(const std::shared_ptr<Context>& context, const Wish& wis
 
 /// The group behind a handle, when the daemon keeps it. `function` stands in traces.
 std::shared_ptr<DaemonGroup> daemon_group(const clssgsgrp* handle, const char* function) {
-  auto group = std::dynamic_pointer_cast<DaemonGroup>(look_up<Group>(handle));
-  if (!group) CSS_FAIL(CLSSRET_BADARG, "%s: Request invalid, group is a skgxn group\n", function);
-  return group;
+  const auto found = look_up<Group>(handle);
+  auto group = std::dynamic_pointer_cast<DaemonGroup>(found);
+  if (group) return group;
+  CSS_FAIL(CLSSRET_BADARG, "%s: Request invalid, %s is a skgxn group\n", function, found->name.c_str());
 }
 
 }  // namespace
@@ -143,8 +145,8 @@ uint32_t clssgsreg(slosError* error, clsssctx* handle, clssgsgrp** out, const ch
     const Wish wish{name, member, bytes(private_data, private_size), bytes(public_data, public_size),
                     size, flags};
     const bool is_vendors = wish.has(CLSSGS_REG_VENDOR) || !context->global->is_connected();
-    *out = is_vendors ? join_vendors(error, context, wish) : join_daemons(context, wish);
-    const auto group = look_up<Group>(*out);
+    const auto group = is_vendors ? join_vendors(error, context, wish) : join_daemons(context, wish);
+    *out = group->handle;
     *size = group->size();
     *member = group->member;
   });
@@ -152,13 +154,14 @@ uint32_t clssgsreg(slosError* error, clsssctx* handle, clssgsgrp** out, const ch
 
 uint32_t clssgsdereg(slosError* error, clssgsgrp* group) { return clssgsderegx(error, group, 0); }
 
-uint32_t clssgsderegx(slosError*, clssgsgrp* handle, uint32_t flags) {
+uint32_t clssgsderegx(slosError* error, clssgsgrp* handle, uint32_t flags) {
   if (!handle) return CLSSRET_SUCCESS;
   const auto group = Groups::only().remove(handle);
   if (!group) return CLSSRET_BADARG;
   CSS_TRACE(3, "clssgsderegx: deregistering from grp %s, handle (%p)", group->name.c_str(),
             static_cast<void*>(handle));
-  return leave(*group, flags);
+  slosError unwanted{};
+  return leave(*group, flags, error ? *error : unwanted);
 }
 
 uint32_t clssgsregnodegrp(clsssctx* handle, clssgsgrp** out) {
@@ -170,8 +173,8 @@ uint32_t clssgsregnodegrp(clsssctx* handle, clssgsgrp** out) {
       CSS_FAIL(CLSSRET_FAILURE, "clssgsregnodegrp: CSS must be initialized for CSS groups\n");
     const auto group = std::make_shared<DaemonGroup>(context, "CSS_INTERNAL_NODE_GROUP", Global::kNodeLimit);
     group->member = 0;
-    *out = enter(context, group,
-                 [](DaemonGroup& made) { made.join(Registration::kNodeGroup | Registration::kLocal); });
+    const auto join = [](DaemonGroup& made) { made.join(Registration::kNodeGroup | Registration::kLocal); };
+    *out = enter(context, group, join)->handle;
   });
 }
 
@@ -224,8 +227,10 @@ uint32_t clssgsumemid(void*, clssgsgrp* handle, int32_t member, uint32_t* id) {
 
 uint32_t clssgsmbrkill(clssgsgrp* handle, uint8_t* const* map, uint32_t requester, uint32_t flags) {
   return code_of([&] {
-    const auto group = daemon_group(handle, "clssgsmbrkill");
+    const auto found = look_up<Group>(handle);
     if (!map || !*map) throw Failure(CLSSRET_BADARG);
+    const auto group = std::dynamic_pointer_cast<DaemonGroup>(found);
+    if (!group) throw Failure(CLSSRET_NOACCESS);  // the cluster manager's groups are never killable
     CSS_TRACE(0, "clssgsmbrkill: Member kill request: Members map 0x%08x\n", unsigned((*map)[0]));
     group->kill({reinterpret_cast<const char*>(*map), group->map_size()}, requester, flags);
   });

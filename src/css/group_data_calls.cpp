@@ -49,10 +49,12 @@ Request data_request(uint16_t type, DataKind kind, const std::string& group, boo
   return request;
 }
 
-/// The code of a call of the cluster manager for data, whose answer it forgets when that says enough.
-uint32_t code_of_vendor(int result, slosError* error) {
+/// The code of a call of the cluster manager for data, whose answer it forgets when that says enough. Only
+/// data that is there has a length.
+uint32_t code_of_vendor(int result, slosError* error, uint64_t* length) {
   constexpr int32_t kTooSmall = 6, kNotFound = 7;
   if (result == 1) return CLSSRET_SUCCESS;
+  if (error->category != kTooSmall) *length = 0;
   if (error->category != kTooSmall && error->category != kNotFound) return CLSSRET_VENDOR;
   const bool is_too_small = std::exchange(error->category, 0) == kTooSmall;
   error->operation[0] = '\0';
@@ -149,11 +151,12 @@ uint32_t update_group(const char* function, clssgsgrp* handle, GroupProperty pro
 
 uint32_t clssgspubdata(slosError* error, clsssctx* handle, const char* name, uint32_t member, void* place,
                        uint32_t size, uint64_t* length, uint32_t flags) {
-  return on<Context>(handle, [&](const Context& context) -> uint32_t {
+  return code_of([&]() -> uint32_t {
     const Buffer buffer{place, size, length};
     check(buffer);
+    const auto context = look_up<Context>(handle);
     if (!name) return CLSSRET_BADARG;
-    const Global& global = *context.global;
+    const Global& global = *context->global;
     Vendor* const vendor = global.vendor();
     const bool is_vendors = flags & CLSSGS_VENDOR_GROUP ? vendor != nullptr : !global.is_connected();
     if (!is_vendors) {
@@ -166,29 +169,32 @@ uint32_t clssgspubdata(slosError* error, clsssctx* handle, const char* name, uin
     }
     slosError unwanted{};
     if (!error) error = &unwanted;
-    *length = size;
     const std::lock_guard lock(vendor->mutex);
-    return code_of_vendor(
-        skgxnpbdata(error, vendor->context(), name, member, place, size, length, nullptr, nullptr), error);
+    *length = size;
+    const int result =
+        skgxnpbdata(error, vendor->context(), name, member, place, size, length, nullptr, nullptr);
+    return code_of_vendor(result, error, length);
   });
 }
 
 uint32_t clssgspridata(slosError* error, clssgsgrp* handle, uint32_t member, void* place, uint32_t size,
                        uint64_t* length) {
-  return on<Group>(handle, [&](Group& group) -> uint32_t {
+  return code_of([&]() -> uint32_t {
     const Buffer buffer{place, size, length};
     check(buffer);
-    if (const auto joined = dynamic_cast<DaemonGroup*>(&group)) {
+    const auto group = look_up<Group>(handle);
+    if (const auto joined = std::dynamic_pointer_cast<DaemonGroup>(group)) {
       clssgsMbrPrivateInfo(*joined, member, buffer);
       return CLSSRET_SUCCESS;
     }
     slosError unwanted{};
     if (!error) error = &unwanted;
+    const auto& vendors = static_cast<const VendorGroup&>(*group);
+    const auto lock = vendors.turn();
     *length = size;
-    const std::lock_guard lock(group.context->global->vendor()->mutex);
-    void* const member_context = static_cast<VendorGroup&>(group).member_context();
-    return code_of_vendor(skgxnprdata(error, member_context, member, place, size, length, nullptr, nullptr),
-                          error);
+    const int result =
+        skgxnprdata(error, vendors.member_context(), member, place, size, length, nullptr, nullptr);
+    return code_of_vendor(result, error, length);
   });
 }
 
@@ -201,16 +207,17 @@ uint32_t clssgsgrppubdata(clsssctx* handle, const char* name, void* place, uint3
       {kOtherStatus, CLSSRET_SUCCESS}};
   static constexpr Question kRead{21, "clssgsgrppubdata: RPC failure, rc %d\n", kOutcomes};
 
-  return on<Context>(handle, [&](const Context& context) {
+  return code_of([&] {
     const Buffer buffer{place, size, length};
     check(buffer);
+    const auto context = look_up<Context>(handle);
     if (!name) throw Failure(CLSSRET_BADARG);
     if (flags & ~CLSSGS_LOCAL_GROUP)
       CSS_FAIL(CLSSRET_BADARG, "clssgsgrppubdata: Invalid flags 0x%08x\n", flags);
     const bool is_local = flags != 0;
     CSS_TRACE(2, "clssgsgrppubdata: %s group(%s)\n", is_local ? "local" : "global", name);
     Request request = data_request(kRead.type, group_public_data, name, is_local, 0);
-    buffer.take(ask(context.global->daemon(), kRead, std::move(request), {name}), "clssgsgrppubdata");
+    buffer.take(ask(context->global->daemon(), kRead, std::move(request), {name}), "clssgsgrppubdata");
   });
 }
 

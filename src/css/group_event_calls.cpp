@@ -47,17 +47,20 @@ std::shared_ptr<Group> fenced_group(const clssgsgrp* handle, uint32_t flags) {
 }  // namespace
 
 uint32_t clssgsWait(clssgsgrp* handle, int32_t limit, uint32_t* event, void*) {
+  constexpr uint16_t kEvent = 1;
   return code_of([&] {
     const auto group = look_up<Group>(handle);
     if (!event) CSS_FAIL(CLSSRET_BADARG, "clssgsWait: Must supply event argument.\n");
     const auto daemons = std::dynamic_pointer_cast<DaemonGroup>(group);
     if (!daemons) throw Failure(CLSSRET_COMM);  // the cluster manager sends no events
-    const auto found =
-        daemons->receive(limit < 0 ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit)));
+    const auto message = group->connection().receive(
+        kEvent, limit < 0 ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit)));
     group->take_post();
-    *event = found ? found->type : uint32_t(CLSSGS_NOTHING);
-    if (!found) throw Failure(CLSSRET_24);
-    if (found->is_stale && found->type == CLSSGS_LOCK_CHANGED) throw Failure(CLSSRET_REFUSED);
+    *event = CLSSGS_NOTHING;
+    if (!message) throw Failure(CLSSRET_24);
+    const GroupEvent taken = daemons->take(*message);
+    *event = taken.type;
+    if (taken.is_stale && taken.type == CLSSGS_LOCK_CHANGED) throw Failure(CLSSRET_REFUSED);
   });
 }
 

@@ -39,7 +39,7 @@ void pause(const Waiting& waiting, Deadline deadline) {
   waiting.sleep ? waiting.sleep(waiting.sleep_context, time) : surroundings.sleep(time);
 }
 
-GroupEvent wait_for_event(Group& group, const Waiting& waiting) {
+GroupEvent wait_for_event(Group& group, const Waiting& waiting, slosError& error) {
   constexpr std::string_view kInternal = "#CSS_CLS";
   if (!group.is_vendors() && group.is_local && waiting.blocks() && group.name.starts_with(kInternal))
     CSS_FAIL(CLSSRET_BADARG, "clssgsGroupGetStatus: omon groups may not use blocking flag");
@@ -49,10 +49,10 @@ GroupEvent wait_for_event(Group& group, const Waiting& waiting) {
   const Deadline deadline = waiting.deadline();
   const bool looks_again = group.is_vendors() || (waiting.sleep && !waiting.blocks());
   for (;;) {
-    const GroupEvent event = group.next(looks_again ? Deadline::after({}) : deadline);
+    const GroupEvent event = group.next(looks_again ? Deadline::after({}) : deadline, error);
     if (event.type != CLSSGS_NOTHING || deadline.passed()) return event;
     if (looks_again) pause(waiting, deadline);
-    if (group.take_post() || deadline.passed()) return event;
+    if (group.is_posted() || deadline.passed()) return event;
   }
 }
 
@@ -86,7 +86,7 @@ void clssgsGroupGetList(const Global& global, const std::string& name, bool is_l
       {kNegativeStatus, CLSSRET_NOGROUP, 0,
        "clssgsGroupGetList: %s group %s failure status from server(%d)\n", Tell::status_last},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr char kNoAnswer[] = "clssgsGroupGetList: %s group %s RPC failed status %d\n";
+  static constexpr char kNoAnswer[] = "clssgsGroupGetList: %s group %s RPC failed status %d respmsgsz 0\n";
   static constexpr Question kGroup{5, kNoAnswer, kOutcomes}, kNodeGroup{16, kNoAnswer, kOutcomes};
   constexpr size_t kNameAt = 88, kLongestName = 255;
 
@@ -116,19 +116,23 @@ void clssgsGroupGetList(const Global& global, const std::string& name, bool is_l
 uint32_t clssgsgrpstat(slosError* error, uint32_t* event, clssgsgrp* handle, uint8_t* const* map,
                        uint32_t limit, void (*sleep)(void* context, uint32_t milliseconds),
                        void* sleep_context, uint32_t interval, clssgsstatus* status) {
-  if (error) *error = {};
+  slosError unwanted;
+  if (!error) error = &unwanted;
+  *error = {};
+  if (event) *event = CLSSGS_NOTHING;
+  if (status) *status = {};
   return on<Group>(handle, [&](Group& group) -> uint32_t {
     if (!event || !status) return CLSSRET_BADARG;
-    *event = CLSSGS_NOTHING;
-    *status = {};
     GroupEvent next;
     const uint32_t code = code_of([&] {
-      next = wait_for_event(group, {limit, sleep, sleep_context, interval});
+      next = wait_for_event(group, {limit, sleep, sleep_context, interval}, *error);
     });
     const bool was_posted = group.take_post();
+    uint32_t first_members;
+    std::memcpy(&first_members, next.map.bits.data(), sizeof first_members);
     CSS_TRACE(2, "clssgsgrpstat: rc %d, gev %d, incarn %d, mc %d, mast %d, map 0x%08x, %sposted\n", int(code),
               int(next.type), int(next.status.incarnation), int(next.status.members), int(next.status.master),
-              unsigned(next.map.bits[0]), was_posted ? "" : "not ");
+              first_members, was_posted ? "" : "not ");
     if (code == CLSSRET_COMM) return CLSSRET_8;  // an event that makes no sense
     if (code != CLSSRET_SUCCESS) return code;
     *event = next.type;
@@ -149,7 +153,7 @@ uint32_t clssgspost(clssgsgrp* handle) {
 uint32_t clssgsmaster(void*, clssgsgrp* handle, uint32_t* master) {
   return on<Group>(handle, [&](const Group& group) {
     if (!master) throw Failure(CLSSRET_BADARG);
-    *master = group.master();
+    if (const auto found = group.master()) *master = *found;
   });
 }
 

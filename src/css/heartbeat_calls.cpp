@@ -55,10 +55,13 @@ uint32_t clssgsCheckHeartbeat(clsssctx* handle, clssgsheartbeat* last, uint8_t o
     const Deadline deadline = is_once ? deadline_after(0) : Deadline::never();
     do {
       Connection& connection = group->connection();
-      const auto message =
-          is_first ? connection.receive(kHeartbeat, deadline) : connection.receive_any(deadline);
-      CSS_TRACE(2, "clssgsCheckHeartbeat: got event rc=%d", message ? 0 : int(CLSSRET_NOMSG));
-      if (!message) throw Failure(CLSSRET_NOMSG);
+      std::optional<Reply> message;
+      const uint32_t code = code_of([&] {
+        message = is_first ? connection.receive(kHeartbeat, deadline) : connection.receive_any(deadline);
+        if (!message) throw Failure(CLSSRET_NOMSG);
+      });
+      CSS_TRACE(2, "clssgsCheckHeartbeat: got event rc=%d", int(code));
+      must(code);
       take(*last, *message, reason);
     } while (!is_once);
   });

@@ -85,7 +85,7 @@ class Share final : public Membership {
   /// Leaves and takes itself out of all lists. Answers a code.
   uint32_t exit() noexcept {
     uint32_t code = CLSSRET_SUCCESS;
-    if (is_joined_.exchange(false)) code = code_of([&] { clssgsShareExit(connection(), subject_); });
+    if (is_joined_.exchange(false)) code = code_of_vital([&] { clssgsShareExit(connection(), subject_); });
     if (own_connection_) own_connection_->close();
     return code;
   }
@@ -97,22 +97,22 @@ class Share final : public Membership {
       trace_end("clssgsXgrpSharedMbrDeReg");
     } else {
       CSS_TRACE(2, "clsssterm: terminating same grp share (%p) of group %s, member number %d",
-                static_cast<void*>(handle), subject_.name.c_str(), int(subject_.member));
+                static_cast<void*>(handle.load()), subject_.name.c_str(), int(subject_.member));
     }
     exit();
     context_->remove<Membership>(context_->shares, *this);
   }
 
   void trace_end(const char* function) const {
-    CSS_TRACE(2, "%s: (%p) deregistering from %s grp %s, member %d%s%s", function, static_cast<void*>(handle),
-              subject_.scope(), subject_.name.c_str(), int(subject_.member), primary_ ? ", primary grp " : "",
-              primary_ ? primary_->name.c_str() : "");
+    CSS_TRACE(2, "%s: (%p) deregistering from %s grp %s, member %d%s%s", function,
+              static_cast<void*>(handle.load()), subject_.scope(), subject_.name.c_str(),
+              int(subject_.member), primary_ ? ", primary grp " : "", primary_ ? primary_->name.c_str() : "");
   }
 
   const std::shared_ptr<Group>& primary() const { return primary_; }
   Context& context() const { return *context_; }
 
-  clssgsshare* handle = nullptr;
+  std::atomic<clssgsshare*> handle = nullptr;  ///< the caller's
 
  private:
   Connection& connection() const { return primary_ ? primary_->connection() : *own_connection_; }
@@ -155,12 +155,14 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
     context->add<Membership>(context->shares, share);
     share->join();
     share->handle = Shares::only().add(share);
+    if (context->has_ended()) throw Failure(CLSSRET_BADARG);  // perhaps too early to take the share along
   } catch (...) {
+    Shares::only().remove(share->handle);
     unlist(share);
     throw;
   }
   CSS_TRACE(2, "clssgsCommonShareReg: (%p) Completed share type %d of member number %d in group %s",
-            static_cast<void*>(share->handle), kind, int(member), name.c_str());
+            static_cast<void*>(share->handle.load()), kind, int(member), name.c_str());
   return share->handle;
 }
 

@@ -5,7 +5,18 @@
 
 namespace qvx::css {
 
+VendorGroup::~VendorGroup() {
+  slosError error{};
+  VendorGroup::exit(0, error);
+}
+
 Vendor& VendorGroup::vendor() const { return *context->global->vendor(); }
+
+std::unique_lock<std::mutex> VendorGroup::turn() const {
+  std::unique_lock lock(vendor().mutex);
+  if (!is_member_) throw Failure(CLSSRET_BADARG);
+  return lock;
+}
 
 void VendorGroup::join(slosError* error, bool is_silent, bool has_size, std::string_view private_data,
                        std::string_view public_data) {
@@ -23,23 +34,20 @@ void VendorGroup::join(slosError* error, bool is_silent, bool has_size, std::str
   is_member_ = true;
 }
 
-uint32_t VendorGroup::exit(uint32_t) noexcept {
-  end_shares();
-  if (!std::exchange(is_member_, false)) return CLSSRET_SUCCESS;
-  slosError error{};
+uint32_t VendorGroup::exit(uint32_t, slosError& error) noexcept {
   const std::lock_guard lock(vendor().mutex);
+  if (!std::exchange(is_member_, false)) return CLSSRET_SUCCESS;
   return skgxndrg(&error, member_context(), nullptr, nullptr) == 1 ? CLSSRET_SUCCESS : CLSSRET_VENDOR;
 }
 
 /// One look: the cluster manager wakes nobody.
-GroupEvent VendorGroup::next(Deadline) {
+GroupEvent VendorGroup::next(Deadline, slosError& error) {
   enum Result : uint32_t { nothing = 0, members_changed = 1, second = 2, third = 4, failed = 8 };
-  slosError error{};
   MemberMap map = this->map(MemberMaps::kMembers);  // it may only write what has changed
   uint32_t result;
   {
     const VendorMap room(vendor(), map);
-    const std::lock_guard lock(vendor().mutex);
+    const auto lock = turn();
     result = skgxnpstat(&error, member_context(), room.place(), 0, nullptr, nullptr);
   }
   if (result == failed) throw Failure(CLSSRET_8);
@@ -56,10 +64,10 @@ GroupEvent VendorGroup::next(Deadline) {
   return {.type = result == third ? 3 : result, .status = status_, .map = map};
 }
 
-uint32_t VendorGroup::master() const {
+std::optional<uint32_t> VendorGroup::master() const {
   const std::lock_guard lock(mutex_);
   if (!has_status_) throw Failure(CLSSRET_NOSTATUS);
-  return status_.master;
+  return status_.members > 0 ? std::optional(status_.master) : std::nullopt;
 }
 
 }  // namespace qvx::css
