@@ -71,12 +71,12 @@ void put(RemoteHosts& hosts, clskiveop* profile, uint32_t sequence, bool stops) 
     KIVEO_FAIL(context, status, "can't sign the push profile seq:%u", sequence);
 
   const auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_PUT_PROFILE, profile, stops);
+  if (std::ranges::any_of(answers, &RemoteHosts::Answer::left_errors))
+    KIVEO_FAIL(context, CLSKIVEO_ERR, "PUT push profile failed for %u nodes", hosts.count());
   for (size_t i = 0; i < answers.size(); ++i) {
-    const auto& [status, has, left_errors] = answers[i];
-    if (left_errors || (status != CLSKIVEO_OK && status != CLSKIVEO_DUPLICATE)) {
-      KIVEO_FAIL(context, status != CLSKIVEO_OK ? status : uint32_t(CLSKIVEO_ERR),
-                 "PUT profile error on node %d (%u)", int(i), status);
-    }
+    const uint32_t status = answers[i].status;
+    if (status != CLSKIVEO_OK && status != CLSKIVEO_DUPLICATE)
+      KIVEO_FAIL(context, status, "PUT profile error on node %d (%u)", int(i), status);
     if (status == CLSKIVEO_DUPLICATE) {
       KIVEO_TRACE_RESULT(context, 3, status, "PUT got duplicate profile (seq %u) on host %s (%u), ignoring",
                          sequence, hosts.names()[i] ? hosts.names()[i] : "", unsigned(i));
@@ -106,7 +106,10 @@ Attempt clskiveo_vorel_tryPush(RemoteHosts& hosts, clskiveop* profile, uint32_t 
   KIVEO_TRACE(context, 3, "sleeping %d sec before trying GET", int(kPause));
   context.wait(kPause * 1000);
   KIVEO_TRACE(context, 3, "trying GET on %u nodes", hosts.count());
-  const Versions versions = clskiveo_vorel_get(hosts, stops);
+  Versions versions;
+  const uint32_t result = result_of([&] { versions = clskiveo_vorel_get(hosts, stops); });
+  if (result != CLSKIVEO_OK)
+    versions.status = result;  // no memory: the old profile must go back all the same
   if (versions.status != CLSKIVEO_OK) {
     KIVEO_TRACE_RESULT(context, 0, versions.status,
                        "GET profile (%u nodes) FAILED after PUT. Current state is unknown.", hosts.count());
@@ -125,18 +128,21 @@ std::string cluster_of(clskiveop* profile) {
   return *name;
 }
 
+std::unique_ptr<RemoteHosts> find_hosts(const std::shared_ptr<Context>& context, const std::string& cluster,
+                                        HostNames names, HostErrors errors, uint32_t seconds) {
+  try {
+    return std::make_unique<RemoteHosts>(context, cluster, names, errors, seconds);
+  } catch (const Failure& failure) {
+    KIVEO_FAIL(*context, failure.status, "discovery failed for %u nodes", unsigned(names.size()));
+  }
+}
+
 /// Whether the new profile was taken; if not, all hosts have the old one again. `step` names what is being
 /// done. Throws Failure when it isn't known what they have.
 bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* old_profile,
                        clskiveop* new_profile, HostNames names, HostErrors errors, const char*& step) {
   step = "remote kiveod discovery";
-  const auto hosts = [&] {
-    try {
-      return std::make_unique<RemoteHosts>(context, cluster_of(old_profile), names, errors, kSearchTime);
-    } catch (const Failure& failure) {
-      KIVEO_FAIL(*context, failure.status, "discovery failed for %u nodes", unsigned(names.size()));
-    }
-  }();
+  const auto hosts = find_hosts(context, cluster_of(old_profile), names, errors, kSearchTime);
   step = "remote kiveod get profile";
   const Versions versions = clskiveo_vorel_get(*hosts, true);
   must(versions.status);
@@ -164,15 +170,15 @@ uint32_t check_hosts(const std::shared_ptr<Context>& context, clskiveop* profile
   const uint32_t sequence = look_up<Profile>(profile)->sequence().value;
   KIVEO_TRACE(*context, 3, "Given profile cluster \"%s\", sequence %u\n", cluster.c_str(), sequence);
 
-  RemoteHosts hosts(context, cluster, names, errors, seconds);
-  const auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, profile, stops);
+  const auto hosts = find_hosts(context, cluster, names, errors, seconds);
+  const auto answers = hosts->clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, profile, stops);
   if (std::ranges::any_of(answers, &RemoteHosts::Answer::left_errors)) return CLSKIVEO_ERR;
   uint32_t result = CLSKIVEO_OK;
   for (size_t i = 0; i < answers.size(); ++i) {
     uint32_t status = answers[i].status;
     if (status == CLSKIVEO_OK && answers[i].sequence != sequence) {
       status = CLSKIVEO_TOO_OLD;
-      hosts.errors().record(i, kVersionsDiffer, names[i] ? names[i] : "");
+      hosts->errors().record(i, kVersionsDiffer, names[i] ? names[i] : "");
     }
     if (result == CLSKIVEO_OK && status != CLSKIVEO_DUPLICATE) result = status;
   }

@@ -40,6 +40,8 @@ TEST_F(GroupEventTest, WaitsForTheNextOne) {
   daemon_.say(1, event(20).u32(68, 77));  // about a lock that was given back long ago
   EXPECT_EQ(clssgsWait(group_, -1, &event_, nullptr), uint32_t(CLSSRET_REFUSED));
   EXPECT_EQ(clssgsWait(group_, 0, nullptr, nullptr), uint32_t(CLSSRET_BADARG));
+  daemon_.hang_up(1);
+  EXPECT_EQ(clssgsWait(group_, -1, &event_, nullptr), uint32_t(CLSSRET_COMM));
 }
 
 TEST_F(GroupEventTest, TakesChangedDataApart) {
@@ -51,7 +53,8 @@ TEST_F(GroupEventTest, TakesChangedDataApart) {
                               &lengths[0], second, second_size, &lengths[1]);
   };
   EXPECT_EQ(read(0, 0), uint32_t(CLSSRET_NOMSG));
-  Bytes message = event(14).u32(64, 0x15).u32(68, 0x2a).u32(72, 3).u32(76, 4).text(88, "abcde");
+  Bytes message = Bytes::reply(1, 93).u32(56, 14);  // there is no map in it
+  message.u32(64, 0x15).u32(68, 0x2a).u32(72, 3).u32(76, 4).text(88, "abcde");
   daemon_.say(1, message.u16(80, 2).u16(82, 91).u16(84, 3).u16(86, 88));
   EXPECT_EQ(clssgsWait(group_, -1, &event_, nullptr), 0u);
   EXPECT_EQ(read(2, 8), uint32_t(CLSSRET_TOOSMALL));
@@ -109,6 +112,14 @@ TEST_F(GroupEventTest, TakesHeartbeats) {
   EXPECT_EQ(check(0), uint32_t(CLSSRET_NOMSG));
   EXPECT_EQ(last.timeout, 30u);
   EXPECT_EQ(event_, 4u);
+
+  // Who waits for heartbeats leaves other threads their replies.
+  daemon_.answer(14, Bytes::reply(14, 60).u32(56, 99));
+  const Waiter waiter([&] { EXPECT_EQ(check(0), uint32_t(CLSSRET_NOMSG)); });
+  uint32_t id = 0;
+  EXPECT_EQ(clssgsumemid(nullptr, last.group, 1, &id), 0u);
+  EXPECT_EQ(id, 99u);
+  daemon_.say(2, Bytes::reply(46, 60));
 }
 
 }  // namespace

@@ -250,6 +250,9 @@ TEST_F(GroupTest, ReadsAndWritesData) {
     EXPECT_EQ(length, type == 10 || type == 11 || row.what == std::string("group's private data") ? 4u : 0u);
   }
   EXPECT_EQ(std::string(buffer, 4), "data");
+  length = 7;
+  EXPECT_EQ(clssgspridata(nullptr, nullptr, 3, buffer, 8, &length), CLSSRET_BADARG);
+  EXPECT_EQ(length, 0u);
   const std::string long_data(65'530, 'd');
   EXPECT_EQ(clssgsupdatepublic(group, long_data.data(), 601, 0), CLSSRET_BADARG);
   EXPECT_EQ(clssgsupdategrpprivate(group, long_data.data(), 65'530, 0), CLSSRET_BADARG);

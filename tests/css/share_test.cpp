@@ -66,6 +66,16 @@ TEST_F(ShareTest, EndsBeforeItsGroupAndItsContext) {
   EXPECT_EQ(daemon_.sent(9).size(), 3u);
 }
 
+TEST_F(ShareTest, IsNotHandedOutWhenItsContextHasEnded) {
+  daemon_.answer(8, [&](const auto&) {
+    context_.end();
+    return std::vector<std::string>{Bytes::reply(8, 56)};
+  });
+  EXPECT_EQ(clssgsshreg(nullptr, context_, &share_, "ab", 7, 0), kBadArgument);
+  EXPECT_EQ(share_, nullptr);
+  EXPECT_EQ(daemon_.sent(9).size(), 1u);
+}
+
 TEST_F(ShareTest, UnderstandsTheDaemon) {
   const std::pair<int32_t, uint32_t> joins[] = {{-16, CLSSRET_SHUTDOWN},
                                                 {-15, CLSSRET_RANGE},

@@ -39,8 +39,13 @@ constexpr const char* kSource = R"(
     for (int i = 0; i < LIMIT / 8; i += 64) map[i] = 5;
     return limit / 10;
   }
+  int CMGroupExit(int* error) {  // refuses the second time
+    static int count = 0;
+    *error = 9;
+    return ++count != 2;
+  }
   #define OTHER(name) int name(void) { return 1; }
-  OTHER(CMGetNodeNum) OTHER(CMGetNodeList) OTHER(CMGetPgrpList) OTHER(CMGroupJoin) OTHER(CMGroupExit)
+  OTHER(CMGetNodeNum) OTHER(CMGetNodeList) OTHER(CMGetPgrpList) OTHER(CMGroupJoin)
   OTHER(CMGroupRegister) OTHER(CMGroupDeregister) OTHER(CMGetMemberPrivateInfo) OTHER(LAST)
 )";
 
@@ -160,7 +165,18 @@ TEST_F(VendorTest, KeepsGroups) {
   EXPECT_EQ(clssgsmaster(nullptr, group, &master), 0u);
   EXPECT_EQ(master, 0u);
   EXPECT_EQ(clssgspost(group), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clssgsmbrkill(group, &map, 3, 0), uint32_t(CLSSRET_NOACCESS));
   EXPECT_EQ(clssgsdereg(&error_, group), 0u);
+
+  // Another thread may leave while this one waits.
+  ASSERT_EQ(join("n", &group), 0u);
+  const auto leave = [](void* waiting, uint32_t) {
+    slosError error{};
+    EXPECT_EQ(clssgsdereg(&error, static_cast<clssgsgrp*>(waiting)), uint32_t(CLSSRET_VENDOR));
+    EXPECT_EQ(error.category, 9);
+  };
+  EXPECT_EQ(clssgsgrpstat(&error_, &event, group, &map, CLSSGS_NO_LIMIT, leave, group, 0, &status),
+            uint32_t(CLSSRET_BADARG));
 }
 
 }  // namespace
