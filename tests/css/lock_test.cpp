@@ -72,9 +72,10 @@ TEST(Lock, GoesFromOneClientToTheNext) {
 TEST(Lock, EndsWithItsContextHeldOrNot) {
   LockDaemon daemon;
   TestContext holder, waiter;
+  clsssctx* const waiting = waiter;
   EXPECT_EQ(clsslsmutexlock(nullptr, holder, "a"), 0u);
   {
-    const Waiter thread([&] { EXPECT_EQ(clsslsmutexlock(nullptr, waiter, "a"), kComm); });
+    const Waiter thread([&] { EXPECT_EQ(clsslsmutexlock(nullptr, waiting, "a"), kComm); });
     waiter.end();
   }
   EXPECT_EQ(daemon.members("a"), 1u);
