@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "css/failure.h"
+#include "css/link.h"
 #include "platform/handle_table.h"
 #include "platform/wire.h"
 
@@ -29,6 +30,19 @@ uint32_t code_of(const Work& work) try {
   return CLSSRET_NOMEM;
 } catch (const std::system_error&) {
   return CLSSRET_FAILURE;
+}
+
+/// The same for what nobody else can do later: when memory is short, it's tried for another second.
+template <class Work>
+uint32_t code_of_vital(const Work& work) {
+  constexpr int kAttempts = 10;
+  constexpr uint32_t kPause = 100;
+  uint32_t code = code_of(work);
+  for (int attempt = 1; code == CLSSRET_NOMEM && attempt < kAttempts; ++attempt) {
+    surroundings.sleep(kPause);
+    code = code_of(work);
+  }
+  return code;
 }
 
 /// The object behind a caller's handle, kept alive; CLSSRET_BADARG for null, for one that has ended and for

@@ -62,14 +62,14 @@ class Visit {
   void with_structure(const Change& change) {
     LockStructure lock = read();
     change(lock);
-    group_.write(lock.bytes());
+    must(code_of_vital([&] { group_.write(lock.bytes()); }));
     end_turn();
     is_queued_ = true;
   }
 
   bool has_turn() const { return has_turn_; }
   void end_turn() {
-    group_.end_turn();
+    must(code_of_vital([&] { group_.end_turn(); }));
     has_turn_ = false;
   }
 
@@ -245,8 +245,10 @@ uint32_t ConfigLock::push(LockCluster& cluster, const ConfigBlock* block, uint32
     visit.emplace(cluster, *group_, "clsssConfigPush", identity);
     visit->with_structure([&](LockStructure& lock) {
       lock.begin_push(*block, uint32_t(std::time(nullptr)));
-      group_->write(lock.bytes());
-      refusal = code_of([&] { cluster.push(*block, limit); });
+      refusal = code_of([&] {
+        group_->write(lock.bytes());
+        cluster.push(*block, limit);
+      });
       // Whoever repairs the structure would send again what stays marked, with rights of his own.
       lock.is_pushing = 0;
       if (refusal == CLSSRET_SUCCESS) trace_structure(lock, "clsssConfigPush");

@@ -1,8 +1,7 @@
-#include <cstring>
-
 #include "css/calls.h"
 #include "css/configuration.h"
 #include "css/context.h"
+#include "css/group.h"
 #include "css/group_requests.h"
 #include "qvx/clsss_config.h"
 
@@ -14,24 +13,17 @@ namespace {
 class JoinedGroup : public LockGroup {
  public:
   explicit JoinedGroup(const std::shared_ptr<Context>& context) {
-    const auto group =
-        std::make_shared<Registration>(context, Registration::Kind::group, "#CLSS_CONFIG_LOCK");
-    context->add(context->registrations, group);
+    const auto group = std::make_shared<DaemonGroup>(context, "#CLSS_CONFIG_LOCK", Global::kMemberLimit);
+    context->add<Registration>(context->registrations, group);
     group_ = group;
   }
   ~JoinedGroup() override {
-    const auto group = group_.lock();
-    if (!group) return;  // the context has ended
-    group->context->remove(group->context->registrations, *group);
-    group->leave();
+    if (const auto group = group_.lock()) leave(*group);
   }
 
   void join() {
     constexpr uint32_t kFlags = 0x142000;  // the same for all clients
-    const auto group = joined();
-    const Reply reply = clssgsGroupJoin(*group, kFlags);
-    incarnation_ = group->incarnation;
-    members_ = members_at(reply, 348);
+    joined()->join(kFlags);
   }
 
   uint32_t member() const override { return joined()->member; }
@@ -42,26 +34,18 @@ class JoinedGroup : public LockGroup {
   }
 
   Report status(bool may_wait) override {
-    constexpr uint16_t kEvent = 1;
-    constexpr int32_t kDaemonEnds = -16;
-    const auto event =
-        joined()->connection().receive(kEvent, may_wait ? Deadline::never() : Deadline::after({}));
-    if (!event) return {Report::nothing_new, incarnation_, members_};
-    if (event->status() == kDaemonEnds) throw Failure(CLSSRET_SHUTDOWN);
-    const uint32_t kind = event->u32(56);
-    if (kind == Report::for_members) return {kind, incarnation_, members_at(*event, 80)};
-    if (kind == Report::members_changed) {
-      incarnation_ = event->u32(68);
-      members_ = members_at(*event, 80);
+    const auto group = joined();
+    const Deadline deadline = may_wait ? Deadline::never() : Deadline::after({});
+    while (const auto event = group->receive(deadline)) {
+      if (!event->is_stale) return {event->type, event->status.incarnation, event->map};
     }
-    return {kind, incarnation_, members_};
+    return {Report::nothing_new, group->status().incarnation, group->map(MemberMaps::kMembers)};
   }
 
   bool take_turn() override {
     const auto group = joined();
     try {
-      clssgsUpdateGroupProperty(*group, GroupProperty::lock, member_value(group->member, group->member),
-                                0xffffffff);
+      group->lock(group->member, true);
       return true;
     } catch (const Failure& failure) {
       if (failure.code == CLSSRET_NOTFOUND) return false;
@@ -70,8 +54,7 @@ class JoinedGroup : public LockGroup {
   }
   void end_turn() override {
     const auto group = joined();
-    clssgsUpdateGroupProperty(*group, GroupProperty::lock, member_value(0xffffffff, group->member),
-                              ++last_end_);
+    group->unlock(group->member, true);
   }
 
   std::string read() override { return read_private_data(*joined()); }
@@ -80,20 +63,12 @@ class JoinedGroup : public LockGroup {
   }
 
  private:
-  std::shared_ptr<Registration> joined() const {
+  std::shared_ptr<DaemonGroup> joined() const {
     if (auto group = group_.lock()) return group;
     throw Failure(CLSSRET_COMM);
   }
-  static MemberMap members_at(const Reply& message, uint64_t offset) {
-    MemberMap members;
-    std::memcpy(members.bits.data(), message.bytes(offset, members.bits.size()).data(), members.bits.size());
-    return members;
-  }
 
-  std::weak_ptr<Registration> group_;  ///< belongs to the context
-  uint32_t incarnation_ = 0;
-  MemberMap members_;
-  uint32_t last_end_ = 0;
+  std::weak_ptr<DaemonGroup> group_;  ///< belongs to the context
 };
 
 /// The cluster as a context reaches it.

@@ -20,7 +20,10 @@ clsssfunctions functions_of(const clsssinitrec& record) {
 }  // namespace
 
 Context::Context(const clsssinitrec& given, uint32_t flags)
-    : global(Global::attach(flags)), record(given), functions(functions_of(given)) {}
+    : working_for(given.process ? std::to_string(given.process->process) : ""),
+      global(Global::attach(flags)),
+      record(given),
+      functions(functions_of(given)) {}
 
 Context::~Context() { end(); }
 

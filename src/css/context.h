@@ -21,6 +21,9 @@ class Context {
   Context(const Context&) = delete;
   ~Context();
 
+  /// Connects the process to the daemon unless that is done. Throws Failure.
+  void connect() const { global->connect(working_for); }
+
   /// Ends all registrations and shares. Answers a code.
   uint32_t end();
   bool has_ended();
@@ -34,6 +37,7 @@ class Context {
   /// Shorthand for requests of the context: sends one and waits for the reply. Throws Failure.
   Reply call(Request request) const { return global->daemon().call(std::move(request)); }
 
+  const std::string working_for;  ///< the id of another process, or empty
   const std::shared_ptr<Global> global;
   const clsssinitrec record;
   const clsssfunctions functions;  ///< the two writers are always there

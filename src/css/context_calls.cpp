@@ -30,9 +30,7 @@ void use_vendor(slosError* error, Context& context, uint32_t flags) {
 }
 
 void connect(Context& context, uint32_t flags) {
-  const scls_pid* const process = context.record.process;
-  const uint32_t code =
-      code_of([&] { context.global->connect(process ? std::to_string(process->process) : ""); });
+  const uint32_t code = code_of([&] { context.connect(); });
   if (needs_daemon(flags)) return must(code);
   if (code == CLSSRET_SUCCESS) return;
   CSS_TRACE(0,
@@ -45,7 +43,9 @@ void connect(Context& context, uint32_t flags) {
 
 uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*, const clsssinitrec* record,
                    uint32_t flags) {
+  if (!context) return CLSSRET_BADARG;
   *context = nullptr;
+  if (!record || !record->allocate || !record->release) return CLSSRET_BADARG;
   if (flags & CLSSS_CONNECT_ONLY && flags & CLSSS_VENDOR_ONLY) {
     if (record->functions && record->functions->print) {
       record->functions->print(
@@ -92,6 +92,7 @@ uint32_t clsssServerRPC(clsssctx* context, clsssconn* connection, const void* re
                         void** reply, uint32_t* length, uint32_t limit) {
   return on<Context>(context, [&](Context& found) {
     uint32_t size = 0;
+    if (!request || !reply || !length) throw Failure(CLSSRET_BADARG);
     std::memcpy(&size, request, sizeof size);
     if (connection || size < Request::kHeaderSize) throw Failure(CLSSRET_BADARG);
     const Reply answer = found.global->daemon().call({static_cast<const char*>(request), size}, reply_type,

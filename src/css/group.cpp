@@ -11,7 +11,7 @@
 namespace qvx::css {
 namespace {
 
-constexpr uint16_t kEvent = 1, kKill = 26;
+constexpr uint16_t kKill = 26;
 constexpr size_t kEventMap = 80;
 
 /// What the daemon says of a group's members, as far as the group goes.
@@ -71,6 +71,7 @@ void Group::end() noexcept {
   CSS_TRACE(2, "clsssterm: terminating (%p) group %s, member %d", static_cast<void*>(this), name.c_str(),
             int(member));
   exit(0);
+  HandleTable<clssgsgrp, Group>::only().remove(handle);
 }
 
 void DaemonGroup::join(uint32_t flags, std::string_view private_data, std::string_view public_data) {
@@ -109,13 +110,8 @@ GroupEvent DaemonGroup::next(Deadline deadline) {
 }
 
 std::optional<GroupEvent> DaemonGroup::receive(Deadline deadline) {
-  constexpr int32_t kDaemonEnds = -16;
-  const auto message = connection().receive(kEvent, deadline);
+  const auto message = clssgsGroupGetStatus(*this, deadline);
   if (!message) return std::nullopt;
-  if (message->status() == kDaemonEnds) {
-    CSS_TRACE(0, "clssgsGroupGetStatus: CSS shutting down.\n");
-    throw Failure(CLSSRET_SHUTDOWN);
-  }
   const GroupEvent event = apply(*message);
   CSS_TRACE(2, "clssgsProcessGrkhEvent: event %d, mc %d, mm %d, inc %d\n", int(event.type),
             int(event.status.members), int(event.status.master), int(event.status.incarnation));

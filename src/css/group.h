@@ -1,9 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <list>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "css/lock_structure.h"
 #include "css/registration.h"
@@ -51,6 +53,8 @@ class Group : public Registration {
   /// Leaves, after what shares this membership. Answers a code.
   virtual uint32_t exit(uint32_t flags) noexcept = 0;
   void end() noexcept final;
+
+  std::atomic<clssgsgrp*> handle = nullptr;  ///< the caller's; ends with the context at the latest
 
   /// Ends a `next` of another thread, or else the next one.
   void post();
@@ -136,6 +140,24 @@ class VendorGroup final : public Group {
   std::unique_ptr<char[]> member_context_;
   bool is_member_ = false;
   bool has_status_ = false;
+};
+
+/// Lets the cluster manager write a map, which may be larger than ours.
+class VendorMap {
+ public:
+  VendorMap(const Vendor& vendor, MemberMap& map)
+      : map_(map), bits_(std::max(map.bits.size(), (size_t{vendor.member_limit} + 7) / 8)) {
+    std::ranges::copy(map.bits, bits_.begin());
+  }
+  VendorMap(const VendorMap&) = delete;
+  ~VendorMap() { std::copy_n(bits_.begin(), map_.bits.size(), map_.bits.begin()); }
+
+  uint8_t* const* place() const { return &place_; }
+
+ private:
+  MemberMap& map_;
+  std::vector<uint8_t> bits_;
+  uint8_t* const place_ = bits_.data();
 };
 
 /// Takes a group out of its context's list and ends it. Answers a code.

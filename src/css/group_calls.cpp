@@ -79,8 +79,11 @@ clssgsgrp* enter(const std::shared_ptr<Context>& context, const std::shared_ptr<
   context->add(context->registrations, std::static_pointer_cast<Registration>(group));
   try {
     join(*group);
-    return Groups::only().add(group);
+    group->handle = Groups::only().add(group);
+    if (context->has_ended()) throw Failure(CLSSRET_BADARG);  // perhaps too early to take the group along
+    return group->handle;
   } catch (...) {
+    Groups::only().remove(group->handle);
     leave(*group);
     throw;
   }

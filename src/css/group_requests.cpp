@@ -27,6 +27,25 @@ namespace {
 
 }  // namespace
 
+std::optional<Reply> clssgsGroupGetStatus(Registration& group, Deadline deadline) {
+  constexpr uint16_t kEvent = 1;
+  constexpr int32_t kDaemonEnds = -16;
+  std::optional<Reply> event;
+  uint32_t code = CLSSRET_SUCCESS;
+  try {
+    event = group.connection().receive(kEvent, deadline);
+  } catch (const Failure& failure) {
+    code = failure.code;
+  }
+  if (code == CLSSRET_SHUTDOWN || (event && event->status() == kDaemonEnds))
+    CSS_FAIL(CLSSRET_SHUTDOWN, "clssgsGroupGetStatus: CSS shutting down.\n");
+  if (code != CLSSRET_SUCCESS) {
+    CSS_FAIL(CLSSRET_8, "clssgsGroupGetStatus:  communications failed (%d/%d/%d)\n", int(CLSSRET_8),
+             int(code), -1);
+  }
+  return event;
+}
+
 Reply clssgsGroupJoin(Registration& group, uint32_t flags, std::string_view private_data,
                       std::string_view public_data) {
   constexpr int32_t kNotActiveYet = -17;

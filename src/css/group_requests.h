@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -8,6 +9,10 @@
 namespace qvx::css {
 
 // What a group's member asks of the daemon. Calls throw Failure.
+
+/// The next event of a group, or nothing when none comes in time or the wait is ended. CLSSRET_8 when the
+/// group cannot be followed any more, CLSSRET_SHUTDOWN.
+std::optional<Reply> clssgsGroupGetStatus(Registration& group, Deadline deadline);
 
 /// Joins the group, however long the daemon needs to become active. `flags` as in Registration::join.
 /// CLSSRET_RANGE when the group is full, CLSSRET_INUSE when somebody has the member number.

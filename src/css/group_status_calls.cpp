@@ -67,11 +67,11 @@ uint32_t list_vendors(slosError* error, Vendor& vendor, const char* name, uint8_
   if (std::strlen(name) > kLongestName) throw Failure(CLSSRET_NAMELEN);
   const uint32_t limit = std::min<uint32_t>(vendor.member_limit, kMostMembers);
   MemberMap members;
-  uint8_t* const buffer = members.bits.data();
   int result;
   {
+    const VendorMap room(vendor, members);
     const std::lock_guard lock(vendor.mutex);
-    result = skgxnqgrp(error, vendor.context(), name, &buffer, nullptr, nullptr);
+    result = skgxnqgrp(error, vendor.context(), name, room.place(), nullptr, nullptr);
   }
   copy_map(members, (limit + 7) / 8, map);
   status = {0, count_of(members, limit), 0};
@@ -129,7 +129,7 @@ uint32_t clssgsgrpstat(slosError* error, uint32_t* event, clssgsgrp* handle, uin
     CSS_TRACE(2, "clssgsgrpstat: rc %d, gev %d, incarn %d, mc %d, mast %d, map 0x%08x, %sposted\n", int(code),
               int(next.type), int(next.status.incarnation), int(next.status.members), int(next.status.master),
               unsigned(next.map.bits[0]), was_posted ? "" : "not ");
-    if (code == CLSSRET_COMM || code == CLSSRET_FAILURE) return CLSSRET_8;
+    if (code == CLSSRET_COMM) return CLSSRET_8;  // an event that makes no sense
     if (code != CLSSRET_SUCCESS) return code;
     *event = next.type;
     *status = next.status;

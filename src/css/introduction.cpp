@@ -69,18 +69,20 @@ void Global::introduce(Connection& connection, const std::string& working_for) {
   const Reply answer = connection.call(request.take(), kAnswer, Deadline::never());
   check_version(answer);
   const uint32_t number = answer.u32(60), mode = answer.u32(72);
+  CSS_TRACE(3, "clsssInitNative: init node mode %d", int(node_mode));
   CSS_TRACE(3, "clsssInitNative: node mode %d from cssd", int(mode));
+  // They may be known from an attempt that failed later.
   if (node_mode != 0 && node_mode != mode)
     CSS_FAIL(CLSSRET_FAILURE, "clsssInitNative: node mode must be 0, not %d", int(node_mode));
   if (node != kUnknownNode && node != number) throw Failure(CLSSRET_FAILURE);
+  node = number;
+  node_mode = mode;
+  is_fatal = answer.u32(76) != 0;
   if (number != kUnknownNode && mode != kNoCluster) {
     cluster_name = clssnsNameRequest(connection, NameKind::cluster, 0);
     node_group = cluster_name.substr(0, cluster_name.find('\0')) + "_NG";
   }
   if (answer.u16(50) & kOnlyReadRegistry) registry.only_read();
-  is_fatal = answer.u32(76) != 0;
-  node = number;
-  node_mode = mode;
 }
 
 }  // namespace qvx::css

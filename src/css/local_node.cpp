@@ -3,6 +3,7 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/daemon_attribute.h"
+#include "css/node_lookup.h"
 #include "platform/registry.h"
 #include "platform/text.h"
 #include "platform/trust.h"
@@ -18,14 +19,13 @@ namespace {
 
 /// The connection to the daemon, which is made when there is none yet.
 Connection& connected(const Context& context, const char* function) {
-  Global& global = *context.global;
   const uint32_t code = code_of([&] {
-    if (!global.is_connected()) global.connect("");
+    if (!context.global->is_connected()) context.connect();
   });
   if (code != CLSSRET_SUCCESS) {
     CSS_FAIL(CLSSRET_FAILURE, "%s: Unable to connect to server, rc %d", function, int(code));
   }
-  return global.daemon();
+  return context.global->daemon();
 }
 
 void write_key(const KeyStore& registry, const char* key, const KeyValue& value) {
@@ -50,12 +50,7 @@ std::shared_ptr<const KeyStore> store_of(const qvx_registry* registry) {
 uint32_t clssnsqlnum(slosError*, clsssctx* handle, uint32_t* node) {
   return on<Context>(handle, [&](const Context& context) {
     if (!node) throw Failure(CLSSRET_BADARG);
-    Global& global = *context.global;
-    if (global.node == Global::kUnknownNode) {
-      if (!global.is_connected()) throw Failure(CLSSRET_FAILURE);
-      global.node = ask_for(global.daemon(), Attribute::node, "clssnsqlnum").u32(60);
-    }
-    *node = global.node;
+    *node = number_of_this_node(*context.global);
   });
 }
 

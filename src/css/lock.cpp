@@ -143,6 +143,7 @@ uint32_t clsslstrylock(void*, clsssctx* context, const char* name, uint32_t mode
 
 uint32_t clsslsunlock(void*, clsssctx* context, const char* name) {
   return on<Context>(context, [&](Context& found) {
+    if (!name) throw Failure(CLSSRET_BADARG);
     CSS_TRACE(3, "clsslsunlock: lockname(%s)\n", name);
     check_connected(found);
     const auto lock = found.take_own(Registration::Kind::lock, name);

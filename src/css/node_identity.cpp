@@ -37,8 +37,8 @@ Identity ask_daemon() {
   record.functions_size = sizeof functions;
   record.functions = &functions;
   const auto context = std::make_shared<Context>(record, CLSSS_MAY_CONNECT | CLSSS_READ_REGISTRY);
-  context->global->connect("");
-  const uint32_t number = context->global->node;
+  context->connect();
+  const uint32_t number = number_of_this_node(*context->global);
   const std::string name = name_of_node(*context->global, NameKind::node, number);
   return {name.substr(0, name.find('.')), number};
 }

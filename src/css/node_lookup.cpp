@@ -1,6 +1,7 @@
 #include "css/node_lookup.h"
 
 #include "css/ask.h"
+#include "css/daemon_attribute.h"
 #include "css/registry_values.h"
 #include "platform/text.h"
 
@@ -61,6 +62,14 @@ std::string name_of_node(Global& global, NameKind kind, uint32_t node) {
   }
   const std::string key = format("SYSTEM.css.node_numbers.node%u.%s", node, keys_of(kind).by_number);
   return clsssReadPEGRA(global.registry, key.c_str()).data;
+}
+
+uint32_t number_of_this_node(Global& global) {
+  if (global.node == Global::kUnknownNode) {
+    if (!global.is_connected()) throw Failure(CLSSRET_FAILURE);
+    global.node = ask_for(global.daemon(), Attribute::node, "clssnsqlnum").u32(60);
+  }
+  return global.node;
 }
 
 }  // namespace qvx::css

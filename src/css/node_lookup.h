@@ -15,4 +15,7 @@ uint32_t number_of_node(Global& global, NameKind kind, std::string_view name);
 /// Without the zero byte that the daemon often sends with it.
 std::string name_of_node(Global& global, NameKind kind, uint32_t node);
 
+/// The number of this node, which the daemon may know later than it answers. Throws Failure.
+uint32_t number_of_this_node(Global& global);
+
 }  // namespace qvx::css

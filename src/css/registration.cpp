@@ -72,15 +72,8 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
 }
 
 uint32_t Registration::leave(uint32_t flags) noexcept {
-  constexpr int kAttempts = 10;
-  constexpr uint32_t kPause = 100;
   if (!is_joined_.exchange(false)) return CLSSRET_SUCCESS;
-  uint32_t code = code_of([&] { send_exit(flags); });
-  // Nobody else can give back what the daemon takes for ours.
-  for (int attempt = 1; code == CLSSRET_NOMEM && attempt < kAttempts; ++attempt) {
-    surroundings.sleep(kPause);
-    code = code_of([&] { send_exit(flags); });
-  }
+  const uint32_t code = code_of_vital([&] { send_exit(flags); });
   connection_->close();  // other threads may still wait there
   return code;
 }

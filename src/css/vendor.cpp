@@ -32,11 +32,13 @@ bool Vendor::is_there() {
 }
 
 Vendor::Vendor(slosError* error, const clsssfunctions& functions, void* functions_context)
-    : member_context_size(skgxnqtsz(error, kMemberContext, nullptr, nullptr)), maker_(thread_id()) {
+    : member_context_size(skgxnqtsz(error, kMemberContext, nullptr, nullptr)),
+      functions_(functions),
+      maker_(thread_id()) {
   if (member_context_size == 0) throw Failure(CLSSRET_VENDOR);
   check_version(error);
   context_ = std::make_unique<char[]>(skgxnqtsz(error, kContext, nullptr, nullptr));
-  if (skgxncin(error, context(), &functions, functions_context, nullptr, nullptr) != 1)
+  if (skgxncin(error, context(), &functions_, functions_context, nullptr, nullptr) != 1)
     throw Failure(error->category == kNotReady ? CLSSRET_11 : CLSSRET_VENDOR);
   const int32_t limit = skgxnqat(error, context(), kMemberLimit, nullptr, nullptr);
   if (limit == -1) {

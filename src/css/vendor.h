@@ -28,6 +28,7 @@ class Vendor {
   uint32_t member_limit = 0;  ///< of a group
 
  private:
+  const clsssfunctions functions_;  ///< in use until the end
   std::unique_ptr<char[]> context_;
   pid_t maker_;
 };

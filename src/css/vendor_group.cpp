@@ -36,11 +36,11 @@ GroupEvent VendorGroup::next(Deadline) {
   enum Result : uint32_t { nothing = 0, members_changed = 1, second = 2, third = 4, failed = 8 };
   slosError error{};
   MemberMap map = this->map(MemberMaps::kMembers);  // it may only write what has changed
-  uint8_t* const maps[] = {map.bits.data()};
   uint32_t result;
   {
+    const VendorMap room(vendor(), map);
     const std::lock_guard lock(vendor().mutex);
-    result = skgxnpstat(&error, member_context(), maps, 0, nullptr, nullptr);
+    result = skgxnpstat(&error, member_context(), room.place(), 0, nullptr, nullptr);
   }
   if (result == failed) throw Failure(CLSSRET_8);
   if (result > third || result == (second | members_changed)) {

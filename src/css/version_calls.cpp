@@ -2,6 +2,7 @@
 
 #include "css/calls.h"
 #include "css/context.h"
+#include "css/node_lookup.h"
 #include "css/versions.h"
 #include "platform/registry.h"
 #include "platform/release.h"
@@ -159,12 +160,12 @@ uint32_t clsv_lastnode_upgrade(qvx_registry* registry, clsssctx* context, uint32
       visit_offline(*store, true, name, "Failed in clsv_lastnode_upgrade_offile", compare);
     } else {
       const auto found = find_context(context, name);
-      const uint32_t this_node = found->global->node;
-      if (this_node == Global::kUnknownNode) {
+      uint32_t this_node = 0;
+      if (const uint32_t code = code_of([&] { this_node = number_of_this_node(*found->global); })) {
         CSSV_FAIL(CLSV_CSS,
                   "clsv_lastnode_upgrade: Failed in clssnsqlnum while retrieving the local node number. CSS "
                   "retval:[%d]",
-                  CLSSRET_FAILURE);
+                  int(code));
       }
       visit_nodes(*store, *found->global, NodeQuery::wide, this_node, name, compare);
     }

@@ -11,6 +11,7 @@ namespace {
 constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
 constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
 constexpr uint32_t kConnectTime = 120'000;  // milliseconds
+constexpr uint32_t kPause = 100;            // until there may be memory again
 
 /// An object of the library, destroyed when it goes out of scope.
 class Object {
@@ -48,6 +49,7 @@ class ZelkLink final : public Link {
     const uint32_t result = zelkSendSyncF(ZELK_HERE, endpoint_, 0, message.data(), uint32_t(message.size()),
                                           nullptr, ZELK_WAIT_IGNORE_POSTS);
     if (result == zelkretSuccess) return;
+    if (result == zelkretOutOfMemory) throw std::bad_alloc();
     uint16_t type = 0;
     std::memcpy(&type, message.data() + 4, sizeof type);
     CSS_FAIL(CLSSRET_COMM, "clsssServerRPC: send failed with err %d, msg type %d\n", int(result), type);
@@ -59,6 +61,10 @@ class ZelkLink final : public Link {
     const uint32_t result =
         zelkWaitF(ZELK_HERE, endpoint_, &info, 1, &count, uint32_t(deadline.poll_timeout()), 0);
     if (result == zelkretTimeout || result == zelkretPosted) return std::nullopt;
+    if (result == zelkretOutOfMemory) {  // which says nothing of the connection
+      surroundings.sleep(kPause);
+      return std::nullopt;
+    }
     if (result != zelkretSuccess) throw LinkFailure(CLSSRET_COMM, LinkFailure::kWait, result);
     if (count == 0) return std::nullopt;
     if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess)
@@ -144,6 +150,7 @@ uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
     CSS_TRACE(0, "clsssConnect: zelkConnect failed %d node %s", int(started), name.c_str());
     return started;
   }
+  CSS_TRACE(3, "clsssConnect: Connect to CSSD completed, endpt %p", self);
   zelkreqinfo info{};
   uint32_t count = 0;
   const uint32_t waited = zelkWaitF(ZELK_HERE, endpoint, &info, 1, &count, kConnectTime, 0);
@@ -192,6 +199,7 @@ std::unique_ptr<Link> ZelkRoute::connect_further() {
     CSS_FAIL(CLSSRET_COMM, "clsssConnectShr: zelkConnectSync failed to %p - %d (%p)",
              static_cast<const void*>(&share_), int(result), static_cast<void*>(this));
   }
+  CSS_TRACE(3, "clsssConnectShr: Connect to CSSD completed, endpt %p", static_cast<void*>(this));
   return std::make_unique<ZelkLink>(std::move(endpoint));
 }
 

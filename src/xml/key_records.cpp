@@ -1,5 +1,3 @@
-#include <openssl/crypto.h>
-
 #include <cstdlib>
 #include <cstring>
 
@@ -44,7 +42,7 @@ void release(clsxsecCK& key) {
       throw StepFailure(CLSXERR_SEC_BSAFE_ERROR, SecurityError::bad_wallet, "drovatwCloseWallet");
     }
   } else if (key.kind != CLSXSEC_EMPTY) {
-    OPENSSL_cleanse(key.data, key.length);
+    ::explicit_bzero(key.data, key.length);
     std::free(key.data);
   }
   std::free(const_cast<char*>(key.name));

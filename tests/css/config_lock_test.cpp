@@ -82,6 +82,8 @@ class Group {
 
   // For the tests themselves.
 
+  bool is_short_of_memory = false;  ///< the next attempt to write fails
+
   /// Until a call can go on only when something happens.
   void await_waiting() {
     std::unique_lock lock(mutex_);
@@ -138,7 +140,10 @@ class Member : public LockGroup {
   bool take_turn() override { return group_.take_turn(number_); }
   void end_turn() override { group_.end_turn(number_); }
   std::string read() override { return group_.read(number_); }
-  void write(std::string_view data) override { group_.write(number_, data); }
+  void write(std::string_view data) override {
+    if (std::exchange(group_.is_short_of_memory, false)) throw std::bad_alloc();
+    group_.write(number_, data);
+  }
 
  private:
   Group& group_;
@@ -279,6 +284,18 @@ TEST_F(ConfigLockTest, never_lets_a_refused_push_through_with_the_rights_of_othe
     EXPECT_TRUE(b.pushed.empty()) << refusal;
     a.unlock();
   }
+}
+
+TEST_F(ConfigLockTest, takes_the_mark_of_a_refused_push_away_although_memory_is_short) {
+  a.on_push = [&] {
+    group.is_short_of_memory = true;
+    throw Failure(CLSSRET_NOACCESS);
+  };
+  EXPECT_EQ(a.lock(kExclusive), 0u);
+  EXPECT_EQ(a.push_misscount(60), uint32_t(CLSSRET_NOACCESS));
+  a.die();
+  EXPECT_EQ(b.lock(kExclusive), 0u);
+  EXPECT_TRUE(b.pushed.empty());
 }
 
 TEST_F(ConfigLockTest, sends_again_what_a_dead_member_was_pushing) {

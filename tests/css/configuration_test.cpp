@@ -200,6 +200,12 @@ TEST_F(ConfigurationTest, LeavesNoLockWhenMemoryIsShort) {
   });
 }
 
+TEST_F(ConfigurationTest, TellsThatTheGroupCannotBeFollowed) {
+  ASSERT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
+  daemon_.hang_up(1);
+  EXPECT_EQ(clsssConfigUnlock(context_, 0), uint32_t(CLSSRET_8));
+}
+
 TEST_F(ConfigurationTest, EndsWithItsContextWhateverItHolds) {
   ASSERT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
   context_.end();

@@ -10,6 +10,7 @@
 #include "css/daemon_address.h"
 #include "css/scripted_peer.h"
 #include "qvx/clsu.h"
+#include "support/waiter.h"
 
 namespace qvx::css {
 namespace {
@@ -99,6 +100,31 @@ TEST(Context, TriesAgainUntilTheDaemonFits) {
   EXPECT_EQ(try_context(CLSSS_CONNECT), 0u);
   EXPECT_TRUE(look_up<Context>(context)->global->is_connected());
   EXPECT_EQ(daemon.routes(), 1u);
+}
+
+/// What a failed attempt has learnt of the node holds for the next one.
+TEST(Context, StaysOnItsNode) {
+  const auto introduction = [](uint32_t node, uint32_t mode) {
+    return Bytes::reply(15, 80).u32(60, node).u32(72, mode);
+  };
+  ScriptedPeer daemon;
+  daemon.answer(30, Bytes::reply(30, 80, -7));
+  const TestContext context(CLSSS_MAY_CONNECT);
+  daemon.answer(30, Bytes::reply(30, 88).u16(74, 80).u16(76, 8).text(80, "cluster"));
+  daemon.answer(3, introduction(2, 1));
+  EXPECT_EQ(try_context(CLSSS_CONNECT), uint32_t(CLSSRET_FAILURE));
+  daemon.answer(3, introduction(1, 3));
+  EXPECT_EQ(try_context(CLSSS_CONNECT), uint32_t(CLSSRET_FAILURE));
+  daemon.answer(3, introduction(1, 1));
+  EXPECT_EQ(try_context(CLSSS_CONNECT), 0u);
+}
+
+TEST(Context, EndsCallsThatWaitForTheDaemon) {
+  ScriptedPeer daemon;
+  TestContext context;
+  const auto found = look_up<Context>(context);
+  const Waiter waiter([&] { EXPECT_EQ(code_of([&] { found->call(Request(39)); }), uint32_t(CLSSRET_COMM)); });
+  context.end();
 }
 
 TEST(Context, StartsAndEndsInManyThreads) {

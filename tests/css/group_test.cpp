@@ -2,6 +2,8 @@
 
 #include <functional>
 
+#include "css/calls.h"
+#include "css/context.h"
 #include "css/scripted_peer.h"
 #include "qvx/clssgs_data.h"
 #include "support/waiter.h"
@@ -279,6 +281,40 @@ TEST_F(GroupTest, ListsAnyGroup) {
   EXPECT_EQ(status.members, 2u);
   daemon_.answer(5, reply({"tea", 4}));
   EXPECT_EQ(clssgsqgrp(nullptr, context_, "team", &map, &status, 0), CLSSRET_NOGROUP);
+}
+
+/// A context that ends takes its groups along, whatever they are doing.
+TEST_F(GroupTest, EndsWithItsContext) {
+  using Answers = std::vector<std::string>;
+  const ScriptedPeer::Answer let_in = ScriptedPeer::first_answers()[6];
+  const auto join = [](clsssctx* context, clssgsgrp** group) {
+    uint32_t member = kAny, size = 8;
+    return clssgsreg(nullptr, context, group, "team", &member, nullptr, 0, nullptr, 0, &size, 0);
+  };
+  clssgsgrp* group = nullptr;
+  TestContext holder;
+  const std::weak_ptr<Context> kept = look_up<Context>(holder);
+  EXPECT_EQ(join(holder, &group), 0u);
+  holder.end();
+  EXPECT_TRUE(kept.expired());
+  EXPECT_EQ(clssgsdereg(nullptr, group), CLSSRET_BADARG);
+  EXPECT_EQ(daemon_.sent(7).size(), 1u);
+
+  TestContext waiter;
+  daemon_.answer(6, [&](const auto&) {
+    if (daemon_.sent(6).size() == 4) waiter.end();
+    return Answers{Bytes::reply(6, 56, -17)};  // not active yet
+  });
+  EXPECT_EQ(join(waiter, &group), CLSSRET_BADARG);
+  EXPECT_EQ(daemon_.sent(6).size(), 4u);
+
+  TestContext joiner;
+  daemon_.answer(6, [&](const auto& sent) {
+    joiner.end();
+    return let_in(sent);
+  });
+  EXPECT_EQ(join(joiner, &group), CLSSRET_BADARG);
+  EXPECT_EQ(daemon_.sent(7).size(), 2u);
 }
 
 TEST_F(GroupTest, TakesKillRequests) {

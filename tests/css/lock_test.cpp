@@ -56,6 +56,7 @@ TEST(Lock, GoesFromOneClientToTheNext) {
   EXPECT_EQ(clsslsmutexlock(nullptr, first, "a"), 0u);
   EXPECT_EQ(clsslstrylock(nullptr, second, "a", CLSSLS_SHARED), kFailed);
   EXPECT_EQ(clsslsunlock(nullptr, second, "a"), uint32_t(CLSSRET_9));
+  EXPECT_EQ(clsslsunlock(nullptr, first, nullptr), uint32_t(CLSSRET_BADARG));
   {
     const Waiter waiter([&] {
       EXPECT_EQ(clsslsshrlock(nullptr, second, "a"), 0u);

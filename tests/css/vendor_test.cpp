@@ -8,6 +8,7 @@
 #include "css/scripted_peer.h"
 #include "platform/key_store.h"
 #include "platform/thread_id.h"
+#include "qvx/clssgs.h"
 #include "qvx/skgxn.h"
 #include "support/temp_dir.h"
 
@@ -26,7 +27,7 @@ constexpr const char* kSource = R"(
     return wanted[0] == 2;
   }
   uint32_t CMGetDataTypeSize(void* error, uint32_t type) { return 8 * (type + 1); }
-  int32_t CMGetAttributeValue(void* error, uint32_t attribute) { return attribute == 1 ? 20 : 3; }
+  int32_t CMGetAttributeValue(void* error, uint32_t attribute) { return attribute == 1 ? LIMIT : 3; }
   int CMInitContext(void* error, int* context, void* functions, void* argument) { return *context = 1; }
   int CMDeleteContext(void* error, int* context) { return ++*context; }
   int CMTrace(void* error, int* context, uint32_t level) { return level == 3; }
@@ -35,7 +36,7 @@ constexpr const char* kSource = R"(
     return 1;
   }
   uint32_t CMGroupGetStatus(void* error, void* member, uint8_t* map, uint32_t limit) {
-    *map = 5;
+    for (int i = 0; i < LIMIT / 8; i += 64) map[i] = 5;
     return limit / 10;
   }
   #define OTHER(name) int name(void) { return 1; }
@@ -49,7 +50,8 @@ class VendorTest : public testing::Test {
   void install(const std::string& options = "-DMAJOR=2 -DLAST=CMGetMemberPublicInfo") {
     const std::string library = folder_.file("manager.so"), source = folder_.file("manager.c");
     write_file(source, kSource);
-    const std::string command = "cc -w -shared -fPIC " + options + " -o " + library + " " + source;
+    const std::string command = "cc -w -shared -fPIC -DLIMIT=" + std::to_string(member_limit_) + " " +
+                                options + " -o " + library + " " + source;
     ASSERT_EQ(std::system(command.c_str()), 0);
     KeyStore::machine().set("SOFTWARE\\QUARVEX\\OSD7k\\CMDLL", KeyValue::text(library));
   }
@@ -57,6 +59,7 @@ class VendorTest : public testing::Test {
   const TempDir folder_;
   slosError error_{};
   int context_ = 0;  ///< of the cluster manager
+  uint32_t member_limit_ = 20;
 };
 
 void expect_absent() {
@@ -130,6 +133,34 @@ TEST_F(VendorTest, ServesContexts) {
   EXPECT_EQ(vendor.member_context_size, 16u);
   EXPECT_EQ(clssstrace(&error_, context, 1, 3 << 16), 0u);
   EXPECT_EQ(clssstrace(&error_, context, 1, 4 << 16), uint32_t(CLSSRET_VENDOR));
+}
+
+/// Also when its maps are larger than those of the daemon.
+TEST_F(VendorTest, KeepsGroups) {
+  member_limit_ = 1000;
+  install();
+  ScriptedPeer daemon;
+  daemon.set_running(false);
+  const TestContext context(CLSSS_VENDOR_ONLY);
+  const auto join = [&](const std::string& name, clssgsgrp** group) {
+    uint32_t member = 3, size = 0;
+    return clssgsreg(&error_, context, group, name.c_str(), &member, nullptr, 0, nullptr, 0, &size, 0);
+  };
+  clssgsgrp* group = nullptr;
+  EXPECT_EQ(join(std::string(18, 'n'), &group), uint32_t(CLSSRET_NAMELEN));
+  ASSERT_EQ(join(std::string(17, 'n'), &group), 0u);
+  uint32_t master = 7, event = 7;
+  EXPECT_EQ(clssgsmaster(nullptr, group, &master), uint32_t(CLSSRET_NOSTATUS));
+  uint8_t buffer[64] = {}, *map = buffer;
+  clssgsstatus status;
+  EXPECT_EQ(clssgsgrpstat(&error_, &event, group, &map, 0, nullptr, nullptr, 0, &status), 0u);
+  EXPECT_EQ(event, 0u);
+  EXPECT_EQ(status.members, 2u);
+  EXPECT_EQ(buffer[0], 5);
+  EXPECT_EQ(clssgsmaster(nullptr, group, &master), 0u);
+  EXPECT_EQ(master, 0u);
+  EXPECT_EQ(clssgspost(group), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clssgsdereg(&error_, group), 0u);
 }
 
 }  // namespace

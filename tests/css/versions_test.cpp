@@ -178,6 +178,15 @@ TEST(NodeIdentity, IsUnknownWithoutTheDaemon) {
   EXPECT_EQ(clsz_getnodenum(&number), 0u);
 }
 
+TEST(NodeIdentity, MayComeLaterThanTheConnection) {
+  ScriptedPeer daemon;
+  daemon.answer(3, Bytes::reply(15, 80).u32(60, 0xffffffff).u32(72, 1));
+  daemon.answer(24, Bytes::reply(24, 64).u32(60, 7));
+  uint32_t number = 9;
+  EXPECT_EQ(clsz_getnodenum(&number), 0u);
+  EXPECT_EQ(number, 7u);
+}
+
 TEST(NodeIdentity, HasATraceOfItsOwn) {
   write_identity_trace(nullptr, "lost\n");
   const std::string home = state_dir();

@@ -131,6 +131,7 @@ TEST_F(LogTroubles, rights_that_cannot_be_changed_are_told) {
 }
 
 TEST_F(LogTroubles, of_a_folder_name_the_reason_once) {
+  if (::access("/sys/kernel", F_OK) != 0) GTEST_SKIP() << "/sys is not mounted";
   // Nobody can make a folder there, not even root.
   const auto configure = [](void*, uint32_t, uint32_t) {
     return clsdset_logloc("/sys/none/logs", "test", 1) | clsdset_alertloc("/sys/none/alerts", "s");

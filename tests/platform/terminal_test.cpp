@@ -44,6 +44,8 @@ int type(const std::string& keys, std::string& screen) {
 }
 
 TEST(Terminal, HidesWhatIsTyped) {
+  if (!UniqueFd(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC)))
+    GTEST_SKIP() << "there are no pseudo-terminals";
   const struct {
     const char* keys;
     int result;

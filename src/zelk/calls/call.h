@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <typeinfo>
 
 #include "qvx/zelk.h"
 #include "zelk/core/names.h"
@@ -92,7 +93,7 @@ class Found : public FoundObject {
   /// Refused when there is no such object, or one of another kind.
   void look_up(Call& call, bool may_be_dying = false, bool is_post = false) {
     FoundObject::look_up(call, may_be_dying, is_post);
-    object_ = dynamic_cast<Kind*>(use_.get());
+    object_ = cast(use_.get());
     if (!object_) {
       refuse(call.work, zelkretInvalidObject, "object %p does not contain type %s", pointer(), kind_name());
     }
@@ -108,6 +109,12 @@ class Found : public FoundObject {
   }
 
  private:
+  /// Most kinds have nothing derived from them: then a comparison will do.
+  static Kind* cast(Object* object) {
+    if constexpr (std::is_final_v<Kind>)
+      return typeid(*object) == typeid(Kind) ? static_cast<Kind*>(object) : nullptr;
+    return dynamic_cast<Kind*>(object);
+  }
   static constexpr const char* kind_name() {
     if constexpr (requires { Kind::kName; }) return Kind::kName;
     if constexpr (std::is_same_v<Kind, Context>) return "zelkContext";

@@ -82,9 +82,10 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
 
 void Endpoint::settle(Work& work) noexcept {
   if (std::exchange(has_entrusted_, false)) run_entrusted(work);
-  if (looks_again_.exchange(false)) look_again(work);
+  if (looks_again_ && looks_again_.exchange(false)) look_again(work);
+  if (!is_touched_) return;
   bool may_start = true;  // one that fails is not tried again at once
-  while (std::exchange(is_touched_, false)) {
+  do {
     process_ready(work);
     judge_done(work);
     if (is_dying()) {
@@ -92,7 +93,8 @@ void Endpoint::settle(Work& work) noexcept {
     } else if (may_start) {
       may_start = zelkEndpointSetupAccept(work, *this) && zelkEndpointSetupReceive(work, *this);
     }
-  }
+  } while (!ready_.empty() || !done_.empty());
+  is_touched_ = false;
 }
 
 /// What could not be started is tried again, and so is the socket.

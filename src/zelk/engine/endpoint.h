@@ -219,6 +219,9 @@ class Endpoint final : public Waitable {
 bool zelkEndpointSetupReceive(Work& work, Endpoint& endpoint);
 bool zelkEndpointSetupAccept(Work& work, Endpoint& endpoint);
 
+/// Reads what has come already.
+void look(Work& work, Endpoint& endpoint);
+
 /// Hands a send that a module has filled to the endpoint's modules. When they refuse it, it is retired.
 void zelkEndpointStartSend(Work& work, Request& request);
 

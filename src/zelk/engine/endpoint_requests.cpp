@@ -84,7 +84,7 @@ void Endpoint::retire_request(Work& work, Request& request) {
 }
 
 Request* Endpoint::find_request(uint64_t number) {
-  for (Requests* const list : {&pending_, &ready_, &awaited_}) {
+  for (Requests* const list : {&awaited_, &ready_, &pending_}) {
     for (Request& request : *list) {
       if (request.number == number) return &request;
     }

@@ -69,6 +69,9 @@ struct Operations {
   /// For transports: the endpoint's socket may be readable or writable.
   void (*socket_ready)(Work&, Module&, bool readable, bool writable) = nullptr;
 
+  /// Where received bytes come from: reads what is there, for a caller who would have to wait for it.
+  void (*look)(Work&, Module&) = nullptr;
+
   /// Where receives wait: a caller lends one of them its buffer (`Request::lent`), which may be too short for
   /// what comes, or takes it back (null).
   void (*lend)(Work&, Module&, Request&, char* buffer, uint32_t size) = nullptr;

@@ -74,13 +74,7 @@ Use::Use(std::shared_ptr<Object> object) : object_(std::move(object)) {
 
 void Use::leave() {
   if (!object_) return;
-  bool is_last;
-  {
-    Shard& shard = shard_of(object_->id);
-    const std::lock_guard guard(shard.mutex);
-    is_last = --object_->users_ == 0;
-  }
-  if (is_last && object_->is_dying()) {
+  if (--object_->users_ == 0 && object_->is_dying()) {
     Errands::visit(std::move(object_));
     Errands::run();
   }
@@ -109,10 +103,7 @@ Use ObjectTable::find_living(uint32_t type, uint64_t except) {
   return {};
 }
 
-uint32_t ObjectTable::users(const Object& object) {
-  const std::lock_guard guard(shard_of(object.id).mutex);
-  return object.users_;
-}
+uint32_t ObjectTable::users(const Object& object) { return object.users_; }
 
 size_t ObjectTable::size() {
   size_t size = 0;

@@ -87,7 +87,7 @@ class Object : public std::enable_shared_from_this<Object> {
   friend class Use;
 
   const std::shared_ptr<Context> keeps_context_;
-  uint32_t users_ = 0;  ///< guarded by the table
+  std::atomic<uint32_t> users_{0};  ///< from 0 upwards only with the table's lock
 
   friend class Errands;
   std::shared_ptr<Object> next_errand_;

@@ -27,7 +27,7 @@ uint32_t Request::kind() const {
 
 void Request::add_header(std::string_view header) {
   header_size += uint32_t(header.size());
-  std::ranges::copy(header, headers_.end() - header_size);
+  header.copy(headers_.end() - header_size, header.size());
 }
 
 uint32_t Request::shown_flags() const {
@@ -35,18 +35,21 @@ uint32_t Request::shown_flags() const {
   return kShown[uint32_t(state)] | (is_internal() ? 0x20 : 0);
 }
 
-Asker::Asker(const Request& request) : endpoint_(request.endpoint.id), answer_(std::make_shared<Answer>()) {
-  action_.emplace_back([number = request.number, answer = answer_](Work& work, Endpoint& endpoint) {
-    Request* const asking = endpoint.find_request(number);
-    if (!asking) return;
-    asking->moved = answer->moved;
-    zelkRequestMarkReadyF(work, *asking, answer->code, answer->error);
-  });
+void Asker::Answer::operator()(Work& work, Endpoint& endpoint) const {
+  Request* const asking = endpoint.find_request(number);
+  if (!asking) return;
+  asking->moved = moved;
+  zelkRequestMarkReadyF(work, *asking, code, error);
+}
+
+Asker::Asker(const Request& request) : endpoint_(request.endpoint.id) {
+  action_.emplace_back(Answer{request.number});
 }
 
 void Asker::answer(uint32_t code, int error, uint32_t moved) noexcept {
   if (action_.empty()) return;
-  *answer_ = {code, error, moved};
+  auto& prepared = *action_.front().target<Answer>();
+  prepared = {prepared.number, code, error, moved};
   if (const Use use = ObjectTable::find(endpoint_)) static_cast<Endpoint&>(*use.get()).entrust(action_);
   action_.clear();
 }

@@ -48,14 +48,16 @@ class Asker {
 
  private:
   struct Answer {
+    void operator()(Work& work, Endpoint& endpoint) const;
+
+    uint64_t number;
     uint32_t code = 0;
     int error = 0;
     uint32_t moved = 0;
   };
 
   uint64_t endpoint_ = 0;
-  std::shared_ptr<Answer> answer_;
-  std::list<Action> action_;  ///< one, made beforehand
+  std::list<Action> action_;  ///< one, made beforehand: an `Answer`
 };
 
 /// Somebody who waits for one request and nothing else. Guarded by the context's plain lock.

@@ -66,6 +66,7 @@ class AwaitedRequest {
     Request* const request = endpoint_.find_request(number);
     if (!request) refuse(work_, endpoint_.lost_code(), "failed sync request");
     const uint32_t code = request->code, moved = request->moved;
+    number = 0;
     endpoint_.retire_request(work_, *request);
     if (code != zelkretSuccess) refuse(work_, code, "failed sync request");
     return moved;
@@ -78,6 +79,15 @@ class AwaitedRequest {
   Work& work_;
   Endpoint& endpoint_;
 };
+
+/// Before a caller waits for data: they may be there already, and then one system call is enough.
+template <class HasData>
+void glance(Work& work, Endpoint& endpoint, const HasData& has_data) {
+  if (!endpoint.glances.is_due()) return;
+  look(work, endpoint);
+  endpoint.settle(work);
+  endpoint.glances.add(has_data());
+}
 
 /// A caller's buffer, lent to the oldest outstanding receive as long as the caller waits.
 class Loan {
@@ -99,11 +109,6 @@ class Loan {
       request->awaited = &awaited_;
       number_ = request->number;
     }
-    if (!endpoint_.glances.is_due()) return;
-    Module* const transport = endpoint_.transport();
-    transport->row.operations.socket_ready(work_, *transport, true, false);
-    endpoint_.settle(work_);
-    endpoint_.glances.add(is_done() || endpoint_.oldest_finished(kReceives));
   }
 
   bool is_done() const { return awaited_.is_done; }
@@ -217,8 +222,12 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     if (endpoint.is(Endpoint::kDisconnected)) refuse(work, endpoint.lost_code(), "failed sync request");
 
     Loan loan(work, endpoint);
-    if (*buffer && length > 0) loan.lend(*buffer, length);
-    if (!loan.is_done()) {
+    const auto has_data = [&] { return loan.is_done() || endpoint.oldest_finished(kReceives); };
+    if (*buffer && length > 0) {
+      loan.lend(*buffer, length);
+      glance(work, endpoint, has_data);
+    }
+    if (!has_data()) {
       wait_until(work, endpoint, deadline, flags, "recv",
                  [&] { return loan.is_done() || endpoint.has(kReceives); });
     }

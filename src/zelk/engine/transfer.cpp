@@ -171,6 +171,12 @@ uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
   return number;
 }
 
+void look(Work& work, Endpoint& endpoint) {
+  for (Module* module = endpoint.top(); module; module = module->below) {
+    if (module->row.operations.look) return module->row.operations.look(work, *module);
+  }
+}
+
 void zelkEndpointStartSend(Work& work, Request& request) {
   hand_down<&Operations::send>(work, request.endpoint, request);
 }

@@ -206,6 +206,14 @@ void zelkmodMuxCompleteRequest(Work& work, Module& module, Request& request) {
   zelkobj_completeRequest(work, module, request);
 }
 
+/// All that the connection brings comes through the shared endpoint.
+void zelkmodMuxLook(Work& work, Module& module) {
+  const zelkmodMuxConnPointer connection = module.get<zelkmodMuxEndp>().connection;
+  if (!connection) return;
+  const Locked hold(work, *connection->shared);
+  look(work, *connection->shared);
+}
+
 // Dumps -----------------------------------------------------------------------------------------------------
 
 constexpr uint16_t kNoId = 0xffff;
@@ -273,6 +281,7 @@ constexpr Operations kEndpointOperations = {
     .dump = {zelkmodMuxDump},
     .split_name = {zelkmodMuxSplitName},
     .join_name = {zelkmodMuxJoinNameAddress},
+    .look = zelkmodMuxLook,
 };
 constexpr Operations kAddressOperations = {
     .resolve = {zelkmodMuxResolve},

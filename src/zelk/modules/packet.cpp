@@ -115,7 +115,7 @@ bool begin_message(Work& work, const Module& module) {
   auto& end = module.get<zelkmodPacketEndp>();
   const uint32_t size = header_size(module);
   const std::string_view part = take(end.unread, size - end.header_filled);
-  std::ranges::copy(part, end.header.begin() + end.header_filled);
+  part.copy(end.header.data() + end.header_filled, part.size());
   end.header_filled += uint32_t(part.size());
   if (end.header_filled < size) return false;
 
@@ -152,7 +152,7 @@ char* memory_for(const Work& work, const Module& module, Request& message) {
     }
   }
   if (message.moved == 0 && keeps_headers(module)) {
-    std::ranges::copy(end.header, message.bytes());
+    std::memcpy(message.bytes(), end.header.data(), end.header.size());
     message.moved = uint32_t(end.header.size());
   }
   return message.bytes();
@@ -167,7 +167,7 @@ void zelkmodPacketConsumeRecv(Work& work, const Module& module) {
     if (end.unread.empty() && there < end.length) break;
     char* const memory = memory_for(work, module, *message);
     const std::string_view part = take(end.unread, end.length - message->moved);
-    std::ranges::copy(part, memory + message->moved);
+    part.copy(memory + message->moved, part.size());
     message->moved += uint32_t(part.size());
     if (message->moved < end.length) {
       ZELK_TRACE(work, kFieldPacket, 4, "[packet] Saving partial msg len %u, req %s", end.length,

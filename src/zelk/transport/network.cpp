@@ -91,6 +91,7 @@ constexpr Operations kEndpointOperations = {
     .complete_request = {zelkmodNetworkCompleteRequest},
     .dump = {zelkmodNetworkDump},
     .socket_ready = zelkmodNetworkProcessEndpoint,
+    .look = [](Work& work, Module& module) { zelkmodNetworkProcessEndpoint(work, module, true, false); },
     .lend = zelkmodNetworkLend,
 };
 constexpr Operations kAddressOperations = {

@@ -1,0 +1,42 @@
+#include "support/played_zelkd.h"
+#include "zelk/core/cluster.h"
+#include "zelk/ha/party.h"
+#include "zelk/zelk_fixture.h"
+
+// Callers, the layer and the link to the daemon together. Only the daemon is played.
+
+namespace qvx::zelk::ha {
+namespace {
+
+uint32_t resolve(const Caller& caller, const char* port, std::string& name) {
+  char text[64] = "";
+  const uint32_t code =
+      zelkhaResolveF(ZELK_HERE, caller.party.context, caller.handle, "beta", port, text, sizeof text, 0);
+  name = text;
+  return code;
+}
+
+TEST(LayerWithDaemonTest, ServesCallersUntilTheDaemonIsGone) {
+  const Started library;
+  Party alpha("alpha"), beta("beta");
+  for (const Party* const party : {&alpha, &beta}) party->set("haBootstrap", "false");
+  std::optional<PlayedZelkd> daemon;
+  daemon.emplace(zelklibGetDaemonAddress(), std::map<std::string, std::vector<std::string>>{
+                                                {"alpha", {"127.0.0.2"}}, {"beta", {"127.0.0.3"}}});
+  Caller listener(beta, "server"), client(alpha);
+  std::string name;
+  EXPECT_NE(resolve(client, "unknown", name), 0u);
+  EXPECT_EQ(resolve(client, "server", name), 0u);
+  EXPECT_EQ(name, "ha");
+  ASSERT_EQ(client.connect(beta, "server"), 0u);
+  const Told connected = client.next();
+  EXPECT_EQ(connected.type, zelkhaRequestTypeConnect);
+  EXPECT_EQ(connected.code, 0u);
+
+  daemon.reset();
+  EXPECT_EQ(client.next().type, zelkhaRequestTypeDisconnect);
+  EXPECT_EQ(resolve(client, "server", name), uint32_t(zelkretDaemonLost));
+}
+
+}  // namespace
+}  // namespace qvx::zelk::ha
