@@ -118,7 +118,7 @@ void share_connection(const char* name) {
     uint64_t context, listener, client, server, address, share, other;
     char text[256], room[sizeof(clscmsghdr)];
     void* place = room;
-    const uint32_t limit = 5;
+    const uint32_t limit = 5, connect_limit = 100;  // without memory for good, nothing would ever come
     clscmsghdr message{};
     message.length = sizeof message;
     message.type = 100;
@@ -130,6 +130,8 @@ void share_connection(const char* name) {
         zelkGetAttributeStringF(ZELK_HERE, listener, "name", text, sizeof text, nullptr, 0) ||
         zelkAddressF(ZELK_HERE, context, &address, text, 0) ||
         zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
+        zelkSetAttributeNativeF(ZELK_HERE, client, "timeout.syncConnect", &connect_limit,
+                                sizeof connect_limit, 0) ||
         zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
         zelkGetAttributeStringF(ZELK_HERE, client, "shareName", text, sizeof text, nullptr, 0) ||
         zelkAddressF(ZELK_HERE, context, &share, text, 0) ||
