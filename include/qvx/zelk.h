@@ -45,6 +45,11 @@
 /// Endpoints: one of many on a connection, which carries messages. Others join it by the name that its
 /// attribute "shareName" gives; the peer gets each as an accept on the endpoint that it accepted first.
 #define ZELK_SHARED 0x10u
+/// Endpoints that carry messages, on both sides: each new connection is authenticated before a caller gets
+/// it. An endpoint whose attribute "authRepository" is set, to any path, challenges its peer, who must run on
+/// the same host then; "userName" tells the account that has answered. All accounts get through: the caller
+/// decides.
+#define ZELK_AUTHENTICATED 0x10000u
 
 /// Flags of zelkWaitF: what to report, all by default.
 #define ZELK_WAIT_SENDS 0x100u

@@ -71,6 +71,9 @@ uint32_t Handshake::start(slosError* caller_error, const char* directory, Deadli
   deadline_ = deadline;
   std::string start;
   if (directory) {
+    std::optional<Guest> place = Guest::admit(asker_);
+    if (!place) return fail(clsaretOSD);  // that account holds too many already
+    place_ = std::move(*place);
     try {
       own_number_ = random_number<uint32_t>();
       const std::string name = format("%s/A%07u", directory, random_number<uint32_t>() % 10'000'000);
@@ -131,8 +134,9 @@ uint32_t Handshake::take_start(slosError* error, const PeerMessage& message) {
 uint32_t Handshake::take_response(slosError* error) {
   if (!challenge_->check(error, Deadline::after(std::chrono::milliseconds(0)))) return fail(clsaretOSD);
   peer_user_ = challenge_->user();
-  if (challenge_->answer() != own_number_)
-    return fail(send_result(kWrongAnswer) ? clsaretREJECT : clsaretNETFAIL);
+  const bool is_right = challenge_->answer() == own_number_;
+  challenge_.reset();
+  if (!is_right) return fail(send_result(kWrongAnswer) ? clsaretREJECT : clsaretNETFAIL);
   state_ = State::awaiting_decision;
   return clsaretAUTHORIZE;
 }

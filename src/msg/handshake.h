@@ -8,6 +8,7 @@
 
 #include "osd/local_challenge.h"
 #include "platform/clock.h"
+#include "platform/guest.h"
 #include "qvx/clsa.h"
 
 namespace qvx {
@@ -24,7 +25,8 @@ class Handshake {
   explicit Handshake(Send send) : send_(std::move(send)) {}
 
   /// From now on only challenges of this account, or of root, are answered. A carrier that knows who is at
-  /// its other end says so: the peer could hand on a challenge that somebody else gave it.
+  /// its other end says so: the peer could hand on a challenge that somebody else gave it. The descriptor of
+  /// this side's own challenge counts as that account's, too.
   void answer_only(uid_t asker) { asker_ = asker; }
 
   /// Sends the start message. With a `directory` the peer is challenged. The deadline is that of the whole
@@ -68,7 +70,8 @@ class Handshake {
   State state_ = State::idle;
   uint32_t last_error_ = clsaretSUCC;
   Deadline deadline_ = Deadline::never();
-  std::unique_ptr<LocalChallenge> challenge_;  // null when this side sent none
+  Guest place_;                                // that of the challenge among the descriptors
+  std::unique_ptr<LocalChallenge> challenge_;  // null when this side sent none, or it has been answered
   uint32_t own_number_ = 0;
   std::optional<uid_t> asker_;
   std::string peer_user_;

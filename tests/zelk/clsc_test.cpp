@@ -259,7 +259,7 @@ std::string own_user() { return ::getpwuid(::getuid())->pw_name; }
 class WithMessageLayer : public testing::TestWithParam<uint32_t> {
  protected:
   static bool is_shared() { return GetParam() & ZELK_SHARED; }
-  static bool is_authenticated() { return GetParam() & 0x10000; }
+  static bool is_authenticated() { return GetParam() & ZELK_AUTHENTICATED; }
 
   /// With authentication both sides ask who the other is.
   static void challenge_peer(uint64_t endpoint) {
@@ -364,8 +364,9 @@ TEST_P(WithMessageLayer, ListensForItsClients) {
   EXPECT_EQ(qvx::receive(client, bytes), CLSC_DISCONNECTED);
 }
 
-INSTANTIATE_TEST_SUITE_P(Alone, WithMessageLayer, testing::Values(0u));
-INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer, testing::Values(ZELK_SHARED));
+INSTANTIATE_TEST_SUITE_P(Alone, WithMessageLayer, testing::Values(0u, ZELK_AUTHENTICATED));
+INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer,
+                         testing::Values(ZELK_SHARED, ZELK_SHARED | ZELK_AUTHENTICATED));
 
 // -----------------------------------------------------------------------------------------------------------
 
@@ -375,7 +376,7 @@ TEST(ClscShared, CarriesFurtherConnections) {
   const Started library;
   const Handle near = make_context(), far = make_context();
   const Bystander near_bystander(near), far_bystander(far);
-  constexpr uint32_t kFirst = ZELK_SHARED | ZELK_POSTABLE;
+  constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
   const Handle listener = make_listener(far, kAnywhere, kFirst);
   const Handle to = make_address(near, name_with_port(text_of(listener, "port")));
   const Handle first = make_endpoint(near, nullptr, kFirst);

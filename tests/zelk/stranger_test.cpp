@@ -18,7 +18,8 @@
 namespace qvx::zelk {
 namespace {
 
-class Strangers : public testing::TestWithParam<const char*> {
+/// A listener's name, and the flags of endpoints.
+class Strangers : public testing::TestWithParam<std::tuple<std::string, uint32_t>> {
  protected:
   void SetUp() override {
     if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
@@ -30,7 +31,9 @@ class Strangers : public testing::TestWithParam<const char*> {
     return qvx::Endpoint::tcp("127.0.0.1", uint16_t(std::stoi(name.substr(name.rfind(':') + 1))));
   }
 };
-INSTANTIATE_TEST_SUITE_P(All, Strangers, testing::Values("tcp://127.0.0.1", "ipc://daemon"));
+INSTANTIATE_TEST_SUITE_P(All, Strangers,
+                         testing::Combine(testing::Values("tcp://127.0.0.1", "ipc://daemon"),
+                                          testing::Values(0, ZELK_FRAMED | ZELK_AUTHENTICATED)));
 
 /// Takes connections as fast as it can: silent ones, ones with a little data, and ones that are reset.
 int crowd(const qvx::Endpoint& place, int ready) {
@@ -57,7 +60,9 @@ int crowd(const qvx::Endpoint& place, int ready) {
 TEST_P(Strangers, LeaveRoomForOthers) {
   constexpr rlim_t kDescriptors = 100;
   const Started library;
-  const Handle context = make_context(), listener = make_listener(context, GetParam());
+  const auto [kind, flags] = GetParam();
+  const Handle context = make_context(), listener = make_listener(context, kind.c_str(), flags);
+  if (flags) zelkSetAttributeStringF(ZELK_HERE, listener, "authRepository", "/auth", 5, 0);
   const std::string name = text_of(listener, "name");
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
@@ -89,7 +94,7 @@ TEST_P(Strangers, LeaveRoomForOthers) {
   });
   char byte;
   ASSERT_EQ(::read(ends[0], &byte, 1), 1);
-  const Handle client = make_endpoint(context), address = make_address(context, name);
+  const Handle client = make_endpoint(context, nullptr, flags), address = make_address(context, name);
   set_number(client, "timeout.syncRecv", 5000);
   ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
   EXPECT_EQ(send(client, "hello"), 0u);
@@ -100,9 +105,10 @@ TEST_P(Strangers, LeaveRoomForOthers) {
 TEST_P(Strangers, AreNoTrustedServers) {
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
-  const auto serve = [&] {
+  const auto [kind, flags] = GetParam();
+  const auto serve = [&, kind = kind, flags = flags] {
     const Started library;
-    const Handle context = make_context(), listener = make_listener(context, GetParam());
+    const Handle context = make_context(), listener = make_listener(context, kind.c_str(), flags);
     const std::string name = text_of(listener, "name");
     uint64_t client;
     if (::write(ends[1], name.c_str(), name.size() + 1) < 0) return 1;
@@ -114,7 +120,7 @@ TEST_P(Strangers, AreNoTrustedServers) {
     ASSERT_GT(::read(ends[0], name, sizeof name), 0);
     const Started started;
     const Handle context = make_context(), address = make_address(context, name);
-    Handle client = make_endpoint(context);
+    Handle client = make_endpoint(context, nullptr, flags);
     EXPECT_FALSE(is_trusted_server(client));
     ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
     EXPECT_EQ(is_trusted_server(client), user == std::string_view("root"));

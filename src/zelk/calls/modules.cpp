@@ -12,7 +12,7 @@ std::span<const ModuleRow* const> all_modules() {
   static Immortal<std::vector<const ModuleRow*>> rows([] {
     std::vector<const ModuleRow*> all;
     for (const auto module : {base_rows(), head_rows(), network_rows(), null_rows(), example_rows(),
-                              packet_rows(), clsc_rows(), mux_rows()}) {
+                              packet_rows(), clsc_rows(), clsa_rows(), mux_rows()}) {
       for (const ModuleRow& row : module) all.push_back(&row);
     }
     for (const ModuleRow& row : shared_memory_rows()) all.push_back(&row);

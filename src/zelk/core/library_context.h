@@ -20,6 +20,7 @@ enum Field : uint32_t {
   kFieldWait = 0xc000000,
   kFieldException = 0x10000000,  ///< also for failures that name no component
   kFieldBase = 0x28000000,
+  kFieldClsa = 0x2c000000,
   kFieldClsc = 0x30000000,
   kFieldExample = 0x34000000,
   kFieldHead = 0x3c000000,

@@ -236,7 +236,9 @@ void Context::leave_thread(bool is_post) {
 void Context::remind(std::list<Reminder>& reminder, Deadline deadline) noexcept {
   reminder.front().deadline = deadline;
   const Lock guard = this->guard();
-  reminders_.splice(reminders_.end(), reminder);
+  auto place = reminders_.end();
+  while (place != reminders_.begin() && std::prev(place)->deadline > deadline) --place;
+  reminders_.splice(place, reminder);
   WaitingRoom::remind(deadline);
 }
 
@@ -249,14 +251,9 @@ void Context::retry_later(Endpoint& endpoint) noexcept {
 /// Called with the lock held, like `serve`.
 void Context::expire(Lock& lock) {
   std::list<Reminder> due;
-  for (auto next = reminders_.begin(); next != reminders_.end();) {
-    const auto reminder = next++;
-    if (reminder->deadline.passed()) {
-      due.splice(due.end(), reminders_, reminder);
-    } else {
-      WaitingRoom::remind(reminder->deadline);
-    }
-  }
+  while (!reminders_.empty() && reminders_.front().deadline.passed())
+    due.splice(due.end(), reminders_, reminders_.begin());
+  if (!reminders_.empty()) WaitingRoom::remind(reminders_.front().deadline);
   if (std::exchange(has_retries_, false)) {
     for (const auto& [id, object] : objects_) {
       if (object->kind().type == zelktypeEndpoint && static_cast<Endpoint*>(object)->looks_again_)

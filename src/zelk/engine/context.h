@@ -117,7 +117,7 @@ class Context final : public ModuleObject, private WaitingRoom {
 
   // Guarded by the plain lock.
   std::map<uint64_t, Object*> objects_;
-  std::list<Reminder> reminders_;
+  std::list<Reminder> reminders_;  ///< the next one first
   bool has_retries_ = false;
   uint32_t waiting_ = 0;  ///< callers
   uint32_t unsent_ = 0;   ///< endpoints with unsent data

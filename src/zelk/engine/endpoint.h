@@ -140,6 +140,10 @@ class Endpoint final : public Waitable {
   uint32_t outstanding_receives = 0, most_receives = 10, least_receives = 5;
   uint32_t buffer_size = 10240;
   uint32_t taken_off = 0;  ///< what a module above takes off the front of each message
+
+  /// Until the peer has proved itself: what is longer ends the connection, and the next message isn't begun
+  /// before a module above has dealt with the last one. 0: no limit.
+  uint32_t longest_message = 0;
   std::atomic<uint32_t> peer_process{0};
   struct Timeouts {
     uint32_t send = UINT32_MAX, receive = UINT32_MAX, connect = UINT32_MAX, accept = UINT32_MAX;

@@ -147,9 +147,11 @@ uint32_t not_implemented(Work&, Module&, const Attribute&, const AttributeCall&)
 }
 uint32_t unknown(Work&, Module&, const Attribute&, const AttributeCall&) { return zelkretInvalidAttribute; }
 
-/// Names a module that is to stand right below the head.
+/// Names a module that is to stand right below the head. It looks at new connections, so one that is there
+/// already would stay unproven.
 uint32_t security(Work& work, Module& module, const Attribute&, const AttributeCall& call) {
   if (!call.is_set) return answer_text(work, call, "");
+  if (endpoint_of(module).is(Endpoint::kConnected)) return zelkretEndpointInUse;
   std::string name;
   const uint32_t code = take_text(work, call, name);
   if (code == zelkretSuccess) endpoint_of(module).add_module(work, name);

@@ -101,9 +101,11 @@ zelkmodPacketHeader read_header(Work& work, const Module& module) {
     header.sequence = reader.number<uint32_t>();
     header.process = reader.number<uint32_t>();
   }
-  if (header.length < header_size(module) || header.length >= kMostLength) {
+  const uint32_t longest = endpoint_of(module).longest_message;
+  const uint32_t most = longest ? longest : kMostLength;
+  if (header.length < header_size(module) || header.length >= most) {
     refuse(work, zelkretProtocolFailed, "invalid message len %u, bounds ( %u : %u )", header.length, 0u,
-           kMostLength);
+           most);
   }
   return header;
 }
@@ -179,6 +181,7 @@ void zelkmodPacketConsumeRecv(Work& work, const Module& module) {
     zelkRequestMarkReadyF(work, *message, zelkretSuccess);
     ZELK_TRACE(work, kFieldPacket, 4, "[packet] Completed receive req %s, parent req %s",
                request_text(*message).c_str(), request_text(*end.own).c_str());
+    if (endpoint_of(module).longest_message) break;  // it may be another one when this message has been seen
   }
   if (end.unread.empty() && end.own) end.own->buffer = Buffer();
 }
@@ -201,7 +204,7 @@ void go_on(Work& work, Module& module) {
   auto& end = module.get<zelkmodPacketEndp>();
   if (end.is_reading) return;
   is_stream(module) ? zelkmodPacketConsumeRecv(work, module) : consume_datagram(work, module);
-  if (end.waiting.is_empty()) return;
+  if (end.waiting.is_empty() || !end.unread.empty()) return;
   if (!end.own) end.own = &endpoint_of(module).add_request(RequestType::receive, &module);
   pass_down<&Operations::recv>(work, module, *end.own);
   end.is_reading = true;

@@ -12,5 +12,6 @@ std::span<const ModuleRow> example_rows();
 std::span<const ModuleRow> packet_rows();
 std::span<const ModuleRow> clsc_rows();
 std::span<const ModuleRow> mux_rows();
+std::span<const ModuleRow> clsa_rows();
 
 }  // namespace qvx::zelk

@@ -1,0 +1,252 @@
+#include "zelk/modules/clsa.h"
+
+#include <cstring>
+
+#include "msg/frame.h"
+#include "platform/accounts.h"
+#include "platform/text.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/engine/dump.h"
+#include "zelk/modules/rows.h"
+#include "zelk/transport/peer.h"
+
+namespace qvx::zelk {
+namespace {
+
+constexpr uint32_t kLongestMessage = 1024;  ///< of the handshake
+
+Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
+std::string state_text(zelkmodClsaAuthState state) {
+  constexpr const char* kNames[] = {"", "Init", "Start", "Ready", "Done"};
+  return format("zelkmodClsaAuthState%s (%u)", kNames[uint32_t(state)], uint32_t(state));
+}
+
+std::string result_text(uint32_t result) {
+  constexpr const char* kNames[] = {"clsaretSUCC",    "clsaretAUTHORIZE", "clsaretAUTH",   "clsaretBADPARM",
+                                    "clsaretPROTERR", "clsaretNETFAIL",   "clsaretREJECT", "clsaretTIMEOUT",
+                                    "clsaretOSD",     "clsaretBUF2SHORT", "clsaretFAIL"};
+  return format("%s (%u)", kNames[result], result);
+}
+
+/// Refuses when a step of the handshake has failed.
+void check(const WorkAt& at, const Module& module, const char* failure, uint32_t result,
+           const slosError& error) {
+  if (result == clsaretSUCC || result == clsaretAUTHORIZE || result == clsaretAUTH) return;
+  if (error.category) {
+    ZELK_WRITE(trace_os_error, at.work, kFieldClsa, 2, at.site, int(error.oserr), error.operation,
+               error.other);
+  }
+  refuse(at, result == clsaretREJECT ? zelkretAuthReject : zelkretAuthFail, "%s ret %s, endp %s", failure,
+         result_text(result).c_str(), module.owner.text().c_str());
+}
+
+/// Ends the handshake, and lets the connection's request go on with its outcome.
+void zelkmodClsaRetireRequest(Work& work, Module& module, uint32_t code, int error = 0) {
+  auto& end = module.get<zelkmodClsaEndpData>();
+  Request* const held = std::exchange(end.held, nullptr);
+  if (!held) return;
+  end.handshake.reset();
+  held->code = code;
+  held->error = error;
+  ZELK_TRACE(work, kFieldClsa, 4, "[clsa]  Completed %s for endp %s",
+             held->type == RequestType::connect ? "connect" : "accept link", module.owner.text().c_str());
+  zelkobj_completeRequest(work, module, *held);
+}
+
+/// Sends a message of the handshake, which the module's own request keeps.
+bool zelkmodClsaSendFn(Module& module, std::string& message) {
+  Endpoint& endpoint = endpoint_of(module);
+  Work work(*endpoint.context().library);
+  std::memcpy(message.data() + offsetof(clscmsghdr, flags), &kHandshake, sizeof kHandshake);
+  Request* request = nullptr;
+  const Outcome outcome = attempt([&] {
+    request = &endpoint.add_request(RequestType::send, &module);
+    request->owned = std::move(message);
+    request->data = request->owned.data();
+    request->length = uint32_t(request->owned.size());
+    pass_down<&Operations::send>(work, module, *request);
+  });
+  if (!outcome.code) return true;
+  ZELK_TRACE_CODE(work, kFieldClsa, 2, outcome.code, "failed to send on endp %s", endpoint.text().c_str());
+  if (request) endpoint.retire_request(work, *request);
+  return false;
+}
+
+/// No caller sees a connection that waits here, so none could end one whose peer says nothing.
+void limit_time(Module& module) {
+  Endpoint& endpoint = endpoint_of(module);
+  std::list<Reminder> limit;
+  limit.emplace_back(endpoint.id, [&module](Work& work, Endpoint&) {
+    zelkmodClsaRetireRequest(work, module, zelkretTimeout);
+  });
+  const auto timeout = std::chrono::milliseconds(module.get<zelkmodClsaEndpData>().timeout);
+  endpoint.context().remind(limit, Deadline::after(timeout));
+}
+
+void zelkmodClsaAuthInit(Work& work, Module& module, Request& connection) {
+  auto& end = module.get<zelkmodClsaEndpData>();
+  zelkRequestMarkPendingF(work, module, connection);
+  end.held = &connection;
+  end.state = zelkmodClsaAuthState::start;
+  const Outcome outcome = attempt([&] {
+    if (connection.type == RequestType::accept_link) limit_time(module);
+    end.connected = peer_user(endpoint_of(module));
+    end.handshake = std::make_unique<Handshake>(
+        [&module](std::string& message) { return zelkmodClsaSendFn(module, message); });
+    end.handshake->answer_only(end.connected.value_or(0));
+    slosError error{};
+    const char* const repository = end.repository ? end.repository->c_str() : nullptr;
+    const uint32_t result = end.handshake->start(&error, repository, Deadline::never());
+    check(work, module, "failed on clsaauthstart", result, error);
+  });
+  if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
+}
+
+/// The peer is known: it's accepted when it has answered for itself. Without a challenge there is nothing to
+/// compare.
+void accept_peer(Work& work, Module& module) {
+  auto& end = module.get<zelkmodClsaEndpData>();
+  const std::string& user = end.handshake->peer_user();
+  const bool is_itself = !end.repository || (end.connected && user_name(*end.connected) == user);
+  const uint32_t result = end.handshake->decide(is_itself);
+  if (!is_itself) {
+    refuse(work, zelkretAuthFail, "user %s has answered for the peer of endp %s", user.c_str(),
+           module.owner.text().c_str());
+  }
+  check(work, module, "failuring during clsaauthset", result, {});
+  end.user = user;
+  end.state = zelkmodClsaAuthState::ready;
+}
+
+void take_message(Work& work, Module& module, const Request& message) {
+  auto& end = module.get<zelkmodClsaEndpData>();
+  slosError error{};
+  const uint32_t result = end.handshake->take(&error, {message.bytes(), message.moved});
+  check(work, module, "failuring during clsaauthmsg", result, error);
+  if (result == clsaretAUTHORIZE) accept_peer(work, module);
+  if (result != clsaretAUTH) return;
+  end.state = zelkmodClsaAuthState::done;
+  endpoint_of(module).longest_message = 0;
+  zelkmodClsaRetireRequest(work, module, zelkretSuccess);
+}
+
+/// Until the handshake has ended, all that comes belongs to it. What follows a failure is dropped.
+void zelkmodClsaCompleteRecv(Work& work, Module& module, Request& request) {
+  const auto& end = module.get<zelkmodClsaEndpData>();
+  if (end.state == zelkmodClsaAuthState::done) return zelkobj_completeRequest(work, module, request);
+  const Outcome outcome = attempt([&] {
+    if (end.held) take_message(work, module, request);
+  });
+  endpoint_of(module).retire_request(work, request);
+  if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
+}
+
+/// A peer that leaves in the middle of it has not proved itself.
+void judge_loss(const Work& work, const Module& module, Request& request) {
+  const auto state = module.get<zelkmodClsaEndpData>().state;
+  const bool is_lost = request.code == zelkretConnectionLost || request.code == zelkretConnectionInvalid ||
+                       request.code == zelkretConnectionFailed;
+  if (!is_lost || (state != zelkmodClsaAuthState::start && state != zelkmodClsaAuthState::ready)) return;
+  request.code = zelkretAuthFail;
+  ZELK_TRACE(work, kFieldClsa, 5, "Connection lost during clsaauth state %s, endp %s",
+             state_text(state).c_str(), module.owner.text().c_str());
+}
+
+void zelkmodClsaCompleteRequest(Work& work, Module& module, Request& request) {
+  ZELK_TRACE(work, kFieldClsa, 4, "[clsa]  stared for req %s", request_text(request).c_str());
+  judge_loss(work, module, request);
+  if (request.code == zelkretSuccess) {
+    const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
+    if (is_new) return zelkmodClsaAuthInit(work, module, request);
+    if (request.type == RequestType::receive) return zelkmodClsaCompleteRecv(work, module, request);
+  }
+  zelkobj_completeRequest(work, module, request);
+}
+
+// -----------------------------------------------------------------------------------------------------------
+
+void zelkmodClsaCreate(Work& work, Module& module, const char* name) {
+  endpoint_of(module).longest_message = kLongestMessage;
+  pass_down<&Operations::create>(work, module, name);
+}
+
+void zelkmodClsaInit(Work&, Module& module, Module* source) {
+  endpoint_of(module).longest_message = kLongestMessage;
+  if (source) {
+    auto& end = module.get<zelkmodClsaEndpData>();
+    end.repository = source->get<zelkmodClsaEndpData>().repository;
+    end.timeout = source->get<zelkmodClsaEndpData>().timeout;
+  }
+}
+
+void zelkmodClsaDisconnect(Work& work, Module& module) {
+  zelkmodClsaRetireRequest(work, module, zelkretAuthFail);
+  pass_down<&Operations::disconnect>(work, module);
+}
+
+void zelkmodClsaDumpEndpoint(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
+  const auto& end = module.get<zelkmodClsaEndpData>();
+  const bool is_done = end.state == zelkmodClsaAuthState::done;
+  dump_line(work, "authRep  :  '%s'", end.repository.value_or("").c_str());
+  dump_line(work, "userName :  '%s'", end.user.c_str());
+  dump_line(work, "clsaCtx  :  %p", static_cast<const void*>(end.handshake.get()));
+  dump_line(work, "state    :  %s", state_text(end.state).c_str());
+  dump_line(work, "timeout  :  %u", end.timeout);
+  dump_line(work, "req      :  %s", end.held ? request_text(*end.held).c_str() : "null");
+  dump_line(work, "flags    :  0x%08x", (is_done ? 1u : 0u) | (end.repository ? 2u : 0u));
+  zelkobj_dump(work, module.below, flags);
+}
+
+constexpr Operations kOperations = {
+    .create = {zelkmodClsaCreate},
+    .init = {zelkmodClsaInit},
+    .disconnect = {zelkmodClsaDisconnect},
+    .complete_request = {zelkmodClsaCompleteRequest},
+    .dump = {zelkmodClsaDumpEndpoint},
+};
+
+// Attributes ------------------------------------------------------------------------------------------------
+
+uint32_t zelkmodClsaAttrEndpointSecurity(Work& work, Module&, const Attribute&, const AttributeCall& call) {
+  return call.is_set ? uint32_t(zelkretPermissions) : answer_text(work, call, "clsa");
+}
+
+uint32_t zelkmodClsaAttrEndpointAuthRepository(Work& work, Module& module, const Attribute& attribute,
+                                               const AttributeCall& call) {
+  auto& repository = module.get<zelkmodClsaEndpData>().repository;
+  if (!call.is_set) return answer_text(work, call, repository.value_or(""));
+  std::string text;
+  if (const uint32_t code = take_text(work, call, text)) return code;
+  if (text.size() >= attribute.size) return zelkretMoreData;
+  repository = std::move(text);
+  return zelkretSuccess;
+}
+
+uint32_t zelkmodClsaAttrEndpointUserName(Work& work, Module& module, const Attribute&,
+                                         const AttributeCall& call) {
+  return call.is_set ? uint32_t(zelkretPermissions)
+                     : answer_text(work, call, module.get<zelkmodClsaEndpData>().user);
+}
+
+constexpr Attribute kAttributes[] = {
+    {"security", zelktypeString, 256, zelkmodClsaAttrEndpointSecurity},
+    {"authRepository", zelktypeString, 256, zelkmodClsaAttrEndpointAuthRepository},
+    {"userName", zelktypeString, 256, zelkmodClsaAttrEndpointUserName},
+};
+
+void keep_name(Work&, const ModuleRow&, const char* name, NameRecord& record) {
+  if (name) record.name = name;
+}
+
+constexpr ModuleRow kRows[] = {
+    {"clsa", "clsa", ModuleType::endpoint, kOperations, kAttributes,
+     []() -> std::unique_ptr<ModuleData> { return std::make_unique<zelkmodClsaEndpData>(); }, keep_name}};
+
+}  // namespace
+
+std::span<const ModuleRow> clsa_rows() { return kRows; }
+
+}  // namespace qvx::zelk

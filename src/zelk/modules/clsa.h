@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "msg/handshake.h"
+#include "zelk/engine/endpoint.h"
+
+// Authenticates new connections. The connect, or the link of an accepted connection, is held while both ends
+// prove their accounts with the handshake of the message layer, which travels over the connection itself.
+// Each of its messages must arrive whole, so framing stands below.
+//
+// Whoever proves an account gets through: the caller decides by the attribute "userName".
+
+namespace qvx::zelk {
+
+/// The values are shown.
+enum class zelkmodClsaAuthState : uint32_t {
+  init = 1,   ///< no connection yet
+  start = 2,  ///< this side has begun, and doesn't know its peer yet
+  ready = 3,  ///< this side has accepted its peer
+  done = 4,
+};
+
+/// What the module keeps of an endpoint.
+struct zelkmodClsaEndpData final : ModuleData {
+  std::optional<std::string> repository;  ///< with one, the peer is challenged, and must run on this host
+  std::string user;                       ///< the peer's account, when it has answered
+  uint32_t timeout = 30000;               ///< of the handshake on the accepting side, in milliseconds
+  zelkmodClsaAuthState state = zelkmodClsaAuthState::init;
+  std::unique_ptr<Handshake> handshake;
+  std::optional<uid_t> connected;  ///< the account at the connection's other end, as the kernel says
+  Request* held = nullptr;         ///< what tells of the connection
+};
+
+}  // namespace qvx::zelk
