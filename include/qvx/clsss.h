@@ -95,6 +95,10 @@ QVX_API uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*
 /// that wait in it end with a failure. CLSSRET_FAILURE when the process's slot table was gone already.
 QVX_API uint32_t clsssterm(slosError* error, clsssctx* context);
 
+/// A test for tools: connects, joins a group, takes a lock, and tells each step through `print`. Answers the
+/// first failure but that of the group.
+QVX_API uint32_t clssscheck(void* argument, clsuwriter print);
+
 /// Sets how much is traced, 0 to 3, and the level of the vendor's cluster manager, in the upper half of
 /// `vendor_level`. CLSSRET_FAILURE for no context, CLSSRET_VENDOR when the cluster manager refuses.
 QVX_API uint32_t clssstrace(slosError* error, clsssctx* context, uint16_t level, int32_t vendor_level);

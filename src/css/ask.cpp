@@ -1,6 +1,7 @@
 #include "css/ask.h"
 
 #include <algorithm>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -16,26 +17,30 @@ bool fits(const Outcome& outcome, int32_t status) {
 
 size_t count_places(std::string_view text) { return size_t(std::ranges::count(text, '%')); }
 
-void trace(uint32_t level, const char* text, std::span<const MessageArgument> arguments) {
+void write(uint32_t level, const char* text, std::span<const MessageArgument> arguments) {
   std::string line;
   append_message(line, text, arguments);
   CSS_TRACE(level, "%s", line.c_str());
 }
 
-void trace(const Outcome& outcome, int32_t status, std::initializer_list<MessageArgument> subject) {
+// What the daemon has done stays so when memory is short: then only the line is lost.
+
+void trace(const Outcome& outcome, int32_t status, std::initializer_list<MessageArgument> subject) try {
   if (!outcome.text || !wants(outcome.level)) return;
   std::vector<MessageArgument> arguments(subject);
   if (outcome.tell == Tell::status_first) arguments.insert(arguments.begin(), status);
   if (outcome.tell == Tell::status_last) arguments.push_back(status);
   const size_t places = std::min(count_places(outcome.text), arguments.size());
-  trace(outcome.level, outcome.text, std::span(arguments).first(places));
+  write(outcome.level, outcome.text, std::span(arguments).first(places));
+} catch (const std::bad_alloc&) {
 }
 
-void trace_no_answer(const char* text, uint32_t code, std::initializer_list<MessageArgument> subject) {
+void trace_no_answer(const char* text, uint32_t code, std::initializer_list<MessageArgument> subject) try {
   if (!wants(0)) return;
   std::vector<MessageArgument> arguments(subject);
   arguments.push_back(code);
-  trace(0, text, std::span(arguments).last(std::min(count_places(text), arguments.size())));
+  write(0, text, std::span(arguments).last(std::min(count_places(text), arguments.size())));
+} catch (const std::bad_alloc&) {
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "css/failure.h"
+#include "qvx/zelk_codes.h"
 
 namespace qvx::css {
 namespace {
@@ -27,7 +28,8 @@ Deadline deadline_after(uint32_t limit) {
 /// The right to have a request under way.
 class Connection::Turn {
  public:
-  Turn(Connection& connection, uint16_t reply_type, Deadline deadline) : connection_(connection) {
+  Turn(Connection& connection, uint16_t reply_type, Deadline deadline)
+      : connection_(connection), reply_type_(reply_type) {
     std::unique_lock lock(connection.mutex_);
     if (!connection.changed_.wait_until(lock, deadline.time(), [&] { return !connection.is_calling_; }))
       throw Failure(CLSSRET_NOMSG);
@@ -42,7 +44,8 @@ class Connection::Turn {
     {
       const std::lock_guard lock(connection_.mutex_);
       connection_.is_calling_ = false;
-      if (is_sent_) ++*late_;
+      // The reply of a request that was given up may have come meanwhile, to another thread.
+      if (is_sent_ && !connection_.take({reply_type_, false})) ++*late_;
     }
     connection_.changed_.notify_all();
   }
@@ -52,6 +55,7 @@ class Connection::Turn {
 
  private:
   Connection& connection_;
+  const uint16_t reply_type_;
   uint32_t* late_;
   bool is_sent_ = false;
 };
@@ -104,6 +108,8 @@ void Connection::end_waits(bool& why) {
 }
 
 std::optional<Reply> Connection::wait_for(Wanted wanted, Deadline deadline) {
+  CSS_TRACE(3, "clsssRecvMsg: requested receiving message resptype %d size %d con %p", wanted.shown(), 0,
+            static_cast<void*>(this));
   std::unique_lock lock(mutex_);
   const uint32_t shutdowns = shutdowns_;
   std::optional<Reply> message;
@@ -116,7 +122,7 @@ std::optional<Reply> Connection::wait_for(Wanted wanted, Deadline deadline) {
       changed_.wait_until(lock, deadline.time());
       continue;
     }
-    message = read(lock, is_over ? Deadline::after({}) : deadline);
+    message = read(wanted, lock, is_over ? Deadline::after({}) : deadline);
     is_empty = !message;
     if (is_empty || is_for_nobody(*message)) continue;
     if (wanted.fits(*message)) break;
@@ -136,7 +142,7 @@ std::optional<Reply> Connection::take(Wanted wanted) {
 }
 
 /// Waits at the link for all threads.
-std::optional<Reply> Connection::read(std::unique_lock<std::mutex>& lock, Deadline deadline) {
+std::optional<Reply> Connection::read(Wanted wanted, std::unique_lock<std::mutex>& lock, Deadline deadline) {
   struct Reader {
     Reader(Connection& connection, std::unique_lock<std::mutex>& lock) : connection(connection), lock(lock) {
       connection.kept_.reserve(connection.kept_.size() + 1);  // what comes must not get lost
@@ -155,13 +161,30 @@ std::optional<Reply> Connection::read(std::unique_lock<std::mutex>& lock, Deadli
     const Reader reader(*this, lock);
     auto message = link_->wait(deadline);
     if (message) {
-      CSS_TRACE(2, "clsssRecvMsg: receiving message type %d size %d con %p", message->type(),
-                unsigned(message->all().size()), static_cast<void*>(this));
+      CSS_TRACE(2, "clsssRecvMsg: receiving message type %d size %d con %p requested type %d",
+                message->type(), int(message->all().size()), static_cast<void*>(this), wanted.shown());
     }
     return message;
-  } catch (const Failure& failure) {
+  } catch (const LinkFailure& failure) {
     if (failure.code == CLSSRET_COMM) is_lost_ = true;
+    trace(failure, wanted);
     throw;
+  }
+}
+
+void Connection::trace(const LinkFailure& failure, Wanted wanted) {
+  void* const self = this;
+  switch (failure.event) {
+    case LinkFailure::kWait:
+      CSS_TRACE(0, "clsssRecvMsg: comm error received, ret %d, con (%p), msg (%p), msgl %u, response type %d",
+                int(failure.result), self, static_cast<void*>(nullptr), 0, wanted.shown());
+      break;
+    case zelkreqtypeDisconnect:
+      CSS_TRACE(0, "clsssRecvMsg: got a disconnect from the server while waiting for message type %d",
+                wanted.shown());
+      break;
+    default:
+      CSS_TRACE(0, "clsssRecvMsg: wrong type request (%d) on %p ret %u", failure.event, self, failure.result);
   }
 }
 

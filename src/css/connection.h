@@ -52,12 +52,14 @@ class Connection {  // clsssconn
     bool is_event;
 
     bool fits(const Reply& message) const { return !type || message.type() == *type; }
+    int shown() const { return type.value_or(0); }
   };
   class Turn;
 
   std::optional<Reply> wait_for(Wanted wanted, Deadline deadline);
   std::optional<Reply> take(Wanted wanted);
-  std::optional<Reply> read(std::unique_lock<std::mutex>& lock, Deadline deadline);
+  std::optional<Reply> read(Wanted wanted, std::unique_lock<std::mutex>& lock, Deadline deadline);
+  void trace(const LinkFailure& failure, Wanted wanted);
   bool is_for_nobody(const Reply& message);
   void end_waits(bool& why);
 

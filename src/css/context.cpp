@@ -4,6 +4,8 @@
 #include <new>
 #include <utility>
 
+#include "platform/thread_id.h"
+
 namespace qvx::css {
 namespace {
 
@@ -34,6 +36,23 @@ uint32_t Context::end() {
   for (const auto& share : shares_ending) share->end();
   for (const auto& registration : registrations_ending) registration->end();
   return global->detach();
+}
+
+bool Context::has_ended() {
+  const std::lock_guard lock(mutex);
+  return is_ended_;
+}
+
+std::shared_ptr<Registration> Context::take_own(Registration::Kind kind, std::string_view name) {
+  const pid_t thread = thread_id();
+  const std::lock_guard lock(mutex);
+  const auto found = std::ranges::find_if(registrations, [&](const auto& registration) {
+    return registration->kind == kind && registration->owner == thread && registration->name == name;
+  });
+  if (found == registrations.end()) return nullptr;
+  std::shared_ptr<Registration> taken = std::move(*found);
+  registrations.erase(found);
+  return taken;
 }
 
 void* Context::allocate(size_t size) const {

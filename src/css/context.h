@@ -23,6 +23,7 @@ class Context {
 
   /// Ends all registrations and shares. Answers a code.
   uint32_t end();
+  bool has_ended();
 
   // Memory for callers. Throws std::bad_alloc.
   void* allocate(size_t size) const;
@@ -61,6 +62,10 @@ class Context {
     list.erase(found);
     return removed;
   }
+
+  /// Takes out the newest registration of that kind and name that the calling thread has made; null when it
+  /// has none.
+  std::shared_ptr<Registration> take_own(Registration::Kind kind, std::string_view name);  // clssslookupreg
 
  private:
   bool is_ended_ = false;

@@ -63,7 +63,10 @@ void Global::connect(const std::string& working_for) {
 
 /// Tells the daemon who this process is, and learns the same of the node.
 void Global::introduce(Connection& connection, const std::string& working_for) {
-  const Reply answer = connection.call(introduction(*this, working_for).take(), kAnswer, Deadline::never());
+  Request request = introduction(*this, working_for);
+  CSS_TRACE(2, "clsssInitNative: sending message type %d size %d con %p", kIntroduction, int(request.size()),
+            static_cast<void*>(&connection));
+  const Reply answer = connection.call(request.take(), kAnswer, Deadline::never());
   check_version(answer);
   const uint32_t number = answer.u32(60), mode = answer.u32(72);
   CSS_TRACE(3, "clsssInitNative: node mode %d from cssd", int(mode));

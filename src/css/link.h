@@ -4,10 +4,21 @@
 #include <optional>
 #include <string>
 
+#include "css/failure.h"
 #include "css/reply.h"
 #include "platform/clock.h"
 
 namespace qvx::css {
+
+/// Why there is no message, as the communication library tells it.
+struct LinkFailure : Failure {
+  static constexpr int kWait = -1;
+
+  LinkFailure(uint32_t code, int event, uint32_t result) : Failure(code), event(event), result(result) {}
+
+  const int event;        ///< zelkreqtype, or kWait when the wait itself failed
+  const uint32_t result;  ///< zelkret
+};
 
 /// Carries messages between one client object and the daemon. One thread may send while another waits.
 class Link {
@@ -17,8 +28,8 @@ class Link {
   /// Sends a whole message and may write into its header. Throws Failure.
   virtual void send(std::string message) = 0;
 
-  /// Waits for the next message; nothing when time is up or the wait was ended. Throws Failure: CLSSRET_COMM
-  /// when the connection is lost, CLSSRET_FAILURE for anything else that is no message.
+  /// Waits for the next message; nothing when time is up or the wait was ended. Throws LinkFailure:
+  /// CLSSRET_COMM when the connection is lost, CLSSRET_FAILURE for anything else that is no message.
   virtual std::optional<Reply> wait(Deadline deadline) = 0;
 
   /// Ends a wait of another thread, or else the next one.

@@ -15,14 +15,24 @@ constexpr size_t kNameField = 256;
 
 Registration::Registration(std::shared_ptr<Context> of, Kind kind, std::string name)
     : context(std::move(of)), kind(kind), name(std::move(name)), owner(thread_id()) {
-  if (context->global->is_connected()) reconnect();
+  if (!context->global->is_connected()) return;
+  try {
+    connection_ = context->global->connect_further();
+  } catch (const Failure& failure) {
+    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientInit: Failure at connect, ret (%d)\n", int(failure.code));
+  }
 }
 
 Registration::~Registration() { leave(); }
 
 void Registration::reconnect() {
+  if (context->has_ended()) throw Failure(CLSSRET_BADARG);
   connection_.reset();
-  connection_ = context->global->connect_further();
+  try {
+    connection_ = context->global->connect_further();
+  } catch (const Failure& failure) {
+    CSS_TRACE(0, "clsssCommonClientRetry: Failure at connect - %d\n", int(failure.code));
+  }
 }
 
 Connection& Registration::connection() const {

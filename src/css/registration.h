@@ -50,7 +50,8 @@ class Registration : public Membership {
 
   void end() noexcept override { leave(); }
 
-  /// Replaces the connection, for another join. Throws Failure.
+  /// Replaces the connection, for another join, which fails when the daemon is gone. Throws Failure when the
+  /// context has ended: whoever tries again and again stops then.
   void reconnect();  // clsssCommonClientRetry
 
   /// Throws Failure: CLSSRET_COMM without one.

@@ -58,29 +58,41 @@ std::string local_host() {
   CSSV_FAIL(CLSV_INVALID, "clsv_cluster_consistent_offline: Failed to retrieve the local hostname.");
 }
 
-std::vector<std::string> hosts_in(const KeyStore& registry) {
-  constexpr char kNoKey[] = "no such key";
-  uint32_t code = uint32_t(KeyTrouble::no_such_key);
-  std::string details = kNoKey;
+/// What `find` answers in the registry. `tell` traces why there is nothing.
+template <class Find, class Tell>
+auto must_find(const Find& find, const Tell& tell) {
   try {
-    if (auto hosts = registry.subkeys(kHosts)) return *std::move(hosts);
+    if (auto found = find()) return *std::move(found);
+    tell(int(KeyTrouble::no_such_key), "no such key");
   } catch (const KeyStoreError& error) {
-    code = error.code();
-    details = error.what();
+    tell(int(error.code()), error.what());
   }
-  CSSV_FAIL(CLSV_REGISTRY,
-            "clsv_cluster_consistent_offline: Failed to open the version root key [%s]. Retval:[%d]. "
-            "Details:[%s]",
-            kHosts, int(code), details.c_str());
+  throw VersionFailure{CLSV_REGISTRY};
+}
+
+std::vector<std::string> hosts_in(const KeyStore& registry) {
+  return must_find([&] { return registry.subkeys(kHosts); },
+                   [](int code, const char* details) {
+                     CSSV_TRACE(0,
+                                "clsv_cluster_consistent_offline: Failed to open the version root key [%s]. "
+                                "Retval:[%d]. Details:[%s]",
+                                kHosts, code, details);
+                   });
 }
 
 uint32_t release_of_host(const KeyStore& registry, const std::string& host) {
   const std::string key = kHosts + ("." + host);
-  const auto version = read(registry, key, "SV");
-  if (!version) return kFirstNodeVersion;  // the key has gone meanwhile
-  if (const auto release = to_release(*version)) return *release;
+  const KeyValue version = must_find(
+      [&] { return registry.read(key); },
+      [&](int code, const char* details) {
+        CSSV_TRACE(0,
+                   "clsv_cluster_consistent_offline: Failed to open key [%s] from PEGRA. Retval:[%d] "
+                   "Details:[%s]",
+                   key.c_str(), code, details);
+      });
+  if (const auto release = to_release(version.data)) return *release;
   CSSV_FAIL(CLSV_INVALID, "clsv_cluster_consistent_offline: SV [%s] retrieved from key [%s] is invalid.",
-            version->c_str(), key.c_str());
+            version.data.c_str(), key.c_str());
 }
 
 }  // namespace

@@ -60,16 +60,12 @@ class ZelkLink final : public Link {
     const uint32_t result =
         zelkWaitF(ZELK_HERE, endpoint_, &info, 1, &count, uint32_t(deadline.poll_timeout()), 0);
     if (result == zelkretTimeout || result == zelkretPosted) return std::nullopt;
-    if (result != zelkretSuccess) {
-      CSS_FAIL(CLSSRET_COMM, "clsssRecvMsg: comm error received, ret %d, con (%p)", int(result),
-               static_cast<void*>(this));
-    }
+    if (result != zelkretSuccess) throw LinkFailure(CLSSRET_COMM, LinkFailure::kWait, result);
     if (count == 0) return std::nullopt;
     if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess)
       return Reply(info.buf, info.olen, release);
-    if (is_loss(info)) CSS_FAIL(CLSSRET_COMM, "clsssRecvMsg: got a disconnect from the server");
-    CSS_FAIL(CLSSRET_FAILURE, "clsssRecvMsg: wrong type request (%d) on %p ret %u", int(info.type),
-             static_cast<void*>(this), info.ret);
+    if (is_loss(info)) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, info.ret);
+    throw LinkFailure(CLSSRET_FAILURE, int(info.type), info.ret);
   }
 
   void wake() override { zelkPostF(ZELK_HERE, endpoint_, 0); }
@@ -111,7 +107,7 @@ class ZelkRoute final : public Route {
   }
 
  private:
-  uint32_t connect(const std::string& name, Object& endpoint);
+  uint32_t connect(const std::string& name, const Object& endpoint);
   Object make_address(const char* name) const;
   Object make_endpoint(uint32_t flags) const;
 
@@ -135,16 +131,32 @@ Object ZelkRoute::make_endpoint(uint32_t flags) const {
   return endpoint;
 }
 
-/// Answers how it ended.
-uint32_t ZelkRoute::connect(const std::string& name, Object& endpoint) {
+/// Answers how it ended: a zelkret.
+uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
   const Object address = make_address(name.c_str());
-  uint32_t result = zelkConnectF(ZELK_HERE, endpoint, address, nullptr, 0);
-  if (result != zelkretSuccess) return result;
+  void* const self = this;
+  const uint32_t started = zelkConnectF(ZELK_HERE, endpoint, address, nullptr, 0);
+  if (started != zelkretSuccess) {
+    CSS_TRACE(0, "clsssConnect: zelkConnect failed %d node %s", int(started), name.c_str());
+    return started;
+  }
   zelkreqinfo info{};
   uint32_t count = 0;
-  result = zelkWaitF(ZELK_HERE, endpoint, &info, 1, &count, kConnectTime, 0);
-  if (result != zelkretSuccess) return result;
-  return info.type == zelkreqtypeConnect ? info.ret : uint32_t(zelkretConnectionFailed);
+  const uint32_t waited = zelkWaitF(ZELK_HERE, endpoint, &info, 1, &count, kConnectTime, 0);
+  if (waited != zelkretSuccess) {
+    CSS_TRACE(0, "clssscConnect: zelkWait failed with %d (%p)", int(waited), self);
+    return waited;
+  }
+  if (info.type != zelkreqtypeConnect) {
+    CSS_TRACE(0, "clssscConnect: wrong zelk request type %d (%p)", int(info.type), self);
+    return zelkretTypeMismatch;
+  }
+  if (info.ret == zelkretConnectionRefused) {
+    CSS_TRACE(1, "clssscConnect: CSS daemon not up (%p)", self);
+  } else if (info.ret != zelkretSuccess) {
+    CSS_TRACE(0, "clssscConnect: zelk request failed with %d (%p)", int(info.ret), self);
+  }
+  return info.ret;
 }
 
 std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
@@ -154,12 +166,10 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
     CSS_TRACE(1, "clsssInitNative: CSS daemon in %s not up", address.c_str());
     throw Failure(CLSSRET_COMM);
   }
-  if (result != zelkretSuccess) {
+  if (result != zelkretSuccess)
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: connect to %s failed, rc %d", address.c_str(), int(result));
-  }
-  if (!zelk::is_trusted_server(endpoint)) {
+  if (!zelk::is_trusted_server(endpoint))
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: %s belongs to a stranger", address.c_str());
-  }
   char share[1024] = "";
   const uint32_t named =
       zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);
@@ -175,8 +185,8 @@ std::unique_ptr<Link> ZelkRoute::connect_further() {
   Object endpoint = make_endpoint(kFurther);
   const uint32_t result = zelkConnectSyncF(ZELK_HERE, endpoint, share_, 0);
   if (result != zelkretSuccess) {
-    CSS_FAIL(CLSSRET_FAILURE, "clsssConnectShr: zelkConnectSync failed to %p - %d", static_cast<void*>(this),
-             int(result));
+    CSS_FAIL(CLSSRET_COMM, "clsssConnectShr: zelkConnectSync failed to %p - %d (%p)",
+             static_cast<const void*>(&share_), int(result), static_cast<void*>(this));
   }
   return std::make_unique<ZelkLink>(std::move(endpoint));
 }

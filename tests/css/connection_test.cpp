@@ -55,6 +55,19 @@ TEST_F(ConnectionTest, AnswersWhileAnotherThreadWaitsForEvents) {
   EXPECT_EQ(event, 7u);
 }
 
+/// Requests are given up at the moment when their replies come, to the thread that waits for events.
+TEST_F(ConnectionTest, TellsRepliesThatComeAsTheirRequestIsGivenUp) {
+  uint32_t number = 0;
+  daemon_.answer(kA, [&](const auto&) { return std::vector{say(kA, ++number)}; });
+  const Waiter waiter([&] { EXPECT_TRUE(connection_.receive(kB, Deadline::never())); });
+  for (int i = 0; i < 3000; ++i) {
+    ask(kA, 0);
+    ASSERT_EQ(ask(kA), 0u);
+    ASSERT_EQ(answer_, number);
+  }
+  daemon_.say(0, say(kB, 0));
+}
+
 TEST_F(ConnectionTest, PostsEndWaitsForEventsOnly) {
   {
     const Waiter waiter([&] { EXPECT_FALSE(connection_.receive(kB, Deadline::never())); });

@@ -61,6 +61,11 @@ TEST_F(RegistrationTest, TellsWhatTheDaemonThinksOfLeaving) {
   }
 }
 
+TEST_F(RegistrationTest, IsNotMadeWithoutTheDaemon) {
+  daemon_.set_running(false);
+  EXPECT_EQ(code_of([&] { make(); }), uint32_t(CLSSRET_FAILURE));
+}
+
 TEST_F(RegistrationTest, EndsWithItsContext) {
   const auto context = look_up<Context>(context_);
   const auto group = make();
@@ -72,6 +77,18 @@ TEST_F(RegistrationTest, EndsWithItsContext) {
   context_.end();
   EXPECT_EQ(daemon_.sent(7).size(), 1u);
   EXPECT_THROW(context->add(context->registrations, group), Failure);
+}
+
+TEST_F(RegistrationTest, IsFoundByItsMakerNewestFirst) {
+  const auto context = look_up<Context>(context_);
+  const auto older = make(Kind::lock), newer = make(Kind::lock), group = make();
+  for (const auto& registration : {older, newer, group}) context->add(context->registrations, registration);
+  const auto take = [&](const char* name) { return context->take_own(Kind::lock, name); };
+  std::jthread([&] { EXPECT_EQ(take("name"), nullptr); }).join();
+  EXPECT_EQ(take("other"), nullptr);
+  EXPECT_EQ(take("name"), newer);
+  EXPECT_EQ(take("name"), older);
+  EXPECT_EQ(take("name"), nullptr);
 }
 
 /// Whatever the daemon has let in is given back, or at least ten attempts to do so found no memory.

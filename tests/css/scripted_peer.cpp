@@ -7,6 +7,7 @@
 
 #include "css/failure.h"
 #include "qvx/clsu.h"
+#include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"
 
 namespace qvx::css {
@@ -54,7 +55,7 @@ class ScriptedPeer::ScriptedLink final : public Link {
       queue().messages.erase(queue().messages.begin());
       return make_reply(message);
     }
-    if (queue().is_lost) throw Failure(CLSSRET_COMM);
+    if (queue().is_lost) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, zelkretConnectionLost);
     return std::nullopt;
   }
 
@@ -85,7 +86,19 @@ class ScriptedPeer::ScriptedRoute final : public Route {
   ScriptedPeer& peer_;
 };
 
-ScriptedPeer::ScriptedPeer() : real_(surroundings) {
+std::map<uint16_t, ScriptedPeer::Answer> ScriptedPeer::first_answers() {
+  const auto always = [](std::string reply) { return [=](const Sent&) { return std::vector{reply}; }; };
+  const auto let_in = [](const Sent& join) {  // as member 4 of 2, with master 3 and incarnation 5
+    Bytes reply = Bytes::reply(6, 540).u32(60, 4).u32(64, 5).u32(68, 2).u32(72, 3);
+    return std::vector<std::string>{reply.text(56, std::string_view(join.bytes).substr(56, 4))};
+  };
+  return {{3, always(Bytes::reply(15, 80).u32(60, 1).u32(72, 1))},  // node 1, mode 1
+          {30, always(Bytes::reply(30, 88).u16(74, 80).u16(76, 8).text(80, "cluster"))},
+          {6, let_in},
+          {7, always(Bytes::reply(7, 56))}};
+}
+
+ScriptedPeer::ScriptedPeer() : real_(surroundings), answers_(first_answers()) {
   current = this;
   surroundings.make_route = [](bool) -> std::unique_ptr<Route> {
     const std::lock_guard lock(current->mutex_);
@@ -97,13 +110,6 @@ ScriptedPeer::ScriptedPeer() : real_(surroundings) {
     const std::lock_guard lock(current->mutex_);
     current->slept_.push_back(milliseconds);
   };
-  answer(3, Bytes::reply(15, 80).u32(60, 1).u32(72, 1));  // node 1, mode 1
-  answer(30, Bytes::reply(30, 88).u16(74, 80).u16(76, 8).text(80, "cluster"));
-  answer(6, [](const Sent& join) {  // as member 4 of 2, with master 3 and incarnation 5
-    Bytes reply = Bytes::reply(6, 540).u32(60, 4).u32(64, 5).u32(68, 2).u32(72, 3);
-    return std::vector<std::string>{reply.text(56, std::string_view(join.bytes).substr(56, 4))};
-  });
-  answer(7, Bytes::reply(7, 56));
 }
 
 ScriptedPeer::~ScriptedPeer() {

@@ -42,8 +42,7 @@ class Bytes {
 };
 
 /// Plays the synchronization-services daemon for all contexts that are made while it exists. It keeps what it
-/// is sent and answers from a table. Introductions, the question for the cluster's name ("cluster"), joins
-/// and exits are in it from the start. Nobody sleeps as long as it exists.
+/// is sent and answers from a table. Nobody sleeps as long as it exists.
 class ScriptedPeer {
  public:
   struct Sent {
@@ -53,6 +52,9 @@ class ScriptedPeer {
   };
   /// The messages that come back on the same link, if any.
   using Answer = std::function<std::vector<std::string>(const Sent&)>;
+
+  /// To introductions, the question for the cluster's name ("cluster"), joins and exits.
+  static std::map<uint16_t, Answer> first_answers();
 
   ScriptedPeer();
   ScriptedPeer(const ScriptedPeer&) = delete;

@@ -137,9 +137,10 @@ TEST_F(VersionsTest, AreComparedOnAllNodes) {
 TEST_F(VersionsTest, AreComparedWithoutTheDaemon) {
   char host[256];
   ASSERT_TRUE(clsuhost(host, sizeof host, nullptr));
-  record(std::string("hostnames.") + host, "11.2.0.0.0");
   EXPECT_EQ(consistency(kRelease, CLSV_OFFLINE), "1");  // the active version is too low
   record("activeversion", "11.2.0.0.0");
+  EXPECT_EQ(consistency(kRelease, CLSV_OFFLINE), "3");
+  record(std::string("hostnames.") + host, "11.2.0.0.0");
   EXPECT_EQ(consistency(kRelease, CLSV_OFFLINE), std::string("1: ") + host + " | ");
   record(std::string("hostnames.") + host, "11.2.0.3.0");
   record("hostnames.other", "11.2.0.0.0");

@@ -10,6 +10,7 @@
 #include "platform/key_store.h"
 #include "platform/state_dir.h"
 #include "qvx/clsss_votedisk.h"
+#include "support/short_of_memory.h"
 
 namespace qvx::css {
 namespace {
@@ -158,6 +159,22 @@ TEST_F(VotingFileCalls, BackThemUp) {
     EXPECT_EQ(clsssBackupVDPEGRA(*context_, 7), 1u);
   }
   EXPECT_FALSE(registry.contains("SYSTEM.css.backup_lease"));
+}
+
+TEST_F(VotingFileCalls, SayWhenMemoryIsShort) {
+  daemon_.answer(38, Bytes::reply(38, 72));
+  daemon_.answer(44, Bytes::reply(44, 92).u32(64, 3).u32(68, 80).u32(72, 9).u32(76, 83));
+  run_short_of_memory([this] {
+    clsssvdquery* query = nullptr;
+    if (worked(clsssVoteDiskQuery(*context_, &query, 0), CLSSRET_NOMEM)) {
+      EXPECT_EQ(clsssVoteDiskQueryDone(query), 0u);
+    }
+    clsssvdbackup backup;
+    worked(clsssVoteDiskBack(*context_, &backup, 6), CLSSRET_NOMEM);
+    EXPECT_EQ(clsssVoteDiskBackFree(*context_, &backup), 0u);
+    const EnoughMemory enough;
+    context_->end();
+  });
 }
 
 struct VotingFileCallsWithoutFiles : VotingFileCalls {

@@ -109,6 +109,7 @@ class Found : public FoundObject {
 
  private:
   static constexpr const char* kind_name() {
+    if constexpr (requires { Kind::kName; }) return Kind::kName;
     if constexpr (std::is_same_v<Kind, Context>) return "zelkContext";
     if constexpr (std::is_same_v<Kind, Endpoint>) return "zelkEndpoint";
     if constexpr (std::is_same_v<Kind, Address>) return "zelkAddress";

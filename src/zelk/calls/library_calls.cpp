@@ -1,8 +1,10 @@
 #include "platform/immortal.h"
 #include "qvx/clsg.h"
 #include "qvx/clsk.h"
+#include "qvx/zelkha.h"
 #include "zelk/calls/call.h"
 #include "zelk/calls/modules.h"
+#include "zelk/core/own_thread.h"
 
 // Start and end of the library.
 
@@ -50,6 +52,11 @@ void start(Call& call, const clscb* callbacks, uint32_t flags) {
     made->first = Context::make(call.work, call.work.caller, made->settings, nullptr,
                                 (flags & ZELK_THREADED) | 0x10000000);
     set_library(made);
+    if (flags & ZELK_THREADED) {  // without it there is no such layer
+      uint64_t layer = 0;
+      zelkhaInitializeF(ZELK_HERE, &layer, 0);
+      made->high_availability = layer;
+    }
   } catch (...) {
     Context::allow_new(false);
     ground->reset();
@@ -83,10 +90,13 @@ uint32_t join(Call& call, const Library& running, uint32_t flags) {
   return zelkretSuccess;
 }
 
-void end(Call& call, const Library& running) {
+void end(Call& call, Library& running) {
   const Site& caller = call.work.caller;
   ZELK_TRACE(call.work, kFieldLibrary, 4, "performing final shutdown from [ %s : %u ]", caller.file,
              caller.line);
+  // The layer's threads may still need contexts, and no lock may be held while they end.
+  if (const uint64_t layer = running.high_availability.exchange(0))
+    zelkhaShutdownF(ZELK_HERE, layer, ZELK_DESTROY_FORCED);
   Context::allow_new(false);
   uint32_t seconds = 0;
   Context::end_all(call.work, *running.first, [&] {
@@ -100,6 +110,7 @@ void end(Call& call, const Library& running) {
 
 uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, const clscb* callbacks,
                          uint32_t flags) {
+  if (OwnThread::is_current()) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
   return call.run(
       [&] {
@@ -114,6 +125,7 @@ uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, cons
 }
 
 uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags) {
+  if (OwnThread::is_current()) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
   return call.run(
       [&] {

@@ -27,9 +27,10 @@ enum Field : uint32_t {
   kFieldMux = 0x40000000,
   kFieldNetwork = 0x44000000,
   kFieldPacket = 0x4c000000,
-  kFieldHaUpper = 0x54000000,  ///< endpoints of the high-availability layer
-  kFieldHaLower = 0x58000000,  ///< its packets
-  kFieldHa = 0x60000000,       ///< its nodes and interfaces
+  kFieldHaUpper = 0x54000000,   ///< endpoints of the high-availability layer
+  kFieldHaLower = 0x58000000,   ///< its packets
+  kFieldHa = 0x60000000,        ///< its nodes and interfaces
+  kFieldHaDaemon = 0x68000000,  ///< its link to the daemon of this host
   kFieldHaWorker = 0x6c000000,
   kFieldOwn = 0xf4000000,  ///< of the traces themselves
 };

@@ -5,6 +5,7 @@
 #include "zelk/engine/attempt.h"
 #include "zelk/engine/dump.h"
 #include "zelk/engine/entries.h"
+#include "zelk/engine/library.h"
 
 // What a dump shows of each kind of object. Fields of things that this library does without are 0 or null.
 
@@ -166,7 +167,8 @@ void Context::dump(Work& work, uint32_t dump_flags) {
   dump_line(work, "numWaitObj    :  %u", wait_num.load());
   dump_line(work, "growthWaitObj :  %u", wait_growth.load());
   dump_line(work, "numAccess     :  %u", now.threads);
-  dump_line(work, "ha context id :  %s", oid_text(0).c_str());
+  const auto started = qvx::zelk::library();
+  dump_line(work, "ha context id :  %s", oid_text(started ? started->high_availability.load() : 0).c_str());
   dump_line(work, "flags         :  0x%x", context_flags.load());
   const auto all = objects();
   const decltype(all) none;

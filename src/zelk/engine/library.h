@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -16,7 +17,8 @@ struct Library {
   const Settings settings;
   const Diagnostics diagnostics;
   const uint32_t flags;
-  std::shared_ptr<Context> first;  ///< owns the library's own objects
+  std::shared_ptr<Context> first;               ///< owns the library's own objects
+  std::atomic<uint64_t> high_availability = 0;  ///< the layer's context; only when started for threads
   std::string bootstrap_component;
 };
 

@@ -79,11 +79,11 @@ void set_attribute(const Work& work, Configuration& configuration, const std::st
   }
 }
 
-std::string attribute(const Work& work, const std::string& own_host, const Endpoint& endpoint,
+std::string attribute(const Work& work, const std::string& own_host, const EndpointNames& endpoint,
                       const std::string& name) {
   if (name.starts_with("name")) return own_host + ":" + endpoint.port;
   if (name.starts_with("peerName")) return endpoint.peer_host + ":" + endpoint.peer_port;
-  refuse(work, zelkretFail, "Unrecognized attribute '%s', hendp '%s'", name.c_str(), endpoint.text().c_str());
+  refuse(work, zelkretFail, "Unrecognized attribute '%s', hendp '%s'", name.c_str(), endpoint.port.c_str());
 }
 
 }  // namespace qvx::zelk::ha

@@ -25,7 +25,7 @@ void set_attribute(const Work& work, Configuration& configuration, const std::st
                    const std::string& value);
 
 /// "name" or "peerName" of an endpoint: host and port.
-std::string attribute(const Work& work, const std::string& own_host, const Endpoint& endpoint,
+std::string attribute(const Work& work, const std::string& own_host, const EndpointNames& endpoint,
                       const std::string& name);
 
 }  // namespace qvx::zelk::ha

@@ -83,6 +83,7 @@ void Connections::end_all(uint32_t code) {
       discard(*endpoint, kTellPeer);
     } else {
       leave(*endpoint);
+      delete_name(*endpoint);
       fail(*endpoint, code);
     }
   }

@@ -51,6 +51,8 @@ void Connections::submit(Request request, Millis now) {
       return enter(request);
     case Request::kListen:
       return listen(request);
+    case Request::kUnlisten:
+      return unlisten(request);
     case Request::kConnect:
       return connect(request, now);
     case Request::kAccept:
@@ -72,7 +74,7 @@ void Connections::enter(const Request& request) {
 void Connections::listen(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
-  if (!ports_.emplace(request.port, endpoint->id).second) {
+  if (!endpoint->port.empty() || !ports_.emplace(request.port, endpoint->id).second) {
     ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretAddressInUse,
                     "already tracking an endpoint %s, like this one", request.port.c_str());
     return finish(request, zelkretAddressInUse);
@@ -80,6 +82,20 @@ void Connections::listen(const Request& request) {
   endpoint->port = request.port;
   endpoint->has_published = true;
   finish(request, zelkretSuccess);
+}
+
+void Connections::unlisten(const Request& request) {
+  if (const EndpointPtr endpoint = find(request.endpoint)) {
+    ports_.erase(std::exchange(endpoint->port, {}));
+    endpoint->has_published = false;
+    stop_taking(*endpoint);
+  }
+  finish(request, zelkretSuccess);
+}
+
+void Connections::delete_name(Endpoint& endpoint) {
+  if (std::exchange(endpoint.has_published, false))
+    nodes_.errands.push_back({Errand::kDeleteName, {}, endpoint.port});
 }
 
 void Connections::connect(Request& request, Millis now) {
@@ -156,7 +172,7 @@ void Connections::close(const Request& request) {
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
   give_up_connect(*endpoint, zelkretConnectionClosed);
   leave(*endpoint);
-  if (endpoint->has_published) nodes_.errands.push_back({Errand::kDeleteName, {}, endpoint->port});
+  delete_name(*endpoint);
   finish(request, zelkretSuccess);
   remove(*endpoint);
   stop_taking(*endpoint);
@@ -223,8 +239,7 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
   endpoint->state = Endpoint::kConnected;
   endpoint->limits = listener->limits;
   const uint32_t high = home_.random(), low = home_.random();
-  endpoint->port =
-      listener->port + format("/%04x-%04x-%04x-%04x", high >> 16, high & 0xffff, low >> 16, low & 0xffff);
+  endpoint->port = listener->port + "/" + unique_name(high, low);
   endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
   ports_.emplace(endpoint->port, id);
   endpoint->peer = from;

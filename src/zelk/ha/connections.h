@@ -38,6 +38,7 @@ class Connections final : public Nodes::User {
   // Requests.
   void enter(const Request& request);
   void listen(const Request& request);
+  void unlisten(const Request& request);
   void connect(Request& request, Millis now);
   void accept(const Request& request);
   void send(Request& request, Millis now);
@@ -57,6 +58,7 @@ class Connections final : public Nodes::User {
 
   void start_connect(Endpoint& endpoint, Millis now);
   void disconnect(const Endpoint& endpoint);
+  void delete_name(Endpoint& endpoint);
 
   // Ends.
   enum Farewell { kTellPeer, kPeerKnows };

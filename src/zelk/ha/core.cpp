@@ -35,7 +35,14 @@ void HaCore::could_not_monitor(const std::string& host, const std::string& name)
 }
 
 void HaCore::invalidate(const std::string& host, const std::string& name, Millis now) {
-  if (const auto peer = connections_.nodes().find(host, name)) connections_.nodes().end(peer, now);
+  const auto peer = connections_.nodes().find(host, name);
+  if (peer) {
+    connections_.nodes().end(peer, now);
+    ZELK_TRACE(home_.work, kFieldHa, 0, "completed ha name invalidate for node %s", peer->text().c_str());
+  } else {
+    ZELK_TRACE(home_.work, kFieldHa, 0, "dropping invalidate, couldn't find matching host '%s', haName '%s'",
+               host.c_str(), name.c_str());
+  }
 }
 
 bool HaCore::is_quiet() const {

@@ -48,6 +48,13 @@ class HaCore {
   const Endpoint* find(EndpointId endpoint) const { return connections_.find(endpoint).get(); }
   std::string text() const;  ///< what is left in it
 
+  struct Counts {
+    size_t peers, interfaces, endpoints;
+  };
+  Counts counts() const {
+    return {connections_.nodes().all().size(), home_.locals.size(), connections_.size()};
+  }
+
  private:
   Home home_;
   Connections connections_;

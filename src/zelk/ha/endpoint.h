@@ -10,8 +10,13 @@
 
 namespace qvx::zelk::ha {
 
+/// How the two ends of a connection are called.
+struct EndpointNames {
+  std::string port{}, peer_host{}, peer_port{};
+};
+
 /// One end of a connection, or a port that takes connections and data from anywhere.
-struct Endpoint {
+struct Endpoint : EndpointNames {
   enum State : uint8_t {
     kIdle,
     kConnecting,  ///< also after a connect that failed: there is only one try
@@ -26,7 +31,6 @@ struct Endpoint {
   const EndpointId id;
   State state = kIdle;
   EndpointLimits limits{};
-  std::string port{}, peer_host{}, peer_port{};
   bool has_published = false;  ///< its port is known to the daemon, and goes when it closes
   uint32_t cause = 0;          ///< why it ended
 

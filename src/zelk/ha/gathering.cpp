@@ -1,8 +1,11 @@
 #include "zelk/ha/gathering.h"
 
+#include <memory>
 #include <string>
 
 #include "net/address.h"
+#include "zelk/core/cluster.h"
+#include "zelk/core/failure.h"
 #include "zelk/core/trace.h"
 
 namespace qvx::zelk::ha {
@@ -47,6 +50,22 @@ Gathering gathering_from(const Work& work, const clskiveox_haipinfo* settings) {
   }
   gathering.uses_broadcast = has_broadcast && gathering.groups.size() < kMostAddresses;
   return gathering;
+}
+
+Gathering find_gathering(const Work& work) try {
+  const ClusterProfile profile(work);
+  clskiveox_haipinfo* settings = nullptr;
+  const uint32_t result = clskiveox_prfGetNetHAIPInfo(profile.get(), 0, &settings);
+  if (result == CLSKIVEO_NOT_FOUND) {
+    ZELK_TRACE(work, kFieldHa, 2, "No network info configured in KIVEO, using defaults");
+  } else if (result != CLSKIVEO_OK) {
+    ZELK_TRACE(work, kFieldHa, 2, "Failed to read network info from KIVEO grv (%u)", result);
+  }
+  const auto release = [&profile](clskiveox_haipinfo* read) { profile.release(read); };
+  const std::unique_ptr<clskiveox_haipinfo, decltype(release)> owner(settings, release);
+  return gathering_from(work, settings);
+} catch (const Failure&) {
+  return gathering_from(work, nullptr);
 }
 
 }  // namespace qvx::zelk::ha

@@ -16,4 +16,7 @@ struct Gathering {
 /// What the cluster's profile says, or what holds without it (null).
 Gathering gathering_from(const Work& work, const clskiveox_haipinfo* settings);
 
+/// What holds for this node. Hold no lock.
+Gathering find_gathering(const Work& work);
+
 }  // namespace qvx::zelk::ha

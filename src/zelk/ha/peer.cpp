@@ -178,7 +178,8 @@ std::string Peer::greeting() const {
 
 void Peer::greet(Millis now) {
   if (!is_established) {
-    if (!greeting_.expired()) return;
+    // The cluster's id may be unknown before there are interfaces.
+    if (!greeting_.expired() || home_.locals.empty()) return;
     const auto parcel = make_parcel(PacketType::establish, greeting());
     greeting_ = parcel;
     outgoing.put_first(parcel);

@@ -26,11 +26,12 @@ struct Destination {
 
 struct Request {
   enum Type {
-    kEnter,    ///< makes the endpoint known, with its limits
-    kListen,   ///< gives it a port, by which peers find it
-    kConnect,  ///< to `to`
-    kAccept,   ///< the owner of an accepted endpoint is ready for its events
-    kSend,     ///< to `to`, or on the connection when that is empty
+    kEnter,     ///< makes the endpoint known, with its limits
+    kListen,    ///< gives it a port, by which peers find it
+    kUnlisten,  ///< takes that back: its name could not be published
+    kConnect,   ///< to `to`
+    kAccept,    ///< the owner of an accepted endpoint is ready for its events
+    kSend,      ///< to `to`, or on the connection when that is empty
     kClose,
   };
 

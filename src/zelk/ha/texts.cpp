@@ -32,6 +32,10 @@ std::string text_of(std::string_view view) { return std::string(view); }
 
 std::string id_text(uint64_t id) { return format("%08x-%08x", uint32_t(id >> 32), uint32_t(id)); }
 
+std::string unique_name(uint32_t high, uint32_t low) {
+  return format("%04x-%04x-%04x-%04x", high >> 16, high & 0xffff, low >> 16, low & 0xffff);
+}
+
 std::string magic_text(const uint32_t* words) {
   std::string text(8, '\0');
   std::memcpy(text.data(), words, text.size());

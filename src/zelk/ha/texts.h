@@ -14,6 +14,9 @@ struct Message;
 /// "%08x-%08x": an identifier, its higher half first.
 std::string id_text(uint64_t id);
 
+/// A name that nobody else has: four groups of digits made of two random numbers.
+std::string unique_name(uint32_t high, uint32_t low);
+
 /// The eight characters of two words, and the words.
 std::string magic_text(const uint32_t* words);
 

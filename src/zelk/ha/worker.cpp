@@ -2,7 +2,9 @@
 
 #include "platform/random.h"
 #include "qvx/zelk_codes.h"
+#include "zelk/core/own_thread.h"
 #include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
 
 namespace qvx::zelk::ha {
 namespace {
@@ -27,47 +29,52 @@ Worker::Worker(const Work& work, Identity identity, bool is_bootstrap, const Tim
 bool Worker::post(Job job) {
   {
     const std::lock_guard lock(mutex_);
-    if (has_ended_) return false;
+    if (end_code_) return false;
     jobs_.push_back(std::move(job));
   }
   sockets_.wake();
   return true;
 }
 
-void Worker::stop(uint32_t code) {
-  post([code](HaCore& core, Millis) { core.stop(code); });
+void Worker::end(uint32_t code) noexcept {
   {
     const std::lock_guard lock(mutex_);
-    is_stopping_ = true;
+    if (!end_code_) end_code_ = code;
   }
   sockets_.wake();
+}
+
+void Worker::stop(uint32_t code) {
+  end(code);
   if (thread_.joinable()) thread_.join();
 }
 
 void Worker::run() noexcept {
-  const Work& work = core_.home().work;
+  const OwnThread mark;
   try {
     live();
   } catch (const std::exception& error) {
-    ZELK_TRACE(work, kFieldHaWorker, 0, "terminating worker thread due to exception: %s", error.what());
+    ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "terminating worker thread due to exception: %s",
+               error.what());
+    attempt([&] {
+      core_.stop(zelkretConnectionLost);
+      tell();
+    });
   }
-  {
-    const std::lock_guard lock(mutex_);
-    has_ended_ = true;
-    jobs_.clear();
-  }
+  end(zelkretConnectionLost);
   owner_.worker_ended();
 }
 
 void Worker::live() {
   for (Millis end = kNever; now() < end;) {
-    const bool is_stopping = take_jobs();
+    const std::optional<uint32_t> end_code = take_jobs();
+    if (end_code && end == kNever) {
+      core_.stop(*end_code);
+      end = now() + kFarewell;
+    }
     core_.tick(now());
     tell();
-    if (is_stopping) {
-      end = std::min(end, now() + kFarewell);
-      if (core_.is_quiet()) return;
-    }
+    if (end_code && core_.is_quiet()) return;
     const Millis wait = std::min({core_.due(), end, now() + kLongestWait}) - now();
     sockets_.receive(Deadline::after(std::chrono::milliseconds(std::max<Millis>(wait, 0))),
                      [&](std::string_view datagram, LocalId local, const Address& from) {
@@ -76,17 +83,21 @@ void Worker::live() {
   }
 }
 
-/// Says whether the thread should end.
-bool Worker::take_jobs() {
+/// Answers the code with which the thread should end.
+std::optional<uint32_t> Worker::take_jobs() {
   std::unique_lock lock(mutex_);
   const std::vector<Job> jobs = std::exchange(jobs_, {});
-  const bool is_stopping = is_stopping_;
+  const std::optional<uint32_t> end_code = end_code_;
   lock.unlock();
   for (const Job& job : jobs) job(core_, now());
-  return is_stopping;
+  return end_code;
 }
 
 void Worker::tell() {
+  const HaCore::Counts counts = core_.counts();
+  counts_.peers = uint32_t(counts.peers);
+  counts_.interfaces = uint32_t(counts.interfaces);
+  counts_.endpoints = uint32_t(counts.endpoints);
   for (Event& event : core_.take_events()) owner_.take(std::move(event));
   for (Errand& errand : core_.take_errands()) owner_.carry_out(std::move(errand));
 }

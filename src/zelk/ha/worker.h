@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -38,7 +40,7 @@ class Worker final : private Outside {
          WorkerOwner& owner);
   ~Worker() { stop(zelkretConnectionLost); }
 
-  /// Has the thread do something with the core, in the order of the calls. False when it has ended.
+  /// Has the thread do something with the core, in the order of the calls. False when it ends.
   using Job = std::function<void(HaCore& core, Millis now)>;
   bool post(Job job);
 
@@ -48,8 +50,22 @@ class Worker final : private Outside {
     });
   }
 
-  /// Ends all connections with a code and waits for the thread. The peers have a second to learn of it, or
-  /// they would believe in their connections for minutes. Not for the worker's own thread.
+  /// Only for its own thread: to look at what an event is about.
+  const HaCore& core() const { return core_; }
+
+  uint64_t own_id() const { return own_id_; }  ///< what all identifiers that peers get begin with
+
+  /// For texts: as of a moment ago, peers, interfaces of this host and endpoints.
+  struct Counts {
+    std::atomic<uint32_t> peers = 0, interfaces = 0, endpoints = 0;
+  };
+  const Counts& counts() const { return counts_; }
+
+  /// Has the thread end all connections with a code, and then itself. The peers have a second to learn of it,
+  /// or they would believe in their connections for minutes.
+  void end(uint32_t code) noexcept;
+
+  /// The same, and waits for it. Not for the worker's own thread.
   void stop(uint32_t code);
 
  private:
@@ -64,16 +80,18 @@ class Worker final : private Outside {
 
   void run() noexcept;
   void live();
-  bool take_jobs();
+  std::optional<uint32_t> take_jobs();
   void tell();
 
   WorkerOwner& owner_;
   InterfaceSockets sockets_;
   HaCore core_;
+  const uint64_t own_id_ = uint64_t(core_.home().instance) << 32;
+  Counts counts_;
 
   std::mutex mutex_;
   std::vector<Job> jobs_;
-  bool is_stopping_ = false, has_ended_ = false;
+  std::optional<uint32_t> end_code_;  ///< set when the thread is to end, or has
 
   std::thread thread_;  ///< the last member: it uses all others
 };

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "net/address.h"
+#include "support/profile_home.h"
+#include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk::ha {
 namespace {
@@ -30,6 +32,21 @@ TEST(GatheringTest, ProfileSaysHowPeersAreFound) {
   };
   for (const auto& each : cases) EXPECT_EQ(text(&each.settings), each.expected);
   EXPECT_EQ(text(nullptr), cases[0].expected);
+}
+
+TEST(GatheringTest, ReadsTheProfileThatThisNodeKeeps) {
+  const Started library;
+  ProfileHome home;
+  home.add_wallets();
+  const Work work(LibraryContext::silent());
+  EXPECT_EQ(find_gathering(work).groups.size(), 2u);
+  write_file(home.folder("profiles/peer/profile.xml"),
+             profile_text("<kp:Network-Profile><kp:HAIP MulticastAddress='230.0.1.7' BootMode='multicast'/>"
+                          "</kp:Network-Profile>"));
+  const Gathering gathering = find_gathering(work);
+  ASSERT_EQ(gathering.groups.size(), 1u);
+  EXPECT_EQ(net::to_text(gathering.groups[0]), "230.0.1.7");
+  EXPECT_FALSE(gathering.uses_broadcast);
 }
 
 }  // namespace

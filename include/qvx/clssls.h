@@ -1,0 +1,32 @@
+#ifndef QVX_CLSSLS_H
+#define QVX_CLSSLS_H
+
+#include <stdint.h>
+
+#include "qvx/clsss.h"
+#include "qvx/export.h"
+
+// Locks with names that all nodes of the cluster share. The thread that takes one gives it back; it may take
+// a shared one several times. Locks that are still held end with their context, and with the process.
+//
+// The first argument is not used. Results of all of them:
+//   CLSSRET_NAMELEN   the name has more than 255 bytes
+//   CLSSRET_11        the context is not connected to the daemon
+//   CLSSRET_COMM      the connection was lost while the call waited
+//   CLSSRET_BUSY      the daemon has trouble with another node
+//   CLSSRET_SHUTDOWN  the daemon is shutting down
+
+#define CLSSLS_SHARED 1u
+#define CLSSLS_EXCLUSIVE 2u
+
+/// Take a lock, waiting for it as long as need be: shared or exclusively.
+QVX_API uint32_t clsslsshrlock(void* unused, clsssctx* context, const char* name);
+QVX_API uint32_t clsslsmutexlock(void* unused, clsssctx* context, const char* name);
+
+/// Takes a lock if it is free for `mode`, one of the two above; else answers CLSSRET_FAILURE.
+QVX_API uint32_t clsslstrylock(void* unused, clsssctx* context, const char* name, uint32_t mode);
+
+/// Gives back the lock of that name that the calling thread took last; CLSSRET_9 when it has none.
+QVX_API uint32_t clsslsunlock(void* unused, clsssctx* context, const char* name);
+
+#endif

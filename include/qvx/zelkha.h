@@ -1,0 +1,139 @@
+#ifndef QVX_ZELKHA_H
+#define QVX_ZELKHA_H
+
+#include <stdint.h>
+
+#include "qvx/export.h"
+#include "qvx/zelk_codes.h"
+
+// The high-availability layer: connections between processes that live on while networks fail. Peers are
+// known by the name of their process (haName) on a host, endpoints by the name of their port.
+//
+// The layer has one context, made when the library is started for threads; all its objects are named by
+// handles of the library. Its threads start with the first endpoint, or with the first other call that needs
+// them. Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
+// shutdown.
+//
+// Every call begins with the place that it is made from (ZELK_HERE) and answers a zelkret. With the flag
+// ZELK_RETHROW a failure is thrown.
+
+/// What a callback tells.
+enum zelkhaRequestType {
+  zelkhaRequestTypeSend = 0,
+  zelkhaRequestTypeRecv = 1,
+  zelkhaRequestTypeConnect = 2,
+  zelkhaRequestTypeAccept = 3,      ///< a listener has a new connection: `endpId`
+  zelkhaRequestTypeDisconnect = 4,  ///< the connection is over; `ret` says why
+  zelkhaRequestTypeEndpClose = 5,   ///< the last one of an endpoint
+  zelkhaRequestTypeMax = 6,
+  zelkhaRequestTypeUnknown = 0x7fffffff,
+};
+
+/// Its name: a constant text, never null.
+QVX_API const char* zelkhaRequestTypeTranslate(uint32_t type);
+
+/// Valid during the callback only.
+typedef struct zelkhaCbInfo {
+  char addr[128];    ///< received data: the sender, "zelkha://HOST:PORT"
+  uint64_t endpId;   ///< Accept: the new endpoint, which belongs to the callee now
+  uint32_t reqType;  ///< zelkhaRequestType
+  uint32_t ret;      ///< zelkret
+  uint32_t len;      ///< of the data
+  const void* data;
+  uint64_t checksum;  ///< when traces want it, else 0
+  uint32_t seq;       ///< number of the packet that the data came in
+} zelkhaCbInfo;
+
+/// Called by a thread of the layer, with no lock held. `context`: as the endpoint was given it; `cookie`:
+/// that of the request that ends with this, or 0.
+typedef void (*zelkhaCallback)(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info);
+
+/// Makes the context, whose threads do not run yet.
+QVX_API uint32_t zelkhaInitializeF(const char* func, const char* file, uint32_t line, uint64_t* hctx,
+                                   uint32_t flags);
+
+/// Starts the threads and gives the process its name; null for that of the attribute "haName", or else a new
+/// one. Does nothing when they run. After a failure the context can only be shut down.
+QVX_API uint32_t zelkhaRegisterF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                 const char* name, uint32_t flags);
+
+/// Ends all connections and the context with all its endpoints and groups. Peers have a second to learn of
+/// it.
+QVX_API uint32_t zelkhaShutdownF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                 uint32_t flags);
+
+// Endpoints
+// --------------------------------------------------------------------------------------------------------
+
+/// `callback` may be null: then nothing is told.
+QVX_API uint32_t zelkhaEndpointCreateF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                       uint64_t* hendp, uint64_t context, zelkhaCallback callback,
+                                       uint32_t flags);
+
+/// What was sent still arrives. The handle ends with the callback of type EndpClose. Flag 1: nothing that
+/// comes in until then is told.
+QVX_API uint32_t zelkhaEndpointCloseF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                      uint64_t hendp, uint32_t flags);
+
+/// Has the endpoint listen on a port and makes that known in the cluster. Waits for it.
+QVX_API uint32_t zelkhaPublishF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                uint64_t hendp, const char* port, uint32_t flags);
+
+/// Finds the process that has published a port on a host. Waits for the answer. What doesn't fit `len` bytes
+/// is cut.
+QVX_API uint32_t zelkhaResolveF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                uint64_t hendp, const char* host, const char* port, char* haName,
+                                uint32_t len, uint32_t flags);
+
+/// Has the layer find ways to a process before they are needed.
+QVX_API uint32_t zelkhaMonitorF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                const char* host, const char* haName, uint32_t flags);
+
+/// Starts to connect; the callback tells the end. An endpoint connects once.
+QVX_API uint32_t zelkhaConnectF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                uint64_t hendp, const char* host, const char* port, const char* haName,
+                                uint64_t cookie, uint32_t flags);
+
+/// Takes an endpoint that a callback has brought. Until then its events are kept.
+QVX_API uint32_t zelkhaAcceptF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                               uint64_t hendp, uint64_t context, zelkhaCallback callback, uint32_t flags);
+
+/// Starts to send a copy of the data: to a port, or on the connection when `host`, `haName` and `port` are
+/// null. The callback tells when more may be sent; whatever fails after that comes without a cookie.
+QVX_API uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, uint64_t hctx, uint64_t hendp,
+                             const char* host, const char* haName, const char* port, const void* data,
+                             uint32_t len, uint64_t cookie, uint32_t flags);
+
+// Attributes, as text. The context has "haName", "haBootstrap" ("true": there is no daemon; peers are found
+// by broadcast and multicast), "haNumSend" and times in milliseconds ("haRetryTime"); endpoints have "name"
+// and "peerName" (HOST:PORT), which can only be read.
+// ----------------------------------------------------------------------------------------------------------
+
+QVX_API uint32_t zelkhaSetAttributeStringF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                           uint64_t obj, const char* name, const char* val, uint32_t len,
+                                           uint32_t flags);
+
+/// `olen` (or null): the bytes needed. With it a buffer that is too short is refused (zelkretMoreData),
+/// without it the text is cut.
+QVX_API uint32_t zelkhaGetAttributeStringF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                           uint64_t obj, const char* name, char* val, uint32_t len,
+                                           uint32_t* olen, uint32_t flags);
+
+// Groups hold the endpoints of one owner. Only an endpoint in a group takes connections; those belong to it
+// too.
+// ----------------------------------------------------------------------------------------------------------
+
+QVX_API uint32_t zelkhaGroupCreateF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                    uint64_t* hgroup, uint32_t flags);
+
+/// Its endpoints take no more connections, and their owner is no more told when they are closed.
+QVX_API uint32_t zelkhaGroupDestroyF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                     uint64_t hgroup, uint32_t flags);
+QVX_API uint32_t zelkhaGroupAssociateF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                       uint64_t hgroup, uint64_t hendp, uint32_t flags);
+
+/// Closes the endpoint.
+QVX_API uint32_t zelkhaGroupDissociateF(const char* func, const char* file, uint32_t line, uint64_t hctx,
+                                        uint64_t hendp, uint32_t flags);
+
+#endif

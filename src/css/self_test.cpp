@@ -1,0 +1,59 @@
+#include "css/calls.h"
+#include "css/context.h"
+#include "css/group_requests.h"
+#include "qvx/clssls.h"
+#include "qvx/clsu.h"
+
+using namespace qvx;
+using namespace qvx::css;
+
+namespace {
+
+/// Joins a group and leaves it again.
+uint32_t visit_group(clsssctx* context) {
+  return on<Context>(context, [&](Context&) {
+    Registration group(look_up<Context>(context), Registration::Kind::group, "CLSSSCHECK_GROUP");
+    clssgsGroupJoin(group, 0, "CLSSSCHE", "CLSSSCHE");
+  });
+}
+
+}  // namespace
+
+uint32_t clssscheck(void* argument, clsuwriter print) {
+  constexpr const char* kLock = "CLSSSCHECK_LOCK";
+  const uint16_t version[] = {2, 1};
+  const clsssfunctions functions{print, print, {}};
+  clsssinitrec record{};
+  record.allocate = clsuslmmalloc;
+  record.release = clsuslmfree;
+  record.functions_size = sizeof functions;
+  record.functions = &functions;
+  record.functions_context = argument;
+  slosError error{};
+  clsssctx* context = nullptr;
+  if (const uint32_t code =
+          clsssinit(&error, &context, version, &record, CLSSS_CONNECT | CLSSS_READ_REGISTRY)) {
+    print(argument, "Connection to CSS daemon failed, rc %d\n", int(code));
+    return CLSSRET_FAILURE;
+  }
+  print(argument, "Connection to CSS daemon established\n");
+
+  if (const uint32_t code = visit_group(context)) {
+    print(argument, "CSS group registration failed, rc %d\n", int(code));
+  } else {
+    print(argument, "CSS group registration successful\n");
+  }
+
+  uint32_t locked = clsslsmutexlock(nullptr, context, kLock);
+  if (locked == CLSSRET_SUCCESS) {
+    print(argument, "CSS mutex lock obtained\n");
+    locked = clsslsunlock(nullptr, context, kLock);
+  } else {
+    print(argument, "CSS mutex lock obtain failed, rc %d\n", int(locked));
+  }
+
+  const uint32_t ended = clsssterm(&error, context);
+  if (locked != CLSSRET_SUCCESS) return locked;
+  if (ended != CLSSRET_SUCCESS) print(argument, "CSS termination failed, rc %d\n", int(ended));
+  return ended;
+}

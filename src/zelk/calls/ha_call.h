@@ -1,0 +1,44 @@
+#pragma once
+
+#include "qvx/zelkha.h"
+#include "zelk/calls/call.h"
+#include "zelk/ha/ha_context.h"
+
+// What the calls on the high-availability layer share.
+
+namespace qvx::zelk::ha {
+
+inline const char* shown(const char* text) { return text ? text : "(null)"; }
+inline std::string given(const char* text) { return text ? text : ""; }
+
+/// A call on the layer, or on an object in it.
+template <class Kind, class Body, class Report>
+uint32_t run(Call& call, Found<HaContext>& layer, Found<Kind>* object, const Body& body,
+             const Report& report) {
+  return call.run(
+      [&] {
+        layer.look_up(call);
+        if (object) object->look_up(call);
+        body();
+        return uint32_t(zelkretSuccess);
+      },
+      report);
+}
+template <class Body, class Report>
+uint32_t run(Call& call, Found<HaContext>& layer, const Body& body, const Report& report) {
+  return run<HaContext>(call, layer, nullptr, body, report);
+}
+
+inline void check_place(const Work& work, const uint64_t* handle, const char* message) {
+  if (!handle) refuse(work, zelkretInvalidObject, "%s", message);
+}
+
+}  // namespace qvx::zelk::ha
+
+// The lines of these functions belong to the layer.
+#define HA_STARTED(call, ...)                                                       \
+  ZELK_WRITE(trace, (call).work, kFieldHa, 5, (Site{__func__, "zelkha", __LINE__}), \
+             "started with " __VA_ARGS__)
+#define HA_FAILED(call, ...)                                                                          \
+  ZELK_WRITE(trace_code, (call).work, kFieldHa, 2, (Site{__func__, "zelkha", __LINE__}), (call).code, \
+             __VA_ARGS__)

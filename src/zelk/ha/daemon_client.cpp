@@ -1,0 +1,263 @@
+#include "zelk/ha/daemon_client.h"
+
+#include <algorithm>
+
+#include "platform/text.h"
+#include "zelk/core/cluster.h"
+#include "zelk/core/names.h"
+#include "zelk/core/own_thread.h"
+#include "zelk/core/process.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/library.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+Deadline after(uint32_t milliseconds) {
+  constexpr uint32_t kShortest = 10;
+  return Deadline::after(std::chrono::milliseconds(std::max(milliseconds, kShortest)));
+}
+
+Deadline next_try() { return after(library()->settings.daemon_retry_time); }
+
+}  // namespace
+
+DaemonClient::DaemonClient(const Work& work, std::string host, User& user)
+    : work_(work), host_(std::move(host)), user_(user), thread_([this] { run(); }) {}
+
+DaemonClient::~DaemonClient() {
+  {
+    const std::lock_guard lock(mutex_);
+    is_stopping_ = true;
+  }
+  link_.wake();
+  thread_.join();
+}
+
+// For any thread --------------------------------------------------------------------------------------------
+
+DaemonRecord DaemonClient::own_record(DaemonRecord::Type type) const {
+  DaemonRecord record(type);
+  record.set_process(host_, user_.configuration().name);
+  return record;
+}
+
+void DaemonClient::publish(const std::string& port, Published answer) {
+  DaemonRecord question = own_record(DaemonRecord::kCreateName);
+  put(question.port, sizeof question.port, port);
+  ask(question, [answer = std::move(answer)](const DaemonRecord& reply) { answer(reply.status); });
+}
+
+void DaemonClient::resolve(const std::string& host, const std::string& port, Resolved answer) {
+  DaemonRecord question(DaemonRecord::kLookupName);
+  question.set_process(host, "");
+  put(question.port, sizeof question.port, port);
+  ask(question, [this, answer = std::move(answer)](const DaemonRecord& reply) {
+    const Configuration own = user_.configuration();
+    answer(reply.status, reply.status ? "" : own.is_bootstrap ? own.name : reply.name);
+  });
+}
+
+void DaemonClient::carry_out(Errand errand) {
+  switch (errand.type) {
+    case Errand::kMonitor: {
+      DaemonRecord question(DaemonRecord::kReg);
+      question.set_process(errand.host, errand.name);
+      return ask(question, [this, errand = std::move(errand)](const DaemonRecord& reply) {
+        if (reply.status == zelkretSuccess) return;
+        user_.post([errand](HaCore& core, Millis) { core.could_not_monitor(errand.host, errand.name); });
+      });
+    }
+    case Errand::kPublish:
+    case Errand::kUnpublish: {
+      DaemonRecord question = own_record(errand.type == Errand::kPublish ? DaemonRecord::kInfPublish
+                                                                         : DaemonRecord::kInfUnpublish);
+      question.set_interface(errand.interfaces.front());
+      return ask(question, [](const DaemonRecord&) {});
+    }
+    case Errand::kReport:
+      return report(errand);
+    case Errand::kDeleteName: {
+      DaemonRecord question(DaemonRecord::kDeleteName);
+      question.set_process("", user_.configuration().name);
+      put(question.port, sizeof question.port, errand.name);
+      return ask(question, [](const DaemonRecord&) {});
+    }
+  }
+}
+
+void DaemonClient::report(const Errand& errand) {
+  for (size_t i = 0; i < errand.interfaces.size(); ++i) {
+    DaemonRecord record(DaemonRecord::kInfMetrics);
+    record.set_interface(errand.interfaces[i]);
+    record.round_trips = errand.traffic[i].round_trips;
+    record.measured = errand.traffic[i].measured;
+    record.sent = errand.traffic[i].sent;
+    record.received = errand.traffic[i].received;
+    tell(record);
+  }
+}
+
+void DaemonClient::ask(const DaemonRecord& question, Answer answer) {
+  DaemonDialogue::Questions one;
+  one.push_back({question, std::move(answer)});
+  if (is_bootstrap()) return DaemonDialogue::answer_all(one, zelkretSuccess);
+  {
+    const std::lock_guard lock(mutex_);
+    if (!has_ended_) questions_.splice(questions_.end(), one);
+  }
+  if (!one.empty()) return DaemonDialogue::answer_all(one, zelkretDaemonLost);
+  link_.wake();
+}
+
+void DaemonClient::tell(const DaemonRecord& record) {
+  {
+    const std::lock_guard lock(mutex_);
+    news_.push_back(record);
+  }
+  link_.wake();
+}
+
+// For its own thread ----------------------------------------------------------------------------------------
+
+void DaemonClient::run() noexcept {
+  const OwnThread mark;
+  try {
+    live();
+    ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting by request");
+  } catch (const std::exception& error) {
+    ZELK_TRACE(work_, kFieldHaDaemon, 0, "terminating daemon thread due to exception: %s", error.what());
+    user_.daemon_lost();
+  }
+  link_.close();
+  DaemonDialogue::Questions unasked;
+  {
+    const std::lock_guard lock(mutex_);
+    has_ended_ = true;
+    unasked.swap(questions_);
+  }
+  dialogue_.give_up();
+  DaemonDialogue::answer_all(unasked, zelkretDaemonLost);
+}
+
+void DaemonClient::live() {
+  if (is_bootstrap()) {
+    const auto cluster = zelklibGetClusterGuid(work_);
+    if (!cluster) refuse(work_, zelkretFail, "failed to get cluster GUID");
+    cluster_ = *cluster;
+    user_.post([cluster = cluster_](HaCore& core, Millis) { core.home().cluster = cluster; });
+  }
+  while (!is_stopping()) {
+    try {
+      work();
+    } catch (const std::exception& error) {
+      if (!is_bootstrap()) throw;
+      ZELK_TRACE(work_, kFieldHaDaemon, 4, "looking for the daemon again: %s", error.what());
+      begin_anew();
+    }
+  }
+  send_waiting();  // the names that end with the layer
+}
+
+bool DaemonClient::is_stopping() {
+  const std::lock_guard lock(mutex_);
+  return is_stopping_;
+}
+
+void DaemonClient::begin_anew() {
+  link_.close();
+  stage_ = Stage::kNone;
+  next_try_ = next_try();
+}
+
+void DaemonClient::work() {
+  if (next_try_.passed()) find_daemon();
+  if (next_look_.passed()) find_interfaces();
+  send_waiting();
+  handle(link_.wait(std::min(next_try_, next_look_)));
+}
+
+void DaemonClient::find_daemon() {
+  next_try_ = next_try();
+  if (stage_ == Stage::kNone) {
+    link_.connect(zelklibGetDaemonAddress());
+    stage_ = Stage::kConnecting;
+  } else if (stage_ == Stage::kConnected && !was_introduced_) {
+    introduce();
+  }
+}
+
+void DaemonClient::introduce() {
+  DaemonRecord record(DaemonRecord::kEstablish);
+  put(record.cluster, sizeof record.cluster, cluster_);
+  put(record.process_name, sizeof record.process_name, zelklibGetProcessName());
+  put(record.process_id, sizeof record.process_id, zelklibGetProcessPid());
+  if (link_.send(record) == zelkretSuccess) stage_ = Stage::kIntroducing;
+}
+
+/// The daemon tells them when it's asked and whenever they change. Until it can, bootstrap mode looks itself.
+void DaemonClient::find_interfaces() {
+  next_look_ = after(user_.configuration().timers.interface_update);
+  if (stage_ == Stage::kKnown) {
+    user_.post([this](HaCore& core, Millis) {
+      if (!core.home().locals.empty()) return;
+      DaemonRecord record(DaemonRecord::kInterfaceRequest);
+      record.set_process(host_, "");
+      tell(record);
+    });
+  } else if (is_bootstrap()) {
+    if (!finder_) finder_ = make_interface_finder(work_);
+    for (const Interface& interface : finder_())
+      user_.post([interface](HaCore& core, Millis) { core.add_local(interface); });
+  }
+}
+
+void DaemonClient::send_waiting() {
+  std::list<DaemonRecord> news;
+  DaemonDialogue::Questions questions;
+  {
+    const std::lock_guard lock(mutex_);
+    news.swap(news_);
+    if (dialogue_.is_established() || is_bootstrap()) questions.swap(questions_);
+  }
+  if (stage_ == Stage::kKnown) {
+    for (DaemonRecord& record : news) {
+      if (record.type == DaemonRecord::kInfMetrics) record.cookie = dialogue_.new_cookie();
+      link_.send(record);
+    }
+  }
+  // What was asked before bootstrap mode began
+  if (is_bootstrap()) DaemonDialogue::answer_all(questions, zelkretSuccess);
+  while (!questions.empty()) {
+    const DaemonRecord& record = dialogue_.ask(questions);
+    if (const uint32_t code = link_.send(record)) dialogue_.could_not_send(record.cookie, code);
+  }
+}
+
+void DaemonClient::handle(const DaemonLink::Event& event) {
+  switch (event.type) {
+    case DaemonLink::Event::kNothing:
+      return;
+    case DaemonLink::Event::kConnected:
+      ZELK_TRACE(work_, kFieldHaDaemon, 4, "connection to daemon established");
+      stage_ = Stage::kConnected;
+      next_try_ = Deadline::after({});
+      return;
+    case DaemonLink::Event::kSent:
+      if (event.code != zelkretSuccess) {
+        dialogue_.could_not_send(event.sent.cookie, event.code);
+        if (stage_ == Stage::kIntroducing) stage_ = Stage::kConnected;
+      } else if (event.sent.type == DaemonRecord::kEstablish) {
+        stage_ = Stage::kKnown;
+        was_introduced_ = true;
+        next_look_ = Deadline::after({});
+      }
+      return;
+    case DaemonLink::Event::kReceived:
+      return dialogue_.received(event.message);
+    case DaemonLink::Event::kLost:
+      refuse(work_, event.code, "daemon has disconnected");
+  }
+}
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <list>
+#include <string>
+
+#include "platform/clock.h"
+#include "qvx/zelk.h"
+#include "zelk/ha/daemon_record.h"
+
+namespace qvx::zelk::ha {
+
+/// The connection to the daemon of this host, with a context of its own. For one thread, but for `wake`.
+/// Throws Failure.
+class DaemonLink {
+ public:
+  explicit DaemonLink(const Work& work);
+  DaemonLink(const DaemonLink&) = delete;
+  ~DaemonLink();
+
+  /// Begins anew. A wait tells how it went.
+  void connect(const std::string& address);
+  void close() noexcept;
+
+  /// Copies the record. A wait tells how it went, unless a failure is returned (zelkret).
+  uint32_t send(const DaemonRecord& record);
+
+  struct Event {
+    enum Type {
+      kNothing,  ///< the time has passed, or somebody woke the thread
+      kConnected,
+      kSent,
+      kReceived,
+      kLost,  ///< or never connected
+    };
+
+    Type type = kNothing;
+    uint32_t code = 0;      ///< zelkret; not of kReceived
+    DaemonRecord sent{};    ///< kSent
+    std::string message{};  ///< kReceived
+  };
+  Event wait(Deadline deadline);
+
+  /// Ends a wait, or else the next one.
+  void wake() const;
+
+ private:
+  Event connected(uint32_t code);
+  Event sent(const void* record, uint32_t code);
+  Event received(const zelkreqinfo& record);
+
+  const Work& work_;
+  uint64_t context_ = 0, container_ = 0, endpoint_ = 0;
+  bool is_connected_ = false;  ///< and the daemon may be believed
+  std::list<DaemonRecord> sending_;
+};
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,395 @@
+#include "zelk/ha/ha_context.h"
+
+#include "platform/random.h"
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/own_thread.h"
+#include "zelk/core/process.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/engine/context.h"
+#include "zelk/engine/dump.h"
+#include "zelk/ha/texts.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+constexpr uint32_t kInvalidLayer = 42;  ///< the code has no name
+constexpr size_t kMostName = 255;
+
+}  // namespace
+
+HaContext::HaContext(std::shared_ptr<Context> context, const Site& site, const Settings& settings,
+                     uint32_t user_flags)
+    : Object(std::move(context), site),
+      host(zelklibGetHostName()),
+      user_flags_(user_flags),
+      configuration_(settings) {}
+
+// ---- Start and end
+
+void HaContext::enroll(const Work& work, const std::string& name) {
+  std::unique_lock lock(stage_mutex_);
+  if (stage_ == kStarting) {
+    ZELK_TRACE(work, kFieldHa, 2, "other thread is initalizing the haconext and waiting for it to complete");
+  }
+  stage_changed_.wait(lock, [&] { return stage_ != kStarting; });
+  if (stage_ == kRunning) {
+    lock.unlock();
+    ZELK_TRACE(work, kFieldHa, 4, "skipping additional register attempt name '%s', hctx %s", name.c_str(),
+               text().c_str());
+    return;
+  }
+  if (stage_ == kFailed)
+    refuse(work, kInvalidLayer, "Invalid haContext, Please initiate shutdown of HA layer");
+  if (stage_ != kNew) {
+    refuse(work, zelkretInvalidObject, "HA context object destroyed even before we initalize it");
+  }
+  stage_ = kStarting;
+  lock.unlock();
+  try {
+    start(work, name);
+  } catch (...) {
+    set_stage(kFailed);
+    throw;
+  }
+  set_stage(kRunning);
+  pass_on_configuration();
+}
+
+void HaContext::start(const Work& work, const std::string& name) {
+  ZELK_TRACE(work, kFieldHa, 0, "Initializing HA ZELK");
+  const OwnThread mark;  // whoever ends the library waits for this call
+  {
+    const std::lock_guard lock(settings_mutex_);
+    if (!name.empty()) configuration_.name = name.substr(0, kMostName);
+    if (configuration_.name.empty())
+      configuration_.name = unique_name(random_number<uint32_t>(), random_number<uint32_t>());
+  }
+  const Configuration configuration = this->configuration();
+  gathering_ = configuration.is_bootstrap ? find_gathering(work) : Gathering();
+  const Work own_work(*context().library);
+  try {
+    worker_ = std::make_unique<Worker>(own_work, Worker::Identity{host, configuration.name, ""},
+                                       configuration.is_bootstrap, configuration.timers, gathering_,
+                                       static_cast<WorkerOwner&>(*this));
+  } catch (const std::system_error& failure) {
+    refuse(work, zelkretFail, "failed to spawn worker thread, sret %u", uint32_t(failure.code().value()));
+  }
+  ZELK_TRACE(work, kFieldHa, 3, "worker thread spawned");
+  try {
+    names_ = make_name_service(own_work, host, *this);
+    has_names_ = true;
+    worker_->post([this](HaCore&, Millis) { run_errands(); });
+  } catch (...) {
+    worker_->stop(zelkretConnectionLost);
+    throw;
+  }
+}
+
+void HaContext::shut_down(Work& work) {
+  if (OwnThread::is_current()) refuse(work, zelkretNotSupported, "a callback can't end the HA layer");
+  {
+    std::unique_lock lock(stage_mutex_);
+    stage_changed_.wait(lock, [&] { return stage_ != kStarting; });
+    if (stage_ >= kEnding) return stage_changed_.wait(lock, [&] { return stage_ == kEnded; });
+    stage_ = kEnding;
+  }
+  if (worker_) worker_->stop(zelkretConnectionLost);
+  names_ = nullptr;
+  for (uint64_t member = members.after(0); member != 0; member = members.after(member)) {
+    const Use use = ObjectTable::find(member);
+    if (!use) continue;
+    const Locked hold(work, *use.get());
+    use.get()->retire(work, 0);
+  }
+  set_stage(kEnded);
+  if (!is_dying()) return;
+  const Lock guard = context().guard();
+  flags |= Object::kEnded;
+  Errands::visit(shared_from_this());
+}
+
+/// A callback can't end the layer. Then the library does that with its own end.
+bool HaContext::end(Work& work, uint32_t) {
+  return attempt([&] { shut_down(work); }).code == zelkretSuccess;
+}
+
+void HaContext::set_stage(Stage stage) {
+  const std::lock_guard lock(stage_mutex_);
+  stage_ = stage;
+  stage_changed_.notify_all();
+}
+
+void HaContext::daemon_lost() noexcept {
+  is_daemon_lost_ = true;
+  worker_->end(zelkretDaemonLost);
+}
+
+// ---- Settings
+
+Configuration HaContext::configuration() const {
+  const std::lock_guard lock(settings_mutex_);
+  return configuration_;
+}
+
+void HaContext::set_attribute(const Work& work, const std::string& name, const std::string& value) {
+  {
+    const std::lock_guard lock(settings_mutex_);
+    ha::set_attribute(work, configuration_, name, value);
+  }
+  if (stage_ == kRunning) pass_on_configuration();
+}
+
+void HaContext::pass_on_configuration() {
+  worker_->post([this](HaCore& core, Millis) {
+    const Configuration now = configuration();
+    core.home().name = now.name;
+    core.home().is_bootstrap = now.is_bootstrap;
+    core.home().timers = now.timers;
+  });
+}
+
+// ---- Requests
+
+std::shared_ptr<HaEndpoint> HaContext::make_endpoint(Work& work, const Site& site, HaOwner owner,
+                                                     uint32_t flags) {
+  if (stage_ != kRunning) enroll(work);
+  const Timers timers = configuration().timers;
+  const EndpointLimits limits{timers.send, timers.connect, timers.most_sends};
+  const auto endpoint = std::make_shared<HaEndpoint>(shared(), site, limits, owner, flags);
+  endpoint->enter(work);
+  try {
+    submit(work, {Request::kEnter, endpoint->id, 0, {}, {}, {}, limits});
+  } catch (...) {
+    endpoint->discard(work);
+    throw;
+  }
+  ZELK_TRACE(work, kFieldHa, 4, "created new ha endp %s", endpoint->text().c_str());
+  return endpoint;
+}
+
+std::string HaContext::resolve(const Work& work, const std::string& peer_host, const std::string& port) {
+  std::string name;
+  const uint32_t code = ask(
+      work,
+      [=](NameService& names, const NameService::Resolved& answer) {
+        names.resolve(peer_host, port, answer);
+      },
+      &name);
+  if (code) {
+    refuse(work, code, "failed to resolve ret %s, host '%s', port '%s', hctx %s", code_text(code).c_str(),
+           peer_host.c_str(), port.c_str(), text().c_str());
+  }
+  ZELK_TRACE(work, kFieldHa, 4, "resolved host '%s', port '%s' to haName '%s', hctx %s", peer_host.c_str(),
+             port.c_str(), name.c_str(), text().c_str());
+  return name;
+}
+
+void HaContext::monitor(const Work& work, const std::string& peer_host, const std::string& name) {
+  if (stage_ != kRunning) enroll(work);
+  const bool is_posted = worker_->post([=](HaCore& core, Millis now) { core.monitor(peer_host, name, now); });
+  if (!is_posted) refuse_as_ended(work);
+  ZELK_TRACE(work, kFieldHa, 4, "initiated monitor request host '%s', haName '%s', hctx %s",
+             peer_host.c_str(), name.c_str(), text().c_str());
+}
+
+void HaContext::abandon(EndpointId endpoint) noexcept {
+  attempt([&] { worker_->submit({Request::kClose, endpoint}); });
+}
+
+void HaContext::submit(const Work& work, Request request) {
+  if (!worker_->submit(std::move(request))) refuse_as_ended(work);
+}
+
+void HaContext::submit(const Work& work, Request request, const OpenRequests::Asker& asker) {
+  start_request(work, asker, [&](RequestId id) {
+    request.id = id;
+    return worker_->submit(std::move(request));
+  });
+}
+
+uint32_t HaContext::submit_and_wait(const Work& work, Request request) {
+  return wait(work, [&](const OpenRequests::Asker& asker) { submit(work, std::move(request), asker); });
+}
+
+uint32_t HaContext::ask(const Work& work, const Question& question, std::string* name) {
+  const auto start = [&](RequestId id) {
+    const NameService::Resolved answer = [this, id](uint32_t code, const std::string& found) {
+      if (const auto asker = open_.take(id)) finish(*asker, code, found);
+    };
+    return worker_->post([this, question, answer](HaCore&, Millis) {
+      const Outcome outcome = attempt([&] { question(*names_, answer); });
+      if (outcome.code) answer(outcome.code, {});
+    });
+  };
+  return wait(
+      work, [&](const OpenRequests::Asker& asker) { start_request(work, asker, start); }, name);
+}
+
+/// Enters a request and starts it. When there is no worker any more, whoever finds the request still open
+/// tells that: this call, or the worker's end.
+template <class Start>
+void HaContext::start_request(const Work& work, const OpenRequests::Asker& asker, const Start& start) {
+  const RequestId id = open_.put(asker);
+  bool is_started;
+  try {
+    is_started = start(id);
+  } catch (...) {
+    open_.take(id);
+    throw;
+  }
+  if (!is_started && open_.take(id)) refuse_as_ended(work);
+}
+
+void HaContext::refuse_as_ended(const Work& work) const {
+  refuse(work, zelkretDaemonLost, "request failed due to failure in ha threads, hctx %s", text().c_str());
+}
+
+template <class Start>
+uint32_t HaContext::wait(const Work& work, const Start& start, std::string* name) {
+  if (OwnThread::is_current()) refuse(work, zelkretNotSupported, "a callback can't wait for the HA layer");
+  Answer answer;
+  std::future<uint32_t> code = answer.code.get_future();
+  start({0, 0, 0, &answer});
+  const uint32_t result = code.get();
+  if (name) *name = std::move(answer.name);
+  return result;
+}
+
+void HaContext::finish(const OpenRequests::Asker& asker, uint32_t code, const std::string& name) {
+  if (Answer* const answer = asker.answer) {
+    const Outcome outcome = attempt([&] { answer->name = name; });
+    std::promise<uint32_t> promise = std::move(answer->code);  // the answer goes as soon as its owner is told
+    return promise.set_value(outcome.code ? outcome.code : code);
+  }
+  Work work(*context().library);
+  if (const Use use = ObjectTable::find(asker.endpoint))
+    static_cast<HaEndpoint&>(*use.get()).finish(work, asker.type, asker.cookie, code);
+}
+
+// ---- The worker's
+
+void HaContext::take(Event event) {
+  const Use use = ObjectTable::find(event.endpoint);
+  auto* const endpoint = static_cast<HaEndpoint*>(use.get());
+  const Endpoint* const inner = worker_->core().find(event.endpoint);
+  if (event.type == Event::kConnect && event.code == zelkretSuccess && endpoint && inner)
+    endpoint->set_connected(*inner);
+  if (event.request != 0) {
+    if (const auto asker = open_.take(event.request)) finish(*asker, event.code);
+    return;
+  }
+  Work work(*context().library);
+  if (event.type == Event::kAccept) return offer(work, endpoint, event);
+  if (event.type == Event::kClosed) {
+    if (endpoint) endpoint->discard(work);
+    return;
+  }
+  if (!endpoint) return abandon(event.endpoint);  // in case that there was no memory to do it before
+
+  zelkhaCbInfo info{};
+  put(info.addr, sizeof info.addr, event.sender);
+  info.reqType = event.type;
+  info.ret = event.code;
+  info.len = uint32_t(event.data().size());
+  info.data = event.data().data();
+  info.checksum = event.checksum;
+  info.seq = event.sequence;
+  endpoint->tell(work, 0, info);
+}
+
+/// Tells a listener of a connection. If nobody wants it, the peer learns that.
+void HaContext::offer(Work& work, HaEndpoint* listener, const Event& event) {
+  const Use use = ObjectTable::find(event.accepted);
+  if (!use) return;
+  auto& accepted = static_cast<HaEndpoint&>(*use.get());
+  if (const Endpoint* const inner = worker_->core().find(event.accepted)) accepted.set_connected(*inner);
+  zelkhaCbInfo info{};
+  info.reqType = zelkhaRequestTypeAccept;
+  info.endpId = accepted.id;
+  info.checksum = event.checksum;
+  const bool is_wanted = listener && listener->group_for_connections() && listener->tell(work, 0, info);
+  if (!is_wanted) accepted.discard(work);
+}
+
+EndpointId HaContext::accept(EndpointId listener) {
+  Work work(*context().library);
+  std::shared_ptr<HaEndpoint> accepted;
+  const Outcome outcome = attempt([&] {
+    const Use use = ObjectTable::find(listener);
+    const auto* const endpoint = static_cast<const HaEndpoint*>(use.get());
+    const auto group = endpoint ? endpoint->group_for_connections() : nullptr;
+    if (!group) return;
+    accepted = std::make_shared<HaEndpoint>(shared(), Site::here(), endpoint->limits);
+    accepted->enter(work);
+    accepted->join(work, group);
+  });
+  if (!accepted || !outcome.code) return accepted ? accepted->id : 0;
+  accepted->discard(work);
+  return 0;
+}
+
+void HaContext::carry_out(Errand errand) {
+  errands_.push_back(std::move(errand));
+  if (has_names_) run_errands();
+}
+
+void HaContext::run_errands() {
+  for (Errand& errand : std::exchange(errands_, {})) names_->carry_out(std::move(errand));
+}
+
+void HaContext::worker_ended() {
+  const uint32_t code = is_daemon_lost_ ? zelkretDaemonLost : zelkretProtocolFailed;
+  open_.take_all([&](const OpenRequests::Asker& asker) { finish(asker, code); });
+}
+
+// ---- Texts
+
+const ObjectKind& HaContext::kind() const {
+  static constexpr ObjectKind kKind{kName, "zelkHCtx", zelktypeContext};
+  return kKind;
+}
+
+uint32_t HaContext::flags_word() const {
+  constexpr uint32_t kRegistered = 1, kBootstrap = 2, kDaemonLost = 8, kBroadcast = 0x20, kMulticast = 0x40,
+                     kInvalid = 0x4000, kRegistering = 0x8000;
+  uint32_t word = stage_ == kRunning ? kRegistered : 0;
+  if (stage_ == kStarting) word |= kInvalid | kRegistering;
+  if (stage_ == kFailed) word |= kInvalid;
+  if (configuration().is_bootstrap) word |= kBootstrap;
+  if (is_daemon_lost_) word |= kDaemonLost;
+  if (started_worker() && gathering_.uses_broadcast) word |= kBroadcast;
+  if (started_worker() && !gathering_.groups.empty()) word |= kMulticast;
+  return word;
+}
+
+std::string HaContext::text() const {
+  const Worker* const worker = started_worker();
+  return format(
+      "%p [%s] { %s : host '%s', name '%s', luid '%s', numNode %u, numInf %u, usrFlags 0x%x, flags 0x%x }",
+      static_cast<const void*>(this), oid_text(id).c_str(), kName, host.c_str(), configuration().name.c_str(),
+      worker ? id_text(worker->own_id()).c_str() : "", worker ? worker->counts().peers.load() : 0,
+      worker ? worker->counts().interfaces.load() : 0, user_flags_, flags_word());
+}
+
+void HaContext::dump(Work& work, uint32_t dump_flags) {
+  Object::dump(work, dump_flags);
+  static const Worker::Counts none;
+  const Worker* const worker = started_worker();
+  const Worker::Counts& counts = worker ? worker->counts() : none;
+  dump_line(work, "-- OBJECT zelkhaContext --");
+  dump_line(work, "host       : %s", host.c_str());
+  dump_line(work, "name       : %s", configuration().name.c_str());
+  dump_line(work, "numNode    : %u", counts.peers.load());
+  dump_line(work, "numInf     : %u", counts.interfaces.load());
+  dump_line(work, "numEndp    : %u", counts.endpoints.load());
+  dump_line(work, "numDeadEndp: 0");  // a closed endpoint goes at once
+  dump_line(work, "numConn    : %u", counts.endpoints.load());
+  dump_line(work, "dying      : %s", stage_ >= kEnding ? "true" : "false");
+  dump_line(work, "infUpdated : false");  // news of interfaces is taken at once
+  dump_line(work, "usrFlags   : 0x%x", user_flags_);
+  dump_line(work, "flags      : 0x%x", flags_word());
+}
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,204 @@
+#include "zelk/ha/ha_endpoint.h"
+
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/ha/ha_context.h"
+#include "zelk/ha/texts.h"
+
+namespace qvx::zelk::ha {
+
+HaEndpoint::HaEndpoint(std::shared_ptr<HaContext> layer, const Site& site, const EndpointLimits& limits,
+                       HaOwner owner, uint32_t user_flags)
+    : HaObject(std::move(layer), site), limits(limits), user_flags_(user_flags), owner_(owner) {}
+
+const ObjectKind& HaEndpoint::kind() const {
+  static constexpr ObjectKind kKind{kName, "zelkHEnp", zelktypeObject};
+  return kKind;
+}
+
+std::string HaEndpoint::text() const {
+  enum { kNoGroup, kMember, kDead, kZombie };
+  const std::lock_guard lock(mutex_);
+  const int list = !group_ ? kNoGroup : kMember + is_closing_ + group_->is_destroyed();
+  return format(
+      "%p [%s] { %s : port '%s', peer '%s:%s', srcCid %s,  dstCid %s, numSend %u, maxSend %u, groupListType "
+      "%d, hagroup %p, usrFlags 0x%x, flags 0x%x }",
+      static_cast<const void*>(this), oid_text(id).c_str(), kName, names_.port.c_str(),
+      names_.peer_host.c_str(), names_.peer_port.c_str(), id_text(peer_id_ ? id : 0).c_str(),
+      id_text(peer_id_).c_str(), sending_.load(), limits.most_sends, list,
+      static_cast<const void*>(group_.get()), user_flags_,
+      (is_connected_ ? 4u : 0u) | (is_closing_ ? 8u : 0u) | (is_deaf_ ? 0x400u : 0u));
+}
+
+void HaEndpoint::publish(const Work& work, const std::string& port) {
+  uint32_t code = layer().submit_and_wait(work, {Request::kListen, id, 0, {}, port});
+  if (code) {
+    refuse(work, code, "failed to add endpoint port '%s' for hendp %s, ret %s", port.c_str(), text().c_str(),
+           code_text(code).c_str());
+  }
+  code = layer().ask(work, [port](NameService& names, const NameService::Resolved& answer) {
+    names.publish(port, [answer](uint32_t published) { answer(published, {}); });
+  });
+  if (code) {
+    attempt([&] { layer().submit(work, {Request::kUnlisten, id}); });
+    refuse(work, code, "failed to publish port '%s' for hendp %s, ret %s", port.c_str(), text().c_str(),
+           code_text(code).c_str());
+  }
+  {
+    const std::lock_guard lock(mutex_);
+    names_.port = port.substr(0, kMostPort);
+  }
+  ZELK_TRACE(work, kFieldHa, 4, "published port '%s' for hendp %s", port.c_str(), text().c_str());
+}
+
+void HaEndpoint::connect(const Work& work, Destination to, uint64_t cookie) {
+  layer().submit(work, {Request::kConnect, id, 0, std::move(to)}, {id, zelkhaRequestTypeConnect, cookie});
+}
+
+void HaEndpoint::accept(const Work& work, HaOwner owner) {
+  {
+    const std::lock_guard lock(mutex_);
+    owner_ = owner;
+  }
+  layer().submit(work, {Request::kAccept, id});
+  ZELK_TRACE(work, kFieldHa, 4, "completed accept for hendp %s", text().c_str());
+}
+
+void HaEndpoint::send(const Work& work, Destination to, std::string_view data, uint64_t cookie) {
+  const bool has_destination = !to.host.empty();
+  if (!has_destination && !is_connected_) {
+    refuse(work, zelkretConnectionInvalid, "must supply destination for unconnected endp %s", text().c_str());
+  }
+  if (parts_of(data.size() + head_size(MessageType::send_to)) > kMostParts)
+    refuse(work, zelkretFail, "message of %zu bytes is too long, hendp %s", data.size(), text().c_str());
+  Request request{Request::kSend, id, 0, std::move(to), {}, Request::for_sending(data, has_destination)};
+  ++sending_;
+  try {
+    layer().submit(work, std::move(request), {id, zelkhaRequestTypeSend, cookie});
+  } catch (...) {
+    --sending_;
+    throw;
+  }
+}
+
+void HaEndpoint::close(Work& work, uint32_t close_flags) {
+  const bool is_forced = close_flags & kForced;
+  {
+    const std::lock_guard lock(mutex_);
+    is_deaf_ |= is_forced;
+    if (is_closing_) return;
+  }
+  ZELK_TRACE(work, kFieldHa, 4, "Endpoint close requested hendp %s", text().c_str());
+  const Outcome outcome = attempt([&] {
+    layer().submit(work, {Request::kClose, id}, {id, zelkhaRequestTypeEndpClose});
+  });
+  if (!outcome.code) {
+    const std::lock_guard lock(mutex_);
+    if (!std::exchange(is_closing_, true) && group_) group_->let_go();
+    return;
+  }
+  if (is_forced) return discard(work);
+  if (outcome.code == zelkretDaemonLost) finish(work, zelkhaRequestTypeEndpClose, 0, outcome.code);
+  refuse(work, outcome.code, "endpoint close failed due to failure in worker thread %s", text().c_str());
+}
+
+void HaEndpoint::join(const Work& work, const std::shared_ptr<HaGroup>& group) {
+  std::shared_ptr<HaGroup> joined;
+  {
+    const std::lock_guard lock(mutex_);
+    if (!group_ && !is_closing_) {
+      if (group->add()) {
+        group_ = group;
+        return;
+      }
+    } else {
+      joined = group_;
+    }
+  }
+  if (joined) {
+    refuse(work, zelkretAlreadyContained, "hendp %s is already contained in %s", text().c_str(),
+           joined->text().c_str());
+  }
+  refuse(work, zelkretInvalidObject, "can not associate obj %s to hagroup %p which is dying %s",
+         text().c_str(), static_cast<const void*>(group.get()), group->text().c_str());
+}
+
+std::shared_ptr<HaGroup> HaEndpoint::group_for_connections() const {
+  const std::lock_guard lock(mutex_);
+  return is_closing_ || !group_ || group_->is_destroyed() ? nullptr : group_;
+}
+
+bool HaEndpoint::is_member() const {
+  const std::lock_guard lock(mutex_);
+  return group_ && !is_closing_;
+}
+
+EndpointNames HaEndpoint::names() const {
+  const std::lock_guard lock(mutex_);
+  return names_;
+}
+
+void HaEndpoint::set_connected(const Endpoint& connected) {
+  const std::lock_guard lock(mutex_);
+  names_ = connected;
+  peer_id_ = connected.peer_id;
+  is_connected_ = true;
+}
+
+bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& info) {
+  HaOwner owner;
+  {
+    const std::lock_guard lock(mutex_);
+    if (is_deaf_ && info.reqType == zelkhaRequestTypeRecv) return false;
+    owner = owner_;
+  }
+  if (owner.callback) {
+    owner.callback(owner.context, cookie, &info);
+    return true;
+  }
+  if (info.reqType == zelkhaRequestTypeRecv) {
+    ZELK_TRACE(work, kFieldHaUpper, 2, "dropping recv for endpoint %s, because no callback", text().c_str());
+  }
+  return false;
+}
+
+void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code) {
+  if (type == zelkhaRequestTypeSend) --sending_;
+  const bool is_last = type == zelkhaRequestTypeEndpClose;
+  if (!is_last || !is_orphan()) {
+    zelkhaCbInfo info{};
+    info.reqType = type;
+    info.ret = code;
+    tell(work, cookie, info);
+  }
+  if (is_last) discard(work);
+}
+
+bool HaEndpoint::is_orphan() const {
+  const std::lock_guard lock(mutex_);
+  return group_ && group_->is_destroyed();
+}
+
+void HaEndpoint::discard(Work& work) {
+  const Locked hold(work, *this);
+  retire(work, 0);
+}
+
+bool HaEndpoint::end(Work& work, uint32_t) {
+  std::shared_ptr<HaGroup> group;
+  bool was_let_go;
+  {
+    const std::lock_guard lock(mutex_);
+    owner_ = {};
+    was_let_go = std::exchange(is_closing_, true);
+    group = std::exchange(group_, nullptr);
+  }
+  if (group) group->remove(was_let_go);
+  if (!was_let_go) layer().abandon(id);
+  ZELK_TRACE(work, kFieldHa, 5, "destroying ha endpoint %s", text().c_str());
+  return true;
+}
+
+}  // namespace qvx::zelk::ha

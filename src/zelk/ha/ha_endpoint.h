@@ -1,0 +1,78 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "qvx/zelkha.h"
+#include "zelk/ha/endpoint.h"
+#include "zelk/ha/ha_group.h"
+
+namespace qvx::zelk::ha {
+
+/// Whom an endpoint tells what happens.
+struct HaOwner {
+  uint64_t context = 0;
+  zelkhaCallback callback = nullptr;
+};
+
+/// An endpoint as its owner knows it. The connection is the worker's business: this hands requests to it, and
+/// its events to the owner's callback.
+class HaEndpoint final : public HaObject {
+ public:
+  static constexpr const char* kName = "zelkhaEndpoint";
+  static constexpr uint32_t kForced = 1;  ///< see zelkhaEndpointCloseF
+
+  HaEndpoint(std::shared_ptr<HaContext> layer, const Site& site, const EndpointLimits& limits,
+             HaOwner owner = {}, uint32_t user_flags = 0);
+
+  const ObjectKind& kind() const override;
+  std::string text() const override;
+
+  // What stands behind the public calls.
+  void publish(const Work& work, const std::string& port);
+  void connect(const Work& work, Destination to, uint64_t cookie);
+  void accept(const Work& work, HaOwner owner);
+  void send(const Work& work, Destination to, std::string_view data, uint64_t cookie);
+  void close(Work& work, uint32_t close_flags);
+
+  void join(const Work& work, const std::shared_ptr<HaGroup>& group);
+  bool is_member() const;  ///< of a group
+  EndpointNames names() const;
+
+  const EndpointLimits limits;
+
+  // For the layer.
+
+  /// Where connections that come to this endpoint belong; null when it takes none.
+  std::shared_ptr<HaGroup> group_for_connections() const;
+
+  /// The endpoint has a connection, between ends of these names.
+  void set_connected(const Endpoint& connected);
+
+  /// Calls the owner, unless he has no callback. False then.
+  bool tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& info);
+
+  /// A request has ended. The last one of all ends the object.
+  void finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code);
+
+  /// Ends the object without a word. The worker closes what is left of it.
+  void discard(Work& work);
+
+ private:
+  bool end(Work& work, uint32_t destroy_flags) override;
+  bool is_orphan() const;  ///< its owner has gone before it
+
+  const uint32_t user_flags_;
+  std::atomic<bool> is_connected_ = false;
+  std::atomic<uint32_t> sending_ = 0;  ///< requests that have not ended
+
+  mutable std::mutex mutex_;
+  HaOwner owner_;
+  EndpointNames names_;
+  uint64_t peer_id_ = 0;
+  std::shared_ptr<HaGroup> group_;
+  bool is_closing_ = false, is_deaf_ = false;
+};
+
+}  // namespace qvx::zelk::ha

@@ -1,0 +1,62 @@
+#include "zelk/ha/ha_group.h"
+
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/context.h"
+
+namespace qvx::zelk::ha {
+
+const ObjectKind& HaGroup::kind() const {
+  static constexpr ObjectKind kKind{kName, "zelkHGrp", zelktypeObject};
+  return kKind;
+}
+
+/// With the group's end its members count as let go, and those that were as gone.
+std::string HaGroup::text() const {
+  const std::lock_guard lock(mutex_);
+  return format("%p [%s] { %s : numDead %u, numEndp %u, numZombie %u, flags 0x%x, objFlags 0x%x }",
+                static_cast<const void*>(this), oid_text(id).c_str(), kName,
+                is_destroyed_ ? members_ : leaving_, is_destroyed_ ? 0 : members_,
+                is_destroyed_ ? leaving_ : 0, (was_used_ ? 1u : 0u) | (is_destroyed_ ? 2u : 0u),
+                flags.load());
+}
+
+bool HaGroup::is_destroyed() const {
+  const std::lock_guard lock(mutex_);
+  return is_destroyed_;
+}
+
+bool HaGroup::add() {
+  const std::lock_guard lock(mutex_);
+  if (is_destroyed_) return false;
+  was_used_ = true;
+  ++members_;
+  return true;
+}
+
+void HaGroup::let_go() {
+  const std::lock_guard lock(mutex_);
+  --members_;
+  ++leaving_;
+}
+
+void HaGroup::remove(bool was_let_go) {
+  {
+    const std::lock_guard lock(mutex_);
+    --(was_let_go ? leaving_ : members_);
+    if (!is_destroyed_ || members_ > 0 || leaving_ > 0) return;
+  }
+  const Lock guard = context().guard();
+  flags |= kEnded;
+  Errands::visit(shared_from_this());
+}
+
+bool HaGroup::end(Work& work, uint32_t) {
+  ZELK_TRACE(work, kFieldHa, 4, "Destroyed hagroup %s", text().c_str());
+  const std::lock_guard lock(mutex_);
+  is_destroyed_ = true;
+  return members_ == 0 && leaving_ == 0;
+}
+
+}  // namespace qvx::zelk::ha

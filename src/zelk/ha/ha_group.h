@@ -1,0 +1,36 @@
+#pragma once
+
+#include <mutex>
+
+#include "zelk/ha/ha_object.h"
+
+namespace qvx::zelk::ha {
+
+/// The endpoints of one owner. He destroys it when he goes; then its endpoints take no more connections and
+/// nobody is told when they close, and the group ends with the last of them.
+class HaGroup final : public HaObject {
+ public:
+  static constexpr const char* kName = "zelkhaGroup";
+
+  using HaObject::HaObject;
+
+  const ObjectKind& kind() const override;
+  std::string text() const override;
+  bool is_destroyed() const;
+
+  /// An endpoint comes, is let go by its owner, and has gone. False when the group takes none.
+  bool add();
+  void let_go();
+  void remove(bool was_let_go);
+
+ private:
+  bool end(Work& work, uint32_t destroy_flags) override;
+
+  mutable std::mutex mutex_;
+  uint32_t members_ = 0;   ///< whose owners know them
+  uint32_t leaving_ = 0;   ///< let go, but not gone
+  bool was_used_ = false;  ///< ever had an endpoint
+  bool is_destroyed_ = false;
+};
+
+}  // namespace qvx::zelk::ha

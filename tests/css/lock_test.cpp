@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <map>
+#include <thread>
+
+#include "css/scripted_peer.h"
+#include "qvx/clssls.h"
+#include "support/waiter.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr uint32_t kFailed = CLSSRET_FAILURE, kComm = CLSSRET_COMM;
+
+std::string event(uint32_t number) { return Bytes::reply(2, 60).u32(56, number); }
+
+/// Grants each lock to one member after the other, and refuses those who only try.
+class LockDaemon : public ScriptedPeer {
+ public:
+  LockDaemon() {
+    const Answer let_in = first_answers()[6], let_go = first_answers()[7];
+    answer(6, [=, this](const Sent& join) {
+      const std::lock_guard lock(mutex_);
+      auto& members = members_[join.bytes.substr(68, 256)];
+      if (!members.empty() && join.bytes[60] & 0x10)
+        return std::vector<std::string>{Bytes::reply(6, 56, -10)};
+      members.push_back(join.link);
+      std::vector<std::string> answers = let_in(join);
+      answers.push_back(event(members.size() == 1 ? 1 : 2));
+      return answers;
+    });
+    answer(7, [=, this](const Sent& exit) {
+      const std::lock_guard lock(mutex_);
+      for (auto& [name, members] : members_) {
+        const bool was_first = !members.empty() && members.front() == exit.link;
+        std::erase(members, exit.link);
+        if (was_first && !members.empty()) say(members.front(), event(1));
+      }
+      return let_go(exit);
+    });
+  }
+
+  size_t members(const std::string& name) {
+    const std::lock_guard lock(mutex_);
+    return members_[name + std::string(256 - name.size(), '\0')].size();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::string, std::vector<size_t>> members_;
+};
+
+TEST(Lock, GoesFromOneClientToTheNext) {
+  LockDaemon daemon;
+  const TestContext first, second;
+  EXPECT_EQ(clsslsmutexlock(nullptr, first, "a"), 0u);
+  EXPECT_EQ(clsslstrylock(nullptr, second, "a", CLSSLS_SHARED), kFailed);
+  EXPECT_EQ(clsslsunlock(nullptr, second, "a"), uint32_t(CLSSRET_9));
+  {
+    const Waiter waiter([&] {
+      EXPECT_EQ(clsslsshrlock(nullptr, second, "a"), 0u);
+      EXPECT_EQ(clsslsunlock(nullptr, second, "a"), 0u);
+    });
+    EXPECT_EQ(daemon.members("a"), 2u);
+    EXPECT_EQ(clsslsunlock(nullptr, first, "a"), 0u);
+  }
+  EXPECT_EQ(daemon.members("a"), 0u);
+  EXPECT_EQ(clsslstrylock(nullptr, second, "a", CLSSLS_EXCLUSIVE), 0u);
+  std::jthread([&] { EXPECT_EQ(clsslsunlock(nullptr, second, "a"), uint32_t(CLSSRET_9)); }).join();
+}
+
+TEST(Lock, EndsWithItsContextHeldOrNot) {
+  LockDaemon daemon;
+  TestContext holder, waiter;
+  EXPECT_EQ(clsslsmutexlock(nullptr, holder, "a"), 0u);
+  {
+    const Waiter thread([&] { EXPECT_EQ(clsslsmutexlock(nullptr, waiter, "a"), kComm); });
+    waiter.end();
+  }
+  EXPECT_EQ(daemon.members("a"), 1u);
+  holder.end();
+  EXPECT_EQ(daemon.members("a"), 0u);
+}
+
+TEST(Lock, RefusesWrongArgumentsBeforeItAsks) {
+  ScriptedPeer daemon;
+  const TestContext context;
+  const auto try_mode = [&](uint32_t mode) { return clsslstrylock(nullptr, context, "a", mode); };
+  for (const uint32_t mode : {0, 3, 9}) EXPECT_EQ(try_mode(mode), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsslsshrlock(nullptr, context, nullptr), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsslsshrlock(nullptr, nullptr, "a"), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsslsshrlock(nullptr, context, std::string(256, 'a').c_str()), uint32_t(CLSSRET_NAMELEN));
+  EXPECT_EQ(daemon.links(), 1u);
+}
+
+TEST(Lock, NeedsTheDaemon) {
+  ScriptedPeer daemon;
+  daemon.set_running(false);
+  const TestContext context(CLSSS_MAY_CONNECT);
+  EXPECT_EQ(clsslsshrlock(nullptr, context, "a"), uint32_t(CLSSRET_11));
+  EXPECT_EQ(clsslsunlock(nullptr, context, "a"), uint32_t(CLSSRET_11));
+}
+
+TEST(Lock, UnderstandsWhyItIsRefused) {
+  struct Case {
+    int32_t status;
+    uint32_t code, code_of_try;
+    std::vector<uint32_t> pauses;  ///< in which the daemon changes its mind
+  };
+  const Case cases[] = {
+      {-17, 0, 0, {1000, 1000}},   {-16, CLSSRET_SHUTDOWN, CLSSRET_SHUTDOWN, {}},
+      {-15, 0, kFailed, {250}},    {-12, CLSSRET_BUSY, CLSSRET_BUSY, {}},
+      {-10, kFailed, kFailed, {}}, {-1, kFailed, kFailed, {}},
+  };
+  for (const Case& expected : cases) {
+    ScriptedPeer daemon;
+    const auto let_in = ScriptedPeer::first_answers()[6];
+    int refusals = 0;
+    daemon.answer(6, [&](const ScriptedPeer::Sent& join) {
+      if (refusals++ % 2 == 0) return std::vector<std::string>{Bytes::reply(6, 56, expected.status)};
+      std::vector<std::string> answers = let_in(join);
+      answers.push_back(event(1));
+      return answers;
+    });
+    const TestContext context;
+    EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), expected.code) << expected.status;
+    refusals = 0;
+    EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_EXCLUSIVE), expected.code_of_try)
+        << expected.status;
+    EXPECT_EQ(daemon.slept(), expected.pauses);
+  }
+}
+
+TEST(Lock, IsGivenBackWhenItsWaitFails) {
+  const std::string name(255, 'n');
+  const std::pair<std::string, uint32_t> cases[] = {
+      {event(3), kComm}, {Bytes::reply(45, 56), kComm}, {Bytes::reply(2, 57), kComm}};
+  for (const auto& [message, code] : cases) {
+    ScriptedPeer daemon;
+    const TestContext context;
+    daemon.answer(7, Bytes::reply(7, 56, -1));  // also when the daemon doesn't like that
+    const Waiter waiter([&] {
+      EXPECT_EQ(clsslsmutexlock(nullptr, context, name.c_str()), code);
+      EXPECT_EQ(clsslsunlock(nullptr, context, name.c_str()), uint32_t(CLSSRET_9));
+      EXPECT_EQ(daemon.sent(7).size(), 1u);
+    });
+    daemon.say(1, event(2));
+    daemon.say(1, message);
+  }
+}
+
+TEST(Lock, FailsWhenTheDaemonIsGone) {
+  ScriptedPeer daemon;
+  const TestContext context;
+  const Waiter waiter([&] { EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), kComm); });
+  daemon.hang_up(1);
+}
+
+}  // namespace
+}  // namespace qvx::css

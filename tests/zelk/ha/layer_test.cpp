@@ -1,0 +1,478 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <array>
+#include <csignal>
+
+#include "party.h"
+#include "support/child.h"
+#include "support/short_of_memory.h"
+#include "support/waiter.h"
+#include "zelk/core/failure.h"
+#include "zelk/core/process.h"
+#include "zelk/engine/library.h"
+#include "zelk/ha/own_interfaces.h"
+#include "zelk/zelk_fixture.h"
+
+// The layer as its callers know it: two hosts in one process, over the loopback device.
+
+namespace qvx::zelk::ha {
+namespace {
+
+bool is(const Told& told, uint32_t type, uint32_t code = zelkretSuccess, uint64_t cookie = 0) {
+  EXPECT_STREQ(zelkhaRequestTypeTranslate(told.type), zelkhaRequestTypeTranslate(type));
+  EXPECT_STREQ(zelkretTranslate(told.code), zelkretTranslate(code));
+  EXPECT_EQ(told.cookie, cookie);
+  return told.type == type;
+}
+
+std::string name_of(const Caller& caller, const char* attribute) {
+  char name[128];
+  EXPECT_EQ(zelkhaGetAttributeStringF(ZELK_HERE, caller.party.context, caller.handle, attribute, name,
+                                      sizeof name, nullptr, 0),
+            0u);
+  return name;
+}
+
+class LayerTest : public testing::Test {
+ protected:
+  const Started library_;
+  Town town_;
+  Party alpha_{"alpha"}, beta_{"beta"};
+};
+
+TEST_F(LayerTest, ConnectionCarriesDataUntilOneSideCloses) {
+  Caller listener(beta_, "server"), client(alpha_, "client");
+  ASSERT_EQ(client.connect(beta_, "server", 7), 0u);
+  ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 7));
+  const Told offer = listener.next();
+  ASSERT_TRUE(is(offer, zelkhaRequestTypeAccept));
+
+  // What comes before the owner is ready is kept for him.
+  ASSERT_EQ(client.send("early", 8), 0u);
+  ASSERT_TRUE(is(client.next(), zelkhaRequestTypeSend, 0, 8));
+  Caller server(beta_, offer.accepted);
+  const Told early = server.next();
+  ASSERT_TRUE(is(early, zelkhaRequestTypeRecv));
+  EXPECT_EQ(early.data, "early");
+  EXPECT_EQ(early.sender, "zelkha://alpha:client");
+
+  EXPECT_EQ(name_of(server, "peerName"), "alpha:client");
+  EXPECT_EQ(name_of(server, "name"), name_of(client, "peerName"));
+  EXPECT_TRUE(name_of(server, "name").starts_with("beta:server/"));
+
+  const std::string large(200000, 'x');
+  ASSERT_EQ(server.send(large), 0u);
+  ASSERT_EQ(client.next().data, large);
+  ASSERT_TRUE(is(server.next(), zelkhaRequestTypeSend, 0, 1));
+
+  ASSERT_EQ(client.close(), 0u);
+  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeEndpClose));
+  EXPECT_TRUE(is(server.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
+  ASSERT_EQ(server.send("late", 9), 0u);
+  EXPECT_TRUE(is(server.next(), zelkhaRequestTypeSend, zelkretConnectionLost, 9));
+}
+
+TEST_F(LayerTest, PortTakesDataWithoutConnection) {
+  Caller listener(beta_, "server"), client(alpha_, "client");
+  const auto send_to = [&](const char* host, const char* name, const char* port) {
+    return zelkhaSendF(ZELK_HERE, alpha_.context, client.handle, host, name, port, "word", 4, 0, 0);
+  };
+  ASSERT_EQ(zelkhaMonitorF(ZELK_HERE, alpha_.context, "beta", "ha", 0), 0u);
+  ASSERT_EQ(send_to("beta", "ha", "server"), 0u);
+  const Told told = listener.next();
+  EXPECT_EQ(told.data, "word");
+  EXPECT_EQ(told.sender, "zelkha://alpha:client");
+  EXPECT_EQ(send_to("beta", "ha", nullptr), zelkretFail);
+  EXPECT_EQ(send_to(nullptr, nullptr, nullptr), zelkretConnectionInvalid);
+}
+
+TEST_F(LayerTest, RequestsEndInTime) {
+  alpha_.set("haConnectTime", "100");
+  alpha_.set("haSendTime", "100");
+  Caller client(alpha_);
+  ASSERT_EQ(client.connect(alpha_, "nowhere", 5), 0u);
+  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeConnect, zelkretTimeout, 5));
+  EXPECT_EQ(client.connect(beta_, "server", 6), 0u);
+  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeConnect, zelkretFail, 6)) << "an endpoint connects once";
+
+  // With room for one message its caller waits for its end.
+  alpha_.set("haNumSend", "1");
+  Caller sender(alpha_, "sender");
+  ASSERT_EQ(zelkhaSendF(ZELK_HERE, alpha_.context, sender.handle, "zeta", "ha", "port", "x", 1, 7, 0), 0u);
+  EXPECT_TRUE(is(sender.next(), zelkhaRequestTypeSend, zelkretTimeout, 7));
+}
+
+TEST_F(LayerTest, NameThatCannotBePublishedIsNotTaken) {
+  Caller listener(beta_);
+  const auto publish = [&](const Caller& caller) {
+    return zelkhaPublishF(ZELK_HERE, beta_.context, caller.handle, "server", 0);
+  };
+  town_.published = zelkretAddressInUse;
+  EXPECT_EQ(publish(listener), zelkretAddressInUse);
+  ASSERT_EQ(listener.close(), 0u);
+  ASSERT_TRUE(is(listener.next(), zelkhaRequestTypeEndpClose));
+  EXPECT_EQ(town_.deleted, 0) << "the name belongs to somebody else";
+
+  town_.published = zelkretSuccess;
+  {
+    Caller first(beta_), second(beta_);
+    EXPECT_EQ(publish(first), 0u);
+    EXPECT_EQ(publish(second), zelkretAddressInUse);
+  }
+  Caller third(beta_, "server");
+  EXPECT_EQ(town_.deleted, 1);
+}
+
+TEST_F(LayerTest, ConnectionThatNobodyTakesEnds) {
+  uint64_t listener = 0;  // has no callback
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, beta_.context, &listener, 0, nullptr, 0), 0u);
+  ASSERT_EQ(zelkhaGroupAssociateF(ZELK_HERE, beta_.context, beta_.group, listener, 0), 0u);
+  ASSERT_EQ(zelkhaPublishF(ZELK_HERE, beta_.context, listener, "server", 0), 0u);
+  Caller client(alpha_);
+  ASSERT_EQ(client.connect(beta_, "server"), 0u);
+  ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
+  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
+}
+
+// Peers that learn nothing would believe in their connections for minutes.
+TEST_F(LayerTest, ShutdownEndsWhatIsUnderWay) {
+  Caller listener(beta_, "server");
+  Caller client(alpha_), waiting(alpha_);
+  ASSERT_EQ(client.connect(beta_, "server"), 0u);
+  ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
+  Caller server(beta_, listener.next().accepted);
+  ASSERT_EQ(waiting.connect(alpha_, "nowhere", 3), 0u);
+  town_.is_silent = true;
+  uint32_t resolved = 0;
+  {
+    const Waiter resolver([&] {
+      char name[256];
+      resolved = zelkhaResolveF(ZELK_HERE, alpha_.context, client.handle, "beta", "server", name, 256, 0);
+    });
+    EXPECT_EQ(zelkhaShutdownF(ZELK_HERE, alpha_.context, 0), 0u);
+  }
+  EXPECT_EQ(resolved, zelkretProtocolFailed);
+  EXPECT_TRUE(is(server.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
+  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
+  EXPECT_TRUE(is(waiting.next(), zelkhaRequestTypeConnect, zelkretConnectionLost, 3));
+  EXPECT_EQ(client.send("x"), zelkretInvalidObject);
+  alpha_.context = 0;
+}
+
+TEST_F(LayerTest, LostDaemonEndsTheLayer) {
+  Caller listener(beta_, "server"), client(alpha_);
+  town_.is_lost = true;
+  char name[256];
+  EXPECT_EQ(zelkhaResolveF(ZELK_HERE, beta_.context, listener.handle, "alpha", "x", name, 256, 0),
+            zelkretDaemonLost);
+  EXPECT_TRUE(is(listener.next(), zelkhaRequestTypeDisconnect, zelkretDaemonLost));
+  EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, beta_.context, "alpha", "ha", 0), zelkretDaemonLost);
+  EXPECT_EQ(listener.close(), zelkretDaemonLost);
+  EXPECT_TRUE(is(listener.next(), zelkhaRequestTypeEndpClose, zelkretDaemonLost));
+}
+
+TEST_F(LayerTest, NothingWaitsInACallback) {
+  static uint32_t shutdown, published, started, ended;
+  const auto callback = [](uint64_t context, uint64_t endpoint, const zelkhaCbInfo* info) {
+    if (info->reqType != zelkhaRequestTypeConnect) return;
+    published = zelkhaPublishF(ZELK_HERE, context, endpoint, "port", 0);
+    shutdown = zelkhaShutdownF(ZELK_HERE, context, 0);
+    // Others that the threads call may start and end the library. Nobody counts that.
+    started = zelkInitializeF(ZELK_HERE, nullptr, 0);
+    ended = zelkShutdownF(ZELK_HERE, 0) + zelkShutdownF(ZELK_HERE, 0);
+    zelkhaEndpointCloseF(ZELK_HERE, context, endpoint, 0);
+  };
+  Caller listener(beta_, "server");
+  uint64_t endpoint = 0;
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, alpha_.context, &endpoint, alpha_.context, callback, 0), 0u);
+  ASSERT_EQ(zelkhaConnectF(ZELK_HERE, alpha_.context, endpoint, "beta", "server", "ha", endpoint, 0), 0u);
+  Caller server(beta_, listener.next().accepted);
+  ASSERT_TRUE(is(server.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
+  EXPECT_EQ(published, zelkretNotSupported);
+  EXPECT_EQ(shutdown, zelkretNotSupported);
+  EXPECT_EQ(started, 0u);
+  EXPECT_EQ(ended, 0u);
+}
+
+TEST_F(LayerTest, ThreadsMayDoEverythingAtOnce) {
+  Caller listener(beta_, "server");
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, i] {
+      for (int j = 0; j < 5; ++j) {
+        Caller client(alpha_, format("client%d-%d", i, j).c_str());
+        EXPECT_EQ(client.connect(beta_, "server"), 0u);
+        if (j == i) continue;  // while it connects
+        if (!is(client.next(), zelkhaRequestTypeConnect, 0, 1)) return;
+        for (int k = 0; k < 20; ++k) client.send("word");
+      }
+    });
+  }
+  for (int offers = 0; offers < 16; ++offers) {
+    const Told offer = listener.next();
+    if (!is(offer, zelkhaRequestTypeAccept)) break;
+    Caller server(beta_, offer.accepted);
+    server.send("answer");
+    server.next();
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(LayerTest, LayerEndsWhileThreadsUseIt) {
+  const Caller listener(beta_, "server");
+  const uint64_t layer = alpha_.context, group = alpha_.group;
+  std::atomic<int> told = 0;
+  const auto count = [](uint64_t context, uint64_t, const zelkhaCbInfo*) {
+    ++*reinterpret_cast<std::atomic<int>*>(context);
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, port = format("port%d", i)] {
+      uint64_t endpoint = 0;
+      while (zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, uint64_t(&told), count, 0) == 0) {
+        zelkhaGroupAssociateF(ZELK_HERE, layer, group, endpoint, 0);
+        zelkhaPublishF(ZELK_HERE, layer, endpoint, port.c_str(), 0);
+        zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", "server", "ha", 1, 0);
+        zelkhaSendF(ZELK_HERE, layer, endpoint, "beta", "ha", "server", "word", 4, 2, 0);
+        zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0);
+      }
+    });
+  }
+  while (told < 100) std::this_thread::yield();
+  alpha_.shut_down();
+  for (std::thread& thread : threads) thread.join();
+}
+
+// ---- Start
+
+TEST(LayerStartTest, FirstCallStartsTheThreadsOnce) {
+  const Started library;
+  const Town town;
+  std::atomic<int> starts = 0;
+  make_name_service = [&starts, make = make_name_service](const auto& work, const auto& host, auto& user) {
+    ++starts;
+    return make(work, host, user);
+  };
+  Party alpha("alpha");
+  EXPECT_EQ(starts, 0);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&] { EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, alpha.context, "beta", "ha", 0), 0u); });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(starts, 1);
+  EXPECT_EQ(zelkhaRegisterF(ZELK_HERE, alpha.context, "other", 0), 0u);
+  char name[10];
+  uint32_t needed = 0;
+  EXPECT_EQ(zelkhaGetAttributeStringF(ZELK_HERE, alpha.context, alpha.context, "haName", name, 2, &needed, 0),
+            zelkretMoreData);
+  EXPECT_EQ(needed, 3u);
+  EXPECT_EQ(zelkhaGetAttributeStringF(ZELK_HERE, alpha.context, alpha.context, "haName", name, 3, &needed, 0),
+            0u);
+  EXPECT_STREQ(name, "ha");
+}
+
+TEST(LayerStartTest, LayerThatCannotStartCanOnlyEnd) {
+  const Started library;
+  const Town town;
+  make_name_service = [](const auto&, const auto&, auto&) -> std::unique_ptr<NameService> {
+    throw Failure(zelkretHostUnreachable, "");
+  };
+  Party alpha("alpha");
+  uint64_t endpoint = 1;
+  const auto create = [&] {
+    return zelkhaEndpointCreateF(ZELK_HERE, alpha.context, &endpoint, 0, nullptr, 0);
+  };
+  EXPECT_EQ(create(), zelkretHostUnreachable);
+  EXPECT_EQ(endpoint, 0u);
+  EXPECT_EQ(create(), 42u);
+}
+
+TEST(LayerStartTest, LibraryHasALayerOnlyForThreads) {
+  for (const uint32_t flags : {0u, ZELK_THREADED}) {
+    const Started started(flags);
+    EXPECT_EQ(library()->high_availability != 0, flags == ZELK_THREADED);
+  }
+}
+
+TEST_F(LayerTest, CallsRefuseWhatIsNotThere) {
+  Caller caller(alpha_);
+  const uint64_t layer = alpha_.context, endpoint = caller.handle;
+  char name[8];
+  const std::pair<uint32_t, uint32_t> refused[] = {
+      {zelkhaInitializeF(ZELK_HERE, nullptr, 0), zelkretInvalidObject},
+      {zelkhaEndpointCreateF(ZELK_HERE, layer, nullptr, 0, nullptr, 0), zelkretInvalidObject},
+      {zelkhaGroupCreateF(ZELK_HERE, layer, nullptr, 0), zelkretInvalidObject},
+      {zelkhaMonitorF(ZELK_HERE, endpoint, "beta", "ha", 0), zelkretInvalidObject},
+      {zelkhaAcceptF(ZELK_HERE, layer, alpha_.group, 0, nullptr, 0), zelkretInvalidObject},
+      {zelkhaMonitorF(ZELK_HERE, layer, "beta", nullptr, 0), zelkretFail},
+      {zelkhaPublishF(ZELK_HERE, layer, endpoint, "", 0), zelkretFail},
+      {zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", nullptr, "ha", 0, 0), zelkretFail},
+      {zelkhaResolveF(ZELK_HERE, layer, endpoint, "beta", "", name, sizeof name, 0), zelkretFail},
+      {zelkhaResolveF(ZELK_HERE, layer, endpoint, "beta", "server", name, 0, 0), zelkretFail},
+      {zelkhaSetAttributeStringF(ZELK_HERE, layer, endpoint, "name", "x", 1, 0), zelkretFail},
+      {zelkhaGetAttributeStringF(ZELK_HERE, layer, alpha_.group, "name", name, 8, nullptr, 0), zelkretFail},
+  };
+  int row = 0;
+  for (const auto& [code, expected] : refused) EXPECT_EQ(code, expected) << "row " << row++;
+  EXPECT_EQ(zelkhaResolveF(ZELK_HERE, layer, endpoint, "beta", "server", name, 1, 0), 0u);
+  EXPECT_STREQ(name, "");
+}
+
+/// Whatever fails, each request ends once, nobody waits for ever, and nothing is left.
+TEST(LayerStartTest, RequestsEndWithoutMemory) {
+  static std::atomic<int> connects, closes;
+  run_short_of_memory([] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    const Started library;
+    const Town town;
+    Party alpha("alpha");
+    const auto count = [](uint64_t, uint64_t, const zelkhaCbInfo* info) {
+      connects += info->reqType == zelkhaRequestTypeConnect;
+      closes += info->reqType == zelkhaRequestTypeEndpClose;
+    };
+    const uint64_t layer = alpha.context;
+    ASSERT_EQ(zelkhaRegisterF(ZELK_HERE, layer, nullptr, 0), 0u);
+    enough.reset();
+    uint64_t endpoint = 0;
+    const bool is_made = zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, 0, count, 0) == 0;
+    int asked = 0;
+    bool may_be_open = !is_made;
+    if (is_made) {
+      zelkhaPublishF(ZELK_HERE, layer, endpoint, "port", 0);
+      asked = zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", "port", "ha", 0, 0) == 0;
+      may_be_open = zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0) == zelkretOutOfMemory;
+    }
+    enough.emplace();
+    alpha.shut_down();
+    EXPECT_EQ(connects, asked);
+    EXPECT_TRUE(closes == 1 || (may_be_open && closes == 0)) << closes;
+  });
+}
+
+// ---- Processes
+
+/// Everything as it is in a real process without a daemon, but for its interface.
+void live_in(const std::string& cluster) {
+  ::setenv("RUVO_DEVELOPMENT_ENVIRONMENT", "true", 1);
+  ::setenv("ZELK_CLUSTER_GUID", cluster.c_str(), 1);
+  make_interface_finder = [](const Work&) {
+    return [] { return std::vector<Interface>{loopback_interface(zelklibGetHostName())}; };
+  };
+}
+
+/// A process that sends back whatever comes to its port, until it is told to end.
+class Echo {
+ public:
+  Echo(const std::string& cluster, const std::string& name)
+      : host(name), child_([&] { return run(cluster); }) {
+    char byte;
+    EXPECT_EQ(::read(ready_[0], &byte, 1), 1);
+  }
+  Echo(const Echo&) = delete;
+  ~Echo() { ::close(ready_[0]), ::close(ready_[1]); }
+
+  Child& process() { return child_; }
+
+  const std::string host;
+
+ private:
+  int run(const std::string& cluster) const {
+    live_in(cluster);
+    const Started library;
+    const Party party(host);
+    Caller listener(party, "echo");
+    if (::write(ready_[1], "", 1) != 1) return 1;
+    Caller server(party, listener.next().accepted);
+    for (Told told = server.next(); told.data != "end"; told = server.next()) {
+      if (told.type != zelkhaRequestTypeRecv && told.type != zelkhaRequestTypeSend) return 1;
+      if (told.type == zelkhaRequestTypeRecv) server.send(told.data);
+    }
+    return 0;
+  }
+
+  const std::array<int, 2> ready_ = [] {
+    std::array<int, 2> ends;
+    EXPECT_EQ(::pipe(ends.data()), 0);
+    return ends;
+  }();
+  Child child_;
+};
+
+TEST(ProcessTest, ProcessesTalkAndNoticeWhoGoes) {
+  const std::string cluster = format("%08x", random_number<uint32_t>());
+  Echo beta(cluster, "beta"), gamma(cluster, "gamma");  // before there are threads
+  live_in(cluster);
+  const Started library;
+  const Party alpha("alpha");
+  const auto talk = [&](Caller& client, const Echo& to) {
+    ASSERT_EQ(zelkhaConnectF(ZELK_HERE, alpha.context, client.handle, to.host.c_str(), "echo", "ha", 1, 0),
+              0u);
+    ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
+    ASSERT_EQ(client.send("word"), 0u);
+    ASSERT_TRUE(is(client.next(), zelkhaRequestTypeSend, 0, 1));
+    ASSERT_EQ(client.next().data, "word");
+  };
+  Caller first(alpha), second(alpha);
+  talk(first, beta);
+  talk(second, gamma);
+
+  ASSERT_EQ(second.send("end"), 0u);
+  ASSERT_TRUE(is(second.next(), zelkhaRequestTypeSend, 0, 1));
+  EXPECT_TRUE(is(second.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
+  EXPECT_EQ(gamma.process().wait(), 0);
+
+  beta.process().kill(SIGKILL);
+  alpha.set("haLiveTime", "1000");
+  EXPECT_TRUE(is(first.next(), zelkhaRequestTypeDisconnect, zelkretConnectionFailed));
+}
+
+// ---- Groups
+
+TEST_F(LayerTest, GroupsEndWithTheirLastEndpoint) {
+  const size_t before = ObjectTable::size();
+  for (int i = 0; i < 1000; ++i) {
+    uint64_t group = 0;
+    ASSERT_EQ(zelkhaGroupCreateF(ZELK_HERE, alpha_.context, &group, 0), 0u);
+    ASSERT_EQ(zelkhaGroupDestroyF(ZELK_HERE, alpha_.context, group, 0), 0u);
+  }
+  EXPECT_EQ(ObjectTable::size(), before);
+
+  Caller listener(beta_, "server");
+  uint64_t group = 0, endpoint = 0;
+  ASSERT_EQ(zelkhaGroupCreateF(ZELK_HERE, alpha_.context, &group, 0), 0u);
+  const auto never = [](uint64_t, uint64_t, const zelkhaCbInfo* info) {
+    EXPECT_NE(info->reqType, zelkhaRequestTypeEndpClose) << "the owner has gone";
+  };
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, alpha_.context, &endpoint, 0, never, 0), 0u);
+  const auto associate = [&] { return zelkhaGroupAssociateF(ZELK_HERE, alpha_.context, group, endpoint, 0); };
+  ASSERT_EQ(associate(), 0u);
+  EXPECT_EQ(associate(), zelkretAlreadyContained);
+  const auto counts = [&] {
+    const std::string text = ObjectTable::find(group).get()->text();
+    return text.substr(text.find("numDead"), text.find(", objFlags") - text.find("numDead"));
+  };
+  EXPECT_EQ(counts(), "numDead 0, numEndp 1, numZombie 0, flags 0x1");
+  ASSERT_EQ(zelkhaConnectF(ZELK_HERE, alpha_.context, endpoint, "beta", "server", "ha", 0, 0), 0u);
+  Caller server(beta_, listener.next().accepted);
+  ASSERT_EQ(zelkhaGroupDestroyF(ZELK_HERE, alpha_.context, group, 0), 0u);
+  EXPECT_EQ(associate(), zelkretInvalidObject);
+  EXPECT_EQ(counts(), "numDead 1, numEndp 0, numZombie 0, flags 0x3");
+  ASSERT_EQ(zelkhaEndpointCloseF(ZELK_HERE, alpha_.context, endpoint, 1), 0u);
+  EXPECT_TRUE(is(server.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
+  while (ObjectTable::find(group) || ObjectTable::find(endpoint)) std::this_thread::yield();
+}
+
+TEST_F(LayerTest, GroupClosesWhatIsTakenOut) {
+  Caller endpoint(alpha_);
+  const auto dissociate = [&] {
+    return zelkhaGroupDissociateF(ZELK_HERE, alpha_.context, endpoint.handle, 0);
+  };
+  EXPECT_EQ(dissociate(), 0u);
+  EXPECT_TRUE(is(endpoint.next(), zelkhaRequestTypeEndpClose));
+  EXPECT_NE(dissociate(), 0u);
+}
+
+}  // namespace
+}  // namespace qvx::zelk::ha
