@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "documents.h"
-#include "platform/text.h"
+#include "platform/environment.h"
 #include "profile/http.h"
 #include "profile/message.h"
 #include "xml/writer.h"
@@ -18,11 +18,16 @@ void require(bool holds) {
   if (!holds) std::abort();
 }
 
+/// Writes no traces: nearly every input has a mistake.
 std::shared_ptr<Context> context() {
   static const std::shared_ptr<Context> made = [] {
-    ::setenv("QUARVEX_HOME", std::getenv("QVX_STATE_DIR"), 1);
+    ::setenv("QUARVEX_HOME", env("QVX_STATE_DIR").value_or("/tmp").c_str(), 1);
+    clscb callbacks = *clskgcbGetDefaultCallbacks();
+    callbacks.tracef = nullptr;
+    clskiveoinitparams parameters{};
+    parameters.callbacks = &callbacks;
     clskiveocx* handle;
-    require(!clskiveo_Init(&handle, CLSKIVEO_NO_ZELK | CLSKIVEO_NO_DISCOVERY, CLSKIVEO_PEER, 0, nullptr));
+    require(!clskiveo_Init(&handle, CLSKIVEO_NO_ZELK | CLSKIVEO_NO_DISCOVERY, CLSKIVEO_PEER, 0, &parameters));
     return look_up<Context>(handle);
   }();
   return made;
@@ -81,6 +86,7 @@ std::string message_from(std::string_view bytes) {
   text += attribute("MessageType", {"get-response", "get-profile", "put-profile", "put-response", "kill",
                                     "kill-response", "put", "", "none"});
   text += attribute("Version", {"1.0", "1.1", "none"});
+  text += attribute("xmlns", {"u", "none"});  // what stands in the profile inherits it
   text += attribute("Flags", {"none", "0", "1", "3", "4294967296", "x", ""}) + "><m:Arguments";
   text += attribute("Result", {"OK", "Error", "Too_Old", "Duplicate", "Not_Saved", "Not_a_Member", "Bad_Sig",
                                "Bad_Host", "Bad_Authority", "Retry", "ok", "", "none"});

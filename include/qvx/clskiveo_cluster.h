@@ -3,6 +3,7 @@
 
 #include "qvx/clsk_err.h"
 #include "qvx/clskiveo_profile.h"
+#include "qvx/clsss.h"
 
 // Changing the cluster's profile on all of its nodes at once, and comparing what they have.
 //
@@ -27,5 +28,35 @@ QVX_API uint32_t clskiveo_vorel_checkMatch(clskiveocx* context, clskiveop* profi
 /// are released with rd_cxStrFree. 6 when there are more than `most`: `*count` says how many.
 QVX_API uint32_t clskiveo_vorel_gethosts(clskiveocx* context, uint32_t most, char** hosts, uint32_t* count,
                                          const char* cluster, uint32_t seconds);
+
+/// The names of the cluster's nodes, as the synchronization services know them; `flags` are those of
+/// clssnsNodeList (qvx/clssns.h). Names are released with clskiveoFree, also after a failure. 6 when there
+/// are more than `most`.
+QVX_API uint32_t clskiveo_vorel_getcsshosts(clskiveocx* context, clsssctx* services, uint32_t flags,
+                                            uint32_t most, char** names, uint32_t* count);
+
+/// The lock that everybody holds who changes the cluster's profile. Results are those of qvx/clssls.h; with
+/// `try_only` 1 when somebody else holds it. `error` may be null.
+QVX_API uint32_t clskiveo_vorel_cssLockUpdates(clsssctx* services, uint32_t try_only, slosError* error);
+QVX_API uint32_t clskiveo_vorel_cssUnlockUpdates(clsssctx* services, slosError* error);
+
+// Settings that databases need before the cluster's storage is up
+// ----------------------------------------------------------------------------------------------------------
+
+enum {
+  CLSKIVEO_DB_PARAMETER_FILE = 1,  ///< of the instance that manages storage
+  CLSKIVEO_DB_STORAGE = 2,         ///< where that looks for its disks
+  CLSKIVEO_DB_VOTING_FILES = 3     ///< where the synchronization services look for theirs
+};
+
+/// Copies a setting from the profile of this node's daemon. `*length` is that of the text, also when the
+/// buffer is too small (6).
+QVX_API uint32_t clskiveo_dbmsGetItem(clskiveocx* context, uint32_t item, uint64_t size, char* buffer,
+                                      uint64_t* length);
+
+/// Changes a setting on all nodes, which takes seconds. `*was_set` tells whether it has the value afterwards:
+/// not when a node refused and all have the old one again (result 0). 32 when it had the value already.
+QVX_API uint32_t clskiveo_dbmsSetItem(clskiveocx* context, clsssctx* services, uint32_t item, uint64_t length,
+                                      const char* value, uint32_t* was_set);
 
 #endif

@@ -29,4 +29,13 @@ QVX_API uint32_t clsslstrylock(void* unused, clsssctx* context, const char* name
 /// Gives back the lock of that name that the calling thread took last; CLSSRET_9 when it has none.
 QVX_API uint32_t clsslsunlock(void* unused, clsssctx* context, const char* name);
 
+// Sync points: one process waits until others have come and gone. They trace to standard output.
+
+/// Waits until members of the sync point `name` have come and all have left it again. 1 when that has
+/// happened within `timeout` seconds, else 0. Looks every `interval` seconds; 0 is 20.
+QVX_API int clsusync_monitor(const char* name, uint32_t timeout, uint32_t interval);
+
+/// Comes to a sync point and leaves it; waits while the monitor is looking. `count` is not used. Always 0.
+QVX_API int clsusync_member(const char* name, uint32_t count);
+
 #endif

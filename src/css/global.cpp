@@ -49,7 +49,10 @@ Diagnostics::~Diagnostics() {
 }
 
 Global::Global(uint32_t flags)
-    : registry(flags & CLSSS_THREADED), diagnostics_(trace_level()), flags_(flags) {
+    : registry(flags & CLSSS_THREADED),
+      networks(flags & CLSSS_THREADED),
+      diagnostics_(trace_level()),
+      flags_(flags) {
   if (flags & CLSSS_READ_REGISTRY) registry.only_read();
 }
 
@@ -109,6 +112,11 @@ void Global::trace_connection(uint16_t level) {
   const std::lock_guard lock(setting_up_);
   if (!route_) throw Failure(CLSSRET_FAILURE);
   route_->trace(level);
+}
+
+void Global::cut_connections() {
+  const std::lock_guard lock(setting_up_);
+  if (route_) route_->cut();
 }
 
 }  // namespace qvx::css

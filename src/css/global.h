@@ -5,6 +5,7 @@
 #include <mutex>
 #include <string>
 
+#include "css/cluster_networks.h"
 #include "css/cluster_registry.h"
 #include "css/connection.h"
 #include "css/vendor.h"
@@ -68,6 +69,9 @@ class Global {  // clsssgbl
   /// Sets how much the connection traces. Throws Failure.
   void trace_connection(uint16_t level);
 
+  /// Cuts all connections to the daemon, for tests of what happens then.
+  void cut_connections();
+
   std::atomic<uint32_t> node = kUnknownNode;  ///< number of this node
   std::atomic<uint32_t> node_mode = 0;
   std::atomic<bool> is_fatal = false;  ///< whether the node goes down with the daemon
@@ -75,6 +79,7 @@ class Global {  // clsssgbl
   std::string node_group;              ///< name of the group of all nodes
 
   ClusterRegistry registry;
+  ClusterNetworks networks;
 
  private:
   void introduce(Connection& connection, const std::string& working_for);

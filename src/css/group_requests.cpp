@@ -1,6 +1,7 @@
 #include "css/group_requests.h"
 
 #include "css/ask.h"
+#include "css/calls.h"
 
 namespace qvx::css {
 namespace {
@@ -47,7 +48,7 @@ Reply clssgsGroupJoin(Registration& group, uint32_t flags, std::string_view priv
 }
 
 void clssgsUpdateGroupProperty(Registration& group, GroupProperty property, std::string_view value,
-                               uint32_t extra) {
+                               uint32_t extra, bool waits) {
   static constexpr Outcome kOutcomes[] = {
       {0, CLSSRET_SUCCESS},
       {-3, CLSSRET_NOTSUPPORTED},
@@ -61,8 +62,14 @@ void clssgsUpdateGroupProperty(Registration& group, GroupProperty property, std:
   CSS_TRACE(3, "clssgsUpdateGroupProperty: group(%s), member(%u), property(%d), propertysize(%u)",
             group.name.c_str(), group.member, int(property), unsigned(value.size()));
   Request request(kType);
-  request.size(kFixedSize + value.size()).u16(1).u32(uint32_t(property)).u32(2);
+  request.size(kFixedSize + value.size()).u16(1).u32(uint32_t(property)).u32(waits ? 2 : 3);
   request.u16(kFixedSize).size(value.size()).u32(extra).bytes(value);
+  if (!waits) {
+    const uint32_t code = code_of([&] { group.connection().send(std::move(request)); });
+    if (code == CLSSRET_SUCCESS) return;
+    CSS_FAIL(CLSSRET_COMM, "clssgsUpdateGroupProperty: %s group(%s) send failure, rc(%d)", scope,
+             group.name.c_str(), int(code));
+  }
   int32_t status;
   try {
     status = group.connection().call(std::move(request)).status();
@@ -83,7 +90,7 @@ std::string member_value(uint32_t member, uint32_t word) {
   return WireWriter().number<uint32_t>(member).number<uint32_t>(word).take();
 }
 
-std::string read_private_data(Registration& group) {
+Reply ask_for_private_data(Registration& group) {
   static constexpr Outcome kOutcomes[] = {
       {kNegativeStatus, CLSSRET_COMM, 0, "clssgsgrppridata: bad response message status (%d)\n",
        Tell::status_first},
@@ -93,7 +100,11 @@ std::string read_private_data(Registration& group) {
   CSS_TRACE(2, "clssgsgrppridata: group(%s)\n", group.name.c_str());
   Request request(kRead.type);
   request.u32(3).at(62).u16(72).at(72);
-  const Reply reply = ask(group.connection(), kRead, std::move(request));
+  return ask(group.connection(), kRead, std::move(request));
+}
+
+std::string read_private_data(Registration& group) {
+  const Reply reply = ask_for_private_data(group);
   return std::string(reply.bytes(reply.u16(56), reply.u32(64)));
 }
 

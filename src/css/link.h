@@ -49,6 +49,9 @@ class Route {
 
   /// Sets how much the connection traces. Throws Failure.
   virtual void trace(uint16_t level) = 0;
+
+  /// Cuts all connections, for tests of what happens then.
+  virtual void cut() = 0;
 };
 
 /// What the client needs from around it. Tests put something of their own there.
@@ -56,6 +59,7 @@ struct Surroundings {
   /// `threaded`: the process uses several threads. Throws Failure.
   std::unique_ptr<Route> (*make_route)(bool threaded);
   void (*sleep)(uint32_t milliseconds);  // clsssSleepMs
+  uint32_t (*tick)();                    ///< milliseconds, for differences only
 };
 extern Surroundings surroundings;
 

@@ -14,6 +14,9 @@ namespace qvx::css {
 
 class Context;
 
+/// The group that every node joins.
+constexpr char kNodeGroupName[] = "CSS_INTERNAL_NODE_GROUP";
+
 /// What a context takes part in until the end of one of them.
 class Membership {
  public:

@@ -1,20 +1,20 @@
-#include "css/calls.h"
-#include "css/context.h"
-#include "css/group_requests.h"
+#include "qvx/clssgs.h"
 #include "qvx/clssls.h"
 #include "qvx/clsu.h"
 
-using namespace qvx;
-using namespace qvx::css;
-
 namespace {
 
-/// Joins a group and leaves it again.
+/// Joins a group and leaves it again. Answers how the first went.
 uint32_t visit_group(clsssctx* context) {
-  return on<Context>(context, [&](Context&) {
-    Registration group(look_up<Context>(context), Registration::Kind::group, "CLSSSCHECK_GROUP");
-    clssgsGroupJoin(group, 0, "CLSSSCHE", "CLSSSCHE");
-  });
+  constexpr uint32_t kDataSize = 8;
+  slosError error{};
+  clssgsgrp* group = nullptr;
+  uint32_t member = CLSSGS_ANY_MEMBER, size = 20;
+  const uint32_t code =
+      clssgsreg(&error, context, &group, "CLSSSCHECK_GROUP", &member, "CLSSSCHECK member private", kDataSize,
+                "CLSSSCHECK member public", kDataSize, &size, 0);
+  clssgsdereg(&error, group);
+  return code;
 }
 
 }  // namespace

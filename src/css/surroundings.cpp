@@ -4,9 +4,12 @@
 #include "css/zelk_route.h"
 
 namespace qvx::css {
+namespace {
 
-Surroundings surroundings{make_zelk_route, [](uint32_t milliseconds) {
-                            std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
-                          }};
+void sleep_ms(uint32_t milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
+
+}  // namespace
+
+Surroundings surroundings{make_zelk_route, sleep_ms, tick_ms};
 
 }  // namespace qvx::css

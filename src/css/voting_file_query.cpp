@@ -11,6 +11,8 @@ namespace {
 struct Query {
   using Handle = clsssvdquery;
 
+  Query(const clsssctx* owner, Reply reply) : owner(owner), reply(std::move(reply)) {}
+
   const clsssctx* const owner;
   const Reply reply;
   uint32_t index = 0;

@@ -8,8 +8,7 @@
 namespace qvx::css {
 namespace {
 
-constexpr uint32_t kAuthenticated = 0x10000;
-constexpr uint32_t kFirst = ZELK_SHARED | kAuthenticated | ZELK_POSTABLE;
+constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
 constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
 constexpr uint32_t kConnectTime = 120'000;  // milliseconds
 
@@ -104,6 +103,11 @@ class ZelkRoute final : public Route {
         zelkSetAttributeNativeF(ZELK_HERE, context_, "traceLevel", &level, sizeof level, 0);
     if (result != zelkretSuccess)
       CSS_FAIL(CLSSRET_FAILURE, "clssstracezelk: failed to set zelk attribute - rc %d", int(result));
+  }
+
+  void cut() override {
+    CSS_TRACE(2, "clsssfaultinject: zelkDestroy %p", static_cast<void*>(this));
+    zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
   }
 
  private:

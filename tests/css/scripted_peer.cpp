@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <numeric>
 #include <utility>
 
 #include "css/failure.h"
@@ -81,6 +82,9 @@ class ScriptedPeer::ScriptedRoute final : public Route {
   std::unique_ptr<Link> connect(const std::string&) override { return peer_.open(); }
   std::unique_ptr<Link> connect_further() override { return peer_.open(); }
   void trace(uint16_t) override {}
+  void cut() override {
+    for (size_t link = 0; link < peer_.links(); ++link) peer_.hang_up(link);
+  }
 
  private:
   ScriptedPeer& peer_;
@@ -109,6 +113,10 @@ ScriptedPeer::ScriptedPeer() : real_(surroundings), answers_(first_answers()) {
     const EnoughMemory enough;
     const std::lock_guard lock(current->mutex_);
     current->slept_.push_back(milliseconds);
+  };
+  surroundings.tick = [] {
+    const std::lock_guard lock(current->mutex_);
+    return std::accumulate(current->slept_.begin(), current->slept_.end(), 0u);
   };
 }
 

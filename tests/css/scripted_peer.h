@@ -42,7 +42,8 @@ class Bytes {
 };
 
 /// Plays the synchronization-services daemon for all contexts that are made while it exists. It keeps what it
-/// is sent and answers from a table. Nobody sleeps as long as it exists.
+/// is sent and answers from a table. As long as it exists nobody
+/// sleeps, but time passes as if they did.
 class ScriptedPeer {
  public:
   struct Sent {

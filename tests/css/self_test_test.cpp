@@ -3,6 +3,7 @@
 #include <cstdarg>
 
 #include "css/scripted_peer.h"
+#include "css/zelk_daemon.h"
 #include "platform/text.h"
 
 namespace qvx::css {
@@ -32,6 +33,15 @@ TEST(SelfTest, TellsEachStep) {
             "Connection to CSS daemon established\n"
             "CSS group registration failed, rc 17\n"
             "CSS mutex lock obtain failed, rc 17\n");
+}
+
+/// Over a real connection.
+TEST(SelfTest, Works) {
+  const ZelkDaemon daemon;
+  EXPECT_EQ(check(CLSSRET_SUCCESS),
+            "Connection to CSS daemon established\n"
+            "CSS group registration successful\n"
+            "CSS mutex lock obtained\n");
 }
 
 }  // namespace

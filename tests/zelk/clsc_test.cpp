@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstring>
+#include <future>
 
 #include "msg/frame.h"
 #include "msg/message_layer.h"
@@ -253,18 +254,31 @@ TEST_F(WithHandwriting, TurnsAwayWhoBeginsInAnotherWay) {
 
 // -----------------------------------------------------------------------------------------------------------
 
-std::string own_user() { return ::getpwuid(::getuid())->pw_name; }
-
-/// The layer has a thread that reads for it, and a bystander serves Zelk's endpoints.
+/// The flags of Zelk's endpoints. When they are authenticated, each side challenges the other.
 class WithMessageLayer : public testing::TestWithParam<uint32_t> {
  protected:
   static bool is_shared() { return GetParam() & ZELK_SHARED; }
   static bool is_authenticated() { return GetParam() & ZELK_AUTHENTICATED; }
+  static std::string own_user() { return ::getpwuid(::getuid())->pw_name; }
 
-  /// With authentication both sides ask who the other is.
-  static void challenge_peer(uint64_t endpoint) {
+  static void challenge_peers(uint64_t endpoint) {
     if (!is_authenticated()) return;
     EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, endpoint, "authRepository", "/auth", 5, 0), 0u);
+  }
+  static void expect_user(uint64_t endpoint) {
+    if (!is_authenticated()) return;
+    EXPECT_EQ(text_of(endpoint, "userName"), own_user());
+  }
+
+  static clsccon* answer(clsccon* listener) {
+    if (!is_authenticated()) return LayerUser::answer(listener);
+    clsccon* connection = nullptr;
+    char user[161] = "";
+    EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", nullptr, user, sizeof user, 20,
+                         CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+              0u);
+    EXPECT_EQ(user, own_user());
+    return connection;
   }
 
   static void exchange(uint64_t endpoint, clsccon* connection) {
@@ -287,25 +301,16 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
   clsccon* const listener = layer_.listen("tcp", address);
   const Handle to = make_address(context_, "clsc://" + address);
   const Handle client = make_endpoint(context_, "clsc", GetParam());
-  challenge_peer(client);
-  ASSERT_EQ(zelkConnectF(ZELK_HERE, client, to, nullptr, 0), 0u);
-  clsccon* server = nullptr;
-  char user[161] = "";
-  const bool asks = is_authenticated();
-  ASSERT_EQ(clscanswer(listener, nullptr, &server, asks ? "/auth" : nullptr, nullptr, asks ? user : nullptr,
-                       asks ? sizeof user : 0, asks ? 20 : 0,
-                       CLSC_ANSWER_BLOCK | (asks ? CLSC_CON_AUTHENTICATE : 0)),
-            0u);
-  EXPECT_EQ(next_report(client), std::pair(uint32_t(zelkreqtypeConnect), 0u));
-  if (asks) {
-    EXPECT_EQ(user, own_user());
-    EXPECT_EQ(text_of(client, "userName"), own_user());
-  }
+  challenge_peers(client);
+  auto answering = std::async(std::launch::async, answer, listener);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, to, 0), 0u);
+  clsccon* const server = answering.get();
+  expect_user(client);
   exchange(client, server);
 
   if (is_shared()) {
     const Handle shared = make_address(context_, text_of(client, "shareName"));
-    const Handle second = make_endpoint(context_, nullptr, ZELK_SHARED);
+    const Handle second = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED);
     ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, second, shared, 0), 0u);
     ASSERT_EQ(send(second, with_text("second")), 0u);
     clsccon* const further = LayerUser::answer(listener);
@@ -332,21 +337,13 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
 
 TEST_P(WithMessageLayer, ListensForItsClients) {
   const Handle listener = make_listener(context_, kAnywhere, GetParam());
-  challenge_peer(listener);
-  const std::string name = text_of(listener, "name"), address = name.substr(name.find('('));
-  clsccon* client = nullptr;
-  char user[161] = "";
-  const bool asks = is_authenticated();
-  ASSERT_EQ(clscconnect(layer_.block(), address.c_str(), nullptr, &client, asks ? "/auth" : nullptr, nullptr,
-                        asks ? user : nullptr, asks ? sizeof user : 0, asks ? 20 : 0,
-                        asks ? CLSC_CON_AUTHENTICATE : 0),
-            0u);
+  challenge_peers(listener);
+  const std::string name = text_of(listener, "name");
+  clsccon* const client =
+      layer_.connect(name.substr(name.find('(')), is_authenticated() ? CLSC_CON_AUTHENTICATE : 0);
   Handle server;
   ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
-  if (asks) {
-    EXPECT_EQ(user, own_user());
-    EXPECT_EQ(text_of(server, "userName"), own_user());
-  }
+  expect_user(server);
   exchange(server, client);
 
   if (is_shared()) {

@@ -95,7 +95,7 @@ class DaemonClientTest : public testing::Test {
   }
 
   void acknowledge(ZelkdClient& connection) {
-    connection.write(ZelkdRecord(2).set(ZelkdRecord::kCluster, "guid"));
+    connection.write(ZelkdRecord(2).set(ZelkdRecord::kCluster, "guid of the daemon"));
   }
 
   const Started library_;
@@ -135,7 +135,7 @@ TEST_F(DaemonClientTest, AsksOnceTheDaemonKnowsIt) {
   connection.write(create.reply(6, 20));
   EXPECT_EQ(resolved.get(), "0 theirs");
   EXPECT_EQ(published.get(), "20");
-  EXPECT_EQ(layer_.cluster(), "guid");
+  EXPECT_EQ(layer_.cluster(), "guid of the daemon");
 
   auto unanswered = publish("another");
   connection.read();
@@ -149,6 +149,7 @@ TEST_F(DaemonClientTest, CarriesOutErrands) {
   ZelkdClient connection = daemon.accept();
   connection.read();
   acknowledge(connection);
+  while (layer_.cluster() != "guid of the daemon") std::this_thread::yield();  // it takes reports now
   const Interface interface {
     LoneCore::address("10.1.0.1:99"), LoneCore::address("10.1.0.0"), LoneCore::address("255.255.0.0"), "eth0",
         "mac"

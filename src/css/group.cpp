@@ -1,0 +1,246 @@
+#include "css/group.h"
+
+#include <bit>
+#include <cstring>
+
+#include "css/ask.h"
+#include "css/calls.h"
+#include "css/context.h"
+#include "css/group_requests.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr uint16_t kEvent = 1, kKill = 26;
+constexpr size_t kEventMap = 80;
+
+/// What the daemon says of a group's members, as far as the group goes.
+MemberMap map_at(const Reply& message, uint64_t offset, size_t size) {
+  MemberMap map;
+  std::memcpy(map.bits.data(), message.bytes(offset, size).data(), size);
+  return map;
+}
+
+void keep_only(MemberMap& map, const MemberMap& members) {
+  for (size_t i = 0; i < map.bits.size(); ++i) map.bits[i] &= members.bits[i];
+}
+
+}  // namespace
+
+uint32_t count_of(const MemberMap& map, uint32_t size) {
+  uint32_t count = 0;
+  for (uint32_t member = 0; member < size; ++member) count += map.has(member);
+  return count;
+}
+
+uint32_t lowest_in(const MemberMap& map, uint32_t size) {
+  uint32_t member = 0;
+  while (member < size && !map.has(member)) ++member;
+  return member;
+}
+
+void Group::post() {
+  is_posted_ = true;
+  if (!is_vendors()) connection().wake();
+}
+
+clssgsstatus Group::status() const {
+  const std::lock_guard lock(mutex_);
+  return status_;
+}
+
+MemberMap Group::map(uint32_t type) const {
+  const std::lock_guard lock(mutex_);
+  return maps_[type];
+}
+
+void Group::end_shares() noexcept {
+  for (;;) {
+    std::shared_ptr<Membership> share;
+    {
+      const std::lock_guard lock(shares_mutex);
+      if (shares.empty()) return;
+      share = std::move(shares.front());
+      shares.pop_front();
+    }
+    share->end();
+  }
+}
+
+void Group::end() noexcept {
+  CSS_TRACE(2, "clsssterm: terminating (%p) group %s, member %d", static_cast<void*>(this), name.c_str(),
+            int(member));
+  exit(0);
+}
+
+void DaemonGroup::join(uint32_t flags, std::string_view private_data, std::string_view public_data) {
+  const Reply reply = clssgsGroupJoin(*this, flags, private_data, public_data);
+  is_killable_ = flags & kKillable;
+  const std::lock_guard lock(mutex_);
+  status_ = {incarnation, count, Registration::master};
+  maps_[1] = map_at(reply, 348, map_size());
+  if (flags & kNodeGroup) {
+    maps_[4] = maps_[5] = maps_[1];
+  } else {
+    maps_[2] = map_at(reply, 412, map_size());
+    maps_[3] = map_at(reply, 476, map_size());
+  }
+}
+
+uint32_t DaemonGroup::exit(uint32_t flags) noexcept {
+  end_shares();
+  return leave(flags);
+}
+
+GroupEvent DaemonGroup::next(Deadline deadline) {
+  const auto trace_known = [&](const clssgsstatus& status) {
+    CSS_TRACE(3, "clssgsGroupGetStatus: grkh %s master %d, incarn %d, count %d\n", name.c_str(),
+              int(status.master), int(status.incarnation), int(status.members));
+  };
+  trace_known(status());
+  for (;;) {
+    const auto event = receive(deadline);
+    if (event && !event->is_stale) return *event;
+    if (event && !deadline.passed()) continue;
+    const GroupEvent known{.status = status(), .map = map(MemberMaps::kMembers)};
+    trace_known(known.status);
+    return known;
+  }
+}
+
+std::optional<GroupEvent> DaemonGroup::receive(Deadline deadline) {
+  constexpr int32_t kDaemonEnds = -16;
+  const auto message = connection().receive(kEvent, deadline);
+  if (!message) return std::nullopt;
+  if (message->status() == kDaemonEnds) {
+    CSS_TRACE(0, "clssgsGroupGetStatus: CSS shutting down.\n");
+    throw Failure(CLSSRET_SHUTDOWN);
+  }
+  const GroupEvent event = apply(*message);
+  CSS_TRACE(2, "clssgsProcessGrkhEvent: event %d, mc %d, mm %d, inc %d\n", int(event.type),
+            int(event.status.members), int(event.status.master), int(event.status.incarnation));
+  return event;
+}
+
+GroupEvent DaemonGroup::apply(const Reply& message) {
+  constexpr uint32_t kLockGranted = 0xffffffff;
+  GroupEvent event{.type = message.u32(56),
+                   .status = {message.u32(68), message.u32(72), message.u32(76)},
+                   .map = map_at(message, kEventMap, map_size())};
+  const std::lock_guard lock(mutex_);
+  switch (event.type) {
+    case CLSSGS_MEMBERS_CHANGED:
+      status_ = event.status;
+      maps_[1] = maps_[6] = maps_[7] = event.map;
+      keep_only(maps_[2], event.map);
+      keep_only(maps_[3], event.map);
+      break;
+    case 4:
+    case 5:
+      maps_[event.type - 2] = event.map;
+      status_.incarnation = event.status.incarnation;
+      break;
+    case 6:
+    case 7:
+      maps_[event.type - 2] = event.map;
+      break;
+    case CLSSGS_KILL_DONE:
+    case 11:
+      is_killing_ = false;
+      break;
+    case CLSSGS_DATA_CHANGED:
+      data_event_ = message.all();
+      break;
+    case 15:
+    case 16:
+      maps_[event.type - 9] = event.map;
+      break;
+    case CLSSGS_MASTER_CHANGED:
+      status_.master = event.status.master;
+      break;
+    case CLSSGS_LOCK_CHANGED: {
+      const uint32_t request = event.status.incarnation;
+      event.is_stale = request != kLockGranted && request != last_unlock_;
+      if (event.is_stale) {
+        CSS_TRACE(
+            2,
+            "clssgsProcessGrkhEvent: A recent unlock request id %u is in process, rejecting with seq number "
+            "%u",
+            last_unlock_, request);
+      }
+      break;
+    }
+    case 2:
+    case 3:
+    case 8:
+    case 9:
+    case 17:
+    case 18:
+      break;
+    default:
+      CSS_TRACE(0, "clssgsProcessGrkhEvent: dropping unexpected event type %d.\n", int(event.type));
+      event.is_stale = true;
+  }
+  return event;
+}
+
+std::string DaemonGroup::data_event() const {
+  const std::lock_guard lock(mutex_);
+  return data_event_;
+}
+
+void DaemonGroup::kill(std::string_view map, uint32_t requester, uint32_t flags) {
+  static constexpr Outcome kOutcomes[] = {
+      {0, CLSSRET_SUCCESS, 0, "clssgsmbrkill: Success from kill call rc %d\n", Tell::status_first},
+      {-8, CLSSRET_NOACCESS, 0, "clssgsmbrkill: Requesting member invalid rc %d\n", Tell::status_first},
+      {-7, CLSSRET_NOTFOUND, 0, "clssgsmbrkill: Invalid member(s) in kill call rc %d\n", Tell::status_first},
+      {kOtherStatus, CLSSRET_NOTFOUND, 0, "clssgsmbrkill: bad status from kill call rc %d\n",
+       Tell::status_first}};
+  static constexpr Question kQuestion{kKill, "clssgsmbrkill: RPC failure, rc %d\n", kOutcomes};
+  constexpr size_t kSize = 144, kMapAt = 78;
+
+  {
+    const std::lock_guard lock(mutex_);
+    if (!is_killable_) {
+      CSS_FAIL(CLSSRET_NOACCESS,
+               "clssgsmbrkill: Registration for group %s was not done as a killable group, i.e. with "
+               "CLSSGS_REG_KILLABLE\n",
+               name.c_str());
+    }
+    if (is_killing_) CSS_FAIL(CLSSRET_BUSY, "clssgsmbrkill: Only one kill allowed at a time.\n");
+    is_killing_ = true;
+  }
+  try {
+    CSS_TRACE(2, "clssgsmbrkill: map copy: %d bytes\n", int(map.size()));
+    Request request(kKill);
+    request.u16(kSize).u16(0).u32(requester).u32(flags >> 12 & 3).u32(status().incarnation);
+    request.u16(1).u16(kMapAt).u16(64).bytes(map).at(kSize);
+    ask(connection(), kQuestion, std::move(request));
+  } catch (...) {
+    const std::lock_guard lock(mutex_);
+    is_killing_ = false;
+    throw;
+  }
+}
+
+void DaemonGroup::lock(uint32_t word, bool waits) {
+  constexpr uint32_t kTake = 0xffffffff;
+  clssgsUpdateGroupProperty(*this, GroupProperty::lock, member_value(member, word), kTake, waits);
+}
+
+void DaemonGroup::unlock(uint32_t word, bool waits) {
+  constexpr uint32_t kHighest = 0xfffffffe, kNobody = 0xffffffff;
+  uint32_t number;
+  {
+    const std::lock_guard lock(mutex_);
+    number = last_unlock_ = last_unlock_ == kHighest ? 1 : last_unlock_ + 1;
+  }
+  clssgsUpdateGroupProperty(*this, GroupProperty::lock, member_value(kNobody, word), number, waits);
+}
+
+uint32_t leave(Group& group, uint32_t flags) noexcept {
+  const auto kept = group.context->remove(group.context->registrations, static_cast<Registration&>(group));
+  return group.exit(flags);
+}
+
+}  // namespace qvx::css

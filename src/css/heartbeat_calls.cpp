@@ -1,0 +1,65 @@
+#include "css/calls.h"
+#include "css/context.h"
+#include "css/group.h"
+#include "css/heartbeat.h"
+#include "qvx/clsss_maintenance.h"
+
+using namespace qvx;
+using namespace qvx::css;
+
+namespace {
+
+constexpr uint16_t kHeartbeat = 22, kEnd = 46;
+
+/// Deals with one message. Throws Failure with what the caller has to know.
+void take(clssgsheartbeat& last, const Reply& message, uint32_t* reason) {
+  CSS_TRACE(2, "clssgsCheckHeartbeat: got msg type %d", message.type());
+  if (message.type() == kEnd) {
+    if (reason) *reason = message.u32(56);
+    throw Failure(CLSSRET_NOMSG);
+  }
+  if (message.type() != kHeartbeat) return;
+  if (last.flags & CLSSGS_HB_FIRST) {
+    begin_heartbeats(last, Heartbeat(message), Clocks::now());
+  } else {
+    must(clssgsHBProcess(last, Heartbeat(message), Clocks::now()));
+  }
+}
+
+}  // namespace
+
+uint32_t clssgsRegHeartbeat(clsssctx* context, clssgsgrp** group) {
+  constexpr uint32_t kMemberLimit = 9, kFlags = 0x0c0001b0;
+  uint32_t size = 0, member = CLSSGS_ANY_MEMBER;
+  if (const uint32_t code = clsssattrib(nullptr, context, kMemberLimit, &size)) {
+    CSS_TRACE(0, "clssgsRegHeartbeat: failed to call clsssattrib %d\n", int(code));
+    return code;
+  }
+  const uint32_t code =
+      clssgsreg(nullptr, context, group, "#CSS_CLSSHB", &member, nullptr, 0, nullptr, 0, &size, kFlags);
+  if (code != CLSSRET_SUCCESS) {
+    CSS_TRACE(0, "clssgsRegHeartbeat: registration of HB failed - %d\n", int(code));
+    return code;
+  }
+  const uint32_t sent = on<Group>(*group, [](Group& found) { found.connection().send(Request(kHeartbeat)); });
+  if (sent == CLSSRET_SUCCESS) return sent;
+  CSS_TRACE(0, "clssgsRegHeartbeat: request of HB failed - %d\n", int(sent));
+  return CLSSRET_FAILURE;
+}
+
+uint32_t clssgsCheckHeartbeat(clsssctx* handle, clssgsheartbeat* last, uint8_t once, uint32_t* reason) {
+  return on<Context>(handle, [&](Context&) {
+    if (!last) throw Failure(CLSSRET_BADARG);
+    const auto group = look_up<Group>(last->group);
+    const bool is_first = last->flags & CLSSGS_HB_FIRST, is_once = is_first || once & 1;
+    const Deadline deadline = is_once ? deadline_after(0) : Deadline::never();
+    do {
+      Connection& connection = group->connection();
+      const auto message =
+          is_first ? connection.receive(kHeartbeat, deadline) : connection.receive_any(deadline);
+      CSS_TRACE(2, "clssgsCheckHeartbeat: got event rc=%d", message ? 0 : int(CLSSRET_NOMSG));
+      if (!message) throw Failure(CLSSRET_NOMSG);
+      take(*last, *message, reason);
+    } while (!is_once);
+  });
+}

@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include "css/scripted_peer.h"
+#include "profile/announced_daemons.h"
+#include "profile/cluster_node.h"
+#include "profile/context.h"
+#include "qvx/clskiveo_cluster.h"
+#include "qvx/clskiveo_signature.h"
+#include "support/profile_home.h"
+
+namespace qvx::css {
+namespace {
+
+using profile_test::Manner;
+
+/// A cluster of one node, with its synchronization services and profile daemons.
+class DatabaseItemsTest : public testing::Test, protected profile_test::AnnouncedDaemons {
+ protected:
+  DatabaseItemsTest() {
+    profile::time_source.length = [](uint32_t milliseconds) { return milliseconds / 100; };
+    home_.add_wallets();
+    EXPECT_EQ(clskiveo_Init(&context_, CLSKIVEO_THREADED, CLSKIVEO_PEER, 0, nullptr), 0u);
+    peer_.answer(6, [](const ScriptedPeer::Sent& join) {
+      Bytes reply = Bytes::reply(6, 540);
+      return std::vector<std::string>{reply.text(56, std::string_view(join.bytes).substr(56, 4)),
+                                      Bytes::reply(2, 60).u32(56, 1)};  // the lock is granted
+    });
+    peer_.answer(37, Bytes::reply(37, 71).u16(64, 8).u16(66, 70).text(70, "\x02"));
+    peer_.answer(30, Bytes::reply(30, 86).u16(74, 80).u16(76, 6).text(80, "node1"));
+    services_.emplace();
+  }
+  ~DatabaseItemsTest() override { clskiveo_Term(context_); }
+
+  void start(Manner manner) {
+    clskiveop* profile = nullptr;
+    const char* text = nullptr;
+    uint32_t length = 0;
+    clskiveo_makeProfile(context_, &profile);
+    clskiveo_profileSetXmlText(profile,
+                               profile_text(R"(<sp:CSS-Profile id="css" DiscoveryString="old"/>)").c_str());
+    EXPECT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u);
+    clskiveo_profileGetXmlTextRef(profile, &text, &length);
+    node_.emplace(std::string(text, length), manner);
+    announce("clu", "node1", node_->port());
+    here_.emplace(ProfileDaemon::play([this](clskiveocx*, const clskiveom_msgparts&) {
+      return std::pair(uint32_t(CLSKIVEOM_OK), node_->profile());
+    }));
+    clskiveo_profileDestroy(profile);
+  }
+
+  std::string get(uint32_t expected = CLSKIVEO_OK, uint64_t size = 64) {
+    char buffer[64] = "-";
+    uint64_t length = 0;
+    EXPECT_EQ(clskiveo_dbmsGetItem(context_, CLSKIVEO_DB_VOTING_FILES, size, buffer, &length), expected);
+    return std::string(buffer) + " " + std::to_string(length);
+  }
+  uint32_t set(const char* value, uint32_t& was_set, uint32_t item = CLSKIVEO_DB_VOTING_FILES) {
+    return clskiveo_dbmsSetItem(context_, *services_, item, std::strlen(value), value, &was_set);
+  }
+
+  ProfileHome home_;
+  ScriptedPeer peer_;
+  std::optional<TestContext> services_;
+  clskiveocx* context_ = nullptr;
+  std::optional<profile_test::Node> node_;
+  std::optional<ProfileDaemon> here_;
+};
+
+TEST_F(DatabaseItemsTest, AreReadAndChangedEverywhere) {
+  start(Manner::takes);
+  EXPECT_EQ(get(), "old 3");
+  EXPECT_EQ(get(CLSKIVEO_BUFSIZ, 3), " 3");
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(get(), "new 3");
+  EXPECT_EQ(peer_.sent(6).size(), peer_.sent(7).size()) << "the lock was given back";
+  EXPECT_EQ(peer_.sent(6).size(), 2u);
+}
+
+TEST_F(DatabaseItemsTest, StayWhenANodeRefuses) {
+  start(Manner::refuses);
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 0u);
+  EXPECT_EQ(get(), "old 3");
+  EXPECT_EQ(set("new", was_set, 4), CLSKIVEO_BAD_VALUE);
+  EXPECT_EQ(set("new", was_set, CLSKIVEO_DB_STORAGE), CLSKIVEO_NOT_FOUND);
+  EXPECT_EQ(peer_.sent(6).size(), peer_.sent(7).size());
+}
+
+}  // namespace
+}  // namespace qvx::css

@@ -1,0 +1,108 @@
+#include <gtest/gtest.h>
+
+#include "css/scripted_peer.h"
+#include "qvx/clssgs_share.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr uint32_t kBadArgument = CLSSRET_BADARG;
+
+class ShareTest : public testing::Test {
+ protected:
+  ShareTest() {
+    daemon_.answer(8, Bytes::reply(8, 56));
+    daemon_.answer(9, Bytes::reply(9, 56));
+    uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+    EXPECT_EQ(clssgsreg(nullptr, context_, &group_, "g", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+  }
+
+  static std::string join(uint32_t kind, bool is_local) {
+    Bytes bytes = Bytes::request(8, 79).u32(56, kind).u32(60, is_local).u32(64, 7).u16(68, 76);
+    return bytes.u16(70, 2).u16(72, 76).text(76, "ab");
+  }
+  static std::string exit(uint32_t kind, bool is_local) {
+    Bytes bytes = Bytes::request(9, 83).u32(60, 7).u32(64, is_local ? 0x10004 : 0x10000).u16(68, 80);
+    bytes.u16(70, 2).u32(72, kind);
+    return kind == 1 ? bytes : bytes.u16(76, 80).u16(78, 2).text(80, "ab");
+  }
+  void expect_exchanged(const std::string& join, const std::string& exit) {
+    EXPECT_EQ(daemon_.sent(8).back(), join);
+    EXPECT_EQ(daemon_.sent(9).back(), exit);
+  }
+
+  ScriptedPeer daemon_;
+  TestContext context_;
+  clssgsgrp* group_ = nullptr;
+  clssgsshare* share_ = nullptr;
+};
+
+TEST_F(ShareTest, TakesPartInThreeWays) {
+  const uint32_t local = CLSSGS_REG_LOCAL;
+  EXPECT_EQ(clssgsshreg(nullptr, context_, &share_, "ab", 7, local), 0u);
+  EXPECT_EQ(daemon_.links(), 3u);
+  EXPECT_EQ(clssgsshdereg(nullptr, share_), 0u);
+  expect_exchanged(join(1, true), exit(1, true));
+  EXPECT_EQ(clssgsshdereg(nullptr, share_), kBadArgument);
+
+  EXPECT_EQ(clssgsXgrpSharedMbrReg(group_, &share_, "ab", 7, local), 0u);
+  EXPECT_EQ(clssgsXgrpSharedMbrDeReg(share_, 0), 0u);
+  expect_exchanged(join(2, true), exit(2, true));
+
+  EXPECT_EQ(clssgsXgrpSharedGrpReg(group_, "ab", 7, local), 0u);
+  EXPECT_EQ(clssgsXgrpSharedGrpDeReg(group_, "ab", 7, 0), 0u);
+  expect_exchanged(join(3, true), exit(3, false));
+  EXPECT_EQ(daemon_.links(), 3u);
+}
+
+TEST_F(ShareTest, EndsBeforeItsGroupAndItsContext) {
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(clssgsXgrpSharedMbrReg(group_, &share_, "ab", 7, 0), 0u);
+  EXPECT_EQ(clssgsdereg(nullptr, group_), 0u);
+  const std::vector<uint16_t> types = daemon_.types();
+  EXPECT_EQ(std::vector(types.end() - 3, types.end()), (std::vector<uint16_t>{9, 9, 7}));
+  EXPECT_EQ(clssgsXgrpSharedMbrDeReg(share_, 0), kBadArgument);
+  EXPECT_EQ(clssgsshreg(nullptr, context_, &share_, "ab", 7, 0), 0u);
+  context_.end();
+  EXPECT_EQ(daemon_.sent(9).size(), 3u);
+}
+
+TEST_F(ShareTest, UnderstandsTheDaemon) {
+  const std::pair<int32_t, uint32_t> joins[] = {{-16, CLSSRET_SHUTDOWN},
+                                                {-15, CLSSRET_RANGE},
+                                                {-11, CLSSRET_NOMEM},
+                                                {-7, CLSSRET_NOTFOUND},
+                                                {-1, CLSSRET_FAILURE}};
+  for (const auto& [status, code] : joins) {
+    daemon_.answer(8, Bytes::reply(8, 56, status));
+    EXPECT_EQ(clssgsXgrpSharedMbrReg(group_, &share_, "ab", 7, 0), code);
+    EXPECT_EQ(share_, nullptr);
+  }
+  daemon_.answer(8, Bytes::reply(8, 56));
+  for (const auto& [status, code] : {std::pair(-8, CLSSRET_REFUSED), {-1, CLSSRET_COMM}}) {
+    EXPECT_EQ(clssgsshreg(nullptr, context_, &share_, "ab", 7, 0), 0u);
+    daemon_.answer(9, Bytes::reply(9, 56, status));
+    EXPECT_EQ(clssgsshdereg(nullptr, share_), uint32_t(code));
+  }
+  EXPECT_EQ(daemon_.sent(9).size(), 2u);  // who was not let in has nothing to leave
+}
+
+TEST_F(ShareTest, ChecksWhatItIsGiven) {
+  const std::string longest(255, 'n'), longer(256, 'n'), too_long(257, 'n');
+  const auto share_member = [&](const std::string& name, uint32_t member, uint32_t flags) {
+    return clssgsXgrpSharedMbrReg(group_, &share_, name.c_str(), member, flags);
+  };
+  EXPECT_EQ(share_member(longest, 511, 0), 0u);
+  EXPECT_EQ(share_member(longer, 7, 0), uint32_t(CLSSRET_NAMELEN));
+  EXPECT_EQ(share_member("ab", 512, 0), uint32_t(CLSSRET_RANGE));
+  EXPECT_EQ(share_member("ab", 7, 1), kBadArgument);
+  EXPECT_EQ(clssgsshreg(nullptr, context_, &share_, "ab", 512, 0), 0u);
+  EXPECT_EQ(clssgsXgrpSharedGrpReg(group_, longer.c_str(), 7, 0), 0u);
+  EXPECT_EQ(clssgsXgrpSharedGrpReg(group_, too_long.c_str(), 7, 0), uint32_t(CLSSRET_NAMELEN));
+  EXPECT_EQ(clssgsXgrpSharedGrpDeReg(group_, "ab", 7, CLSSGS_REG_LOCAL), kBadArgument);
+  clssgsgrp* nodes = nullptr;
+  EXPECT_EQ(clssgsregnodegrp(context_, &nodes), 0u);
+  EXPECT_EQ(clssgsXgrpSharedGrpReg(nodes, "ab", 7, 0), kBadArgument);
+}
+
+}  // namespace
+}  // namespace qvx::css

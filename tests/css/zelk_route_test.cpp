@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+
+#include "css/calls.h"
+#include "css/context.h"
+#include "css/zelk_daemon.h"
+#include "support/waiter.h"
+
+// Contexts over a real connection.
+
+namespace qvx::css {
+namespace {
+
+TEST(ZelkRoute, CarriesRequestsAndEventsOfRegistrations) {
+  ZelkDaemon daemon;
+  TestContext context(CLSSS_CONNECT | CLSSS_THREADED);
+  const auto found = look_up<Context>(context);
+  EXPECT_EQ(found->global->node_group, "cluster_NG");
+  const auto lock = std::make_shared<Registration>(found, Registration::Kind::lock, "a");
+  EXPECT_EQ(lock->join(Registration::kExclusive).status(), 0);
+  EXPECT_EQ(lock->connection().receive(2, Deadline::never())->u32(56), 1u);
+  const auto group = std::make_shared<Registration>(found, Registration::Kind::group, "b");
+  EXPECT_EQ(group->join(0).status(), 0);
+  {
+    const Waiter waiter([&] { EXPECT_FALSE(group->connection().receive(1, Deadline::never())); });
+    group->connection().wake();
+  }
+  EXPECT_EQ(group->leave(), 0u);
+  EXPECT_EQ(lock->leave(), 0u);
+  EXPECT_EQ(clssstracezelk(context, 0), 0u);
+  EXPECT_EQ(daemon.endpoints(), 3);
+}
+
+/// Often the last context ends while another thread makes the next one.
+TEST(ZelkRoute, StartsAndEndsInManyThreads) {
+  ZelkDaemon daemon;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([] {
+      for (int round = 0; round < 20; ++round) {
+        const TestContext context;
+        const auto found = look_up<Context>(context);
+        const auto lock = std::make_shared<Registration>(found, Registration::Kind::lock, "a");
+        EXPECT_EQ(lock->join(Registration::kExclusive).status(), 0);
+      }
+    });
+  }
+}
+
+TEST(ZelkRoute, EndsWithTheDaemon) {
+  std::optional<ZelkDaemon> daemon(std::in_place);
+  const TestContext context(CLSSS_CONNECT | CLSSS_THREADED);
+  Connection& connection = look_up<Context>(context)->global->daemon();
+  {
+    const Waiter waiter([&] {
+      EXPECT_EQ(code_of([&] { connection.receive_any(Deadline::never()); }), uint32_t(CLSSRET_COMM));
+    });
+    daemon.reset();
+  }
+  EXPECT_EQ(code_of([&] { connection.call(Request(99)); }), uint32_t(CLSSRET_COMM));
+}
+
+}  // namespace
+}  // namespace qvx::css
