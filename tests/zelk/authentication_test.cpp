@@ -235,6 +235,43 @@ TEST_P(Authenticated, KeepsWhatFollowsTheVerdictAtOnce) {
   sender.join();
 }
 
+/// Whatever callers do meanwhile, the peer sees nothing but the handshake.
+TEST_P(Authenticated, SaysNothingElseBeforeThePeerIsKnown) {
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, GetParam());
+  const Handle address = make_address(context, text_of(listener, "name"));
+  for (const uint32_t flags : {kFlags, ZELK_SHARED | ZELK_AUTHENTICATED}) {
+    SCOPED_TRACE(flags);
+    const Handle client = make_endpoint(context, nullptr, flags);
+    Handle peer;
+    ASSERT_EQ(zelkConnectF(ZELK_HERE, client, address, nullptr, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, peer.place(), 0), 0u);
+    EXPECT_EQ(take(peer).substr(4, 1), "\1");
+    if (flags == kFlags) {
+      EXPECT_EQ(send(client, "early"), uint32_t(zelkretConnectionInvalid));
+      EXPECT_EQ(take(peer), "");
+      continue;
+    }
+    const Handle share = make_address(context, text_of(client, "shareName"));
+    for (const bool speaks : {true, false}) {
+      const Handle other = make_endpoint(context, nullptr, ZELK_SHARED);
+      ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, other, share, 0), 0u);
+      if (speaks) {
+        EXPECT_EQ(send(other, "early"), uint32_t(zelkretConnectionInvalid));
+      }
+    }
+    ASSERT_EQ(send(peer, packet(kStart) + packet(verdict(1))), 0u);
+    zelkreqinfo record;
+    uint32_t count;
+    ASSERT_EQ(zelkWaitF(ZELK_HERE, client, &record, 1, &count, ZELK_INFINITE, 0), 0u);
+    EXPECT_EQ(record.type, uint32_t(zelkreqtypeConnect));
+    EXPECT_EQ(record.ret, 0u);
+    EXPECT_EQ(take(peer).substr(4, 1), "\3");
+    ASSERT_EQ(send(client, "hello"), 0u);
+    EXPECT_EQ(take(peer).substr(28), "hello");
+  }
+}
+
 /// Has a more powerful process answer the challenge that it was given.
 TEST_P(Authenticated, TakesNobodyForWhoAnsweredForHim) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";

@@ -8,7 +8,6 @@
 #include <array>
 #include <cstring>
 #include <future>
-#include <optional>
 
 #include "msg/frame.h"
 #include "msg/message_layer.h"
@@ -374,7 +373,7 @@ TEST(ClscShared, CarriesFurtherConnections) {
   const Started library;
   const Handle near = make_context(), far = make_context();
   const Bystander near_bystander(near), far_bystander(far);
-  constexpr uint32_t kFirst = ZELK_SHARED | ZELK_POSTABLE;
+  constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
   const Handle listener = make_listener(far, kAnywhere, kFirst);
   const Handle to = make_address(near, name_with_port(text_of(listener, "port")));
   const Handle first = make_endpoint(near, nullptr, kFirst);

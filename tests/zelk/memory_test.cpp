@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "platform/wire.h"
 #include "qvx/clsc.h"
 #include "qvx/zelk_memory.h"
 #include "support/short_of_memory.h"
@@ -117,7 +118,7 @@ void share_connection(const char* name) {
     uint64_t context, listener, client, server, address, share, other;
     char text[256], room[sizeof(clscmsghdr)];
     void* place = room;
-    const uint32_t limit = 5;
+    const uint32_t limit = 5, connect_limit = 100;  // without memory for good, nothing would ever come
     clscmsghdr message{};
     message.length = sizeof message;
     message.type = 100;
@@ -129,6 +130,8 @@ void share_connection(const char* name) {
         zelkGetAttributeStringF(ZELK_HERE, listener, "name", text, sizeof text, nullptr, 0) ||
         zelkAddressF(ZELK_HERE, context, &address, text, 0) ||
         zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
+        zelkSetAttributeNativeF(ZELK_HERE, client, "timeout.syncConnect", &connect_limit,
+                                sizeof connect_limit, 0) ||
         zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
         zelkGetAttributeStringF(ZELK_HERE, client, "shareName", text, sizeof text, nullptr, 0) ||
         zelkAddressF(ZELK_HERE, context, &share, text, 0) ||
@@ -147,6 +150,50 @@ void share_connection(const char* name) {
 
 TEST(WithoutMemory, SharedConnectionsLeaveNothingBehind) {
   run_short_of_memory([] { share_connection("tcp://127.0.0.1"); }, MayEnd::by_abort);
+}
+
+/// Who waits there must neither miss a message nor the end.
+TEST(WithoutMemory, SharedConnectionsLoseNothing) {
+  run_short_of_memory(
+      [] {
+        std::optional<EnoughMemory> enough(std::in_place);
+        const Started library;
+        const Handle near = make_context(), far = make_context();
+        const Handle listener = make_listener(far, "tcp://127.0.0.1", ZELK_SHARED);
+        const Handle address = make_address(near, text_of(listener, "name"));
+        Handle peer = make_endpoint(near), server;
+        ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, peer, address, 0), 0u);
+        const auto say = [&](std::string_view text, uint32_t sequence) {
+          const auto length = uint32_t(text.size()) + 28;
+          WireWriter bytes;
+          bytes.bytes("zelkPKHD").number<uint32_t>(length + 24).zeros(12).bytes("zelkMxHD");
+          bytes.number<uint32_t>(length).number<uint32_t>(sequence).number<uint16_t>(1).zeros(10).bytes(text);
+          EXPECT_EQ(send(peer, bytes.take()), 0u);
+        };
+        say("a", 1);
+        ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+        say("b", 2);
+        say("c", 3);
+        peer.reset();
+        // Nothing is taken here, but a thread that waits does the work.
+        const Handle idle = make_endpoint(far, "tcp://127.0.0.1");
+        zelkreqinfo record;
+        uint32_t count = 0;
+        enough.reset();
+        zelkWaitF(ZELK_HERE, idle, &record, 1, &count, 5, 0);
+        enough.emplace();
+
+        std::string text;
+        for (;;) {
+          ASSERT_EQ(zelkWaitF(ZELK_HERE, server, &record, 1, &count, 5000, 0), 0u) << text;
+          if (record.type != zelkreqtypeRecv) break;
+          text.append(static_cast<char*>(record.buf), record.olen);
+          zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
+        }
+        EXPECT_EQ(record.type, uint32_t(zelkreqtypeDisconnect));
+        EXPECT_EQ(text, std::string("abc").substr(0, text.size()));
+      },
+      MayEnd::by_abort);
 }
 
 TEST(WithoutMemory, SharedConnectionsOfTheMessageLayerLeaveNothingBehind) {

@@ -263,6 +263,17 @@ TEST_F(SharedWithStranger, EndsEverybodyAfterABadHeader) {
   }
 }
 
+TEST_F(SharedWithStranger, TakesNobodyOnceItIsOver) {
+  write(message("one", 1, 1));
+  server_ = accept(listener_);
+  EXPECT_EQ(receive(server_, 3), "one");
+  const Handle address = make_address(far_, text_of(server_, "shareName"));
+  peer_ = Socket::open(SOCK_STREAM);
+  EXPECT_EQ(receive(server_, 1), "");
+  const Handle late = make_endpoint(far_, nullptr, ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, late, address, 0), uint32_t(zelkretConnectionLost));
+}
+
 // Under each other's hands ----------------------------------------------------------------------------------
 
 TEST_F(Shared, LosesNothingWhileEndpointsComeAndGo) {

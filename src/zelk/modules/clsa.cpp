@@ -161,6 +161,8 @@ void zelkmodClsaCompleteRequest(Work& work, Module& module, Request& request) {
     const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
     if (is_new) return zelkmodClsaAuthInit(work, module, request);
     if (request.type == RequestType::receive) return zelkmodClsaCompleteRecv(work, module, request);
+    if (request.type == RequestType::accept)
+      ZELK_TRACE(work, kFieldClsa, 4, "[clsa]  Completed accept for endp %s", module.owner.text().c_str());
   }
   zelkobj_completeRequest(work, module, request);
 }
@@ -179,6 +181,16 @@ void zelkmodClsaInit(Work&, Module& module, Module* source) {
     end.repository = source->get<zelkmodClsaEndpData>().repository;
     end.timeout = source->get<zelkmodClsaEndpData>().timeout;
   }
+}
+
+/// The caller's messages would mix with the handshake, and reach a peer that has proved nothing.
+void zelkmodClsaSend(Work& work, Module& module, Request& request) {
+  const auto state = module.get<zelkmodClsaEndpData>().state;
+  if (state == zelkmodClsaAuthState::start || state == zelkmodClsaAuthState::ready) {
+    refuse(work, zelkretConnectionInvalid, "cannot perform send on unconnected endp %s",
+           module.owner.text().c_str());
+  }
+  pass_down<&Operations::send>(work, module, request);
 }
 
 void zelkmodClsaDisconnect(Work& work, Module& module) {
@@ -204,6 +216,7 @@ constexpr Operations kOperations = {
     .create = {zelkmodClsaCreate},
     .init = {zelkmodClsaInit},
     .disconnect = {zelkmodClsaDisconnect},
+    .send = {zelkmodClsaSend},
     .complete_request = {zelkmodClsaCompleteRequest},
     .dump = {zelkmodClsaDumpEndpoint},
 };

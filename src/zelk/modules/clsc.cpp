@@ -103,7 +103,9 @@ void start(Work& work, Module& module, Request& link) {
     if (link.type == RequestType::accept_link) limit_time(module);
     send_first_message(work, module);
   });
-  if (outcome.code) zelkmodClscFailRequest(work, end, outcome.code, outcome.error);
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldClsc, 2, outcome.code, "failed to allocate clsc send request");
+  zelkmodClscFailRequest(work, end, outcome.code, outcome.error);
 }
 
 void zelkmodClscSetAddressIds(Work& work, Module& module) {
@@ -215,7 +217,10 @@ void zelkmodClscCompleteRequest(Work& work, Module& module, Request& request) {
       case RequestType::receive:
         return zelkmodClscCompleteRecv(work, module, request);
       case RequestType::accept:
+        ZELK_TRACE(work, kFieldClsc, 4, "[clsc]  Completed accept for endp %s", module.owner.text().c_str());
+        break;
       case RequestType::send:
+        ZELK_TRACE(work, kFieldClsc, 4, "[clsc]  Completed send req %s", request_text(request).c_str());
         break;
     }
   }

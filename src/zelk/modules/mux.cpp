@@ -76,6 +76,10 @@ void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
   if (!end.connection) zelkmodMuxBindHelper(work, module, *request.address);
   zelkmodMuxConn& connection = *end.connection;
   const Locked hold(work, *connection.shared);
+  if (connection.shared->is(Endpoint::kDisconnected)) {  // nobody would tell the endpoint any more
+    refuse(work, connection.shared->lost_code(), "connection no longer valid on endp %s",
+           endpoint.text().c_str());
+  }
   if (end.is_secondary) {  // the peer learns of it from the first message
     zelkmodMuxOpen(work, module, 0);
     return zelkRequestMarkReadyF(work, request, zelkretSuccess);
@@ -129,9 +133,10 @@ void zelkmodMuxSendCLSC(Work& work, zelkmodMuxEndp& end, const Request& request)
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
 }
 
+/// Until the shared endpoint is connected, the two sides may still be proving who they are.
 void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   auto& end = module.get<zelkmodMuxEndp>();
-  if (!end.connection || !end.id) {
+  if (!end.connection || !end.id || !end.connection->shared->is(Endpoint::kConnected)) {
     refuse(work, zelkretConnectionInvalid, "cannot perform send on unconnected endp %s",
            module.owner.text().c_str());
   }
@@ -158,7 +163,7 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
 void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   Endpoint& shared = *end.connection->shared;
-  const bool is_up = shared.is(Endpoint::kMayReceive) && !shared.is(Endpoint::kDisconnected);
+  const bool is_up = shared.is(Endpoint::kConnected) && !shared.is(Endpoint::kDisconnected);
   if (!is_up || keeps_clsc_headers(shared) || !end.id) return;
   ZELK_TRACE(work, kFieldMux, 4, "sending disconnect message on endp %s", module.owner.text().c_str());
   const Outcome outcome = attempt([&] {

@@ -20,6 +20,8 @@ namespace qvx::zelk {
 struct zelkmodMuxMember {
   std::shared_ptr<Endpoint> endpoint;
   Module* module = nullptr;
+  std::list<Action>
+      ending{};  ///< for who gets messages: tells it that the connection is over, without memory
 };
 
 /// What the logical endpoints of one connection share. Guarded by the shared endpoint's lock.

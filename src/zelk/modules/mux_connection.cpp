@@ -100,20 +100,21 @@ void deliver(Work& work, Module& module, Arrival& arrival) {
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
 }
 
+/// After a message that cannot be delivered nothing may come: the reader would miss it.
 void hand_over(const zelkmodMuxMember& member, Arrival arrival) {
   member.endpoint->entrust([module = member.module, arrival = std::make_shared<Arrival>(std::move(arrival))](
-                               Work& work, Endpoint&) { deliver(work, *module, *arrival); });
+                               Work& work, Endpoint& endpoint) {
+    const Outcome outcome = attempt([&] { deliver(work, *module, *arrival); });
+    if (!outcome.code) return;
+    ZELK_TRACE_CODE(work, kFieldMux, 1, outcome.code, "error during recv on endp %p",
+                    static_cast<const void*>(&endpoint));
+    zelkInternalDisconnectF(work, endpoint);
+  });
 }
 
 /// After a failure of the connection itself.
-void zelkmodMuxConnDisconnect(const zelkmodMuxConn& connection) {
-  for (const auto& [id, member] : connection.open) {
-    member.endpoint->entrust([](Work& work, Endpoint& endpoint) {
-      ZELK_TRACE(work, kFieldMux, 4, "[mux]  Forced disconnect on endp %p",
-                 static_cast<const void*>(&endpoint));
-      zelkInternalDisconnectF(work, endpoint);
-    });
-  }
+void zelkmodMuxConnDisconnect(zelkmodMuxConn& connection) {
+  for (auto& [id, member] : connection.open) member.endpoint->entrust(member.ending);
 }
 
 /// Runs with the lock of the endpoint that accepts: the new one is offered to its caller.
@@ -219,10 +220,10 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
     if (request.has_failed() || !request.accepted) return;
     const zelkmodMuxMember& listener = connection->acceptor;
     if (!listener.endpoint) return;
-    listener.endpoint->entrust(
-        [module = listener.module, shared = std::move(request.accepted)](Work& work, Endpoint&) {
-          zelkmodMuxTransferAccept(work, *module, shared);
-        });
+    listener.endpoint->entrust([module = listener.module, shared = request.accepted](Work& work, Endpoint&) {
+      zelkmodMuxTransferAccept(work, *module, shared);
+    });
+    request.accepted.reset();  // until now it would have ended with the request
     return;
   }
   Outcome outcome{request.has_failed() ? request.code : 0, request.error};
@@ -295,7 +296,13 @@ void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
   zelkmodMuxConn& connection = *end.connection;
   end.id = id ? id : connection.new_id(work);
   if (id) connection.take_id(id);
-  connection.open[*end.id] = {mux_endpoint(module).shared(), &module};
+  std::list<Action> ending;
+  ending.emplace_back([](Work& work, Endpoint& endpoint) {
+    ZELK_TRACE(work, kFieldMux, 4, "[mux]  Forced disconnect on endp %p",
+               static_cast<const void*>(&endpoint));
+    zelkInternalDisconnectF(work, endpoint);
+  });
+  connection.open[*end.id] = {mux_endpoint(module).shared(), &module, std::move(ending)};
 }
 
 void zelkmodMuxConnDisconnectEndp(Work& work, Module& module) {
