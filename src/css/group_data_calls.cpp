@@ -120,8 +120,9 @@ std::shared_ptr<DaemonGroup> daemon_group(const clssgsgrp* handle) {
 /// New data of a caller's. `function` stands in traces.
 std::string_view given(const char* function, const void* data, uint32_t length, uint32_t flags) {
   if ((data == nullptr) != (length == 0)) {
-    CSS_FAIL(CLSSRET_BADARG, "%s: data (%p) and datalenth (%u) must be both null or both non-null", function,
-             data, length);
+    const bool is_private = std::string_view(function) == "clssgsupdateprivate";  // its text differs
+    CSS_FAIL(CLSSRET_BADARG, "%s: data (%p) and datalenth (%u) must be both null or both %s", function, data,
+             length, is_private ? "nodn-null" : "non-null");
   }
   if (flags != 0) CSS_FAIL(CLSSRET_BADARG, "%s: flags must be 0 (%u)", function, flags);
   return {static_cast<const char*>(data), length};
