@@ -361,6 +361,31 @@ TEST_P(WithMessageLayer, ListensForItsClients) {
   EXPECT_EQ(qvx::receive(client, bytes), CLSC_DISCONNECTED);
 }
 
+/// Whoever goes at whichever step, nothing is left, and the next one gets through.
+TEST_P(WithMessageLayer, ForgetsWhoIsDestroyedWhileTheyIntroduceThemselves) {
+  const Handle near = make_context();
+  const Bystander near_bystander(near);
+  for (int round = 0; round < 100; ++round) {
+    Handle listener = make_listener(context_, kAnywhere, GetParam());
+    challenge_peers(listener);
+    const Handle to = make_address(near, name_with_port(text_of(listener, "port")));
+    std::vector<Handle> clients;
+    for (int i = 0; i < 4; ++i) {
+      clients.push_back(make_endpoint(near, "clsc", GetParam()));
+      challenge_peers(clients.back());
+      ASSERT_EQ(zelkConnectF(ZELK_HERE, clients.back(), to, nullptr, 0), 0u);
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(20 * round));
+    if (round % 2) listener.reset();
+    clients.resize(1);
+    const auto [type, code] = next_report(clients[0]);
+    EXPECT_EQ(type, uint32_t(zelkreqtypeConnect));
+    if (listener) {
+      EXPECT_EQ(code, 0u);
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Alone, WithMessageLayer, testing::Values(0u, ZELK_AUTHENTICATED));
 INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer,
                          testing::Values(ZELK_SHARED, ZELK_SHARED | ZELK_AUTHENTICATED));
