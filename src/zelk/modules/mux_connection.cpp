@@ -100,9 +100,19 @@ void deliver(Work& work, Module& module, Arrival& arrival) {
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
 }
 
+/// Without the message the peers would wait for each other for ever: the connection ends, for both.
+void break_connection(Work& work, Module& module) {
+  const auto connection = module.get<zelkmodMuxEndp>().connection;
+  if (!connection) return;
+  const Locked hold(work, *connection->shared);
+  zelkInternalDisconnectF(work, *connection->shared);
+}
+
 void hand_over(const zelkmodMuxMember& member, Arrival arrival) {
   member.endpoint->entrust([module = member.module, arrival = std::make_shared<Arrival>(std::move(arrival))](
-                               Work& work, Endpoint&) { deliver(work, *module, *arrival); });
+                               Work& work, Endpoint&) {
+    if (attempt([&] { deliver(work, *module, *arrival); }).code) break_connection(work, *module);
+  });
 }
 
 /// After a failure of the connection itself.
