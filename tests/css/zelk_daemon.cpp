@@ -6,6 +6,7 @@
 
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
+#include "support/short_of_memory.h"
 
 namespace qvx::css {
 namespace {
@@ -43,6 +44,7 @@ ZelkDaemon::~ZelkDaemon() {
 }
 
 void ZelkDaemon::serve() {
+  const EnoughMemory enough;
   while (!is_stopping_) {
     zelkreqinfo event{};
     uint32_t count = 0;
@@ -67,6 +69,7 @@ void ZelkDaemon::answer(uint64_t endpoint, std::string message) {
   if (message.size() >= 60) std::memcpy(&kind, message.data() + 56, sizeof kind);
   const auto found = answers_.find(type);
   if (found == answers_.end()) return;
+  members_ += (type == 6) - (type == 7);
   std::vector<std::string> replies = found->second({0, type, std::move(message)});
   if (type == 6 && kind == 3) replies.push_back(grant());
   for (std::string& reply : replies) {

@@ -18,13 +18,15 @@ class ZelkDaemon {
 
   /// How many connections and logical endpoints there were.
   int endpoints() const { return endpoints_; }
+  /// How many locks and groups the clients are in now.
+  int members() const { return members_; }
 
  private:
   void serve();
   void answer(uint64_t endpoint, std::string message);
 
   uint64_t context_ = 0, listener_ = 0, all_ = 0;
-  std::atomic<int> endpoints_ = 0;
+  std::atomic<int> endpoints_ = 0, members_ = 0;
   std::atomic<bool> is_stopping_ = false;
   const std::map<uint16_t, ScriptedPeer::Answer> answers_ = ScriptedPeer::first_answers();
   std::thread thread_;

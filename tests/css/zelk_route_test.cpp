@@ -3,6 +3,8 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/zelk_daemon.h"
+#include "qvx/clssls.h"
+#include "support/short_of_memory.h"
 #include "support/waiter.h"
 
 // Contexts over a real connection.
@@ -44,6 +46,25 @@ TEST(ZelkRoute, StartsAndEndsInManyThreads) {
       }
     });
   }
+}
+
+/// Also when the connection itself finds no memory, a call ends and leaves nobody in a lock, or the
+/// connection is gone, which gives it back.
+TEST(ZelkRoute, GivesLocksBackWhenMemoryIsShort) {
+  run_short_of_memory(
+      [] {
+        std::optional<EnoughMemory> enough(std::in_place);
+        const ZelkDaemon daemon;
+        const TestContext context;
+        surroundings.sleep = [](uint32_t) {};
+        enough.reset();
+        if (clsslsmutexlock(nullptr, context, "a") == 0) clsslsunlock(nullptr, context, "a");
+        enough.emplace();
+        if (clsslsmutexlock(nullptr, context, "b") != 0) return;
+        EXPECT_EQ(clsslsunlock(nullptr, context, "b"), 0u);
+        EXPECT_EQ(daemon.members(), 0);
+      },
+      MayEnd::never, 1, false);
 }
 
 TEST(ZelkRoute, EndsWithTheDaemon) {

@@ -62,7 +62,8 @@ int run(Shortage& plan, const std::function<void()>& scenario) {
 
 }  // namespace
 
-void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, uint32_t step) {
+void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, uint32_t step,
+                         bool can_last) {
   void* const shared =
       ::mmap(nullptr, sizeof(Shortage), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   ASSERT_NE(shared, MAP_FAILED);
@@ -71,6 +72,7 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, 
   ::backtrace(&frame, 1);  // loads what it needs
   int faults = 0;          // told at the end: a child would take an earlier failure of the test for its own
   for (const bool lasts : {false, true}) {
+    if (lasts && !can_last) break;
     uint32_t first = 1;
     do {
       new (&plan) Shortage{};
