@@ -160,7 +160,8 @@ void Connections::fail(Endpoint& endpoint, uint32_t code) {
 void Connections::discard(Endpoint& endpoint, Farewell farewell) {
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "Discarding internal endp %s", endpoint.text().c_str());
   Outgoing::drop(*endpoint.opening);
-  if (farewell == kTellPeer) disconnect(endpoint);
+  const bool is_known_to_peer = endpoint.opening->begun != 0;
+  if (farewell == kTellPeer && is_known_to_peer) disconnect(endpoint);
   remove(endpoint);
 }
 

@@ -14,6 +14,12 @@ namespace {
 
 constexpr size_t kMostSender = 127;  ///< letters of the text that names a sender
 
+/// Parcels that may wait for a peer when it asks for one more: it need not acknowledge any.
+constexpr size_t kMostWaiting = 16384;
+
+/// Bytes that may wait for an owner who has not accepted the connection yet, besides the first message.
+constexpr size_t kMostHeld = 64 << 20;
+
 std::string sender_text(const std::string& host, std::string_view port) {
   std::string text = "zelkha://" + host;
   text.append(":").append(port);
@@ -135,7 +141,8 @@ void Connections::accept(const Request& request) {
   endpoint->is_delivering = true;
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
-  endpoint->held.clear();
+  endpoint->held = {};
+  endpoint->held_size = 0;
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "completed accept endp %s", endpoint->text().c_str());
 }
 
@@ -218,7 +225,10 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   event.checksum = checksum(arrival.body);
   event.data_begins = size_t(message.data.data() - arrival.body.data());
   event.body = std::move(arrival.body);
-  if (is_connected) {
+  if (is_connected && endpoint->held_size > kMostHeld) {
+    disconnect(*endpoint);
+    fail(*endpoint, zelkretConnectionLost);
+  } else if (is_connected) {
     tell(*endpoint, std::move(event));
   } else {
     events.push_back(std::move(event));
@@ -230,6 +240,8 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
   if (!listener)
     refuse(home_.work, zelkretFail, "dropping Accept to unknown port '%s', node %s",
            std::string(message.to_port).c_str(), from->text().c_str());
+  if (from->outgoing.waiting() >= kMostWaiting)
+    refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
   const EndpointId id = home_.outside.accept(listener->id);
   if (id == 0)
     refuse(home_.work, zelkretFail, "hendp %s not associated with any haGroup", listener->text().c_str());
@@ -268,6 +280,7 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
       !endpoint->opening || endpoint->peer != from) {
     ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s",
                message_text(message).c_str());
+    if (from->outgoing.waiting() >= kMostWaiting) return;
     Message answer;  // or the peer would keep a connection that nobody else has
     answer.type = MessageType::disconnect;
     answer.from = message.from;
@@ -326,6 +339,7 @@ void Connections::disconnect(const Endpoint& endpoint) {
 /// Hands an event to the owner, when he is ready for it.
 void Connections::tell(Endpoint& endpoint, Event event) {
   const bool is_early = endpoint.state == Endpoint::kConnected && !endpoint.is_delivering;
+  if (is_early) endpoint.held_size += sizeof event + event.body.size();
   (is_early ? endpoint.held : events).push_back(std::move(event));
 }
 

@@ -51,6 +51,7 @@ struct Endpoint : EndpointNames {
   EndpointId listener = 0;  ///< that will be told of this accepted endpoint; 0 when it has been
   bool is_delivering = false;
   std::vector<Event> held{};  ///< for an owner who is not ready
+  size_t held_size = 0;       ///< in bytes
 };
 
 }  // namespace qvx::zelk::ha

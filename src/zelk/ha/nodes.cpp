@@ -33,7 +33,7 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   const auto local = std::find_if(home_.locals.begin(), home_.locals.end(),
                                   [&](const auto& known) { return known->id == socket; });
   if (local == home_.locals.end()) return;
-  const Packet packet = read_packet(home_.work, datagram, from);
+  Packet packet = read_packet(home_.work, datagram, from);
   const PacketHeader& header = packet.header;
   if (header.from >> 32 == home_.instance) {
     ZELK_TRACE(home_.work, kFieldHaLower, 5, "dropping possible mcast message from self name '%s', hdr %s",
@@ -56,6 +56,7 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
     peer->hear(header, **local, from, now);
     peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel); });
   }
+  if (header.type == PacketType::establish) packet.body = {};  // has been read, and need not wait its turn
   switch (header.type) {
     case PacketType::send:
     case PacketType::establish:
@@ -70,9 +71,24 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
              packet_type_text(uint32_t(header.type)).c_str(), peer->host.c_str(), header.length);
   }
   deliver(peer, now);
+  if (header.flags & PacketHeader::kFragment) limit_unfinished(now);
 } catch (const Failure& failure) {
   ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
                   net::to_text(from).c_str());
+}
+
+/// Half a message takes memory for as long as its sender likes. The one with the most has to go.
+void Nodes::limit_unfinished(Millis now) {
+  size_t total = 0;
+  PeerPtr greediest;
+  for (const PeerPtr& peer : peers_) {
+    total += peer->incoming.unfinished();
+    if (!greediest || peer->incoming.unfinished() > greediest->incoming.unfinished()) greediest = peer;
+  }
+  if (total <= home_.most_unfinished) return;
+  ZELK_TRACE(home_.work, kFieldHaLower, 0, "half messages of %llu bytes, giving up node %s",
+             static_cast<unsigned long long>(total), greediest->text().c_str());
+  end(greediest, now);
 }
 
 void Nodes::deliver(const PeerPtr& peer, Millis now) {
@@ -110,8 +126,11 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
     end_process(home_.work, header, net::to_text(from));
 
   PeerPtr peer = find(greeting.from_host, greeting.from_name);
-  if (!peer && has_many_strangers()) return nullptr;
-  if (!peer) peer = reach(text(greeting.from_host), text(greeting.from_name), now);
+  if (!peer) {
+    if (!make_room_for_stranger()) return nullptr;
+    peer = reach(text(greeting.from_host), text(greeting.from_name), now);
+    peer->is_stranger = true;
+  }
   if (peer->peer_id == header.from) return peer;
   if (!peer->is_established) {
     peer->take_identifier(header.from);
@@ -133,11 +152,17 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   return anew;
 }
 
-/// Anybody can greet under any number of names.
-bool Nodes::has_many_strangers() const {
-  constexpr int kMost = 256;
-  return std::count_if(peers_.begin(), peers_.end(),
-                       [](const PeerPtr& peer) { return !peer->is_established; }) >= kMost;
+/// Anybody can greet under any number of names. Whoever lives answers at once, so the oldest stranger makes
+/// room; but not where the daemon has been asked about each of them.
+bool Nodes::make_room_for_stranger() {
+  constexpr size_t kMostStrangers = 256, kMostPeers = 4096;
+  const auto is_stranger = [](const PeerPtr& peer) { return peer->is_stranger && !peer->is_established; };
+  if (size_t(std::count_if(peers_.begin(), peers_.end(), is_stranger)) < kMostStrangers)
+    return peers_.size() < kMostPeers;
+  if (!home_.is_bootstrap) return false;
+  const PeerPtr oldest = *std::find_if(peers_.begin(), peers_.end(), is_stranger);
+  remove(oldest);
+  return true;
 }
 
 Nodes::PeerPtr Nodes::find(const PacketHeader& header) const {
@@ -156,6 +181,7 @@ Nodes::PeerPtr Nodes::find(std::string_view host, std::string_view name) const {
 Nodes::PeerPtr Nodes::reach(const std::string& host, const std::string& name, Millis now) {
   PeerPtr peer = find(host, name);
   if (!peer) peer = make(host, name, now);
+  peer->is_stranger = false;
   if (!peer->is_monitored && !home_.is_bootstrap) {
     peer->is_monitored = true;
     errands.push_back({Errand::kMonitor, host, name});

@@ -50,8 +50,9 @@ class Nodes {
   void remove(const PeerPtr& peer);
   PeerPtr find(const PacketHeader& header) const;
   PeerPtr greeted(const Packet& packet, const Address& from, Millis now);
-  bool has_many_strangers() const;
+  bool make_room_for_stranger();
   void deliver(const PeerPtr& peer, Millis now);
+  void limit_unfinished(Millis now);
   void drop_lost_interfaces();
   void report_traffic(Millis now);
 

@@ -62,6 +62,7 @@ struct Home {
   uint32_t instance = random();  ///< the upper half of all identifiers that this process gives to its peers
   Sequence first_number = 0;     ///< the numbers of each stream begin behind this one, on both sides
   Paths::Locals locals{};
+  size_t most_unfinished = size_t(1) << 30;  ///< bytes of all messages that have not come whole
 };
 
 }  // namespace qvx::zelk::ha

@@ -74,7 +74,8 @@ Packet read_packet(const Work& work, std::string_view datagram, const Address& s
            kVersion, from().c_str());
 
   const bool is_fragment = header.type == PacketType::send && header.flags & PacketHeader::kFragment;
-  if (packet.body.size() < needed(packet) || (is_fragment && !is_sound_fragment(packet)))
+  if (packet.body.size() > kMostData || packet.body.size() < needed(packet) ||
+      (is_fragment && !is_sound_fragment(packet)))
     refuse(work, zelkretFail, "invalid body of hdr %s, from '%s'", header_text(header).c_str(),
            from().c_str());
   return packet;

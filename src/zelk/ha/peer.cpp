@@ -111,7 +111,14 @@ void Peer::tell_interfaces() {
     InterfaceText entry{net::to_text(what.address), net::to_text(what.subnet), net::to_text(what.mask)};
     if (entry.fits()) list.push_back(std::move(entry));
   }
-  put(make_parcel(PacketType::interface_update, to_wire(list)));
+  const auto waiting = interface_update_.lock();
+  if (waiting && waiting->begun == 0) {  // one answer is enough for many questions
+    waiting->body = to_wire(list);
+    return;
+  }
+  const auto parcel = make_parcel(PacketType::interface_update, to_wire(list));
+  interface_update_ = parcel;
+  put(parcel);
   ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending INTERFACE UPDATE message with %u inf, node %s",
              unsigned(list.size()), text().c_str());
 }
@@ -220,6 +227,7 @@ void Peer::ask_for_interfaces(Millis now) {
 
 /// How long a packet may stay without an answer.
 Millis Peer::patience(const Outgoing::InFlight& packet) const {
+  if (greets_again_ && !is_established) return home_.timers.ack;
   const Millis most = home_.timers.retry;
   if (!is_established || packet.parcel->type == PacketType::establish) return most;
   const double first = kLeastPatience + 4 * round_trip_;
@@ -227,9 +235,8 @@ Millis Peer::patience(const Outgoing::InFlight& packet) const {
 }
 
 void Peer::send_due(Millis now) {
-  const bool greets = std::exchange(greets_again_, false) && !is_established;
   for (Outgoing::InFlight& packet : outgoing.in_flight()) {
-    if (packet.tries > 0 && now - packet.sent < patience(packet) && !greets) continue;
+    if (packet.tries > 0 && now - packet.sent < patience(packet)) continue;
     if (!send(packet, now)) return;
   }
 }
@@ -250,6 +257,7 @@ bool Peer::send(Outgoing::InFlight& packet, Millis now) {
 
   if (parcel.type == PacketType::establish) {
     if (!send_everywhere(paths_, header, body, now)) return false;
+    greets_again_ = false;
   } else {
     if (packet.tries > 0) {
       if (Path* const path = paths_.find(packet.path)) {

@@ -55,6 +55,7 @@ class Peer {
   uint64_t peer_id = 0;         ///< what the other side calls its own; 0 until that is known
   bool is_established = false;  ///< the peer has shown that it knows `own_id`
   bool is_monitored = false;    ///< the daemon has been asked about it
+  bool is_stranger = false;     ///< it has greeted, and nobody here has asked for it
   Outgoing outgoing;
   Incoming incoming;
 
@@ -92,9 +93,9 @@ class Peer {
   bool has_repeated_ = false;  ///< something came again: our Ack was lost, perhaps on a way that is dead
   bool wants_ack_ = false;     ///< the peer asks for one
 
-  std::weak_ptr<Parcel> greeting_, interface_request_;  ///< outstanding while they live
-  bool has_interfaces_ = false;                         ///< of the peer, from itself
-  bool interfaces_changed_ = false;                     ///< here, and the peer has not asked for them since
+  std::weak_ptr<Parcel> greeting_, interface_request_, interface_update_;  ///< outstanding while they live
+  bool has_interfaces_ = false;                                            ///< of the peer, from itself
+  bool interfaces_changed_ = false;  ///< here, and the peer has not asked for them since
 };
 
 }  // namespace qvx::zelk::ha

@@ -27,7 +27,7 @@ void Outgoing::fill() {
 
 void Outgoing::drop(Parcel& parcel) {
   parcel.is_dropped = true;
-  if (parcel.begun == 0) parcel.body = {};
+  if (parcel.begun == 0) std::string().swap(parcel.body);  // an assignment would keep the memory
 }
 
 void Outgoing::forget_dropped() {
@@ -79,6 +79,7 @@ void Incoming::accept(const PacketHeader& header, std::string_view body) {
   const bool is_fragment = header.type == PacketType::send && header.flags & PacketHeader::kFragment;
   if (!is_fragment) {
     next_fragment_ = 0;
+    std::string().swap(whole_);
     ready_.push_back({header.type, header.sequence, std::string(body)});
     return;
   }
@@ -87,6 +88,7 @@ void Incoming::accept(const PacketHeader& header, std::string_view body) {
     whole_message_ = header.fragment_message;
   } else if (header.fragment != next_fragment_ || header.fragment_message != whole_message_) {
     next_fragment_ = 0;  // a part is missing, so the rest is of no use
+    std::string().swap(whole_);
     return;
   }
   whole_.append(body);

@@ -111,6 +111,7 @@ class Outgoing {
   std::deque<InFlight>& in_flight() { return in_flight_; }
   const std::deque<InFlight>& in_flight() const { return in_flight_; }
   bool is_empty() const { return in_flight_.empty() && waiting_.empty(); }
+  size_t waiting() const { return waiting_.size(); }  ///< parcels, not all of which have a number
   Sequence last_number() const { return last_number_; }
   Sequence min_ack() const { return in_flight_.empty() ? last_number_ : in_flight_.front().number; }
 
@@ -148,6 +149,9 @@ class Incoming {
 
   /// Everything up to this one has come, or will never come.
   Sequence contiguous() const { return contiguous_; }
+
+  /// Bytes of a message that has not come whole.
+  size_t unfinished() const { return whole_.size(); }
 
  private:
   static constexpr uint32_t kMostAhead = 64;  ///< far more than a peer's window

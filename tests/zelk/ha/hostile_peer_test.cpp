@@ -129,6 +129,7 @@ TEST_F(HostilePeerTest, BrokenPacketsChangeNothing) {
       whole.substr(0, 79),
       whole.substr(0, whole.size() - 1),
       whole + "x",
+      packet(header, send(kRemote, kAccepted, std::string(10161 - 24, 'x'))),
       changed(0, "ZHLb"),
       changed(8, big(0x0B100000)),
       changed(12, big(80)),
@@ -184,6 +185,85 @@ TEST_F(HostilePeerTest, InterfacesThatMakeNoSenseArePassedOver) {
   while (alpha_.core.due() <= alpha_.now) alpha_.core.tick(alpha_.now);
   ASSERT_EQ(alpha_.sent.size(), 1u);
   EXPECT_EQ(alpha_.sent[0].first, "10.0.0.2:2001");
+}
+
+// Forged names take no room from those who live, and each costs little.
+TEST_F(HostilePeerTest, StrangersAreForgottenForNewOnes) {
+  for (int i = 0; i < 1000; ++i) alpha_.establish(0, 0xeeee000000000001 + uint64_t(i), format("host%d", i));
+  EXPECT_EQ(alpha_.core.counts().peers, 2 + 256u);
+  alpha_.take_sent();
+  alpha_.establish(0, 0xdddd000000000001, "delta");
+  EXPECT_EQ(alpha_.take_sent().size(), 1u);
+  from_beta(send(kRemote, kAccepted, "still here"), 2);
+  EXPECT_EQ(told(), "1:0:still here ");
+}
+
+TEST_F(HostilePeerTest, ChangingIdentifiersAreNotAnsweredOneByOne) {
+  for (int i = 0; i < 100; ++i) {
+    alpha_.establish(0, 0xdddd000000000001 + uint64_t(i), "delta");
+    while (alpha_.core.due() <= alpha_.now) alpha_.core.tick(alpha_.now);
+  }
+  const std::vector<std::string> sent = alpha_.take_sent();
+  EXPECT_EQ(std::count_if(sent.begin(), sent.end(),
+                          [](const std::string& packet) { return packet.substr(16, 4) == big(4); }),
+            1);
+}
+
+// What is said to a peer waits until it acknowledges, and it may never do so.
+TEST_F(HostilePeerTest, QuestionsWithoutAcknowledgementsAddUpToLittle) {
+  const std::string connect =
+      little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8);
+  const std::string surprise =
+      little(4, 4) + little(0, 4) + little(5, 8) + little(6, 8) + little(7, 8) + field("", 64);
+  for (int i = 0; i < 20000; ++i) {
+    from_beta(connect);
+    from_beta(surprise);
+    alpha_.hear(packet({.type = 7, .sequence = ++sequence_, .last_sequence = 1, .to = kOwn, .from = kBeta}));
+  }
+  const auto beta = alpha_.core.find(kAccepted)->peer;
+  EXPECT_LE(beta->outgoing.waiting(), 16385u);
+  EXPECT_LE(alpha_.core.counts().endpoints, 16386u);
+  alpha_.take_sent();
+  alpha_.now += Timers().connect + 1;
+  alpha_.take_sent();
+  EXPECT_EQ(alpha_.core.counts().endpoints, 2u);
+}
+
+TEST_F(HostilePeerTest, OwnerWhoDoesNotAcceptIsNotBuriedInData) {
+  from_beta(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(5, 8) + little(1, 8));
+  const EndpointId early = kAccepted + 1;
+  const std::string message = send(5, early, std::string(10000, 'x'));
+  int taken = 0;
+  for (; alpha_.core.find(early) && taken < 10000; ++taken) from_beta(message);
+  EXPECT_GT(taken, 6000);
+  EXPECT_LT(taken, 7000);
+  from_beta(send(kRemote, kAccepted, "still here"), 2);
+  EXPECT_THAT(told(), testing::HasSubstr("1:0:still here "));
+}
+
+// A message may have 65,535 parts, and its last may never come.
+TEST_F(HostilePeerTest, WhoSendsTheLargestHalfMessageIsGivenUp) {
+  alpha_.core.home().most_unfinished = 1000000;
+  const std::string part(10160, 'x');
+  const auto fragment = [&](uint32_t sequence, uint16_t number, uint64_t own, uint64_t other) {
+    alpha_.hear(packet({.type = 1,
+                        .sequence = sequence,
+                        .last_sequence = 1,
+                        .to = own,
+                        .from = other,
+                        .fragment_message = 1,
+                        .fragment_count = 65535,
+                        .fragment_length = 10160,
+                        .fragment = number,
+                        .flags = 4},
+                       part));
+  };
+  for (uint16_t number = 1; number <= 90; ++number) fragment(number + 1u, number, kOwnForGamma, kGamma);
+  EXPECT_EQ(alpha_.core.counts().peers, 2u);
+  for (uint16_t number = 1; number <= 20; ++number) fragment(++sequence_, number, kOwn, kBeta);
+  EXPECT_EQ(alpha_.core.counts().peers, 1u);
+  EXPECT_EQ(told(), "");
+  EXPECT_NE(alpha_.core.find(kAccepted)->peer, nullptr);
 }
 
 TEST_F(HostilePeerTest, AnotherHostOfThisNameEndsTheProcess) {
