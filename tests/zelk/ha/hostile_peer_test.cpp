@@ -190,7 +190,7 @@ TEST_F(HostilePeerTest, InterfacesThatMakeNoSenseArePassedOver) {
 // Forged names take no room from those who live, and each costs little.
 TEST_F(HostilePeerTest, StrangersAreForgottenForNewOnes) {
   for (int i = 0; i < 1000; ++i) alpha_.establish(0, 0xeeee000000000001 + uint64_t(i), format("host%d", i));
-  EXPECT_EQ(alpha_.core.counts().peers, 2 + 256u);
+  EXPECT_EQ(alpha_.core.counts().peers, 1 + 256u);  // beta, and those who only greeted
   alpha_.take_sent();
   alpha_.establish(0, 0xdddd000000000001, "delta");
   EXPECT_EQ(alpha_.take_sent().size(), 1u);
