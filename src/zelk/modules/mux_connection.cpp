@@ -100,7 +100,14 @@ void deliver(Work& work, Module& module, Arrival& arrival) {
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
 }
 
-/// After a message that cannot be delivered nothing may come: the reader would miss it.
+/// Without the message the peers would wait for each other for ever: the connection ends, for both.
+void break_connection(Work& work, Module& module) {
+  const auto connection = module.get<zelkmodMuxEndp>().connection;
+  if (!connection) return;
+  const Locked hold(work, *connection->shared);
+  zelkInternalDisconnectF(work, *connection->shared);
+}
+
 void hand_over(const zelkmodMuxMember& member, Arrival arrival) {
   member.endpoint->entrust([module = member.module, arrival = std::make_shared<Arrival>(std::move(arrival))](
                                Work& work, Endpoint& endpoint) {
@@ -108,7 +115,8 @@ void hand_over(const zelkmodMuxMember& member, Arrival arrival) {
     if (!outcome.code) return;
     ZELK_TRACE_CODE(work, kFieldMux, 1, outcome.code, "error during recv on endp %p",
                     static_cast<const void*>(&endpoint));
-    zelkInternalDisconnectF(work, endpoint);
+    zelkInternalDisconnectF(work, endpoint);  // at once: what comes next must not be read
+    break_connection(work, *module);
   });
 }
 
