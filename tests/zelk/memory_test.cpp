@@ -148,8 +148,10 @@ void share_connection(const char* name) {
   EXPECT_EQ(ObjectTable::size(), 0u);
 }
 
+constexpr uint32_t kStep = 3;  // there are many allocations
+
 TEST(WithoutMemory, SharedConnectionsLeaveNothingBehind) {
-  run_short_of_memory([] { share_connection("tcp://127.0.0.1"); }, MayEnd::by_abort);
+  run_short_of_memory([] { share_connection("tcp://127.0.0.1"); }, MayEnd::by_abort, kStep);
 }
 
 /// Who waits there must neither miss a message nor the end.
@@ -197,7 +199,6 @@ TEST(WithoutMemory, SharedConnectionsLoseNothing) {
 }
 
 TEST(WithoutMemory, SharedConnectionsOfTheMessageLayerLeaveNothingBehind) {
-  constexpr uint32_t kStep = 3;
   run_short_of_memory([] { share_connection("clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1))"); },
                       MayEnd::by_abort, kStep);
 }
