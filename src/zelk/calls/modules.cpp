@@ -3,22 +3,34 @@
 #include <vector>
 
 #include "platform/immortal.h"
+#include "zelk/core/process.h"
+#include "zelk/ha/module.h"
 #include "zelk/modules/rows.h"
 #include "zelk/transport/network.h"
 
 namespace qvx::zelk {
 
+namespace {
+
+std::vector<const ModuleRow*> collect(bool uses_high_availability) {
+  std::vector<const ModuleRow*> all;
+  const auto add = [&](std::span<const ModuleRow> rows) {
+    for (const ModuleRow& row : rows) all.push_back(&row);
+  };
+  for (const auto module : {base_rows(), head_rows(), network_rows(), null_rows(), example_rows(),
+                            packet_rows(), clsc_rows(), clsa_rows(), mux_rows()}) {
+    add(module);
+  }
+  if (uses_high_availability) add(zelkha_rows());
+  add(shared_memory_rows());
+  return all;
+}
+
+}  // namespace
+
 std::span<const ModuleRow* const> all_modules() {
-  static Immortal<std::vector<const ModuleRow*>> rows([] {
-    std::vector<const ModuleRow*> all;
-    for (const auto module : {base_rows(), head_rows(), network_rows(), null_rows(), example_rows(),
-                              packet_rows(), clsc_rows(), clsa_rows(), mux_rows()}) {
-      for (const ModuleRow& row : module) all.push_back(&row);
-    }
-    for (const ModuleRow& row : shared_memory_rows()) all.push_back(&row);
-    return all;
-  }());
-  return *rows;
+  static Immortal<std::vector<const ModuleRow*>> usual(collect(false)), available(collect(true));
+  return zelklibGetPassthrough() ? *usual : *available;
 }
 
 }  // namespace qvx::zelk

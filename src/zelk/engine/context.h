@@ -97,6 +97,7 @@ class Context final : public ModuleObject, private WaitingRoom {
 
   const std::shared_ptr<LibraryContext> library;  ///< its trace settings
   std::atomic<uint32_t> context_flags{0};
+  std::atomic<uint64_t> ha_group{0};  ///< its endpoints in the high-availability layer; 0: there is none
   std::atomic<uint32_t> wait_num, wait_growth;
   const uint32_t most_packet_infos;
 

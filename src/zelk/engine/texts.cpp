@@ -59,7 +59,7 @@ std::string Context::text() const {
       "numReady %u, wobj %p, hgid %s, flags 0x%x, objFlags 0x%x }",
       static_cast<const void*>(this), oid_text(id).c_str(), kind().name, library->trace_level(),
       library->field_mask(), 0u, 0u, 0u, now.objects, now.waiting, 0u, static_cast<const void*>(nullptr),
-      oid_text(0).c_str(), context_flags.load(), flags.load());
+      oid_text(ha_group).c_str(), context_flags.load(), flags.load());
 }
 
 std::string Endpoint::text() const {

@@ -1,0 +1,481 @@
+#include "zelk/ha/module.h"
+
+#include <cstring>
+
+#include "platform/random.h"
+#include "platform/text.h"
+#include "zelk/core/names.h"
+#include "zelk/core/process.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
+#include "zelk/engine/dump.h"
+#include "zelk/engine/endpoint.h"
+#include "zelk/engine/library.h"
+#include "zelk/ha/ha_context.h"
+
+// Endpoints whose connections survive their network. Each has an endpoint of the layer; what the layer's
+// thread reports is entrusted to whoever has the lock of the endpoint that it is for, so that thread never
+// waits.
+
+namespace qvx::zelk {
+namespace {
+
+using ha::HaContext, ha::HaEndpoint, ha::HaGroup;
+
+constexpr const char* kModule = "zelk";
+
+/// An endpoint of the layer that is ours to close.
+class Held {
+ public:
+  Held() = default;
+  explicit Held(uint64_t id) : id_(id) {}
+  Held(Held&& other) noexcept : id_(std::exchange(other.id_, 0)) {}
+  Held& operator=(Held&& other) noexcept {
+    close(HaEndpoint::kForced);
+    id_ = std::exchange(other.id_, 0);
+    return *this;
+  }
+  ~Held() { close(HaEndpoint::kForced); }
+
+  void close(uint32_t flags) noexcept {
+    const Use use = ObjectTable::find(std::exchange(id_, 0));
+    if (!use) return;
+    Work work(*use.get()->context().library);
+    attempt([&] { static_cast<HaEndpoint&>(*use.get()).close(work, flags); });
+  }
+  uint64_t id() const { return id_; }
+
+ private:
+  uint64_t id_ = 0;
+};
+
+struct zelkmodZelkEndpData final : ModuleData {
+  Held end;
+  bool is_connected = false;
+};
+
+struct zelkmodZelkAddrData final : ModuleData {
+  std::string ha_name;  ///< of the process that has the port; empty when nobody is known to have it
+  bool is_local = false;
+};
+
+Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
+/// The layer's part of a context, as long as this lives.
+class Access {
+ public:
+  Access(const Work& work, const Context& context) : use_(ObjectTable::find(context.ha_group)) {
+    if (!use_) refuse(work, zelkretInvalidObject, "no HA layer for ctx %s", context.text().c_str());
+  }
+
+  HaContext& layer() const { return group()->layer(); }
+  std::shared_ptr<HaGroup> group() const { return std::static_pointer_cast<HaGroup>(use_.object()); }
+
+ private:
+  const Use use_;
+};
+
+/// The endpoint's other half, as long as this lives.
+class OtherHalf {
+ public:
+  OtherHalf(const Work& work, const Module& module)
+      : use_(ObjectTable::find(module.get<zelkmodZelkEndpData>().end.id())) {
+    if (use_) return;
+    refuse(work, endpoint_of(module).lost_code(), "cannot send on failed endp %s",
+           module.owner.text().c_str());
+  }
+  HaEndpoint* operator->() const { return static_cast<HaEndpoint*>(use_.get()); }
+
+ private:
+  const Use use_;
+};
+
+// Reports ---------------------------------------------------------------------------------------------------
+
+/// What the layer has told of an endpoint.
+struct Report {
+  uint32_t type = zelkhaRequestTypeUnknown, code = 0;
+  uint64_t request = 0;  ///< that has ended, or 0
+  int32_t sequence = -1;
+  std::string sender{};
+  Buffer data{};
+  Held accepted{};
+};
+
+void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info);
+
+void finish_request(Work& work, const Module& module, const Report& report) {
+  Endpoint& endpoint = endpoint_of(module);
+  Request* const request = report.request ? endpoint.find_request(report.request) : nullptr;
+  if (!request || request->state != Request::State::pending || request->holder != &module) {
+    ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  %s callback triggered with ret %s, endp %s",
+               report.type == zelkhaRequestTypeSend ? "Send" : "Connect", code_text(report.code).c_str(),
+               endpoint.text().c_str());
+    return;
+  }
+  if (request->type == RequestType::send && report.code == zelkretSuccess) {
+    request->moved = request->length;
+    if (PacketInfo::is_traced(work)) endpoint.add_packet(work, request->packet);
+  }
+  zelkRequestMarkReadyF(work, *request, report.code);
+  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  %s ready for req %s",
+             report.type == zelkhaRequestTypeSend ? "Send" : "Connect", request_text(*request).c_str());
+}
+
+/// Data, or the end of the connection: a receive that fails.
+void zelkmodZelkCallbackRecv(Work& work, Module& module, Report& report) {
+  Endpoint& endpoint = endpoint_of(module);
+  if (endpoint.is(Endpoint::kDisconnected)) return;
+  if (report.code == zelkretConnectionFailed) endpoint.disconnect_code = zelkretConnectionFailed;
+  Request& request = endpoint.add_request(RequestType::receive, nullptr);
+  request.buffer = std::move(report.data);
+  request.moved = request.buffer.size();
+  request.packet.sequence = report.sequence;
+  put(request.name, sizeof request.name, report.sender);
+  zelkRequestMarkPendingF(work, module, request);
+  zelkRequestMarkReadyF(work, request, report.code);
+  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Recv ready for req %s", request_text(request).c_str());
+}
+
+void zelkmodZelkCallbackAccept(Work& work, Module& module, Held end) {
+  Endpoint& listener = endpoint_of(module);
+  if (listener.is_dying() || listener.is(Endpoint::kDisconnected)) return;
+  Request* request = nullptr;
+  const Outcome outcome = attempt([&] {
+    const auto accepted = Endpoint::duplicate(work, listener, Site::here());
+    accepted->matching(work, module).get<zelkmodZelkEndpData>().end = std::move(end);
+    request = &listener.add_request(RequestType::accept, nullptr);
+    zelkAcceptLinkStart(work, module, *request, accepted);
+    ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Accept ready for req %s", request_text(*request).c_str());
+  });
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk]  Accept failed during creation for endp %s",
+                  listener.text().c_str());
+  if (request) listener.retire_request(work, *request);
+}
+
+/// With the endpoint's lock.
+void take(Work& work, Endpoint& endpoint, Report& report) {
+  Module* module = endpoint.top();
+  while (module && std::strcmp(module->row.module, kModule) != 0) module = module->below;
+  if (!module) return;
+  switch (report.type) {
+    case zelkhaRequestTypeSend:
+    case zelkhaRequestTypeConnect:
+      return finish_request(work, *module, report);
+    case zelkhaRequestTypeAccept:
+      return zelkmodZelkCallbackAccept(work, *module, std::move(report.accepted));
+    case zelkhaRequestTypeEndpClose:  // by somebody else
+      if (report.code == zelkretSuccess) report.code = zelkretFail;
+      [[fallthrough]];
+    case zelkhaRequestTypeDisconnect:
+    case zelkhaRequestTypeRecv:
+      return zelkmodZelkCallbackRecv(work, *module, report);
+  }
+}
+
+void entrust(Endpoint& endpoint, Report report) {
+  endpoint.entrust([report = std::make_shared<Report>(std::move(report))](Work& work, Endpoint& endpoint) {
+    take(work, endpoint, *report);
+  });
+}
+
+/// On the layer's thread. `context`: the endpoint's handle; it may have ended meanwhile.
+void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info) {
+  Report report{info->reqType, info->ret, cookie};
+  if (info->reqType == zelkhaRequestTypeAccept) report.accepted = Held(info->endpId);
+  const Use use = ObjectTable::find(context);
+  if (!use) return;
+  auto& endpoint = static_cast<Endpoint&>(*use.get());
+  if (info->reqType == zelkhaRequestTypeRecv) {
+    const Outcome outcome = attempt([&] {
+      report.sequence = int32_t(info->seq);
+      report.sender = info->addr;
+      report.data = Buffer(info->len);
+      if (info->len > 0) std::memcpy(report.data.data(), info->data, info->len);
+    });
+    // Without one message the connection must not go on.
+    if (outcome.code) report = {zelkhaRequestTypeDisconnect, outcome.code};
+  }
+  entrust(endpoint, std::move(report));
+}
+
+// Endpoints -------------------------------------------------------------------------------------------------
+
+void prepare(Module& module) {
+  endpoint_of(module).set(Endpoint::kMayAccept | Endpoint::kNoReceives | Endpoint::kNoAccepts);
+}
+
+void zelkmodZelkCreate(Work& work, Module& module, const char* name) {
+  prepare(module);
+  pass_down<&Operations::create>(work, module, name);
+}
+
+void zelkmodZelkInit(Work&, Module& module, Module*) { prepare(module); }
+
+void zelkmodZelkBind(Work& work, Module& module, Address& address, uint32_t) {
+  if (!address.matching(work, module).get<zelkmodZelkAddrData>().is_local)
+    refuse(work, zelkretAddressMismatch, "cannot bind to remote address %s", address.text().c_str());
+  Endpoint& endpoint = endpoint_of(module);
+  const Access access(work, endpoint.context());
+  const auto half = access.layer().make_endpoint(work, Site::here(), {endpoint.id, zelkmodZelkCallback}, 0);
+  Held end(half->id);
+  half->join(work, access.group());
+  half->publish(work, address.name().port);
+  module.get<zelkmodZelkEndpData>().end = std::move(end);
+  endpoint.set(Endpoint::kMayPost | Endpoint::kFailureDisconnects);
+}
+
+/// Connections come by themselves.
+void zelkmodZelkListen(Work&, Module& module, uint32_t) {
+  endpoint_of(module).disconnect_code = zelkretSuccess;
+  endpoint_of(module).set(Endpoint::kConnected);
+}
+
+/// Has the layer work on a request; it reports the end.
+template <class Start>
+void start_request(Work& work, Module& module, Request& request, const char* what, const Start& start) {
+  zelkRequestMarkPendingF(work, module, request);
+  const Outcome outcome = attempt(start);
+  if (outcome.code) {
+    ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk] failed to enqueue %s request req %s", what,
+                    request_text(request).c_str());
+    zelkRequestMarkReadyF(work, request, outcome.code, outcome.error);
+  }
+}
+
+ha::Destination destination(Work& work, const Module& module, Address& address) {
+  const Locked hold(work, address);
+  const Address::Name name = address.name();
+  return {name.host, address.matching(work, module).get<zelkmodZelkAddrData>().ha_name, name.port};
+}
+
+void zelkmodZelkConnect(Work& work, Module& module, Request& request) {
+  const ha::Destination to = destination(work, module, *request.address);
+  if (to.name.empty()) {
+    refuse(work, zelkretAddressNotFound, "cannot connect to address that failed internal resolve %s",
+           request.address->text().c_str());
+  }
+  const OtherHalf half(work, module);
+  start_request(work, module, request, "connect", [&] { half->connect(work, to, request.number); });
+}
+
+void zelkmodZelkSend(Work& work, Module& module, Request& request) {
+  const OtherHalf half(work, module);
+  ha::Destination to;
+  if (request.address) {
+    to = destination(work, module, *request.address);
+    if (to.name.empty()) {
+      refuse(work, zelkretFail, "cannot resolve for host '%s', haName '%s', endp %s", to.host.c_str(),
+             to.name.c_str(), module.owner.text().c_str());
+    }
+    half->layer().monitor(work, to.host, to.name);
+  } else if (!module.get<zelkmodZelkEndpData>().is_connected) {
+    refuse(work, zelkretConnectionInvalid, "cannot send without addr on unconnected endp %s",
+           module.owner.text().c_str());
+  }
+  start_request(work, module, request, "send", [&] {
+    const std::string_view data(request.data, request.length);
+    if (request.header_size == 0) return half->send(work, to, data, request.number);
+    half->send(work, to, std::string(request.headers()).append(data), request.number);
+  });
+}
+
+/// The names are those that the layer gave the two ends.
+void zelkmodZelkUpdateName(Work& work, Module& module, const HaEndpoint& half) {
+  const ha::EndpointNames names = half.names();
+  const auto update = [&](Address& address, const std::string& host, const std::string& port) {
+    const Locked hold(work, address);
+    address.set_name({address.name().type, host, port});
+  };
+  update(*endpoint_of(module).local_address, half.layer().host, names.port);
+  update(*endpoint_of(module).remote_address, names.peer_host, names.peer_port);
+}
+
+void complete_link(Work& work, Module& module, const Request& request) {
+  const OtherHalf half(work, module);
+  if (request.type == RequestType::accept_link) half->accept(work, {module.owner.id, zelkmodZelkCallback});
+  zelkmodZelkUpdateName(work, module, *half.operator->());
+  module.get<zelkmodZelkEndpData>().is_connected = true;
+  endpoint_of(module).set(Endpoint::kMayReceive);
+}
+
+void zelkmodZelkCompleteRequest(Work& work, Module& module, Request& request) {
+  const bool is_link = request.type == RequestType::connect || request.type == RequestType::accept_link;
+  if (is_link && request.code == zelkretSuccess) {
+    const Outcome outcome = attempt([&] { complete_link(work, module, request); });
+    if (outcome.code) {
+      ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk]  Accept link failed for req %s",
+                      request_text(request).c_str());
+      request.code = zelkretFail;
+    }
+  }
+  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Completed %s for req %s", kind_name(request.type),
+             request_text(request).c_str());
+  zelkobj_completeRequest(work, module, request);
+}
+
+void close(Module& module) {
+  const bool is_forced = module.owner.flags & Object::kForced;
+  module.get<zelkmodZelkEndpData>().end.close(is_forced ? HaEndpoint::kForced : 0);
+}
+
+void zelkmodZelkDisconnect(Work& work, Module& module) {
+  close(module);
+  pass_down<&Operations::disconnect>(work, module);
+}
+
+void zelkmodZelkDestroyEndpoint(Work& work, Module& module) {
+  close(module);
+  pass_down<&Operations::destroy>(work, module);
+}
+
+// Addresses -------------------------------------------------------------------------------------------------
+
+std::string zelkmodZelkUniqueName() {
+  const auto number = random_number<uint64_t>();
+  return format("%04x-%04x-%04x-%04x", unsigned(number >> 48), unsigned(number >> 32 & 0xffff),
+                unsigned(number >> 16 & 0xffff), unsigned(number & 0xffff));
+}
+
+/// An address that nobody is known to have fails when it is connected to.
+void zelkmodZelkResolve(Work& work, Module& module, const char* name, uint32_t) {
+  auto& address = static_cast<Address&>(module.owner);
+  auto& data = module.get<zelkmodZelkAddrData>();
+  const TypeName given = split_type_name(work, name);
+  NameParts parts;
+  pass_down<&Operations::split_name>(work, module, std::string(given.rest).c_str(), given.type.c_str(),
+                                     parts);
+  const Use group = ObjectTable::find(address.context().ha_group);
+  HaContext* const layer = group ? &static_cast<HaGroup&>(*group.get()).layer() : nullptr;
+  const std::string own_host = layer ? layer->host : zelklibGetHostName();
+  const bool has_port = !parts.port.empty();
+  if (parts.host.empty()) parts.host = own_host;
+  if (!has_port) parts.port = zelkmodZelkUniqueName();
+  address.set_name({address.name().type, parts.host, parts.port});
+  data.is_local =
+      parts.host == own_host || parts.host == "localhost" || parts.host == "127.0.0.1" || parts.host == "::1";
+  if (!has_port || !layer) return;  // nobody can have it
+  const Outcome outcome = attempt([&] {
+    layer->enroll(work);
+    data.ha_name = layer->resolve(work, parts.host, parts.port);
+  });
+  if (outcome.code) {
+    ZELK_TRACE(work, kFieldZelkha, 4, "could not resolve ret %s, name '%s', addr %s",
+               code_text(outcome.code).c_str(), name, address.text().c_str());
+    return;
+  }
+  ZELK_TRACE(work, kFieldZelkha, 4, "resolved name '%s' to haName '%s', addr %s", name, data.ha_name.c_str(),
+             address.text().c_str());
+}
+
+void rewrite_name(Work&, const ModuleRow&, const char* name, NameRecord& record) {
+  record.name = name ? name : "";
+}
+
+// Contexts --------------------------------------------------------------------------------------------------
+
+/// The library's first context is there before the layer.
+void create_group(Work& work, Module& module, const char* name) {
+  const auto running = library();
+  if (const Use layer = ObjectTable::find(running ? running->high_availability.load() : 0)) {
+    const auto group =
+        std::make_shared<HaGroup>(std::static_pointer_cast<HaContext>(layer.object()), module.owner.made_at);
+    group->enter(work);
+    module.owner.context().ha_group = group->id;
+  }
+  pass_down<&Operations::create>(work, module, name);
+}
+
+void destroy_group(Work& work, Module& module) {
+  if (const Use group = ObjectTable::find(module.owner.context().ha_group.exchange(0))) {
+    const Locked hold(work, *group.get());
+    group.get()->retire(work, 0);
+  }
+  pass_down<&Operations::destroy>(work, module);
+}
+
+// Attributes ------------------------------------------------------------------------------------------------
+
+uint32_t fail(Work&, Module&, const Attribute&, const AttributeCall&) { return zelkretFail; }
+
+uint32_t layer_attribute(Work& work, Module& module, const Attribute& attribute, const AttributeCall& call) {
+  const Access access(work, module.owner.context());
+  AttributeCall typed = call;
+  if (typed.kind == zelktypeNative) typed.kind = attribute.kind;
+  if (!call.is_set)
+    return answer_text(work, typed, ha::attribute(work, access.layer().configuration(), attribute.name));
+  std::string text;
+  if (const uint32_t code = take_text(work, typed, text)) return code;
+  access.layer().set_attribute(work, attribute.name, text);
+  return zelkretSuccess;
+}
+
+constexpr Attribute kEndpointAttributes[] = {
+    {"name", zelktypeString, 256, fail},
+    {"peerName", zelktypeString, 256, fail},
+};
+constexpr Attribute kAddressAttributes[] = {{"name", zelktypeString, 256, fail}};
+constexpr Attribute kContextAttributes[] = {
+    {"haName", zelktypeString, 256, layer_attribute},
+    {"haBootstrap", zelktypeString, 256, layer_attribute},
+    {"haHoldTime", zelktypeNumber, 4, layer_attribute},
+    {"haRetryTime", zelktypeNumber, 4, layer_attribute},
+    {"haSendTime", zelktypeNumber, 4, layer_attribute},
+    {"haAckTime", zelktypeNumber, 4, layer_attribute},
+    {"haInterfaceTime", zelktypeNumber, 4, layer_attribute},
+    {"haConnectTime", zelktypeNumber, 4, layer_attribute},
+    {"haDisconnectTime", zelktypeNumber, 4, layer_attribute},
+};
+
+// Dumps -----------------------------------------------------------------------------------------------------
+
+void dump_endpoint(Work& work, Module& module, uint32_t flags) {
+  const auto& data = module.get<zelkmodZelkEndpData>();
+  dump_line(work, "heid  :  %s", oid_text(data.end.id()).c_str());
+  dump_line(work, "flags :  0x%08x", (data.is_connected ? 1u : 0u) | (data.end.id() ? 8u : 0u));
+  zelkobj_dump(work, module.below, flags);
+}
+
+void dump_address(Work& work, Module& module, uint32_t flags) {
+  const auto& data = module.get<zelkmodZelkAddrData>();
+  dump_line(work, "haName :  '%s'", data.ha_name.c_str());
+  dump_line(work, "flags  :  0x%08x", (data.is_local ? 1u : 0u) | (data.ha_name.empty() ? 0u : 4u));
+  zelkobj_dump(work, module.below, flags);
+}
+
+// -----------------------------------------------------------------------------------------------------------
+
+constexpr Operations kEndpointOperations = {
+    .create = {zelkmodZelkCreate},
+    .init = {zelkmodZelkInit},
+    .destroy = {zelkmodZelkDestroyEndpoint},
+    .disconnect = {zelkmodZelkDisconnect},
+    .bind = {zelkmodZelkBind},
+    .listen = {zelkmodZelkListen},
+    .connect = {zelkmodZelkConnect},
+    .send = {zelkmodZelkSend},
+    .complete_request = {zelkmodZelkCompleteRequest},
+    .dump = {dump_endpoint},
+};
+constexpr Operations kAddressOperations = {.resolve = {zelkmodZelkResolve}, .dump = {dump_address}};
+constexpr Operations kContextOperations = {.create = {create_group}, .destroy = {destroy_group}};
+
+template <class Data>
+std::unique_ptr<ModuleData> make() {
+  return std::make_unique<Data>();
+}
+
+constexpr ModuleRow kRows[] = {
+    {kModule, "zelkha", ModuleType::endpoint, kEndpointOperations, kEndpointAttributes,
+     make<zelkmodZelkEndpData>, rewrite_name},
+    {kModule, "zelkha", ModuleType::address, kAddressOperations, kAddressAttributes,
+     make<zelkmodZelkAddrData>, rewrite_name},
+    {kModule, "zelkha", ModuleType::context, kContextOperations, kContextAttributes},
+};
+
+}  // namespace
+
+std::span<const ModuleRow> zelkha_rows() { return kRows; }
+
+}  // namespace qvx::zelk
