@@ -23,7 +23,9 @@ class JoinedGroup : public LockGroup {
 
   void join() {
     constexpr uint32_t kFlags = 0x142000;  // the same for all clients
-    joined()->join(kFlags);
+    const auto group = joined();
+    group->join(kFlags);
+    if (group->member >= kMostMembers) throw Failure(CLSSRET_COMM);
   }
 
   uint32_t member() const override { return joined()->member; }
