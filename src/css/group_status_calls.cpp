@@ -12,32 +12,29 @@ using namespace qvx::css;
 
 namespace {
 
-using std::chrono::milliseconds;
-
-constexpr uint32_t kUnit = 10;  // milliseconds, in which callers count
-
-/// How a caller wants to wait for the next event.
+/// How a caller wants to wait for the next event, in units of 10 milliseconds.
 struct Waiting {
-  uint32_t limit;  ///< in units
+  static constexpr uint64_t kUnit = 10;
+
+  uint32_t limit;
   void (*sleep)(void* context, uint32_t milliseconds);
   void* sleep_context;
-  uint32_t interval;  ///< in units
+  uint32_t interval;
 
   bool blocks() const { return limit == CLSSGS_NO_LIMIT && interval == 0; }
   Deadline deadline() const {
     return limit == CLSSGS_NO_LIMIT ? Deadline::never()
-                                    : Deadline::after(milliseconds(uint64_t{limit} * kUnit));
+                                    : Deadline::after(std::chrono::milliseconds(limit * kUnit));
   }
-  uint32_t pause() const { return interval != 0 ? interval * kUnit : 100; }
-};
 
-/// Waits until it's time to look again.
-void pause(const Waiting& waiting, Deadline deadline) {
-  const uint32_t time = deadline.is_never()
-                            ? waiting.pause()
-                            : std::min(waiting.pause(), uint32_t(std::max(deadline.poll_timeout(), 0)));
-  waiting.sleep ? waiting.sleep(waiting.sleep_context, time) : surroundings.sleep(time);
-}
+  /// Lets the time pass until the next look.
+  void pause(Deadline deadline) const {
+    const uint64_t usual = interval != 0 ? interval * kUnit : 100;
+    const uint64_t left = deadline.is_never() ? UINT32_MAX : uint64_t(std::max(deadline.poll_timeout(), 0));
+    const auto time = uint32_t(std::min(usual, left));
+    sleep ? sleep(sleep_context, time) : surroundings.sleep(time);
+  }
+};
 
 GroupEvent wait_for_event(Group& group, const Waiting& waiting, slosError& error) {
   constexpr std::string_view kInternal = "#CSS_CLS";
@@ -51,7 +48,7 @@ GroupEvent wait_for_event(Group& group, const Waiting& waiting, slosError& error
   for (;;) {
     const GroupEvent event = group.next(looks_again ? Deadline::after({}) : deadline, error);
     if (event.type != CLSSGS_NOTHING || deadline.passed()) return event;
-    if (looks_again) pause(waiting, deadline);
+    if (looks_again) waiting.pause(deadline);
     if (group.is_posted() || deadline.passed()) return event;
   }
 }
