@@ -22,9 +22,7 @@ uint32_t try_context(uint32_t flags) {
   slosError error{};
   clsssctx* context = nullptr;
   const uint16_t version[] = {2, 1};
-  clsssinitrec record{};
-  record.allocate = clsuslmmalloc;
-  record.release = clsuslmfree;
+  const clsssinitrec record = own_record();
   const uint32_t code = clsssinit(&error, &context, version, &record, flags);
   EXPECT_EQ(context != nullptr, code == 0);
   EXPECT_EQ(clsssterm(&error, context), 0u);
@@ -53,9 +51,7 @@ TEST(Context, NamesTheProcessThatItWorksFor) {
   slosError error{};
   clsssctx* context = nullptr;
   const uint16_t version[] = {2, 1};
-  clsssinitrec record{};
-  record.allocate = clsuslmmalloc;
-  record.release = clsuslmfree;
+  clsssinitrec record = own_record();
   record.process = &process;
   EXPECT_EQ(clsssinit(&error, &context, version, &record, CLSSS_CONNECT), 0u);
   EXPECT_EQ(daemon.sent(3)[0].substr(56, 16), std::string("4711") + std::string(12, '\0'));

@@ -5,7 +5,6 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/scripted_peer.h"
-#include "qvx/clsu.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
 
@@ -97,9 +96,7 @@ TEST(ShortOfMemory, LeavesNothingJoined) {
     std::optional<EnoughMemory> enough(std::in_place);
     ScriptedPeer daemon;
     const uint16_t version[] = {2, 1};
-    clsssinitrec record{};
-    record.allocate = clsuslmmalloc;
-    record.release = clsuslmfree;
+    const clsssinitrec record = own_record();
     slosError error{};
     clsssctx* context = nullptr;
     enough.reset();
