@@ -1,11 +1,11 @@
 #include <cstring>
 
+#include "css/agent_group.h"
 #include "css/ask.h"
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/group.h"
 #include "platform/text.h"
-#include "qvx/clsss_maintenance.h"
 
 using namespace qvx;
 using namespace qvx::css;
@@ -14,7 +14,7 @@ namespace {
 
 using Groups = HandleTable<clssgsgrp, Group>;
 
-/// What a kind of group takes, and how a trace says that it's less.
+/// What a kind of group takes at most, and the words with which a trace says that something is more.
 struct Limits {
   uint32_t name, private_data, public_data;
   const char* verdict;
@@ -171,7 +171,7 @@ uint32_t clssgsregnodegrp(clsssctx* handle, clssgsgrp** out) {
     const auto context = look_up<Context>(handle);
     if (!context->global->is_connected())
       CSS_FAIL(CLSSRET_FAILURE, "clssgsregnodegrp: CSS must be initialized for CSS groups\n");
-    const auto group = std::make_shared<DaemonGroup>(context, "CSS_INTERNAL_NODE_GROUP", Global::kNodeLimit);
+    const auto group = std::make_shared<DaemonGroup>(context, kNodeGroupName, Global::kNodeLimit);
     group->member = 0;
     const auto join = [](DaemonGroup& made) { made.join(Registration::kNodeGroup | Registration::kLocal); };
     *out = enter(context, group, join)->handle;
@@ -200,7 +200,8 @@ uint32_t clssgsgetgrpgblunique(clssgsgrp* handle, uint32_t* first, uint32_t* sec
   return code_of([&] {
     const auto group = daemon_group(handle, "clssgsgetgrpgblunique");
     if (!first || !second) throw Failure(CLSSRET_BADARG);
-    std::tie(*first, *second) = std::pair(group->unique[0], group->unique[1]);
+    *first = group->unique[0];
+    *second = group->unique[1];
   });
 }
 
@@ -237,19 +238,9 @@ uint32_t clssgsmbrkill(clssgsgrp* handle, uint8_t* const* map, uint32_t requeste
 }
 
 uint32_t clssgsRegKillGrp(clsssctx* context, clssgsgrp** group) {
-  constexpr uint32_t kMemberLimit = 9, kFlags = 0x0c0000e0;
-  uint32_t size = 0, member = CLSSGS_ANY_MEMBER;
-  if (const uint32_t code = clsssattrib(nullptr, context, kMemberLimit, &size)) {
-    CSS_TRACE(0, "clssgsRegKillGrp: failed to call clsssattrib %d\n", int(code));
-    return code;
-  }
-  const uint32_t code =
-      clssgsreg(nullptr, context, group, "#CSS_CLSSKD", &member, nullptr, 0, nullptr, 0, &size, kFlags);
-  if (code == CLSSRET_SUCCESS) {
-    CSS_TRACE(0, "clssgsRegKillGrp: registration of KillGrp SUCCESS\n");
-  } else {
-    CSS_TRACE(0, "clssgsRegKillGrp: registration of KillGrp failed - %d\n", int(code));
-  }
+  constexpr AgentGroup kKills{"#CSS_CLSSKD", 0x0c0000e0, "clssgsRegKillGrp", "KillGrp"};
+  const uint32_t code = join(kKills, context, group);
+  if (code == CLSSRET_SUCCESS) CSS_TRACE(0, "clssgsRegKillGrp: registration of KillGrp SUCCESS\n");
   return code;
 }
 
