@@ -66,8 +66,7 @@ uint32_t value_of(const Global& global, uint32_t attribute) {
 
 uint32_t clsssattrib(slosError*, clsssctx* handle, uint32_t attribute, uint32_t* value) {
   return code_of([&] {
-    const auto context = HandleTable<clsssctx, Context>::only().find(handle);
-    if (!context) throw Failure(CLSSRET_FAILURE);
+    const auto context = look_up<Context>(handle, CLSSRET_FAILURE);
     if (!value) throw Failure(CLSSRET_BADARG);
     *value = value_of(*context->global, attribute);
   });
@@ -106,7 +105,5 @@ uint32_t clsssGetNLSData(clsssctx* handle, void** data) {
 uint32_t clsssDestroyNLSData(clsssctx* context, void* data) { return clsssFreeMem(context, data); }
 
 uint32_t clsssFreeMem(clsssctx* handle, void* data) {
-  return on<Context>(handle, [&](const Context& context) {
-    if (data) context.release(data);
-  });
+  return on<Context>(handle, [&](const Context& context) { context.release(data); });
 }

@@ -71,16 +71,16 @@ uint32_t clsssterm(slosError*, clsssctx* context) {
 }
 
 uint32_t clssstrace(slosError* error, clsssctx* context, uint16_t level, int32_t vendor_level) {
-  const uint32_t code = on<Context>(context, [&](Context& found) {
+  return code_of([&] {
+    const auto found = look_up<Context>(context, CLSSRET_FAILURE);
     if (clsdcid* const component = trace_component) clsdset_loglvl(component, level);
     CSS_TRACE(0, "clssstrace: trace level set to %d\n", level);
-    Vendor* const vendor = found.global->vendor();
+    Vendor* const vendor = found->global->vendor();
     const uint32_t their_level = uint32_t(vendor_level) >> 16;
     if (their_level == 0 || !vendor) return;
     const std::lock_guard lock(vendor->mutex);
     if (skgxntrace(error, vendor->context(), their_level, nullptr) != 1) throw Failure(CLSSRET_VENDOR);
   });
-  return code == CLSSRET_BADARG ? uint32_t(CLSSRET_FAILURE) : code;
 }
 
 uint32_t clssstracezelk(clsssctx* context, uint16_t level) {
