@@ -1,6 +1,5 @@
 #include "css/group.h"
 
-#include <bit>
 #include <cstring>
 
 #include "css/ask.h"

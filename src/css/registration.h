@@ -59,7 +59,6 @@ class Registration : public Membership {
 
   /// Throws Failure: CLSSRET_COMM without one.
   Connection& connection() const;
-  bool is_joined() const { return is_joined_; }
 
   const std::shared_ptr<Context> context;
   const Kind kind;

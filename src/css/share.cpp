@@ -82,7 +82,7 @@ class Share final : public Membership {
     is_joined_ = true;
   }
 
-  /// Leaves and takes itself out of all lists. Answers a code.
+  /// Leaves. Answers a code.
   uint32_t exit() noexcept {
     uint32_t code = CLSSRET_SUCCESS;
     if (is_joined_.exchange(false)) code = code_of_vital([&] { clssgsShareExit(connection(), subject_); });
