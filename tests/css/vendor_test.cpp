@@ -28,7 +28,7 @@ constexpr const char* kSource = R"(
   }
   uint32_t CMGetDataTypeSize(void* error, uint32_t type) { return 8 * (type + 1); }
   int32_t CMGetAttributeValue(void* error, uint32_t attribute) { return attribute == 1 ? LIMIT : 3; }
-  int CMInitContext(void* error, int* context, void* functions, void* argument) { return *context = 1; }
+  int CMInitContext(void* error, int* context, void* functions, void* argument) { return *context = READY; }
   int CMDeleteContext(void* error, int* context) { return ++*context; }
   int CMTrace(void* error, int* context, uint32_t level) { return level == 3; }
   int CMGetNodeName(void* error, void* context, uint32_t node, char* name, uint32_t size, uint64_t* length) {
@@ -52,7 +52,7 @@ constexpr const char* kSource = R"(
 class VendorTest : public testing::Test {
  protected:
   /// Makes a library and has the machine's registry name it.
-  void install(const std::string& options = "-DMAJOR=2 -DLAST=CMGetMemberPublicInfo") {
+  void install(const std::string& options = "-DMAJOR=2 -DREADY=1 -DLAST=CMGetMemberPublicInfo") {
     const std::string library = folder_.file("manager.so"), source = folder_.file("manager.c");
     write_file(source, kSource);
     const std::string command = "cc -w -shared -fPIC -DLIMIT=" + std::to_string(member_limit_) + " " +
@@ -83,12 +83,12 @@ TEST_F(VendorTest, DoesWithoutWhenNoneIsNamed) {
 }
 
 TEST_F(VendorTest, RefusesOneThatLacksARoutine) {
-  install("-DMAJOR=2 -DLAST=CMOther");
+  install("-DMAJOR=2 -DREADY=1 -DLAST=CMOther");
   expect_absent();
 }
 
 TEST_F(VendorTest, RefusesAnotherVersion) {
-  install("-DMAJOR=3 -DLAST=CMGetMemberPublicInfo");
+  install("-DMAJOR=3 -DREADY=1 -DLAST=CMGetMemberPublicInfo");
   expect_absent();
 }
 
@@ -138,6 +138,14 @@ TEST_F(VendorTest, ServesContexts) {
   EXPECT_EQ(vendor.member_context_size, 16u);
   EXPECT_EQ(clssstrace(&error_, context, 1, 3 << 16), 0u);
   EXPECT_EQ(clssstrace(&error_, context, 1, 4 << 16), uint32_t(CLSSRET_VENDOR));
+}
+
+TEST_F(VendorTest, MayRefuseAContextWithoutAnErrorRecord) {
+  install("-DMAJOR=2 -DREADY=0 -DLAST=CMGetMemberPublicInfo");
+  const ScriptedPeer daemon;
+  const clsssinitrec record = own_record();
+  clsssctx* context = nullptr;
+  EXPECT_EQ(clsssinit(nullptr, &context, nullptr, &record, CLSSS_VENDOR_ONLY), uint32_t(CLSSRET_VENDOR));
 }
 
 /// Also when its maps are larger than those of the daemon.
