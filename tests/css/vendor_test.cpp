@@ -8,7 +8,7 @@
 #include "css/scripted_peer.h"
 #include "platform/key_store.h"
 #include "platform/thread_id.h"
-#include "qvx/clssgs.h"
+#include "qvx/clssgs_data.h"
 #include "qvx/skgxn.h"
 #include "support/temp_dir.h"
 
@@ -44,9 +44,15 @@ constexpr const char* kSource = R"(
     *error = 9;
     return ++count != 2;
   }
+  int CMGetMemberPrivateInfo(int* error, void* member, uint32_t number, char* data, uint32_t size,
+                             uint64_t* length) {
+    *error = 6;
+    *length = 4;
+    return size >= 4 && memcpy(data, "data", 4) != 0;
+  }
   #define OTHER(name) int name(void) { return 1; }
   OTHER(CMGetNodeNum) OTHER(CMGetNodeList) OTHER(CMGetPgrpList) OTHER(CMGroupJoin)
-  OTHER(CMGroupRegister) OTHER(CMGroupDeregister) OTHER(CMGetMemberPrivateInfo) OTHER(LAST)
+  OTHER(CMGroupRegister) OTHER(CMGroupDeregister) OTHER(LAST)
 )";
 
 class VendorTest : public testing::Test {
@@ -172,6 +178,12 @@ TEST_F(VendorTest, KeepsGroups) {
   EXPECT_EQ(buffer[0], 5);
   EXPECT_EQ(clssgsmaster(nullptr, group, &master), 0u);
   EXPECT_EQ(master, 0u);
+  char data[5] = "";
+  uint64_t length = 0;
+  EXPECT_EQ(clssgspridata(nullptr, group, 3, nullptr, sizeof data, &length), uint32_t(CLSSRET_TOOSMALL));
+  EXPECT_EQ(length, 4u);
+  EXPECT_EQ(clssgspridata(nullptr, group, 3, data, sizeof data, &length), 0u);
+  EXPECT_STREQ(data, "data");
   EXPECT_EQ(clssgspost(group), uint32_t(CLSSRET_BADARG));
   EXPECT_EQ(clssgsmbrkill(group, &map, 3, 0), uint32_t(CLSSRET_NOACCESS));
   EXPECT_EQ(clssgsdereg(&error_, group), 0u);
