@@ -3,6 +3,7 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/daemon_attribute.h"
+#include "css/member_map.h"
 #include "qvx/clsss_maintenance.h"
 #include "qvx/skgxn.h"
 
@@ -36,15 +37,15 @@ uint32_t value_of(const Global& global, uint32_t attribute) {
     case CLSSATTR_GROUP_NAME:
       return vendor ? kVendorGroupNameLimit : kGroupNameLimit;
     case CLSSATTR_MEMBERS:
-      return vendor ? vendor->member_limit : Global::kMemberLimit;
+      return vendor ? vendor->member_limit : kMostMembers;
     case 6:
-      return Global::kMemberLimit;
+      return kMostMembers;
     case 7:
       return only_vendor ? kVendorGroupNameLimit : kGroupNameLimit;
     case 8:
       return kGroupNameLimit;
     case 9:
-      return only_vendor ? vendor->member_limit : Global::kMemberLimit;
+      return only_vendor ? vendor->member_limit : kMostMembers;
     case CLSSATTR_GROUP_DATA:
       return 600;
     case 11:

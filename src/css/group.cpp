@@ -44,18 +44,6 @@ void keep_only(MemberMap& map, const MemberMap& members) {
 
 }  // namespace
 
-uint32_t count_of(const MemberMap& map, uint32_t size) {
-  uint32_t count = 0;
-  for (uint32_t member = 0; member < size; ++member) count += map.has(member);
-  return count;
-}
-
-uint32_t lowest_in(const MemberMap& map, uint32_t size) {
-  uint32_t member = 0;
-  while (member < size && !map.has(member)) ++member;
-  return member;
-}
-
 void Group::post() {
   is_posted_ = true;
   if (!is_vendors()) connection().wake();

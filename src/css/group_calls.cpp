@@ -97,7 +97,7 @@ std::shared_ptr<Group> join_vendors(slosError* error, const std::shared_ptr<Cont
   }
   if (wish.has(CLSSGS_REG_KILLABLE))
     CSS_FAIL(CLSSRET_BADARG, "clssgsreg: requested skgxn group and register as a killable group\n");
-  const uint32_t most = std::min<uint32_t>(vendor->member_limit, kMostMembers);
+  const uint32_t most = std::min(vendor->member_limit, kMostMembers);
   check(wish, kOfVendor, most);
   const bool has_size = *wish.size != 0;
   const auto group = std::make_shared<VendorGroup>(context, wish.name, has_size ? *wish.size : most);
@@ -110,9 +110,9 @@ std::shared_ptr<Group> join_vendors(slosError* error, const std::shared_ptr<Cont
 std::shared_ptr<Group> join_daemons(const std::shared_ptr<Context>& context, const Wish& wish) {
   if (wish.has(CLSSGS_REG_KILLABLE) && wish.has(CLSSGS_REG_SILENT))
     CSS_FAIL(CLSSRET_BADARG, "clssgsreg: requested no notification for a killable group\n");
-  check(wish, kOfDaemon, Global::kMemberLimit);
+  check(wish, kOfDaemon, kMostMembers);
   const auto group =
-      std::make_shared<DaemonGroup>(context, wish.name, *wish.size != 0 ? *wish.size : Global::kMemberLimit);
+      std::make_shared<DaemonGroup>(context, wish.name, *wish.size != 0 ? *wish.size : kMostMembers);
   group->member = *wish.member;
   return enter(context, group, [&](DaemonGroup& made) {
     made.join(join_flags(wish.flags), wish.private_data, wish.public_data);
@@ -191,7 +191,7 @@ uint32_t clssgsmbrstate(clssgsgrp* handle, uint32_t type, uint8_t* const* map, u
     if (type == MemberMaps::kMembers) {
       *count = group->status().members;
     } else if (type <= kCounted) {
-      *count = count_of(members, group->size());
+      *count = members.count(group->size());
     }
   });
 }

@@ -62,7 +62,7 @@ uint32_t list_vendors(slosError* error, Vendor& vendor, const char* name, uint8_
                       clssgsstatus& status) {
   constexpr size_t kLongestName = 17;
   if (std::strlen(name) > kLongestName) throw Failure(CLSSRET_NAMELEN);
-  const uint32_t limit = std::min<uint32_t>(vendor.member_limit, kMostMembers);
+  const uint32_t limit = std::min(vendor.member_limit, kMostMembers);
   MemberMap members;
   int result;
   {
@@ -71,8 +71,8 @@ uint32_t list_vendors(slosError* error, Vendor& vendor, const char* name, uint8_
     result = skgxnqgrp(error, vendor.context(), name, room.place(), nullptr, nullptr);
   }
   copy_map(members, (limit + 7) / 8, map);
-  status = {0, count_of(members, limit), 0};
-  if (status.members > 0) status.master = lowest_in(members, limit);
+  status = {0, members.count(limit), 0};
+  if (status.members > 0) status.master = members.lowest(limit);
   return result == 1 ? CLSSRET_SUCCESS : CLSSRET_VENDOR;
 }
 
@@ -103,7 +103,7 @@ void clssgsGroupGetList(const Global& global, const std::string& name, bool is_l
     CSS_FAIL(CLSSRET_NOGROUP, "clssgsGroupGetList: bad response from server(%s!=%s)\n",
              std::string(answered).c_str(), name.c_str());
   }
-  const std::string_view members = reply.bytes(reply.u16(80), Global::kMemberLimit / 8);
+  const std::string_view members = reply.bytes(reply.u16(80), kMostMembers / 8);
   if (map && *map) std::memcpy(*map, members.data(), members.size());
   status = {reply.u32(56), reply.u32(60), reply.u32(64)};
 }
