@@ -4,13 +4,15 @@
 #include "qvx/clsss.h"
 
 // Groups: named sets of members on all nodes. A member has a number, may attach data to its membership
-// (qvx/clssgs_data.h), and hears of every change.
+// (qvx/clssgs_data.h), and can wait for every change.
 //
 //   uint32_t member = CLSSGS_ANY_MEMBER, size = 0, event;
+//   uint8_t members[64], *map = members;
+//   clssgsstatus status;
 //   clssgsgrp* group;
 //   clssgsreg(&error, context, &group, "name", &member, NULL, 0, NULL, 0, &size, 0);
-//   clssgsgrpstat(&error, &event, group, &map, CLSSGS_NO_LIMIT, NULL, NULL, 0, &status);  // waits for a
-//   change clssgsdereg(&error, group);
+//   clssgsgrpstat(&error, &event, group, &map, CLSSGS_NO_LIMIT, NULL, NULL, 0, &status);
+//   clssgsdereg(&error, group);
 //
 // Groups are kept by the synchronization-services daemon, or by a vendor's cluster manager (qvx/skgxn.h),
 // which serves contexts that aren't connected to the daemon. Maps have a bit for each member: number n is bit
@@ -92,8 +94,11 @@ QVX_API uint32_t clssgsgetgrpgblunique(clssgsgrp* group, uint32_t* first, uint32
 /// A number that tells a member from earlier ones; CLSSRET_NOTFOUND, and 0, when there is no such member.
 QVX_API uint32_t clssgsumemid(void* unused, clssgsgrp* group, int32_t member, uint32_t* id);
 
-/// The members of any group. `flags`: 0x2 one of the cluster manager's, 0x4 one of this node.
-/// CLSSRET_NOGROUP: there is none.
+#define CLSSGS_VENDOR_GROUP 0x2u  ///< one of the vendor's cluster manager
+#define CLSSGS_LOCAL_GROUP 0x4u   ///< one of this node only
+
+/// The members of any group; the map needs room for 64 bytes. `flags`: either of the above. CLSSRET_NOGROUP:
+/// there is none.
 QVX_API uint32_t clssgsqgrp(slosError* error, clsssctx* context, const char* name, uint8_t* const* map,
                             clssgsstatus* status, uint32_t flags);
 

@@ -156,7 +156,6 @@ uint32_t clssgsmaster(void*, clssgsgrp* handle, uint32_t* master) {
 
 uint32_t clssgsqgrp(slosError* error, clsssctx* handle, const char* name, uint8_t* const* map,
                     clssgsstatus* status, uint32_t flags) {
-  constexpr uint32_t kVendors = 0x2, kLocal = 0x4;
   return on<Context>(handle, [&](const Context& context) {
     if (!name || !status) throw Failure(CLSSRET_BADARG);
     *status = {};
@@ -164,9 +163,9 @@ uint32_t clssgsqgrp(slosError* error, clsssctx* handle, const char* name, uint8_
     Vendor* const vendor = global.vendor();
     slosError unwanted{};
     const uint32_t code = code_of([&]() -> uint32_t {
-      if (vendor && (!global.is_connected() || flags & kVendors))
+      if (vendor && (!global.is_connected() || flags & CLSSGS_VENDOR_GROUP))
         return list_vendors(error ? error : &unwanted, *vendor, name, map, *status);
-      clssgsGroupGetList(global, name, flags & kLocal, map, *status);
+      clssgsGroupGetList(global, name, flags & CLSSGS_LOCAL_GROUP, map, *status);
       return CLSSRET_SUCCESS;
     });
     CSS_TRACE(2, "clssgsqgrp: rc %d, mc %d, map 0x%08x\n", int(code), int(status->members),
