@@ -84,7 +84,7 @@ void DaemonGroup::join(uint32_t flags, std::string_view private_data, std::strin
   const Reply reply = clssgsGroupJoin(*this, flags, private_data, public_data);
   is_killable_ = flags & kKillable;
   const std::lock_guard lock(mutex_);
-  status_ = {incarnation, count, Registration::master};
+  status_ = at_join;
   maps_[1] = map_at(reply, 348, map_size());
   if (flags & kNodeGroup) {
     maps_[4] = maps_[5] = maps_[1];

@@ -56,7 +56,7 @@ Reply clssgsGroupJoin(Registration& group, uint32_t flags, std::string_view priv
     Reply reply = group.join(flags, private_data, public_data);
     if (reply.status() == 0) {
       CSS_TRACE(3, "clsssGroupJoin: Successful join, grk %s master %d, incarn %d, count %d\n", name,
-                int(group.master), int(group.incarnation), int(group.count));
+                int(group.at_join.master), int(group.at_join.incarnation), int(group.at_join.members));
       return reply;
     }
     if (reply.status() != kNotActiveYet) refuse_join(group, reply.status());
