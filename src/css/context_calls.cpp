@@ -31,7 +31,8 @@ void use_vendor(slosError* error, Context& context, uint32_t flags) {
 
 void connect(Context& context, uint32_t flags) {
   const uint32_t code = code_of([&] { context.connect(); });
-  if (needs_daemon(flags)) return must(code);
+  if (needs_daemon(flags) || code == CLSSRET_NOMEM)
+    return must(code);  // the daemon may be there all the same
   if (code == CLSSRET_SUCCESS) return;
   CSS_TRACE(0,
             "clsssinit: clsssInitNative returned unsuccesfully, but client did not specify native css "
