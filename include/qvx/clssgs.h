@@ -4,15 +4,13 @@
 #include "qvx/clsss.h"
 
 // Groups: named sets of members on all nodes. A member has a number, may attach data to its membership
-// (qvx/clssgs_data.h), and can wait for every change.
+// (qvx/clssgs_data.h), and hears of every change.
 //
 //   uint32_t member = CLSSGS_ANY_MEMBER, size = 0, event;
-//   uint8_t members[64], *map = members;
-//   clssgsstatus status;
 //   clssgsgrp* group;
 //   clssgsreg(&error, context, &group, "name", &member, NULL, 0, NULL, 0, &size, 0);
-//   clssgsgrpstat(&error, &event, group, &map, CLSSGS_NO_LIMIT, NULL, NULL, 0, &status);
-//   clssgsdereg(&error, group);
+//   clssgsgrpstat(&error, &event, group, &map, CLSSGS_NO_LIMIT, NULL, NULL, 0, &status);  // waits for a
+//   change clssgsdereg(&error, group);
 //
 // Groups are kept by the synchronization-services daemon, or by a vendor's cluster manager (qvx/skgxn.h),
 // which serves contexts that aren't connected to the daemon. Maps have a bit for each member: number n is bit

@@ -23,9 +23,7 @@ class JoinedGroup : public LockGroup {
 
   void join() {
     constexpr uint32_t kFlags = 0x142000;  // the same for all clients
-    const auto group = joined();
-    group->join(kFlags);
-    if (group->member >= kMostMembers) throw Failure(CLSSRET_COMM);
+    joined()->join(kFlags);
   }
 
   uint32_t member() const override { return joined()->member; }
