@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "changes.h"
 #include "net/address.h"
 #include "zelk/ha/daemon_dialogue.h"
 
@@ -39,8 +40,7 @@ class Layer final : public NameService::User, private Outside {
 
 }  // namespace
 
-/// The input is a row of changes to a record, which is received after each of them: the place (two bytes),
-/// the length and the bytes.
+/// The input is a row of changes to a record, which is received after each of them.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   const Work work(LibraryContext::silent());
   Layer layer;
@@ -58,14 +58,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   }
   const DaemonRecord sound(DaemonRecord::kInfUpdate);
   std::string record(reinterpret_cast<const char*>(&sound), sizeof sound);
-  for (std::string_view rest(data, size); rest.size() >= 3;) {
-    const auto byte = [&](size_t at) { return uint8_t(rest[at]); };
-    const size_t place = (byte(0) | byte(1) << 8) % (record.size() + 1);
-    const std::string_view change = rest.substr(3, byte(2));
-    record.replace(place, change.size(), change);
-    dialogue.received(record);
-    rest.remove_prefix(3 + change.size());
-  }
+  for (std::string_view rest(data, size); change(record, rest);) dialogue.received(record);
   dialogue.give_up();
   if (unanswered != 0) std::abort();
   return 0;

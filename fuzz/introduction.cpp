@@ -52,19 +52,10 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   require(!zelkContainerF(ZELK_HERE, listener.context, &container, 0) &&
           !zelkAssociateF(ZELK_HERE, container, listener.listener, 0));
   // Every endpoint ends with the connection.
-  for (uint32_t open = 0; open > 0 || !has_ended(peer);) {
+  for (int open = 0; open > 0 || !has_ended(peer);) {
     zelkreqinfo record;
     uint32_t count;
-    if (zelkWaitF(ZELK_HERE, container, &record, 1, &count, 1, 0)) continue;
-    if (record.type == zelkreqtypeRecv) {
-      zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
-    } else if (record.type == zelkreqtypeAccept) {
-      require(!zelkAssociateF(ZELK_HERE, container, record.endpA, 0));
-      ++open;
-    } else {
-      require(!zelkDestroyF(ZELK_HERE, record.endp, 0));
-      --open;
-    }
+    if (!zelkWaitF(ZELK_HERE, container, &record, 1, &count, 1, 0)) open += settle(container, record);
   }
   require(!zelkDissociateF(ZELK_HERE, listener.listener, 0) && !zelkDestroyF(ZELK_HERE, container, 0));
   return 0;

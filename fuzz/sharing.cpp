@@ -50,17 +50,9 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   ::shutdown(peer.fd(), SHUT_WR);
 
   // Every endpoint ends with the connection.
-  for (uint32_t open = 1; open > 0;) {
+  for (int open = 1; open > 0;) {
     require(!zelkWaitF(ZELK_HERE, container, &record, 1, &count, ZELK_INFINITE, 0));
-    if (record.type == zelkreqtypeRecv) {
-      zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
-    } else if (record.type == zelkreqtypeAccept) {
-      require(!zelkAssociateF(ZELK_HERE, container, record.endpA, 0));
-      ++open;
-    } else {
-      require(!zelkDestroyF(ZELK_HERE, record.endp, 0));
-      --open;
-    }
+    open += settle(container, record);
   }
   zelkDestroyF(ZELK_HERE, container, 0);
   return 0;

@@ -44,3 +44,19 @@ struct ZelkListener {
 inline void write(qvx::Stream& peer, std::string_view bytes) {
   if (!bytes.empty()) peer.send(bytes.data(), bytes.size());
 }
+
+/// Deals with what has come for the endpoints of a container: new ones join them, and those whose connection
+/// has ended are destroyed. Answers how many there are more.
+inline int settle(uint64_t container, const zelkreqinfo& request) {
+  switch (request.type) {
+    case zelkreqtypeRecv:
+      zelkReleaseBufferF(ZELK_HERE, request.buf, 0);
+      return 0;
+    case zelkreqtypeAccept:
+      require(!zelkAssociateF(ZELK_HERE, container, request.endpA, 0));
+      return 1;
+    default:
+      require(!zelkDestroyF(ZELK_HERE, request.endp, 0));
+      return -1;
+  }
+}

@@ -92,8 +92,11 @@ QVX_API uint32_t clssgsgetgrpgblunique(clssgsgrp* group, uint32_t* first, uint32
 /// A number that tells a member from earlier ones; CLSSRET_NOTFOUND, and 0, when there is no such member.
 QVX_API uint32_t clssgsumemid(void* unused, clssgsgrp* group, int32_t member, uint32_t* id);
 
-/// The members of any group. `flags`: 0x2 one of the cluster manager's, 0x4 one of this node.
-/// CLSSRET_NOGROUP: there is none.
+#define CLSSGS_VENDOR_GROUP 0x2u  ///< one of the vendor's cluster manager
+#define CLSSGS_LOCAL_GROUP 0x4u   ///< one of this node only
+
+/// The members of any group; the map needs room for 64 bytes. `flags`: either of the above. CLSSRET_NOGROUP:
+/// there is none.
 QVX_API uint32_t clssgsqgrp(slosError* error, clsssctx* context, const char* name, uint8_t* const* map,
                             clssgsstatus* status, uint32_t flags);
 

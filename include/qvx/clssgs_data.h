@@ -9,10 +9,7 @@
 // Reading: `*length` is the size of the data; CLSSRET_TOOSMALL when the buffer (which may be null) is
 // smaller, and CLSSRET_NOTFOUND when there is no such member. Flags are 0 unless something else is said.
 
-#define CLSSGS_VENDOR_GROUP 0x2u  ///< one of the vendor's cluster manager
-#define CLSSGS_LOCAL_GROUP 0x4u   ///< one of this node only
-
-/// A member's data. `flags`: either of the above.
+/// A member's data. `flags`: CLSSGS_VENDOR_GROUP or CLSSGS_LOCAL_GROUP.
 QVX_API uint32_t clssgspubdata(slosError* error, clsssctx* context, const char* group, uint32_t member,
                                void* buffer, uint32_t size, uint64_t* length, uint32_t flags);
 QVX_API uint32_t clssgspridata(slosError* error, clssgsgrp* group, uint32_t member, void* buffer,

@@ -17,9 +17,10 @@ bool fits(const Outcome& outcome, int32_t status) {
 
 size_t count_places(std::string_view text) { return size_t(std::ranges::count(text, '%')); }
 
+/// Arguments that the text has no place for are left out.
 void write(uint32_t level, const char* text, std::span<const MessageArgument> arguments) {
   std::string line;
-  append_message(line, text, arguments);
+  append_message(line, text, arguments.first(std::min(count_places(text), arguments.size())));
   CSS_TRACE(level, "%s", line.c_str());
 }
 
@@ -30,16 +31,16 @@ void trace(const Outcome& outcome, int32_t status, std::initializer_list<Message
   std::vector<MessageArgument> arguments(subject);
   if (outcome.tell == Tell::status_first) arguments.insert(arguments.begin(), status);
   if (outcome.tell == Tell::status_last) arguments.push_back(status);
-  const size_t places = std::min(count_places(outcome.text), arguments.size());
-  write(outcome.level, outcome.text, std::span(arguments).first(places));
+  write(outcome.level, outcome.text, arguments);
 } catch (const std::bad_alloc&) {
 }
 
 void trace_no_answer(const char* text, uint32_t code, std::initializer_list<MessageArgument> subject) try {
   if (!wants(0)) return;
   std::vector<MessageArgument> arguments(subject);
-  arguments.push_back(code);
-  write(0, text, std::span(arguments).last(std::min(count_places(text), arguments.size())));
+  const size_t last_place = count_places(text) - 1;
+  arguments.insert(arguments.begin() + ptrdiff_t(std::min(last_place, arguments.size())), code);
+  write(0, text, arguments);
 } catch (const std::bad_alloc&) {
 }
 

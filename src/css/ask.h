@@ -44,7 +44,7 @@ uint32_t code_for(int32_t status, std::span<const Outcome> outcomes,
 
 struct Question {
   uint16_t type;
-  const char* no_answer;  ///< traced when there is none: the subject and the code, or the code alone
+  const char* no_answer;  ///< traced when there is none: the subject, as far as it has places, and the code
   std::span<const Outcome> outcomes;
 };
 

@@ -3,6 +3,7 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/daemon_attribute.h"
+#include "css/member_map.h"
 #include "qvx/clsss_maintenance.h"
 #include "qvx/skgxn.h"
 
@@ -36,15 +37,15 @@ uint32_t value_of(const Global& global, uint32_t attribute) {
     case CLSSATTR_GROUP_NAME:
       return vendor ? kVendorGroupNameLimit : kGroupNameLimit;
     case CLSSATTR_MEMBERS:
-      return vendor ? vendor->member_limit : Global::kMemberLimit;
+      return vendor ? vendor->member_limit : kMostMembers;
     case 6:
-      return Global::kMemberLimit;
+      return kMostMembers;
     case 7:
       return only_vendor ? kVendorGroupNameLimit : kGroupNameLimit;
     case 8:
       return kGroupNameLimit;
     case 9:
-      return only_vendor ? vendor->member_limit : Global::kMemberLimit;
+      return only_vendor ? vendor->member_limit : kMostMembers;
     case CLSSATTR_GROUP_DATA:
       return 600;
     case 11:
@@ -66,8 +67,7 @@ uint32_t value_of(const Global& global, uint32_t attribute) {
 
 uint32_t clsssattrib(slosError*, clsssctx* handle, uint32_t attribute, uint32_t* value) {
   return code_of([&] {
-    const auto context = HandleTable<clsssctx, Context>::only().find(handle);
-    if (!context) throw Failure(CLSSRET_FAILURE);
+    const auto context = look_up<Context>(handle, CLSSRET_FAILURE);
     if (!value) throw Failure(CLSSRET_BADARG);
     *value = value_of(*context->global, attribute);
   });
@@ -106,7 +106,5 @@ uint32_t clsssGetNLSData(clsssctx* handle, void** data) {
 uint32_t clsssDestroyNLSData(clsssctx* context, void* data) { return clsssFreeMem(context, data); }
 
 uint32_t clsssFreeMem(clsssctx* handle, void* data) {
-  return on<Context>(handle, [&](const Context& context) {
-    if (data) context.release(data);
-  });
+  return on<Context>(handle, [&](const Context& context) { context.release(data); });
 }

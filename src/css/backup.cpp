@@ -14,8 +14,8 @@ namespace {
 
 constexpr char kConfigurationKey[] = "SYSTEM.css.backup_cin", kLeasesKey[] = "SYSTEM.css.backup_lease";
 
-/// Copies the whole registry. Says whether all of it is there.
-bool back_up(ClusterRegistry& registry) {
+/// Says whether the copy is whole.
+bool copy_registry(ClusterRegistry& registry) {
   const DateStamp now = local_now();
   const std::string folder = state_folder("registry_backups", 0700) +
                              format("/cluster-%04d%02d%02d-%02d%02d%02d.%03d", now.year, now.month, now.day,
@@ -65,7 +65,7 @@ bool back_up(Connection& daemon, ClusterRegistry& registry, uint32_t flags) {
     CSS_TRACE(0, "clsssBackupVDPEGRA: Failed to create and set pegra for lease backup");
     return false;
   }
-  return flags & CLSSS_BACKUP_NO_REGISTRY || back_up(registry);
+  return flags & CLSSS_BACKUP_NO_REGISTRY || copy_registry(registry);
 }
 
 ConfigBlock settings_in_registry(ClusterRegistry& registry) try {

@@ -45,12 +45,12 @@ uint32_t code_of_vital(const Work& work) {
   return code;
 }
 
-/// The object behind a caller's handle, kept alive; CLSSRET_BADARG for null, for one that has ended and for
-/// one of another kind.
+/// The object behind a caller's handle, kept alive. Throws Failure with `refusal` for null, for one that has
+/// ended and for one of another kind.
 template <class Object>
-std::shared_ptr<Object> look_up(const typename Object::Handle* handle) {
+std::shared_ptr<Object> look_up(const typename Object::Handle* handle, uint32_t refusal = CLSSRET_BADARG) {
   auto object = HandleTable<typename Object::Handle, Object>::only().find(handle);
-  if (!object) throw Failure(CLSSRET_BADARG);
+  if (!object) throw Failure(refusal);
   return object;
 }
 

@@ -60,13 +60,17 @@ bool ClusterManager::find_routines() {
   return true;
 }
 
+int ClusterManager::get_version_info(const uint32_t* wanted, uint32_t* own, char* text, size_t size,
+                                     void* last) const {
+  using Routine = int (*)(const uint32_t*, uint32_t*, char*, size_t, void*);
+  return reinterpret_cast<Routine>(routines_[kGetVersionInfo])(wanted, own, text, size, last);
+}
+
 bool ClusterManager::has_our_version() const {
-  using GetVersionInfo = int (*)(const uint32_t* wanted, uint32_t* own, char* text, size_t size, void* last);
   const uint32_t wanted[] = {2, 1};
   uint32_t own[2] = {};
   char text[1024] = "";
-  const auto ask = reinterpret_cast<GetVersionInfo>(routines_[kGetVersionInfo]);
-  return ask(wanted, own, text, sizeof text, nullptr) && own[0] == wanted[0];
+  return get_version_info(wanted, own, text, sizeof text, nullptr) && own[0] == wanted[0];
 }
 
 }  // namespace qvx::css

@@ -40,6 +40,9 @@ class ClusterManager {
 
   void* operator[](Routine routine) const { return routines_[routine]; }
 
+  /// The only routine that gets no error record.
+  int get_version_info(const uint32_t* wanted, uint32_t* own, char* text, size_t size, void* last) const;
+
  private:
   explicit ClusterManager(const std::string& name) : library_(name) {}
   static ClusterManager* open();

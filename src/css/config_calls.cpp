@@ -11,19 +11,18 @@ namespace {
 /// Does something with a caller's configuration. `function` names the caller in the trace.
 template <class Block, class Work>
 uint32_t on_block(clsssctx* context, Block* block, const char* function, const Work& work) {
-  return on<Context>(context, [&](Context&) -> uint32_t {
+  return on<Context>(context, [&](Context&) {
     if (!block) CSS_FAIL(CLSSRET_BADARG, "%s: configuration argument cannot be NULL", function);
-    if (!block->is_sound()) return CLSSRET_BADARG;
-    return work(*block);
+    if (!block->is_sound()) throw Failure(CLSSRET_BADARG);
+    work(*block);
   });
 }
 
 uint32_t get(clsssctx* context, const clssscfg* block, const char* function, uint32_t ConfigBlock::*field,
              uint32_t* value) {
-  return on_block(context, block, function, [&](const ConfigBlock& found) -> uint32_t {
-    if (!value) return CLSSRET_BADARG;
+  return on_block(context, block, function, [&](const ConfigBlock& found) {
+    if (!value) throw Failure(CLSSRET_BADARG);
     *value = found.*field;
-    return CLSSRET_SUCCESS;
   });
 }
 
@@ -54,10 +53,9 @@ uint32_t clsssConfigDestroy(clsssctx* context, clssscfg* configuration) {
 }
 
 uint32_t clsssGetMaxConfigSZ(clsssctx* context, uint32_t* size) {
-  return on<Context>(context, [&](Context&) -> uint32_t {
-    if (!size) return CLSSRET_BADARG;
+  return on<Context>(context, [&](Context&) {
+    if (!size) throw Failure(CLSSRET_BADARG);
     *size = sizeof(clssscfg);
-    return CLSSRET_SUCCESS;
   });
 }
 
@@ -78,18 +76,16 @@ uint32_t clsssConfigGetActiveVersion(clsssctx* context, const clssscfg* configur
 }
 
 uint32_t clsssConfigGetVFListSZ(clsssctx* context, const clssscfg* configuration, uint32_t* count) {
-  return on_block(context, configuration, __func__, [&](const ConfigBlock& block) -> uint32_t {
-    if (!count) return CLSSRET_BADARG;
+  return on_block(context, configuration, __func__, [&](const ConfigBlock& block) {
+    if (!count) throw Failure(CLSSRET_BADARG);
     *count = block.file_count;
-    return CLSSRET_SUCCESS;
   });
 }
 
 uint32_t clsssConfigGetVFGuid(clsssctx* context, const clssscfg* configuration, uint8_t* id, uint32_t index) {
-  return on_block(context, configuration, "clsssConfigVFGUID", [&](const ConfigBlock& block) -> uint32_t {
-    if (!id || index >= block.file_count) return CLSSRET_BADARG;
+  return on_block(context, configuration, "clsssConfigVFGUID", [&](const ConfigBlock& block) {
+    if (!id || index >= block.file_count) throw Failure(CLSSRET_BADARG);
     block.entry(index).copy(reinterpret_cast<char*>(id), ConfigBlock::kIdSize);
-    return CLSSRET_SUCCESS;
   });
 }
 
@@ -102,7 +98,6 @@ uint32_t clsssConfigSetMisscount(clsssctx* context, clssscfg* configuration, uin
                value, block.reboot_latency);
     }
     block.misscount = value;
-    return CLSSRET_SUCCESS;
   });
 }
 
@@ -115,7 +110,6 @@ uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* configuration,
                value, block.misscount);
     }
     block.reboot_latency = value;
-    return CLSSRET_SUCCESS;
   });
 }
 
@@ -128,15 +122,12 @@ uint32_t clsssConfigSetDiskTimeout(clsssctx* context, clssscfg* configuration, u
                value, block.misscount);
     }
     block.disk_timeout = value;
-    return CLSSRET_SUCCESS;
   });
 }
 
 uint32_t clsssConfigSetDiagwait(clsssctx* context, clssscfg* configuration, uint32_t value) {
-  return on_block(context, configuration, __func__, [&](ConfigBlock& block) {
-    block.diagnostic_wait = value;
-    return CLSSRET_SUCCESS;
-  });
+  return on_block(context, configuration, __func__,
+                  [&](ConfigBlock& block) { block.diagnostic_wait = value; });
 }
 
 uint32_t clsssDiscoStrCheck(clsssctx* context, const char* discovery, uint32_t flags) {

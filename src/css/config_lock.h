@@ -22,7 +22,7 @@ class LockGroup {
 
   virtual ~LockGroup() = default;
 
-  virtual uint32_t member() const = 0;
+  virtual uint32_t member() const = 0;  ///< less than kMostMembers
 
   /// Tells the group from all others, and from earlier ones of its name. Membership is not filled in.
   virtual GroupState identity() = 0;

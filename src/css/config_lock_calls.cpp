@@ -13,7 +13,7 @@ namespace {
 class JoinedGroup : public LockGroup {
  public:
   explicit JoinedGroup(const std::shared_ptr<Context>& context) {
-    const auto group = std::make_shared<DaemonGroup>(context, "#CLSS_CONFIG_LOCK", Global::kMemberLimit);
+    const auto group = std::make_shared<DaemonGroup>(context, "#CLSS_CONFIG_LOCK", kMostMembers);
     context->add<Registration>(context->registrations, group);
     group_ = group;
   }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/thread_id.h"
+#include "qvx/clsu.h"
 
 namespace qvx::css {
 namespace {
@@ -18,6 +19,16 @@ clsssfunctions functions_of(const clsssinitrec& record) {
 }
 
 }  // namespace
+
+clsssinitrec own_record(const clsssfunctions* functions, void* functions_context) {
+  clsssinitrec record{};
+  record.allocate = clsuslmmalloc;
+  record.release = clsuslmfree;
+  record.functions_size = sizeof *functions;
+  record.functions = functions;
+  record.functions_context = functions_context;
+  return record;
+}
 
 Context::Context(const clsssinitrec& given, uint32_t flags)
     : working_for(given.process ? std::to_string(given.process->process) : ""),

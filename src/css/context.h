@@ -11,6 +11,10 @@
 
 namespace qvx::css {
 
+/// What contexts of the library's own are made with; memory comes from malloc(). The functions must live as
+/// long as the record.
+clsssinitrec own_record(const clsssfunctions* functions = nullptr, void* functions_context = nullptr);
+
 /// What stands behind a clsssctx.
 class Context {
  public:

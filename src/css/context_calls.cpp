@@ -31,7 +31,8 @@ void use_vendor(slosError* error, Context& context, uint32_t flags) {
 
 void connect(Context& context, uint32_t flags) {
   const uint32_t code = code_of([&] { context.connect(); });
-  if (needs_daemon(flags)) return must(code);
+  if (needs_daemon(flags) || code == CLSSRET_NOMEM)
+    return must(code);  // the daemon may be there all the same
   if (code == CLSSRET_SUCCESS) return;
   CSS_TRACE(0,
             "clsssinit: clsssInitNative returned unsuccesfully, but client did not specify native css "
@@ -54,6 +55,8 @@ uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*, const 
     }
     return CLSSRET_BADARG;
   }
+  slosError unwanted{};
+  if (!error) error = &unwanted;
   return code_of([&] {
     const auto made = std::make_shared<Context>(*record, flags);
     use_vendor(error, *made, flags);
@@ -71,16 +74,18 @@ uint32_t clsssterm(slosError*, clsssctx* context) {
 }
 
 uint32_t clssstrace(slosError* error, clsssctx* context, uint16_t level, int32_t vendor_level) {
-  const uint32_t code = on<Context>(context, [&](Context& found) {
+  slosError unwanted{};
+  if (!error) error = &unwanted;
+  return code_of([&] {
+    const auto found = look_up<Context>(context, CLSSRET_FAILURE);
     if (clsdcid* const component = trace_component) clsdset_loglvl(component, level);
     CSS_TRACE(0, "clssstrace: trace level set to %d\n", level);
-    Vendor* const vendor = found.global->vendor();
+    Vendor* const vendor = found->global->vendor();
     const uint32_t their_level = uint32_t(vendor_level) >> 16;
     if (their_level == 0 || !vendor) return;
     const std::lock_guard lock(vendor->mutex);
     if (skgxntrace(error, vendor->context(), their_level, nullptr) != 1) throw Failure(CLSSRET_VENDOR);
   });
-  return code == CLSSRET_BADARG ? uint32_t(CLSSRET_FAILURE) : code;
 }
 
 uint32_t clssstracezelk(clsssctx* context, uint16_t level) {

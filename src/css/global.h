@@ -35,7 +35,7 @@ struct Diagnostics {
 class Global {  // clsssgbl
  public:
   static constexpr uint32_t kUnknownNode = 0xffffffff;
-  static constexpr uint32_t kNodeLimit = 256, kMemberLimit = 512;  ///< of a cluster and of a group
+  static constexpr uint32_t kNodeLimit = 256;  ///< of a cluster
 
   explicit Global(uint32_t flags);
   Global(const Global&) = delete;

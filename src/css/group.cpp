@@ -1,6 +1,5 @@
 #include "css/group.h"
 
-#include <bit>
 #include <cstring>
 
 #include "css/ask.h"
@@ -45,18 +44,6 @@ void keep_only(MemberMap& map, const MemberMap& members) {
 
 }  // namespace
 
-uint32_t count_of(const MemberMap& map, uint32_t size) {
-  uint32_t count = 0;
-  for (uint32_t member = 0; member < size; ++member) count += map.has(member);
-  return count;
-}
-
-uint32_t lowest_in(const MemberMap& map, uint32_t size) {
-  uint32_t member = 0;
-  while (member < size && !map.has(member)) ++member;
-  return member;
-}
-
 void Group::post() {
   is_posted_ = true;
   if (!is_vendors()) connection().wake();
@@ -95,9 +82,10 @@ void Group::end() noexcept {
 
 void DaemonGroup::join(uint32_t flags, std::string_view private_data, std::string_view public_data) {
   const Reply reply = clssgsGroupJoin(*this, flags, private_data, public_data);
+  if (member >= kMostMembers) throw Failure(CLSSRET_COMM);  // maps have no place for it
   is_killable_ = flags & kKillable;
   const std::lock_guard lock(mutex_);
-  status_ = {incarnation, count, Registration::master};
+  status_ = at_join;
   maps_[1] = map_at(reply, 348, map_size());
   if (flags & kNodeGroup) {
     maps_[4] = maps_[5] = maps_[1];

@@ -7,7 +7,7 @@
 #include <optional>
 #include <vector>
 
-#include "css/lock_structure.h"
+#include "css/member_map.h"
 #include "css/registration.h"
 #include "css/vendor.h"
 #include "qvx/clssgs.h"
@@ -23,11 +23,6 @@ struct MemberMaps {
 
   std::array<MemberMap, kMost> maps;
 };
-
-/// Members below `size`.
-uint32_t count_of(const MemberMap& map, uint32_t size);
-/// The lowest one; `size` when there is none.
-uint32_t lowest_in(const MemberMap& map, uint32_t size);
 
 struct GroupEvent {
   uint32_t type = CLSSGS_NOTHING;

@@ -1,11 +1,11 @@
 #include <cstring>
 
+#include "css/agent_group.h"
 #include "css/ask.h"
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/group.h"
 #include "platform/text.h"
-#include "qvx/clsss_maintenance.h"
 
 using namespace qvx;
 using namespace qvx::css;
@@ -14,7 +14,7 @@ namespace {
 
 using Groups = HandleTable<clssgsgrp, Group>;
 
-/// What a kind of group takes, and how a trace says that it's less.
+/// What a kind of group takes at most, and the words with which a trace says that something is more.
 struct Limits {
   uint32_t name, private_data, public_data;
   const char* verdict;
@@ -97,7 +97,7 @@ std::shared_ptr<Group> join_vendors(slosError* error, const std::shared_ptr<Cont
   }
   if (wish.has(CLSSGS_REG_KILLABLE))
     CSS_FAIL(CLSSRET_BADARG, "clssgsreg: requested skgxn group and register as a killable group\n");
-  const uint32_t most = std::min<uint32_t>(vendor->member_limit, kMostMembers);
+  const uint32_t most = std::min(vendor->member_limit, kMostMembers);
   check(wish, kOfVendor, most);
   const bool has_size = *wish.size != 0;
   const auto group = std::make_shared<VendorGroup>(context, wish.name, has_size ? *wish.size : most);
@@ -110,9 +110,9 @@ std::shared_ptr<Group> join_vendors(slosError* error, const std::shared_ptr<Cont
 std::shared_ptr<Group> join_daemons(const std::shared_ptr<Context>& context, const Wish& wish) {
   if (wish.has(CLSSGS_REG_KILLABLE) && wish.has(CLSSGS_REG_SILENT))
     CSS_FAIL(CLSSRET_BADARG, "clssgsreg: requested no notification for a killable group\n");
-  check(wish, kOfDaemon, Global::kMemberLimit);
+  check(wish, kOfDaemon, kMostMembers);
   const auto group =
-      std::make_shared<DaemonGroup>(context, wish.name, *wish.size != 0 ? *wish.size : Global::kMemberLimit);
+      std::make_shared<DaemonGroup>(context, wish.name, *wish.size != 0 ? *wish.size : kMostMembers);
   group->member = *wish.member;
   return enter(context, group, [&](DaemonGroup& made) {
     made.join(join_flags(wish.flags), wish.private_data, wish.public_data);
@@ -171,7 +171,7 @@ uint32_t clssgsregnodegrp(clsssctx* handle, clssgsgrp** out) {
     const auto context = look_up<Context>(handle);
     if (!context->global->is_connected())
       CSS_FAIL(CLSSRET_FAILURE, "clssgsregnodegrp: CSS must be initialized for CSS groups\n");
-    const auto group = std::make_shared<DaemonGroup>(context, "CSS_INTERNAL_NODE_GROUP", Global::kNodeLimit);
+    const auto group = std::make_shared<DaemonGroup>(context, kNodeGroupName, Global::kNodeLimit);
     group->member = 0;
     const auto join = [](DaemonGroup& made) { made.join(Registration::kNodeGroup | Registration::kLocal); };
     *out = enter(context, group, join)->handle;
@@ -191,7 +191,7 @@ uint32_t clssgsmbrstate(clssgsgrp* handle, uint32_t type, uint8_t* const* map, u
     if (type == MemberMaps::kMembers) {
       *count = group->status().members;
     } else if (type <= kCounted) {
-      *count = count_of(members, group->size());
+      *count = members.count(group->size());
     }
   });
 }
@@ -200,7 +200,8 @@ uint32_t clssgsgetgrpgblunique(clssgsgrp* handle, uint32_t* first, uint32_t* sec
   return code_of([&] {
     const auto group = daemon_group(handle, "clssgsgetgrpgblunique");
     if (!first || !second) throw Failure(CLSSRET_BADARG);
-    std::tie(*first, *second) = std::pair(group->unique[0], group->unique[1]);
+    *first = group->unique[0];
+    *second = group->unique[1];
   });
 }
 
@@ -237,19 +238,9 @@ uint32_t clssgsmbrkill(clssgsgrp* handle, uint8_t* const* map, uint32_t requeste
 }
 
 uint32_t clssgsRegKillGrp(clsssctx* context, clssgsgrp** group) {
-  constexpr uint32_t kMemberLimit = 9, kFlags = 0x0c0000e0;
-  uint32_t size = 0, member = CLSSGS_ANY_MEMBER;
-  if (const uint32_t code = clsssattrib(nullptr, context, kMemberLimit, &size)) {
-    CSS_TRACE(0, "clssgsRegKillGrp: failed to call clsssattrib %d\n", int(code));
-    return code;
-  }
-  const uint32_t code =
-      clssgsreg(nullptr, context, group, "#CSS_CLSSKD", &member, nullptr, 0, nullptr, 0, &size, kFlags);
-  if (code == CLSSRET_SUCCESS) {
-    CSS_TRACE(0, "clssgsRegKillGrp: registration of KillGrp SUCCESS\n");
-  } else {
-    CSS_TRACE(0, "clssgsRegKillGrp: registration of KillGrp failed - %d\n", int(code));
-  }
+  constexpr AgentGroup kKills{"#CSS_CLSSKD", 0x0c0000e0, "clssgsRegKillGrp", "KillGrp"};
+  const uint32_t code = join(kKills, context, group);
+  if (code == CLSSRET_SUCCESS) CSS_TRACE(0, "clssgsRegKillGrp: registration of KillGrp SUCCESS\n");
   return code;
 }
 

@@ -153,7 +153,7 @@ uint32_t update_group(const char* function, clssgsgrp* handle, GroupProperty pro
 uint32_t clssgspubdata(slosError* error, clsssctx* handle, const char* name, uint32_t member, void* place,
                        uint32_t size, uint64_t* length, uint32_t flags) {
   return code_of([&]() -> uint32_t {
-    const Buffer buffer{place, size, length};
+    const Buffer buffer{place, place ? size : 0, length};
     check(buffer);
     const auto context = look_up<Context>(handle);
     if (!name) return CLSSRET_BADARG;
@@ -171,9 +171,9 @@ uint32_t clssgspubdata(slosError* error, clsssctx* handle, const char* name, uin
     slosError unwanted{};
     if (!error) error = &unwanted;
     const std::lock_guard lock(vendor->mutex);
-    *length = size;
+    *length = buffer.size;
     const int result =
-        skgxnpbdata(error, vendor->context(), name, member, place, size, length, nullptr, nullptr);
+        skgxnpbdata(error, vendor->context(), name, member, place, buffer.size, length, nullptr, nullptr);
     return code_of_vendor(result, error, length);
   });
 }
@@ -181,7 +181,7 @@ uint32_t clssgspubdata(slosError* error, clsssctx* handle, const char* name, uin
 uint32_t clssgspridata(slosError* error, clssgsgrp* handle, uint32_t member, void* place, uint32_t size,
                        uint64_t* length) {
   return code_of([&]() -> uint32_t {
-    const Buffer buffer{place, size, length};
+    const Buffer buffer{place, place ? size : 0, length};
     check(buffer);
     const auto group = look_up<Group>(handle);
     if (const auto joined = std::dynamic_pointer_cast<DaemonGroup>(group)) {
@@ -192,9 +192,9 @@ uint32_t clssgspridata(slosError* error, clssgsgrp* handle, uint32_t member, voi
     if (!error) error = &unwanted;
     const auto& vendors = static_cast<const VendorGroup&>(*group);
     const auto lock = vendors.turn();
-    *length = size;
+    *length = buffer.size;
     const int result =
-        skgxnprdata(error, vendors.member_context(), member, place, size, length, nullptr, nullptr);
+        skgxnprdata(error, vendors.member_context(), member, place, buffer.size, length, nullptr, nullptr);
     return code_of_vendor(result, error, length);
   });
 }

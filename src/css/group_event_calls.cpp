@@ -103,8 +103,9 @@ uint32_t clssgsSetFencing(clssgsgrp* handle, uint32_t value, uint32_t mode, uint
   return code_of([&] {
     const auto group = fenced_group(handle, flags);
     if (mode == 1 && value == 2) {
-      constexpr uint32_t kProperty = 4;
-      code_of([&] { clssgsUpdateGroupProperty(*group, GroupProperty::fencing, member_value(kProperty, 0)); });
+      constexpr uint32_t kValue = 4;
+      // The answer doesn't matter: the request below decides.
+      code_of([&] { clssgsUpdateGroupProperty(*group, GroupProperty::fencing, member_value(kValue, 0)); });
     }
     Request request(kFence.type);
     request.u16(64).at(60).u16(uint16_t(value)).u16(mode == 0 ? 2 : 1);

@@ -56,7 +56,7 @@ Reply clssgsGroupJoin(Registration& group, uint32_t flags, std::string_view priv
     Reply reply = group.join(flags, private_data, public_data);
     if (reply.status() == 0) {
       CSS_TRACE(3, "clsssGroupJoin: Successful join, grk %s master %d, incarn %d, count %d\n", name,
-                int(group.master), int(group.incarnation), int(group.count));
+                int(group.at_join.master), int(group.at_join.incarnation), int(group.at_join.members));
       return reply;
     }
     if (reply.status() != kNotActiveYet) refuse_join(group, reply.status());
@@ -100,9 +100,8 @@ void clssgsUpdateGroupProperty(Registration& group, GroupProperty property, std:
 }
 
 std::string data_value(std::string_view data) {
-  constexpr size_t kMore = 8;
   if (data.size() > UINT16_MAX) throw Failure(CLSSRET_BADARG);
-  return WireWriter().number<uint16_t>(uint16_t(data.size())).bytes(data).zeros(kMore - 2).take();
+  return WireWriter().number<uint16_t>(uint16_t(data.size())).bytes(data).zeros(6).take();
 }
 
 std::string member_value(uint32_t member, uint32_t word) {
@@ -115,10 +114,11 @@ Reply ask_for_private_data(Registration& group) {
        Tell::status_first},
       {kOtherStatus, CLSSRET_SUCCESS}};
   static constexpr Question kRead{21, "clssgsgrppridata: RPC failure, rc %d\n", kOutcomes};
+  constexpr uint32_t kGroupPrivateData = 3;
 
   CSS_TRACE(2, "clssgsgrppridata: group(%s)\n", group.name.c_str());
   Request request(kRead.type);
-  request.u32(3).at(62).u16(72).at(72);
+  request.u32(kGroupPrivateData).at(62).u16(72).at(72);
   return ask(group.connection(), kRead, std::move(request));
 }
 

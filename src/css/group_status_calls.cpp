@@ -12,32 +12,29 @@ using namespace qvx::css;
 
 namespace {
 
-using std::chrono::milliseconds;
-
-constexpr uint32_t kUnit = 10;  // milliseconds, in which callers count
-
-/// How a caller wants to wait for the next event.
+/// How a caller wants to wait for the next event, in units of 10 milliseconds.
 struct Waiting {
-  uint32_t limit;  ///< in units
+  static constexpr uint64_t kUnit = 10;
+
+  uint32_t limit;
   void (*sleep)(void* context, uint32_t milliseconds);
   void* sleep_context;
-  uint32_t interval;  ///< in units
+  uint32_t interval;
 
   bool blocks() const { return limit == CLSSGS_NO_LIMIT && interval == 0; }
   Deadline deadline() const {
     return limit == CLSSGS_NO_LIMIT ? Deadline::never()
-                                    : Deadline::after(milliseconds(uint64_t{limit} * kUnit));
+                                    : Deadline::after(std::chrono::milliseconds(limit * kUnit));
   }
-  uint32_t pause() const { return interval != 0 ? interval * kUnit : 100; }
-};
 
-/// Waits until it's time to look again.
-void pause(const Waiting& waiting, Deadline deadline) {
-  const uint32_t time = deadline.is_never()
-                            ? waiting.pause()
-                            : std::min(waiting.pause(), uint32_t(std::max(deadline.poll_timeout(), 0)));
-  waiting.sleep ? waiting.sleep(waiting.sleep_context, time) : surroundings.sleep(time);
-}
+  /// Lets the time pass until the next look.
+  void pause(Deadline deadline) const {
+    const uint64_t usual = interval != 0 ? interval * kUnit : 100;
+    const uint64_t left = deadline.is_never() ? UINT32_MAX : uint64_t(std::max(deadline.poll_timeout(), 0));
+    const auto time = uint32_t(std::min(usual, left));
+    sleep ? sleep(sleep_context, time) : surroundings.sleep(time);
+  }
+};
 
 GroupEvent wait_for_event(Group& group, const Waiting& waiting, slosError& error) {
   constexpr std::string_view kInternal = "#CSS_CLS";
@@ -51,7 +48,7 @@ GroupEvent wait_for_event(Group& group, const Waiting& waiting, slosError& error
   for (;;) {
     const GroupEvent event = group.next(looks_again ? Deadline::after({}) : deadline, error);
     if (event.type != CLSSGS_NOTHING || deadline.passed()) return event;
-    if (looks_again) pause(waiting, deadline);
+    if (looks_again) waiting.pause(deadline);
     if (group.is_posted() || deadline.passed()) return event;
   }
 }
@@ -65,7 +62,7 @@ uint32_t list_vendors(slosError* error, Vendor& vendor, const char* name, uint8_
                       clssgsstatus& status) {
   constexpr size_t kLongestName = 17;
   if (std::strlen(name) > kLongestName) throw Failure(CLSSRET_NAMELEN);
-  const uint32_t limit = std::min<uint32_t>(vendor.member_limit, kMostMembers);
+  const uint32_t limit = std::min(vendor.member_limit, kMostMembers);
   MemberMap members;
   int result;
   {
@@ -74,8 +71,8 @@ uint32_t list_vendors(slosError* error, Vendor& vendor, const char* name, uint8_
     result = skgxnqgrp(error, vendor.context(), name, room.place(), nullptr, nullptr);
   }
   copy_map(members, (limit + 7) / 8, map);
-  status = {0, count_of(members, limit), 0};
-  if (status.members > 0) status.master = lowest_in(members, limit);
+  status = {0, members.count(limit), 0};
+  if (status.members > 0) status.master = members.lowest(limit);
   return result == 1 ? CLSSRET_SUCCESS : CLSSRET_VENDOR;
 }
 
@@ -106,7 +103,7 @@ void clssgsGroupGetList(const Global& global, const std::string& name, bool is_l
     CSS_FAIL(CLSSRET_NOGROUP, "clssgsGroupGetList: bad response from server(%s!=%s)\n",
              std::string(answered).c_str(), name.c_str());
   }
-  const std::string_view members = reply.bytes(reply.u16(80), Global::kMemberLimit / 8);
+  const std::string_view members = reply.bytes(reply.u16(80), kMostMembers / 8);
   if (map && *map) std::memcpy(*map, members.data(), members.size());
   status = {reply.u32(56), reply.u32(60), reply.u32(64)};
 }
@@ -159,7 +156,6 @@ uint32_t clssgsmaster(void*, clssgsgrp* handle, uint32_t* master) {
 
 uint32_t clssgsqgrp(slosError* error, clsssctx* handle, const char* name, uint8_t* const* map,
                     clssgsstatus* status, uint32_t flags) {
-  constexpr uint32_t kVendors = 0x2, kLocal = 0x4;
   return on<Context>(handle, [&](const Context& context) {
     if (!name || !status) throw Failure(CLSSRET_BADARG);
     *status = {};
@@ -167,9 +163,9 @@ uint32_t clssgsqgrp(slosError* error, clsssctx* handle, const char* name, uint8_
     Vendor* const vendor = global.vendor();
     slosError unwanted{};
     const uint32_t code = code_of([&]() -> uint32_t {
-      if (vendor && (!global.is_connected() || flags & kVendors))
+      if (vendor && (!global.is_connected() || flags & CLSSGS_VENDOR_GROUP))
         return list_vendors(error ? error : &unwanted, *vendor, name, map, *status);
-      clssgsGroupGetList(global, name, flags & kLocal, map, *status);
+      clssgsGroupGetList(global, name, flags & CLSSGS_LOCAL_GROUP, map, *status);
       return CLSSRET_SUCCESS;
     });
     CSS_TRACE(2, "clssgsqgrp: rc %d, mc %d, map 0x%08x\n", int(code), int(status->members),

@@ -1,8 +1,8 @@
+#include "css/agent_group.h"
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/group.h"
 #include "css/heartbeat.h"
-#include "qvx/clsss_maintenance.h"
 
 using namespace qvx;
 using namespace qvx::css;
@@ -29,18 +29,8 @@ void take(clssgsheartbeat& last, const Reply& message, uint32_t* reason) {
 }  // namespace
 
 uint32_t clssgsRegHeartbeat(clsssctx* context, clssgsgrp** group) {
-  constexpr uint32_t kMemberLimit = 9, kFlags = 0x0c0001b0;
-  uint32_t size = 0, member = CLSSGS_ANY_MEMBER;
-  if (const uint32_t code = clsssattrib(nullptr, context, kMemberLimit, &size)) {
-    CSS_TRACE(0, "clssgsRegHeartbeat: failed to call clsssattrib %d\n", int(code));
-    return code;
-  }
-  const uint32_t code =
-      clssgsreg(nullptr, context, group, "#CSS_CLSSHB", &member, nullptr, 0, nullptr, 0, &size, kFlags);
-  if (code != CLSSRET_SUCCESS) {
-    CSS_TRACE(0, "clssgsRegHeartbeat: registration of HB failed - %d\n", int(code));
-    return code;
-  }
+  constexpr AgentGroup kHeartbeats{"#CSS_CLSSHB", 0x0c0001b0, "clssgsRegHeartbeat", "HB"};
+  if (const uint32_t code = join(kHeartbeats, context, group)) return code;
   const uint32_t sent = on<Group>(*group, [](Group& found) { found.connection().send(Request(kHeartbeat)); });
   if (sent == CLSSRET_SUCCESS) return sent;
   CSS_TRACE(0, "clssgsRegHeartbeat: request of HB failed - %d\n", int(sent));

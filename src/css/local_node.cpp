@@ -4,6 +4,7 @@
 #include "css/context.h"
 #include "css/daemon_attribute.h"
 #include "css/node_lookup.h"
+#include "css/registry_values.h"
 #include "platform/registry.h"
 #include "platform/text.h"
 #include "platform/trust.h"
@@ -28,14 +29,8 @@ Connection& connected(const Context& context, const char* function) {
   return context.global->daemon();
 }
 
-void write_key(const KeyStore& registry, const char* key, const KeyValue& value) {
-  const char* step = "opening";
-  try {
-    step = registry.contains(key) ? "setting" : "creating";
-    registry.set(key, value, {KeyRights::kAll, KeyRights::kRead, KeyRights::kRead});
-  } catch (const KeyStoreError& error) {
-    CSS_FAIL(CLSSRET_FAILURE, "clssns_setkey: error(%d) %s key(%s)\n", int(error.code()), step, key);
-  }
+void must_write(const KeyStore& registry, const char* key, const KeyValue& value) {
+  if (!write_key(registry, key, value, "clssns_setkey")) throw Failure(CLSSRET_FAILURE);
 }
 
 /// The caller's registry.
@@ -98,9 +93,9 @@ uint32_t clssnssethostkeys(clsssctx* handle, qvx_registry* registry) {
     char host[1024];
     const uint32_t node = context.global->node;
     if (node == Global::kUnknownNode || !clsuhost(host, sizeof host, nullptr)) throw Failure(CLSSRET_FAILURE);
-    write_key(*store, format("SYSTEM.css.node_numbers.node%d.hostname", int(node)).c_str(),
-              KeyValue::text(host));
-    write_key(*store, format("SYSTEM.css.hostnames.%s.nodenum", host).c_str(), KeyValue::number(node));
+    must_write(*store, format("SYSTEM.css.node_numbers.node%d.hostname", int(node)).c_str(),
+               KeyValue::text(host));
+    must_write(*store, format("SYSTEM.css.hostnames.%s.nodenum", host).c_str(), KeyValue::number(node));
   });
 }
 
@@ -109,6 +104,6 @@ uint32_t clssns_setkey(clsssctx* handle, qvx_registry* registry, const char* key
   return on<Context>(handle, [&](const Context&) {
     const auto store = store_of(registry);
     if (!key || (!value && size > 0)) throw Failure(CLSSRET_BADARG);
-    write_key(*store, key, {KeyType(type), std::string(static_cast<const char*>(value), size)});
+    must_write(*store, key, {KeyType(type), std::string(static_cast<const char*>(value), size)});
   });
 }

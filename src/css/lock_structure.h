@@ -1,12 +1,12 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string_view>
 
 #include "css/config_block.h"
+#include "css/member_map.h"
 
 namespace qvx::css {
 
@@ -14,15 +14,6 @@ namespace qvx::css {
 enum class Hold : uint8_t { none = 0, awaits_exclusive = 2, awaits_shared = 3, exclusive = 10, shared = 11 };
 
 constexpr bool is_held(Hold hold) { return hold == Hold::exclusive || hold == Hold::shared; }
-
-constexpr size_t kMostMembers = 512;
-
-/// Member numbers: number n is bit n % 8 of byte n / 8.
-struct MemberMap {
-  std::array<uint8_t, kMostMembers / 8> bits = {};
-
-  bool has(size_t member) const { return bits[member / 8] >> (member % 8) & 1; }
-};
 
 /// The group that the lock lives in. `instantiation` counts how often it was created, `incarnation` the
 /// changes of its membership since then.

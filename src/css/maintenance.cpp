@@ -29,13 +29,6 @@ void send(const Context& context, Request request, const char* function) {
   }
 }
 
-/// Here a bad context is a plain failure.
-template <class Work>
-uint32_t on_context(clsssctx* handle, const Work& work) {
-  return HandleTable<clsssctx, Context>::only().find(handle) ? on<Context>(handle, work)
-                                                             : uint32_t(CLSSRET_FAILURE);
-}
-
 }  // namespace
 
 uint32_t clsssMaintOperation(clsssctx* handle, uint32_t operation, uint32_t) {
@@ -43,15 +36,16 @@ uint32_t clsssMaintOperation(clsssctx* handle, uint32_t operation, uint32_t) {
   static constexpr Question kMaintenance{17, "clsssMaintOperation: unexpected failure %d in RPC\n",
                                          kOutcomes};
 
-  return on_context(handle, [&](const Context& context) {
+  return code_of([&] {
+    const auto context = look_up<Context>(handle, CLSSRET_FAILURE);
     const bool is_known = operation != 0 && operation < std::size(kOperations);
     if (!is_known)
       CSS_TRACE(0, "clsssMaintOperation: requested operation %d is not recognized", int(operation));
     const auto& [group, bits] = kOperations[is_known ? operation : 0];
     Request request(kMaintenance.type);
     request.u32(group).u32(bits);
-    if (operation != kAnswered) return send(context, std::move(request), "clsssMaintOperation");
-    ask(context.global->daemon(), kMaintenance, std::move(request));
+    if (operation != kAnswered) return send(*context, std::move(request), "clsssMaintOperation");
+    ask(context->global->daemon(), kMaintenance, std::move(request));
   });
 }
 
@@ -66,16 +60,17 @@ uint32_t clsssdebug(clsssctx* context, uint32_t flags) {
 uint32_t clsssfaultinject(clsssctx* handle, const clsssfault* fault) {
   constexpr uint16_t kType = 23;
   constexpr uint32_t kHere = 3, kLoseConnection = 1;
-  return on_context(handle, [&](const Context& context) {
+  return code_of([&] {
+    const auto context = look_up<Context>(handle, CLSSRET_FAILURE);
     if (!fault) throw Failure(CLSSRET_BADARG);
     if (fault->kind == kHere) {
-      if (fault->detail == kLoseConnection) context.global->cut_connections();
+      if (fault->detail == kLoseConnection) context->global->cut_connections();
       return;
     }
     Request request(kType);
     request.u32(fault->kind).u32(fault->detail);
     request.bytes({reinterpret_cast<const char*>(fault->data), sizeof fault->data});
-    send(context, std::move(request), "clsssfaultinject");
+    send(*context, std::move(request), "clsssfaultinject");
   });
 }
 

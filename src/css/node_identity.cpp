@@ -31,12 +31,8 @@ struct Identity {
 Identity ask_daemon() {
   clsssfunctions functions{};
   functions.print = functions.trace = write_identity_trace;
-  clsssinitrec record{};
-  record.allocate = clsuslmmalloc;
-  record.release = clsuslmfree;
-  record.functions_size = sizeof functions;
-  record.functions = &functions;
-  const auto context = std::make_shared<Context>(record, CLSSS_MAY_CONNECT | CLSSS_READ_REGISTRY);
+  const auto context =
+      std::make_shared<Context>(own_record(&functions), CLSSS_MAY_CONNECT | CLSSS_READ_REGISTRY);
   context->connect();
   const uint32_t number = number_of_this_node(*context->global);
   const std::string name = name_of_node(*context->global, NameKind::node, number);

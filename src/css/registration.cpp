@@ -58,13 +58,12 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
   if (reply.status() != 0) return reply;
   is_joined_ = true;
   member = reply.u32(60);
-  incarnation = reply.u32(64);
-  count = reply.u32(68);
-  master = reply.u32(72);
-  heartbeat = reply.u32(336);
+  at_join = {.incarnation = reply.u32(64), .members = reply.u32(68), .master = reply.u32(72)};
+  const uint32_t heartbeat = reply.u32(336);
   unique = {reply.u32(340), reply.u32(344)};
   CSS_TRACE(3, "clsssCommonClientJoin: Successful join, grk %s master %d, incarn %d, count %d, hbt %d\n",
-            name.c_str(), int(master), int(incarnation), int(count), int(heartbeat));
+            name.c_str(), int(at_join.master), int(at_join.incarnation), int(at_join.members),
+            int(heartbeat));
   if (reply.u32(56) != uint32_t(kind)) {
     CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientJoin: Invalid msg grkh type %d\n", int(reply.u32(56)));
   }

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "css/connection.h"
+#include "qvx/clssgs.h"
 
 namespace qvx::css {
 
@@ -59,7 +60,6 @@ class Registration : public Membership {
 
   /// Throws Failure: CLSSRET_COMM without one.
   Connection& connection() const;
-  bool is_joined() const { return is_joined_; }
 
   const std::shared_ptr<Context> context;
   const Kind kind;
@@ -67,8 +67,7 @@ class Registration : public Membership {
   const pid_t owner;  ///< the thread that made it
 
   uint32_t member = kAnyMember;
-  uint32_t incarnation = 0, count = 0, master = 0;
-  uint32_t heartbeat = 0;
+  clssgsstatus at_join{};            ///< the group when this process had joined; events don't change it
   bool is_local = false;             ///< on this node only
   std::array<uint32_t, 2> unique{};  ///< tells the group from earlier ones of its name
 

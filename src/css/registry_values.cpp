@@ -45,18 +45,21 @@ KeyValue clsssReadPEGRA(ClusterRegistry& registry, const char* key) {
   }
 }
 
-bool clsssSetPEGRAKeys(ClusterRegistry& registry, const char* key, std::string_view value) {
-  const std::lock_guard lock(registry.mutex);
-  const KeyStore& store = registry.open();
+bool write_key(const KeyStore& store, const char* key, const KeyValue& value, const char* function) {
   const char* step = "opening";
   try {
     step = store.contains(key) ? "setting" : "creating";
-    store.set(key, KeyValue::bytes(value), {KeyRights::kAll, KeyRights::kRead, KeyRights::kRead});
+    store.set(key, value, {KeyRights::kAll, KeyRights::kRead, KeyRights::kRead});
     return true;
   } catch (const KeyStoreError& error) {
-    CSS_TRACE(0, "clsssSetPEGRAKeys: error(%d) %s key(%s)\n", int(error.code()), step, key);
+    CSS_TRACE(0, "%s: error(%d) %s key(%s)\n", function, int(error.code()), step, key);
     return false;
   }
+}
+
+bool clsssSetPEGRAKeys(ClusterRegistry& registry, const char* key, std::string_view value) {
+  const std::lock_guard lock(registry.mutex);
+  return write_key(registry.open(), key, KeyValue::bytes(value), "clsssSetPEGRAKeys");
 }
 
 }  // namespace qvx::css

@@ -11,8 +11,11 @@ namespace qvx::css {
 /// CLSSRET_BADARG.
 KeyValue clsssReadPEGRA(ClusterRegistry& registry, const char* key);
 
-/// Writes bytes to a key, which is made when it's missing: then the caller may write it, and all may read it.
-/// Says whether that worked.
+/// Writes a key, which is made when it's missing: then the caller may write it, and all may read it. Says
+/// whether that worked; `function` stands in the trace.
+bool write_key(const KeyStore& store, const char* key, const KeyValue& value, const char* function);
+
+/// The same for bytes in the cluster's registry. Throws Failure when that cannot be opened.
 bool clsssSetPEGRAKeys(ClusterRegistry& registry, const char* key, std::string_view value);
 
 }  // namespace qvx::css

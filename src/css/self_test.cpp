@@ -1,6 +1,6 @@
+#include "css/context.h"
 #include "qvx/clssgs.h"
 #include "qvx/clssls.h"
-#include "qvx/clsu.h"
 
 namespace {
 
@@ -23,12 +23,7 @@ uint32_t clssscheck(void* argument, clsuwriter print) {
   constexpr const char* kLock = "CLSSSCHECK_LOCK";
   const uint16_t version[] = {2, 1};
   const clsssfunctions functions{print, print, {}};
-  clsssinitrec record{};
-  record.allocate = clsuslmmalloc;
-  record.release = clsuslmfree;
-  record.functions_size = sizeof functions;
-  record.functions = &functions;
-  record.functions_context = argument;
+  const clsssinitrec record = qvx::css::own_record(&functions, argument);
   slosError error{};
   clsssctx* context = nullptr;
   if (const uint32_t code =

@@ -14,7 +14,6 @@ namespace {
 enum class Kind : uint32_t { same_group = 1, member = 2, group = 3 };
 
 constexpr size_t kNameLimit = 255;
-constexpr uint32_t kMemberLimit = Global::kMemberLimit;
 
 /// What is shared.
 struct Subject {
@@ -82,7 +81,7 @@ class Share final : public Membership {
     is_joined_ = true;
   }
 
-  /// Leaves and takes itself out of all lists. Answers a code.
+  /// Leaves. Answers a code.
   uint32_t exit() noexcept {
     uint32_t code = CLSSRET_SUCCESS;
     if (is_joined_.exchange(false)) code = code_of_vital([&] { clssgsShareExit(connection(), subject_); });
@@ -141,9 +140,9 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
     CSS_FAIL(CLSSRET_NAMELEN, "clssgsCommonShareReg: group name %s length greater than max of %d\n",
              name.c_str(), int(kNameLimit));
   }
-  if (member > kMemberLimit) {
+  if (member > kMostMembers) {
     CSS_FAIL(CLSSRET_RANGE, "clssgsCommonShareReg: member number %d for group %s is greater than max of %d\n",
-             int(member), name.c_str(), int(kMemberLimit));
+             int(member), name.c_str(), int(kMostMembers));
   }
   const auto kind = int(subject.kind);
   const auto share = std::make_shared<Share>(context, std::move(primary), std::move(subject));
@@ -188,9 +187,9 @@ std::shared_ptr<Group> sharing_group(const char* function, const clssgsgrp* hand
     CSS_FAIL(CLSSRET_NAMELEN, "%s: group %s name length greater than max length of %u", function, name,
              unsigned(kLongestName));
   }
-  if (member >= kMemberLimit) {
+  if (member >= kMostMembers) {
     CSS_FAIL(CLSSRET_RANGE, "%s: member number %u greater than max member number of %u", function, member,
-             kMemberLimit - 1);
+             kMostMembers - 1);
   }
   return group;
 }

@@ -31,31 +31,33 @@ Result call(const char* name, ClusterManager::Routine routine, Result failure, s
 /// Types and attributes count from 1 here and from 0 there.
 uint32_t to_theirs(uint32_t number) { return number >= 1 && number <= 3 ? number - 1 : 0xffffffff; }
 
-/// A context of the cluster manager belongs to the thread that made it.
-struct Made {
+/// A context of the cluster manager, which belongs to the thread that made it.
+struct OwnedContext {
   uint32_t thread;
   void* context;
 
-  bool operator==(const Made&) const = default;
+  bool operator==(const OwnedContext&) const = default;
 };
+using Contexts = std::list<OwnedContext>;
 
-struct Registrations {
+/// The contexts that have not ended, newest first.
+struct OpenContexts {
   std::mutex mutex;
-  std::list<Made> made;  ///< newest first
+  Contexts list;
 
-  /// Takes the first entry out for which `fits` says yes.
+  /// Takes the first one out for which `fits` says yes.
   template <class Fits>
-  std::list<Made> take(const Fits& fits) {
-    std::list<Made> taken;
+  Contexts take(const Fits& fits) {
+    Contexts taken;
     const std::lock_guard lock(mutex);
-    const auto found = std::find_if(made.begin(), made.end(), fits);
-    if (found != made.end()) taken.splice(taken.begin(), made, found);
+    const auto found = std::ranges::find_if(list, fits);
+    if (found != list.end()) taken.splice(taken.begin(), list, found);
     return taken;
   }
 };
 
-Registrations& registrations() {
-  static Immortal<Registrations> only;
+OpenContexts& open_contexts() {
+  static Immortal<OpenContexts> only;
   return *only;
 }
 
@@ -66,9 +68,7 @@ int skgxnload() { return ClusterManager::load() != nullptr; }
 int skgxnever(slosError* error, const uint32_t* wanted, uint32_t* own, char* text, size_t size, void* last) {
   const ClusterManager* const manager = ClusterManager::load();
   if (!manager) return call(__func__, ClusterManager::kGetVersionInfo, 0, error);
-  using GetVersionInfo = int (*)(const uint32_t*, uint32_t*, char*, size_t, void*);
-  return reinterpret_cast<GetVersionInfo>((*manager)[ClusterManager::kGetVersionInfo])(wanted, own, text,
-                                                                                       size, last);
+  return manager->get_version_info(wanted, own, text, size, last);
 }
 
 uint32_t skgxnqtsz(slosError* error, uint32_t type, void* a, void* b) {
@@ -82,7 +82,7 @@ int32_t skgxnqat(slosError* error, void*, uint32_t attribute, void* a, void* b) 
 
 int skgxncin(slosError* error, void* context, const void* functions, void* functions_context, void* a,
              void* b) {
-  std::list<Made> made;
+  Contexts made;
   try {
     made.push_back({uint32_t(thread_id()), context});
   } catch (const std::bad_alloc&) {
@@ -92,24 +92,24 @@ int skgxncin(slosError* error, void* context, const void* functions, void* funct
   const int result =
       call(__func__, ClusterManager::kInitContext, 0, error, context, functions, functions_context, a, b);
   if (result != 1) return result;
-  Registrations& all = registrations();
-  const std::lock_guard lock(all.mutex);
-  all.made.splice(all.made.begin(), made);
+  OpenContexts& open = open_contexts();
+  const std::lock_guard lock(open.mutex);
+  open.list.splice(open.list.begin(), made);
   return result;
 }
 
 int skgxncdel(slosError* error, void* context, void* a, void* b) {
   if (!ClusterManager::loaded()) return call(__func__, ClusterManager::kDeleteContext, 0, error);
-  const Made wanted{uint32_t(thread_id()), context};
-  if (registrations().take([&](const Made& made) { return made == wanted; }).empty()) return 1;
+  const OwnedContext ending{uint32_t(thread_id()), context};
+  if (open_contexts().take([&](const OwnedContext& open) { return open == ending; }).empty()) return 1;
   return call(__func__, ClusterManager::kDeleteContext, 0, error, context, a, b);
 }
 
 void skgxnthread(uint32_t thread) {
-  const auto is_its = [&](const Made& made) { return made.thread == thread; };
-  for (auto made = registrations().take(is_its); !made.empty(); made = registrations().take(is_its)) {
+  const auto is_its = [&](const OwnedContext& open) { return open.thread == thread; };
+  for (Contexts ending; !(ending = open_contexts().take(is_its)).empty();) {
     slosError error{};
-    call(__func__, ClusterManager::kDeleteContext, 0, &error, made.front().context,
+    call(__func__, ClusterManager::kDeleteContext, 0, &error, ending.front().context,
          static_cast<void*>(nullptr), static_cast<void*>(nullptr));
   }
 }

@@ -2,10 +2,9 @@
 #include <string>
 
 #include "css/calls.h"
-#include "css/link.h"
+#include "css/context.h"
 #include "platform/text.h"
 #include "qvx/clssls.h"
-#include "qvx/clsu.h"
 
 using namespace qvx;
 using namespace qvx::css;
@@ -20,12 +19,7 @@ class SyncPoint {
  public:
   explicit SyncPoint(const char* name) : name_(name) {
     const clsssfunctions functions{clsuslztrace, clsuslztrace, {}};
-    clsssinitrec record{};
-    record.allocate = clsuslmmalloc;
-    record.release = clsuslmfree;
-    record.functions_size = sizeof functions;
-    record.functions = &functions;
-    record.functions_context = &always;
+    const clsssinitrec record = own_record(&functions, &always);
     slosError error{};
     const uint16_t version[] = {2, 1};
     const uint32_t code = clsssinit(&error, &context_, version, &record, 0);

@@ -30,7 +30,7 @@ void VendorGroup::join(slosError* error, bool is_silent, bool has_size, std::str
     const bool is_taken = error->category == kTaken || error->category == kTakenToo;
     throw Failure(is_taken ? CLSSRET_INUSE : CLSSRET_VENDOR);
   }
-  size_ = std::min<uint32_t>(size_, kMostMembers);
+  size_ = std::min(size_, kMostMembers);
   is_member_ = true;
 }
 
@@ -59,8 +59,8 @@ GroupEvent VendorGroup::next(Deadline, slosError& error) {
   has_status_ = true;
   maps_[1] = map;
   if (result == members_changed) ++status_.incarnation;
-  status_.members = count_of(map, size_);
-  if (status_.members > 0) status_.master = lowest_in(map, size_);
+  status_.members = map.count(size_);
+  if (status_.members > 0) status_.master = map.lowest(size_);
   return {.type = result == third ? 3 : result, .status = status_, .map = map};
 }
 

@@ -101,8 +101,8 @@ uint32_t clsssvotedisk(clsssctx* context, uint32_t operation, uint32_t disk, con
   static constexpr Question kChange{19, "clsssvotedisk: RPC failure, rc %d\n", kOutcomes};
   constexpr uint16_t kFixedSize = 328;
 
-  if (!HandleTable<clsssctx, Context>::only().find(context)) return CLSSRET_FAILURE;
-  return on<Context>(context, [&](Context& found) {
+  return code_of([&] {
+    const auto found = look_up<Context>(context, CLSSRET_FAILURE);
     if (operation < 1 || operation > 3) throw Failure(CLSSRET_BADARG);
     Request request(kChange.type);
     request.u32(kFixedSize).u32(operation).u32(disk).at(kFixedSize - 4);
@@ -111,7 +111,7 @@ uint32_t clsssvotedisk(clsssctx* context, uint32_t operation, uint32_t disk, con
     } else {
       request.u32(0);
     }
-    ask(found.global->daemon(), kChange, std::move(request), {disk, name ? name : ""});
+    ask(found->global->daemon(), kChange, std::move(request), {disk, name ? name : ""});
   });
 }
 

@@ -75,7 +75,7 @@ uint32_t clsssVoteDiskQuery(clsssctx* context, clsssvdquery** query, uint32_t fl
     Request request(kList.type);
     request.u32(68).u32(0).u32(68);
     Reply reply = ask(found.global->daemon(), kList, std::move(request));
-    *query = Queries::only().add(std::shared_ptr<Query>(new Query{context, std::move(reply)}));
+    *query = Queries::only().add(std::make_shared<Query>(context, std::move(reply)));
   });
 }
 

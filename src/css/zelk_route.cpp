@@ -35,6 +35,12 @@ class Object {
 
 void release(void* memory) { zelkReleaseBufferF(ZELK_HERE, memory, 0); }
 
+/// Passes a zelkret on, unless memory was short: that says nothing of the daemon.
+uint32_t checked(uint32_t result) {
+  if (result == zelkretOutOfMemory) throw std::bad_alloc();
+  return result;
+}
+
 bool is_loss(const zelkreqinfo& info) {
   return info.type == zelkreqtypeDisconnect || info.ret == zelkretConnectionLost ||
          info.ret == zelkretConnectionInvalid || info.ret == zelkretConnectionFailed ||
@@ -46,10 +52,9 @@ class ZelkLink final : public Link {
   explicit ZelkLink(Object endpoint) : endpoint_(std::move(endpoint)) {}
 
   void send(std::string message) override {
-    const uint32_t result = zelkSendSyncF(ZELK_HERE, endpoint_, 0, message.data(), uint32_t(message.size()),
-                                          nullptr, ZELK_WAIT_IGNORE_POSTS);
+    const uint32_t result = checked(zelkSendSyncF(ZELK_HERE, endpoint_, 0, message.data(),
+                                                  uint32_t(message.size()), nullptr, ZELK_WAIT_IGNORE_POSTS));
     if (result == zelkretSuccess) return;
-    if (result == zelkretOutOfMemory) throw std::bad_alloc();
     uint16_t type = 0;
     std::memcpy(&type, message.data() + 4, sizeof type);
     CSS_FAIL(CLSSRET_COMM, "clsssServerRPC: send failed with err %d, msg type %d\n", int(result), type);
@@ -82,7 +87,7 @@ class ZelkLink final : public Link {
 /// The library as long as the process is connected.
 struct Library {
   explicit Library(bool threaded) {
-    const uint32_t result = zelkInitializeF(ZELK_HERE, nullptr, threaded ? ZELK_THREADED : 0);
+    const uint32_t result = checked(zelkInitializeF(ZELK_HERE, nullptr, threaded ? ZELK_THREADED : 0));
     if (result != zelkretSuccess)
       CSS_FAIL(CLSSRET_COMM, "clsssInitNative: zelkInitialize failed, rc(%d)", int(result));
   }
@@ -96,7 +101,7 @@ struct Library {
 class ZelkRoute final : public Route {
  public:
   explicit ZelkRoute(bool threaded) : library_(threaded) {
-    const uint32_t result = zelkContextF(ZELK_HERE, context_.place(), 0);
+    const uint32_t result = checked(zelkContextF(ZELK_HERE, context_.place(), 0));
     if (result != zelkretSuccess)
       CSS_FAIL(CLSSRET_COMM, "clsssInitNative: zelkContext failed, rc %d", int(result));
   }
@@ -128,7 +133,7 @@ class ZelkRoute final : public Route {
 
 Object ZelkRoute::make_address(const char* name) const {
   Object address;
-  const uint32_t result = zelkAddressF(ZELK_HERE, context_, address.place(), name, 0);
+  const uint32_t result = checked(zelkAddressF(ZELK_HERE, context_, address.place(), name, 0));
   if (result != zelkretSuccess)
     CSS_FAIL(CLSSRET_COMM, "clsssConnect: zelkAddress %s error %d", name, int(result));
   return address;
@@ -136,7 +141,7 @@ Object ZelkRoute::make_address(const char* name) const {
 
 Object ZelkRoute::make_endpoint(uint32_t flags) const {
   Object endpoint;
-  const uint32_t result = zelkEndpointF(ZELK_HERE, context_, endpoint.place(), nullptr, flags);
+  const uint32_t result = checked(zelkEndpointF(ZELK_HERE, context_, endpoint.place(), nullptr, flags));
   if (result != zelkretSuccess) CSS_FAIL(CLSSRET_COMM, "clsssConnect: zelkEndpoint error %d", int(result));
   return endpoint;
 }
@@ -172,7 +177,7 @@ uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
 
 std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
   Object endpoint = make_endpoint(kFirst);
-  const uint32_t result = connect("clsc://" + address, endpoint);
+  const uint32_t result = checked(connect("clsc://" + address, endpoint));
   if (result == zelkretConnectionRefused) {
     CSS_TRACE(1, "clsssInitNative: CSS daemon in %s not up", address.c_str());
     throw Failure(CLSSRET_COMM);
@@ -194,7 +199,7 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
 
 std::unique_ptr<Link> ZelkRoute::connect_further() {
   Object endpoint = make_endpoint(kFurther);
-  const uint32_t result = zelkConnectSyncF(ZELK_HERE, endpoint, share_, 0);
+  const uint32_t result = checked(zelkConnectSyncF(ZELK_HERE, endpoint, share_, 0));
   if (result != zelkretSuccess) {
     CSS_FAIL(CLSSRET_COMM, "clsssConnectShr: zelkConnectSync failed to %p - %d (%p)",
              static_cast<const void*>(&share_), int(result), static_cast<void*>(this));

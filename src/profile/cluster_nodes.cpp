@@ -13,6 +13,8 @@
 namespace qvx::profile {
 namespace {
 
+constexpr char kClusterLock[] = "kiveo-cluster-lock";
+
 uint32_t attribute_of(const Context& context, clsssctx* services, uint32_t attribute, const char* name) {
   slosError error{};
   uint32_t value = 0;
@@ -21,8 +23,6 @@ uint32_t attribute_of(const Context& context, clsssctx* services, uint32_t attri
   clskiveo_Tslos(context.handle, "clskiveo_vorel_getcsshosts", 0, &error, 0, name);
   throw Failure(CLSKIVEO_ERR);
 }
-
-constexpr char kClusterLock[] = "kiveo-cluster-lock";
 
 void prepare(slosError* error) {
   if (error) *error = {};

@@ -16,7 +16,6 @@ using namespace qvx::profile;
 namespace {
 
 constexpr uint32_t kSearchTime = 5, kPause = 5;  // seconds
-constexpr uint32_t kDiscoveryFailed = 2305, kPushFailed = 2324, kGetsFailed = 2325, kVersionsDiffer = 2326;
 
 /// The newer of two versions; 0 is none.
 uint32_t newer(uint32_t a, uint32_t b) {

@@ -12,13 +12,9 @@
 namespace qvx::profile {
 namespace {
 
-constexpr uint32_t kTries = 6;
-constexpr uint32_t kDiscoveryFailed = 2305, kHostNotFound = 2306, kHostsNotFound = 2307, kGetsFailed = 2325,
-                   kGetFailed = 2331;
-
-void record(clskErr* errors, uint32_t number, const char* text) {
+void record(clskErr* errors, HostMessage message, const char* text) {
   constexpr char kModule[] = "kiveo";
-  clskErrRecordCode(errors, "VOREL", "VOREL", kModule, kModule, number, text ? 1 : 0, CLSK_ZSTR, text);
+  clskErrRecordCode(errors, "VOREL", "VOREL", kModule, kModule, message, text ? 1 : 0, CLSK_ZSTR, text);
 }
 
 std::vector<std::string> known_names(HostNames hosts) {
@@ -69,13 +65,13 @@ void HostErrors::clear() {
   for (size_t host = 0; host < errors_.size(); ++host) put(host, nullptr);
 }
 
-void HostErrors::record(size_t host, uint32_t message, const char* name) {
+void HostErrors::record(size_t host, HostMessage message, const char* name) {
   OwnedErrors errors(errors_.empty() ? nullptr : clskErrCreate());
   profile::record(errors.get(), message, name);
   put(host, std::move(errors));
 }
 
-void record_message(uint32_t number, const char* text) { record(nullptr, number, text); }
+void record_message(HostMessage message, const char* text) { record(nullptr, message, text); }
 
 void trace_recorded_errors(uint32_t status) {
   clskThrTrace(3, "Kiveo recorded exception \"%s\", rv=%d. Exeption dump: ", clskThrGetEx(), int(status));

@@ -13,6 +13,17 @@ namespace qvx::profile {
 /// Names as callers give them; null for one that is missing.
 using HostNames = std::span<const char* const>;
 
+/// Messages of the profile service about hosts.
+enum HostMessage : uint32_t {
+  kDiscoveryFailed = 2305,
+  kHostNotFound = 2306,
+  kHostsNotFound = 2307,
+  kPushFailed = 2324,
+  kGetsFailed = 2325,
+  kVersionsDiffer = 2326,
+  kGetFailed = 2331
+};
+
 struct DestroyErrors {
   void operator()(clskErr* errors) const { clskErrDelete(errors); }
 };
@@ -22,22 +33,20 @@ using OwnedErrors = std::unique_ptr<clskErr, DestroyErrors>;
 /// stack.
 class HostErrors {
  public:
-  explicit HostErrors(clskErr** errors = nullptr, size_t count = 0);
-  explicit operator bool() const { return !errors_.empty(); }
+  HostErrors(clskErr** errors, size_t count);
 
-  bool has(size_t host) const { return errors_[host]; }
   void put(size_t host, OwnedErrors errors);
   void clear();
 
   /// Records a message that names the host.
-  void record(size_t host, uint32_t message, const char* name);
+  void record(size_t host, HostMessage message, const char* name);
 
  private:
   std::span<clskErr*> errors_;
 };
 
-/// Records message `number` of the profile service on the thread's error stack.
-void record_message(uint32_t number, const char* text = nullptr);
+/// Records a message on the thread's error stack.
+void record_message(HostMessage message, const char* text = nullptr);
 
 /// Traces the thread's error stack after a call that failed.
 void trace_recorded_errors(uint32_t status);

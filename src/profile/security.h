@@ -8,7 +8,7 @@
 namespace qvx::profile {
 
 /// The keys with which a context signs and verifies, and the providers that they come from. Threads may share
-/// it, since the keys stay as they are once it has started. Calls throw Failure.
+/// it as long as nobody changes the keys. Calls throw Failure.
 class Security {
  public:
   explicit Security(const Context& context) : context_(context) {}

@@ -206,6 +206,12 @@ TEST_F(ConfigurationTest, TellsThatTheGroupCannotBeFollowed) {
   EXPECT_EQ(clsssConfigUnlock(context_, 0), uint32_t(CLSSRET_8));
 }
 
+TEST_F(ConfigurationTest, HasNoPlaceForAnImpossibleMember) {
+  daemon_.answer(6, Bytes::reply(6, 540).u32(56, 2).u32(60, 70'000'000).u32(64, 5).u32(340, 7).u32(344, 1));
+  EXPECT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), uint32_t(CLSSRET_COMM));
+  EXPECT_EQ(daemon_.sent(7).size(), 1u);
+}
+
 TEST_F(ConfigurationTest, EndsWithItsContextWhateverItHolds) {
   ASSERT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
   context_.end();

@@ -10,6 +10,7 @@
 #include "css/daemon_address.h"
 #include "css/scripted_peer.h"
 #include "qvx/clsu.h"
+#include "support/short_of_memory.h"
 #include "support/waiter.h"
 
 namespace qvx::css {
@@ -22,9 +23,7 @@ uint32_t try_context(uint32_t flags) {
   slosError error{};
   clsssctx* context = nullptr;
   const uint16_t version[] = {2, 1};
-  clsssinitrec record{};
-  record.allocate = clsuslmmalloc;
-  record.release = clsuslmfree;
+  const clsssinitrec record = own_record();
   const uint32_t code = clsssinit(&error, &context, version, &record, flags);
   EXPECT_EQ(context != nullptr, code == 0);
   EXPECT_EQ(clsssterm(&error, context), 0u);
@@ -53,9 +52,7 @@ TEST(Context, NamesTheProcessThatItWorksFor) {
   slosError error{};
   clsssctx* context = nullptr;
   const uint16_t version[] = {2, 1};
-  clsssinitrec record{};
-  record.allocate = clsuslmmalloc;
-  record.release = clsuslmfree;
+  clsssinitrec record = own_record();
   record.process = &process;
   EXPECT_EQ(clsssinit(&error, &context, version, &record, CLSSS_CONNECT), 0u);
   EXPECT_EQ(daemon.sent(3)[0].substr(56, 16), std::string("4711") + std::string(12, '\0'));
@@ -117,6 +114,21 @@ TEST(Context, StaysOnItsNode) {
   EXPECT_EQ(try_context(CLSSS_CONNECT), uint32_t(CLSSRET_FAILURE));
   daemon.answer(3, introduction(1, 1));
   EXPECT_EQ(try_context(CLSSS_CONNECT), 0u);
+}
+
+TEST(Context, DoesNotTakeALackOfMemoryForAMissingDaemon) {
+  run_short_of_memory([] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    const ScriptedPeer daemon;
+    const clsssinitrec record = own_record();
+    clsssctx* context = nullptr;
+    enough.reset();
+    const bool is_made =
+        worked(clsssinit(nullptr, &context, nullptr, &record, CLSSS_MAY_CONNECT), CLSSRET_NOMEM);
+    enough.emplace();
+    EXPECT_TRUE(!is_made || look_up<Context>(context)->global->is_connected());
+    EXPECT_EQ(clsssterm(nullptr, context), 0u);
+  });
 }
 
 TEST(Context, EndsCallsThatWaitForTheDaemon) {

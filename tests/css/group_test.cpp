@@ -146,6 +146,24 @@ TEST_F(GroupTest, APostEndsAWait) {
   }
 }
 
+TEST_F(GroupTest, LetsItsCallerWaitBetweenTwoLooks) {
+  clssgsgrp* const group = join("team");
+  static std::function<void(uint32_t)> slept;
+  const auto sleep = [](void*, uint32_t milliseconds) { slept(milliseconds); };
+  for (const auto& [interval, time] :
+       {std::pair(0u, 100u), std::pair(5u, 50u), std::pair(429'496'730u, 0xffffffffu)}) {
+    slept = [&, expected = time](uint32_t milliseconds) {
+      EXPECT_EQ(milliseconds, expected);
+      daemon_.say(1, event(2, 0, 0, 0, 0));
+    };
+    uint32_t found = 0;
+    clssgsstatus status;
+    const uint32_t limit = interval == 0 ? 1'000'000 : CLSSGS_NO_LIMIT;
+    EXPECT_EQ(clssgsgrpstat(nullptr, &found, group, nullptr, limit, sleep, nullptr, interval, &status), 0u);
+    EXPECT_EQ(found, 2u);
+  }
+}
+
 TEST_F(GroupTest, KillsOnceAtATime) {
   clssgsgrp* const group = join("team", CLSSGS_REG_KILLABLE);
   uint8_t members[] = {5}, *map = members;

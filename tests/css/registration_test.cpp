@@ -5,7 +5,6 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/scripted_peer.h"
-#include "qvx/clsu.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
 
@@ -29,9 +28,9 @@ TEST_F(RegistrationTest, JoinsAndLeavesOnceOnItsOwnConnection) {
     const auto group = make();
     group->join(Registration::kLocal, std::string(600, 'p'), std::string(600, 'q'));
     EXPECT_EQ(group->member, 4u);
-    EXPECT_EQ(group->incarnation, 5u);
-    EXPECT_EQ(group->count, 2u);
-    EXPECT_EQ(group->master, 3u);
+    EXPECT_EQ(group->at_join.incarnation, 5u);
+    EXPECT_EQ(group->at_join.members, 2u);
+    EXPECT_EQ(group->at_join.master, 3u);
     EXPECT_EQ(group->leave(1), 0u);
   }
   Bytes join = Bytes::request(6, 1548).u32(56, 2).u32(60, 0x10000).u32(64, 0xffffffff).text(68, "name");
@@ -97,9 +96,7 @@ TEST(ShortOfMemory, LeavesNothingJoined) {
     std::optional<EnoughMemory> enough(std::in_place);
     ScriptedPeer daemon;
     const uint16_t version[] = {2, 1};
-    clsssinitrec record{};
-    record.allocate = clsuslmmalloc;
-    record.release = clsuslmfree;
+    const clsssinitrec record = own_record();
     slosError error{};
     clsssctx* context = nullptr;
     enough.reset();

@@ -6,8 +6,7 @@
 #include <numeric>
 #include <utility>
 
-#include "css/failure.h"
-#include "qvx/clsu.h"
+#include "css/context.h"
 #include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"
 
@@ -193,9 +192,7 @@ std::vector<uint32_t> ScriptedPeer::slept() const {
 TestContext::TestContext(uint32_t flags) {
   slosError error{};
   const uint16_t version[] = {2, 1};
-  clsssinitrec record{};
-  record.allocate = clsuslmmalloc;
-  record.release = clsuslmfree;
+  const clsssinitrec record = own_record();
   EXPECT_EQ(clsssinit(&error, &context_, version, &record, flags), 0u);
 }
 

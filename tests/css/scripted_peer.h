@@ -42,8 +42,7 @@ class Bytes {
 };
 
 /// Plays the synchronization-services daemon for all contexts that are made while it exists. It keeps what it
-/// is sent and answers from a table. As long as it exists nobody
-/// sleeps, but time passes as if they did.
+/// is sent and answers from a table. Meanwhile nobody sleeps, but time passes as if they did.
 class ScriptedPeer {
  public:
   struct Sent {

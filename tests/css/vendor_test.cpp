@@ -8,7 +8,7 @@
 #include "css/scripted_peer.h"
 #include "platform/key_store.h"
 #include "platform/thread_id.h"
-#include "qvx/clssgs.h"
+#include "qvx/clssgs_data.h"
 #include "qvx/skgxn.h"
 #include "support/temp_dir.h"
 
@@ -28,7 +28,7 @@ constexpr const char* kSource = R"(
   }
   uint32_t CMGetDataTypeSize(void* error, uint32_t type) { return 8 * (type + 1); }
   int32_t CMGetAttributeValue(void* error, uint32_t attribute) { return attribute == 1 ? LIMIT : 3; }
-  int CMInitContext(void* error, int* context, void* functions, void* argument) { return *context = 1; }
+  int CMInitContext(void* error, int* context, void* functions, void* argument) { return *context = READY; }
   int CMDeleteContext(void* error, int* context) { return ++*context; }
   int CMTrace(void* error, int* context, uint32_t level) { return level == 3; }
   int CMGetNodeName(void* error, void* context, uint32_t node, char* name, uint32_t size, uint64_t* length) {
@@ -44,15 +44,21 @@ constexpr const char* kSource = R"(
     *error = 9;
     return ++count != 2;
   }
+  int CMGetMemberPrivateInfo(int* error, void* member, uint32_t number, char* data, uint32_t size,
+                             uint64_t* length) {
+    *error = 6;
+    *length = 4;
+    return size >= 4 && memcpy(data, "data", 4) != 0;
+  }
   #define OTHER(name) int name(void) { return 1; }
   OTHER(CMGetNodeNum) OTHER(CMGetNodeList) OTHER(CMGetPgrpList) OTHER(CMGroupJoin)
-  OTHER(CMGroupRegister) OTHER(CMGroupDeregister) OTHER(CMGetMemberPrivateInfo) OTHER(LAST)
+  OTHER(CMGroupRegister) OTHER(CMGroupDeregister) OTHER(LAST)
 )";
 
 class VendorTest : public testing::Test {
  protected:
   /// Makes a library and has the machine's registry name it.
-  void install(const std::string& options = "-DMAJOR=2 -DLAST=CMGetMemberPublicInfo") {
+  void install(const std::string& options = "-DMAJOR=2 -DREADY=1 -DLAST=CMGetMemberPublicInfo") {
     const std::string library = folder_.file("manager.so"), source = folder_.file("manager.c");
     write_file(source, kSource);
     const std::string command = "cc -w -shared -fPIC -DLIMIT=" + std::to_string(member_limit_) + " " +
@@ -83,12 +89,12 @@ TEST_F(VendorTest, DoesWithoutWhenNoneIsNamed) {
 }
 
 TEST_F(VendorTest, RefusesOneThatLacksARoutine) {
-  install("-DMAJOR=2 -DLAST=CMOther");
+  install("-DMAJOR=2 -DREADY=1 -DLAST=CMOther");
   expect_absent();
 }
 
 TEST_F(VendorTest, RefusesAnotherVersion) {
-  install("-DMAJOR=3 -DLAST=CMGetMemberPublicInfo");
+  install("-DMAJOR=3 -DREADY=1 -DLAST=CMGetMemberPublicInfo");
   expect_absent();
 }
 
@@ -140,6 +146,14 @@ TEST_F(VendorTest, ServesContexts) {
   EXPECT_EQ(clssstrace(&error_, context, 1, 4 << 16), uint32_t(CLSSRET_VENDOR));
 }
 
+TEST_F(VendorTest, MayRefuseAContextWithoutAnErrorRecord) {
+  install("-DMAJOR=2 -DREADY=0 -DLAST=CMGetMemberPublicInfo");
+  const ScriptedPeer daemon;
+  const clsssinitrec record = own_record();
+  clsssctx* context = nullptr;
+  EXPECT_EQ(clsssinit(nullptr, &context, nullptr, &record, CLSSS_VENDOR_ONLY), uint32_t(CLSSRET_VENDOR));
+}
+
 /// Also when its maps are larger than those of the daemon.
 TEST_F(VendorTest, KeepsGroups) {
   member_limit_ = 1000;
@@ -164,6 +178,12 @@ TEST_F(VendorTest, KeepsGroups) {
   EXPECT_EQ(buffer[0], 5);
   EXPECT_EQ(clssgsmaster(nullptr, group, &master), 0u);
   EXPECT_EQ(master, 0u);
+  char data[5] = "";
+  uint64_t length = 0;
+  EXPECT_EQ(clssgspridata(nullptr, group, 3, nullptr, sizeof data, &length), uint32_t(CLSSRET_TOOSMALL));
+  EXPECT_EQ(length, 4u);
+  EXPECT_EQ(clssgspridata(nullptr, group, 3, data, sizeof data, &length), 0u);
+  EXPECT_STREQ(data, "data");
   EXPECT_EQ(clssgspost(group), uint32_t(CLSSRET_BADARG));
   EXPECT_EQ(clssgsmbrkill(group, &map, 3, 0), uint32_t(CLSSRET_NOACCESS));
   EXPECT_EQ(clssgsdereg(&error_, group), 0u);
