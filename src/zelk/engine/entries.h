@@ -35,8 +35,10 @@ void zelkInternalResolve(Work& work, Address& address, uint32_t flags);
 /// Returns the number of the request that was started.
 uint64_t zelkInternalConnect(Work& work, Endpoint& endpoint, Address& address, void* cookie,
                              Awaited* awaited = nullptr);
+
+/// `sent`: so much of it has gone already.
 uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
-                          uint32_t length, void* cookie, Awaited* awaited = nullptr);
+                          uint32_t length, void* cookie, Awaited* awaited = nullptr, uint32_t sent = 0);
 
 // Waits.
 

@@ -41,6 +41,14 @@ struct NameParts {
   std::string host, port;
 };
 
+/// A caller who waits for bytes with a buffer of his own. What came is guarded by the context's plain lock.
+struct Reader {
+  char* buffer;
+  uint32_t size;
+  uint32_t moved = 0;
+  const char* sender = "";
+};
+
 struct Operations {
   Operation<1, const char*> create{};  ///< the object's name, or null
   Operation<15, Module*> init{};       ///< the module whose settings to take over, or null; not passed down
@@ -71,6 +79,14 @@ struct Operations {
 
   /// Where received bytes come from: reads what is there, for a caller who would have to wait for it.
   void (*look)(Work&, Module&) = nullptr;
+
+  /// Where bytes go out as they are: gives the socket what it takes at once and says how much that was. 0
+  /// when a request has to do it.
+  uint32_t (*send_now)(const Work&, const Module&, const char* data, uint32_t size) = nullptr;
+
+  /// Where bytes come in as they are: the next ones go to that reader, until another or none (null) is set.
+  /// False when requests have to take them.
+  bool (*set_reader)(const Work&, const Module&, Reader*) = nullptr;
 
   /// Where receives wait: a caller lends one of them its buffer (`Request::lent`), which may be too short for
   /// what comes, or takes it back (null).

@@ -89,6 +89,37 @@ void glance(Work& work, Endpoint& endpoint, const HasData& has_data) {
   endpoint.glances.add(has_data());
 }
 
+/// Most sends are over at once and need no request. Not when somebody else wants to see one.
+uint32_t send_now(const Work& work, const Endpoint& endpoint, const char* data, uint32_t length) {
+  const Module& first = *endpoint.top()->below;
+  if (!first.row.operations.send_now || endpoint.is(Endpoint::kCallback | Endpoint::kDisconnected)) return 0;
+  return data ? first.row.operations.send_now(work, first, data, length) : 0;
+}
+
+/// Has the next bytes of a connection go right to the caller's buffer as long as he waits. Not when somebody
+/// else wants to see a request.
+class DirectRead {
+ public:
+  DirectRead(const Work& work, const Endpoint& endpoint, void* buffer, uint32_t length)
+      : work_(work), module_(*endpoint.top()->below), reader_{static_cast<char*>(buffer), length} {
+    const auto set_reader = module_.row.operations.set_reader;
+    is_set_ = set_reader && buffer && length > 0 && !endpoint.is(Endpoint::kCallback) &&
+              set_reader(work, module_, &reader_);
+  }
+  DirectRead(const DirectRead&) = delete;
+  ~DirectRead() {
+    if (is_set_ && reader_.moved == 0) module_.row.operations.set_reader(work_, module_, nullptr);
+  }
+
+  const Reader& reader() const { return reader_; }
+
+ private:
+  const Work& work_;
+  const Module& module_;
+  Reader reader_;
+  bool is_set_;
+};
+
 /// A caller's buffer, lent to the oldest outstanding receive as long as the caller waits.
 class Loan {
  public:
@@ -141,10 +172,18 @@ void zelkInternalConnectSync(Work& work, Endpoint& endpoint, Address& address, u
 
 void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
                           uint32_t length, uint32_t* sent, uint32_t flags) {
-  AwaitedRequest request(work, endpoint);
-  request.number =
-      zelkInternalSend(work, endpoint, std::move(address), data, length, nullptr, &request.awaited);
-  const uint32_t moved = request.wait(endpoint.timeouts.send, flags, "send");
+  uint32_t moved = address ? 0 : send_now(work, endpoint, static_cast<const char*>(data), length);
+  if (moved < length || length == 0) {
+    AwaitedRequest request(work, endpoint);
+    try {
+      request.number = zelkInternalSend(work, endpoint, std::move(address), data, length, nullptr,
+                                        &request.awaited, moved);
+    } catch (...) {
+      if (moved > 0) zelkInternalDisconnectF(work, endpoint);  // nothing may follow a part of a message
+      throw;
+    }
+    moved = request.wait(endpoint.timeouts.send, flags, "send");
+  }
   if (sent) *sent = moved;
 }
 
@@ -221,16 +260,19 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     }
     if (endpoint.is(Endpoint::kDisconnected)) refuse(work, endpoint.lost_code(), "failed sync request");
 
+    const DirectRead direct(work, endpoint, *buffer, length);
     Loan loan(work, endpoint);
-    const auto has_data = [&] { return loan.is_done() || endpoint.oldest_finished(kReceives); };
+    const auto has_own = [&] { return direct.reader().moved > 0 || loan.is_done(); };
+    const auto has_data = [&] { return has_own() || endpoint.oldest_finished(kReceives); };
     if (*buffer && length > 0) {
       loan.lend(*buffer, length);
       glance(work, endpoint, has_data);
     }
     if (!has_data()) {
       wait_until(work, endpoint, deadline, flags, "recv",
-                 [&] { return loan.is_done() || endpoint.has(kReceives); });
+                 [&] { return has_own() || endpoint.has(kReceives); });
     }
+    if (direct.reader().moved > 0) return deliver(direct.reader().sender, direct.reader().moved);
     if (const Request* const request = loan.received()) {
       if (request->code != zelkretSuccess) refuse(work, endpoint.lost_code(), "failed sync request");
       return deliver(request->name, request->moved);

@@ -143,7 +143,7 @@ uint64_t zelkInternalConnect(Work& work, Endpoint& endpoint, Address& address, v
 }
 
 uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
-                          uint32_t length, void* cookie, Awaited* awaited) {
+                          uint32_t length, void* cookie, Awaited* awaited, uint32_t sent) {
   if (!data || length == 0)
     refuse(work, zelkretFail, "cannot send empty buffer buf %p, len %u", data, length);
   if (endpoint.is(Endpoint::kDisconnected)) {
@@ -163,6 +163,7 @@ uint64_t zelkInternalSend(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
   request.address = std::move(address);
   request.data = static_cast<const char*>(data);
   request.length = length;
+  request.moved = sent;
   request.cookie = cookie;
   request.awaited = awaited;
   request.packet.start(work, length);

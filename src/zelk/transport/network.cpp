@@ -92,7 +92,8 @@ constexpr Operations kEndpointOperations = {
     .dump = {zelkmodNetworkDump},
     .socket_ready = zelkmodNetworkProcessEndpoint,
     .look = [](Work& work, Module& module) { zelkmodNetworkProcessEndpoint(work, module, true, false); },
-    .lend = zelkmodNetworkLend,
+    .send_now = zelkmodNetworkSendNow,
+    .set_reader = zelkmodNetworkSetReader,
 };
 constexpr Operations kAddressOperations = {
     .create = {zelkmodNetworkCreate},

@@ -20,7 +20,8 @@ struct NetworkEnd final : ModuleData {
   std::unique_ptr<Line> line;
   RequestQueue reads, writes;
   uint32_t flags = 0;
-  std::string peer;  ///< who sends what a connection brings
+  Reader* reader = nullptr;  ///< gets what comes next, before `reads`
+  std::string peer;          ///< who sends what a connection brings
 
   // What the poller was asked for. It changes only when an event comes that nobody wants.
   bool asks_read = false, asks_write = false;
@@ -48,8 +49,9 @@ void zelkmodNetworkResolve(Work& work, Module& module, const char* name, uint32_
 void zelkmodNetworkConnect(Work& work, Module& module, Request& request);
 void zelkmodNetworkAccept(Work& work, Module& module, Request& request);
 void zelkmodNetworkSend(Work& work, Module& module, Request& request);
+uint32_t zelkmodNetworkSendNow(const Work& work, const Module& module, const char* data, uint32_t size);
 void zelkmodNetworkRecv(Work& work, Module& module, Request& request);
-void zelkmodNetworkLend(Work& work, Module& module, Request& request, char* buffer, uint32_t size);
+bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* reader);
 void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request);
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable);
 

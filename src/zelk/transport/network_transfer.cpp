@@ -95,6 +95,20 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
   return !is_lent && moved.bytes == size;
 }
 
+/// The next bytes go right to the caller who waits for them. A connection's end is told by a request.
+void read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
+  const iovec room{end.reader->buffer, end.reader->size};
+  const Moved moved = end.line->receive({&room, 1});
+  if (moved.error == EAGAIN) return;
+  if (moved.error || moved.bytes == 0) return fail(work, *end.reads.front(), moved.error, "recv");
+  Context& context = endpoint_of(module).context();
+  const Lock guard = context.guard();
+  end.reader->sender = end.peer.c_str();
+  end.reader->moved = uint32_t(moved.bytes);
+  end.reader = nullptr;
+  context.tell_waiters();
+}
+
 /// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
 void pause(const Module& module, NetworkEnd& end) {
   end.is_paused = true;
@@ -105,7 +119,11 @@ void pause(const Module& module, NetworkEnd& end) {
 void read(Work& work, const Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
   try {
-    while (!end.reads.is_empty() && receive(work, module, end)) continue;
+    if (end.reader && !end.reads.is_empty()) {
+      read_for_caller(work, module, end);
+    } else {
+      while (!end.reads.is_empty() && receive(work, module, end)) continue;
+    }
   } catch (const std::bad_alloc&) {
     return pause(module, end);
   }
@@ -125,6 +143,12 @@ void note_packet(const Work& work, Request& request) {
   request.packet.add_os_bytes(work, request.data, request.length);
   if (request.packet.sequence == -1) request.packet.sequence = int32_t(endpoint.next_send++);
   endpoint.add_packet(work, request.packet);
+}
+
+/// Says whether anything is written about a request that goes well.
+bool is_traced(const Work& work) {
+  return work.library->wants(kFieldNetwork, 4) || work.library->wants(kFieldGeneral, 5) ||
+         work.library->wants_topic(kTransportSends) || PacketInfo::is_traced(work);
 }
 
 /// Where a datagram goes; null for the endpoint's own peer.
@@ -153,7 +177,8 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const Moved moved =
         end.line->send(Pieces(bytes + headers.empty(), bytes + 2), destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
-      // The peer's last words may lie in the socket, which closes now.
+      // The peer's last words may lie in the socket, which closes now. A caller who waits takes the first.
+      if (end.reader) read(work, module, end);
       read(work, module, end);
       fail(work, *request, moved.error, "send");
       if (has_connections(module)) break;  // nothing may follow a part of a message
@@ -297,6 +322,16 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
   watch(module, end);
 }
 
+/// A failure is left to the request that comes next: it finds the same.
+uint32_t zelkmodNetworkSendNow(const Work& work, const Module& module, const char* data, uint32_t size) {
+  const auto& end = module.get<NetworkEnd>();
+  const bool is_free =
+      end.flags & NetworkEnd::kConnected && !(end.flags & NetworkEnd::kDisconnected) && end.writes.is_empty();
+  if (!is_free || !has_connections(module) || size == 0 || is_traced(work)) return 0;
+  const iovec bytes{const_cast<char*>(data), size};
+  return uint32_t(end.line->send({&bytes, 1}, nullptr).bytes);
+}
+
 void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
   check_connection(work, module, "recv", true);
   auto& end = module.get<NetworkEnd>();
@@ -305,9 +340,12 @@ void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
   watch(module, end);
 }
 
-void zelkmodNetworkLend(Work&, Module&, Request& request, char* buffer, uint32_t size) {
-  request.lent = buffer;
-  request.length = buffer ? size : request.endpoint.buffer_size;
+bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* reader) {
+  auto& end = module.get<NetworkEnd>();
+  const bool is_free = !end.reader && !end.reads.is_empty() && has_connections(module);
+  if (reader && (!is_free || is_traced(work))) return false;
+  end.reader = reader;
+  return true;
 }
 
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable) {
