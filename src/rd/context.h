@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/assertion.h"
+#include "diag/tracer.h"
 #include "platform/clock.h"
 #include "platform/handle_table.h"
 #include "qvx/clsd_component.h"
@@ -51,7 +52,7 @@ class Context {
   char* copy(const char* text) const { return text ? copy(std::string_view(text)) : nullptr; }
   void release(void* memory) const { callbacks.freef(callbacks.memctx, memory); }
 
-  uint32_t trace_level() const { return component ? component->log_level : 0; }
+  uint32_t trace_level() const { return log_level_of(component); }
   void trace(const char* function, uint32_t level, const char* format, ...) QVX_PRINTF(4, 5);
   uint32_t vtrace(const char* function, uint32_t level, const char* format, va_list arguments)
       QVX_PRINTF(4, 0);
