@@ -1,9 +1,7 @@
 #include "osd/local_challenge.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 
 #include <cstring>
 #include <optional>
@@ -44,16 +42,6 @@ std::optional<std::string> challenge_text(const char* name) {
 
 UniqueFd stream_socket(int flags = 0) {
   return UniqueFd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
-}
-
-/// Connects to the socket at `address` itself: a link in its place could lead to any other socket. False,
-/// with the reason in errno, when there is none that has room.
-bool connect_to_file(int socket, const sockaddr_un& address) {
-  const UniqueFd file(::open(address.sun_path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!file) return false;
-  sockaddr_un opened{.sun_family = AF_UNIX, .sun_path = ""};
-  put(opened.sun_path, sizeof opened.sun_path, format("/proc/self/fd/%d", file.get()));
-  return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
 }
 
 /// Whether a descriptor became readable in time; if not, errno says why.
@@ -153,7 +141,7 @@ bool answer_challenge(slosError* error, const char* text, uint32_t answer, std::
     const sockaddr_un address = secret_socket_address(name);
     // Whoever named the socket must not be able to hold this process up with a full line before it.
     const UniqueFd socket = stream_socket(SOCK_NONBLOCK);
-    if (!socket || !connect_to_file(socket.get(), address)) return refuse(errno);
+    if (!socket || !connect_to_itself(socket.get(), address)) return refuse(errno);
     const uid_t opener = peer_user(socket.get()).value();
     if (asker && opener != *asker && opener != 0) return refuse(EACCES);
     if (::send(socket.get(), &answer, sizeof answer, MSG_NOSIGNAL) != sizeof answer) {
