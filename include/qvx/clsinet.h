@@ -41,8 +41,8 @@ typedef struct clsinet_nodedata {
 
 enum { CLSINET_FLAG_DNSSD = 16 };  ///< ask the local network over DNS-SD; a name without a dot gets ".local"
 
-/// Finds the addresses of a name. `hint` may be null, or point to 1 for IPv4 or 2 for IPv6 only. 7 when there
-/// are none, 8 when it may work later; `error` then tells what the system said.
+/// Finds the addresses of a name. `hint` may be null, or point to CLSINET_IPV4 or CLSINET_IPV6 for those
+/// only. 7 when there are none, 8 when it may work later; `error` then tells what the system said.
 QVX_API uint32_t clsinet_GetNodeData(clsinetctx* context, slosError* error, const char* name,
                                      const uint32_t* hint, clsinet_nodedata* node, uint32_t flags);
 

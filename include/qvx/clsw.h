@@ -48,11 +48,12 @@ QVX_API uint32_t clsw_Initialize(clswctx** context, void* security_context, char
 QVX_API uint32_t clsw_Terminate(clswctx* context, uint32_t flags);
 
 /// Opens a wallet, which the caller closes with qvx_wallet_close. It's a copy: what is put into it stays only
-/// when it's saved. A password is needed for one that was stored with it. With
-/// CLSW_CREATE a missing wallet is made, the answer is CLSW_EXISTS for one that was there, and CLSW_REGISTRY
-/// in place of CLSW_NO_RIGHT for one that the caller may not read. The owner of a
-/// new wallet may do all with it, `group` what the flags say, others nothing. A name has at most 255
-/// characters and no dot.
+/// when it's saved. A password is needed for one that was stored with it. A name has at most 255 characters
+/// and no dot.
+///
+/// With CLSW_CREATE a missing wallet is made. The answer is then CLSW_EXISTS for one that was there, and
+/// CLSW_REGISTRY in place of CLSW_NO_RIGHT for one that the caller may not read. The owner of a new wallet
+/// may do all with it, `group` what the flags say, others nothing.
 QVX_API uint32_t clsw_OpenWallet(clswctx* context, const char* name, const char* password, const char* group,
                                  qvx_wallet** wallet, char* error, uint64_t error_size, uint32_t flags);
 

@@ -73,7 +73,7 @@ QVX_API clsxlist_elem* clsxlist_ElementAt(const clsxlist* list, uint64_t index);
 QVX_API uint64_t clsxlist_UnionObject(clsxlist* list, void* object);
 
 /// Appends the objects of `source` that `destination` doesn't hold; both may be null. Without a destination a
-/// new list is made. Returns the destination.
+/// new list is made. Objects for which there is no memory are left out. Returns the destination.
 QVX_API clsxlist* clsxlist_Union(clsxlist* destination, const clsxlist* source);
 
 /// Appends the objects of `source`.

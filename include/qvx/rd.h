@@ -43,7 +43,8 @@ typedef struct rdcb {
 
 enum {
   RD_THREADED = 0x1,
-  RD_CHECK = 0x4,              ///< check all lists with every trace call; RD_DEBUG=true does the same
+  RD_CHECK = 0x4,              ///< check all lists with every trace call, where one thread uses the context;
+                               ///< RD_DEBUG=true does the same
   RD_THROW = 0x80,             ///< failures are thrown as errors of the exception layer
   RD_NEEDS_RESPONDER = 0x100,  ///< the DNS-SD provider can't start without the host's responder
   RD_NO_RECONNECTION = 0x200,  ///< what a lost responder ended isn't begun again

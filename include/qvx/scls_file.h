@@ -17,13 +17,15 @@ enum { SCLS_FILELIST_RECURSIVE = 1 };
 
 /// Opens a listing of the files in `directory` whose names begin with `prefix` and end in `suffix` (each may
 /// be null, and may hold the wildcards "*" and "?"). Together they have at most 256 characters. In
-/// `directory` "\" separates names as "/" does.
+/// `directory` "\" separates names as "/" does. For a folder that cannot be read the result is SCLS_FAILURE,
+/// and the error record stays as it was.
 QVX_API int scls_filelist_open(scls_meta_ctx* context, slosError* error, uint32_t flags,
                                const char* directory, const char* prefix, const char* suffix,
                                scls_filelist* list);
 
 /// Writes the path of the next file to `path`, which has room for 520 bytes; SCLS_NO_MORE behind the last
-/// one. Links to folders are passed over, and so are folders whose path is longer than 259 characters.
+/// one. Links to folders are passed over, and so are folders whose path is longer than 259 characters or that
+/// cannot be read; only when the last one cannot, the result is SCLS_FAILURE, again without a reason.
 QVX_API int scls_filelist_getentry(scls_meta_ctx* context, slosError* error, uint32_t reserved, char* path,
                                    scls_filelist* list);
 

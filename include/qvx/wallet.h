@@ -9,8 +9,9 @@
 // registry. A key record (qvx/clsxsec.h) with an open wallet signs and verifies; examples/signed_document.c
 // shows all of it. One thread at a time may use a wallet.
 //
-// Results: 0 done; 10004 no memory; 10005 input or output; 10010 not an open wallet, not a wallet's image, or
-// a password that doesn't fit; 10013 not a private key, or not the certificate's; 10014 not a certificate.
+// Results: 0 done; 10000 the wallet has too many keys; 10003 nowhere to put what was asked for; 10004 no
+// memory; 10005 input or output; 10010 not an open wallet, not a wallet's image, or a password that doesn't
+// fit; 10013 not a private key, or not the certificate's; 10014 not a certificate.
 
 typedef struct qvx_wallet qvx_wallet;
 

@@ -25,6 +25,11 @@ inline bool wants(const clsdcid* component, uint32_t level) {
   return !component || level <= __atomic_load_n(&component->buffer_level, __ATOMIC_RELAXED);
 }
 
+/// Up to which level a component's lines are logged. Without one, the diagnostic service isn't running.
+inline uint32_t log_level_of(const clsdcid* component, uint32_t without_component = 0) {
+  return component ? __atomic_load_n(&component->log_level, __ATOMIC_RELAXED) : without_component;
+}
+
 void trace(const Tracer& tracer, uint32_t level, const char* format, ...) QVX_PRINTF(3, 4);
 void trace(clsdcid* component, uint32_t level, const char* format, ...) QVX_PRINTF(3, 4);
 

@@ -96,7 +96,7 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
       clsdset_tracelvl(component, uint16_t(level));
       return 0;
     case CLSDM_COMMAND_GET_LOG:
-      show(component ? component->log_level : 0);
+      show(log_level_of(component));
       return 0;
     case CLSDM_COMMAND_GET_TRACE:
       show(component ? component->trace_level : 0);

@@ -250,7 +250,7 @@ void clscparse_dbgcmd(const char* name, void*, uint32_t caller) try {
   }
   const clsdcid* const component = clsdgetcompid(name);
   if (!component) return;
-  const uint32_t level = component->log_level;
+  const uint32_t level = log_level_of(component);
   if (component == global.messages) {
     tell_level_change(caller, kMessages, message_tracer().level, level);
     message_tracer().level = level;

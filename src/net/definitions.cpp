@@ -15,14 +15,6 @@ constexpr char kHaipKey[] = "SYSTEM.network.haip.group";
 constexpr char kAllUses[] = "cluster_interconnect,public,private,storage,vip,haip,haip:cluster_interconnect";
 constexpr size_t kLongestSubtype = 229;
 
-/// Takes what stands before the separator, or all, from the front of a text.
-std::string_view take_until(std::string_view& text, char separator) {
-  const size_t end = std::min(text.find(separator), text.size());
-  const std::string_view front = text.substr(0, end);
-  text.remove_prefix(std::min(end + 1, text.size()));
-  return front;
-}
-
 std::string joined(const std::vector<std::string>& names) {
   std::string text;
   for (const std::string& name : names) text.append(text.empty() ? "" : ",").append(name);
@@ -91,14 +83,14 @@ WantedDefinitions::WantedDefinitions(const std::vector<std::string>& uses) : of_
 InterfaceEntries development_definitions(const Context& context, std::string_view text) {
   InterfaceEntries definitions;
   while (!text.empty()) {
-    const std::string_view item = take_until(text, ';');
+    const std::string_view item = take_field(text, ';');
     std::string_view rest = item;
-    const std::string name(take_until(rest, ':'));
+    const std::string name(take_field(rest, ':'));
     if (name.empty()) {
       trace(&context, 2, "unrecognized interface information for '%s'", std::string(item).c_str());
       continue;
     }
-    const std::string subnet(take_until(rest, ','));
+    const std::string subnet(take_field(rest, ','));
     const std::string uses = joined(split_uses(rest));
     InterfaceTexts texts{.net = "0.0.0.0", .use = uses.empty() ? kAllUses : uses};
     texts.ifname = name.find_first_of("*?") == name.npos ? with_labels(name) : name;
@@ -110,7 +102,7 @@ InterfaceEntries development_definitions(const Context& context, std::string_vie
 
 void add_haip_definitions(const Context& context, const std::vector<std::string>& uses,
                           const InterfaceEntries& discovered, InterfaceEntries& definitions) try {
-  const KeyStore store(0x30000);
+  const KeyStore store = KeyStore::local();
   InterfaceEntries found;
   for (const std::string& subtype : haip_subtypes(context, store, uses))
     read_haip_subtype(context, store, subtype, found);

@@ -47,7 +47,8 @@ std::vector<HostAddressEntry> entries_of(const std::vector<Interface>& interface
   return entries;
 }
 
-std::string mac_text(const Interface& interface) {
+/// "00:1A:2B:3C:4D:5E", with zeros for bytes that are missing.
+std::string mac_with_colons(const Interface& interface) {
   std::string text;
   for (size_t i = 0; i < 6; ++i) {
     text += format("%s%02X", i ? ":" : "", i < interface.mac.size() ? interface.mac[i] : 0);
@@ -78,7 +79,7 @@ sclsinodeinfo describe(const HostAddressEntry& entry) {
   put(record.mask, dotted(entry.address->ipv4_mask()));
   put(record.default_gateway, kUnknown);
   put(record.route_gateway, kUnknown);
-  put(record.mac, mac_text(*entry.interface));
+  put(record.mac, mac_with_colons(*entry.interface));
   return record;
 }
 

@@ -166,14 +166,14 @@ uint32_t clsinet_GetDNSSDNodeData(const Context& context, slosError* error, cons
   if (full_name.find('.') == std::string::npos) full_name += ".local";
 
   trace(&context, 4, "DNSSD Q DNSServiceQueryRecord resolve node name \"%s\" ", full_name.c_str());
-  if (hint && *hint != 1 && *hint != 2) {
+  if (hint && *hint != CLSINET_IPV4 && *hint != CLSINET_IPV6) {
     trace(&context, 1, "(:CLSINE0007:)Invalid node name query hint: %u", *hint);
   }
   HostAnswers answers(context, error, full_name, node);
   const Wrapper wrapper(context);
   DNSServiceRef reference = nullptr;
   clskTry {
-    const uint16_t type = hint && *hint == 2 ? kIpv6Record : kIpv4Record;
+    const uint16_t type = hint && *hint == CLSINET_IPV6 ? kIpv6Record : kIpv4Record;
     reference = clsdnssdQueryRecord(wrapper.get(), kDNSServiceFlagsReturnCNAME, 0, full_name.c_str(), type,
                                     kClassInternet, HostAnswers::answered, &answers, kTimeLimit);
   }

@@ -14,10 +14,9 @@ using namespace qvx::net;
 
 namespace {
 
-enum Hint : uint32_t { kAny = 0, kOnlyIpv4 = 1, kOnlyIpv6 = 2 };
-
-int family_of(uint32_t hint) {
-  return hint == kOnlyIpv4 ? AF_INET : hint == kOnlyIpv6 ? AF_INET6 : AF_UNSPEC;
+int family_of(const uint32_t* hint) {
+  const uint32_t type = hint ? *hint : uint32_t{CLSINET_UNKNOWN};
+  return type == CLSINET_IPV4 ? AF_INET : type == CLSINET_IPV6 ? AF_INET6 : AF_UNSPEC;
 }
 
 uint32_t code_of(int lookup_error) {
@@ -47,8 +46,8 @@ clsinet_addr record_of(const HostAddress& address) {
 }
 
 /// Asks the operating system's resolver.
-uint32_t clsinet_GetOSDNodeData(const Context& context, slosError* error, const char* name, uint32_t hint,
-                                clsinet_nodedata& node) {
+uint32_t clsinet_GetOSDNodeData(const Context& context, slosError* error, const char* name,
+                                const uint32_t* hint, clsinet_nodedata& node) {
   const NameLookup lookup(name, family_of(hint));
   if (lookup.error != 0) {
     const uint32_t code = code_of(lookup.error);
@@ -89,7 +88,7 @@ uint32_t clsinet_GetNodeData(clsinetctx* handle, slosError* error, const char* n
     *error = {};
     try {
       if (flags & CLSINET_FLAG_DNSSD) return clsinet_GetDNSSDNodeData(*context, error, name, hint, *node);
-      return clsinet_GetOSDNodeData(*context, error, name, hint ? *hint : kAny, *node);
+      return clsinet_GetOSDNodeData(*context, error, name, hint, *node);
     } catch (const Failure& failure) {
       clsinet_TraceSlos(context.get(), 4, error, " get node data for node \"%s\" failed with error %u.", name,
                         failure.code);

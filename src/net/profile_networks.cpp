@@ -102,7 +102,6 @@ void ProfileNetworks::fetch(uint32_t flags) {
 }
 
 InterfaceEntries ProfileNetworks::read(uint32_t flags) {
-  const std::lock_guard lock(mutex_);
   start();
   fetch(flags);
   OpenNetworks networks;

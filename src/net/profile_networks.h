@@ -1,7 +1,5 @@
 #pragma once
 
-#include <mutex>
-
 #include "net/net_data.h"
 #include "qvx/clskiveo_profile.h"
 
@@ -24,7 +22,6 @@ class ProfileNetworks {
   void forget_profile();
 
   const Context& context_;
-  std::mutex mutex_;
   clskiveocx* service_ = nullptr;
   clskiveop* profile_ = nullptr;
   uint32_t fetched_ = 0;  ///< tick

@@ -40,12 +40,6 @@ std::string instance_program(const char* home) {
   return std::filesystem::absolute(std::filesystem::path(home) / "bin/quarvex").lexically_normal();
 }
 
-/// How an error record tells that a step failed.
-struct Label {
-  int32_t category;
-  const char *operation, *location, *text;
-};
-
 /// Runs a step that may throw std::system_error. When it does, the error record tells it.
 template <class Step>
 bool attempt(slosError* error, const Label& label, Step step) {
@@ -53,9 +47,7 @@ bool attempt(slosError* error, const Label& label, Step step) {
     step();
     return true;
   } catch (const std::system_error& failure) {
-    const int reason = failure.code().value();
-    fail(error, label.category, label.category == kMisuse ? 0 : reason, label.operation, label.location, "%s",
-         label.text);
+    fail(error, failure, label);
     return false;
   }
 }

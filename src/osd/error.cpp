@@ -37,6 +37,11 @@ int fail(slosError* error, const std::system_error& failure, const char* operati
   return fail(error, kSystemCall, failure.code().value(), operation, location, "%s", failure.what());
 }
 
+int fail(slosError* error, const std::system_error& failure, const Label& label) {
+  const int number = label.category == kMisuse ? 0 : failure.code().value();
+  return fail(error, label.category, number, label.operation, label.location, "%s", label.text);
+}
+
 int no_memory(slosError* error) {
   return fail(error, kSystemCall, ENOMEM, "malloc", "nomem", "out of memory");
 }

@@ -22,6 +22,13 @@ int fail(slosError* error, int32_t category, int oserr, const char* operation, c
 /// The same for what `platform/` throws: the number is that of the failure.
 int fail(slosError* error, const std::system_error& failure, const char* operation, const char* location);
 
+/// How an operation names a step that the machine may refuse.
+struct Label {
+  int32_t category;
+  const char *operation, *location, *text;
+};
+int fail(slosError* error, const std::system_error& failure, const Label& label);
+
 /// The same when memory ran out.
 int no_memory(slosError* error);
 

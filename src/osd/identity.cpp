@@ -42,20 +42,14 @@ bool put_name(const std::string& name, char* buffer, uint32_t size, uint32_t* le
   return put(buffer, size, name);
 }
 
-/// How an operation's error record tells that an account isn't there or that accounts cannot be read.
-struct Refusal {
-  int32_t category;
-  const char *operation, *location, *text;
-};
-
-/// Runs an operation's work on accounts. When that throws, the error record tells it and the answer is 1.
+/// Runs an operation's work on accounts. When an account isn't there or accounts cannot be read,
+/// the error record tells it under this label and the answer is 1.
 template <class Work>
-int with_accounts(slosError* error, const Refusal& refusal, Work work) {
+int with_accounts(slosError* error, const Label& label, Work work) {
   try {
     return work();
   } catch (const std::system_error& failure) {
-    return fail(error, refusal.category, failure.code().value(), refusal.operation, refusal.location, "%s",
-                refusal.text);
+    return fail(error, failure, label);
   } catch (const std::bad_alloc&) {
     return no_memory(error);
   }
@@ -108,8 +102,8 @@ int scls_idq_get_user_id(scls_meta_ctx* context, slosError* error, uint32_t, scl
 int scls_idq_get_user_name(scls_meta_ctx* context, slosError* error, uint32_t, char* name, uint32_t size,
                            uint32_t* length) {
   if (!usable(context, error, "getusrname1", kNoContext, "badctx")) return SCLS_FAILURE;
-  const Refusal refusal{kMisuse, "GetUserName_scls", "getusrname2", "GetUserName_scls failed"};
-  return with_accounts(error, refusal, [&] {
+  const Label label{kMisuse, "GetUserName_scls", "getusrname2", "GetUserName_scls failed"};
+  return with_accounts(error, label, [&] {
     if (put_name(exact_name(::getuid(), user_name, user_id), name, size, length)) return SCLS_SUCCESS;
     *length = 0;
     fail(error, kMisuse, 0, "scls_idq_get_user_name", "getusrname3", "out buffer to small");
@@ -123,9 +117,9 @@ int scls_iddb_get_user_id_by_name(scls_meta_ctx* context, slosError* error, uint
   if (!name)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "usridbynam2", "failed to convert username");
   *id = {};
-  const Refusal refusal{kAccountLookup, "scls_iddb_get_user_id_by_name", "LookupAccountName",
-                        "LookupAccountName failed"};
-  return with_accounts(error, refusal, [&] {
+  const Label label{kAccountLookup, "scls_iddb_get_user_id_by_name", "LookupAccountName",
+                    "LookupAccountName failed"};
+  return with_accounts(error, label, [&] {
     *id = make_id(kUser, known_user(name));
     return SCLS_SUCCESS;
   });
@@ -134,8 +128,8 @@ int scls_iddb_get_user_id_by_name(scls_meta_ctx* context, slosError* error, uint
 int scls_iddb_get_user_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t, const scls_user_id* id,
                                   char* name, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "usrnambyid1", kNoContext, "badctx")) return SCLS_FAILURE;
-  const Refusal refusal{kSystemCall, "LookupAccountSid", "usrnambyid2", "LookupAccountSid failed"};
-  return with_accounts(error, refusal, [&] {
+  const Label label{kSystemCall, "LookupAccountSid", "usrnambyid2", "LookupAccountSid failed"};
+  return with_accounts(error, label, [&] {
     if (!id || id->kind != kUser) throw_system_error("user", EINVAL);
     if (put_name(exact_name(uid_t(id->number), user_name, user_id), name, size, length)) return SCLS_SUCCESS;
     fail(error, kMisuse, 0, "buf2short", "usrnambyid3", "user_name buffer to short");
@@ -147,9 +141,9 @@ int scls_iddb_get_privgrp_id_by_name(scls_meta_ctx* context, slosError* error, u
                                      scls_user_id* id) {
   if (!usable(context, error, "grpidbynam1", kNoContext, "badctx")) return SCLS_FAILURE;
   *id = {};
-  const Refusal refusal{kAccountLookup, "scls_iddb_get_privgrp_id_by_name", "LookupAccountName",
-                        "LookupAccountName failed"};
-  return with_accounts(error, refusal, [&] {
+  const Label label{kAccountLookup, "scls_iddb_get_privgrp_id_by_name", "LookupAccountName",
+                    "LookupAccountName failed"};
+  return with_accounts(error, label, [&] {
     *id = make_id(kGroup, known_group(name));
     return SCLS_SUCCESS;
   });
@@ -158,8 +152,8 @@ int scls_iddb_get_privgrp_id_by_name(scls_meta_ctx* context, slosError* error, u
 int scls_iddb_get_privgrp_name_by_id(scls_meta_ctx* context, slosError* error, uint32_t,
                                      const scls_user_id* id, char* name, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "grpidbyid1", "Invalid Context", "bacctx")) return SCLS_FAILURE;
-  const Refusal refusal{kSystemCall, "LookupAccountSid", "grpidbyid2", "LookupAccountSid failed"};
-  return with_accounts(error, refusal, [&] {
+  const Label label{kSystemCall, "LookupAccountSid", "grpidbyid2", "LookupAccountSid failed"};
+  return with_accounts(error, label, [&] {
     if (!id || id->kind != kGroup) throw_system_error("group", EINVAL);
     if (put_name(exact_name(gid_t(id->number), group_name, group_id), name, size, length))
       return SCLS_SUCCESS;
@@ -186,9 +180,8 @@ int scls_iddb_get_privgrp_holder_count(scls_meta_ctx* context, slosError* error,
 int scls_iddb_get_privgrp_holder_info(scls_meta_ctx* context, slosError* error, uint32_t, const char* group,
                                       uint32_t index, char* text, uint32_t size, uint32_t* length) {
   if (!usable(context, error, "grphldrnfo1", kNoContext, "badctx")) return SCLS_FAILURE;
-  const Refusal refusal{kSystemCall, "NetLocalGroupGetMembers", "grphldrnfo2",
-                        "NetLocalGroupGetMembers failed"};
-  return with_accounts(error, refusal, [&]() -> int {
+  const Label label{kSystemCall, "NetLocalGroupGetMembers", "grphldrnfo2", "NetLocalGroupGetMembers failed"};
+  return with_accounts(error, label, [&]() -> int {
     const std::vector<std::string> members = group_members(known_group(group));
     if (index >= members.size()) {
       return fail(error, kSystemCall, 0, "NetLocalGroupGetMem", "grphldrnfo4", "NetLocalGroupGetMem failed");
@@ -208,8 +201,8 @@ int scls_iddb_has_privgrp_by_name(scls_meta_ctx* context, slosError* error, uint
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "privgrpnam2", "failed to convert username");
   if (!group)
     return fail(error, kMisuse, 0, "PrependDomainName_scls", "privgrpnam18", "failed to convert groupname");
-  const Refusal refusal{kSystemCall, "NetLocalGroupGetMembers", "privgrpnam6", "failed to enumerate"};
-  return with_accounts(error, refusal, [&] {
+  const Label label{kSystemCall, "NetLocalGroupGetMembers", "privgrpnam6", "failed to enumerate"};
+  return with_accounts(error, label, [&] {
     const gid_t group_number = known_group(group);
     const std::optional<uid_t> user_number = user_id(bare_name(user));
     *answer = user_number && is_member(*user_number, group_number);
@@ -246,9 +239,9 @@ int scls_iddb_has_ha_privs(scls_meta_ctx* context, slosError* error, uint32_t, c
     const int result = scls_iddb_get_user_name_by_id(context, error, 0, user, name, sizeof name, &length);
     if (result != SCLS_SUCCESS) return result;
   }
-  const Refusal refusal{kSystemCall, "CheckTokenMembership", "hashapriv4",
-                        "CheckTokenMembership for Admin Group failed"};
-  return with_accounts(error, refusal, [&] {
+  const Label label{kSystemCall, "CheckTokenMembership", "hashapriv4",
+                    "CheckTokenMembership for Admin Group failed"};
+  return with_accounts(error, label, [&] {
     *answer = is_administrator(user->number);
     return SCLS_SUCCESS;
   });

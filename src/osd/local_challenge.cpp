@@ -1,9 +1,7 @@
 #include "osd/local_challenge.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 
 #include <cstring>
 #include <optional>
@@ -44,16 +42,6 @@ std::optional<std::string> challenge_text(const char* name) {
 
 UniqueFd stream_socket(int flags = 0) {
   return UniqueFd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
-}
-
-/// Connects to the socket at `address` itself: a link in its place could lead to any other socket. False,
-/// with the reason in errno, when there is none that has room.
-bool connect_to_file(int socket, const sockaddr_un& address) {
-  const UniqueFd file(::open(address.sun_path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!file) return false;
-  sockaddr_un opened{.sun_family = AF_UNIX, .sun_path = ""};
-  put(opened.sun_path, sizeof opened.sun_path, format("/proc/self/fd/%d", file.get()));
-  return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
 }
 
 /// Whether a descriptor became readable in time; if not, errno says why.
@@ -141,26 +129,21 @@ LocalChallenge::Status LocalChallenge::take_user() {
 }
 
 bool answer_challenge(slosError* error, const char* text, uint32_t answer, std::optional<uid_t> asker) {
+  const auto refuse = [error](int reason) {
+    fail(error, kSystemCall, reason, "CreateFile", "respset2", "CreateFile failed");
+    return false;
+  };
   const std::string_view name = text ? text : "";
   const bool is_local_name =
       name.starts_with(kPrefix) && name.find_first_of("/\\", kPrefix.size()) == name.npos;
-  if (!is_local_name) {
-    fail(error, kSystemCall, EINVAL, "CreateFile", "respset2", "CreateFile failed");
-    return false;
-  }
+  if (!is_local_name) return refuse(EINVAL);
   try {
     const sockaddr_un address = secret_socket_address(name);
     // Whoever named the socket must not be able to hold this process up with a full line before it.
     const UniqueFd socket = stream_socket(SOCK_NONBLOCK);
-    if (!socket || !connect_to_file(socket.get(), address)) {
-      fail(error, kSystemCall, errno, "CreateFile", "respset2", "CreateFile failed");
-      return false;
-    }
+    if (!socket || !connect_to_itself(socket.get(), address)) return refuse(errno);
     const uid_t opener = peer_user(socket.get()).value();
-    if (asker && opener != *asker && opener != 0) {
-      fail(error, kSystemCall, EACCES, "CreateFile", "respset2", "CreateFile failed");
-      return false;
-    }
+    if (asker && opener != *asker && opener != 0) return refuse(EACCES);
     if (::send(socket.get(), &answer, sizeof answer, MSG_NOSIGNAL) != sizeof answer) {
       fail(error, kSystemCall, errno, "WriteFile", "respset2", "WriteFile failed");
       return false;

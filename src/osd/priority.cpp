@@ -15,8 +15,7 @@ int scls_set_priority(scls_meta_ctx* context, slosError* error, uint32_t level) 
   if (level > 0) set_priority(kLevels[level]);
   return SCLS_SUCCESS;
 } catch (const std::system_error& failure) {
-  return fail(error, kSystemCall, failure.code().value(), "SetPriorityClass", "setpriority3",
-              "failed to set priority");
+  return fail(error, failure, {kSystemCall, "SetPriorityClass", "setpriority3", "failed to set priority"});
 } catch (const std::bad_alloc&) {
   return no_memory(error);
 }

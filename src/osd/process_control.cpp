@@ -56,8 +56,7 @@ int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint3
   if (pid->thread != 0) return thread_exists(error, pid);
   return Process::find(pid_t(pid->process)) ? SCLS_SUCCESS : SCLS_GONE;
 } catch (const std::system_error& failure) {
-  return fail(error, kSystemCall, failure.code().value(), "OpenProcess", "procexstsid5",
-              "OpenProcess failed");
+  return fail(error, failure, {kSystemCall, "OpenProcess", "procexstsid5", "OpenProcess failed"});
 } catch (const std::bad_alloc&) {
   return no_memory(error);
 }

@@ -54,16 +54,11 @@ bool may_become(scls_meta_ctx* context, slosError* error, const scls_user_id* us
   return false;
 }
 
-}  // namespace
-
-int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags, const scls_user_id* user,
-                       const char* password, const char* program, uint32_t argument_count,
-                       const char* const* arguments, const char* const* environment, const void* input,
-                       scls_process* process) try {
-  if (process) *process = {};
-  if (!usable(context, error, "procspawn1", "Bad arguements")) return SCLS_FAILURE;
-  if (!program) return fail(error, kMisuse, 0, "badarg", "procspawn1", "Bad arguements");
+/// Answers 0 when the arguments go together, else what `fail` does.
+int check_arguments(slosError* error, uint32_t flags, const char* program, const void* input,
+                    const scls_process* process) {
   const bool is_detached = flags & SCLS_SPAWN_DETACHED, is_redirected = flags & SCLS_SPAWN_REDIRECT;
+  if (!program) return fail(error, kMisuse, 0, "badarg", "procspawn1", "Bad arguements");
   if (is_detached && is_redirected) {
     return fail(error, kMisuse, 0, "badflags", "procspawn2", "invalid flag with REDIRECT and DETACHED set");
   }
@@ -76,6 +71,47 @@ int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
   if (input && !is_redirected) {
     return fail(error, kSystemCall, EBADF, "WriteFile", "procspawn31", "unable to stream input to pipe");
   }
+  return SCLS_SUCCESS;
+}
+
+/// Starts a program; `process` is null when nobody will wait for it.
+void start(Program& child, bool is_redirected, scls_process* process) {
+  auto spawned = std::make_unique<Spawned>();
+  UniqueFd child_end;
+  if (is_redirected) {
+    std::tie(spawned->output, child_end) = output_pipe();
+    child.output = child.errors = child_end.get();
+  }
+  if (!process) {
+    child.start_detached();
+    return;
+  }
+  spawned->process = child.start();
+  *process = {.state = 1, .pid = uint32_t(spawned->process->id()), .inside = spawned.get(), .unused = {}};
+  spawned.release();
+}
+
+int not_started(slosError* error, int reason, bool is_somebody_else, bool is_redirected) {
+  if (is_somebody_else && (reason == EPERM || !is_redirected)) {
+    return fail(error, kSystemCall, reason, "CreateProcessAsUserW", "procspawn26",
+                "CreateProcessAsUserW failed");
+  }
+  if (is_redirected) {
+    return fail(error, kSystemCall, reason, "GetHandleInformation", "procspawn30",
+                "failed getting child process handle");
+  }
+  return fail(error, kSystemCall, reason, "CreateProcess", "procspawn11", "CreateProcess failed");
+}
+
+}  // namespace
+
+int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags, const scls_user_id* user,
+                       const char* password, const char* program, uint32_t argument_count,
+                       const char* const* arguments, const char* const* environment, const void* input,
+                       scls_process* process) try {
+  if (process) *process = {};
+  if (!usable(context, error, "procspawn1", "Bad arguements")) return SCLS_FAILURE;
+  if (const int refused = check_arguments(error, flags, program, input, process)) return refused;
 
   Program child{.path = program};
   child.directory = child.path.substr(0, child.path.rfind('/') + 1);
@@ -101,32 +137,12 @@ int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
     child.input = input_file.get();
   }
 
+  const bool is_redirected = flags & SCLS_SPAWN_REDIRECT;
   try {
-    auto spawned = std::make_unique<Spawned>();
-    UniqueFd child_end;
-    if (is_redirected) {
-      std::tie(spawned->output, child_end) = output_pipe();
-      child.output = child.errors = child_end.get();
-    }
-    if (!process) {
-      child.start_detached();
-      return SCLS_SUCCESS;
-    }
-    spawned->process = child.start();
-    *process = {.state = 1, .pid = uint32_t(spawned->process->id()), .inside = spawned.get(), .unused = {}};
-    spawned.release();
+    start(child, is_redirected, process);
     return SCLS_SUCCESS;
   } catch (const std::system_error& failure) {
-    const int reason = failure.code().value();
-    if (is_somebody_else && (reason == EPERM || !is_redirected)) {
-      return fail(error, kSystemCall, reason, "CreateProcessAsUserW", "procspawn26",
-                  "CreateProcessAsUserW failed");
-    }
-    if (is_redirected) {
-      return fail(error, kSystemCall, reason, "GetHandleInformation", "procspawn30",
-                  "failed getting child process handle");
-    }
-    return fail(error, kSystemCall, reason, "CreateProcess", "procspawn11", "CreateProcess failed");
+    return not_started(error, failure.code().value(), is_somebody_else, is_redirected);
   }
 } catch (const std::bad_alloc&) {
   return no_memory(error);

@@ -129,6 +129,7 @@ class KeyStore {
   explicit KeyStore(uint32_t level);
 
   static KeyStore machine() { return KeyStore(0x10000); }
+  static KeyStore local() { return KeyStore(0x30000); }
 
   KeyStore(KeyStore&& other) noexcept;
   ~KeyStore();

@@ -79,6 +79,14 @@ sockaddr_un local_socket_address(std::string_view name) { return address_in(Fold
 
 sockaddr_un secret_socket_address(std::string_view name) { return address_in(Folders().secrets, name); }
 
+bool connect_to_itself(int socket, const sockaddr_un& address) {
+  const UniqueFd file(::open(address.sun_path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!file) return false;
+  sockaddr_un opened{.sun_family = AF_UNIX, .sun_path = ""};
+  put(opened.sun_path, sizeof opened.sun_path, format("/proc/self/fd/%d", file.get()));
+  return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
+}
+
 SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
   remove();
   path_ = std::exchange(other.path_, {});

@@ -17,6 +17,10 @@ sockaddr_un local_socket_address(std::string_view name);
 /// The same in a folder that nobody can list: who wasn't told the name can't connect.
 sockaddr_un secret_socket_address(std::string_view name);
 
+/// Connects to the socket at an address itself: a link in its place could lead to any other socket. False,
+/// with the reason in errno, when there is none that has room.
+bool connect_to_itself(int socket, const sockaddr_un& address);
+
 /// The file by which clients find a local server. It goes with its owner, unless somebody else has the name
 /// by then. Functions throw std::system_error when the kernel refuses.
 class SocketFile {

@@ -6,6 +6,7 @@
 #include "base/message_format.h"
 #include "base/message_table.h"
 #include "diag/alerts.h"
+#include "diag/tracer.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
@@ -50,9 +51,7 @@ char* Context::copy(std::string_view text) const {
   return memory;
 }
 
-uint32_t Context::component_level() const {
-  return component ? __atomic_load_n(&component->log_level, __ATOMIC_RELAXED) : 0;
-}
+uint32_t Context::component_level() const { return log_level_of(component); }
 
 void Context::trace(const char* function, uint32_t level, const char* format, ...) const {
   va_list arguments;

@@ -21,9 +21,7 @@ bool holds_nothing_else(const xml::Node& signature) {
   size_t count = 0;
   for (const xml::Node* part = signature.first_child(); part; part = part->next()) {
     if (!part->is_element()) continue;
-    const bool is_known = count < std::size(kParts) && part->uri() && *part->uri() == kSignatureUri &&
-                          *part->name()->local == kParts[count];
-    if (!is_known) return false;
+    if (count == std::size(kParts) || !part->is_element(kSignatureUri, kParts[count])) return false;
     ++count;
   }
   if (count != std::size(kParts)) return false;

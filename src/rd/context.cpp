@@ -189,10 +189,13 @@ void Context::trace_recording(const char* facility, const char* location, uint32
         "ruvo", facility, int(number), int(parameters));
 }
 
-void Context::recorded(const Errors& errors) {
-  if (callbacks.notifyf) callbacks.notifyf(callbacks.notifyctx, extended_text(errors).c_str());
-  if (trace_level() < 6) return;
-  const Errors all = rd_CreateCLSKErrorVA(0, nullptr, true);
+void Context::recorded(const Errors& errors, std::unique_lock<std::mutex> lock) {
+  const bool is_traced = trace_level() >= 6;
+  const std::string text = callbacks.notifyf ? extended_text(errors) : "";
+  const Errors all = is_traced ? rd_CreateCLSKErrorVA(0, nullptr, true) : nullptr;
+  lock.unlock();
+  if (callbacks.notifyf) callbacks.notifyf(callbacks.notifyctx, text.c_str());
+  if (!is_traced) return;
   callbacks.tracef(callbacks.tracectx, component, 6, "%s: Error stack%s\n", "rd_cxRecordErrorInternal",
                    all ? (":\n" + extended_text(all)).c_str() : " is empty");
 }
@@ -239,6 +242,21 @@ Errors Context::rd_CreateCLSKErrorVA(uint32_t message, const char* parameter, bo
   return gathered;
 }
 
+Errors Context::all_errors(uint32_t message, const char* parameter, bool with_providers) {
+  const std::lock_guard lock(mutex_);
+  return rd_CreateCLSKErrorVA(message, parameter, with_providers);
+}
+
+Errors Context::take_errors() {
+  const std::lock_guard lock(mutex_);
+  return std::move(errors_);
+}
+
+void Context::put_back(Errors errors) {
+  const std::lock_guard lock(mutex_);
+  if (errors) errors_ = std::move(errors);
+}
+
 const char* Context::error_text() {
   trace("rd_cxGetErrStr", 6, "acquiring mutex.\n");
   const char* result;
@@ -260,7 +278,7 @@ uint32_t Context::rd_vProcessRetval(uint32_t message, bool with_providers, uint3
   if (result == RDRET_OK || !(flags & RD_THROW)) return result;
   trace("rd_vProcessRetval", 6, "Operation error %u. return value %u\n", message, result);
   if (result == RDRET_INTR) return result;
-  Errors thrown = rd_CreateCLSKErrorVA(message, parameter, with_providers);
+  Errors thrown = all_errors(message, parameter, with_providers);
   clear_errors();
   if (thrown) clskErrThrow(thrown.release());
   return result;
@@ -284,7 +302,7 @@ namespace {
 uint32_t rd_cxTermInternal(std::shared_ptr<Context> context, uint32_t message, uint32_t result) {
   context->trace(__func__, 6, "called.\n");
   Errors pending;
-  if (context->flags & RD_THROW) pending = context->rd_CreateCLSKErrorVA(message, nullptr, true);
+  if (context->flags & RD_THROW) pending = context->all_errors(message, nullptr, true);
   context->stopped = true;
   context->looping = false;
   Contexts::only().remove(context->handle);

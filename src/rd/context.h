@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/assertion.h"
+#include "diag/tracer.h"
 #include "platform/clock.h"
 #include "platform/handle_table.h"
 #include "qvx/clsd_component.h"
@@ -31,7 +32,8 @@ using Errors = std::unique_ptr<clskErr, DeleteErrors>;
 [[noreturn]] void stop_process(const std::string& text);
 
 /// What stands behind an rd_cx. It owns everything that is made with it, and one thread drives it; only the
-/// flags and the error record may be used by others.
+/// flags and the error record may be used by others. The error record, with those of the providers, has a
+/// lock of its own, and nobody is told anything with it held.
 class Context {
  public:
   using Handle = rd_cx;
@@ -50,7 +52,7 @@ class Context {
   char* copy(const char* text) const { return text ? copy(std::string_view(text)) : nullptr; }
   void release(void* memory) const { callbacks.freef(callbacks.memctx, memory); }
 
-  uint32_t trace_level() const { return component ? component->log_level : 0; }
+  uint32_t trace_level() const { return log_level_of(component); }
   void trace(const char* function, uint32_t level, const char* format, ...) QVX_PRINTF(4, 5);
   uint32_t vtrace(const char* function, uint32_t level, const char* format, va_list arguments)
       QVX_PRINTF(4, 0);
@@ -64,8 +66,9 @@ class Context {
   template <class... Parameters>
   uint32_t record(const char* location, uint32_t number, const Parameters&... parameters) {
     trace_recording("RDE", location, number, sizeof...(parameters));
+    std::unique_lock lock(mutex_);
     write(errors_, "RDE", location, number, parameters...);
-    recorded(errors_);
+    recorded(errors_, std::move(lock));
     return number;
   }
   /// The same for an error of a provider (or of none), which is named in a record of its own.
@@ -73,9 +76,10 @@ class Context {
   uint32_t record_for(Provider* provider, const char* facility, const char* location, uint32_t number,
                       const Parameters&... parameters) {
     trace_recording(facility, location, number, sizeof...(parameters));
+    std::unique_lock lock(mutex_);
     Errors& errors = errors_of(provider, location);
     write(errors, facility, location, number, parameters...);
-    recorded(errors);
+    recorded(errors, std::move(lock));
     return number;
   }
   void clear_errors();
@@ -83,13 +87,11 @@ class Context {
 
   /// All that was recorded: here, by providers that aren't ready, or else on the thread. `message` heads it
   /// and 0 is none; its parameter may be null when it takes none. Null when there is nothing.
-  Errors rd_CreateCLSKErrorVA(uint32_t message, const char* parameter, bool with_providers);
+  Errors all_errors(uint32_t message, const char* parameter, bool with_providers);
 
   /// The errors that a destructor must not lose.
-  Errors take_errors() { return std::move(errors_); }
-  void put_back(Errors errors) {
-    if (errors) errors_ = std::move(errors);
-  }
+  Errors take_errors();
+  void put_back(Errors errors);
 
   /// Turns a failure into what the caller asked for: its code, or an error that is thrown.
   uint32_t rd_vProcessRetval(uint32_t message, bool with_providers, uint32_t result, const char* parameter);
@@ -128,12 +130,16 @@ class Context {
         std::tuple_cat(item(parameters)...));
   }
   void trace_recording(const char* facility, const char* location, uint32_t number, size_t parameters);
-  void recorded(const Errors& errors);
-  Errors& errors_of(Provider* provider, const char* location);
-  void drop_errors();
+  /// Gives the lock back and tells what was recorded.
+  void recorded(const Errors& errors, std::unique_lock<std::mutex> lock);
   void check_lists() const;
 
-  std::mutex mutex_;  // of the errors and their text
+  // These are called with the lock held.
+  Errors& errors_of(Provider* provider, const char* location);
+  void drop_errors();
+  Errors rd_CreateCLSKErrorVA(uint32_t message, const char* parameter, bool with_providers);
+
+  std::mutex mutex_;
   Errors errors_;
   std::string error_text_;
   bool checking_ = false;

@@ -2,8 +2,8 @@
 #include <cstring>
 #include <utility>
 
-#include "qvx/clsxbuf.h"
 #include "xml/base64.h"
+#include "xml/buffer_content.h"
 #include "xml/check.h"
 
 using namespace qvx;
@@ -42,17 +42,10 @@ uint64_t make_room(clsxbuf& buf, uint64_t length, uint64_t slack = kSlack) {
   return enlarge(buf, increment);
 }
 
-void set_length(clsxbuf& buf, uint64_t length) {
-  buf.curlen_clsxbuf = length;
-  buf.buf_clsxbuf[length] = '\0';
-}
-
 /// A new buffer with room for `length` bytes and the zero byte behind them.
 uint64_t make_like(const clsxbuf& source, uint64_t length, clsxbuf** pbuf) {
   return clsxbuf_CreatePtr(source.cb, length + 1, source.dfltinclen_clsxbuf, pbuf);
 }
-
-std::string_view content(const clsxbuf& buf) { return {buf.buf_clsxbuf, buf.curlen_clsxbuf}; }
 
 /// Replaces the content of `buf` by that of a buffer made from it.
 uint64_t take_over(clsxbuf& buf, uint64_t result, clsxbuf* made) {

@@ -10,8 +10,8 @@ CallTrace::CallTrace(const TraceTarget& target, const char* function, const char
 
 uint64_t CallTrace::exit(uint64_t result, int line) const {
   if (target_.level >= 4) {
-    clsxutil_Tprintf(target_.cb, function_, target_.component, 4, "[at %s:%d] EXIT return (%u) %s %s",
-                     source_, line, unsigned(result), clsxutil_getErrStr(result), "");
+    clsxutil_Tprintf(target_.cb, function_, target_.component, 4, "[at %s:%d] EXIT return (%u) %s ", source_,
+                     line, unsigned(result), clsxutil_getErrStr(result));
   }
   return result;
 }

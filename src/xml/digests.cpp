@@ -4,6 +4,7 @@
 #include "platform/keys/digest.h"
 #include "qvx/clsxsec.h"
 #include "xml/base64.h"
+#include "xml/buffer_content.h"
 #include "xml/failure.h"
 
 using namespace qvx;
@@ -11,13 +12,6 @@ using namespace qvx;
 namespace {
 
 constexpr uint64_t most_decoded_bytes(uint64_t characters) { return (characters / 4 + 1) * 3; }
-
-std::string_view content(const clsxbuf& buf) { return {buf.buf_clsxbuf, buf.curlen_clsxbuf}; }
-
-void set_length(clsxbuf& buf, uint64_t length) {
-  buf.curlen_clsxbuf = length;
-  buf.buf_clsxbuf[length] = '\0';
-}
 
 void set_content(clsxbuf& buf, std::string_view bytes) {
   std::memcpy(buf.buf_clsxbuf, bytes.data(), bytes.size());

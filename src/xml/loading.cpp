@@ -107,7 +107,7 @@ uint64_t clsxutil_XmlDomDeepCloneNode(const clscb* cb, void* component, uint32_t
   if (!node) return trace.exit(CLSXERR_NULL, __LINE__);
   char* text;
   uint64_t length;
-  uint64_t result = clsxutil_XML2TextAlloc(cb, xml, node, 55424 - 128, 0, &text, &length);
+  uint64_t result = clsxutil_XML2TextAlloc(cb, xml, node, 0, 0, &text, &length);
   if (!result && length > UINT32_MAX) result = CLSXERR_BUFFER_TOO_SMALL;
   if (!result) {
     result = clsxutil_XmlLoadDom(cb, component, level, thread, mutex, xml, text, uint32_t(length), 0,

@@ -110,7 +110,7 @@ std::optional<Wallet> RegistryWallets::read(const char* call, const char* name, 
     return with_second_look([&] { return Wallet::open(value->data, password); });
   } catch (const WrongPassword&) {
     refuse_image(SecurityError::wrong_password);
-    const char* const which = call == kSave ? "current " : "";
+    const char* const which = std::string_view(call) == kSave ? "current " : "";
     QVX_TRACE(component_, 1, "%s: Could not open %swallet [%s] with pwd", call, which, name);
     throw WalletFailure(CLSW_INVALID);
   } catch (const CryptoError&) {

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "diag/tracer.h"
 #include "platform/keys/key.h"
 #include "qvx/clsd_component.h"
 #include "qvx/clsxsec.h"
@@ -24,8 +25,7 @@ struct clsxsecctx {
   const char* last_step = nullptr;
 
   qvx::TraceTarget trace_target() const {
-    return {&callbacks, component,
-            component ? __atomic_load_n(&component->log_level, __ATOMIC_RELAXED) : level};
+    return {&callbacks, component, qvx::log_level_of(component, level)};
   }
 
   /// Does the work and keeps the step at which it failed, if any.

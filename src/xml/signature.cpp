@@ -14,10 +14,6 @@ namespace {
 constexpr size_t kMostReferences = 30;
 constexpr size_t kMostTransforms = 10;
 
-bool is_named(const Node& node, std::string_view name) {
-  return node.is_element() && node.uri() && *node.uri() == kSignatureUri && *node.name()->local == name;
-}
-
 /// The children of an element of the signature, without texts and remarks.
 class Parts {
  public:
@@ -35,7 +31,9 @@ class Parts {
     }
     return part;
   }
-  Node* take_if(std::string_view name) { return next_ && is_named(*next_, name) ? take() : nullptr; }
+  Node* take_if(std::string_view name) {
+    return next_ && next_->is_element(kSignatureUri, name) ? take() : nullptr;
+  }
   Node& take(std::string_view name) {
     Node* const part = take_if(name);
     if (!part) throw Failure(CLSXERR_WRONG_NODE);
@@ -69,7 +67,8 @@ TransformChain read_transforms(const Node* transforms) {
   if (!transforms) return chain;
   size_t count = 0;
   for (Parts parts(*transforms, true); const Node* part = parts.take();) {
-    if (!is_named(*part, "Transform") || ++count > kMostTransforms) throw Failure(CLSXERR_WRONG_NODE);
+    if (!part->is_element(kSignatureUri, "Transform") || ++count > kMostTransforms)
+      throw Failure(CLSXERR_WRONG_NODE);
     Transform transform = transform_of(*part);
     for (Parts parameters(*part, true); const Node* parameter = parameters.take();)
       read_parameter(transform, *parameter);
@@ -134,7 +133,7 @@ SignatureParts read_signature(const Node& signature) {
 }  // namespace
 
 void process_signature(SignatureRun& run) {
-  if (!is_named(run.signature, "Signature")) throw Failure(CLSXERR_WRONG_NODE);
+  if (!run.signature.is_element(kSignatureUri, "Signature")) throw Failure(CLSXERR_WRONG_NODE);
   // A document type isn't signed either, but says which attributes are identifiers.
   if (!run.signing && run.signature.document().type()) throw Failure(CLSXERR_WRONG_NODE);
   const auto [info, value] = read_signature(run.signature);

@@ -2,6 +2,7 @@
 #include <new>
 #include <utility>
 
+#include "diag/tracer.h"
 #include "qvx/clsd_component.h"
 #include "xml/call_trace.h"
 #include "xml/context.h"
@@ -18,15 +19,12 @@ struct clsxdsigctx {
   qvx_xml own_xml = {};          ///< for callers who have none
   qvx_xml* xml = nullptr;
 
-  uint32_t current_level() const {
-    return component ? __atomic_load_n(&component->log_level, __ATOMIC_RELAXED) : level;
-  }
+  TraceTarget trace_target() const { return {&callbacks, component, log_level_of(component, level)}; }
 };
 
 namespace {
 
 constexpr uint32_t kFlagsForSecurity = 0x7f;
-constexpr uint32_t kRsaSha1 = 1;  // the only method that keys are asked about
 
 /// Writes what the parser says about a text inside a document.
 void clsxdsig_xmlError(void* context, const char* message, uint32_t error) {
@@ -57,7 +55,7 @@ constexpr uint32_t operation_of(const Call& call) { return call.signs ? CLSXSEC_
 
 uint32_t process(const Call& call, const clsxdsigctx& context, clsxsecctx* security,
                  qvx_xml_node& signature) {
-  must(clsxsec_CheckCtxDSigReady(security, kRsaSha1, operation_of(call)));
+  must(clsxsec_CheckCtxDSigReady(security, CLSXSEC_METHOD, operation_of(call)));
   SignatureRun run{.signature = signature, .security = security, .signing = call.signs, .xml = context.xml};
   process_signature(run);
   return run.result;
@@ -67,23 +65,20 @@ uint32_t process(const Call& call, const clsxdsigctx& context, clsxsecctx* secur
 uint32_t process(const Call& call, const clsxdsigctx& context, const clsxsecCK* key,
                  qvx_xml_node& signature) {
   clsxsecctx* made;
-  must(clsxsec_Init(&context.callbacks, context.flags & kFlagsForSecurity, context.current_level(), nullptr,
-                    &made));
+  must(clsxsec_Init(&context.callbacks, context.flags & kFlagsForSecurity, context.trace_target().level,
+                    nullptr, &made));
   const auto end = [](clsxsecctx* security) { clsxsec_Term(&security); };
-  std::unique_ptr<clsxsecctx, decltype(end)> security(made, end);
-  must(clsxsec_CKCheckDSigReady(security.get(), kRsaSha1, operation_of(call), key));
+  const std::unique_ptr<clsxsecctx, decltype(end)> security(made, end);
+  must(clsxsec_CKCheckDSigReady(security.get(), CLSXSEC_METHOD, operation_of(call), key));
   must(clsxsec_SetCtxCK(security.get(), key));
-  const uint32_t found = process(call, context, security.get(), signature);
-  made = security.release();
-  must(clsxsec_Term(&made));
-  return found;
+  return process(call, context, security.get(), signature);
 }
 
 /// `Key` is a security context or a key record.
 template <class Key>
 uint64_t traced(const Call& call, const clsxdsigctx& context, Key* key, qvx_xml_node& signature,
                 uint32_t* found) {
-  const TraceTarget target{&context.callbacks, context.component, context.current_level()};
+  const TraceTarget target = context.trace_target();
   const CallTrace trace(target, call.function, "clsxdsig", call.entry);
   uint32_t status = CLSXDSIG_UNDEFINED;
   const uint64_t result = result_of([&] { status = process(call, context, key, signature); });

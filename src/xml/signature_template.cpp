@@ -37,10 +37,7 @@ std::string signature_template(const std::string& form, const std::string& param
          "sha1\"/><ds:DigestValue/></ds:Reference></ds:SignedInfo><ds:SignatureValue/></ds:Signature>";
 }
 
-bool is_signature(const Node& node) {
-  return node.is_element() && node.uri() && *node.uri() == kSignatureUri &&
-         *node.name()->local == "Signature";
-}
+bool is_signature(const Node& node) { return node.is_element(kSignatureUri, "Signature"); }
 
 /// Removes all signatures in a node but `kept`, and says whether there were any. Those inside another one go
 /// with it.

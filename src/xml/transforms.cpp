@@ -1,5 +1,6 @@
 #include "xml/transforms.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/keys/digest.h"
@@ -177,12 +178,11 @@ Transform transform_of(const Node& element) {
 
 void read_parameter(Transform& transform, const Node& parameter) {
   if (!transform.type->has_prefixes) throw Failure(CLSXERR_UNIMPLEMENTED);
-  const std::string uri = parameter.uri() ? *parameter.uri() : "";
+  const bool is_known = std::ranges::any_of(kClasses, [&](const TransformClass& type) {
+    return type.has_prefixes && parameter.is_element(type.uri, "InclusiveNamespaces");
+  });
   const Node* const list = parameter.find_attribute("PrefixList");
-  if (!parameter.is_element() || *parameter.name()->local != "InclusiveNamespaces" || !list ||
-      (uri != kClasses[2].uri && uri != kClasses[3].uri)) {
-    throw Failure(CLSXERR_WRONG_NODE);
-  }
+  if (!is_known || !list) throw Failure(CLSXERR_WRONG_NODE);
   if (list->value().empty()) return;
   transform.prefixes.clear();
   constexpr char kBlanks[] = " \t\n\r\v\f";

@@ -71,9 +71,9 @@ TEST(Wallet, keeps_secrets_under_every_alias_or_refuses_it) {
 
 /// What a hostile image asks for.
 enum class Where { mac, contents, old_contents, key };
+constexpr long kMany = 0x7fffffff;
 
 void ask_for_many_rounds(X509_ALGOR* encryption) {
-  constexpr long kMany = 0x7fffffff;
   if (OBJ_obj2nid(encryption->algorithm) != NID_pbes2) {
     const ASN1_ITEM* const form = ASN1_ITEM_rptr(PBEPARAM);
     auto* const found = static_cast<PBEPARAM*>(ASN1_TYPE_unpack_sequence(form, encryption->parameter));
@@ -93,6 +93,16 @@ void ask_for_many_rounds(X509_ALGOR* encryption) {
   PBE2PARAM_free(scheme);
 }
 
+std::string image_of(STACK_OF(PKCS7) * safes, const char* password, long rounds = 2) {
+  const CryptoCall call;
+  const Owned<PKCS12, PKCS12_free> file(PKCS12_add_safes(safes, 0));
+  PKCS12_set_mac(file.get(), password, -1, nullptr, 0, 2, nullptr);
+  const ASN1_INTEGER* stored;
+  PKCS12_get0_mac(nullptr, nullptr, nullptr, &stored, file.get());
+  ASN1_INTEGER_set(const_cast<ASN1_INTEGER*>(stored), rounds);
+  return encoded<std::string>(call, i2d_PKCS12, static_cast<const PKCS12*>(file.get()));
+}
+
 std::string slow_image(Where where, const char* password) {
   const TestIdentity peer("Kiveo_peer");
   const Key key = Key::decode(KeyKind::rsa_private, peer.private_key);
@@ -109,16 +119,7 @@ std::string slow_image(Where where, const char* password) {
   if (where == Where::contents || where == Where::old_contents) {
     ask_for_many_rounds(sk_PKCS7_value(safes, 0)->d.encrypted->enc_data->algorithm);
   }
-  PKCS12* const file = PKCS12_add_safes(safes, 0);
-  PKCS12_set_mac(file, password, -1, nullptr, 0, 2, nullptr);
-  if (where == Where::mac) {
-    const ASN1_INTEGER* rounds;
-    PKCS12_get0_mac(nullptr, nullptr, nullptr, &rounds, file);
-    ASN1_INTEGER_set(const_cast<ASN1_INTEGER*>(rounds), 0x7fffffff);
-  }
-  const CryptoCall call;
-  const auto image = encoded<std::string>(call, i2d_PKCS12, static_cast<const PKCS12*>(file));
-  PKCS12_free(file);
+  const std::string image = image_of(safes, password, where == Where::mac ? kMany : 2);
   sk_PKCS7_pop_free(safes, PKCS7_free);
   sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free);
   return image;
@@ -148,6 +149,19 @@ TEST(Wallet, refuses_keys_that_would_take_hours) {
   const std::string key =
       der(kSequence, der(kNumber, std::string(1, '\0')) + dsa + der(kOctets, der(kNumber, p)));
   expect_refused_at_once(with({bag(1, key)}), "secret");
+}
+
+TEST(Wallet, refuses_an_image_whose_contents_are_left_out) {
+  STACK_OF(PKCS12_SAFEBAG)* const bags = sk_PKCS12_SAFEBAG_new_null();
+  STACK_OF(PKCS7)* safes = nullptr;
+  ASSERT_EQ(PKCS12_add_safe(&safes, bags, NID_aes_256_cbc, 1, "secret"), 1);
+  PKCS7* const safe = sk_PKCS7_value(safes, 0);
+  ASN1_OCTET_STRING_free(std::exchange(safe->d.encrypted->enc_data->enc_data, nullptr));
+  EXPECT_THROW(Wallet::open(image_of(safes, "secret"), "secret"), CryptoError);
+  PKCS7_ENCRYPT_free(std::exchange(safe->d.encrypted, nullptr));
+  EXPECT_THROW(Wallet::open(image_of(safes, "secret"), "secret"), CryptoError);
+  sk_PKCS7_pop_free(safes, PKCS7_free);
+  sk_PKCS12_SAFEBAG_free(bags);
 }
 
 TEST(Wallet, does_not_take_one_kind_of_value_for_another) {

@@ -192,6 +192,20 @@ TEST_F(Discovery, AnotherThreadMayEndTheWork) {
   stopper.join();
 }
 
+TEST_F(Discovery, AnotherThreadMayReadAndClearTheErrors) {
+  open(0);
+  std::atomic<bool> ended = false;
+  std::thread reader([&] {
+    while (!ended) {
+      rd_cxGetErrStr(context_);
+      rd_cxClearError(context_);
+    }
+  });
+  for (int i = 0; i < 30000; ++i) context().record("test", RDRET_NO_PROVIDERS);
+  ended = true;
+  reader.join();
+}
+
 TEST_F(Discovery, ReadsTextFormsOrSaysWhatIsWrong) {
   open();
   const struct {

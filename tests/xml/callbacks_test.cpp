@@ -4,7 +4,7 @@
 #include <string>
 
 #include "qvx/clsxutil.h"
-#include "xml_fixture.h"
+#include "xml/xml_fixture.h"
 
 namespace {
 

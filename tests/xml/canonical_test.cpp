@@ -4,12 +4,12 @@
 #include <map>
 #include <random>
 
-#include "canonical_model.h"
 #include "platform/xml/parser.h"
 #include "qvx/clsxc14n.h"
 #include "qvx/clsxutil_dom.h"
 #include "support/temp_dir.h"
-#include "xml_fixture.h"
+#include "xml/canonical_model.h"
+#include "xml/xml_fixture.h"
 
 using namespace qvx;
 using namespace qvx::xml_test;

@@ -3,7 +3,7 @@
 #include "platform/xml/parser.h"
 #include "qvx/clsxutil_dom.h"
 #include "support/short_of_memory.h"
-#include "xml_fixture.h"
+#include "xml/xml_fixture.h"
 
 using namespace qvx::xml_test;
 

@@ -1,6 +1,6 @@
 #include "qvx/clsxutil_dom.h"
 #include "qvx/clsxutil_dump.h"
-#include "xml_fixture.h"
+#include "xml/xml_fixture.h"
 
 using namespace qvx::xml_test;
 

@@ -4,7 +4,7 @@
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 #include "support/test_identity.h"
-#include "xml_fixture.h"
+#include "xml/xml_fixture.h"
 
 using namespace qvx;
 using namespace qvx::xml_test;

@@ -105,7 +105,13 @@ class Reader {
 
   void add(const PKCS7* safe) {
     const int kind = OBJ_obj2nid(safe->type);
-    if (kind == NID_pkcs7_encrypted) spend(rounds_of(safe->d.encrypted->enc_data->algorithm));
+    // What it holds may be left out, and old versions of libcrypto don't look.
+    call_.must(safe->d.ptr, kRead);
+    if (kind == NID_pkcs7_encrypted) {
+      const PKCS7_ENC_CONTENT& content = *safe->d.encrypted->enc_data;
+      call_.must(content.enc_data, kRead);
+      spend(rounds_of(content.algorithm));
+    }
     const Bags bags(kind == NID_pkcs7_data ? PKCS12_unpack_p7data(const_cast<PKCS7*>(safe))
                     : kind == NID_pkcs7_encrypted
                         ? PKCS12_unpack_p7encdata(const_cast<PKCS7*>(safe), password_, -1)

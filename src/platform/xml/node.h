@@ -45,6 +45,10 @@ struct qvx_xml_node {
 
   NodeType type() const { return type_; }
   bool is_element() const { return type_ == NodeType::element; }
+  /// Whether it is an element of that namespace and name.
+  bool is_element(std::string_view uri, std::string_view local) const {
+    return is_element() && uri_ && *uri_ == uri && *name_->local == local;
+  }
   qvx::xml::Document& document() const { return *document_; }
 
   /// Null for nodes that have no name.
