@@ -102,7 +102,7 @@ TEST_F(ClusterDaemon, GivesForkedProcessesNoPartInLocks) {
       EXPECT_EQ(clsslstrylock(nullptr, own, "a", CLSSLS_SHARED), uint32_t(CLSSRET_FAILURE));
       EXPECT_EQ(::write(ends[1], testing::Test::HasFailure() ? "-" : "+", 1), 1);
       ::close(life[1]);
-      ::_exit(int(::read(life[0], &own, 1)));  // until the test has ended
+      ::_exit(int(::read(life[0], &life, 1)));  // until the test has ended
     }
     ::pause();
     return 0;
