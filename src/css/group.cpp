@@ -95,6 +95,7 @@ void Group::end() noexcept {
 
 void DaemonGroup::join(uint32_t flags, std::string_view private_data, std::string_view public_data) {
   const Reply reply = clssgsGroupJoin(*this, flags, private_data, public_data);
+  if (member >= kMostMembers) throw Failure(CLSSRET_COMM);  // maps have no place for it
   is_killable_ = flags & kKillable;
   const std::lock_guard lock(mutex_);
   status_ = {incarnation, count, Registration::master};
