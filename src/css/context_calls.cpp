@@ -54,6 +54,8 @@ uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*, const 
     }
     return CLSSRET_BADARG;
   }
+  slosError unwanted{};
+  if (!error) error = &unwanted;
   return code_of([&] {
     const auto made = std::make_shared<Context>(*record, flags);
     use_vendor(error, *made, flags);
@@ -71,6 +73,8 @@ uint32_t clsssterm(slosError*, clsssctx* context) {
 }
 
 uint32_t clssstrace(slosError* error, clsssctx* context, uint16_t level, int32_t vendor_level) {
+  slosError unwanted{};
+  if (!error) error = &unwanted;
   const uint32_t code = on<Context>(context, [&](Context& found) {
     if (clsdcid* const component = trace_component) clsdset_loglvl(component, level);
     CSS_TRACE(0, "clssstrace: trace level set to %d\n", level);
