@@ -75,7 +75,7 @@ class Way final : public Route {
   }
   void trace(uint16_t) override {}
   void cut() override {}
-  void leave_to_parent() noexcept {}
+  void leave_to_parent() noexcept override {}
 };
 
 char buffer[64];

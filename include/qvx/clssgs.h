@@ -7,14 +7,16 @@
 // (qvx/clssgs_data.h), and hears of every change.
 //
 //   uint32_t member = CLSSGS_ANY_MEMBER, size = 0, event;
-//   clssgsgrp* group;
-//   clssgsreg(&error, context, &group, "name", &member, NULL, 0, NULL, 0, &size, 0);
-//   clssgsgrpstat(&error, &event, group, &map, CLSSGS_NO_LIMIT, NULL, NULL, 0, &status);  // waits for a
-//   change clssgsdereg(&error, group);
+//   uint8_t members[64], *map = members;
+//   clssgsreg(NULL, context, &group, "name", &member, NULL, 0, NULL, 0, &size, 0);
+//   clssgsgrpstat(NULL, &event, group, &map, 0, NULL, NULL, 0, &status);  // who is there now
+//   clssgsgrpstat(NULL, &event, group, &map, CLSSGS_NO_LIMIT, NULL, NULL, 0, &status);  // the next change
+//   clssgsdereg(NULL, group);
 //
 // Groups are kept by the synchronization-services daemon, or by a vendor's cluster manager (qvx/skgxn.h),
-// which serves contexts that aren't connected to the daemon. Maps have a bit for each member: number n is bit
-// n % 8 of byte n / 8. `error` tells what the cluster manager says; it may be null where there can be none.
+// which serves contexts that aren't connected to the daemon. `error` tells what the cluster manager says, and
+// may be null. Maps have a bit for each member: number n is bit n % 8 of byte n / 8. They are passed as the
+// address of a pointer to a buffer, for which 64 bytes (512 members) always suffice.
 
 typedef struct clssgsgrp clssgsgrp;
 
@@ -67,7 +69,7 @@ enum {
 
 /// Tells the next change: one of the above or another number, which is the daemon's. Waits up to `limit`
 /// times 10 milliseconds; then, and after clssgspost, it answers CLSSGS_NOTHING with what is known. `map`
-/// leads to a buffer for the members, as `status`.
+/// (may be null) gets the members.
 ///
 /// With `sleep` it looks every `interval` times 10 milliseconds (0: 100 milliseconds) and lets the caller
 /// wait in between, unless there is neither a limit nor an interval. One thread at a time does this for a

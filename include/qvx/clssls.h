@@ -13,6 +13,7 @@
 //   CLSSRET_NAMELEN   the name has more than 255 bytes
 //   CLSSRET_11        the context is not connected to the daemon
 //   CLSSRET_COMM      the connection was lost while the call waited
+//   CLSSRET_FAILURE   it was lost before
 //   CLSSRET_BUSY      the daemon has trouble with another node
 //   CLSSRET_SHUTDOWN  the daemon is shutting down
 

@@ -13,12 +13,14 @@
 // and nodes (qvx/clssns.h) all need one.
 //
 //   clsssctx* context;
-//   clsssinitrec record = {.allocate = clsuslmmalloc, .release = clsuslmfree};
+//   clsssinitrec record = {.allocate = clsuslmmalloc, .release = clsuslmfree};  // of qvx/clsu.h
 //   uint16_t version[2] = {2, 1};
 //   if (clsssinit(&error, &context, version, &record, CLSSS_CONNECT) == CLSSRET_SUCCESS) ...
 //   clsssterm(&error, context);
 //
-// All contexts of a process share one connection to the daemon. Any number of threads may use a context.
+// `error` may be null. All contexts of a process share one connection to the daemon; when that is lost, all
+// of them must end before the process can connect again. Any number of threads may use a context. A forked
+// process has no part in its parent's contexts, groups and locks: it makes its own.
 
 /// What the functions of the client answer, unless they say otherwise. The codes without an explanation here
 /// mean something else in each call.

@@ -54,6 +54,15 @@ std::shared_ptr<Object> look_up(const typename Object::Handle* handle, uint32_t 
   return object;
 }
 
+/// Makes a handle for what takes part in the cluster. A forked process has no part in that, so it finds
+/// nothing behind its parent's handles.
+template <class Object>
+typename Object::Handle* hand_out(std::shared_ptr<Object> object) {
+  auto& table = HandleTable<typename Object::Handle, Object>::only();
+  table.keep_from_children();
+  return table.add(std::move(object));
+}
+
 /// Does the work of an exported function on the object behind its handle.
 template <class Object, class Work>
 uint32_t on(const typename Object::Handle* handle, const Work& work) {

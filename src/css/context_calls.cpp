@@ -61,7 +61,7 @@ uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*, const 
     const auto made = std::make_shared<Context>(*record, flags);
     use_vendor(error, *made, flags);
     connect(*made, flags);
-    *context = Contexts::only().add(made);
+    *context = hand_out(made);
   });
 }
 

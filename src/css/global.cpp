@@ -1,5 +1,7 @@
 #include "css/global.h"
 
+#include <pthread.h>
+
 #include "css/failure.h"
 #include "platform/environment.h"
 #include "platform/text.h"
@@ -64,7 +66,20 @@ Global::~Global() {
   CSS_TRACE(3, "clsss_gterm: Completing cleanup");
 }
 
+/// A forked process begins without the state of its parent, which it may neither use nor end: the daemon
+/// would take what it says for the parent's words.
+void Global::after_fork() {
+  for (const int slot : {kSlot, kEmulationSlot}) {
+    const auto parents = static_cast<Global*>(clsgGet(slot));
+    if (parents && parents->route_) parents->route_->leave_to_parent();
+    clsgSet(slot, nullptr);
+    clsgUnlock(slot);  // another thread of the parent may have held it
+  }
+}
+
 std::shared_ptr<Global> Global::attach(uint32_t flags) {
+  static const int registered = ::pthread_atfork(nullptr, nullptr, after_fork);
+  if (registered != 0) throw std::bad_alloc();
   const SlotTableUse table;
   const SlotLock slot(slot_for(flags));
   if (!slot.is_held) throw Failure(CLSSRET_FAILURE);

@@ -82,6 +82,7 @@ class Global {  // clsssgbl
   ClusterNetworks networks;
 
  private:
+  static void after_fork();
   void introduce(Connection& connection, const std::string& working_for);
 
   const SlotTableUse table_;

@@ -79,7 +79,7 @@ std::shared_ptr<Group> enter(const std::shared_ptr<Context>& context, const std:
   context->add(context->registrations, std::static_pointer_cast<Registration>(group));
   try {
     join(*group);
-    group->handle = Groups::only().add(group);
+    group->handle = hand_out<Group>(group);
     if (context->has_ended()) throw Failure(CLSSRET_BADARG);  // perhaps too early to take the group along
     return group;
   } catch (...) {

@@ -49,7 +49,11 @@ void check_version(const Reply& answer) {
 void Global::connect(const std::string& working_for) {
   const std::lock_guard lock(setting_up_);
   CSS_TRACE(3, "clsssInitNative");
-  if (is_connected()) return;
+  if (is_connected()) {
+    constexpr uint16_t kNothing = 0;
+    connection_->receive(kNothing, Deadline::after({}));  // fails when the daemon has gone since
+    return;
+  }
   if (is(CLSSS_EMULATION) && !describes_emulation())
     CSS_FAIL(CLSSRET_FAILURE, "clsssInitNative: Could not create skgxn emulation endpoint");
   const auto address = clssgcfmtipc(0);

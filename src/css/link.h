@@ -52,6 +52,10 @@ class Route {
 
   /// Cuts all connections, for tests of what happens then.
   virtual void cut() = 0;
+
+  /// For a forked process, which is never to use this way again: closes its copy of the connection. The
+  /// parent keeps its own, and the daemon sees when that ends.
+  virtual void leave_to_parent() noexcept = 0;
 };
 
 /// What the client needs from around it. Tests put something of their own there.

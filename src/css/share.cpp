@@ -153,7 +153,7 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
     }
     context->add<Membership>(context->shares, share);
     share->join();
-    share->handle = Shares::only().add(share);
+    share->handle = hand_out(share);
     if (context->has_ended()) throw Failure(CLSSRET_BADARG);  // perhaps too early to take the share along
   } catch (...) {
     Shares::only().remove(share->handle);

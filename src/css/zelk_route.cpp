@@ -1,5 +1,9 @@
 #include "css/zelk_route.h"
 
+#include <unistd.h>
+
+#include <atomic>
+
 #include "css/failure.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
@@ -116,6 +120,8 @@ class ZelkRoute final : public Route {
       CSS_FAIL(CLSSRET_FAILURE, "clssstracezelk: failed to set zelk attribute - rc %d", int(result));
   }
 
+  void leave_to_parent() noexcept override { ::close(socket_); }
+
   void cut() override {
     CSS_TRACE(2, "clsssfaultinject: zelkDestroy %p", static_cast<void*>(this));
     zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
@@ -129,6 +135,7 @@ class ZelkRoute final : public Route {
   const Library library_;
   Object context_;
   Object share_;  ///< where further links join the connection
+  std::atomic<int> socket_ = -1;
 };
 
 Object ZelkRoute::make_address(const char* name) const {
@@ -186,6 +193,7 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: connect to %s failed, rc %d", address.c_str(), int(result));
   if (!zelk::is_trusted_server(endpoint))
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: %s belongs to a stranger", address.c_str());
+  socket_ = zelk::socket_of(endpoint);
   char share[1024] = "";
   const uint32_t named =
       zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);

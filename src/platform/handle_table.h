@@ -1,9 +1,12 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <unordered_map>
 #include <utility>
 
@@ -37,6 +40,15 @@ class HandleTable {
     const std::lock_guard lock(mutex_);
     objects_.emplace(number, std::move(object));
     return reinterpret_cast<Handle*>(number);
+  }
+
+  /// From now on a forked process finds none of its parent's objects here. They are not destroyed in it.
+  void keep_from_children() {
+    static const bool is_kept = [] {
+      if (::pthread_atfork(nullptr, nullptr, [] { new (&only()) HandleTable; })) throw std::bad_alloc();
+      return true;
+    }();
+    static_cast<void>(is_kept);
   }
 
   /// For an object that a caller has storage for: the storage's address is its handle.

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "css/lock_structure.h"
 #include "css/scripted_peer.h"
 #include "platform/key_store.h"
@@ -182,21 +184,24 @@ TEST_F(ConfigurationTest, AsksForTheLockAsTheDaemonExpects) {
 TEST_F(ConfigurationTest, LeavesNoLockWhenMemoryIsShort) {
   answer_changes(0);
   run_short_of_memory([this] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    TestContext context;
+    enough.reset();
     const auto done = [](uint32_t code) { return worked(code, CLSSRET_NOMEM); };
     clssscfg* configuration = nullptr;
-    if (done(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE))) {
-      if (done(clsssConfigRetrieve(context_, &configuration, 0)))
-        done(clsssConfigPush(context_, configuration, CLSSS_NO_LIMIT, 0));
-      clsssConfigUnlock(context_, 0);
+    if (done(clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE))) {
+      if (done(clsssConfigRetrieve(context, &configuration, 0)))
+        done(clsssConfigPush(context, configuration, CLSSS_NO_LIMIT, 0));
+      clsssConfigUnlock(context, 0);
     }
-    const EnoughMemory enough;
+    enough.emplace();
     if (configuration) {
-      EXPECT_EQ(clsssConfigDestroy(context_, configuration), 0u);
+      EXPECT_EQ(clsssConfigDestroy(context, configuration), 0u);
     }
-    EXPECT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
-    EXPECT_EQ(clsssConfigUnlock(context_, 0), 0u);
+    EXPECT_EQ(clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE), 0u);
+    EXPECT_EQ(clsssConfigUnlock(context, 0), 0u);
     EXPECT_FALSE(read_lock_structure(data_).is_pushing);
-    context_.end();
+    context.end();
   });
 }
 

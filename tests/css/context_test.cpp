@@ -46,6 +46,17 @@ TEST(Context, IntroducesTheProcessOnce) {
   EXPECT_EQ(global->node_group, "cluster_NG");
 }
 
+TEST(Context, IsNotMadeWhenTheDaemonHasGone) {
+  ScriptedPeer daemon;
+  TestContext first;
+  EXPECT_EQ(try_context(CLSSS_CONNECT), 0u);
+  daemon.hang_up(0);
+  EXPECT_EQ(try_context(CLSSS_CONNECT), uint32_t(CLSSRET_COMM));
+  EXPECT_EQ(try_context(CLSSS_MAY_CONNECT), 0u);
+  first.end();
+  EXPECT_EQ(try_context(CLSSS_CONNECT), 0u);  // over a connection of its own
+}
+
 TEST(Context, NamesTheProcessThatItWorksFor) {
   ScriptedPeer daemon;
   const scls_pid process{4711, 0, 0};

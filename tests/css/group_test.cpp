@@ -6,6 +6,7 @@
 #include "css/context.h"
 #include "css/scripted_peer.h"
 #include "qvx/clssgs_data.h"
+#include "qvx/clsss_config.h"
 #include "support/waiter.h"
 
 using testing::ElementsAre;
@@ -55,6 +56,16 @@ class GroupTest : public testing::Test {
   ScriptedPeer daemon_;
   const TestContext context_{CLSSS_CONNECT | CLSSS_THREADED};
 };
+
+TEST_F(GroupTest, LeavesWithANumberThatNoMapCanHold) {
+  daemon_.answer(6, Bytes::reply(6, 540).u32(56, 2).u32(60, 512));
+  clssgsgrp* group = nullptr;
+  uint32_t member = kAny, size = 0;
+  EXPECT_EQ(clssgsreg(nullptr, context_, &group, "a", &member, nullptr, 0, nullptr, 0, &size, 0),
+            uint32_t(CLSSRET_COMM));
+  EXPECT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), uint32_t(CLSSRET_COMM));
+  EXPECT_EQ(daemon_.sent(7).size(), 2u);
+}
 
 TEST_F(GroupTest, JoinsAndLeaves) {
   clssgsgrp* const group = join("team", 0x08000000 | 0x100 | 0x20);

@@ -81,6 +81,7 @@ class ScriptedPeer::ScriptedRoute final : public Route {
   std::unique_ptr<Link> connect(const std::string&) override { return peer_.open(); }
   std::unique_ptr<Link> connect_further() override { return peer_.open(); }
   void trace(uint16_t) override {}
+  void leave_to_parent() noexcept override {}
   void cut() override {
     for (size_t link = 0; link < peer_.links(); ++link) peer_.hang_up(link);
   }

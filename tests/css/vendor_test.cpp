@@ -143,7 +143,7 @@ TEST_F(VendorTest, ServesContexts) {
   EXPECT_EQ(vendor.member_limit, 20u);
   EXPECT_EQ(vendor.member_context_size, 16u);
   EXPECT_EQ(clssstrace(&error_, context, 1, 3 << 16), 0u);
-  EXPECT_EQ(clssstrace(&error_, context, 1, 4 << 16), uint32_t(CLSSRET_VENDOR));
+  EXPECT_EQ(clssstrace(nullptr, context, 1, 4 << 16), uint32_t(CLSSRET_VENDOR));
 }
 
 TEST_F(VendorTest, MayRefuseAContextWithoutAnErrorRecord) {

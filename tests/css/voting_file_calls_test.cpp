@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <optional>
 
 #include "css/calls.h"
 #include "css/context.h"
@@ -164,16 +165,19 @@ TEST_F(VotingFileCalls, BackThemUp) {
 TEST_F(VotingFileCalls, SayWhenMemoryIsShort) {
   daemon_.answer(38, Bytes::reply(38, 72));
   daemon_.answer(44, Bytes::reply(44, 92).u32(64, 3).u32(68, 80).u32(72, 9).u32(76, 83));
-  run_short_of_memory([this] {
+  run_short_of_memory([] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    TestContext context;
+    enough.reset();
     clsssvdquery* query = nullptr;
-    if (worked(clsssVoteDiskQuery(*context_, &query, 0), CLSSRET_NOMEM)) {
+    if (worked(clsssVoteDiskQuery(context, &query, 0), CLSSRET_NOMEM)) {
       EXPECT_EQ(clsssVoteDiskQueryDone(query), 0u);
     }
     clsssvdbackup backup;
-    worked(clsssVoteDiskBack(*context_, &backup, 6), CLSSRET_NOMEM);
-    EXPECT_EQ(clsssVoteDiskBackFree(*context_, &backup), 0u);
-    const EnoughMemory enough;
-    context_->end();
+    worked(clsssVoteDiskBack(context, &backup, 6), CLSSRET_NOMEM);
+    EXPECT_EQ(clsssVoteDiskBackFree(context, &backup), 0u);
+    enough.emplace();
+    context.end();
   });
 }
 

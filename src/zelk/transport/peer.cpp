@@ -22,19 +22,20 @@ std::optional<uid_t> peer_user(const Endpoint& endpoint) {
   return socket < 0 ? std::nullopt : qvx::peer_user(socket);
 }
 
-bool is_trusted_server(uint64_t endpoint) {
+int socket_of(uint64_t endpoint) {
   const Use use = ObjectTable::find(endpoint);
   const auto found = dynamic_cast<Endpoint*>(use.get());
-  if (!found) return false;
+  if (!found) return -1;
   Work work(*found->context().library);
   const Locked hold(work, *found);
-  const auto is_trusted = [](const Endpoint& endpoint) {
-    const int socket = own_socket(endpoint);
-    return socket >= 0 && qvx::is_trusted_server(socket);
-  };
-  if (!found->carrier) return is_trusted(*found);
+  if (!found->carrier) return own_socket(*found);
   const Locked hold_carrier(work, *found->carrier);
-  return is_trusted(*found->carrier);
+  return own_socket(*found->carrier);
+}
+
+bool is_trusted_server(uint64_t endpoint) {
+  const int socket = socket_of(endpoint);
+  return socket >= 0 && qvx::is_trusted_server(socket);
 }
 
 }  // namespace qvx::zelk

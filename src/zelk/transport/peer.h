@@ -19,4 +19,8 @@ std::optional<uid_t> peer_user(const Endpoint& endpoint);
 /// not. `endpoint`: the handle.
 bool is_trusted_server(uint64_t endpoint);
 
+/// The socket of an endpoint's connection, which goes on belonging to that; -1 without one. `endpoint`: the
+/// handle.
+int socket_of(uint64_t endpoint);
+
 }  // namespace qvx::zelk

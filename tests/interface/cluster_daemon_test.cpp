@@ -1,0 +1,121 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <system_error>
+
+#include "qvx/clssls.h"
+#include "qvx/clsu.h"
+#include "support/child.h"
+#include "support/network_namespace.h"
+
+namespace qvx {
+namespace {
+
+/// One of the examples, with what it prints.
+class Example {
+ public:
+  explicit Example(const std::string& name, const char* argument = nullptr)
+      : Example(name, argument, pipe()) {}
+  Example(const Example&) = delete;
+  ~Example() { std::fclose(output_); }
+
+  std::string line() {
+    char text[256] = "";
+    return std::fgets(text, sizeof text, output_) ? text : "";
+  }
+  void kill() { child_.kill(SIGKILL); }
+
+ private:
+  struct Pipe {
+    int read, write;
+  };
+  static Pipe pipe() {
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) throw std::system_error(errno, std::generic_category(), "pipe");
+    return {ends[0], ends[1]};
+  }
+  Example(const std::string& name, const char* argument, Pipe pipe)
+      : child_([&] {
+          const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "examples";
+          ::dup2(pipe.write, STDOUT_FILENO);
+          ::execl((folder / name).c_str(), name.c_str(), argument, nullptr);
+          return 1;
+        }),
+        output_(::fdopen(pipe.read, "r")) {
+    ::close(pipe.write);
+  }
+
+  Child child_;
+  FILE* const output_;
+};
+
+clsssctx* connect() {
+  const uint16_t version[] = {2, 1};
+  clsssinitrec record{};
+  record.allocate = clsuslmmalloc;
+  record.release = clsuslmfree;
+  clsssctx* context = nullptr;
+  EXPECT_EQ(clsssinit(nullptr, &context, version, &record, CLSSS_CONNECT), 0u);
+  return context;
+}
+
+class ClusterDaemon : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+    daemon_.emplace("cluster_daemon");
+    ASSERT_EQ(daemon_->line(), "ready\n");
+  }
+
+  std::optional<Example> daemon_;
+};
+
+TEST_F(ClusterDaemon, LetsTheNextOneWorkWhenTheFirstIsKilled) {
+  Example first("standby", "printers");
+  EXPECT_EQ(first.line(), "Member 0 stands by\n");
+  EXPECT_EQ(first.line(), "Member 0 works\n");
+  EXPECT_EQ(first.line(), "1 members: 0\n");
+  Example second("standby", "printers");
+  EXPECT_EQ(second.line(), "Member 1 stands by\n");
+  EXPECT_EQ(first.line(), "2 members: 0 1\n");
+  first.kill();
+  EXPECT_EQ(second.line(), "Member 1 works\n");
+}
+
+/// What a process has forked holds none of its locks, can't give them back, and keeps none from ending with
+/// it.
+TEST_F(ClusterDaemon, GivesForkedProcessesNoPartInLocks) {
+  int ends[2], life[2];
+  ASSERT_EQ(::pipe(ends) + ::pipe(life), 0);
+  Child holder([&] {
+    clsssctx* const context = connect();
+    EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
+    if (::fork() == 0) {
+      EXPECT_EQ(clsssterm(nullptr, context), uint32_t(CLSSRET_BADARG));
+      clsssctx* const own = connect();
+      EXPECT_EQ(clsslstrylock(nullptr, own, "a", CLSSLS_SHARED), uint32_t(CLSSRET_FAILURE));
+      EXPECT_EQ(::write(ends[1], testing::Test::HasFailure() ? "-" : "+", 1), 1);
+      ::close(life[1]);
+      ::_exit(int(::read(life[0], &life, 1)));  // until the test has ended
+    }
+    ::pause();
+    return 0;
+  });
+  char verdict = 0;
+  ASSERT_EQ(::read(ends[0], &verdict, 1), 1);
+  EXPECT_EQ(verdict, '+');
+  clsssctx* const context = connect();
+  EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_SHARED), uint32_t(CLSSRET_FAILURE));
+  holder.kill(SIGKILL);
+  EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
+  EXPECT_EQ(clsssterm(nullptr, context), 0u);
+}
+
+}  // namespace
+}  // namespace qvx
