@@ -115,7 +115,7 @@ void zelkmodMuxRecv(Work& work, Module&, Request&) {
 }
 
 /// Completes the header that a message of the older layer begins with.
-void zelkmodMuxSendCLSC(Work& work, zelkmodMuxEndp& end, const Request& request) {
+void zelkmodMuxSendCLSC(Work& work, const zelkmodMuxEndp& end, const Request& request) {
   if (request.length < sizeof(clscmsghdr)) {
     refuse(work, zelkretFail, "send buffer too small endp %s, msgLen %u, msghLen %u",
            request.endpoint.text().c_str(), request.length, uint32_t(sizeof(clscmsghdr)));
@@ -125,9 +125,9 @@ void zelkmodMuxSendCLSC(Work& work, zelkmodMuxEndp& end, const Request& request)
   if (header.length != request.length) {
     refuse(work, zelkretFail, "send buffer len %u does not match msghLen %u", request.length, header.length);
   }
-  const bool is_first = !std::exchange(end.has_sent, true);
+  const bool is_first = end.sequence == 1;
   header.flags = is_first ? kMarkedFirst | kFirstOfHandle : kMarkedFirst;
-  header.sequence = end.sequence++;
+  header.sequence = end.sequence;
   header.connection = *end.id;
   if (is_first) std::memcpy(header.reserved3, &end.uid, sizeof end.uid);
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
@@ -147,7 +147,7 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   if (keeps_clsc_headers(shared)) {
     zelkmodMuxSendCLSC(work, end, request);
   } else {
-    header = zelkmodMuxHeader(request.length, end.sequence++, *end.id, end.uid, false);
+    header = zelkmodMuxHeader(request.length, end.sequence, *end.id, end.uid, false);
   }
   Asker asker(request);
   Request& carrier = shared.add_request(RequestType::send, nullptr);
@@ -157,6 +157,7 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   carrier.asker = std::move(asker);
   carrier.add_header(header);
   zelkEndpointStartSend(work, carrier);
+  ++end.sequence;  // not for one that failed: the peer opens its endpoint with the first message that it gets
 }
 
 /// Tells the peer. A message of the older layer would end the connection for all.
@@ -249,8 +250,10 @@ void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
   dump_line(work, "uidPeer : 0x%08x", end.peer_uid);
   dump_line(work, "seq     : %u", end.sequence);
   dump_line(work, "seqPeer : %u", end.peer_sequence);
+  const bool has_sent_clsc =
+      end.sequence > 1 && end.connection && keeps_clsc_headers(*end.connection->shared);
   dump_line(work, "flags   : 0x%08x",
-            (end.is_secondary ? 1u : 0u) | (end.has_sent ? 2u : 0u) | (end.is_disconnected ? 4u : 0u) |
+            (end.is_secondary ? 1u : 0u) | (has_sent_clsc ? 2u : 0u) | (end.is_disconnected ? 4u : 0u) |
                 (end.is_primary ? 0x10u : 0u));
   zelkmodMuxConnDump(work, end.connection);
   zelkobj_dump(work, module.below, flags);

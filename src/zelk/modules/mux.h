@@ -62,7 +62,7 @@ struct zelkmodMuxEndp final : ModuleData {
   bool is_secondary = false;  ///< it joined by share name
   bool is_primary = false;    ///< the connection was made for it
   bool is_active = false;     ///< counted among those that keep the connection up
-  bool has_sent = false, is_disconnected = false;
+  bool is_disconnected = false;
 };
 
 /// What the module keeps of an address.

@@ -319,12 +319,13 @@ void zelkmodPacketSendCLSC(Work& work, Module& module, Request& request) {
     refuse(work, zelkretProtocolFailed, "send buffer len %u does not match msghLen %u", request.length,
            header.length);
   }
-  if (!std::exchange(end.has_sent, true)) {
+  if (!end.has_sent) {
     end.uid = header.stamp;
     std::memcpy(const_cast<char*>(request.data) + offsetof(clscmsghdr, reserved3), &end.process,
                 sizeof end.process);
   }
   pass_down<&Operations::send>(work, module, request);
+  end.has_sent = true;
 }
 
 // -----------------------------------------------------------------------------------------------------------
