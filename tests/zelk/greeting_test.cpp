@@ -31,14 +31,12 @@ void listen_for_greeting(Work& work, Module& module) {
 /// Who says nothing has to go.
 void limit_time(Module& module) {
   auto& endpoint = static_cast<Endpoint&>(module.owner);
-  std::list<Reminder> limit;
-  limit.emplace_back(endpoint.id, [&module](Work& work, Endpoint&) {
+  endpoint.context().remind(endpoint, Deadline::after(kPatience), [&module](Work& work, Endpoint&) {
     Request* const held = std::exchange(module.get<Greeting>().held, nullptr);
     if (!held) return;
     held->code = zelkretTimeout;
     zelkobj_completeRequest(work, module, *held);
   });
-  endpoint.context().remind(limit, Deadline::after(kPatience));
 }
 
 void complete(Work& work, Module& module, Request& request) {

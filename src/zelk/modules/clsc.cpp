@@ -66,11 +66,11 @@ void zelkmodClscCheckCompletion(Work& work, zelkmodClscEndp& end) {
 
 /// No caller sees an accepted connection before its peer has introduced itself, so nobody else can end it.
 void limit_time(Module& module) {
-  std::list<Reminder> limit;
-  limit.emplace_back(endpoint_of(module).id, [&module](Work& work, Endpoint&) {
-    zelkmodClscFailRequest(work, module.get<zelkmodClscEndp>(), zelkretTimeout);
-  });
-  endpoint_of(module).context().remind(limit, Deadline::after(clsc_patience.load()));
+  Endpoint& endpoint = endpoint_of(module);
+  endpoint.context().remind(endpoint, Deadline::after(clsc_patience.load()),
+                            [&module](Work& work, Endpoint&) {
+                              zelkmodClscFailRequest(work, module.get<zelkmodClscEndp>(), zelkretTimeout);
+                            });
 }
 
 void zelkmodClscSend(Work& work, Module& module, Request& request);
