@@ -102,10 +102,10 @@ zelkmodPacketHeader read_header(Work& work, const Module& module) {
     header.process = reader.number<uint32_t>();
   }
   const uint32_t longest = endpoint_of(module).longest_message;
-  const uint32_t most = longest ? longest : kMostLength;
-  if (header.length < header_size(module) || header.length >= most) {
+  const uint32_t bound = longest ? longest + 1 : kMostLength;
+  if (header.length < header_size(module) || header.length >= bound) {
     refuse(work, zelkretProtocolFailed, "invalid message len %u, bounds ( %u : %u )", header.length, 0u,
-           most);
+           bound);
   }
   return header;
 }
