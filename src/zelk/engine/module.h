@@ -157,6 +157,8 @@ const ModuleRow& zelkManagerFindModule(const Work& work, ModuleType type, std::s
 /// An object that is served by a stack of modules: head on top, base at the bottom.
 class ModuleObject : public Object {
  public:
+  static constexpr const char* kName = "zelkModuleObject";
+
   ModuleType module_type() const;
   Module* top() const { return modules_.front().get(); }
 

@@ -65,7 +65,7 @@ std::string zelkmodMuxConnToString(uint64_t identity) {
 uint64_t zelkmodMuxConnFromString(const Work& work, const char* name) {
   const auto [type, digits] = split_type_name(work, name);
   if (!iequals(type, "mux"))
-    refuse(work, zelkretFail, "invalid shared name conversion, name '%s'", name ? name : "(null)");
+    refuse(work, zelkretFail, "invalid shared name conversion, name '%s'", shown(name));
   uint32_t high = 0, low = 0;
   std::sscanf(std::string(digits).c_str(), "%8x%8x", &high, &low);
   return uint64_t(high) << 32 | low;
