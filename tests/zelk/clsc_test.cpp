@@ -16,7 +16,7 @@
 #include "zelk/transport/peer.h"
 #include "zelk/zelk_fixture.h"
 
-// Connections between Zelk's endpoints and peers of the older message layer: first a peer that writes its
+// Connections between Zelk's endpoints and peers of the message layer: first a peer that writes its
 // messages by hand, then the layer itself.
 
 namespace qvx::zelk {

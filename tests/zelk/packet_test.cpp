@@ -15,7 +15,7 @@
 namespace qvx::zelk {
 namespace {
 
-constexpr uint32_t kOlder = ZELK_FRAMED | ZELK_CLSC_MESSAGES;
+constexpr uint32_t kClsc = ZELK_FRAMED | ZELK_CLSC_MESSAGES;
 
 std::string message(std::string_view payload, uint32_t length, std::string_view magic = "zelkPKHD") {
   WireWriter bytes;
@@ -24,14 +24,16 @@ std::string message(std::string_view payload, uint32_t length, std::string_view 
 }
 std::string message(std::string_view payload) { return message(payload, uint32_t(payload.size() + 24)); }
 
-/// A message of the older layer.
-std::string older(std::string_view payload, uint32_t length) {
+/// A message of the message layer.
+std::string clsc_message(std::string_view payload, uint32_t length) {
   clscmsghdr header{};
   header.length = length;
   header.sequence = 5;
   return std::string(reinterpret_cast<const char*>(&header), sizeof header).append(payload);
 }
-std::string older(std::string_view payload) { return older(payload, uint32_t(payload.size() + 48)); }
+std::string clsc_message(std::string_view payload) {
+  return clsc_message(payload, uint32_t(payload.size() + 48));
+}
 
 /// An endpoint that a plain socket has connected to.
 struct Ends {
@@ -96,12 +98,13 @@ TEST(Framing, FindsMessagesInAStream) {
        {message("b", 25, "zelkPKHX") + message("a")},
        {},
        zelkretConnectionFailed},
-      {"of the older layer",
-       kOlder,
-       {older("one") + older("").substr(0, 9), older("").substr(9) + older("two")},
-       {older("one"), older(""), older("two")}},
-      {"of the older layer, too short", kOlder, {older("", 47)}, {}, zelkretConnectionFailed},
-      {"of the older layer, too long", kOlder, {older("", 0x80000000)}, {}, zelkretConnectionFailed},
+      {"clsc",
+       kClsc,
+       {clsc_message("one") + clsc_message("").substr(0, 9),
+        clsc_message("").substr(9) + clsc_message("two")},
+       {clsc_message("one"), clsc_message(""), clsc_message("two")}},
+      {"clsc, too short", kClsc, {clsc_message("", 47)}, {}, zelkretConnectionFailed},
+      {"clsc, too long", kClsc, {clsc_message("", 0x80000000)}, {}, zelkretConnectionFailed},
   };
   const Started library;
   const Handle context = make_context();
@@ -210,21 +213,21 @@ TEST(Framing, PutsAHeaderBeforeEachMessage) {
   }
 }
 
-TEST(Framing, SendsMessagesOfTheOlderLayerAsTheyAre) {
+TEST(Framing, SendsClscMessagesAsTheyAre) {
   const Started library;
   const Handle context = make_context();
-  Ends ends(context, kOlder);
-  std::string first = older("one"), second = older("two");
+  Ends ends(context, kClsc);
+  std::string first = clsc_message("one"), second = clsc_message("two");
   EXPECT_EQ(send(ends.endpoint, first), 0u);
   const uint32_t process = uint32_t(::getpid());
-  std::string expected = older("one");
+  std::string expected = clsc_message("one");
   std::memcpy(expected.data() + 28, &process, sizeof process);
   EXPECT_EQ(ends.read(100), expected);
   EXPECT_EQ(send(ends.endpoint, second), 0u);
-  EXPECT_EQ(ends.read(100), older("two"));
+  EXPECT_EQ(ends.read(100), clsc_message("two"));
 
-  EXPECT_EQ(send(ends.endpoint, older("two", 50)), uint32_t(zelkretProtocolFailed));
-  Ends others(context, kOlder);
+  EXPECT_EQ(send(ends.endpoint, clsc_message("two", 50)), uint32_t(zelkretProtocolFailed));
+  Ends others(context, kClsc);
   EXPECT_EQ(send(others.endpoint, std::string(47, 0)), uint32_t(zelkretProtocolFailed));
 }
 

@@ -248,13 +248,8 @@ constexpr Attribute kAttributes[] = {
     {"userName", zelktypeString, 256, zelkmodClsaAttrEndpointUserName},
 };
 
-void keep_name(Work&, const ModuleRow&, const char* name, NameRecord& record) {
-  if (name) record.name = name;
-}
-
-constexpr ModuleRow kRows[] = {
-    {"clsa", "clsa", ModuleType::endpoint, kOperations, kAttributes,
-     []() -> std::unique_ptr<ModuleData> { return std::make_unique<zelkmodClsaEndpData>(); }, keep_name}};
+constexpr ModuleRow kRows[] = {{"clsa", "clsa", ModuleType::endpoint, kOperations, kAttributes,
+                                make_data<zelkmodClsaEndpData>, keep_name}};
 
 }  // namespace
 

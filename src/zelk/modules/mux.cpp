@@ -114,7 +114,7 @@ void zelkmodMuxRecv(Work& work, Module&, Request&) {
   refuse(work, zelkretNotImplemented, "mux recv invalid");
 }
 
-/// Completes the header that a message of the older layer begins with.
+/// Completes the header that a clsc message begins with.
 void zelkmodMuxSendCLSC(Work& work, const zelkmodMuxEndp& end, const Request& request) {
   if (request.length < sizeof(clscmsghdr)) {
     refuse(work, zelkretFail, "send buffer too small endp %s, msgLen %u, msghLen %u",
@@ -160,7 +160,7 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   ++end.sequence;  // not for one that failed: the peer opens its endpoint with the first message that it gets
 }
 
-/// Tells the peer. A message of the older layer would end the connection for all.
+/// Tells the peer. A clsc message would end the connection for all.
 void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   Endpoint& shared = *end.connection->shared;
@@ -293,22 +293,15 @@ constexpr Operations kAddressOperations = {
     .join_name = {zelkmodMuxJoinNameAddress},
 };
 
-/// What stands below belongs to the shared endpoint.
-void end_stack(Work&, const ModuleRow&, const char*, NameRecord&) {}
-
-template <class Data>
-std::unique_ptr<ModuleData> make() {
-  return std::make_unique<Data>();
-}
-
 }  // namespace
 
 std::span<const ModuleRow> mux_rows() {
+  // What stands below belongs to the shared endpoint.
   static const ModuleRow rows[] = {
       {"mux", "mux", ModuleType::endpoint, kEndpointOperations, mux_endpoint_attributes(),
-       make<zelkmodMuxEndp>, end_stack},
-      {"mux", "mux", ModuleType::address, kAddressOperations, mux_address_attributes(), make<zelkmodMuxAddr>,
-       end_stack},
+       make_data<zelkmodMuxEndp>, end_stack},
+      {"mux", "mux", ModuleType::address, kAddressOperations, mux_address_attributes(),
+       make_data<zelkmodMuxAddr>, end_stack},
   };
   return rows;
 }

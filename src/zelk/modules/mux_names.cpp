@@ -100,13 +100,13 @@ void zelkmodMuxUpdateUID(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   Endpoint& shared = *end.connection->shared;
   if (!keeps_clsc_headers(shared)) return;
-  std::array<uint32_t, 4> id;
+  ClscId id;
   const Locked hold(work, shared);
-  const uint32_t code = zelkobj_attribute(work, shared.top(),
-                                          {"clsc.id", zelktypeNative, id.data(), sizeof id, nullptr, false});
-  if (code != zelkretSuccess) return;
-  end.uid = id[1];
-  end.peer_uid = id[2];
+  const uint32_t code =
+      zelkobj_attribute(work, shared.top(), {"clsc.id", zelktypeNative, &id, sizeof id, nullptr, false});
+  if (code != zelkretSuccess) return;  // nobody has introduced himself on this connection
+  end.uid = id.uid;
+  end.peer_uid = id.peer_uid;
 }
 
 void zelkmodMuxUpdateAddress(Work& work, Module& module) {
