@@ -12,7 +12,7 @@ namespace qvx::zelk {
 
 namespace {
 
-std::vector<const ModuleRow*> collect(bool with_high_availability) {
+std::vector<const ModuleRow*> collect(bool uses_high_availability) {
   std::vector<const ModuleRow*> all;
   const auto add = [&](std::span<const ModuleRow> rows) {
     for (const ModuleRow& row : rows) all.push_back(&row);
@@ -21,7 +21,7 @@ std::vector<const ModuleRow*> collect(bool with_high_availability) {
                             packet_rows(), clsc_rows(), clsa_rows(), mux_rows()}) {
     add(module);
   }
-  if (with_high_availability) add(zelkha_rows());
+  if (uses_high_availability) add(zelkha_rows());
   add(shared_memory_rows());
   return all;
 }
@@ -29,8 +29,8 @@ std::vector<const ModuleRow*> collect(bool with_high_availability) {
 }  // namespace
 
 std::span<const ModuleRow* const> all_modules() {
-  static Immortal<std::vector<const ModuleRow*>> without(collect(false)), with(collect(true));
-  return zelklibGetPassthrough() ? *without : *with;
+  static Immortal<std::vector<const ModuleRow*>> usual(collect(false)), available(collect(true));
+  return zelklibGetPassthrough() ? *usual : *available;
 }
 
 }  // namespace qvx::zelk
