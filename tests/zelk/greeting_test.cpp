@@ -8,7 +8,7 @@
 #include "zelk/calls/modules.h"
 #include "zelk/core/failure.h"
 #include "zelk/engine/endpoint.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 // A module that lets a connection through only when the client has said "hi", as an authentication would:
 // accepts happen in two steps.
@@ -83,10 +83,7 @@ TEST(AcceptInTwoSteps, SilentClientsHoldNobodyUp) {
   set_modules(rows);
 
   const Handle context = make_context(), listener = make_listener(context, "greeting://127.0.0.1");
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
+  const sockaddr_in address = place_of(listener);
   const size_t before = ObjectTable::size();
 
   std::vector<Socket> clients;

@@ -8,7 +8,7 @@
 #include "platform/socket.h"
 #include "platform/wire.h"
 #include "qvx/clsc.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 // Messages on a byte stream. The peer is a plain socket that writes and reads bytes by hand.
 
@@ -39,11 +39,7 @@ std::string clsc_message(std::string_view payload) {
 struct Ends {
   explicit Ends(uint64_t context, uint32_t flags) {
     const Handle listener = make_listener(context, "tcp://127.0.0.1", flags);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
-    peer.connect(address);
+    peer.connect(place_of(listener));
     EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, endpoint.place(), 0), 0u);
   }
 
@@ -234,12 +230,8 @@ TEST(Framing, SendsClscMessagesAsTheyAre) {
 TEST(Framing, DropsDatagramsThatHoldNoWholeMessage) {
   const Started library;
   const Handle context = make_context(), endpoint = make_endpoint(context, "udp://127.0.0.1", ZELK_FRAMED);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(uint16_t(std::stoi(text_of(endpoint, "port"))));
   Socket peer = Socket::open(SOCK_DGRAM);
-  peer.connect(address);
+  peer.connect(place_of(endpoint));
   for (const std::string& datagram :
        {message("one"), message("half").substr(0, 26), message("bad", 27, "zelkPKHX"),
         message("two").substr(0, 9), message("two") + message("three"), std::string(), message("four")}) {
