@@ -94,8 +94,7 @@ constexpr Operations kOperations = {
     .join_name = {zelkmodBaseJoinName},
 };
 
-// Attributes
-// -------------------------------------------------------------------------------------------------------
+// Attributes ------------------------------------------------------------------------------------------------
 
 Context& context_of(const Module& module) { return static_cast<Context&>(module.owner); }
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
