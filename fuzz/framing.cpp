@@ -14,12 +14,12 @@ using namespace qvx;
 
 /// Makes messages of the input, so that the fuzzer gets beyond their headers: each is told by the length of
 /// what follows.
-std::vector<std::string> messages_from(std::string_view input, bool is_older) {
+std::vector<std::string> messages_from(std::string_view input, bool is_clsc) {
   std::vector<std::string> messages;
   while (!input.empty()) {
     const std::string_view body = input.substr(1, uint8_t(input[0]));
     WireWriter message;
-    if (is_older) {
+    if (is_clsc) {
       message.number<uint32_t>(uint32_t(body.size() + sizeof(clscmsghdr))).zeros(sizeof(clscmsghdr) - 4);
     } else {
       message.bytes("zelkPKHD").number<uint32_t>(uint32_t(body.size() + 24)).zeros(12);
@@ -47,20 +47,20 @@ bool take(uint64_t endpoint, std::vector<char>& room, std::string& message) {
 /// second one where their bytes are split.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   static const ZelkListener listeners[] = {{"ipc://fuzz", ZELK_FRAMED},
-                                           {"ipc://older", ZELK_FRAMED | ZELK_CLSC_MESSAGES}};
+                                           {"ipc://clsc", ZELK_FRAMED | ZELK_CLSC_MESSAGES}};
   if (size < 2) return 0;
-  const bool is_older = data[0] & 1, is_sound = data[0] & 2, has_room = data[0] & 4;
+  const bool is_clsc = data[0] & 1, is_sound = data[0] & 2, has_room = data[0] & 4;
   const std::string_view input(data + 2, size - 2);
-  const auto messages = is_sound ? messages_from(input, is_older) : std::vector{std::string(input)};
+  const auto messages = is_sound ? messages_from(input, is_clsc) : std::vector{std::string(input)};
   std::string all, payload, taken, message;
   for (const std::string& next : messages) {
     all += next;
-    payload += next.substr(std::min<size_t>(next.size(), is_older ? 0 : 24));
+    payload += next.substr(std::min<size_t>(next.size(), is_clsc ? 0 : 24));
   }
 
-  Stream peer = listeners[is_older].connect();
+  Stream peer = listeners[is_clsc].connect();
   uint64_t endpoint = 0;
-  require(!zelkAcceptSyncF(ZELK_HERE, listeners[is_older].listener, &endpoint, 0));
+  require(!zelkAcceptSyncF(ZELK_HERE, listeners[is_clsc].listener, &endpoint, 0));
   const size_t first = std::min<size_t>(uint8_t(data[1]), all.size());
   write(peer, std::string_view(all).substr(0, first));
   zelkreqinfo record;

@@ -1,4 +1,4 @@
-// What a peer of the older message layer writes to endpoints that share its connection: the first message,
+// What a peer of the message layer writes to endpoints that share its connection: the first message,
 // further handles, and the end.
 
 #include <sys/socket.h>

@@ -1,5 +1,6 @@
 #include "msg/handshake.h"
 
+#include <cerrno>
 #include <system_error>
 
 #include "diag/alerts.h"
@@ -72,7 +73,10 @@ uint32_t Handshake::start(slosError* caller_error, const char* directory, Deadli
   std::string start;
   if (directory) {
     std::optional<Guest> place = Guest::admit(asker_);
-    if (!place) return fail(clsaretOSD);  // that account holds too many already
+    if (!place) {  // that account holds too many already
+      qvx::fail(error, kSystemCall, EMFILE, "socket", "authstart");
+      return fail(clsaretOSD);
+    }
     place_ = std::move(*place);
     try {
       own_number_ = random_number<uint32_t>();
@@ -136,6 +140,7 @@ uint32_t Handshake::take_response(slosError* error) {
   peer_user_ = challenge_->user();
   const bool is_right = challenge_->answer() == own_number_;
   challenge_.reset();
+  place_ = Guest();
   if (!is_right) return fail(send_result(kWrongAnswer) ? clsaretREJECT : clsaretNETFAIL);
   state_ = State::awaiting_decision;
   return clsaretAUTHORIZE;

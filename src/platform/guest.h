@@ -7,8 +7,9 @@
 
 namespace qvx {
 
-/// The place that an accepted connection of another account takes among this process's descriptors. No such
-/// account holds more than half of those that the others leave: some are always free.
+/// The place among this process's descriptors that is taken for another account: by a connection of it that
+/// was accepted, or by a challenge. No such account holds more than half of those that the others leave: some
+/// are always free.
 class Guest {
  public:
   Guest() = default;
@@ -19,7 +20,7 @@ class Guest {
   }
   ~Guest();
 
-  /// Takes a place for a connection of this account; nothing when it holds too many. Root, the process's own
+  /// Takes a place for this account; nothing when it holds too many. Root, the process's own
   /// account and peers on other hosts, whose account nobody knows, are not counted.
   static std::optional<Guest> admit(std::optional<uid_t> user);
 

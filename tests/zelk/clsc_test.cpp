@@ -13,10 +13,10 @@
 #include "msg/message_layer.h"
 #include "platform/socket.h"
 #include "zelk/modules/clsc.h"
+#include "zelk/plain_peer.h"
 #include "zelk/transport/peer.h"
-#include "zelk/zelk_fixture.h"
 
-// Connections between Zelk's endpoints and peers of the older message layer: first a peer that writes its
+// Connections between Zelk's endpoints and peers of the message layer: first a peer that writes its
 // messages by hand, then the layer itself.
 
 namespace qvx::zelk {
@@ -103,29 +103,17 @@ class WithHandwriting : public testing::Test {
 
   /// Has the peer accept what the endpoint connects to.
   Handle connect_from(uint64_t context) {
-    Socket listener = Socket::open(SOCK_STREAM);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    listener.bind(address);
-    listener.listen(1);
-    const Handle to =
-        make_address(context, name_with_port(std::to_string(ntohs(listener.local_address().sin_port))));
+    PlainListener listener;
+    const Handle to = make_address(context, name_with_port(listener.port()));
     Handle endpoint = make_endpoint(context);
     EXPECT_EQ(zelkConnectF(ZELK_HERE, endpoint, to, nullptr, 0), 0u);
-    pollfd readable{listener.fd(), POLLIN, 0};
-    EXPECT_EQ(::poll(&readable, 1, 5000), 1);
-    peer_ = std::move(*listener.accept());
+    peer_ = listener.accept();
     return endpoint;
   }
 
   void connect_to(uint64_t listener) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
     peer_ = Socket::open(SOCK_STREAM);
-    peer_.connect(address);
+    peer_.connect(place_of(listener));
   }
 
   void write(const std::string& bytes) {

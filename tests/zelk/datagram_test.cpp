@@ -7,7 +7,7 @@
 #include "platform/socket.h"
 #include "qvx/clsinet_addr.h"
 #include "support/network_namespace.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
 namespace {
@@ -110,11 +110,8 @@ TEST_F(Datagrams, ComeWholeOrNotAtAll) {
 
   // An empty one is no end.
   const auto stranger = Socket::open(SOCK_DGRAM);
-  sockaddr_in place{};
-  place.sin_family = AF_INET;
-  place.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  place.sin_port = htons(uint16_t(std::stoi(text_of(b, "port"))));
-  ASSERT_EQ(::sendto(stranger.fd(), "", 0, 0, reinterpret_cast<sockaddr*>(&place), sizeof place), 0);
+  const sockaddr_in place = place_of(b);
+  ASSERT_EQ(::sendto(stranger.fd(), "", 0, 0, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
   EXPECT_EQ(take(b).code, 0u);
   EXPECT_EQ(send_to(a, to_b, "more"), 0u);
   EXPECT_EQ(take(b).text, "more");

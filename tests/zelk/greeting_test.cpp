@@ -8,7 +8,7 @@
 #include "zelk/calls/modules.h"
 #include "zelk/core/failure.h"
 #include "zelk/engine/endpoint.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 // A module that lets a connection through only when the client has said "hi", as an authentication would:
 // accepts happen in two steps.
@@ -31,14 +31,12 @@ void listen_for_greeting(Work& work, Module& module) {
 /// Who says nothing has to go.
 void limit_time(Module& module) {
   auto& endpoint = static_cast<Endpoint&>(module.owner);
-  std::list<Reminder> limit;
-  limit.emplace_back(endpoint.id, [&module](Work& work, Endpoint&) {
+  endpoint.context().remind(endpoint, Deadline::after(kPatience), [&module](Work& work, Endpoint&) {
     Request* const held = std::exchange(module.get<Greeting>().held, nullptr);
     if (!held) return;
     held->code = zelkretTimeout;
     zelkobj_completeRequest(work, module, *held);
   });
-  endpoint.context().remind(limit, Deadline::after(kPatience));
 }
 
 void complete(Work& work, Module& module, Request& request) {
@@ -85,10 +83,7 @@ TEST(AcceptInTwoSteps, SilentClientsHoldNobodyUp) {
   set_modules(rows);
 
   const Handle context = make_context(), listener = make_listener(context, "greeting://127.0.0.1");
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
+  const sockaddr_in address = place_of(listener);
   const size_t before = ObjectTable::size();
 
   std::vector<Socket> clients;

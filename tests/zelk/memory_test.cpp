@@ -198,9 +198,42 @@ TEST(WithoutMemory, SharedConnectionsLoseNothing) {
       MayEnd::by_abort);
 }
 
+constexpr char kMessageLayer[] = "clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1))";
+
 TEST(WithoutMemory, SharedConnectionsOfTheMessageLayerLeaveNothingBehind) {
-  run_short_of_memory([] { share_connection("clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1))"); },
-                      MayEnd::by_abort, kStep);
+  run_short_of_memory([] { share_connection(kMessageLayer); }, MayEnd::by_abort, kStep);
+}
+
+/// The peer opens its end with the first message: that is the first one that goes out.
+TEST(WithoutMemory, AFirstMessageCanBeSentAgain) {
+  for (const char* const name : {"tcp://127.0.0.1", kMessageLayer}) {
+    run_short_of_memory(
+        [&] {
+          std::optional<EnoughMemory> enough(std::in_place);
+          const Started library;
+          const Handle context = make_context(), listener = make_listener(context, name, ZELK_SHARED);
+          const Handle address = make_address(context, text_of(listener, "name"));
+          const Handle client = make_endpoint(context, nullptr, ZELK_SHARED);
+          ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+          Handle server, accepted;
+          ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+          const Handle share = make_address(context, text_of(client, "shareName"));
+          const Handle other = make_endpoint(context, nullptr, ZELK_SHARED);
+          ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, other, share, 0), 0u);
+          clscmsghdr header{};
+          header.length = sizeof header;
+          const std::string message(reinterpret_cast<const char*>(&header), sizeof header);
+          enough.reset();
+          const uint32_t sent = send(other, message);
+          enough.emplace();
+          if (!worked_here(sent)) {
+            ASSERT_EQ(send(other, message), 0u);
+          }
+          set_number(server, "timeout.syncAccept", 5000);
+          EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server, accepted.place(), 0), 0u);
+        },
+        MayEnd::by_abort);
+  }
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 
 #include "platform/socket.h"
 #include "platform/wire.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 // Many logical endpoints on one connection, with a bystander in each of the two contexts.
 
@@ -164,13 +164,7 @@ std::string message(std::string_view payload, uint16_t id, uint32_t sequence, ui
 
 class SharedWithStranger : public Shared {
  protected:
-  SharedWithStranger() {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(uint16_t(std::stoi(text_of(listener_, "port"))));
-    peer_.connect(address);
-  }
+  SharedWithStranger() { peer_.connect(place_of(listener_)); }
   void write(const std::string& bytes) { peer_.send(bytes.data(), bytes.size()); }
 
   /// The next message: flags and id.
@@ -218,19 +212,11 @@ TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
 }
 
 TEST_F(SharedWithStranger, MayBeSpokenToBeforeItKnowsThatItIsConnected) {
-  Socket listener = Socket::open(SOCK_STREAM);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  listener.bind(address);
-  listener.listen(1);
-  const std::string port = std::to_string(ntohs(listener.local_address().sin_port));
-  const Handle to = make_address(near_, "tcp://127.0.0.1:" + port);
+  PlainListener listener;
+  const Handle to = make_address(near_, "tcp://127.0.0.1:" + listener.port());
   const Handle endpoint = make_endpoint(near_, nullptr, ZELK_SHARED);
   ASSERT_EQ(zelkConnectF(ZELK_HERE, endpoint, to, nullptr, 0), 0u);
-  pollfd readable{listener.fd(), POLLIN, 0};
-  ASSERT_EQ(::poll(&readable, 1, 5000), 1);
-  peer_ = std::move(*listener.accept());
+  peer_ = listener.accept();
   write(message("hello", 1, 1));
   for (const uint32_t expected : {zelkreqtypeConnect, zelkreqtypeRecv}) {
     zelkreqinfo record;
@@ -247,11 +233,7 @@ TEST_F(SharedWithStranger, EndsEverybodyAfterABadHeader) {
   for (const std::string& header : bad) {
     SCOPED_TRACE(&header - bad);
     SharedWithStranger::peer_ = Socket::open(SOCK_STREAM);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(uint16_t(std::stoi(text_of(listener_, "port"))));
-    peer_.connect(address);
+    peer_.connect(place_of(listener_));
     write(message("one", 1, 1) + message("two", 2, 1));
     do server_ = accept(listener_);
     while (receive(server_, 3) != "one");

@@ -8,14 +8,14 @@
 #include "platform/socket.h"
 #include "platform/wire.h"
 #include "qvx/clsc.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 // Messages on a byte stream. The peer is a plain socket that writes and reads bytes by hand.
 
 namespace qvx::zelk {
 namespace {
 
-constexpr uint32_t kOlder = ZELK_FRAMED | ZELK_CLSC_MESSAGES;
+constexpr uint32_t kClsc = ZELK_FRAMED | ZELK_CLSC_MESSAGES;
 
 std::string message(std::string_view payload, uint32_t length, std::string_view magic = "zelkPKHD") {
   WireWriter bytes;
@@ -24,24 +24,22 @@ std::string message(std::string_view payload, uint32_t length, std::string_view 
 }
 std::string message(std::string_view payload) { return message(payload, uint32_t(payload.size() + 24)); }
 
-/// A message of the older layer.
-std::string older(std::string_view payload, uint32_t length) {
+/// A message of the message layer.
+std::string clsc_message(std::string_view payload, uint32_t length) {
   clscmsghdr header{};
   header.length = length;
   header.sequence = 5;
   return std::string(reinterpret_cast<const char*>(&header), sizeof header).append(payload);
 }
-std::string older(std::string_view payload) { return older(payload, uint32_t(payload.size() + 48)); }
+std::string clsc_message(std::string_view payload) {
+  return clsc_message(payload, uint32_t(payload.size() + 48));
+}
 
 /// An endpoint that a plain socket has connected to.
 struct Ends {
   explicit Ends(uint64_t context, uint32_t flags) {
     const Handle listener = make_listener(context, "tcp://127.0.0.1", flags);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
-    peer.connect(address);
+    peer.connect(place_of(listener));
     EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, endpoint.place(), 0), 0u);
   }
 
@@ -96,12 +94,13 @@ TEST(Framing, FindsMessagesInAStream) {
        {message("b", 25, "zelkPKHX") + message("a")},
        {},
        zelkretConnectionFailed},
-      {"of the older layer",
-       kOlder,
-       {older("one") + older("").substr(0, 9), older("").substr(9) + older("two")},
-       {older("one"), older(""), older("two")}},
-      {"of the older layer, too short", kOlder, {older("", 47)}, {}, zelkretConnectionFailed},
-      {"of the older layer, too long", kOlder, {older("", 0x80000000)}, {}, zelkretConnectionFailed},
+      {"clsc",
+       kClsc,
+       {clsc_message("one") + clsc_message("").substr(0, 9),
+        clsc_message("").substr(9) + clsc_message("two")},
+       {clsc_message("one"), clsc_message(""), clsc_message("two")}},
+      {"clsc, too short", kClsc, {clsc_message("", 47)}, {}, zelkretConnectionFailed},
+      {"clsc, too long", kClsc, {clsc_message("", 0x80000000)}, {}, zelkretConnectionFailed},
   };
   const Started library;
   const Handle context = make_context();
@@ -210,33 +209,29 @@ TEST(Framing, PutsAHeaderBeforeEachMessage) {
   }
 }
 
-TEST(Framing, SendsMessagesOfTheOlderLayerAsTheyAre) {
+TEST(Framing, SendsClscMessagesAsTheyAre) {
   const Started library;
   const Handle context = make_context();
-  Ends ends(context, kOlder);
-  std::string first = older("one"), second = older("two");
+  Ends ends(context, kClsc);
+  std::string first = clsc_message("one"), second = clsc_message("two");
   EXPECT_EQ(send(ends.endpoint, first), 0u);
   const uint32_t process = uint32_t(::getpid());
-  std::string expected = older("one");
+  std::string expected = clsc_message("one");
   std::memcpy(expected.data() + 28, &process, sizeof process);
   EXPECT_EQ(ends.read(100), expected);
   EXPECT_EQ(send(ends.endpoint, second), 0u);
-  EXPECT_EQ(ends.read(100), older("two"));
+  EXPECT_EQ(ends.read(100), clsc_message("two"));
 
-  EXPECT_EQ(send(ends.endpoint, older("two", 50)), uint32_t(zelkretProtocolFailed));
-  Ends others(context, kOlder);
+  EXPECT_EQ(send(ends.endpoint, clsc_message("two", 50)), uint32_t(zelkretProtocolFailed));
+  Ends others(context, kClsc);
   EXPECT_EQ(send(others.endpoint, std::string(47, 0)), uint32_t(zelkretProtocolFailed));
 }
 
 TEST(Framing, DropsDatagramsThatHoldNoWholeMessage) {
   const Started library;
   const Handle context = make_context(), endpoint = make_endpoint(context, "udp://127.0.0.1", ZELK_FRAMED);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(uint16_t(std::stoi(text_of(endpoint, "port"))));
   Socket peer = Socket::open(SOCK_DGRAM);
-  peer.connect(address);
+  peer.connect(place_of(endpoint));
   for (const std::string& datagram :
        {message("one"), message("half").substr(0, 26), message("bad", 27, "zelkPKHX"),
         message("two").substr(0, 9), message("two") + message("three"), std::string(), message("four")}) {

@@ -6,7 +6,7 @@
 
 #include "platform/local_socket.h"
 #include "platform/socket.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
 namespace {
@@ -120,11 +120,7 @@ TEST(Tcp, ReportsAPeerThatResets) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
   auto peer = Socket::open(SOCK_STREAM);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
-  peer.connect(address);
+  peer.connect(place_of(listener));
   Handle accepted;
   ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
   const linger at_once{1, 0};
@@ -144,10 +140,7 @@ TEST(Listener, RestsWithoutDescriptors) {
   const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
   const Pair old(context);
   auto client = Socket::open(SOCK_STREAM);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(uint16_t(std::stoi(text_of(listener, "port"))));
+  const sockaddr_in address = place_of(listener);
 
   rlimit limit;
   ::getrlimit(RLIMIT_NOFILE, &limit);

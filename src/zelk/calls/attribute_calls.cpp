@@ -5,8 +5,6 @@ using namespace qvx::zelk;
 
 namespace {
 
-const char* shown(const char* text) { return text ? text : "(null)"; }
-
 /// All bits set stand for the library's own context.
 uint64_t real_handle(uint64_t handle) {
   if (handle != UINT64_MAX) return handle;

@@ -95,7 +95,7 @@ class Found : public FoundObject {
     FoundObject::look_up(call, may_be_dying, is_post);
     object_ = cast(use_.get());
     if (!object_) {
-      refuse(call.work, zelkretInvalidObject, "object %p does not contain type %s", pointer(), kind_name());
+      refuse(call.work, zelkretInvalidObject, "object %p does not contain type %s", pointer(), Kind::kName);
     }
   }
   void look_up_if_given(Call& call) {
@@ -114,16 +114,6 @@ class Found : public FoundObject {
     if constexpr (std::is_final_v<Kind>)
       return typeid(*object) == typeid(Kind) ? static_cast<Kind*>(object) : nullptr;
     return dynamic_cast<Kind*>(object);
-  }
-  static constexpr const char* kind_name() {
-    if constexpr (requires { Kind::kName; }) return Kind::kName;
-    if constexpr (std::is_same_v<Kind, Context>) return "zelkContext";
-    if constexpr (std::is_same_v<Kind, Endpoint>) return "zelkEndpoint";
-    if constexpr (std::is_same_v<Kind, Address>) return "zelkAddress";
-    if constexpr (std::is_same_v<Kind, Container>) return "zelkContainer";
-    if constexpr (std::is_same_v<Kind, Memory>) return "zelkMemory";
-    if constexpr (std::is_same_v<Kind, ModuleObject>) return "zelkModuleObject";
-    return "zelkObject";
   }
 
   Kind* object_ = nullptr;

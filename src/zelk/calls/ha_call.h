@@ -8,25 +8,29 @@
 
 namespace qvx::zelk::ha {
 
-inline const char* shown(const char* text) { return text ? text : "(null)"; }
 inline std::string given(const char* text) { return text ? text : ""; }
 
-/// A call on the layer, or on an object in it.
-template <class Kind, class Body, class Report>
-uint32_t run(Call& call, Found<HaContext>& layer, Found<Kind>* object, const Body& body,
-             const Report& report) {
+/// A call on the layer.
+template <class Body, class Report>
+uint32_t run(Call& call, Found<HaContext>& layer, const Body& body, const Report& report) {
   return call.run(
       [&] {
         layer.look_up(call);
-        if (object) object->look_up(call);
         body();
         return uint32_t(zelkretSuccess);
       },
       report);
 }
-template <class Body, class Report>
-uint32_t run(Call& call, Found<HaContext>& layer, const Body& body, const Report& report) {
-  return run<HaContext>(call, layer, nullptr, body, report);
+
+/// A call on an object of the layer.
+template <class Kind, class Body, class Report>
+uint32_t run(Call& call, Found<HaContext>& layer, Found<Kind>& object, const Body& body,
+             const Report& report) {
+  const auto found = [&] {
+    object.look_up(call);
+    body();
+  };
+  return run(call, layer, found, report);
 }
 
 inline void check_place(const Work& work, const uint64_t* handle, const char* message) {

@@ -87,7 +87,7 @@ uint32_t zelkhaEndpointCloseF(const char* func, const char* file, uint32_t line,
   Found<HaContext> layer(hctx);
   Found<HaEndpoint> endpoint(hendp);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, flags 0x%x", layer.pointer(), endpoint.pointer(), flags);
         endpoint->close(call.work, flags);
@@ -104,7 +104,7 @@ uint32_t zelkhaPublishF(const char* func, const char* file, uint32_t line, uint6
   Found<HaContext> layer(hctx);
   Found<HaEndpoint> endpoint(hendp);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, port '%s', flags 0x%x", layer.pointer(), endpoint.pointer(),
                    shown(port), flags);
@@ -123,7 +123,7 @@ uint32_t zelkhaResolveF(const char* func, const char* file, uint32_t line, uint6
   Found<HaContext> layer(hctx);
   Found<HaEndpoint> endpoint(hendp);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, host '%s', port '%s', haName %p, len %u, flags 0x%x",
                    layer.pointer(), endpoint.pointer(), shown(host), shown(port), static_cast<void*>(haName),
@@ -173,7 +173,7 @@ uint32_t zelkhaConnectF(const char* func, const char* file, uint32_t line, uint6
   Found<HaContext> layer(hctx);
   Found<HaEndpoint> endpoint(hendp);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, host '%s', port '%s', haName '%s', flags 0x%x", layer.pointer(),
                    endpoint.pointer(), shown(host), shown(port), shown(haName), flags);
@@ -197,7 +197,7 @@ uint32_t zelkhaAcceptF(const char* func, const char* file, uint32_t line, uint64
   Found<HaContext> layer(hctx);
   Found<HaEndpoint> endpoint(hendp);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, cookie %p, cback %p, flags 0x%x", layer.pointer(),
                    endpoint.pointer(), reinterpret_cast<void*>(context), reinterpret_cast<void*>(callback),
@@ -217,7 +217,7 @@ uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, uint64_t
   Found<HaContext> layer(hctx);
   Found<HaEndpoint> endpoint(hendp);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         HA_STARTED(
             call,

@@ -27,7 +27,7 @@ uint32_t zelkhaSetAttributeStringF(const char* func, const char* file, uint32_t 
   Found<HaContext> layer(hctx);
   Found<Object> object(obj);
   return run(
-      call, layer, &object,
+      call, layer, object,
       [&] {
         HA_STARTED(call, "hctx %p, obj %p, name '%s', val %p, len %u", layer.pointer(), object.pointer(),
                    shown(name), static_cast<const void*>(val), len);
@@ -53,7 +53,7 @@ uint32_t zelkhaGetAttributeStringF(const char* func, const char* file, uint32_t 
   if (olen) *olen = 0;
   if (val && len > 0) *val = '\0';
   return run(
-      call, layer, &object,
+      call, layer, object,
       [&] {
         HA_STARTED(call, "hctx %p, obj %p, name '%s', val %p, len %u, olen %p", layer.pointer(),
                    object.pointer(), shown(name), static_cast<void*>(val), len, static_cast<void*>(olen));
@@ -96,7 +96,7 @@ uint32_t zelkhaGroupDestroyF(const char* func, const char* file, uint32_t line, 
   Found<HaContext> layer(hctx);
   Found<HaGroup> group(hgroup);
   return run(
-      call, layer, &group,
+      call, layer, group,
       [&] {
         HA_STARTED(call, "hctx %p, hgroup %p, flags 0x%x", layer.pointer(), group.pointer(), flags);
         const Locked hold(call.work, *group);
@@ -115,7 +115,7 @@ uint32_t zelkhaGroupAssociateF(const char* func, const char* file, uint32_t line
   Found<HaEndpoint> endpoint(hendp);
   Found<HaGroup> group(hgroup);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         group.look_up(call);
         HA_STARTED(call, "hctx %p, hgroup %p, hendp %p, flags 0x%x", layer.pointer(), group.pointer(),
@@ -136,7 +136,7 @@ uint32_t zelkhaGroupDissociateF(const char* func, const char* file, uint32_t lin
   Found<HaContext> layer(hctx);
   Found<HaEndpoint> endpoint(hendp);
   return run(
-      call, layer, &endpoint,
+      call, layer, endpoint,
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, flags 0x%x", layer.pointer(), endpoint.pointer(), flags);
         if (!endpoint->is_member()) {

@@ -26,18 +26,17 @@ uint32_t zelkMemoryF(const char* func, const char* file, uint32_t line, uint64_t
   Call call(__func__, func, file, line, flags);
   Found<Context> context(ctx);
   if (mem) *mem = 0;
-  const char* const shown = name ? name : "(null)";
   return call.run(
       [&] {
         context.look_up(call);
         ZELK_STARTED(call, "ctx %p, mem %p, name '%s', len %u, hdrLen %u, flags 0x%x", context.pointer(),
-                     static_cast<void*>(mem), shown, uint32_t(len), uint32_t(hdrLen), flags);
+                     static_cast<void*>(mem), shown(name), uint32_t(len), uint32_t(hdrLen), flags);
         zelkInternalMemory(call.work, call.work.caller, *context, mem, name, len, hdrLen, flags);
         return uint32_t(zelkretSuccess);
       },
       [&] {
-        ZELK_FAILED(call, "failed memory create ctx %s, name '%s', flags 0x%x", context.text().c_str(), shown,
-                    flags);
+        ZELK_FAILED(call, "failed memory create ctx %s, name '%s', flags 0x%x", context.text().c_str(),
+                    shown(name), flags);
       });
 }
 

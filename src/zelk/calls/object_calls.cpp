@@ -20,8 +20,6 @@ uint32_t create(Call& call, uint64_t ctx, uint64_t* handle, const Create& make, 
       [&] { report(context); });
 }
 
-const char* shown(const char* text) { return text ? text : "(null)"; }
-
 }  // namespace
 
 uint32_t zelkContextF(const char* func, const char* file, uint32_t line, uint64_t* ctx, uint32_t flags) {

@@ -16,6 +16,9 @@ std::string module_type_text(uint32_t type);     ///< zelkModuleType
 std::string function_type_text(uint32_t type);   ///< zelkModFuncType
 std::string transport_code_text(uint32_t code);  ///< szelkret
 
+/// A text that may be missing.
+inline const char* shown(const char* text) { return text ? text : "(null)"; }
+
 /// "INFINITE", or "%u ms".
 std::string timeout_text(uint32_t milliseconds);
 

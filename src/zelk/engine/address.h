@@ -7,6 +7,8 @@ namespace qvx::zelk {
 /// A place to bind to or to connect to: "type://host:port".
 class Address final : public ModuleObject {
  public:
+  static constexpr const char* kName = "zelkAddress";
+
   enum Flag : uint32_t { kResolved = 1, kStale = 2 };
 
   struct Name {

@@ -233,8 +233,10 @@ void Context::leave_thread(bool is_post) {
   if (--threads_inside_ == 0) thread_inside_ = 0;
 }
 
-void Context::remind(std::list<Reminder>& reminder, Deadline deadline) noexcept {
-  reminder.front().deadline = deadline;
+void Context::remind(const Endpoint& endpoint, Deadline deadline, Action action) {
+  std::list<Reminder> reminder;
+  reminder.push_back({endpoint.id, deadline, {}});
+  reminder.front().action.push_back(std::move(action));
   const Lock guard = this->guard();
   auto place = reminders_.end();
   while (place != reminders_.begin() && std::prev(place)->deadline > deadline) --place;

@@ -17,21 +17,12 @@ inline Deadline deadline_after(uint32_t limit) {
   return limit == UINT32_MAX ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit));
 }
 
-/// Something that an endpoint is to do later.
-struct Reminder {
-  Reminder(uint64_t endpoint, Action action) : endpoint(endpoint) {
-    this->action.push_back(std::move(action));
-  }
-
-  uint64_t endpoint;
-  std::list<Action> action;  ///< one
-  Deadline deadline = Deadline::never();
-};
-
 /// Owns all other objects of one client. Its plain lock, that of the waiting room, guards what several
 /// objects share; nothing is called with it held.
 class Context final : public ModuleObject, private WaitingRoom {
  public:
+  static constexpr const char* kName = "zelkContext";
+
   enum Flag : uint32_t { kChecksThreads = 1, kThreadSafe = 2, kNoWaits = 0x80 };
 
   /// `first`: the library's own context; null for that one itself.
@@ -64,8 +55,8 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// network wakes the others once, at the end.
   void tell_waiters();
 
-  /// Takes the reminder, which is one element, and has its endpoint act then. Needs no memory.
-  void remind(std::list<Reminder>& reminder, Deadline deadline) noexcept;
+  /// Has the endpoint do something at that time, when it still exists.
+  void remind(const Endpoint& endpoint, Deadline deadline, Action action);
 
   /// Has the endpoint look again soon what there is to do: memory or descriptors were short. Needs none.
   void retry_later(Endpoint& endpoint) noexcept;
@@ -104,6 +95,12 @@ class Context final : public ModuleObject, private WaitingRoom {
  private:
   friend class Object;
   friend class Errands;
+
+  struct Reminder {
+    uint64_t endpoint;
+    Deadline deadline;
+    std::list<Action> action;  ///< one, so that it can be entrusted without memory
+  };
 
   bool end(Work& work, uint32_t destroy_flags) override;
   void enter(const Work& work, Object& object);

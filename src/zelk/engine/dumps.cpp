@@ -47,7 +47,6 @@ struct Header {
 };
 
 void dump_header(const Work& work, const Header& header) {
-  const auto shown = [](const char* text) { return text ? text : "(null)"; };
   dump_line(work, "-- OBJECT zelkObject --");
   dump_line(work, "magic     : %s", magic_text(header.magic).c_str());
   dump_line(work, "objMagic  : %s", magic_text("zelkObjs").c_str());
@@ -68,8 +67,8 @@ void dump_framed(const Work& work, const void* object, uint64_t id, uint32_t typ
   const std::string stars(88, '*'), fewer(63, '*');
   const std::string type_name = type_text(type);
   dump_line(work, "%s", stars.c_str());
-  dump_line(work, "    Object Dump from %s for %p [%s] - %s", work.caller.func ? work.caller.func : "(null)",
-            object, oid_text(id).c_str(), type_name.c_str());
+  dump_line(work, "    Object Dump from %s for %p [%s] - %s", shown(work.caller.func), object,
+            oid_text(id).c_str(), type_name.c_str());
   dump_line(work, "%s", stars.c_str());
   const auto close = [&] {
     dump_line(work, "%s", fewer.c_str());

@@ -20,6 +20,8 @@ namespace qvx::zelk {
 /// are judged and wait for a caller; receives and accepts are topped up.
 class Endpoint final : public Waitable {
  public:
+  static constexpr const char* kName = "zelkEndpoint";
+
   enum Flag : uint32_t {
     kListening = 0x1,
     kBound = 0x2,

@@ -22,7 +22,7 @@ Memory::Memory(Work& work, std::shared_ptr<Context> context, const Site& site, c
 }
 
 const ObjectKind& Memory::kind() const {
-  static constexpr ObjectKind kKind{"zelkMemory", "zelkGMem", zelktypeMemory};
+  static constexpr ObjectKind kKind{kName, "zelkGMem", zelktypeMemory};
   return kKind;
 }
 

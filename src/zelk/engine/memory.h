@@ -8,6 +8,8 @@ namespace qvx::zelk {
 /// it is made of is the business of its modules.
 class Memory final : public ModuleObject {
  public:
+  static constexpr const char* kName = "zelkMemory";
+
   Memory(Work& work, std::shared_ptr<Context> context, const Site& site, const char* name, uint64_t length);
 
   const ObjectKind& kind() const override;

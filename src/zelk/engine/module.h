@@ -131,6 +131,12 @@ struct ModuleData {
   virtual ~ModuleData() = default;
 };
 
+/// For `ModuleRow::make_data`.
+template <class Data>
+std::unique_ptr<ModuleData> make_data() {
+  return std::make_unique<Data>();
+}
+
 /// What a module offers to one kind of object: a row of a constant table.
 struct ModuleRow {
   const char* module;  ///< "network"
@@ -144,6 +150,12 @@ struct ModuleRow {
   const void* settings = nullptr;               ///< the module's own
   void (*dump_module)(const Work&) = nullptr;   ///< what a full dump shows beside all rows
 };
+
+// For `ModuleRow::rewrite_name`: the modules below see the same name, or there are none.
+inline void keep_name(Work&, const ModuleRow&, const char* name, NameRecord& record) {
+  if (name) record.name = name;
+}
+inline void end_stack(Work&, const ModuleRow&, const char*, NameRecord&) {}
 
 /// One module in the stack of an object.
 class Module {
@@ -173,6 +185,8 @@ const ModuleRow& zelkManagerFindModule(const Work& work, ModuleType type, std::s
 /// An object that is served by a stack of modules: head on top, base at the bottom.
 class ModuleObject : public Object {
  public:
+  static constexpr const char* kName = "zelkModuleObject";
+
   ModuleType module_type() const;
   Module* top() const { return modules_.front().get(); }
 

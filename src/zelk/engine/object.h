@@ -26,6 +26,8 @@ struct ObjectKind {
 /// destroys it. Then no lookup finds it any more; whoever leaves it last takes it out of the table.
 class Object : public std::enable_shared_from_this<Object> {
  public:
+  static constexpr const char* kName = "zelkObject";
+
   enum Flag : uint32_t {
     kEnded = 1,  ///< nothing is on its way any more: the object may leave the table
     kDying = 2,

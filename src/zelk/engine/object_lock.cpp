@@ -4,6 +4,7 @@
 
 #include "platform/clock.h"
 #include "platform/text.h"
+#include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 
 namespace qvx::zelk {
@@ -71,13 +72,10 @@ void ObjectLock::lock_with_reports(const Work& work, const Site& site) {
 }
 
 std::string ObjectLock::text() const {
-  const char* const function = function_;
-  const char* const file = file_;
   return format(
       "%p { zelkLock :  held [ %s : %s : %u ], created [ %s : %s : %u ], parent %p, flags 0x%x, time %u }",
-      static_cast<const void*>(this), function ? function : "(null)", file ? file : "(null)", line_.load(),
-      made_at_.func ? made_at_.func : "(null)", made_at_.file ? made_at_.file : "(null)", made_at_.line,
-      static_cast<const void*>(this), 0u, 0u);
+      static_cast<const void*>(this), shown(function_), shown(file_), line_.load(), shown(made_at_.func),
+      shown(made_at_.file), made_at_.line, static_cast<const void*>(this), 0u, 0u);
 }
 
 }  // namespace qvx::zelk

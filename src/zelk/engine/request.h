@@ -79,7 +79,8 @@ struct Request {
   /// Received bytes.
   char* bytes() const { return lent ? lent : buffer.data(); }
 
-  /// Sends: puts a header in front of the data and of the headers that are there already.
+  /// Sends: puts a header in front of the data and of the headers that are there already. All together have
+  /// at most 56 bytes.
   void add_header(std::string_view header);
   std::string_view headers() const { return {headers_.end() - header_size, header_size}; }
 

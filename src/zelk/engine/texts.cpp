@@ -31,19 +31,19 @@ const char* kind_name(RequestType type) {
 }
 
 const ObjectKind& Context::kind() const {
-  static constexpr ObjectKind kKind{"zelkContext", "zelkCntx", zelktypeContext};
+  static constexpr ObjectKind kKind{kName, "zelkCntx", zelktypeContext};
   return kKind;
 }
 const ObjectKind& Endpoint::kind() const {
-  static constexpr ObjectKind kKind{"zelkEndpoint", "zelkEndp", zelktypeEndpoint};
+  static constexpr ObjectKind kKind{kName, "zelkEndp", zelktypeEndpoint};
   return kKind;
 }
 const ObjectKind& Address::kind() const {
-  static constexpr ObjectKind kKind{"zelkAddress", "zelkAddr", zelktypeAddress};
+  static constexpr ObjectKind kKind{kName, "zelkAddr", zelktypeAddress};
   return kKind;
 }
 const ObjectKind& Container::kind() const {
-  static constexpr ObjectKind kKind{"zelkContainer", "zelkCont", zelktypeContainer};
+  static constexpr ObjectKind kKind{kName, "zelkCont", zelktypeContainer};
   return kKind;
 }
 const ObjectKind& BufferObject::kind() const {

@@ -37,6 +37,8 @@ class Waitable : public ModuleObject {
 /// Objects that are waited on together. Members with nothing to report cost a wait nothing.
 class Container final : public Waitable {
  public:
+  static constexpr const char* kName = "zelkContainer";
+
   Container(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags);
 
   const ObjectKind& kind() const override;

@@ -23,7 +23,7 @@ void zelkmodBaseBind(Work& work, Module&, Address&, uint32_t) {
 }
 void zelkmodBaseListen(Work& work, Module&, uint32_t) { refuse(work, zelkretFail, "failed to listen"); }
 void zelkmodBaseResolve(Work& work, Module&, const char* name, uint32_t flags) {
-  refuse(work, zelkretFail, "failed to resolve name '%s', flags 0x%x", name ? name : "(null)", flags);
+  refuse(work, zelkretFail, "failed to resolve name '%s', flags 0x%x", shown(name), flags);
 }
 void zelkmodBaseConnect(Work& work, Module&, Request&) { refuse(work, zelkretFail, "failed to connect"); }
 void zelkmodBaseAccept(Work& work, Module&, Request&) { refuse(work, zelkretFail, "failed to accept"); }
@@ -65,7 +65,6 @@ void zelkmodBaseJoinName(Work& work, Module&, std::string& name, const char* typ
   const size_t needed =
       t.size() + (h.empty() && p.empty() ? 0 : h.size() + 3) + (p.empty() ? 0 : p.size() + 1) + 1;
   if (needed > room) {
-    const auto shown = [](const char* text) { return text ? text : "(null)"; };
     refuse(work, zelkretMoreData, "not enough space for type %s, host %s, port %s, len %u, nlen %u",
            shown(type), shown(host), shown(port), uint32_t(needed), uint32_t(room));
   }
@@ -95,8 +94,7 @@ constexpr Operations kOperations = {
     .join_name = {zelkmodBaseJoinName},
 };
 
-// Attributes
-// -------------------------------------------------------------------------------------------------------
+// Attributes ------------------------------------------------------------------------------------------------
 
 Context& context_of(const Module& module) { return static_cast<Context&>(module.owner); }
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }

@@ -77,12 +77,10 @@ bool zelkmodClsaSendFn(Module& module, std::string& message) {
 /// No caller sees a connection that waits here, so none could end one whose peer says nothing.
 void limit_time(Module& module) {
   Endpoint& endpoint = endpoint_of(module);
-  std::list<Reminder> limit;
-  limit.emplace_back(endpoint.id, [&module](Work& work, Endpoint&) {
+  const auto timeout = std::chrono::milliseconds(module.get<zelkmodClsaEndpData>().timeout);
+  endpoint.context().remind(endpoint, Deadline::after(timeout), [&module](Work& work, Endpoint&) {
     zelkmodClsaRetireRequest(work, module, zelkretTimeout);
   });
-  const auto timeout = std::chrono::milliseconds(module.get<zelkmodClsaEndpData>().timeout);
-  endpoint.context().remind(limit, Deadline::after(timeout));
 }
 
 void zelkmodClsaAuthInit(Work& work, Module& module, Request& connection) {
@@ -250,13 +248,8 @@ constexpr Attribute kAttributes[] = {
     {"userName", zelktypeString, 256, zelkmodClsaAttrEndpointUserName},
 };
 
-void keep_name(Work&, const ModuleRow&, const char* name, NameRecord& record) {
-  if (name) record.name = name;
-}
-
-constexpr ModuleRow kRows[] = {
-    {"clsa", "clsa", ModuleType::endpoint, kOperations, kAttributes,
-     []() -> std::unique_ptr<ModuleData> { return std::make_unique<zelkmodClsaEndpData>(); }, keep_name}};
+constexpr ModuleRow kRows[] = {{"clsa", "clsa", ModuleType::endpoint, kOperations, kAttributes,
+                                make_data<zelkmodClsaEndpData>, keep_name}};
 
 }  // namespace
 

@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <array>
 #include <cstring>
 
 #include "msg/frame.h"
@@ -15,7 +14,7 @@
 #include "zelk/engine/endpoint.h"
 #include "zelk/modules/rows.h"
 
-// Talks to peers of the older message layer. Both sides of a new connection introduce themselves with a first
+// Talks to peers of the message layer. Both sides of a new connection introduce themselves with a first
 // message; until both have gone through, the connection and whatever comes behind them are held back.
 
 namespace qvx::zelk {
@@ -43,7 +42,7 @@ bool is_endpoint(const Module& module) { return module.owner.kind().type == zelk
 ClscId id_of(const Module& module) {
   if (!is_endpoint(module)) return module.get<zelkmodClscAddr>().id;
   const auto& end = module.get<zelkmodClscEndp>();
-  return {endpoint_of(module).peer_process, end.uid, end.peer_uid};
+  return {endpoint_of(module).peer_process, end.uid, end.peer_uid, end.connection};
 }
 
 clscmsghdr header_of(const char* message) {
@@ -66,11 +65,11 @@ void zelkmodClscCheckCompletion(Work& work, zelkmodClscEndp& end) {
 
 /// No caller sees an accepted connection before its peer has introduced itself, so nobody else can end it.
 void limit_time(Module& module) {
-  std::list<Reminder> limit;
-  limit.emplace_back(endpoint_of(module).id, [&module](Work& work, Endpoint&) {
-    zelkmodClscFailRequest(work, module.get<zelkmodClscEndp>(), zelkretTimeout);
-  });
-  endpoint_of(module).context().remind(limit, Deadline::after(clsc_patience.load()));
+  Endpoint& endpoint = endpoint_of(module);
+  endpoint.context().remind(endpoint, Deadline::after(clsc_patience.load()),
+                            [&module](Work& work, Endpoint&) {
+                              zelkmodClscFailRequest(work, module.get<zelkmodClscEndp>(), zelkretTimeout);
+                            });
 }
 
 void zelkmodClscSend(Work& work, Module& module, Request& request);
@@ -274,18 +273,16 @@ void check_writes(const Work& work, const Module& module, const char* what, cons
 uint32_t clsc_id(Work& work, Module& module, const Attribute&, const AttributeCall& call) {
   check_writes(work, module, "id", call);
   const ClscId id = id_of(module);
-  const uint32_t connection = is_endpoint(module) ? module.get<zelkmodClscEndp>().connection : 0;
-  const std::array words{id.process, id.uid, id.peer_uid, connection};
-  if (call.needed) *call.needed = sizeof words;
+  if (call.needed) *call.needed = sizeof id;
   if (call.kind != zelktypeNative) {
     refuse(work, zelkretInvalidType, "cannot convert non native type %s, %s %s", type_text(call.kind).c_str(),
            kind_of(module), module.owner.text().c_str());
   }
-  if (call.length < sizeof words) {
+  if (call.length < sizeof id) {
     refuse(work, zelkretMoreData, "buffer too small to hold clsc id len %u, need %u, %s %s", call.length,
-           uint32_t(sizeof words), kind_of(module), module.owner.text().c_str());
+           uint32_t(sizeof id), kind_of(module), module.owner.text().c_str());
   }
-  std::memcpy(call.value, words.data(), sizeof words);
+  std::memcpy(call.value, &id, sizeof id);
   return zelkretSuccess;
 }
 
@@ -299,7 +296,7 @@ uint32_t clsc_type(Work& work, Module& module, const Attribute&, const Attribute
 }
 
 constexpr Attribute kAttributes[] = {
-    {"clsc.id", zelktypeNative, 16, clsc_id},
+    {"clsc.id", zelktypeNative, sizeof(ClscId), clsc_id},
     {"clsc.type", zelktypeString, 256, clsc_type},
 };
 
@@ -314,26 +311,28 @@ uint32_t shown_flags(const Module& module) {
 
 void zelkmodClscDumpEndpoint(Work& work, Module& module, uint32_t flags) {
   if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
-  const ClscId id = id_of(module);
-  if (!is_endpoint(module)) {
-    dump_line(work, "uid     : 0x%08x", id.uid);
-    dump_line(work, "uidPeer : 0x%08x", id.peer_uid);
-    return zelkobj_dump(work, module.below, flags);
-  }
   constexpr size_t kMostDumped = 100;
   const auto& end = module.get<zelkmodClscEndp>();
   const std::vector<const Request*> held = end.held.all();
   dump_line(work, "connId    : %u", end.connection);
   dump_line(work, "seqNo     : %u", end.sequence);
   dump_line(work, "seqNoPeer : %u", end.peer_sequence);
-  dump_line(work, "uid       : 0x%08x", id.uid);
-  dump_line(work, "uidPeer   : 0x%08x", id.peer_uid);
+  dump_line(work, "uid       : 0x%08x", end.uid);
+  dump_line(work, "uidPeer   : 0x%08x", end.peer_uid);
   dump_line(work, "req       : %s", end.link.front() ? request_text(*end.link.front()).c_str() : "null");
   dump_line(work, "flags     : 0x%08x", shown_flags(module));
   dump_list(work, "reqList", held, kMostDumped,
             [](const Request* request) { return request_text(*request); });
   dump_whole_list(work, "reqList", held, kMostDumped, flags,
                   [&](const Request* request) { dump_request(work, *request, flags); });
+  zelkobj_dump(work, module.below, flags);
+}
+
+void dump_address(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
+  const ClscId& id = module.get<zelkmodClscAddr>().id;
+  dump_line(work, "uid     : 0x%08x", id.uid);
+  dump_line(work, "uidPeer : 0x%08x", id.peer_uid);
   zelkobj_dump(work, module.below, flags);
 }
 
@@ -351,20 +350,15 @@ constexpr Operations kEndpointOperations = {
 };
 constexpr Operations kAddressOperations = {
     .resolve = {zelkmodClscResolve},
-    .dump = {zelkmodClscDumpEndpoint},
+    .dump = {dump_address},
     .split_name = {zelkmodClscSplitName},
     .join_name = {zelkmodClscJoinName},
 };
 
-template <class Data>
-std::unique_ptr<ModuleData> make() {
-  return std::make_unique<Data>();
-}
-
 constexpr ModuleRow kRows[] = {
-    {"clsc", "clsc", ModuleType::endpoint, kEndpointOperations, kAttributes, make<zelkmodClscEndp>,
+    {"clsc", "clsc", ModuleType::endpoint, kEndpointOperations, kAttributes, make_data<zelkmodClscEndp>,
      rewrite_name},
-    {"clsc", "clsc", ModuleType::address, kAddressOperations, kAttributes, make<zelkmodClscAddr>,
+    {"clsc", "clsc", ModuleType::address, kAddressOperations, kAttributes, make_data<zelkmodClscAddr>,
      rewrite_name},
 };
 

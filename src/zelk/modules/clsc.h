@@ -5,14 +5,16 @@
 
 #include "zelk/engine/module.h"
 
-// What the multiplexer needs of the older message layer: how its names are written.
+// What the multiplexer needs to know of the message layer: how its names are written.
 
 namespace qvx::zelk {
 
-/// Who is at an end of a connection.
+/// Who is at an end of a connection: what the attribute "clsc.id" gives.
 struct ClscId {
   uint32_t process = 0, uid = 0, peer_uid = 0;
+  uint32_t connection = 0;  ///< endpoints only
 };
+static_assert(sizeof(ClscId) == 16);
 std::string zelkmodClscFormatId(const ClscId& id);
 
 /// "clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=h)(PORT=p))" as the transports write it: "tcp://h:p".

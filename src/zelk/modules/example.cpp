@@ -13,8 +13,6 @@ struct Counter final : ModuleData {
   uint32_t count = 0;
 };
 
-std::unique_ptr<ModuleData> make_counter() { return std::make_unique<Counter>(); }
-
 uint32_t first_count(const Work& work, const Module& module) {
   const uint32_t type = module.owner.kind().type;
   if (type != zelktypeEndpoint && type != zelktypeAddress) {
@@ -94,12 +92,13 @@ constexpr Attribute kPostAddressAttributes[] = {kPostName, kPostCount};
 constexpr Attribute kPostEndpointAttributes[] = {kPostCount};
 
 constexpr ModuleRow kRows[] = {
-    {"example", "example", ModuleType::address, kOperations, kAddressAttributes, make_counter, rewrite_name},
-    {"example", "example", ModuleType::endpoint, kOperations, kEndpointAttributes, make_counter,
+    {"example", "example", ModuleType::address, kOperations, kAddressAttributes, make_data<Counter>,
      rewrite_name},
-    {"example", "examplePost", ModuleType::address, kOperations, kPostAddressAttributes, make_counter,
+    {"example", "example", ModuleType::endpoint, kOperations, kEndpointAttributes, make_data<Counter>,
      rewrite_name},
-    {"example", "examplePost", ModuleType::endpoint, kOperations, kPostEndpointAttributes, make_counter,
+    {"example", "examplePost", ModuleType::address, kOperations, kPostAddressAttributes, make_data<Counter>,
+     rewrite_name},
+    {"example", "examplePost", ModuleType::endpoint, kOperations, kPostEndpointAttributes, make_data<Counter>,
      rewrite_name},
 };
 

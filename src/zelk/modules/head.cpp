@@ -76,8 +76,7 @@ constexpr Operations kOperations = {
     .complete_request = {zelkmodHeadCompleteRequest},
 };
 
-// Attributes of endpoints
-// ------------------------------------------------------------------------------------------
+// Attributes of endpoints -----------------------------------------------------------------------------------
 
 /// The names of an endpoint are those of its two addresses.
 template <bool is_peer>
@@ -113,8 +112,7 @@ uint32_t cookie(Work& work, Module& module, const Attribute&, const AttributeCal
                          call.length);
 }
 
-// Attributes of addresses
-// ------------------------------------------------------------------------------------------
+// Attributes of addresses -----------------------------------------------------------------------------------
 
 bool is_resolved(Work& work, Module& module) {
   if (!(address_of(module).address_flags & Address::kResolved)) return false;

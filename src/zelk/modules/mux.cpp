@@ -114,8 +114,8 @@ void zelkmodMuxRecv(Work& work, Module&, Request&) {
   refuse(work, zelkretNotImplemented, "mux recv invalid");
 }
 
-/// Completes the header that a message of the older layer begins with.
-void zelkmodMuxSendCLSC(Work& work, zelkmodMuxEndp& end, const Request& request) {
+/// Completes the header that a clsc message begins with.
+void zelkmodMuxSendCLSC(Work& work, const zelkmodMuxEndp& end, const Request& request) {
   if (request.length < sizeof(clscmsghdr)) {
     refuse(work, zelkretFail, "send buffer too small endp %s, msgLen %u, msghLen %u",
            request.endpoint.text().c_str(), request.length, uint32_t(sizeof(clscmsghdr)));
@@ -125,9 +125,9 @@ void zelkmodMuxSendCLSC(Work& work, zelkmodMuxEndp& end, const Request& request)
   if (header.length != request.length) {
     refuse(work, zelkretFail, "send buffer len %u does not match msghLen %u", request.length, header.length);
   }
-  const bool is_first = !std::exchange(end.has_sent, true);
+  const bool is_first = end.sequence == 1;
   header.flags = is_first ? kMarkedFirst | kFirstOfHandle : kMarkedFirst;
-  header.sequence = end.sequence++;
+  header.sequence = end.sequence;
   header.connection = *end.id;
   if (is_first) std::memcpy(header.reserved3, &end.uid, sizeof end.uid);
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
@@ -147,7 +147,7 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   if (keeps_clsc_headers(shared)) {
     zelkmodMuxSendCLSC(work, end, request);
   } else {
-    header = zelkmodMuxHeader(request.length, end.sequence++, *end.id, end.uid, false);
+    header = zelkmodMuxHeader(request.length, end.sequence, *end.id, end.uid, false);
   }
   Asker asker(request);
   Request& carrier = shared.add_request(RequestType::send, nullptr);
@@ -157,9 +157,10 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   carrier.asker = std::move(asker);
   carrier.add_header(header);
   zelkEndpointStartSend(work, carrier);
+  ++end.sequence;  // not for one that failed: the peer opens its endpoint with the first message that it gets
 }
 
-/// Tells the peer. A message of the older layer would end the connection for all.
+/// Tells the peer. A clsc message would end the connection for all.
 void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   Endpoint& shared = *end.connection->shared;
@@ -249,8 +250,10 @@ void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
   dump_line(work, "uidPeer : 0x%08x", end.peer_uid);
   dump_line(work, "seq     : %u", end.sequence);
   dump_line(work, "seqPeer : %u", end.peer_sequence);
+  const bool has_sent_clsc =
+      end.sequence > 1 && end.connection && keeps_clsc_headers(*end.connection->shared);
   dump_line(work, "flags   : 0x%08x",
-            (end.is_secondary ? 1u : 0u) | (end.has_sent ? 2u : 0u) | (end.is_disconnected ? 4u : 0u) |
+            (end.is_secondary ? 1u : 0u) | (has_sent_clsc ? 2u : 0u) | (end.is_disconnected ? 4u : 0u) |
                 (end.is_primary ? 0x10u : 0u));
   zelkmodMuxConnDump(work, end.connection);
   zelkobj_dump(work, module.below, flags);
@@ -290,22 +293,15 @@ constexpr Operations kAddressOperations = {
     .join_name = {zelkmodMuxJoinNameAddress},
 };
 
-/// What stands below belongs to the shared endpoint.
-void end_stack(Work&, const ModuleRow&, const char*, NameRecord&) {}
-
-template <class Data>
-std::unique_ptr<ModuleData> make() {
-  return std::make_unique<Data>();
-}
-
 }  // namespace
 
 std::span<const ModuleRow> mux_rows() {
+  // What stands below belongs to the shared endpoint.
   static const ModuleRow rows[] = {
       {"mux", "mux", ModuleType::endpoint, kEndpointOperations, mux_endpoint_attributes(),
-       make<zelkmodMuxEndp>, end_stack},
-      {"mux", "mux", ModuleType::address, kAddressOperations, mux_address_attributes(), make<zelkmodMuxAddr>,
-       end_stack},
+       make_data<zelkmodMuxEndp>, end_stack},
+      {"mux", "mux", ModuleType::address, kAddressOperations, mux_address_attributes(),
+       make_data<zelkmodMuxAddr>, end_stack},
   };
   return rows;
 }

@@ -20,8 +20,7 @@ namespace qvx::zelk {
 struct zelkmodMuxMember {
   std::shared_ptr<Endpoint> endpoint;
   Module* module = nullptr;
-  std::list<Action>
-      ending{};  ///< for who gets messages: tells it that the connection is over, without memory
+  std::list<Action> ending{};  ///< for those in `open`: the end of the connection, prepared beforehand
 };
 
 /// What the logical endpoints of one connection share. Guarded by the shared endpoint's lock.
@@ -44,9 +43,9 @@ class zelkmodMuxConn {
   const std::shared_ptr<Endpoint> shared;
   const bool is_accepted;
   std::unordered_map<uint16_t, zelkmodMuxMember> open;  ///< who gets messages
-  std::unordered_set<uint16_t> taken,
-      used;                           ///< ids of endpoints that exist; ids that this side ever gave out
-  zelkmodMuxMember acceptor;          ///< who offers new ones
+  std::unordered_set<uint16_t> taken;                   ///< ids of endpoints that exist
+  std::unordered_set<uint16_t> used;                    ///< ids that this side ever gave out
+  zelkmodMuxMember acceptor;                            ///< who offers new ones
   std::shared_ptr<Endpoint> model;    ///< what they are made after: an endpoint that nobody else knows
   uint32_t attached = 0, active = 0;  ///< none active: disconnect `shared`; none attached: retire it
   uint16_t last_id = 0;               ///< without the bit that tells the two sides apart
@@ -62,7 +61,7 @@ struct zelkmodMuxEndp final : ModuleData {
   bool is_secondary = false;  ///< it joined by share name
   bool is_primary = false;    ///< the connection was made for it
   bool is_active = false;     ///< counted among those that keep the connection up
-  bool has_sent = false, is_disconnected = false;
+  bool is_disconnected = false;
 };
 
 /// What the module keeps of an address.
@@ -74,7 +73,7 @@ struct zelkmodMuxAddr final : ModuleData {
 
 inline Endpoint& mux_endpoint(const Module& module) { return static_cast<Endpoint&>(module.owner); }
 
-/// Whether messages have the headers of the older layer, which the module completes, in place of its own.
+/// Whether messages have clsc headers, which the module completes, in place of its own.
 inline bool keeps_clsc_headers(const Endpoint& shared) { return shared.is(Endpoint::kClscCompatible); }
 
 // Records (mux_connection.cpp)
@@ -110,7 +109,7 @@ void zelkmodMuxJoinNameAddress(Work& work, Module& module, std::string& name, co
 std::span<const Attribute> mux_endpoint_attributes();
 std::span<const Attribute> mux_address_attributes();
 
-/// Takes over by which numbers the two sides of a connection of the older layer know each other.
+/// Takes over by which numbers the two sides of a clsc connection know each other.
 void zelkmodMuxUpdateUID(Work& work, Module& module);
 
 /// A logical endpoint's addresses are copies of the shared one's, with its own numbers.

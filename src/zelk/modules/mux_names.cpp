@@ -65,7 +65,7 @@ std::string zelkmodMuxConnToString(uint64_t identity) {
 uint64_t zelkmodMuxConnFromString(const Work& work, const char* name) {
   const auto [type, digits] = split_type_name(work, name);
   if (!iequals(type, "mux"))
-    refuse(work, zelkretFail, "invalid shared name conversion, name '%s'", name ? name : "(null)");
+    refuse(work, zelkretFail, "invalid shared name conversion, name '%s'", shown(name));
   uint32_t high = 0, low = 0;
   std::sscanf(std::string(digits).c_str(), "%8x%8x", &high, &low);
   return uint64_t(high) << 32 | low;
@@ -100,13 +100,13 @@ void zelkmodMuxUpdateUID(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   Endpoint& shared = *end.connection->shared;
   if (!keeps_clsc_headers(shared)) return;
-  std::array<uint32_t, 4> id;
+  ClscId id;
   const Locked hold(work, shared);
-  const uint32_t code = zelkobj_attribute(work, shared.top(),
-                                          {"clsc.id", zelktypeNative, id.data(), sizeof id, nullptr, false});
-  if (code != zelkretSuccess) return;
-  end.uid = id[1];
-  end.peer_uid = id[2];
+  const uint32_t code =
+      zelkobj_attribute(work, shared.top(), {"clsc.id", zelktypeNative, &id, sizeof id, nullptr, false});
+  if (code != zelkretSuccess) return;  // nobody has introduced himself on this connection
+  end.uid = id.uid;
+  end.peer_uid = id.peer_uid;
 }
 
 void zelkmodMuxUpdateAddress(Work& work, Module& module) {

@@ -15,8 +15,8 @@
 #include "zelk/engine/endpoint.h"
 #include "zelk/modules/rows.h"
 
-// Makes messages of a byte stream. Each has a header of ours in front; or it is a whole message of the older
-// layer, which begins with its length.
+// Makes messages of a byte stream. Each has a header of ours in front; or it is a clsc message, that
+// is one of the message layer, which begins with its length.
 //
 // The endpoint's receives wait here, each for one message. Only while one of them waits does a receive of the
 // module's own stand at the transport, which is what slows down a peer that sends faster than its messages
@@ -60,7 +60,7 @@ struct zelkmodPacketEndp final : ModuleData {
 
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
 
-/// Whole messages of the older layer are handed on with their headers.
+/// Whole clsc messages are handed on with their headers.
 bool keeps_headers(const Module& module) { return endpoint_of(module).is(Endpoint::kClscCompatible); }
 
 uint32_t header_size(const Module& module) {
@@ -78,7 +78,7 @@ std::string_view take(std::string_view& bytes, size_t most) {
   return taken;
 }
 
-/// Reads our header. The older layer's has the same four numbers.
+/// Reads our header. A clsc header has the same four numbers.
 zelkmodPacketHeader read_header(Work& work, const Module& module) {
   auto& end = module.get<zelkmodPacketEndp>();
   zelkmodPacketHeader header;
@@ -102,10 +102,10 @@ zelkmodPacketHeader read_header(Work& work, const Module& module) {
     header.process = reader.number<uint32_t>();
   }
   const uint32_t longest = endpoint_of(module).longest_message;
-  const uint32_t most = longest ? longest : kMostLength;
-  if (header.length < header_size(module) || header.length >= most) {
+  const uint32_t bound = longest ? longest + 1 : kMostLength;
+  if (header.length < header_size(module) || header.length >= bound) {
     refuse(work, zelkretProtocolFailed, "invalid message len %u, bounds ( %u : %u )", header.length, 0u,
-           most);
+           bound);
   }
   return header;
 }
@@ -120,7 +120,7 @@ bool begin_message(Work& work, const Module& module) {
   if (end.header_filled < size) return false;
 
   const zelkmodPacketHeader header = read_header(work, module);
-  if (!std::exchange(end.has_received, true)) {  // later ones of the older layer have other things there
+  if (!std::exchange(end.has_received, true)) {  // later clsc messages have other things there
     end.peer_uid = header.uid;
     endpoint_of(module).peer_process = end.peer_process = header.process;
   }
@@ -305,7 +305,7 @@ void zelkmodPacketSendInternal(Work& work, Module& module, Request& request) {
   pass_down<&Operations::send>(work, module, request);
 }
 
-/// What the caller sends must be a whole message of the older layer. The first one gets our process id.
+/// What the caller sends must be a whole clsc message. The first one gets our process id.
 void zelkmodPacketSendCLSC(Work& work, Module& module, Request& request) {
   if (!keeps_headers(module)) return zelkmodPacketSendInternal(work, module, request);
   auto& end = module.get<zelkmodPacketEndp>();
@@ -319,12 +319,13 @@ void zelkmodPacketSendCLSC(Work& work, Module& module, Request& request) {
     refuse(work, zelkretProtocolFailed, "send buffer len %u does not match msghLen %u", request.length,
            header.length);
   }
-  if (!std::exchange(end.has_sent, true)) {
+  if (!end.has_sent) {
     end.uid = header.stamp;
     std::memcpy(const_cast<char*>(request.data) + offsetof(clscmsghdr, reserved3), &end.process,
                 sizeof end.process);
   }
   pass_down<&Operations::send>(work, module, request);
+  end.has_sent = true;
 }
 
 // -----------------------------------------------------------------------------------------------------------
@@ -370,18 +371,8 @@ constexpr Operations kOperations = {
     .make_room = zelkmodPacketMakeRoom,
 };
 
-void keep_name(Work&, const ModuleRow&, const char* name, NameRecord& record) {
-  if (name) record.name = name;
-}
-
 constexpr ModuleRow kRows[] = {
-    {"packet",
-     "packet",
-     ModuleType::endpoint,
-     kOperations,
-     {},
-     []() -> std::unique_ptr<ModuleData> { return std::make_unique<zelkmodPacketEndp>(); },
-     keep_name}};
+    {"packet", "packet", ModuleType::endpoint, kOperations, {}, make_data<zelkmodPacketEndp>, keep_name}};
 
 }  // namespace
 

@@ -167,16 +167,8 @@ constexpr Operations kOperations = {
     .ptr_to_mid = {zelkmodSharedMemPtrToId},
 };
 
-/// Nothing stands below.
-void end_stack(Work&, const ModuleRow&, const char*, NameRecord&) {}
-
-constexpr ModuleRow kRows[] = {{"smem",
-                                "smem",
-                                ModuleType::memory,
-                                kOperations,
-                                {},
-                                []() -> std::unique_ptr<ModuleData> { return std::make_unique<SharedMem>(); },
-                                end_stack}};
+constexpr ModuleRow kRows[] = {
+    {"smem", "smem", ModuleType::memory, kOperations, {}, make_data<SharedMem>, end_stack}};
 
 }  // namespace
 

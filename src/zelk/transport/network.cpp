@@ -114,9 +114,9 @@ std::span<const ModuleRow> network_rows() {
     Rows() {
       for (const Transport* const transport : transports()) {
         add(*transport, ModuleType::endpoint, kEndpointOperations, endpoint_attributes(*transport),
-            []() -> std::unique_ptr<ModuleData> { return std::make_unique<NetworkEnd>(); });
+            make_data<NetworkEnd>);
         add(*transport, ModuleType::address, kAddressOperations, address_attributes(*transport),
-            []() -> std::unique_ptr<ModuleData> { return std::make_unique<NetworkAddress>(); });
+            make_data<NetworkAddress>);
       }
     }
     void add(const Transport& transport, ModuleType type, const Operations& operations,
