@@ -239,7 +239,10 @@ void HaContext::start_request(const Work& work, const OpenRequests::Asker& asker
     open_.take(id);
     throw;
   }
-  if (!is_started && open_.take(id)) refuse_as_ended(work);
+  if (is_started) return;
+  // Whoever closes an endpoint is told after all else that the worker still tells.
+  const bool is_last = asker.type == zelkhaRequestTypeEndpClose;
+  if (is_last ? open_.take_after_end(id) : open_.take(id)) refuse_as_ended(work);
 }
 
 void HaContext::refuse_as_ended(const Work& work) const {
@@ -270,14 +273,15 @@ void HaContext::finish(const OpenRequests::Asker& asker, uint32_t code, const st
 
 // ---- The worker's
 
-void HaContext::take(Event event) {
+void HaContext::take(const Event& event) {
   const Use use = ObjectTable::find(event.endpoint);
   auto* const endpoint = static_cast<HaEndpoint*>(use.get());
   const Endpoint* const inner = worker_->core().find(event.endpoint);
   if (event.type == Event::kConnect && event.code == zelkretSuccess && endpoint && inner)
     endpoint->set_connected(*inner);
   if (event.request != 0) {
-    if (const auto asker = open_.take(event.request)) finish(*asker, event.code);
+    if (const auto asker = open_.find(event.request)) finish(*asker, event.code);
+    open_.take(event.request);
     return;
   }
   Work work(*context().library);
@@ -330,18 +334,22 @@ EndpointId HaContext::accept(EndpointId listener) {
   return 0;
 }
 
-void HaContext::carry_out(Errand errand) {
-  errands_.push_back(std::move(errand));
-  if (has_names_) run_errands();
+void HaContext::carry_out(const Errand& errand) {
+  if (!has_names_) return errands_.push_back(errand);
+  run_errands();
+  names_->carry_out(errand);
 }
 
 void HaContext::run_errands() {
-  for (Errand& errand : std::exchange(errands_, {})) names_->carry_out(std::move(errand));
+  for (; !errands_.empty(); errands_.pop_front()) names_->carry_out(errands_.front());
 }
 
 void HaContext::worker_ended() {
   const uint32_t code = is_daemon_lost_ ? zelkretDaemonLost : zelkretProtocolFailed;
-  open_.take_all([&](const OpenRequests::Asker& asker) { finish(asker, code); });
+  open_.end([&](const OpenRequests::Asker& asker) {
+    const bool is_close = asker.type == zelkhaRequestTypeEndpClose;
+    attempt([&] { finish(asker, is_close ? uint32_t(zelkretDaemonLost) : code); });
+  });
 }
 
 // ---- Texts

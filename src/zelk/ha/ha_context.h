@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -78,8 +79,8 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   void finish(const OpenRequests::Asker& asker, uint32_t code, const std::string& name = {});
 
   // The worker's
-  void take(Event event) override;
-  void carry_out(Errand errand) override;
+  void take(const Event& event) override;
+  void carry_out(const Errand& errand) override;
   EndpointId accept(EndpointId listener) override;
   void worker_ended() override;
   void offer(Work& work, HaEndpoint* listener, const Event& event);
@@ -105,7 +106,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
 
   // The worker thread's, but for the start and the end.
   std::unique_ptr<NameService> names_;
-  std::vector<Errand> errands_;  ///< for a name service that is being made
+  std::deque<Errand> errands_;  ///< for a name service that is being made
   std::atomic<bool> has_names_ = false;
 };
 

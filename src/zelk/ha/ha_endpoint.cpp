@@ -153,6 +153,7 @@ bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& inf
     const std::lock_guard lock(mutex_);
     if (is_deaf_ && info.reqType == zelkhaRequestTypeRecv) return false;
     owner = owner_;
+    if (info.reqType == zelkhaRequestTypeEndpClose) owner_ = {};  // he may be told by two who close
   }
   if (owner.callback) {
     owner.callback(owner.context, cookie, &info);
@@ -165,7 +166,6 @@ bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& inf
 }
 
 void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code) {
-  if (type == zelkhaRequestTypeSend) --sending_;
   const bool is_last = type == zelkhaRequestTypeEndpClose;
   if (!is_last || !is_orphan()) {
     zelkhaCbInfo info{};
@@ -173,6 +173,7 @@ void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t cod
     info.ret = code;
     tell(work, cookie, info);
   }
+  if (type == zelkhaRequestTypeSend) --sending_;
   if (is_last) discard(work);
 }
 

@@ -69,7 +69,7 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
   if (header.flags & PacketHeader::kWantsAck) wants_ack_ = true;
   if (header.flags & PacketHeader::kInterfacesChanged) {
     if (has_interfaces_) {
-      start_over();
+      starts_over_ = true;
     } else {
       ZELK_TRACE(home_.work, kFieldHaLower, 4, "ignoring PURGE for node %s", text().c_str());
     }
@@ -83,12 +83,15 @@ void Peer::take(const Packet& packet, Millis now) {
   if (!is_new)
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "dropping potential duplicate msg %s, node %s",
                header_text(packet.header).c_str(), text().c_str());
-  if (incoming.contiguous() != before) owes_ack_ = true;
+  if (incoming.contiguous() != before) {
+    owes_ack_ = true;
+    lacks_memory_since_ = kNever;
+  }
   if (!is_new) has_repeated_ = true;
 }
 
 void Peer::take_identifier(uint64_t id) {
-  if (peer_id != 0) incoming = Incoming(home_.first_number);
+  if (peer_id != 0) incoming = Incoming(home_.first_number);  // the only step that needs memory
   peer_id = id;
   greets_again_ = true;  // so that it learns at once that it is known
   due_ = 0;
@@ -98,13 +101,12 @@ void Peer::take_identifier(uint64_t id) {
 }
 
 void Peer::start_over() {
-  has_interfaces_ = false;
   paths_.start_over(home_.locals);
+  has_interfaces_ = starts_over_ = false;
   asked_ = 0;
 }
 
 void Peer::tell_interfaces() {
-  interfaces_changed_ = false;
   std::vector<InterfaceText> list;
   for (const auto& local : home_.locals) {
     const Interface& what = local->what;
@@ -114,11 +116,13 @@ void Peer::tell_interfaces() {
   const auto waiting = interface_update_.lock();
   if (waiting && waiting->begun == 0) {  // one answer is enough for many questions
     waiting->body = to_wire(list);
+    interfaces_changed_ = false;
     return;
   }
   const auto parcel = make_parcel(PacketType::interface_update, to_wire(list));
   interface_update_ = parcel;
   put(parcel);
+  interfaces_changed_ = false;
   ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending INTERFACE UPDATE message with %u inf, node %s",
              unsigned(list.size()), text().c_str());
 }
@@ -139,8 +143,9 @@ void Peer::take_interfaces(std::string_view body) {
                  entry.address.c_str(), entry.subnet.c_str(), entry.mask.c_str());
     }
   }
-  has_interfaces_ = true;
   paths_.replace(list, home_.locals);
+  has_interfaces_ = true;
+  starts_over_ = false;
 }
 
 void Peer::local_interfaces_changed() {
@@ -148,7 +153,7 @@ void Peer::local_interfaces_changed() {
   paths_.attach(home_.locals);
   if (!home_.is_bootstrap) return;
   interfaces_changed_ = true;
-  if (!paths_.has_address()) start_over();
+  if (!paths_.has_address()) starts_over_ = true;
   has_interfaces_ = false;  // the peer may have one in a subnet that is new here
 }
 
@@ -167,6 +172,7 @@ void Peer::put(std::shared_ptr<Parcel> parcel) {
 }
 
 void Peer::work(Millis now) {
+  if (starts_over_) start_over();
   greet(now);
   if (is_established) {
     ask_for_interfaces(now);
@@ -196,8 +202,8 @@ void Peer::greet(Millis now) {
   const bool expects_something = home_.is_bootstrap || !outgoing.in_flight().empty();
   if (!expects_something || now - known_path_heard_ < home_.timers.idle) return;
   if (!is_silent_) {
-    is_silent_ = true;
     if (home_.is_bootstrap) start_over();  // the peer may have other addresses now, or be another process
+    is_silent_ = true;
   }
   if (now - reminded_ >= home_.timers.retry) remind(now);
 }
@@ -218,10 +224,10 @@ void Peer::remind(Millis now) {
 void Peer::ask_for_interfaces(Millis now) {
   if (!home_.is_bootstrap || has_interfaces_ || !interface_request_.expired()) return;
   if (asked_ != 0 && now - asked_ < home_.timers.interface_request) return;
-  asked_ = now;
   const auto parcel = make_parcel(PacketType::interface_request);
-  interface_request_ = parcel;
   outgoing.put(parcel);
+  interface_request_ = parcel;
+  asked_ = now;
   ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending INTERFACE REQUEST to node '%s'", text().c_str());
 }
 
@@ -378,6 +384,11 @@ Millis Peer::next_due(Millis now) const {
 }
 
 bool Peer::is_dead(bool is_wanted, Millis now) const {
+  if (now - lacks_memory_since_ > home_.timers.hold) {
+    ZELK_TRACE(home_.work, kFieldHaLower, 0, "no memory for a packet in %u ms, giving up node %s",
+               unsigned(now - lacks_memory_since_), text().c_str());
+    return true;
+  }
   if (!is_established) {
     if (is_wanted || now - created_ <= home_.timers.connect) return false;
     ZELK_TRACE(home_.work, kFieldHaLower, 0,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -20,6 +21,9 @@ class Peer {
   /// What comes in. `hear` is for every packet, `take` for those with a number.
   void hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now);
   void take(const Packet& packet, Millis now);
+
+  /// A packet found none. The peer sends it again, but not for ever.
+  void lacked_memory(Millis now) { lacks_memory_since_ = std::min(lacks_memory_since_, now); }
 
   /// The peer has a new identifier before it has ever answered. What came under the old one counts no more.
   void take_identifier(uint64_t id);
@@ -87,7 +91,9 @@ class Peer {
   Millis heard_;
   Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
   Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0;
+  Millis lacks_memory_since_ = kNever;
   bool is_silent_ = false;
+  bool starts_over_ = false;   ///< with the ways to the peer
   bool greets_again_ = false;  ///< the peer has changed
   bool owes_ack_ = false;      ///< something new has come
   bool has_repeated_ = false;  ///< something came again: our Ack was lost, perhaps on a way that is dead

@@ -35,6 +35,9 @@ struct Request {
     kClose,
   };
 
+  /// Whether its caller can do without: all others wait until there is memory for them.
+  bool may_fail() const { return type == kListen || type == kConnect || type == kSend; }
+
   Type type;
   EndpointId endpoint;
   RequestId id = 0;  ///< comes back with the event that ends the request; 0: nobody waits
