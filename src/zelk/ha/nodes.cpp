@@ -52,19 +52,9 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
                net::to_text(from).c_str(), header_text(header).c_str());
     return;
   }
-  take(peer, packet, **local, from, now);
-} catch (const Failure& failure) {
-  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
-                  net::to_text(from).c_str());
-} catch (const std::bad_alloc&) {
-  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, zelkretOutOfMemory, "dropping a packet");
-}
 
-void Nodes::take(const PeerPtr& peer, Packet& packet, LocalInterface& local, const Address& from,
-                 Millis now) try {
-  const PacketHeader& header = packet.header;
   if (header.to == peer->own_id) {
-    peer->hear(header, local, from, now);
+    peer->hear(header, **local, from, now);
     peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel); });
   }
   if (header.type == PacketType::establish) packet.body = {};  // has been read, and need not wait its turn
@@ -83,9 +73,11 @@ void Nodes::take(const PeerPtr& peer, Packet& packet, LocalInterface& local, con
   }
   deliver(peer, now);
   if (header.flags & PacketHeader::kFragment) limit_unfinished(now);
-} catch (const std::bad_alloc&) {
-  peer->lacked_memory(now);
-  throw;
+} catch (const Failure& failure) {
+  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
+                  net::to_text(from).c_str());
+} catch (const std::bad_alloc&) {  // it comes again
+  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, zelkretOutOfMemory, "dropping a packet");
 }
 
 /// Half a message takes memory for as long as its sender likes. The one with the most has to go.

@@ -52,7 +52,6 @@ class Nodes {
     bool has_restarted;
   };
 
-  void take(const PeerPtr& peer, Packet& packet, LocalInterface& local, const Address& from, Millis now);
   PeerPtr make(const std::string& host, const std::string& name, Millis now);
   void monitor(Peer& peer);
   void tell_ended(Millis now);

@@ -40,11 +40,26 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
   ZELK_TRACE(home_.work, kFieldHa, 0, "adding new node %s", text().c_str());
 }
 
+/// Takes something that came. When there is no memory for it the peer sends it again, but not for ever.
+template <class Step>
+void Peer::advance(Millis now, const Step& step) {
+  const Sequence before = incoming.contiguous();
+  try {
+    step();
+  } catch (const std::bad_alloc&) {
+    lacks_memory_since_ = std::min(lacks_memory_since_, now);
+    throw;
+  }
+  if (incoming.contiguous() == before) return;
+  owes_ack_ = true;
+  lacks_memory_since_ = kNever;
+}
+
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
   due_ = now;
   heard_ = now;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
-  incoming.skip(header.min_ack);
+  advance(now, [&] { incoming.skip(header.min_ack); });
   if (!is_established) {
     is_established = true;
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "ESTABLISH finished for node %s", text().c_str());
@@ -78,15 +93,11 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
 
 void Peer::take(const Packet& packet, Millis now) {
   due_ = now;
-  const Sequence before = incoming.contiguous();
-  const bool is_new = incoming.take(packet, now);
+  bool is_new = false;
+  advance(now, [&] { is_new = incoming.take(packet, now); });
   if (!is_new)
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "dropping potential duplicate msg %s, node %s",
                header_text(packet.header).c_str(), text().c_str());
-  if (incoming.contiguous() != before) {
-    owes_ack_ = true;
-    lacks_memory_since_ = kNever;
-  }
   if (!is_new) has_repeated_ = true;
 }
 
@@ -384,9 +395,9 @@ Millis Peer::next_due(Millis now) const {
 }
 
 bool Peer::is_dead(bool is_wanted, Millis now) const {
-  if (now - lacks_memory_since_ > home_.timers.hold) {
+  if (heard_ - lacks_memory_since_ > home_.timers.hold) {
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "no memory for a packet in %u ms, giving up node %s",
-               unsigned(now - lacks_memory_since_), text().c_str());
+               unsigned(heard_ - lacks_memory_since_), text().c_str());
     return true;
   }
   if (!is_established) {

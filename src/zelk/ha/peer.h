@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -21,9 +20,6 @@ class Peer {
   /// What comes in. `hear` is for every packet, `take` for those with a number.
   void hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now);
   void take(const Packet& packet, Millis now);
-
-  /// A packet found none. The peer sends it again, but not for ever.
-  void lacked_memory(Millis now) { lacks_memory_since_ = std::min(lacks_memory_since_, now); }
 
   /// The peer has a new identifier before it has ever answered. What came under the old one counts no more.
   void take_identifier(uint64_t id);
@@ -64,6 +60,8 @@ class Peer {
   Incoming incoming;
 
  private:
+  template <class Step>
+  void advance(Millis now, const Step& step);
   void start_over();
   void greet(Millis now);
   void ask_for_interfaces(Millis now);
@@ -91,7 +89,7 @@ class Peer {
   Millis heard_;
   Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
   Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0;
-  Millis lacks_memory_since_ = kNever;
+  Millis lacks_memory_since_ = kNever;  ///< for what comes next
   bool is_silent_ = false;
   bool starts_over_ = false;   ///< with the ways to the peer
   bool greets_again_ = false;  ///< the peer has changed

@@ -154,7 +154,10 @@ class Simulation::Process final : public Outside {
     std::vector<uint32_t>& sizes = world_.sent_[name_of(id)];
     const std::string data = content(name_of(id), sizes.size(), size);
     sizes.push_back(size);
-    if (!submit({Request::kSend, id, 0, {}, {}, Request::for_sending(data, false)})) sizes.pop_back();
+    const bool is_first = sizes.size() == 1;  // without it the other end wouldn't know who this is
+    while (!submit({Request::kSend, id, 0, {}, {}, Request::for_sending(data, false)})) {
+      if (!is_first) return sizes.pop_back();
+    }
   }
 
   /// On the first connection.

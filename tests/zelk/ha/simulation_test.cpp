@@ -63,8 +63,8 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
                                          Case{"OneSendAtATime", {0, true, 2, 3, 1, 0}},
                                          Case{"NumbersBeginAnew", {0, true, 2, 2, 100, UINT32_MAX - 30}},
                                          Case{"WithDaemon", {0, false, 3, 2, 4, 0}},
-                                         Case{"ShortOfMemory", {0, true, 2, 2, 3, 0, 0.003}},
-                                         Case{"ShortWithDaemon", {0, false, 3, 2, 100, 0, 0.003}}),
+                                         Case{"ShortOfMemory", {0, true, 2, 2, 3, 0, 0.03}},
+                                         Case{"ShortWithDaemon", {0, false, 3, 2, 100, 0, 0.03}}),
                          [](const auto& info) { return info.param.name; });
 
 class PauseTest : public testing::TestWithParam<bool> {
