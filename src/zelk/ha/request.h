@@ -35,8 +35,9 @@ struct Request {
     kClose,
   };
 
-  /// Whether its caller can do without: all others wait until there is memory for them.
-  bool may_fail() const { return type == kListen || type == kConnect || type == kSend; }
+  /// Whether it ends when there is no memory for it. All others wait. Whoever uses an endpoint that could not
+  /// be entered learns that it isn't there.
+  bool may_fail() const { return type == kEnter || type == kListen || type == kConnect || type == kSend; }
 
   Type type;
   EndpointId endpoint;

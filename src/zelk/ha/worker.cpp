@@ -12,6 +12,7 @@ namespace {
 constexpr Millis kFarewell = 1000;
 constexpr Millis kLongestWait = 60000;
 constexpr Millis kRest = 10;  ///< until there may be memory again
+constexpr Millis kLongestShortage = 1000;
 
 Millis now() {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch()).count();
@@ -45,7 +46,7 @@ bool Worker::submit(Request request) {
         if (!request.may_fail()) throw;
         has_failed = true;
       }
-    owner_.take({Event::kDone, request.endpoint, zelkretOutOfMemory, request.id});
+    if (request.id != 0) owner_.take({Event::kDone, request.endpoint, zelkretOutOfMemory, request.id});
   });
 }
 
@@ -80,6 +81,7 @@ void Worker::run() noexcept {
 
 void Worker::live() {
   bool is_stopped = false;
+  Millis lacking_since = kNever;
   for (Millis end = kNever; now() < end;) {
     const std::optional<uint32_t> end_code = this->end_code();
     if (end_code && end == kNever) end = now() + kFarewell;
@@ -94,8 +96,11 @@ void Worker::live() {
       tell();
       if (is_stopped && core_.is_quiet()) return;
       due = core_.due();
+      lacking_since = kNever;
     } catch (const std::bad_alloc&) {
       ZELK_TRACE(core_.home().work, kFieldHaWorker, 2, "no memory, waiting for it");
+      lacking_since = std::min(lacking_since, now());
+      if (now() - lacking_since > kLongestShortage) throw;  // or callers would wait for ever
       due = now() + kRest;
     }
     const Millis wait = std::min({due, end, now() + kLongestWait}) - now();
@@ -121,7 +126,8 @@ void Worker::tell() {
   counts_.peers = uint32_t(counts.peers);
   counts_.interfaces = uint32_t(counts.interfaces);
   counts_.endpoints = uint32_t(counts.endpoints);
-  events_.work_off([this] { return core_.take_events(); }, [this](const Event& event) { owner_.take(event); });
+  events_.work_off([this] { return core_.take_events(); },
+                   [this](const Event& event) { owner_.take(event); });
   errands_.work_off([this] { return core_.take_errands(); },
                     [this](const Errand& errand) { owner_.carry_out(errand); });
 }

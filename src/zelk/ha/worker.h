@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -76,7 +77,7 @@ class Worker final : private Outside {
   }
   EndpointId accept(EndpointId listener) override { return owner_.accept(listener); }
 
-  /// What is to be done one after the other. Where one step fails, the rest waits for the next time.
+  /// What is to be done one after the other. A step that finds no memory is the first one of the next time.
   template <class What>
   class Row {
    public:
@@ -90,7 +91,15 @@ class Worker final : private Outside {
    private:
     template <class Do>
     void finish(const Do& act) {
-      for (; next_ < steps_.size(); ++next_) act(steps_[next_]);
+      while (next_ < steps_.size()) {
+        const size_t step = next_++;
+        try {
+          act(steps_[step]);
+        } catch (const std::bad_alloc&) {
+          next_ = step;
+          throw;
+        }
+      }
       steps_.clear();
       next_ = 0;
     }

@@ -323,7 +323,7 @@ TEST_F(LayerTest, CallsRefuseWhatIsNotThere) {
 /// Whatever fails, each request ends once, nobody waits for ever, and nothing is left.
 TEST(LayerStartTest, RequestsEndWithoutMemory) {
   static std::atomic<int> connects, closes;
-  run_short_of_memory([] {
+  const auto scenario = [] {
     std::optional<EnoughMemory> enough(std::in_place);
     const Started library;
     const Town town;
@@ -348,7 +348,9 @@ TEST(LayerStartTest, RequestsEndWithoutMemory) {
     alpha.shut_down();
     EXPECT_EQ(connects, asked);
     EXPECT_TRUE(closes == 1 || (may_be_open && closes == 0)) << closes;
-  });
+  };
+  run_short_of_memory(scenario, MayEnd::never, 1, false);
+  run_short_of_memory(scenario, MayEnd::never, 40);  // the layer hopes for a second each time
 }
 
 // ---- Processes

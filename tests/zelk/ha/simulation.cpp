@@ -258,7 +258,7 @@ class Simulation::Process final : public Outside {
     request.id = ++last_request_;
     requests_[request.id] = world_.now_ + kLimit + kSlack;
     const auto step = [&] { core_.submit(std::move(request), world_.now_); };
-    if (!request.may_fail()) {
+    if (!request.may_fail() || request.type == Request::kEnter || request.type == Request::kListen) {
       world_.insist(step);
     } else if (!world_.has_memory_for(step)) {
       requests_.erase(request.id);
