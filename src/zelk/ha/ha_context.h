@@ -71,7 +71,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   const Worker* started_worker() const { return stage_ >= kRunning ? worker_.get() : nullptr; }
   uint32_t flags_word() const;
 
-  [[noreturn]] void refuse_as_ended(const Work& work) const;
+  [[noreturn]] void refuse_as_ended(const Work& work, RequestId request = 0, uint32_t type = 0) const;
   template <class Start>
   void start_request(const Work& work, const OpenRequests::Asker& asker, const Start& start);
   template <class Start>

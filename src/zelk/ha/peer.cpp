@@ -34,6 +34,7 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       home_(home),
       created_(now),
       acknowledged_(home.first_number),
+      confirmed_(home.first_number),
       heard_(now),
       known_path_heard_(now) {
   paths_.start_over(home.locals);
@@ -59,6 +60,7 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
   due_ = now;
   heard_ = now;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
+  if (precedes(confirmed_, header.last_ack)) confirmed_ = header.last_ack;
   advance(now, [&] { incoming.skip(header.min_ack); });
   if (!is_established) {
     is_established = true;
@@ -170,12 +172,20 @@ void Peer::local_interfaces_changed() {
 
 void Peer::add_interface(const Interface& what) {
   due_ = 0;
+  const size_t known = paths_.all().size();
   if (!paths_.add(what, home_.locals))
     ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
                unsigned(paths_.all().size()), host.c_str(), name.c_str());
+  if (paths_.all().size() > known)
+    ZELK_TRACE(home_.work, kFieldHa, 0, "adding interface information for inf %s",
+               paths_.all().back().text().c_str());
 }
 
-void Peer::remove_interface(const Interface& what) { paths_.remove(what); }
+void Peer::remove_interface(const Interface& what) {
+  ZELK_TRACE(home_.work, kFieldHa, 0, "disabling interface %s, node %s", net::to_text(what.address).c_str(),
+             text().c_str());
+  paths_.remove(what);
+}
 
 void Peer::put(std::shared_ptr<Parcel> parcel) {
   due_ = 0;
@@ -345,6 +355,7 @@ bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Mill
   for (const Address& target : path.targets()) {
     if (home_.outside.send(path.local->id, target, {bytes.data(), bytes.size()}, body)) continue;
     path.local->is_lost = true;
+    ZELK_TRACE(home_.work, kFieldHa, 0, "marking interface failing %s", path.text().c_str());
     ZELK_TRACE(home_.work, kFieldHaLower, 2, "failed to initiate send on interface %s", path.text().c_str());
     return false;
   }
@@ -427,12 +438,12 @@ std::string Peer::text() const {
   const uint32_t flags =
       0x8u * is_established + 0x200u * wants_ack_ + 0x800u * has_interfaces_ + 0x2000u * interfaces_changed_;
   return format(
-      "%p { host '%s', haName '%s', srcLuid %s, dstLuid %s numInf %u, contigSeq %u, lastAck %u, sendSeq [%u "
-      ": %u], "
-      "createTime %u, flags 0x%x }",
+      "%p { host '%s', haName '%s', srcLuid %s, dstLuid %s numInf %u, contigSeq %u, lastAck %u, lastValidAck "
+      "%u, sendSeq [%u : %u], createTime %u, sentRegister %u, localMonitor %u, flags 0x%x }",
       static_cast<const void*>(this), host.c_str(), name.c_str(), id_text(own_id).c_str(),
       id_text(peer_id).c_str(), unsigned(paths_.all().size()), incoming.contiguous(), acknowledged_,
-      outgoing.min_ack(), outgoing.last_number(), uint32_t(created_), flags);
+      confirmed_, outgoing.min_ack(), outgoing.last_number(), uint32_t(created_), uint32_t(is_monitored),
+      uint32_t(!is_stranger), flags);
 }
 
 }  // namespace qvx::zelk::ha

@@ -84,6 +84,7 @@ class Peer {
   Millis due_ = 0;
   uint32_t transmissions_ = 0;
   Sequence acknowledged_ = 0;  ///< what the peer has of ours
+  Sequence confirmed_;         ///< what it knows that we have of its own
   double round_trip_ = 0;
 
   Millis heard_;

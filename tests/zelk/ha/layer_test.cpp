@@ -323,7 +323,7 @@ TEST_F(LayerTest, CallsRefuseWhatIsNotThere) {
 /// Whatever fails, each request ends once, nobody waits for ever, and nothing is left.
 TEST(LayerStartTest, RequestsEndWithoutMemory) {
   static std::atomic<int> connects, closes;
-  const auto scenario = [] {
+  const auto scenario = [](bool goes_on) {
     std::optional<EnoughMemory> enough(std::in_place);
     const Started library;
     const Town town;
@@ -345,12 +345,15 @@ TEST(LayerStartTest, RequestsEndWithoutMemory) {
       may_be_open = zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0) == zelkretOutOfMemory;
     }
     enough.emplace();
+    if (goes_on) {
+      EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, layer, "beta", "ha", 0), 0u);
+    }
     alpha.shut_down();
     EXPECT_EQ(connects, asked);
     EXPECT_TRUE(closes == 1 || (may_be_open && closes == 0)) << closes;
   };
-  run_short_of_memory(scenario, MayEnd::never, 1, false);
-  run_short_of_memory(scenario, MayEnd::never, 40);  // the layer hopes for a second each time
+  run_short_of_memory([&] { scenario(true); }, MayEnd::never, 1, false);
+  run_short_of_memory([&] { scenario(false); }, MayEnd::never, 40);  // the layer hopes for a second each time
 }
 
 // ---- Processes
