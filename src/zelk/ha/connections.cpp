@@ -17,9 +17,6 @@ constexpr size_t kMostSender = 127;  ///< letters of the text that names a sende
 /// Parcels that may wait for a peer when it asks for one more: it need not acknowledge any.
 constexpr size_t kMostWaiting = 16384;
 
-/// Bytes that may wait for an owner who has not accepted the connection yet, besides the first message.
-constexpr size_t kMostHeld = 64 << 20;
-
 std::string sender_text(const std::string& host, std::string_view port) {
   std::string text = "zelkha://" + host;
   text.append(":").append(port);
@@ -29,6 +26,14 @@ std::string sender_text(const std::string& host, std::string_view port) {
 
 std::shared_ptr<Parcel> make_parcel(const Message& message, const Record& record = {}) {
   return std::make_shared<Parcel>(PacketType::send, to_wire(message), record);
+}
+
+Message make_disconnect(EndpointId own, EndpointId its) {
+  Message message;
+  message.type = MessageType::disconnect;
+  message.from = own;
+  message.to = its;
+  return message;
 }
 
 }  // namespace
@@ -142,7 +147,7 @@ void Connections::accept(const Request& request) {
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
   endpoint->held = {};
-  endpoint->held_size = 0;
+  held_ -= std::exchange(endpoint->held_size, 0);
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "completed accept endp %s", endpoint->text().c_str());
 }
 
@@ -225,14 +230,9 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   event.checksum = checksum(arrival.body);
   event.data_begins = size_t(message.data.data() - arrival.body.data());
   event.body = std::move(arrival.body);
-  if (is_connected && endpoint->held_size > kMostHeld) {
-    disconnect(*endpoint);
-    fail(*endpoint, zelkretConnectionLost);
-  } else if (is_connected) {
-    tell(*endpoint, std::move(event));
-  } else {
-    events.push_back(std::move(event));
-  }
+  if (!is_connected) return events.push_back(std::move(event));
+  tell(*endpoint, std::move(event));
+  limit_held();
 }
 
 void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
@@ -242,6 +242,10 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
            std::string(message.to_port).c_str(), from->text().c_str());
   if (from->outgoing.waiting() >= kMostWaiting)
     refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
+  if (!shares_.has_room(from->host, home_.most_accepted)) {
+    from->put(make_parcel(make_disconnect(0, message.from)));
+    refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
+  }
   const EndpointId id = home_.outside.accept(listener->id);
   if (id == 0)
     refuse(home_.work, zelkretFail, "hendp %s not associated with any haGroup", listener->text().c_str());
@@ -258,6 +262,8 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
   endpoint->peer_id = message.from;
   endpoint->peer_host = from->host;
   endpoint->peer_port = message.from_port;
+  shares_.take(from->host);
+  endpoint->has_share = true;
   endpoint->listener = listener->id;
   endpoint->limit = now + listener->limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
@@ -281,11 +287,8 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
     ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s",
                message_text(message).c_str());
     if (from->outgoing.waiting() >= kMostWaiting) return;
-    Message answer;  // or the peer would keep a connection that nobody else has
-    answer.type = MessageType::disconnect;
-    answer.from = message.from;
-    answer.to = message.to;
-    return from->put(make_parcel(answer));
+    // Or the peer would keep a connection that nobody else has.
+    return from->put(make_parcel(make_disconnect(message.from, message.to)));
   }
   endpoint->state = Endpoint::kConnected;
   endpoint->opening = nullptr;
@@ -325,10 +328,7 @@ void Connections::delivered(Parcel& parcel) {
 }
 
 void Connections::disconnect(const Endpoint& endpoint) {
-  Message message;
-  message.type = MessageType::disconnect;
-  message.from = endpoint.id;
-  message.to = endpoint.peer_id;
+  const Message message = make_disconnect(endpoint.id, endpoint.peer_id);
   endpoint.peer->put(make_parcel(message));
   ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
@@ -339,7 +339,9 @@ void Connections::disconnect(const Endpoint& endpoint) {
 /// Hands an event to the owner, when he is ready for it.
 void Connections::tell(Endpoint& endpoint, Event event) {
   const bool is_early = endpoint.state == Endpoint::kConnected && !endpoint.is_delivering;
-  if (is_early) endpoint.held_size += sizeof event + event.body.size();
+  const size_t size = is_early ? sizeof event + event.body.size() : 0;
+  endpoint.held_size += size;
+  held_ += size;
   (is_early ? endpoint.held : events).push_back(std::move(event));
 }
 

@@ -30,10 +30,6 @@ void HaCore::monitor(const std::string& host, const std::string& name, Millis no
   connections_.nodes().reach(host, name, now);
 }
 
-void HaCore::could_not_monitor(const std::string& host, const std::string& name) {
-  if (const auto peer = connections_.nodes().find(host, name)) peer->is_monitored = false;
-}
-
 void HaCore::invalidate(const std::string& host, const std::string& name, Millis now) {
   const auto peer = connections_.nodes().find(host, name);
   if (peer) {

@@ -200,7 +200,7 @@ void DaemonClient::find_interfaces() {
   next_look_ = after(user_.configuration().timers.interface_update);
   if (stage_ == Stage::kKnown) {
     user_.post([this](HaCore& core, Millis) {
-      if (!core.home().locals.empty()) return;
+      if (!core.should_ask_for_interfaces()) return;
       DaemonRecord record(DaemonRecord::kInterfaceRequest);
       record.set_process(host_, "");
       tell(record);

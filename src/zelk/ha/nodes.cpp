@@ -71,13 +71,13 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
              packet_type_text(uint32_t(header.type)).c_str(), peer->host.c_str(), header.length);
   }
   deliver(peer, now);
-  if (header.flags & PacketHeader::kFragment) limit_unfinished(now);
+  if (peer->incoming.unfinished() > 0) limit_unfinished(now);
 } catch (const Failure& failure) {
   ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
                   net::to_text(from).c_str());
 }
 
-/// Half a message takes memory for as long as its sender likes. The one with the most has to go.
+/// What can't be delivered yet takes memory for as long as its sender likes. The one with the most has to go.
 void Nodes::limit_unfinished(Millis now) {
   size_t total = 0;
   PeerPtr greediest;
@@ -86,7 +86,7 @@ void Nodes::limit_unfinished(Millis now) {
     if (!greediest || peer->incoming.unfinished() > greediest->incoming.unfinished()) greediest = peer;
   }
   if (total <= home_.most_unfinished) return;
-  ZELK_TRACE(home_.work, kFieldHaLower, 0, "half messages of %llu bytes, giving up node %s",
+  ZELK_TRACE(home_.work, kFieldHaLower, 0, "unfinished messages of %llu bytes, giving up node %s",
              static_cast<unsigned long long>(total), greediest->text().c_str());
   end(greediest, now);
 }
@@ -205,6 +205,14 @@ void Nodes::remove(const PeerPtr& peer) {
   std::erase(peers_, peer);
 }
 
+/// The daemon tells nothing of this peer. Strangers whom it doesn't know make room for others.
+void Nodes::could_not_monitor(std::string_view host, std::string_view name) {
+  const PeerPtr peer = find(host, name);
+  if (!peer) return;
+  peer->is_monitored = false;
+  if (peer->is_stranger && !peer->is_established) remove(peer);
+}
+
 void Nodes::end(const PeerPtr& peer, Millis now) {
   const PeerPtr kept = peer;  // the argument may lie in the list
   remove(kept);
@@ -224,6 +232,7 @@ void Nodes::add_local(const Interface& what) {
   const LocalId id = ++last_local_;
   auto sockets = home_.outside.open(id, what);
   if (!sockets) {
+    lacks_interfaces = true;
     ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface '%s'",
                net::to_text(what.address).c_str());
     return;
@@ -251,6 +260,7 @@ void Nodes::drop_lost_interfaces() {
     return local->is_lost;
   });
   if (lost.empty()) return;
+  lacks_interfaces = true;
   for (const auto& local : lost) {
     ZELK_TRACE(home_.work, kFieldHa, 0, "performing cleanup of disabled interface %s",
                net::to_text(local->what.address).c_str());

@@ -12,6 +12,15 @@ bool is_same_subnet(const Interface& a, const Interface& b) {
   return is_same_host(a.subnet, b.subnet) && is_same_host(a.mask, b.mask);
 }
 
+/// Where nothing of the subnet is, the kernel may refuse to send, and that would count against our interface.
+bool is_in_its_subnet(const Interface& what) {
+  if (what.address.type != what.subnet.type) return false;
+  for (size_t i = 0; i < std::size(what.address.address); ++i) {
+    if ((what.address.address[i] & what.mask.address[i]) != what.subnet.address[i]) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 bool is_same(const Address& a, const Address& b) { return clsinet_addr_compare(&a, &b, 0) == 0; }
@@ -94,6 +103,7 @@ void Paths::attach(const Locals& locals) {
 }
 
 void Paths::attach(Path& path, const Locals& locals) {
+  if (!is_in_its_subnet(path.what)) return;
   for (const auto& local : locals) {
     if (local->is_lost || !is_same_subnet(local->what, path.what)) continue;
     path.local = local;

@@ -285,10 +285,14 @@ TEST_F(DaemonClientTest, BootstrapModeNeedsNoDaemon) {
   while (!connection.is_readable(10))
     client_->carry_out({Errand::kReport, {}, {}, {interface}, {{1, 2, 3, 4}}});
   EXPECT_EQ(connection.read().type(), 21u);
-  layer_.post([](HaCore& core, Millis) { core.home().locals.clear(); });
-  ZelkdRecord request = connection.read();
-  while (request.type() == 21) request = connection.read();
-  EXPECT_EQ(readable(request.bytes), readable(ZelkdRecord(22).set(ZelkdRecord::kHost, "alpha").bytes));
+  const Worker::Job losses[] = {[&](HaCore& core, Millis) { core.remove_local(interface); },
+                                [](HaCore& core, Millis) { core.home().locals.clear(); }};
+  for (const Worker::Job& loss : losses) {
+    layer_.post(loss);
+    ZelkdRecord request = connection.read();
+    while (request.type() == 21) request = connection.read();
+    EXPECT_EQ(readable(request.bytes), readable(ZelkdRecord(22).set(ZelkdRecord::kHost, "alpha").bytes));
+  }
 }
 
 TEST_F(DaemonClientTest, StrangersLearnNothing) {
