@@ -111,12 +111,9 @@ void Connections::delete_name(Endpoint& endpoint) {
 
 void Connections::connect(Request& request, Millis now) {
   const EndpointPtr endpoint = find(request.endpoint);
-  if (!endpoint || endpoint->state == Endpoint::kEnded) return finish(request, zelkretConnectionInvalid);
-  if (endpoint->state != Endpoint::kIdle) {
-    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretFail, "endpoint already connected %s",
-                    endpoint->text().c_str());
-    return finish(request, zelkretFail);
-  }
+  if (!endpoint || endpoint->state == Endpoint::kEnded)
+    return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
+  if (endpoint->state != Endpoint::kIdle) return reject(request, zelkretFail, "endpoint already connected");
   endpoint->to = std::move(request.to);
   endpoint->request = request.id;
   endpoint->limit = now + endpoint->limits.connect;
@@ -142,7 +139,7 @@ void Connections::start_connect(Endpoint& endpoint, Millis now) {
 
 void Connections::accept(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
-  if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  if (!endpoint) return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
   endpoint->is_delivering = true;
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
@@ -154,10 +151,11 @@ void Connections::accept(const Request& request) {
 void Connections::send(Request& request, Millis now) {
   const EndpointPtr endpoint = find(request.endpoint);
   const bool has_destination = !request.to.host.empty();
-  if (!endpoint) return finish(request, zelkretConnectionClosed);
-  if (endpoint->state == Endpoint::kEnded) return finish(request, endpoint->cause);
+  if (!endpoint) return reject(request, zelkretConnectionClosed, "endpoint is closed hendp");
+  if (endpoint->state == Endpoint::kEnded)
+    return reject(request, endpoint->cause, "endpoint is closed hendp");
   if (!has_destination && endpoint->state != Endpoint::kConnected)
-    return finish(request, zelkretConnectionInvalid);
+    return reject(request, zelkretConnectionInvalid, "endpoint is not connected hendp");
   if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
 
   Message message;
@@ -343,6 +341,13 @@ void Connections::tell(Endpoint& endpoint, Event event) {
   endpoint.held_size += size;
   held_ += size;
   (is_early ? endpoint.held : events).push_back(std::move(event));
+}
+
+void Connections::reject(const Request& request, uint32_t code, const char* reason) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, code, "%s %s", reason,
+                  endpoint ? endpoint->text().c_str() : id_text(request.endpoint).c_str());
+  finish(request, code);
 }
 
 void Connections::finish(const Request& request, uint32_t code) {

@@ -76,6 +76,7 @@ class Connections final : public Nodes::User {
   void remove(Endpoint& endpoint);
 
   void tell(Endpoint& endpoint, Event event);
+  void reject(const Request& request, uint32_t code, const char* reason);
   void finish(const Request& request, uint32_t code);
   void finish(Event::Type type, EndpointId endpoint, RequestId request, uint32_t code);
 

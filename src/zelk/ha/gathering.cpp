@@ -46,7 +46,7 @@ Gathering gathering_from(const Work& work, const clskiveox_haipinfo* settings) {
   for (size_t i = 0; i < groups.size(); ++i) {
     ZELK_TRACE(work, kFieldHa, 0, "mcast address[ %2u ]  %s", unsigned(i), groups[i].c_str());
     const auto address = net::parse_address(groups[i]);
-    if (has_multicast && address) gathering.groups.push_back(*address);
+    if (has_multicast && address && address->type == CLSINET_IPV4) gathering.groups.push_back(*address);
   }
   gathering.uses_broadcast = has_broadcast;
   return gathering;

@@ -233,8 +233,8 @@ void Nodes::add_local(const Interface& what) {
   auto sockets = home_.outside.open(id, what);
   if (!sockets) {
     lacks_interfaces = true;
-    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface '%s'",
-               net::to_text(what.address).c_str());
+    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface 'udp://%s', ifname '%s', hctx %s",
+               net::to_text(what.address).c_str(), what.name.c_str(), home_.outside.text().c_str());
     return;
   }
   const auto local = std::make_shared<LocalInterface>(LocalInterface{id, what, std::move(sockets->everyone)});
@@ -242,6 +242,11 @@ void Nodes::add_local(const Interface& what) {
   home_.locals.push_back(local);
   ZELK_TRACE(home_.work, kFieldHa, 0, "created local interface for node '%s', haName '%s', inf '%s'",
              home_.host.c_str(), home_.name.c_str(), net::to_text(local->what.address).c_str());
+  for (const Address& place : local->everyone)
+    ZELK_TRACE(home_.work, kFieldHa, 0,
+               "created local bootstrap %s interface for node '%s', haName '%s', inf '%s'",
+               is_group(place) ? "multicast" : "broadcast", home_.host.c_str(), home_.name.c_str(),
+               net::to_text(place).c_str());
   if (!home_.is_bootstrap) errands.push_back({Errand::kPublish, {}, {}, {local->what}});
   for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
 }
@@ -298,7 +303,10 @@ void Nodes::report_traffic(Millis now) {
   for (const PeerPtr& peer : peers_) peer->report_traffic();
   if (home_.locals.empty()) return;
   Errand report{Errand::kReport};
+  ZELK_TRACE(home_.work, kFieldHa, 4, "Interface Metrics:  node %s", home_.outside.text().c_str());
   for (const auto& local : home_.locals) {
+    ZELK_TRACE(home_.work, kFieldHa, 4, "inf[%2u]  %s", unsigned(report.interfaces.size()),
+               local->text().c_str());
     report.interfaces.push_back(local->what);
     report.traffic.push_back(std::exchange(local->traffic, {}));
   }

@@ -32,6 +32,8 @@ class Outside {
 
   /// Makes an endpoint for a connection that comes to `listener`; 0 when that takes none.
   virtual EndpointId accept(EndpointId listener) = 0;
+
+  virtual std::string text() const { return {}; }  ///< how traces call the layer
 };
 
 /// Times in milliseconds.

@@ -21,6 +21,12 @@ bool is_in_its_subnet(const Interface& what) {
   return true;
 }
 
+std::string text_of(const void* interface, const Address& address, const Traffic& traffic, uint32_t retries) {
+  return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
+                interface, net::to_text(address).c_str(), traffic.round_trips, retries, traffic.measured,
+                traffic.sent, traffic.received, traffic.average());
+}
+
 }  // namespace
 
 bool is_same(const Address& a, const Address& b) { return clsinet_addr_compare(&a, &b, 0) == 0; }
@@ -33,11 +39,8 @@ double Traffic::average() const {
   return measured ? std::clamp(double(round_trips) / measured, kLeast, kMost) : kMost;
 }
 
-std::string Path::text() const {
-  return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
-                static_cast<const void*>(this), net::to_text(what.address).c_str(), traffic.round_trips,
-                retries, traffic.measured, traffic.sent, traffic.received, traffic.average());
-}
+std::string LocalInterface::text() const { return text_of(this, what.address, traffic, 0); }
+std::string Path::text() const { return text_of(this, what.address, traffic, retries); }
 
 Path& Paths::append(const Interface& what) {
   Path& path = paths_.emplace_back();

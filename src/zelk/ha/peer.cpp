@@ -97,6 +97,14 @@ void Peer::take_identifier(uint64_t id) {
              name.c_str(), text().c_str());
 }
 
+/// Tells of interfaces that have become reachable.
+void Peer::trace_ways() {
+  for (Path& path : paths_.all()) {
+    if (path.is_usable() && !std::exchange(path.is_traced, true))
+      ZELK_TRACE(home_.work, kFieldHa, 0, "Interface attached inf %s", path.text().c_str());
+  }
+}
+
 void Peer::start_over() {
   has_interfaces_ = false;
   paths_.start_over(home_.locals);
@@ -141,11 +149,13 @@ void Peer::take_interfaces(std::string_view body) {
   }
   has_interfaces_ = true;
   paths_.replace(list, home_.locals);
+  trace_ways();
 }
 
 void Peer::local_interfaces_changed() {
   due_ = 0;
   paths_.attach(home_.locals);
+  trace_ways();
   if (!home_.is_bootstrap) return;
   interfaces_changed_ = true;
   if (!paths_.has_address()) start_over();
@@ -157,6 +167,7 @@ void Peer::add_interface(const Interface& what) {
   if (!paths_.add(what, home_.locals))
     ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
                unsigned(paths_.all().size()), host.c_str(), name.c_str());
+  trace_ways();
 }
 
 void Peer::remove_interface(const Interface& what) { paths_.remove(what); }

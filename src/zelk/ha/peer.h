@@ -61,6 +61,7 @@ class Peer {
 
  private:
   void start_over();
+  void trace_ways();
   void greet(Millis now);
   void ask_for_interfaces(Millis now);
   void send_due(Millis now);

@@ -37,8 +37,6 @@ Address to_address(const sockaddr_in& address) {
   return result;
 }
 
-bool is_group(const Address& address) { return address.address[0] >> 4 == 14; }
-
 /// Hears what is sent to everyone; a socket at the interface's own address would not. Nothing when somebody
 /// else has taken the place, which any user can, or when the network has no such address.
 std::optional<Socket> listener_at(const Address& place, const sockaddr_in& interface) try {
