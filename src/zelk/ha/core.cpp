@@ -27,6 +27,10 @@ void HaCore::remove_remote(const std::string& host, const std::string& name, con
 }
 
 void HaCore::monitor(const std::string& host, const std::string& name, Millis now) {
+  const auto known = connections_.nodes().find(host, name);
+  if (known && (known->is_monitored || home_.is_bootstrap))
+    ZELK_TRACE(home_.work, kFieldHaDaemon, 4, "already monitoring for haName '%s', hctx %s", name.c_str(),
+               home_.outside.text().c_str());
   connections_.nodes().reach(host, name, now);
 }
 

@@ -231,7 +231,7 @@ void DaemonClient::send_waiting() {
     news.swap(news_);
     if (dialogue_.is_established() || is_bootstrap()) questions.swap(questions_);
   }
-  if (stage_ == Stage::kKnown && !link_.is_stuck()) send_news(news);
+  if (stage_ == Stage::kKnown) send_news(news);
   // What was asked before bootstrap mode began
   if (is_bootstrap()) dialogue_.answer_here(questions);
   while (!questions.empty()) {
@@ -243,6 +243,7 @@ void DaemonClient::send_waiting() {
 void DaemonClient::send_news(std::list<DaemonRecord>& news) {
   const uint64_t report = dialogue_.new_cookie();
   for (DaemonRecord& record : news) {
+    if (link_.is_stuck()) return;  // or the memory would fill with old news
     const bool is_report = record.type == DaemonRecord::kInfMetrics;
     if (is_report) record.cookie = report;
     const uint32_t code = link_.send(record);

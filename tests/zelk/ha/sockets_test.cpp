@@ -1,6 +1,7 @@
 #include "zelk/ha/sockets.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstring>
 
@@ -11,6 +12,8 @@ namespace qvx::zelk::ha {
 namespace {
 
 Address address(const char* text) { return *net::parse_address(text); }
+
+const Interface kLoopback{address("127.0.0.1"), address("127.0.0.0"), address("255.0.0.0"), "lo", {}};
 
 /// Takes the place where peers meet, as any user can.
 Socket squat(const char* place) {
@@ -25,16 +28,31 @@ Socket squat(const char* place) {
 TEST(InterfaceSocketsTest, DoWithoutPlacesThatOthersHaveTaken) {
   if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
   const Work work(LibraryContext::silent());
-  const Interface loopback{address("127.0.0.1"), address("127.0.0.0"), address("255.0.0.0"), "lo", {}};
   InterfaceSockets sockets({{address("224.0.0.251")}, true});
   const Socket group = squat("224.0.0.251");
-  EXPECT_TRUE(sockets.open(work, 1, loopback));
+  EXPECT_TRUE(sockets.open(work, 1, kLoopback));
   sockets.close(1);
   {
     const Socket broadcast = squat("127.255.255.255");
-    EXPECT_FALSE(sockets.open(work, 2, loopback));
+    EXPECT_FALSE(sockets.open(work, 2, kLoopback));
   }
-  EXPECT_TRUE(sockets.open(work, 3, loopback));
+  EXPECT_TRUE(sockets.open(work, 3, kLoopback));
+}
+
+// Or the interface would never hear peers that look for it.
+TEST(InterfaceSocketsTest, OpenWholeOrNotAtAll) {
+  const Work work(LibraryContext::silent());
+  InterfaceSockets sockets({{address("224.0.0.251")}, true});
+  const int next = Socket::open(SOCK_DGRAM).fd();
+  rlimit usual;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+  for (rlim_t free = 0; free < 3; ++free) {
+    const rlimit few{next + free, usual.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    EXPECT_FALSE(sockets.open(work, 1, kLoopback)) << free;
+  }
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_TRUE(sockets.open(work, 1, kLoopback));
 }
 
 }  // namespace
