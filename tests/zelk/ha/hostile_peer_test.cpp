@@ -183,10 +183,11 @@ TEST_F(HostilePeerTest, InterfacesThatMakeNoSenseArePassedOver) {
       little(4, 4) + entry("nonsense") + entry("8.8.8.8:53") + entry("10.0.0.2:2001") + std::string(96, 'x');
   alpha_.hear(packet({.type = 8, .sequence = 3, .last_sequence = 2, .to = kOwn, .from = kBeta}, list));
   alpha_.take_sent();
-  alpha_.submit({Request::kSend, kAccepted, 0, {}, {}, Request::for_sending("x", false)});
+  for (int i = 0; i < 3; ++i)  // each path has its turn
+    alpha_.submit({Request::kSend, kAccepted, 0, {}, {}, Request::for_sending("x", false)});
   while (alpha_.core.due() <= alpha_.now) alpha_.core.tick(alpha_.now);
-  ASSERT_EQ(alpha_.sent.size(), 1u);
-  EXPECT_EQ(alpha_.sent[0].first, "10.0.0.2:2001");
+  ASSERT_EQ(alpha_.sent.size(), 3u);
+  for (const auto& [to, datagram] : alpha_.sent) EXPECT_EQ(to, "10.0.0.2:2001");
 }
 
 // Forged names take no room from those who live, and each costs little.
