@@ -57,6 +57,14 @@ Configuration::Configuration(const Settings& settings) {
   timers.interface_request = settings.interface_request_time;
 }
 
+Timers paced(Timers timers) {
+  constexpr uint32_t kShortest = 10;
+  for (uint32_t* const pause :
+       {&timers.retry, &timers.sign_of_life, &timers.idle, &timers.interface_request, &timers.balance})
+    *pause = std::max(*pause, kShortest);
+  return timers;
+}
+
 std::string attribute(const Work& work, const Configuration& configuration, const std::string& name) {
   if (name.starts_with("haName")) return configuration.name;
   if (name.starts_with("haBootstrap")) return configuration.is_bootstrap ? "true" : "false";

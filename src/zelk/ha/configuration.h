@@ -17,6 +17,9 @@ struct Configuration {
   Timers timers;
 };
 
+/// The timers as the core takes them: what it does again and again must not happen without a pause.
+Timers paced(Timers timers);
+
 /// An attribute as text. A name selects the first attribute that it begins with.
 std::string attribute(const Work& work, const Configuration& configuration, const std::string& name);
 

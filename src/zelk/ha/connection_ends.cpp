@@ -179,7 +179,24 @@ void Connections::stop_taking(const Endpoint& listener) {
     discard(*endpoint, kTellPeer);
 }
 
+/// What comes for owners who don't accept their connections must not fill the memory. The one with the most
+/// has to go.
+void Connections::limit_held() {
+  if (held_ <= home_.most_held) return;
+  const EndpointPtr greediest = std::ranges::max_element(endpoints_, {}, [](const auto& entry) {
+                                  return entry.second->held_size;
+                                })->second;
+  const bool is_connected = greediest->state == Endpoint::kConnected;
+  make_room_for_end(*greediest);
+  if (is_connected) disconnect(*greediest);
+  std::erase_if(greediest->held, [](const Event& event) { return event.type == Event::kReceive; });
+  held_ -= std::exchange(greediest->held_size, 0);
+  if (is_connected) fail(*greediest, zelkretConnectionLost);
+}
+
 void Connections::remove(Endpoint& endpoint) {
+  held_ -= endpoint.held_size;
+  if (endpoint.has_share) shares_.give_back(endpoint.peer_host);
   events.push_back({Event::kClosed, endpoint.id});
   const auto port = ports_.find(endpoint.port);
   if (port != ports_.end() && port->second == endpoint.id) ports_.erase(port);

@@ -18,9 +18,6 @@ constexpr size_t kMostSender = 127;  ///< letters of the text that names a sende
 /// Parcels that may wait for a peer when it asks for one more: it need not acknowledge any.
 constexpr size_t kMostWaiting = 16384;
 
-/// Bytes that may wait for an owner who has not accepted the connection yet, besides the first message.
-constexpr size_t kMostHeld = 64 << 20;
-
 std::string sender_text(const std::string& host, std::string_view port) {
   std::string text = "zelkha://" + host;
   text.append(":").append(port);
@@ -30,6 +27,14 @@ std::string sender_text(const std::string& host, std::string_view port) {
 
 std::shared_ptr<Parcel> make_parcel(const Message& message, const Record& record = {}) {
   return std::make_shared<Parcel>(PacketType::send, to_wire(message), record);
+}
+
+Message make_disconnect(EndpointId own, EndpointId its) {
+  Message message;
+  message.type = MessageType::disconnect;
+  message.from = own;
+  message.to = its;
+  return message;
 }
 
 }  // namespace
@@ -110,12 +115,9 @@ void Connections::delete_name(Endpoint& endpoint) {
 
 void Connections::connect(Request& request, Millis now) {
   const EndpointPtr endpoint = find(request.endpoint);
-  if (!endpoint || endpoint->state == Endpoint::kEnded) return finish(request, zelkretConnectionInvalid);
-  if (endpoint->state != Endpoint::kIdle) {
-    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretFail, "endpoint already connected %s",
-                    endpoint->text().c_str());
-    return finish(request, zelkretFail);
-  }
+  if (!endpoint || endpoint->state == Endpoint::kEnded)
+    return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
+  if (endpoint->state != Endpoint::kIdle) return reject(request, zelkretFail, "endpoint already connected");
   endpoint->to = std::move(request.to);
   start_connect(*endpoint, now);
   endpoint->request = request.id;
@@ -143,23 +145,24 @@ void Connections::start_connect(Endpoint& endpoint, Millis now) {
 
 void Connections::accept(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
-  if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  if (!endpoint) return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
   make_room(events, 1 + endpoint->held.size());
   endpoint->is_delivering = true;
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
   endpoint->held = {};
-  endpoint->held_size = 0;
+  held_ -= std::exchange(endpoint->held_size, 0);
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "completed accept endp %s", endpoint->text().c_str());
 }
 
 void Connections::send(Request& request, Millis now) {
   const EndpointPtr endpoint = find(request.endpoint);
   const bool has_destination = !request.to.host.empty();
-  if (!endpoint) return finish(request, zelkretConnectionClosed);
-  if (endpoint->state == Endpoint::kEnded) return finish(request, endpoint->cause);
+  if (!endpoint) return reject(request, zelkretConnectionClosed, "endpoint is closed hendp");
+  if (endpoint->state == Endpoint::kEnded)
+    return reject(request, endpoint->cause, "endpoint is closed hendp");
   if (!has_destination && endpoint->state != Endpoint::kConnected)
-    return finish(request, zelkretConnectionInvalid);
+    return reject(request, zelkretConnectionInvalid, "endpoint is not connected hendp");
   if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
 
   make_room(endpoint->waiting, 1);
@@ -236,14 +239,9 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   event.checksum = checksum(arrival.body);
   event.data_begins = size_t(message.data.data() - arrival.body.data());
   event.body = std::move(arrival.body);
-  if (is_connected && endpoint->held_size > kMostHeld) {
-    disconnect(*endpoint);
-    fail(*endpoint, zelkretConnectionLost);
-  } else if (is_connected) {
-    tell(*endpoint, std::move(event));
-  } else {
-    events.push_back(std::move(event));
-  }
+  if (!is_connected) return events.push_back(std::move(event));
+  tell(*endpoint, std::move(event));
+  limit_held();
 }
 
 void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
@@ -253,6 +251,10 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
            std::string(message.to_port).c_str(), from->text().c_str());
   if (from->outgoing.waiting() >= kMostWaiting)
     refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
+  if (!shares_.has_room(from->host, home_.most_accepted)) {
+    from->put(make_parcel(make_disconnect(0, message.from)));
+    refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
+  }
   make_room(events, 1);
   const EndpointId id = home_.outside.accept(listener->id);
   if (id == 0)
@@ -284,6 +286,8 @@ void Connections::take_accepted(EndpointId id, const Endpoint& listener, const N
   endpoint->peer_id = message.from;
   endpoint->peer_host = from->host;
   endpoint->peer_port = message.from_port;
+  shares_.take(from->host);
+  endpoint->has_share = true;
   endpoint->listener = listener.id;
   endpoint->limit = now + listener.limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
@@ -307,11 +311,8 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
     ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s",
                message_text(message).c_str());
     if (from->outgoing.waiting() >= kMostWaiting) return;
-    Message answer;  // or the peer would keep a connection that nobody else has
-    answer.type = MessageType::disconnect;
-    answer.from = message.from;
-    answer.to = message.to;
-    return from->put(make_parcel(answer));
+    // Or the peer would keep a connection that nobody else has.
+    return from->put(make_parcel(make_disconnect(message.from, message.to)));
   }
   make_room(events, 1);
   endpoint->peer_host = from->host;
@@ -353,10 +354,7 @@ void Connections::delivered(Parcel& parcel) {
 }
 
 void Connections::disconnect(const Endpoint& endpoint) {
-  Message message;
-  message.type = MessageType::disconnect;
-  message.from = endpoint.id;
-  message.to = endpoint.peer_id;
+  const Message message = make_disconnect(endpoint.id, endpoint.peer_id);
   endpoint.peer->put(make_parcel(message));
   ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
@@ -373,8 +371,17 @@ void Connections::make_room_for_end(Endpoint& endpoint) {
 /// Hands an event to the owner, when he is ready for it.
 void Connections::tell(Endpoint& endpoint, Event event) {
   const bool is_early = endpoint.state == Endpoint::kConnected && !endpoint.is_delivering;
-  if (is_early) endpoint.held_size += sizeof event + event.body.size();
+  const size_t size = is_early ? sizeof event + event.body.size() : 0;
+  endpoint.held_size += size;
+  held_ += size;
   (is_early ? endpoint.held : events).push_back(std::move(event));
+}
+
+void Connections::reject(const Request& request, uint32_t code, const char* reason) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, code, "%s %s", reason,
+                  endpoint ? endpoint->text().c_str() : id_text(request.endpoint).c_str());
+  finish(request, code);
 }
 
 void Connections::finish(const Request& request, uint32_t code) {

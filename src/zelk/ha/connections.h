@@ -8,6 +8,7 @@
 
 #include "zelk/ha/endpoint.h"
 #include "zelk/ha/nodes.h"
+#include "zelk/ha/shares.h"
 
 namespace qvx::zelk::ha {
 
@@ -74,10 +75,12 @@ class Connections final : public Nodes::User {
   void fail(Endpoint& endpoint, uint32_t code);
   void discard(Endpoint& endpoint, Farewell farewell);
   void stop_taking(const Endpoint& listener);
+  void limit_held();
   void remove(Endpoint& endpoint);
 
   void make_room_for_end(Endpoint& endpoint);
   void tell(Endpoint& endpoint, Event event);
+  void reject(const Request& request, uint32_t code, const char* reason);
   void finish(const Request& request, uint32_t code);
   void finish(Event::Type type, EndpointId endpoint, RequestId request, uint32_t code);
 
@@ -92,6 +95,8 @@ class Connections final : public Nodes::User {
   Nodes nodes_;
   std::unordered_map<EndpointId, EndpointPtr> endpoints_;
   std::map<std::string, EndpointId, std::less<>> ports_;
+  Shares shares_;    ///< connections of each host that were accepted and are still there
+  size_t held_ = 0;  ///< bytes that wait for the owners of endpoints
   uint64_t last_cookie_ = 0;
   Millis next_limit_ = kNever;  ///< nothing ends before this moment
 };

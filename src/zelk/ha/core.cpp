@@ -27,11 +27,11 @@ void HaCore::remove_remote(const std::string& host, const std::string& name, con
 }
 
 void HaCore::monitor(const std::string& host, const std::string& name, Millis now) {
+  const auto known = connections_.nodes().find(host, name);
+  if (known && (known->is_monitored || home_.is_bootstrap))
+    ZELK_TRACE(home_.work, kFieldHaDaemon, 4, "already monitoring for haName '%s', hctx %s", name.c_str(),
+               home_.outside.text().c_str());
   connections_.nodes().reach(host, name, now);
-}
-
-void HaCore::could_not_monitor(const std::string& host, const std::string& name) {
-  if (const auto peer = connections_.nodes().find(host, name)) peer->is_monitored = false;
 }
 
 void HaCore::invalidate(const std::string& host, const std::string& name, Millis now) {

@@ -76,7 +76,7 @@ void HaContext::start(const Work& work, const std::string& name) {
   const Work own_work(*context().library);
   try {
     worker_ = std::make_unique<Worker>(own_work, Worker::Identity{host, configuration.name, ""},
-                                       configuration.is_bootstrap, configuration.timers, gathering_,
+                                       configuration.is_bootstrap, paced(configuration.timers), gathering_,
                                        static_cast<WorkerOwner&>(*this));
   } catch (const std::system_error& failure) {
     refuse(work, zelkretFail, "failed to spawn worker thread, sret %u", uint32_t(failure.code().value()));
@@ -155,7 +155,7 @@ void HaContext::pass_on_configuration() {
     const Configuration now = configuration();
     core.home().name = now.name;
     core.home().is_bootstrap = now.is_bootstrap;
-    core.home().timers = now.timers;
+    core.home().timers = paced(now.timers);
   });
 }
 

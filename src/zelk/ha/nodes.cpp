@@ -72,7 +72,7 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
              packet_type_text(uint32_t(header.type)).c_str(), peer->host.c_str(), header.length);
   }
   deliver(peer, now);
-  if (header.flags & PacketHeader::kFragment) limit_unfinished(now);
+  if (peer->incoming.unfinished() > 0) limit_unfinished(now);
 } catch (const Failure& failure) {
   ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
                   net::to_text(from).c_str());
@@ -80,7 +80,7 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, zelkretOutOfMemory, "dropping a packet");
 }
 
-/// Half a message takes memory for as long as its sender likes. The one with the most has to go.
+/// What can't be delivered yet takes memory for as long as its sender likes. The one with the most has to go.
 void Nodes::limit_unfinished(Millis now) {
   size_t total = 0;
   PeerPtr greediest;
@@ -89,7 +89,7 @@ void Nodes::limit_unfinished(Millis now) {
     if (!greediest || peer->incoming.unfinished() > greediest->incoming.unfinished()) greediest = peer;
   }
   if (total <= home_.most_unfinished) return;
-  ZELK_TRACE(home_.work, kFieldHaLower, 0, "half messages of %llu bytes, giving up node %s",
+  ZELK_TRACE(home_.work, kFieldHaLower, 0, "unfinished messages of %llu bytes, giving up node %s",
              static_cast<unsigned long long>(total), greediest->text().c_str());
   end(greediest, now);
 }
@@ -216,6 +216,14 @@ void Nodes::remove(const PeerPtr& peer) {
   std::erase(peers_, peer);
 }
 
+/// The daemon tells nothing of this peer. Strangers whom it doesn't know make room for others.
+void Nodes::could_not_monitor(std::string_view host, std::string_view name) {
+  const PeerPtr peer = find(host, name);
+  if (!peer) return;
+  peer->is_monitored = false;
+  if (peer->is_stranger && !peer->is_established) remove(peer);
+}
+
 void Nodes::end(const PeerPtr& peer, Millis now) {
   make_room(ended_, 1);
   ended_.push_back({peer, false});
@@ -245,8 +253,9 @@ void Nodes::add_local(const Interface& what) {
   make_room(errands, 1);
   auto sockets = home_.outside.open(id, what);
   if (!sockets) {
-    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface '%s'",
-               net::to_text(what.address).c_str());
+    lacks_interfaces = true;
+    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface 'udp://%s', ifname '%s', hctx %s",
+               net::to_text(what.address).c_str(), what.name.c_str(), home_.outside.text().c_str());
     return;
   }
   local->everyone = std::move(sockets->everyone);
@@ -254,6 +263,11 @@ void Nodes::add_local(const Interface& what) {
   home_.locals.push_back(local);
   ZELK_TRACE(home_.work, kFieldHa, 0, "created local interface for node '%s', haName '%s', inf '%s'",
              home_.host.c_str(), home_.name.c_str(), net::to_text(local->what.address).c_str());
+  for (const Address& place : local->everyone)
+    ZELK_TRACE(home_.work, kFieldHa, 0,
+               "created local bootstrap %s interface for node '%s', haName '%s', inf '%s'",
+               is_group(place) ? "multicast" : "broadcast", home_.host.c_str(), home_.name.c_str(),
+               net::to_text(place).c_str());
   if (!home_.is_bootstrap) errands.push_back(std::move(publish));
   for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
 }
@@ -269,6 +283,7 @@ void Nodes::drop_lost_interfaces() {
   for (;;) {
     const auto lost = std::ranges::find_if(home_.locals, [](const auto& local) { return local->is_lost; });
     if (lost == home_.locals.end()) return;
+    lacks_interfaces = true;
     const Interface& what = (*lost)->what;
     ZELK_TRACE(home_.work, kFieldHa, 0, "performing cleanup of disabled interface %s",
                net::to_text(what.address).c_str());
@@ -310,7 +325,10 @@ void Nodes::report_traffic(Millis now) {
   for (const PeerPtr& peer : peers_) peer->report_traffic();
   if (home_.locals.empty()) return;
   Errand report{Errand::kReport};
+  ZELK_TRACE(home_.work, kFieldHa, 4, "Interface Metrics:  node %s", home_.outside.text().c_str());
   for (const auto& local : home_.locals) {
+    ZELK_TRACE(home_.work, kFieldHa, 4, "inf[%2u]  %s", unsigned(report.interfaces.size()),
+               local->text().c_str());
     report.interfaces.push_back(local->what);
     report.traffic.push_back(std::exchange(local->traffic, {}));
   }

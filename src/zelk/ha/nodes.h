@@ -35,11 +35,13 @@ class Nodes {
   PeerPtr find(std::string_view host, std::string_view name) const;
   PeerPtr reach(const std::string& host, const std::string& name, Millis now);  ///< made when there is none
   void end(const PeerPtr& peer, Millis now);
+  void could_not_monitor(std::string_view host, std::string_view name);
   const std::vector<PeerPtr>& all() const { return peers_; }
 
   /// The machine has this interface, or has it no longer.
   void add_local(const Interface& what);
   void remove_local(const Interface& what);
+  bool lacks_interfaces = false;  ///< one failed, and may work again; whoever asks for them anew resets it
 
   void work(Millis now);
   Millis due() const;

@@ -12,6 +12,21 @@ bool is_same_subnet(const Interface& a, const Interface& b) {
   return is_same_host(a.subnet, b.subnet) && is_same_host(a.mask, b.mask);
 }
 
+/// Where nothing of the subnet is, the kernel may refuse to send, and that would count against our interface.
+bool is_in_its_subnet(const Interface& what) {
+  if (what.address.type != what.subnet.type) return false;
+  for (size_t i = 0; i < std::size(what.address.address); ++i) {
+    if ((what.address.address[i] & what.mask.address[i]) != what.subnet.address[i]) return false;
+  }
+  return true;
+}
+
+std::string text_of(const void* interface, const Address& address, const Traffic& traffic, uint32_t retries) {
+  return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
+                interface, net::to_text(address).c_str(), traffic.round_trips, retries, traffic.measured,
+                traffic.sent, traffic.received, traffic.average());
+}
+
 }  // namespace
 
 bool is_same(const Address& a, const Address& b) { return clsinet_addr_compare(&a, &b, 0) == 0; }
@@ -24,11 +39,8 @@ double Traffic::average() const {
   return measured ? std::clamp(double(round_trips) / measured, kLeast, kMost) : kMost;
 }
 
-std::string Path::text() const {
-  return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
-                static_cast<const void*>(this), net::to_text(what.address).c_str(), traffic.round_trips,
-                retries, traffic.measured, traffic.sent, traffic.received, traffic.average());
-}
+std::string LocalInterface::text() const { return text_of(this, what.address, traffic, 0); }
+std::string Path::text() const { return text_of(this, what.address, traffic, retries); }
 
 /// To be filled and to take the place of this one: who finds no memory for all keeps what he has.
 Paths Paths::without_paths() const {
@@ -103,6 +115,7 @@ void Paths::attach(const Locals& locals) {
 }
 
 void Paths::attach(Path& path, const Locals& locals) {
+  if (!is_in_its_subnet(path.what)) return;
   for (const auto& local : locals) {
     if (local->is_lost || !is_same_subnet(local->what, path.what)) continue;
     path.local = local;

@@ -113,6 +113,14 @@ void Peer::take_identifier(uint64_t id) {
              name.c_str(), text().c_str());
 }
 
+/// Tells of interfaces that have become reachable.
+void Peer::trace_ways() {
+  for (Path& path : paths_.all()) {
+    if (path.is_usable() && !std::exchange(path.is_traced, true))
+      ZELK_TRACE(home_.work, kFieldHa, 0, "Interface attached inf %s", path.text().c_str());
+  }
+}
+
 void Peer::start_over() {
   paths_.start_over(home_.locals);
   has_interfaces_ = starts_over_ = false;
@@ -159,11 +167,13 @@ void Peer::take_interfaces(std::string_view body) {
   paths_.replace(list, home_.locals);
   has_interfaces_ = true;
   starts_over_ = false;
+  trace_ways();
 }
 
 void Peer::local_interfaces_changed() {
   due_ = 0;
   paths_.attach(home_.locals);
+  trace_ways();
   if (!home_.is_bootstrap) return;
   interfaces_changed_ = true;
   if (!paths_.has_address()) starts_over_ = true;
@@ -179,6 +189,7 @@ void Peer::add_interface(const Interface& what) {
   if (paths_.all().size() > known)
     ZELK_TRACE(home_.work, kFieldHa, 0, "adding interface information for inf %s",
                paths_.all().back().text().c_str());
+  trace_ways();
 }
 
 void Peer::remove_interface(const Interface& what) {

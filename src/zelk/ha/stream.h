@@ -153,8 +153,8 @@ class Incoming {
   /// Everything up to this one has come, or will never come.
   Sequence contiguous() const { return contiguous_; }
 
-  /// Bytes of a message that has not come whole.
-  size_t unfinished() const { return whole_.size(); }
+  /// Bytes that wait for what is missing, at most.
+  size_t unfinished() const { return whole_.size() + ahead_.size() * kMostData; }
 
  private:
   static constexpr uint32_t kMostAhead = 64;  ///< far more than a peer's window

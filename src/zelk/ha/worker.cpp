@@ -65,9 +65,14 @@ void Worker::stop(uint32_t code) {
 
 void Worker::run() noexcept {
   const OwnThread mark;
+  const char* state = "zelkhaThreadStateDead";
+  ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "starting worker thread hctx %s", text().c_str());
   try {
     live();
+    ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting by request hctx %s",
+               text().c_str());
   } catch (const std::exception& error) {
+    state = "zelkhaThreadStateFailed";
     ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "terminating worker thread due to exception: %s",
                error.what());
     attempt([&] {
@@ -76,7 +81,9 @@ void Worker::run() noexcept {
     });
   }
   end(zelkretConnectionLost);
+  ZELK_TRACE(core_.home().work, kFieldHaWorker, 3, "cleaning worker thread hctx %s", text().c_str());
   owner_.worker_ended();
+  ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting state %s", state);
 }
 
 void Worker::live() {

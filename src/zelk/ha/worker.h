@@ -28,6 +28,8 @@ class WorkerOwner {
 
   /// The last call. What has not ended by now never will.
   virtual void worker_ended() = 0;
+
+  virtual std::string text() const { return {}; }  ///< how traces call it
 };
 
 /// The thread of a process that lives the core's life: brings it datagrams, requests and the time, and
@@ -76,6 +78,7 @@ class Worker final : private Outside {
     return sockets_.send(local, to, header, body);
   }
   EndpointId accept(EndpointId listener) override { return owner_.accept(listener); }
+  std::string text() const override { return owner_.text(); }
 
   /// What is to be done one after the other. A step that finds no memory is the first one of the next time.
   template <class What>
