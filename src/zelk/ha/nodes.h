@@ -53,6 +53,8 @@ class Nodes {
   PeerPtr find(const PacketHeader& header) const;
   PeerPtr greeted(const Packet& packet, const Address& from, Millis now);
   bool make_room_for_stranger();
+  const Work& work_for_strangers(Millis now);
+  void trouble_with_stranger(Millis now);
   void deliver(const PeerPtr& peer, Millis now);
   void limit_unfinished(Millis now);
   void drop_lost_interfaces();
@@ -64,6 +66,10 @@ class Nodes {
   std::unordered_map<uint64_t, PeerPtr> by_id_;
   LocalId last_local_ = 0;
   Millis reported_ = 0;
+
+  const Work silent_{LibraryContext::silent()};
+  uint32_t troubles_ = 0;  ///< with strangers, in the second that began then
+  Millis troubles_began_ = 0;
 };
 
 }  // namespace qvx::zelk::ha

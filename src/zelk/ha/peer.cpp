@@ -37,7 +37,6 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       heard_(now),
       known_path_heard_(now) {
   paths_.start_over(home.locals);
-  ZELK_TRACE(home_.work, kFieldHa, 0, "adding new node %s", text().c_str());
 }
 
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
