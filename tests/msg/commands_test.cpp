@@ -361,11 +361,7 @@ TEST_F(Commands, OfStrangersWhoReadNoAnswerStopNobody) {
       from_first_handle(request_message({1, 1})) + from_first_handle(commands_message(1, "?", ";"));
   std::string many;
   for (int i = 0; i < 100; ++i) many += request;
-  for (bool takes_more = true; takes_more;) {  // until the server has enough
-    const auto begin = Clock::now();
-    takes_more = stranger.write(many);
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(20)) << "the server waits for the stranger";
-  }
+  while (stranger.offer(many) == many.size()) continue;  // until the server has enough
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
 }
 

@@ -7,6 +7,7 @@
 #include "zelk/core/failure.h"
 #include "zelk/core/packet_info.h"
 #include "zelk/core/trace.h"
+#include "zelk/ha/room.h"
 #include "zelk/ha/texts.h"
 
 namespace qvx::zelk::ha {
@@ -54,7 +55,8 @@ std::string Endpoint::text() const {
 
 // ---- What callers want
 
-void Connections::submit(Request request, Millis now) {
+void Connections::submit(Request&& request, Millis now) {
+  make_room(events, 1);
   request.port.resize(std::min(request.port.size(), kMostPort));
   request.to.port.resize(std::min(request.to.port.size(), kMostPort));
   switch (request.type) {
@@ -85,12 +87,13 @@ void Connections::enter(const Request& request) {
 void Connections::listen(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
-  if (!endpoint->port.empty() || !ports_.emplace(request.port, endpoint->id).second) {
+  std::string port = request.port;
+  if (!endpoint->port.empty() || !ports_.emplace(port, endpoint->id).second) {
     ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretAddressInUse,
                     "already tracking an endpoint %s, like this one", request.port.c_str());
     return finish(request, zelkretAddressInUse);
   }
-  endpoint->port = request.port;
+  endpoint->port = std::move(port);
   endpoint->has_published = true;
   finish(request, zelkretSuccess);
 }
@@ -105,8 +108,9 @@ void Connections::unlisten(const Request& request) {
 }
 
 void Connections::delete_name(Endpoint& endpoint) {
-  if (std::exchange(endpoint.has_published, false))
-    nodes_.errands.push_back({Errand::kDeleteName, {}, endpoint.port});
+  if (!endpoint.has_published) return;
+  nodes_.errands.push_back({Errand::kDeleteName, {}, endpoint.port});
+  endpoint.has_published = false;
 }
 
 void Connections::connect(Request& request, Millis now) {
@@ -115,24 +119,26 @@ void Connections::connect(Request& request, Millis now) {
     return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
   if (endpoint->state != Endpoint::kIdle) return reject(request, zelkretFail, "endpoint already connected");
   endpoint->to = std::move(request.to);
+  start_connect(*endpoint, now);
   endpoint->request = request.id;
   endpoint->limit = now + endpoint->limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
-  start_connect(*endpoint, now);
 }
 
 void Connections::start_connect(Endpoint& endpoint, Millis now) {
-  endpoint.state = Endpoint::kConnecting;
-  endpoint.cookie = ++last_cookie_;
   Message message;
   message.type = MessageType::connect;
   message.from = endpoint.id;
   message.from_port = endpoint.port;
   message.to_port = endpoint.to.port;
-  message.cookie = endpoint.cookie;
-  endpoint.opening = make_parcel(message);
-  endpoint.peer = nodes_.reach(endpoint.to.host, endpoint.to.name, now);
-  endpoint.peer->put(endpoint.opening);
+  message.cookie = ++last_cookie_;
+  const auto opening = make_parcel(message);
+  const auto peer = nodes_.reach(endpoint.to.host, endpoint.to.name, now);
+  peer->put(opening);
+  endpoint.state = Endpoint::kConnecting;
+  endpoint.cookie = message.cookie;
+  endpoint.opening = opening;
+  endpoint.peer = peer;
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "initiated connect for umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
 }
@@ -140,6 +146,7 @@ void Connections::start_connect(Endpoint& endpoint, Millis now) {
 void Connections::accept(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
+  make_room(events, 1 + endpoint->held.size());
   endpoint->is_delivering = true;
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
@@ -158,6 +165,7 @@ void Connections::send(Request& request, Millis now) {
     return reject(request, zelkretConnectionInvalid, "endpoint is not connected hendp");
   if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
 
+  make_room(endpoint->waiting, 1);
   Message message;
   message.type = has_destination ? MessageType::send_to : MessageType::send;
   message.from = endpoint->id;
@@ -180,17 +188,18 @@ void Connections::send(Request& request, Millis now) {
 void Connections::close(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  stop_taking(*endpoint);
+  delete_name(*endpoint);
+  make_room_for_end(*endpoint);
   give_up_connect(*endpoint, zelkretConnectionClosed);
   leave(*endpoint);
-  delete_name(*endpoint);
   finish(request, zelkretSuccess);
   remove(*endpoint);
-  stop_taking(*endpoint);
 }
 
 // ---- What peers say
 
-void Connections::arrived(const Nodes::PeerPtr& from, Arrival arrival, Millis now) try {
+void Connections::arrived(const Nodes::PeerPtr& from, Arrival& arrival, Millis now) try {
   const Message message = read_message(home_.work, arrival.body);
   ZELK_TRACE(home_.work, kFieldHaUpper, 5, "started with msg %s", message_text(message).c_str());
   switch (message.type) {
@@ -221,6 +230,8 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
     refuse(home_.work, zelkretFail, "dropping recv on closed endpoint msg %s, hendp %s", text().c_str(),
            endpoint->text().c_str());
 
+  make_room(events, 1);
+  if (!endpoint->is_delivering) make_room(endpoint->held, 1);
   Event event{Event::kReceive, endpoint->id};
   event.sender = is_connected ? sender_text(endpoint->peer_host, endpoint->peer_port)
                               : sender_text(from->host, message.from_port);
@@ -244,16 +255,31 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
     from->put(make_parcel(make_disconnect(0, message.from)));
     refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
   }
+  make_room(events, 1);
   const EndpointId id = home_.outside.accept(listener->id);
   if (id == 0)
     refuse(home_.work, zelkretFail, "hendp %s not associated with any haGroup", listener->text().c_str());
 
+  try {
+    take_accepted(id, *listener, from, message, now);
+  } catch (const std::bad_alloc&) {  // the Connect is taken again
+    if (const EndpointPtr endpoint = find(id)) {
+      remove(*endpoint);
+    } else {
+      events.push_back({Event::kClosed, id});
+    }
+    throw;
+  }
+}
+
+void Connections::take_accepted(EndpointId id, const Endpoint& listener, const Nodes::PeerPtr& from,
+                                const Message& message, Millis now) {
   const auto endpoint = std::make_shared<Endpoint>(id);
   endpoints_.emplace(id, endpoint);
   endpoint->state = Endpoint::kConnected;
-  endpoint->limits = listener->limits;
+  endpoint->limits = listener.limits;
   const uint32_t high = home_.random(), low = home_.random();
-  endpoint->port = listener->port + "/" + unique_name(high, low);
+  endpoint->port = listener.port + "/" + unique_name(high, low);
   endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
   ports_.emplace(endpoint->port, id);
   endpoint->peer = from;
@@ -262,8 +288,8 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
   endpoint->peer_port = message.from_port;
   shares_.take(from->host);
   endpoint->has_share = true;
-  endpoint->listener = listener->id;
-  endpoint->limit = now + listener->limits.connect;
+  endpoint->listener = listener.id;
+  endpoint->limit = now + listener.limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
 
   Message answer;
@@ -288,12 +314,13 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
     // Or the peer would keep a connection that nobody else has.
     return from->put(make_parcel(make_disconnect(message.from, message.to)));
   }
+  make_room(events, 1);
+  endpoint->peer_host = from->host;
+  endpoint->peer_port = message.from_port;
   endpoint->state = Endpoint::kConnected;
   endpoint->opening = nullptr;
   endpoint->limit = kNever;
   endpoint->peer_id = message.to;
-  endpoint->peer_host = from->host;
-  endpoint->peer_port = message.from_port;
   endpoint->is_delivering = true;
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "CONNACK completed umsg %s, hendp %s",
              message_text(message).c_str(), endpoint->text().c_str());
@@ -312,6 +339,7 @@ void Connections::take_disconnect(const Nodes::PeerPtr& from, const Message& mes
 void Connections::delivered(Parcel& parcel) {
   const EndpointPtr endpoint = find(parcel.record.endpoint);
   if (!endpoint) return;
+  make_room(events, 1 + endpoint->waiting.size());
   if (parcel.record.kind != Record::kConnectAck) {
     end_send(*endpoint, parcel, zelkretSuccess);
     return release_waiting(*endpoint);
@@ -333,6 +361,12 @@ void Connections::disconnect(const Endpoint& endpoint) {
 }
 
 // ---- Helpers
+
+/// All that may be told of an endpoint until it has ended.
+void Connections::make_room_for_end(Endpoint& endpoint) {
+  make_room(events, 4 + endpoint.waiting.size() + 2 * endpoint.sending);
+  make_room(endpoint.held, 2);
+}
 
 /// Hands an event to the owner, when he is ready for it.
 void Connections::tell(Endpoint& endpoint, Event event) {

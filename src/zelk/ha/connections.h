@@ -12,7 +12,8 @@
 
 namespace qvx::zelk::ha {
 
-/// The endpoints of this process and what they say to those of others.
+/// The endpoints of this process and what they say to those of others. A step that finds no memory changes
+/// nothing that matters when it is tried again.
 class Connections final : public Nodes::User {
  public:
   explicit Connections(Home& home) : home_(home), nodes_(home, *this) {}
@@ -20,7 +21,7 @@ class Connections final : public Nodes::User {
   Nodes& nodes() { return nodes_; }
   const Nodes& nodes() const { return nodes_; }
 
-  void submit(Request request, Millis now);
+  void submit(Request&& request, Millis now);
 
   /// Ends what has reached its time limit.
   void expire(Millis now);
@@ -46,7 +47,7 @@ class Connections final : public Nodes::User {
   void close(const Request& request);
 
   // From the nodes.
-  void arrived(const Nodes::PeerPtr& from, Arrival message, Millis now) override;
+  void arrived(const Nodes::PeerPtr& from, Arrival& message, Millis now) override;
   void delivered(Parcel& parcel) override;
   void ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) override;
   bool uses(const Peer& peer) const override;
@@ -54,6 +55,8 @@ class Connections final : public Nodes::User {
   // Messages.
   void take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival);
   void take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now);
+  void take_accepted(EndpointId id, const Endpoint& listener, const Nodes::PeerPtr& from,
+                     const Message& message, Millis now);
   void take_connect_ack(const Nodes::PeerPtr& from, const Message& message);
   void take_disconnect(const Nodes::PeerPtr& from, const Message& message);
 
@@ -75,6 +78,7 @@ class Connections final : public Nodes::User {
   void limit_held();
   void remove(Endpoint& endpoint);
 
+  void make_room_for_end(Endpoint& endpoint);
   void tell(Endpoint& endpoint, Event event);
   void reject(const Request& request, uint32_t code, const char* reason);
   void finish(const Request& request, uint32_t code);

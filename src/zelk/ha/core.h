@@ -21,7 +21,8 @@ class HaCore {
   void received(std::span<const char> datagram, LocalId socket, const Address& from, Millis now) {
     connections_.nodes().received({datagram.data(), datagram.size()}, socket, from, now);
   }
-  void submit(Request request, Millis now) { connections_.submit(std::move(request), now); }
+  /// One that finds no memory (std::bad_alloc) is still whole, unless it may fail.
+  void submit(Request&& request, Millis now) { connections_.submit(std::move(request), now); }
 
   void tick(Millis now);
   Millis due() const;  ///< when the next tick has something to do

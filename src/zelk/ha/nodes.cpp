@@ -8,6 +8,7 @@
 #include "platform/text.h"
 #include "zelk/core/failure.h"
 #include "zelk/core/trace.h"
+#include "zelk/ha/room.h"
 #include "zelk/ha/texts.h"
 
 namespace qvx::zelk::ha {
@@ -95,6 +96,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   ZELK_TRACE_CODE(work_for_strangers(now), kFieldHaLower, 2, failure.code,
                   "error while processing a packet from '%s'", net::to_text(from).c_str());
   trouble_with_stranger(now);
+} catch (const std::bad_alloc&) {  // it comes again
+  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, zelkretOutOfMemory, "dropping a packet");
 }
 
 /// What can't be delivered yet takes memory for as long as its sender likes. The one with the most has to go.
@@ -112,8 +115,8 @@ void Nodes::limit_unfinished(Millis now) {
 }
 
 void Nodes::deliver(const PeerPtr& peer, Millis now) {
-  while (std::optional<Arrival> arrival = peer->incoming.next()) {
-    if (arrival->type == PacketType::send) user_.arrived(peer, std::move(*arrival), now);
+  for (; Arrival* const arrival = peer->incoming.next(); peer->incoming.pop()) {
+    if (arrival->type == PacketType::send) user_.arrived(peer, *arrival, now);
     if (arrival->type == PacketType::interface_request) peer->tell_interfaces();
     if (arrival->type == PacketType::interface_update && home_.is_bootstrap)
       peer->take_interfaces(arrival->body);
@@ -169,10 +172,12 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   }
   ZELK_TRACE(home_.work, kFieldHaLower, 0, "src LUID %s, host '%s', haName '%s', does not match node %s",
              id_text(header.from).c_str(), peer->host.c_str(), peer->name.c_str(), peer->text().c_str());
-  remove(peer);
-  const PeerPtr anew = reach(peer->host, peer->name, now);
+  make_room(ended_, 1);
+  const PeerPtr anew = make(peer->host, peer->name, now);
   anew->take_identifier(header.from);
-  user_.ended(peer, true, now);
+  remove(peer);
+  ended_.push_back({peer, true});
+  tell_ended(now);
   return anew;
 }
 
@@ -206,10 +211,7 @@ Nodes::PeerPtr Nodes::reach(const std::string& host, const std::string& name, Mi
   PeerPtr peer = find(host, name);
   if (!peer) peer = make(host, name, now);
   peer->is_stranger = false;
-  if (!peer->is_monitored && !home_.is_bootstrap) {
-    peer->is_monitored = true;
-    errands.push_back({Errand::kMonitor, host, name});
-  }
+  if (!peer->is_monitored) monitor(*peer);
   return peer;
 }
 
@@ -219,10 +221,19 @@ Nodes::PeerPtr Nodes::make(const std::string& host, const std::string& name, Mil
     id = uint64_t(home_.instance) << 32 | home_.random();
   } while (uint32_t(id) == 0 || by_id_.count(id));
   const PeerPtr peer = std::make_shared<Peer>(home_, host, name, id, now);
+  monitor(*peer);
+  make_room(peers_, 1);
   by_id_.emplace(id, peer);
   peers_.push_back(peer);
   ZELK_TRACE(work_for_strangers(now), kFieldHa, 0, "adding new node %s", peer->text().c_str());
   return peer;
+}
+
+/// Has the daemon tell where the peer is.
+void Nodes::monitor(Peer& peer) {
+  if (home_.is_bootstrap) return;
+  errands.push_back({Errand::kMonitor, peer.host, peer.name});
+  peer.is_monitored = true;
 }
 
 void Nodes::remove(const PeerPtr& peer) {
@@ -239,9 +250,15 @@ void Nodes::could_not_monitor(std::string_view host, std::string_view name) {
 }
 
 void Nodes::end(const PeerPtr& peer, Millis now) {
-  const PeerPtr kept = peer;  // the argument may lie in the list
-  remove(kept);
-  user_.ended(kept, false, now);
+  make_room(ended_, 1);
+  ended_.push_back({peer, false});
+  remove(ended_.back().peer);  // the argument may lie in the list
+  tell_ended(now);
+}
+
+void Nodes::tell_ended(Millis now) {
+  for (; !ended_.empty(); ended_.pop_back())
+    user_.ended(ended_.back().peer, ended_.back().has_restarted, now);
 }
 
 void Nodes::add_local(const Interface& what) {
@@ -255,6 +272,10 @@ void Nodes::add_local(const Interface& what) {
     return;
   }
   const LocalId id = ++last_local_;
+  const auto local = std::make_shared<LocalInterface>(LocalInterface{id, what, {}});
+  Errand publish{Errand::kPublish, {}, {}, {what}};
+  make_room(home_.locals, 1);
+  make_room(errands, 1);
   auto sockets = home_.outside.open(id, what);
   if (!sockets) {
     lacks_interfaces = true;
@@ -262,8 +283,8 @@ void Nodes::add_local(const Interface& what) {
                net::to_text(what.address).c_str(), what.name.c_str(), home_.outside.text().c_str());
     return;
   }
-  const auto local = std::make_shared<LocalInterface>(LocalInterface{id, what, std::move(sockets->everyone)});
-  local->what.address = sockets->address;
+  local->everyone = std::move(sockets->everyone);
+  local->what.address = publish.interfaces[0].address = sockets->address;
   home_.locals.push_back(local);
   ZELK_TRACE(home_.work, kFieldHa, 0, "created local interface for node '%s', haName '%s', inf '%s'",
              home_.host.c_str(), home_.name.c_str(), net::to_text(local->what.address).c_str());
@@ -272,7 +293,7 @@ void Nodes::add_local(const Interface& what) {
                "created local bootstrap %s interface for node '%s', haName '%s', inf '%s'",
                is_group(place) ? "multicast" : "broadcast", home_.host.c_str(), home_.name.c_str(),
                net::to_text(place).c_str());
-  if (!home_.is_bootstrap) errands.push_back({Errand::kPublish, {}, {}, {local->what}});
+  if (!home_.is_bootstrap) errands.push_back(std::move(publish));
   for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
 }
 
@@ -284,27 +305,27 @@ void Nodes::remove_local(const Interface& what) {
 }
 
 void Nodes::drop_lost_interfaces() {
-  std::vector<std::shared_ptr<LocalInterface>> lost;
-  std::erase_if(home_.locals, [&](const auto& local) {
-    if (local->is_lost) lost.push_back(local);
-    return local->is_lost;
-  });
-  if (lost.empty()) return;
-  lacks_interfaces = true;
-  for (const auto& local : lost) {
+  for (;;) {
+    const auto lost = std::ranges::find_if(home_.locals, [](const auto& local) { return local->is_lost; });
+    if (lost == home_.locals.end()) return;
+    lacks_interfaces = true;
+    const Interface& what = (*lost)->what;
     ZELK_TRACE(home_.work, kFieldHa, 0, "performing cleanup of disabled interface %s",
-               net::to_text(local->what.address).c_str());
-    home_.outside.close(local->id);
-    if (!home_.is_bootstrap) errands.push_back({Errand::kUnpublish, {}, {}, {local->what}});
+               net::to_text(what.address).c_str());
+    if (!home_.is_bootstrap) errands.push_back({Errand::kUnpublish, {}, {}, {what}});
+    home_.outside.close((*lost)->id);
+    home_.locals.erase(lost);
+    for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
   }
-  for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
 }
 
 void Nodes::work(Millis now) {
+  tell_ended(now);
   // Users may make new peers while one of them ends.
   for (size_t i = 0; i < peers_.size(); ++i) {
     const PeerPtr peer = peers_[i];
     if (peer->due() > now) continue;
+    deliver(peer, now);  // what found no memory before
     if (peer->is_dead(user_.uses(*peer), now)) {
       end(peer, now);
       --i;
@@ -317,6 +338,7 @@ void Nodes::work(Millis now) {
 }
 
 Millis Nodes::due() const {
+  if (!ended_.empty()) return 0;
   Millis due = reported_ + home_.timers.balance;
   for (const PeerPtr& peer : peers_) due = std::min(due, peer->due());
   return due;

@@ -20,7 +20,8 @@ class Nodes {
   class User {
    public:
     virtual ~User() = default;
-    virtual void arrived(const PeerPtr& from, Arrival message, Millis now) = 0;
+    // What throws, since there is no memory, is called again.
+    virtual void arrived(const PeerPtr& from, Arrival& message, Millis now) = 0;
     virtual void delivered(Parcel& parcel) = 0;
     /// The record is gone, and nothing that it still had to send will arrive. A new one may exist already.
     virtual void ended(const PeerPtr& peer, bool has_restarted, Millis now) = 0;
@@ -48,7 +49,14 @@ class Nodes {
   std::vector<Errand> errands;  ///< for whoever calls
 
  private:
+  struct Ended {
+    PeerPtr peer;
+    bool has_restarted;
+  };
+
   PeerPtr make(const std::string& host, const std::string& name, Millis now);
+  void monitor(Peer& peer);
+  void tell_ended(Millis now);
   void remove(const PeerPtr& peer);
   PeerPtr find(const PacketHeader& header) const;
   PeerPtr greeted(const Packet& packet, const Address& from, Millis now);
@@ -64,6 +72,7 @@ class Nodes {
   User& user_;
   std::vector<PeerPtr> peers_;
   std::unordered_map<uint64_t, PeerPtr> by_id_;
+  std::vector<Ended> ended_;  ///< whose users have not all been told
   LocalId last_local_ = 0;
   Millis reported_ = 0;
 

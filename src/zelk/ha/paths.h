@@ -105,7 +105,8 @@ class Paths {
   const std::vector<Path>& all() const { return paths_; }
 
  private:
-  Path& append(const Interface& what);
+  Paths without_paths() const;
+  Path& append(const Interface& what, std::vector<Address> addresses = {});
   void attach(Path& path, const Locals& locals);
 
   std::vector<Path> paths_;
