@@ -90,11 +90,14 @@ void Connections::listen(const Request& request) {
   std::string port = request.port;
   if (!endpoint->port.empty() || !ports_.emplace(port, endpoint->id).second) {
     ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretAddressInUse,
-                    "already tracking an endpoint %s, like this one", request.port.c_str());
+                    "already tracking an endpoint %s, like this one %s", request.port.c_str(),
+                    endpoint->text().c_str());
     return finish(request, zelkretAddressInUse);
   }
   endpoint->port = std::move(port);
   endpoint->has_published = true;
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "tracking client hendp %s, hctx %s", endpoint->text().c_str(),
+             home_.outside.text().c_str());
   finish(request, zelkretSuccess);
 }
 
@@ -118,8 +121,9 @@ void Connections::connect(Request& request, Millis now) {
   if (!endpoint || endpoint->state == Endpoint::kEnded)
     return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
   if (endpoint->state != Endpoint::kIdle) return reject(request, zelkretFail, "endpoint already connected");
-  endpoint->to = std::move(request.to);
+  endpoint->to = request.to;
   start_connect(*endpoint, now);
+  trace_start("connect", request, *endpoint);
   endpoint->request = request.id;
   endpoint->limit = now + endpoint->limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
@@ -178,6 +182,8 @@ void Connections::send(Request& request, Millis now) {
   next_limit_ = std::min(next_limit_, record.limit);
   const auto parcel = std::make_shared<Parcel>(PacketType::send, std::move(request.data), record);
   (has_destination ? nodes_.reach(request.to.host, request.to.name, now) : endpoint->peer)->put(parcel);
+
+  trace_start("send", request, *endpoint);
 
   ++endpoint->sending;
   if (endpoint->sending < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
@@ -377,10 +383,19 @@ void Connections::tell(Endpoint& endpoint, Event event) {
   (is_early ? endpoint.held : events).push_back(std::move(event));
 }
 
+void Connections::trace_start(const char* what, const Request& request, const Endpoint& endpoint) const {
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4,
+             "%s started for req %p, host '%s', haName '%s', port '%s', hendp %s", what,
+             reinterpret_cast<void*>(request.id), request.to.host.c_str(), request.to.name.c_str(),
+             request.to.port.c_str(), endpoint.text().c_str());
+}
+
 void Connections::reject(const Request& request, uint32_t code, const char* reason) {
   const EndpointPtr endpoint = find(request.endpoint);
   ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, code, "%s %s", reason,
                   endpoint ? endpoint->text().c_str() : id_text(request.endpoint).c_str());
+  ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, code, "failed during process of req %p, hctx %s",
+                  reinterpret_cast<void*>(request.id), home_.outside.text().c_str());
   finish(request, code);
 }
 

@@ -80,6 +80,7 @@ class Connections final : public Nodes::User {
 
   void make_room_for_end(Endpoint& endpoint);
   void tell(Endpoint& endpoint, Event event);
+  void trace_start(const char* what, const Request& request, const Endpoint& endpoint) const;
   void reject(const Request& request, uint32_t code, const char* reason);
   void finish(const Request& request, uint32_t code);
   void finish(Event::Type type, EndpointId endpoint, RequestId request, uint32_t code);

@@ -40,8 +40,9 @@ void HaCore::invalidate(const std::string& host, const std::string& name, Millis
     connections_.nodes().end(peer, now);
     ZELK_TRACE(home_.work, kFieldHa, 0, "completed ha name invalidate for node %s", peer->text().c_str());
   } else {
-    ZELK_TRACE(home_.work, kFieldHa, 0, "dropping invalidate, couldn't find matching host '%s', haName '%s'",
-               host.c_str(), name.c_str());
+    ZELK_TRACE(home_.work, kFieldHa, 0,
+               "dropping invalidate, couldn't find matching host '%s', haName '%s', hctx %s", host.c_str(),
+               name.c_str(), home_.outside.text().c_str());
   }
 }
 

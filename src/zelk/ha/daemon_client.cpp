@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/address.h"
 #include "platform/text.h"
 #include "zelk/core/cluster.h"
 #include "zelk/core/names.h"
@@ -73,7 +74,12 @@ void DaemonClient::carry_out(Errand errand) {
       DaemonRecord question = own_record(errand.type == Errand::kPublish ? DaemonRecord::kInfPublish
                                                                          : DaemonRecord::kInfUnpublish);
       question.set_interface(errand.interfaces.front());
-      return ask(question, [](const DaemonRecord&) {});
+      return ask(question, [this, errand = std::move(errand)](const DaemonRecord& reply) {
+        if (reply.status == zelkretSuccess) return;
+        ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, reply.status, "failed to %s interface %s, hctx %s",
+                        errand.type == Errand::kPublish ? "publish" : "unpublish",
+                        net::to_text(errand.interfaces.front().address).c_str(), user_.text().c_str());
+      });
     }
     case Errand::kReport:
       return report(errand);
@@ -242,17 +248,18 @@ void DaemonClient::send_waiting() {
 
 void DaemonClient::send_news(std::list<DaemonRecord>& news) {
   const uint64_t report = dialogue_.new_cookie();
+  const std::string layer = user_.text();
   for (DaemonRecord& record : news) {
     if (link_.is_stuck()) return;  // or the memory would fill with old news
     const bool is_report = record.type == DaemonRecord::kInfMetrics;
     if (is_report) record.cookie = report;
     const uint32_t code = link_.send(record);
-    if (code != zelkretSuccess) {
-      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf %s, hctx %s",
-                      is_report ? "metrics" : "req", user_.text().c_str());
+    if (code != zelkretSuccess && is_report) {
+      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf metrics, hctx %s", layer.c_str());
+    } else if (code != zelkretSuccess) {
+      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf req, hctx %s", layer.c_str());
     } else if (!is_report) {
-      ZELK_TRACE(work_, kFieldHaDaemon, 0, "sent local interfaceRequest,  hctx %s to zelkd",
-                 user_.text().c_str());
+      ZELK_TRACE(work_, kFieldHaDaemon, 0, "sent local interfaceRequest,  hctx %s to zelkd", layer.c_str());
     }
   }
 }

@@ -76,7 +76,8 @@ DaemonLink::Event DaemonLink::wait(Deadline deadline) {
   const uint32_t code =
       zelkWaitF(ZELK_HERE, container_, &record, 1, &count, uint32_t(deadline.poll_timeout()), kinds);
   if (code == zelkretTimeout || code == zelkretPosted) return {};
-  check(work_, code, "failed waiting for the daemon");
+  if (code != zelkretSuccess)
+    refuse(work_, code, "failed waiting on container %s", oid_text(container_).c_str());
   switch (record.type) {
     case zelkreqtypeConnect:
       return connected(record.ret);

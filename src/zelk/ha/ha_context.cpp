@@ -143,9 +143,10 @@ Configuration HaContext::configuration() const {
 }
 
 void HaContext::set_attribute(const Work& work, const std::string& name, const std::string& value) {
+  const std::string layer = text();  // takes the lock itself
   {
     const std::lock_guard lock(settings_mutex_);
-    ha::set_attribute(work, configuration_, name, value);
+    ha::set_attribute(work, configuration_, name, value, layer);
   }
   if (stage_ == kRunning) pass_on_configuration();
 }

@@ -19,6 +19,8 @@ bool is_same_interface(const Interface& a, const Interface& b) {
          is_same_host(a.mask, b.mask) && a.name == b.name && a.mac == b.mac;
 }
 
+constexpr uint32_t kMostTroubles = 200;  ///< traced in a second
+
 /// Two hosts with one name would take each other's connections, so one of them has to go.
 [[noreturn]] void end_process(const Work& work, const PacketHeader& header, const std::string& from) {
   ZELK_TRACE(work, kFieldHaLower, 0,
@@ -30,11 +32,28 @@ bool is_same_interface(const Interface& a, const Interface& b) {
 
 }  // namespace
 
+/// Anybody can send what has to be traced, but must not fill the logs with it.
+const Work& Nodes::work_for_strangers(Millis now) {
+  if (now - troubles_began_ >= 1000) {
+    troubles_began_ = now;
+    troubles_ = 0;
+  }
+  return troubles_ < kMostTroubles ? home_.work : silent_;
+}
+
+void Nodes::trouble_with_stranger(Millis now) {
+  const Work& work = work_for_strangers(now);
+  if (++troubles_ == kMostTroubles)
+    ZELK_TRACE(work, kFieldHaLower, 0, "%u packets of strangers in a second, tracing no more of them",
+               troubles_);
+}
+
 void Nodes::received(std::string_view datagram, LocalId socket, const Address& from, Millis now) try {
   const auto local = std::find_if(home_.locals.begin(), home_.locals.end(),
                                   [&](const auto& known) { return known->id == socket; });
   if (local == home_.locals.end()) return;
-  Packet packet = read_packet(home_.work, datagram, from);
+  const Work& work = work_for_strangers(now);
+  Packet packet = read_packet(work, datagram, from);
   const PacketHeader& header = packet.header;
   if (header.from >> 32 == home_.instance) {
     ZELK_TRACE(home_.work, kFieldHaLower, 5, "dropping possible mcast message from self name '%s', hdr %s",
@@ -46,8 +65,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   if (!peer) {
     if (header.type == PacketType::establish) return;
     if (!home_.is_bootstrap)
-      refuse(home_.work, zelkretFail, "message from unrecognized node '%s', hdr %s",
-             net::to_text(from).c_str(), header_text(header).c_str());
+      refuse(work, zelkretFail, "message from unrecognized node '%s', hdr %s", net::to_text(from).c_str(),
+             header_text(header).c_str());
     ZELK_TRACE(home_.work, kFieldHaLower, 5, "bootstrap mode dropping from node '%s', hdr %s",
                net::to_text(from).c_str(), header_text(header).c_str());
     return;
@@ -74,8 +93,9 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   deliver(peer, now);
   if (peer->incoming.unfinished() > 0) limit_unfinished(now);
 } catch (const Failure& failure) {
-  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
-                  net::to_text(from).c_str());
+  ZELK_TRACE_CODE(work_for_strangers(now), kFieldHaLower, 2, failure.code,
+                  "error while processing a packet from '%s'", net::to_text(from).c_str());
+  trouble_with_stranger(now);
 } catch (const std::bad_alloc&) {  // it comes again
   ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, zelkretOutOfMemory, "dropping a packet");
 }
@@ -106,23 +126,26 @@ void Nodes::deliver(const PeerPtr& peer, Millis now) {
 /// Who sent an Establish; null when it is not for us.
 Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis now) {
   const PacketHeader& header = packet.header;
-  const Greeting greeting = read_greeting(home_.work, packet.body);
+  const Work& work = work_for_strangers(now);
+  const Greeting greeting = read_greeting(work, packet.body);
   const int level = home_.is_bootstrap ? 5 : 2;
   const auto text = [](std::string_view view) { return std::string(view); };
   if (!iequals(greeting.cluster, home_.cluster)) {
-    ZELK_TRACE(home_.work, kFieldHaLower, level,
+    ZELK_TRACE(work, kFieldHaLower, level,
                "dropping establish from another cluster, peer '%s', host '%s', haName '%s', msg GUID '%s', "
                "hctx GUID "
                "'%s', hdr %s",
                net::to_text(from).c_str(), text(greeting.to_host).c_str(), text(greeting.to_name).c_str(),
                text(greeting.cluster).c_str(), home_.cluster.c_str(), header_text(header).c_str());
+    if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
   if (!iequals(greeting.to_name, home_.name) || !iequals(greeting.to_host, home_.host)) {
-    ZELK_TRACE(home_.work, kFieldHaLower, level,
+    ZELK_TRACE(work, kFieldHaLower, level,
                "dropping establish for another node '%s', haName '%s', cluster GUID %s, hdr %s, peer '%s'",
                text(greeting.to_host).c_str(), text(greeting.to_name).c_str(), text(greeting.cluster).c_str(),
                header_text(header).c_str(), net::to_text(from).c_str());
+    if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
   if (home_.is_bootstrap && iequals(greeting.from_host, home_.host))
@@ -133,6 +156,7 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
     if (!make_room_for_stranger()) return nullptr;
     peer = reach(text(greeting.from_host), text(greeting.from_name), now);
     peer->is_stranger = true;
+    trouble_with_stranger(now);
   }
   if (peer->peer_id == header.from) return peer;
   if (!peer->is_established) {
@@ -201,6 +225,7 @@ Nodes::PeerPtr Nodes::make(const std::string& host, const std::string& name, Mil
   make_room(peers_, 1);
   by_id_.emplace(id, peer);
   peers_.push_back(peer);
+  ZELK_TRACE(work_for_strangers(now), kFieldHa, 0, "adding new node %s", peer->text().c_str());
   return peer;
 }
 

@@ -61,6 +61,8 @@ class Nodes {
   PeerPtr find(const PacketHeader& header) const;
   PeerPtr greeted(const Packet& packet, const Address& from, Millis now);
   bool make_room_for_stranger();
+  const Work& work_for_strangers(Millis now);
+  void trouble_with_stranger(Millis now);
   void deliver(const PeerPtr& peer, Millis now);
   void limit_unfinished(Millis now);
   void drop_lost_interfaces();
@@ -73,6 +75,10 @@ class Nodes {
   std::vector<Ended> ended_;  ///< whose users have not all been told
   LocalId last_local_ = 0;
   Millis reported_ = 0;
+
+  const Work silent_{LibraryContext::silent()};
+  uint32_t troubles_ = 0;  ///< with strangers, in the second that began then
+  Millis troubles_began_ = 0;
 };
 
 }  // namespace qvx::zelk::ha

@@ -38,7 +38,6 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       heard_(now),
       known_path_heard_(now) {
   paths_.start_over(home.locals);
-  ZELK_TRACE(home_.work, kFieldHa, 0, "adding new node %s", text().c_str());
 }
 
 /// Takes something that came. When there is no memory for it the peer sends it again, but not for ever.

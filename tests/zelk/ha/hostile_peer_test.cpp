@@ -334,6 +334,31 @@ TEST_F(HostilePeerTest, StrangersWhomTheDaemonDoesNotKnowMakeRoom) {
   EXPECT_EQ(alpha_.core.take_errands().size(), 1u);
 }
 
+int lines;
+QVX_PRINTF(4, 5) void count_line(void*, void*, uint32_t, const char*, ...) { ++lines; }
+
+TEST_F(HostilePeerTest, StrangersDoNotFillTheLogs) {
+  const auto output = std::make_shared<TraceOutput>();
+  output->components.fill(reinterpret_cast<clsdcid*>(&lines));  // any but null
+  output->writer = count_line;
+  const LibraryContext library(output, 2, 0);
+  alpha_.core.home().work = Work(library);
+  const auto lines_after_flood = [&] {
+    lines = 0;
+    for (int i = 0; i < 1000; ++i) {
+      alpha_.hear("nonsense");
+      alpha_.establish(0, 0xeeee000000000001 + uint64_t(i), format("host%d", i));
+    }
+    return lines;
+  };
+  EXPECT_GT(lines_after_flood(), 100);
+  EXPECT_LT(lines_after_flood(), 10);
+  alpha_.now += 1000;
+  const int next_second = lines_after_flood();
+  EXPECT_GT(next_second, 100);
+  EXPECT_LT(next_second, 500);
+}
+
 TEST_F(HostilePeerTest, TimersOfNothingLeavePauses) {
   Timers& timers = alpha_.core.home().timers;
   timers.retry = timers.sign_of_life = timers.idle = timers.interface_request = timers.balance = 0;
