@@ -49,8 +49,10 @@ std::vector<Interface> find(const Work& work, clsinetctx* network) {
   constexpr const char* kUses[] = {"private", nullptr};
   clsinet_netdata* data = nullptr;
   const uint32_t result = clsinet_GetNetData(network, "*", kUses, nullptr, &data, 0);
-  if (result != clsretSuccess)
-    refuse(work, zelkretFail, "failed to read private interface information ret %u", result);
+  if (result != clsretSuccess) {
+    ZELK_TRACE(work, kFieldHaDaemon, 1, "failed to read private interface information ret %u", result);
+    return {};
+  }
   const std::shared_ptr<clsinet_netdata> owned(
       data, [=](clsinet_netdata* it) { clsinet_FreeNetData(network, it); });
   std::vector<Interface> found;

@@ -8,8 +8,8 @@
 
 namespace qvx::zelk::ha {
 
-/// Finds the interfaces of this host by which the cluster's nodes reach each other. A Failure says that they
-/// can't be told now. For one thread.
+/// Finds the interfaces of this host by which the cluster's nodes reach each other. None when they can't be
+/// told now. For one thread.
 using InterfaceFinder = std::function<std::vector<Interface>()>;
 
 /// Makes the one that looks at this host, for as long as `work` lives. Tests put another one in its place.
