@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "platform/random.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/process.h"
@@ -60,6 +59,12 @@ struct zelkmodZelkAddrData final : ModuleData {
 };
 
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
+/// Empty before the layer has started, and when the library was started without threads.
+Use own_layer() {
+  const auto running = library();
+  return ObjectTable::find(running ? running->high_availability.load() : 0);
+}
 
 /// The layer's part of a context, as long as this lives.
 class Access {
@@ -166,9 +171,12 @@ void take(Work& work, Endpoint& endpoint, Report& report) {
     case zelkhaRequestTypeAccept:
       return zelkmodZelkCallbackAccept(work, *module, std::move(report.accepted));
     case zelkhaRequestTypeEndpClose:  // by somebody else
+      ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Endpoint close for endp %s", endpoint.text().c_str());
       if (report.code == zelkretSuccess) report.code = zelkretFail;
-      [[fallthrough]];
+      return zelkmodZelkCallbackRecv(work, *module, report);
     case zelkhaRequestTypeDisconnect:
+      ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Disconnect forced for endp %s", endpoint.text().c_str());
+      [[fallthrough]];
     case zelkhaRequestTypeRecv:
       return zelkmodZelkCallbackRecv(work, *module, report);
   }
@@ -242,6 +250,8 @@ void start_request(Work& work, Module& module, Request& request, const char* wha
                     request_text(request).c_str());
     zelkRequestMarkReadyF(work, request, outcome.code, outcome.error);
   }
+  ZELK_TRACE(work, kFieldZelkha, 5, "[zelk]  %c%s request started for endp %s, req %s", what[0] - 'a' + 'A',
+             what + 1, module.owner.text().c_str(), request_text(request).c_str());
 }
 
 ha::Destination destination(Work& work, const Module& module, Address& address) {
@@ -310,8 +320,7 @@ void zelkmodZelkCompleteRequest(Work& work, Module& module, Request& request) {
       request.code = zelkretFail;
     }
   }
-  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Completed %s for req %s", kind_name(request.type),
-             request_text(request).c_str());
+  zelkmodZelkTraceCompleted(work, request);
   zelkobj_completeRequest(work, module, request);
 }
 
@@ -331,12 +340,6 @@ void zelkmodZelkDestroyEndpoint(Work& work, Module& module) {
 }
 
 // Addresses -------------------------------------------------------------------------------------------------
-
-std::string zelkmodZelkUniqueName() {
-  const auto number = random_number<uint64_t>();
-  return format("%04x-%04x-%04x-%04x", unsigned(number >> 48), unsigned(number >> 32 & 0xffff),
-                unsigned(number >> 16 & 0xffff), unsigned(number & 0xffff));
-}
 
 /// An address that nobody is known to have fails when it is connected to.
 void zelkmodZelkResolve(Work& work, Module& module, const char* name, uint32_t) {
@@ -377,8 +380,7 @@ void rewrite_name(Work&, const ModuleRow&, const char* name, NameRecord& record)
 
 /// The library's first context is there before the layer.
 void create_group(Work& work, Module& module, const char* name) {
-  const auto running = library();
-  if (const Use layer = ObjectTable::find(running ? running->high_availability.load() : 0)) {
+  if (const Use layer = own_layer()) {
     const auto group =
         std::make_shared<HaGroup>(std::static_pointer_cast<HaContext>(layer.object()), module.owner.made_at);
     group->enter(work);
@@ -399,15 +401,19 @@ void destroy_group(Work& work, Module& module) {
 
 uint32_t fail(Work&, Module&, const Attribute&, const AttributeCall&) { return zelkretFail; }
 
+/// The layer is one for all contexts, also for the first one, which has no part of its own in it.
 uint32_t layer_attribute(Work& work, Module& module, const Attribute& attribute, const AttributeCall& call) {
-  const Access access(work, module.owner.context());
-  AttributeCall typed = call;
-  if (typed.kind == zelktypeNative) typed.kind = attribute.kind;
+  const Context& context = module.owner.context();
+  const Use group = ObjectTable::find(context.ha_group), own = group ? Use() : own_layer();
+  if (!group && !own) refuse(work, zelkretInvalidObject, "no HA layer for ctx %s", context.text().c_str());
+  HaContext& layer =
+      group ? static_cast<HaGroup&>(*group.get()).layer() : static_cast<HaContext&>(*own.get());
+  const AttributeCall typed_call = typed(attribute, call);
   if (!call.is_set)
-    return answer_text(work, typed, ha::attribute(work, access.layer().configuration(), attribute.name));
+    return answer_text(work, typed_call, ha::attribute(work, layer.configuration(), attribute.name));
   std::string text;
-  if (const uint32_t code = take_text(work, typed, text)) return code;
-  access.layer().set_attribute(work, attribute.name, text);
+  if (const uint32_t code = take_text(work, typed_call, text)) return code;
+  layer.set_attribute(work, attribute.name, text);
   return zelkretSuccess;
 }
 
@@ -416,21 +422,12 @@ constexpr Attribute kEndpointAttributes[] = {
     {"peerName", zelktypeString, 256, fail},
 };
 constexpr Attribute kAddressAttributes[] = {{"name", zelktypeString, 256, fail}};
-constexpr Attribute kContextAttributes[] = {
-    {"haName", zelktypeString, 256, layer_attribute},
-    {"haBootstrap", zelktypeString, 256, layer_attribute},
-    {"haHoldTime", zelktypeNumber, 4, layer_attribute},
-    {"haRetryTime", zelktypeNumber, 4, layer_attribute},
-    {"haSendTime", zelktypeNumber, 4, layer_attribute},
-    {"haAckTime", zelktypeNumber, 4, layer_attribute},
-    {"haInterfaceTime", zelktypeNumber, 4, layer_attribute},
-    {"haConnectTime", zelktypeNumber, 4, layer_attribute},
-    {"haDisconnectTime", zelktypeNumber, 4, layer_attribute},
-};
+constexpr auto kContextAttributes = layer_attributes(layer_attribute);
 
 // Dumps -----------------------------------------------------------------------------------------------------
 
 void dump_endpoint(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodZelkEndpData>();
   dump_line(work, "heid  :  %s", oid_text(data.end.id()).c_str());
   dump_line(work, "flags :  0x%08x", (data.is_connected ? 1u : 0u) | (data.end.id() ? 8u : 0u));
@@ -438,6 +435,7 @@ void dump_endpoint(Work& work, Module& module, uint32_t flags) {
 }
 
 void dump_address(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodZelkAddrData>();
   dump_line(work, "haName :  '%s'", data.ha_name.c_str());
   dump_line(work, "flags  :  0x%08x", (data.is_local ? 1u : 0u) | (data.ha_name.empty() ? 0u : 4u));
@@ -468,10 +466,11 @@ std::unique_ptr<ModuleData> make() {
 
 constexpr ModuleRow kRows[] = {
     {kModule, "zelkha", ModuleType::endpoint, kEndpointOperations, kEndpointAttributes,
-     make<zelkmodZelkEndpData>, rewrite_name},
+     make<zelkmodZelkEndpData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
     {kModule, "zelkha", ModuleType::address, kAddressOperations, kAddressAttributes,
-     make<zelkmodZelkAddrData>, rewrite_name},
-    {kModule, "zelkha", ModuleType::context, kContextOperations, kContextAttributes},
+     make<zelkmodZelkAddrData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
+    {kModule, "zelkha", ModuleType::context, kContextOperations, kContextAttributes, nullptr, nullptr,
+     nullptr, zelkmodZelkDumpGlobal},
 };
 
 }  // namespace
