@@ -3,6 +3,8 @@
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "support/network_namespace.h"
+#include "support/profile_daemon.h"
+#include "support/profile_home.h"
 #include "support/short_of_memory.h"
 #include "zelk/core/process.h"
 #include "zelk/zelk_fixture.h"
@@ -102,6 +104,21 @@ TEST_F(PassThroughTest, HostMayGetItsAddressLater) {
   EXPECT_EQ(zelkAddressF(ZELK_HERE, context, &address, "zelk://:svc", 0), uint32_t(zelkretFail));
   add_address();
   EXPECT_EQ(place_in(resolved(context, "zelk://:svc")), "#10.1.0.1");
+}
+
+/// The cluster's networks stand in its profile, which the library itself has to fetch.
+TEST_F(PassThroughTest, ProfileTellsTheNetwork) {
+  add_address();
+  const Started library;
+  unset_env("RUVO_DEVELOPMENT_ENVIRONMENT");
+  ProfileHome home;
+  home.add_wallets();
+  const ProfileDaemon daemon(ProfileDaemon::reply(
+      CLSKIVEOM_OK, home.signed_profile(
+                        "<kp:Network-Profile><kp:HostNetwork id=\"gen\" HostName=\"*\"><kp:Network id=\"n1\" "
+                        "IP=\"10.1.0.0\" Adapter=\"eth1\" Use=\"cluster_interconnect\"/>"
+                        "</kp:HostNetwork></kp:Network-Profile>")));
+  EXPECT_EQ(place_in(resolved(make_context(), "zelk://:svc")), "#10.1.0.1");
 }
 
 /// What has failed once for want of memory works the next time.
