@@ -3,7 +3,7 @@
 #include <bit>
 
 #include "platform/environment.h"
-#include "platform/text.h"
+#include "qvx/zelk.h"
 #include "zelk/core/cluster.h"
 #include "zelk/core/trace.h"
 
@@ -31,7 +31,8 @@ std::string zelkCheckBootstrapHA(const Work& work, uint32_t flags) {
 
 void zelkSetupBootstrapHA(Work& work, const Library& library) {
   constexpr size_t kMostName = 255;  // as the other processes have it
-  if (library.bootstrap_component.empty() || !library.high_availability) return;
+  const bool has_layer = library.flags & ZELK_THREADED;
+  if (library.bootstrap_component.empty() || !has_layer) return;
   const std::string cluster = zelklibGetClusterName();
   std::string name = library.bootstrap_component + "_";
   if (cluster.size() <= kMostName && !cluster.empty()) name += cluster + "_";
