@@ -16,7 +16,7 @@ constexpr const char* kComponents[] = {"css", "evm", "vorel", "pegra", "kiveo", 
 
 std::string zelkCheckBootstrapHA(const Work& work, uint32_t flags) {
   const auto chosen = uint32_t(zelklibEnvInt("ZELK_BOOTSTRAP_HA").value_or(0));
-  const uint32_t starting = flags >> 16;  // one bit for each component
+  const uint32_t starting = flags / ZELK_FIRST_COMPONENT;
   if (!(chosen & starting)) return "";
   const auto first = size_t(std::countr_zero(starting));
   if (first >= std::size(kComponents)) {

@@ -236,12 +236,12 @@ void start_request(Work& work, Module& module, Request& request, const char* wha
   });
   if (outcome.code) {
     mailbox.take_back(request);
-    ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk] failed to enqueue %s request req %s", what,
-                    request_text(request).c_str());
+    ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk] failed to enqueue %s request req %s",
+                    lower(what).c_str(), request_text(request).c_str());
     zelkRequestMarkReadyF(work, request, outcome.code, outcome.error);
   }
-  ZELK_TRACE(work, kFieldZelkha, 5, "[zelk]  %c%s request started for endp %s, req %s", what[0] - 'a' + 'A',
-             what + 1, module.owner.text().c_str(), request_text(request).c_str());
+  ZELK_TRACE(work, kFieldZelkha, 5, "[zelk]  %s request started for endp %s, req %s", what,
+             module.owner.text().c_str(), request_text(request).c_str());
 }
 
 ha::Destination destination(Work& work, const Module& module, Address& address) {
@@ -257,7 +257,7 @@ void zelkmodZelkConnect(Work& work, Module& module, Request& request) {
            request.address->text().c_str());
   }
   const OtherHalf half(work, module);
-  start_request(work, module, request, "connect", [&] { half->connect(work, to, request.number); });
+  start_request(work, module, request, "Connect", [&] { half->connect(work, to, request.number); });
 }
 
 void zelkmodZelkSend(Work& work, Module& module, Request& request) {
@@ -274,7 +274,7 @@ void zelkmodZelkSend(Work& work, Module& module, Request& request) {
     refuse(work, zelkretConnectionInvalid, "cannot send without addr on unconnected endp %s",
            module.owner.text().c_str());
   }
-  start_request(work, module, request, "send", [&] {
+  start_request(work, module, request, "Send", [&] {
     const std::string_view data(request.data, request.length);
     if (request.header_size == 0) return half->send(work, to, data, request.number);
     half->send(work, to, std::string(request.headers()).append(data), request.number);

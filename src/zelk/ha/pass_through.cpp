@@ -1,7 +1,6 @@
 #include <future>
 
 #include "platform/host.h"
-#include "platform/random.h"
 #include "platform/text.h"
 #include "qvx/clsu.h"
 #include "zelk/core/names.h"
@@ -49,12 +48,12 @@ std::string zelkmodZelkPassInitializeNetwork(const Work& work) {
   ZELK_TRACE(work, kFieldZelkha, 0, "Initializing passthrough ZELK");
   try {
     // It may take the profile daemon, and this library, to find out. The caller has locks of objects, with
-    // which nobody can wait for a connection.
+    // which nobody may wait for a connection.
     address = std::async(std::launch::async, [&] {
                 const OwnThread mark;
                 return find_own_address(work, running->flags & ZELK_THREADED);
               }).get();
-  } catch (const Failure&) {
+  } catch (...) {
     ZELK_TRACE(work, kFieldZelkha, 2, "failed to determine host from clsinet");
     throw;
   }
@@ -256,35 +255,7 @@ constexpr ModuleRow kZelkhaRows[] = {
 
 }  // namespace
 
-std::string zelkmodZelkUniqueName() {
-  const auto number = random_number<uint64_t>();
-  return format("%04x-%04x-%04x-%04x", unsigned(number >> 48), unsigned(number >> 32 & 0xffff),
-                unsigned(number >> 16 & 0xffff), unsigned(number & 0xffff));
-}
-
-void zelkmodZelkTraceCompleted(const Work& work, const Request& request) {
-  if (request.type == RequestType::connect) {
-    if (request.has_failed()) return;
-    ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Completed connect for endp %s",
-               request.endpoint.text().c_str());
-    return;
-  }
-  constexpr const char* kNames[] = {"", "connect", "accept", "send", "recv", "accept link"};
-  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Completed %s for req %s", kNames[uint32_t(request.type)],
-             request_text(request).c_str());
-}
-
 std::span<const ModuleRow> zelk_rows() { return kZelkRows; }
 std::span<const ModuleRow> zelkha_pass_through_rows() { return kZelkhaRows; }
-
-void zelkmodZelkDumpGlobal(const Work& work) {
-  const auto running = zelkFetchGlobal(work);
-  const std::lock_guard lock(running->own_address_mutex);
-  dump_line(work, "---- Zelk Global %p ----", static_cast<const void*>(kZelkRows));
-  dump_line(work, "hostname      : %s", running->own_address.c_str());
-  dump_line(work, "initialized   : %u", running->own_address.empty() ? 0u : 1u);
-  dump_line(work, "typeInfo      : %p", static_cast<const void*>(kZelkRows));
-  dump_line(work, "numTypes      : %u", uint32_t(std::size(kZelkRows) + std::size(kZelkhaRows)));
-}
 
 }  // namespace qvx::zelk
