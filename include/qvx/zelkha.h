@@ -71,7 +71,8 @@ QVX_API uint32_t zelkhaEndpointCreateF(const char* func, const char* file, uint3
                                        uint32_t flags);
 
 /// What was sent still arrives. The handle ends with the callback of type EndpClose. Flag 1: nothing that
-/// comes in until then is told.
+/// comes in until then is told. When the layer has lost its daemon, that callback is part of the call, which
+/// then answers zelkretDaemonLost.
 QVX_API uint32_t zelkhaEndpointCloseF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                       uint64_t hendp, uint32_t flags);
 

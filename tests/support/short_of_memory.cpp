@@ -35,10 +35,13 @@ struct Shortage {
 
 constinit std::atomic<Shortage*> shortage = nullptr;
 constinit thread_local int enough = 0;
+constinit thread_local const std::function<bool()>* fails_here = nullptr;
 
 bool is_refused() {
+  if (enough) return false;
+  if (fails_here) return (*fails_here)();
   Shortage* const now = shortage;
-  if (!now || enough) return false;
+  if (!now) return false;
   const uint32_t number = ++now->allocations;
   if (number < now->first || (number > now->first && !now->lasts)) return false;
   if (now->began.exchange(true)) return true;
@@ -103,6 +106,9 @@ bool worked(int64_t result, int64_t no_memory) {
 
 EnoughMemory::EnoughMemory() { ++enough; }
 EnoughMemory::~EnoughMemory() { --enough; }
+
+LittleMemory::LittleMemory(const std::function<bool()>& fails) { fails_here = &fails; }
+LittleMemory::~LittleMemory() { fails_here = nullptr; }
 
 }  // namespace qvx
 

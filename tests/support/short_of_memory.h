@@ -30,4 +30,12 @@ class EnoughMemory {
   ~EnoughMemory();
 };
 
+/// As long as it exists, allocations of its thread fail as `fails` decides. For scenarios that go on.
+class LittleMemory {
+ public:
+  explicit LittleMemory(const std::function<bool()>& fails);
+  LittleMemory(const LittleMemory&) = delete;
+  ~LittleMemory();
+};
+
 }  // namespace qvx

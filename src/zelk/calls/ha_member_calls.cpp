@@ -12,7 +12,7 @@ namespace {
 
 std::string read_attribute(const Work& work, const HaContext& layer, const Object& object,
                            const std::string& name) {
-  if (&object == &layer) return attribute(work, layer.configuration(), name);
+  if (&object == &layer) return attribute(work, layer.configuration(), name, layer.text());
   if (const auto* const endpoint = dynamic_cast<const HaEndpoint*>(&object))
     return attribute(work, layer.host, endpoint->names(), name);
   refuse(work, zelkretFail, "Unrecognized object type %s", object.kind().name);

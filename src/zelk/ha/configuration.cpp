@@ -39,10 +39,11 @@ const Number* find_number(const std::string& name) {
   return found == std::end(kNumbers) ? nullptr : found;
 }
 
-bool to_bool(const Work& work, const std::string& name, const std::string& value) {
+bool to_bool(const Work& work, const std::string& name, const std::string& value, const std::string& layer) {
   const std::string text = lower(value);
   if (!text.starts_with("true") && !text.starts_with("false"))
-    refuse(work, zelkretFail, "Unrecognized value '%s' for attributes '%s'", value.c_str(), name.c_str());
+    refuse(work, zelkretFail, "Unrecognized value '%s' for attributes '%s', hctx %s", value.c_str(),
+           name.c_str(), layer.c_str());
   return text.starts_with("true");
 }
 
@@ -57,25 +58,34 @@ Configuration::Configuration(const Settings& settings) {
   timers.interface_request = settings.interface_request_time;
 }
 
-std::string attribute(const Work& work, const Configuration& configuration, const std::string& name) {
+Timers paced(Timers timers) {
+  constexpr uint32_t kShortest = 10;
+  for (uint32_t* const pause :
+       {&timers.retry, &timers.sign_of_life, &timers.idle, &timers.interface_request, &timers.balance})
+    *pause = std::max(*pause, kShortest);
+  return timers;
+}
+
+std::string attribute(const Work& work, const Configuration& configuration, const std::string& name,
+                      const std::string& layer) {
   if (name.starts_with("haName")) return configuration.name;
   if (name.starts_with("haBootstrap")) return configuration.is_bootstrap ? "true" : "false";
   const Number* const number = find_number(name);
-  if (!number) refuse(work, zelkretFail, "Unrecognized attribute '%s'", name.c_str());
+  if (!number) refuse(work, zelkretFail, "Unrecognized attribute '%s', hctx %s", name.c_str(), layer.c_str());
   return format("%d", int32_t(configuration.timers.*number->field));
 }
 
 void set_attribute(const Work& work, Configuration& configuration, const std::string& name,
-                   const std::string& value) {
+                   const std::string& value, const std::string& layer) {
   if (name.starts_with("haName")) {
     configuration.name = value.substr(0, kMostName);
   } else if (name.starts_with("haBootstrap")) {
-    configuration.is_bootstrap = to_bool(work, name, value);
+    configuration.is_bootstrap = to_bool(work, name, value, layer);
   } else if (const Number* const number = find_number(name)) {
     const long long read = std::strtoll(value.c_str(), nullptr, 10);
     configuration.timers.*number->field = uint32_t(std::clamp<long long>(read, INT32_MIN, INT32_MAX));
   } else {
-    refuse(work, zelkretFail, "Unrecognized attribute '%s'", name.c_str());
+    refuse(work, zelkretFail, "Unrecognized attribute '%s', hctx '%s'", name.c_str(), layer.c_str());
   }
 }
 

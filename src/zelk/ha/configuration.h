@@ -17,12 +17,16 @@ struct Configuration {
   Timers timers;
 };
 
-/// An attribute as text. A name selects the first attribute that it begins with.
-std::string attribute(const Work& work, const Configuration& configuration, const std::string& name);
+/// The timers as the core takes them: what it does again and again must not happen without a pause.
+Timers paced(Timers timers);
+
+/// An attribute as text. A name selects the first attribute that it begins with. `layer` is for traces.
+std::string attribute(const Work& work, const Configuration& configuration, const std::string& name,
+                      const std::string& layer = {});
 
 /// Text without digits sets a number to 0.
 void set_attribute(const Work& work, Configuration& configuration, const std::string& name,
-                   const std::string& value);
+                   const std::string& value, const std::string& layer = {});
 
 /// "name" or "peerName" of an endpoint: host and port.
 std::string attribute(const Work& work, const std::string& own_host, const EndpointNames& endpoint,

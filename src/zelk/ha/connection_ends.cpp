@@ -3,6 +3,7 @@
 #include "qvx/zelk_codes.h"
 #include "zelk/core/trace.h"
 #include "zelk/ha/connections.h"
+#include "zelk/ha/room.h"
 
 // How connections, connects and messages end: in time, by their owner, or with their peer.
 
@@ -38,6 +39,7 @@ void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis n
   }
   peer->outgoing.for_each([&](const auto& parcel) {  // messages to ports
     if (const EndpointPtr endpoint = find(parcel->record.endpoint)) {
+      make_room_for_end(*endpoint);
       end_send(*endpoint, *parcel, zelkretConnectionFailed);
       release_waiting(*endpoint);
     }
@@ -56,6 +58,7 @@ void Connections::expire(Millis now) {
     if (endpoint->listener != 0) {
       discard(*endpoint, kTellPeer);
     } else {
+      make_room(events, 1);
       give_up_connect(*endpoint, zelkretTimeout);
     }
   }
@@ -82,6 +85,7 @@ void Connections::end_all(uint32_t code) {
     if (endpoint->listener != 0) {
       discard(*endpoint, kTellPeer);
     } else {
+      make_room_for_end(*endpoint);
       leave(*endpoint);
       delete_name(*endpoint);
       fail(*endpoint, code);
@@ -108,10 +112,11 @@ void Connections::give_up_send(Parcel& parcel) {
     parcel.record = {};
     return Outgoing::drop(parcel);
   }
+  make_room_for_end(*endpoint);
+  if (record.kind != Record::kSendTo) disconnect(*endpoint);
   end_send(*endpoint, parcel, zelkretTimeout);
   if (record.kind == Record::kSendTo) return release_waiting(*endpoint);
   drop_sends(*endpoint, zelkretConnectionLost);
-  disconnect(*endpoint);
   fail(*endpoint, zelkretConnectionLost);
 }
 
@@ -137,17 +142,18 @@ void Connections::release_waiting(Endpoint& endpoint) {
 
 /// Ends a connection from this side. What was sent before still arrives, however long that takes.
 void Connections::leave(Endpoint& endpoint) {
+  if (endpoint.state == Endpoint::kConnected) disconnect(endpoint);
   for (const auto& parcel : std::exchange(endpoint.waiting, {}))
     finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
   if (endpoint.state != Endpoint::kConnected) return;
   for_each_send(endpoint, [&](Parcel& parcel) { end_send(endpoint, parcel, zelkretSuccess); });
-  disconnect(endpoint);
 }
 
 /// The connection is over. The endpoint stays until its owner closes it.
 void Connections::fail(Endpoint& endpoint, uint32_t code) {
   if (endpoint.listener != 0) return discard(endpoint, kPeerKnows);
   if (endpoint.state == Endpoint::kEnded) return;
+  make_room_for_end(endpoint);
   give_up_connect(endpoint, code);
   drop_sends(endpoint, code);
   tell(endpoint, {Event::kDisconnect, endpoint.id, code});
@@ -159,9 +165,10 @@ void Connections::fail(Endpoint& endpoint, uint32_t code) {
 /// Of an accepted endpoint that nobody knows yet.
 void Connections::discard(Endpoint& endpoint, Farewell farewell) {
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "Discarding internal endp %s", endpoint.text().c_str());
-  Outgoing::drop(*endpoint.opening);
+  make_room(events, 1);
   const bool is_known_to_peer = endpoint.opening->begun != 0;
   if (farewell == kTellPeer && is_known_to_peer) disconnect(endpoint);
+  Outgoing::drop(*endpoint.opening);
   remove(endpoint);
 }
 
@@ -172,7 +179,24 @@ void Connections::stop_taking(const Endpoint& listener) {
     discard(*endpoint, kTellPeer);
 }
 
+/// What comes for owners who don't accept their connections must not fill the memory. The one with the most
+/// has to go.
+void Connections::limit_held() {
+  if (held_ <= home_.most_held) return;
+  const EndpointPtr greediest = std::ranges::max_element(endpoints_, {}, [](const auto& entry) {
+                                  return entry.second->held_size;
+                                })->second;
+  const bool is_connected = greediest->state == Endpoint::kConnected;
+  make_room_for_end(*greediest);
+  if (is_connected) disconnect(*greediest);
+  std::erase_if(greediest->held, [](const Event& event) { return event.type == Event::kReceive; });
+  held_ -= std::exchange(greediest->held_size, 0);
+  if (is_connected) fail(*greediest, zelkretConnectionLost);
+}
+
 void Connections::remove(Endpoint& endpoint) {
+  held_ -= endpoint.held_size;
+  if (endpoint.has_share) shares_.give_back(endpoint.peer_host);
   events.push_back({Event::kClosed, endpoint.id});
   const auto port = ports_.find(endpoint.port);
   if (port != ports_.end() && port->second == endpoint.id) ports_.erase(port);

@@ -7,6 +7,7 @@
 #include "zelk/core/failure.h"
 #include "zelk/core/packet_info.h"
 #include "zelk/core/trace.h"
+#include "zelk/ha/room.h"
 #include "zelk/ha/texts.h"
 
 namespace qvx::zelk::ha {
@@ -17,9 +18,6 @@ constexpr size_t kMostSender = 127;  ///< letters of the text that names a sende
 /// Parcels that may wait for a peer when it asks for one more: it need not acknowledge any.
 constexpr size_t kMostWaiting = 16384;
 
-/// Bytes that may wait for an owner who has not accepted the connection yet, besides the first message.
-constexpr size_t kMostHeld = 64 << 20;
-
 std::string sender_text(const std::string& host, std::string_view port) {
   std::string text = "zelkha://" + host;
   text.append(":").append(port);
@@ -29,6 +27,14 @@ std::string sender_text(const std::string& host, std::string_view port) {
 
 std::shared_ptr<Parcel> make_parcel(const Message& message, const Record& record = {}) {
   return std::make_shared<Parcel>(PacketType::send, to_wire(message), record);
+}
+
+Message make_disconnect(EndpointId own, EndpointId its) {
+  Message message;
+  message.type = MessageType::disconnect;
+  message.from = own;
+  message.to = its;
+  return message;
 }
 
 }  // namespace
@@ -49,7 +55,8 @@ std::string Endpoint::text() const {
 
 // ---- What callers want
 
-void Connections::submit(Request request, Millis now) {
+void Connections::submit(Request&& request, Millis now) {
+  make_room(events, 1);
   request.port.resize(std::min(request.port.size(), kMostPort));
   request.to.port.resize(std::min(request.to.port.size(), kMostPort));
   switch (request.type) {
@@ -80,13 +87,17 @@ void Connections::enter(const Request& request) {
 void Connections::listen(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
-  if (!endpoint->port.empty() || !ports_.emplace(request.port, endpoint->id).second) {
+  std::string port = request.port;
+  if (!endpoint->port.empty() || !ports_.emplace(port, endpoint->id).second) {
     ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretAddressInUse,
-                    "already tracking an endpoint %s, like this one", request.port.c_str());
+                    "already tracking an endpoint %s, like this one %s", request.port.c_str(),
+                    endpoint->text().c_str());
     return finish(request, zelkretAddressInUse);
   }
-  endpoint->port = request.port;
+  endpoint->port = std::move(port);
   endpoint->has_published = true;
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "tracking client hendp %s, hctx %s", endpoint->text().c_str(),
+             home_.outside.text().c_str());
   finish(request, zelkretSuccess);
 }
 
@@ -100,61 +111,65 @@ void Connections::unlisten(const Request& request) {
 }
 
 void Connections::delete_name(Endpoint& endpoint) {
-  if (std::exchange(endpoint.has_published, false))
-    nodes_.errands.push_back({Errand::kDeleteName, {}, endpoint.port});
+  if (!endpoint.has_published) return;
+  nodes_.errands.push_back({Errand::kDeleteName, {}, endpoint.port});
+  endpoint.has_published = false;
 }
 
 void Connections::connect(Request& request, Millis now) {
   const EndpointPtr endpoint = find(request.endpoint);
-  if (!endpoint || endpoint->state == Endpoint::kEnded) return finish(request, zelkretConnectionInvalid);
-  if (endpoint->state != Endpoint::kIdle) {
-    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretFail, "endpoint already connected %s",
-                    endpoint->text().c_str());
-    return finish(request, zelkretFail);
-  }
-  endpoint->to = std::move(request.to);
+  if (!endpoint || endpoint->state == Endpoint::kEnded)
+    return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
+  if (endpoint->state != Endpoint::kIdle) return reject(request, zelkretFail, "endpoint already connected");
+  endpoint->to = request.to;
+  start_connect(*endpoint, now);
+  trace_start("connect", request, *endpoint);
   endpoint->request = request.id;
   endpoint->limit = now + endpoint->limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
-  start_connect(*endpoint, now);
 }
 
 void Connections::start_connect(Endpoint& endpoint, Millis now) {
-  endpoint.state = Endpoint::kConnecting;
-  endpoint.cookie = ++last_cookie_;
   Message message;
   message.type = MessageType::connect;
   message.from = endpoint.id;
   message.from_port = endpoint.port;
   message.to_port = endpoint.to.port;
-  message.cookie = endpoint.cookie;
-  endpoint.opening = make_parcel(message);
-  endpoint.peer = nodes_.reach(endpoint.to.host, endpoint.to.name, now);
-  endpoint.peer->put(endpoint.opening);
+  message.cookie = ++last_cookie_;
+  const auto opening = make_parcel(message);
+  const auto peer = nodes_.reach(endpoint.to.host, endpoint.to.name, now);
+  peer->put(opening);
+  endpoint.state = Endpoint::kConnecting;
+  endpoint.cookie = message.cookie;
+  endpoint.opening = opening;
+  endpoint.peer = peer;
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "initiated connect for umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
 }
 
 void Connections::accept(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
-  if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  if (!endpoint) return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
+  make_room(events, 1 + endpoint->held.size());
   endpoint->is_delivering = true;
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
   endpoint->held = {};
-  endpoint->held_size = 0;
+  held_ -= std::exchange(endpoint->held_size, 0);
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "completed accept endp %s", endpoint->text().c_str());
 }
 
 void Connections::send(Request& request, Millis now) {
   const EndpointPtr endpoint = find(request.endpoint);
   const bool has_destination = !request.to.host.empty();
-  if (!endpoint) return finish(request, zelkretConnectionClosed);
-  if (endpoint->state == Endpoint::kEnded) return finish(request, endpoint->cause);
+  if (!endpoint) return reject(request, zelkretConnectionClosed, "endpoint is closed hendp");
+  if (endpoint->state == Endpoint::kEnded)
+    return reject(request, endpoint->cause, "endpoint is closed hendp");
   if (!has_destination && endpoint->state != Endpoint::kConnected)
-    return finish(request, zelkretConnectionInvalid);
+    return reject(request, zelkretConnectionInvalid, "endpoint is not connected hendp");
   if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
 
+  make_room(endpoint->waiting, 1);
   Message message;
   message.type = has_destination ? MessageType::send_to : MessageType::send;
   message.from = endpoint->id;
@@ -168,6 +183,8 @@ void Connections::send(Request& request, Millis now) {
   const auto parcel = std::make_shared<Parcel>(PacketType::send, std::move(request.data), record);
   (has_destination ? nodes_.reach(request.to.host, request.to.name, now) : endpoint->peer)->put(parcel);
 
+  trace_start("send", request, *endpoint);
+
   ++endpoint->sending;
   if (endpoint->sending < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
   parcel->record.waiting = request.id;
@@ -177,17 +194,18 @@ void Connections::send(Request& request, Millis now) {
 void Connections::close(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
+  stop_taking(*endpoint);
+  delete_name(*endpoint);
+  make_room_for_end(*endpoint);
   give_up_connect(*endpoint, zelkretConnectionClosed);
   leave(*endpoint);
-  delete_name(*endpoint);
   finish(request, zelkretSuccess);
   remove(*endpoint);
-  stop_taking(*endpoint);
 }
 
 // ---- What peers say
 
-void Connections::arrived(const Nodes::PeerPtr& from, Arrival arrival, Millis now) try {
+void Connections::arrived(const Nodes::PeerPtr& from, Arrival& arrival, Millis now) try {
   const Message message = read_message(home_.work, arrival.body);
   ZELK_TRACE(home_.work, kFieldHaUpper, 5, "started with msg %s", message_text(message).c_str());
   switch (message.type) {
@@ -218,6 +236,8 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
     refuse(home_.work, zelkretFail, "dropping recv on closed endpoint msg %s, hendp %s", text().c_str(),
            endpoint->text().c_str());
 
+  make_room(events, 1);
+  if (!endpoint->is_delivering) make_room(endpoint->held, 1);
   Event event{Event::kReceive, endpoint->id};
   event.sender = is_connected ? sender_text(endpoint->peer_host, endpoint->peer_port)
                               : sender_text(from->host, message.from_port);
@@ -225,14 +245,9 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   event.checksum = checksum(arrival.body);
   event.data_begins = size_t(message.data.data() - arrival.body.data());
   event.body = std::move(arrival.body);
-  if (is_connected && endpoint->held_size > kMostHeld) {
-    disconnect(*endpoint);
-    fail(*endpoint, zelkretConnectionLost);
-  } else if (is_connected) {
-    tell(*endpoint, std::move(event));
-  } else {
-    events.push_back(std::move(event));
-  }
+  if (!is_connected) return events.push_back(std::move(event));
+  tell(*endpoint, std::move(event));
+  limit_held();
 }
 
 void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
@@ -242,24 +257,45 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
            std::string(message.to_port).c_str(), from->text().c_str());
   if (from->outgoing.waiting() >= kMostWaiting)
     refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
+  if (!shares_.has_room(from->host, home_.most_accepted)) {
+    from->put(make_parcel(make_disconnect(0, message.from)));
+    refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
+  }
+  make_room(events, 1);
   const EndpointId id = home_.outside.accept(listener->id);
   if (id == 0)
     refuse(home_.work, zelkretFail, "hendp %s not associated with any haGroup", listener->text().c_str());
 
+  try {
+    take_accepted(id, *listener, from, message, now);
+  } catch (const std::bad_alloc&) {  // the Connect is taken again
+    if (const EndpointPtr endpoint = find(id)) {
+      remove(*endpoint);
+    } else {
+      events.push_back({Event::kClosed, id});
+    }
+    throw;
+  }
+}
+
+void Connections::take_accepted(EndpointId id, const Endpoint& listener, const Nodes::PeerPtr& from,
+                                const Message& message, Millis now) {
   const auto endpoint = std::make_shared<Endpoint>(id);
   endpoints_.emplace(id, endpoint);
   endpoint->state = Endpoint::kConnected;
-  endpoint->limits = listener->limits;
+  endpoint->limits = listener.limits;
   const uint32_t high = home_.random(), low = home_.random();
-  endpoint->port = listener->port + "/" + unique_name(high, low);
+  endpoint->port = listener.port + "/" + unique_name(high, low);
   endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
   ports_.emplace(endpoint->port, id);
   endpoint->peer = from;
   endpoint->peer_id = message.from;
   endpoint->peer_host = from->host;
   endpoint->peer_port = message.from_port;
-  endpoint->listener = listener->id;
-  endpoint->limit = now + listener->limits.connect;
+  shares_.take(from->host);
+  endpoint->has_share = true;
+  endpoint->listener = listener.id;
+  endpoint->limit = now + listener.limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
 
   Message answer;
@@ -281,18 +317,16 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
     ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s",
                message_text(message).c_str());
     if (from->outgoing.waiting() >= kMostWaiting) return;
-    Message answer;  // or the peer would keep a connection that nobody else has
-    answer.type = MessageType::disconnect;
-    answer.from = message.from;
-    answer.to = message.to;
-    return from->put(make_parcel(answer));
+    // Or the peer would keep a connection that nobody else has.
+    return from->put(make_parcel(make_disconnect(message.from, message.to)));
   }
+  make_room(events, 1);
+  endpoint->peer_host = from->host;
+  endpoint->peer_port = message.from_port;
   endpoint->state = Endpoint::kConnected;
   endpoint->opening = nullptr;
   endpoint->limit = kNever;
   endpoint->peer_id = message.to;
-  endpoint->peer_host = from->host;
-  endpoint->peer_port = message.from_port;
   endpoint->is_delivering = true;
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "CONNACK completed umsg %s, hendp %s",
              message_text(message).c_str(), endpoint->text().c_str());
@@ -311,6 +345,7 @@ void Connections::take_disconnect(const Nodes::PeerPtr& from, const Message& mes
 void Connections::delivered(Parcel& parcel) {
   const EndpointPtr endpoint = find(parcel.record.endpoint);
   if (!endpoint) return;
+  make_room(events, 1 + endpoint->waiting.size());
   if (parcel.record.kind != Record::kConnectAck) {
     end_send(*endpoint, parcel, zelkretSuccess);
     return release_waiting(*endpoint);
@@ -325,10 +360,7 @@ void Connections::delivered(Parcel& parcel) {
 }
 
 void Connections::disconnect(const Endpoint& endpoint) {
-  Message message;
-  message.type = MessageType::disconnect;
-  message.from = endpoint.id;
-  message.to = endpoint.peer_id;
+  const Message message = make_disconnect(endpoint.id, endpoint.peer_id);
   endpoint.peer->put(make_parcel(message));
   ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
@@ -336,11 +368,35 @@ void Connections::disconnect(const Endpoint& endpoint) {
 
 // ---- Helpers
 
+/// All that may be told of an endpoint until it has ended.
+void Connections::make_room_for_end(Endpoint& endpoint) {
+  make_room(events, 4 + endpoint.waiting.size() + 2 * endpoint.sending);
+  make_room(endpoint.held, 2);
+}
+
 /// Hands an event to the owner, when he is ready for it.
 void Connections::tell(Endpoint& endpoint, Event event) {
   const bool is_early = endpoint.state == Endpoint::kConnected && !endpoint.is_delivering;
-  if (is_early) endpoint.held_size += sizeof event + event.body.size();
+  const size_t size = is_early ? sizeof event + event.body.size() : 0;
+  endpoint.held_size += size;
+  held_ += size;
   (is_early ? endpoint.held : events).push_back(std::move(event));
+}
+
+void Connections::trace_start(const char* what, const Request& request, const Endpoint& endpoint) const {
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4,
+             "%s started for req %p, host '%s', haName '%s', port '%s', hendp %s", what,
+             reinterpret_cast<void*>(request.id), request.to.host.c_str(), request.to.name.c_str(),
+             request.to.port.c_str(), endpoint.text().c_str());
+}
+
+void Connections::reject(const Request& request, uint32_t code, const char* reason) {
+  const EndpointPtr endpoint = find(request.endpoint);
+  ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, code, "%s %s", reason,
+                  endpoint ? endpoint->text().c_str() : id_text(request.endpoint).c_str());
+  ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, code, "failed during process of req %p, hctx %s",
+                  reinterpret_cast<void*>(request.id), home_.outside.text().c_str());
+  finish(request, code);
 }
 
 void Connections::finish(const Request& request, uint32_t code) {

@@ -8,10 +8,12 @@
 
 #include "zelk/ha/endpoint.h"
 #include "zelk/ha/nodes.h"
+#include "zelk/ha/shares.h"
 
 namespace qvx::zelk::ha {
 
-/// The endpoints of this process and what they say to those of others.
+/// The endpoints of this process and what they say to those of others. A step that finds no memory changes
+/// nothing that matters when it is tried again.
 class Connections final : public Nodes::User {
  public:
   explicit Connections(Home& home) : home_(home), nodes_(home, *this) {}
@@ -19,7 +21,7 @@ class Connections final : public Nodes::User {
   Nodes& nodes() { return nodes_; }
   const Nodes& nodes() const { return nodes_; }
 
-  void submit(Request request, Millis now);
+  void submit(Request&& request, Millis now);
 
   /// Ends what has reached its time limit.
   void expire(Millis now);
@@ -45,7 +47,7 @@ class Connections final : public Nodes::User {
   void close(const Request& request);
 
   // From the nodes.
-  void arrived(const Nodes::PeerPtr& from, Arrival message, Millis now) override;
+  void arrived(const Nodes::PeerPtr& from, Arrival& message, Millis now) override;
   void delivered(Parcel& parcel) override;
   void ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) override;
   bool uses(const Peer& peer) const override;
@@ -53,6 +55,8 @@ class Connections final : public Nodes::User {
   // Messages.
   void take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival);
   void take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now);
+  void take_accepted(EndpointId id, const Endpoint& listener, const Nodes::PeerPtr& from,
+                     const Message& message, Millis now);
   void take_connect_ack(const Nodes::PeerPtr& from, const Message& message);
   void take_disconnect(const Nodes::PeerPtr& from, const Message& message);
 
@@ -71,9 +75,13 @@ class Connections final : public Nodes::User {
   void fail(Endpoint& endpoint, uint32_t code);
   void discard(Endpoint& endpoint, Farewell farewell);
   void stop_taking(const Endpoint& listener);
+  void limit_held();
   void remove(Endpoint& endpoint);
 
+  void make_room_for_end(Endpoint& endpoint);
   void tell(Endpoint& endpoint, Event event);
+  void trace_start(const char* what, const Request& request, const Endpoint& endpoint) const;
+  void reject(const Request& request, uint32_t code, const char* reason);
   void finish(const Request& request, uint32_t code);
   void finish(Event::Type type, EndpointId endpoint, RequestId request, uint32_t code);
 
@@ -88,6 +96,8 @@ class Connections final : public Nodes::User {
   Nodes nodes_;
   std::unordered_map<EndpointId, EndpointPtr> endpoints_;
   std::map<std::string, EndpointId, std::less<>> ports_;
+  Shares shares_;    ///< connections of each host that were accepted and are still there
+  size_t held_ = 0;  ///< bytes that wait for the owners of endpoints
   uint64_t last_cookie_ = 0;
   Millis next_limit_ = kNever;  ///< nothing ends before this moment
 };

@@ -27,11 +27,11 @@ void HaCore::remove_remote(const std::string& host, const std::string& name, con
 }
 
 void HaCore::monitor(const std::string& host, const std::string& name, Millis now) {
+  const auto known = connections_.nodes().find(host, name);
+  if (known && (known->is_monitored || home_.is_bootstrap))
+    ZELK_TRACE(home_.work, kFieldHaDaemon, 4, "already monitoring for haName '%s', hctx %s", name.c_str(),
+               home_.outside.text().c_str());
   connections_.nodes().reach(host, name, now);
-}
-
-void HaCore::could_not_monitor(const std::string& host, const std::string& name) {
-  if (const auto peer = connections_.nodes().find(host, name)) peer->is_monitored = false;
 }
 
 void HaCore::invalidate(const std::string& host, const std::string& name, Millis now) {
@@ -40,8 +40,9 @@ void HaCore::invalidate(const std::string& host, const std::string& name, Millis
     connections_.nodes().end(peer, now);
     ZELK_TRACE(home_.work, kFieldHa, 0, "completed ha name invalidate for node %s", peer->text().c_str());
   } else {
-    ZELK_TRACE(home_.work, kFieldHa, 0, "dropping invalidate, couldn't find matching host '%s', haName '%s'",
-               host.c_str(), name.c_str());
+    ZELK_TRACE(home_.work, kFieldHa, 0,
+               "dropping invalidate, couldn't find matching host '%s', haName '%s', hctx %s", host.c_str(),
+               name.c_str(), home_.outside.text().c_str());
   }
 }
 

@@ -21,7 +21,8 @@ class HaCore {
   void received(std::span<const char> datagram, LocalId socket, const Address& from, Millis now) {
     connections_.nodes().received({datagram.data(), datagram.size()}, socket, from, now);
   }
-  void submit(Request request, Millis now) { connections_.submit(std::move(request), now); }
+  /// One that finds no memory (std::bad_alloc) is still whole, unless it may fail.
+  void submit(Request&& request, Millis now) { connections_.submit(std::move(request), now); }
 
   void tick(Millis now);
   Millis due() const;  ///< when the next tick has something to do
@@ -32,10 +33,18 @@ class HaCore {
   // What the machine and the daemon say.
   void add_local(const Interface& what) { connections_.nodes().add_local(what); }
   void remove_local(const Interface& what) { connections_.nodes().remove_local(what); }
+
+  /// Whether to ask for the interfaces of this host, once for each that was given up.
+  bool should_ask_for_interfaces() {
+    return std::exchange(connections_.nodes().lacks_interfaces, false) || home_.locals.empty();
+  }
+
   void add_remote(const std::string& host, const std::string& name, const Interface& what, Millis now);
   void remove_remote(const std::string& host, const std::string& name, const Interface& what);
   void monitor(const std::string& host, const std::string& name, Millis now);
-  void could_not_monitor(const std::string& host, const std::string& name);
+  void could_not_monitor(const std::string& host, const std::string& name) {
+    connections_.nodes().could_not_monitor(host, name);
+  }
   void invalidate(const std::string& host, const std::string& name, Millis now);
 
   /// May change at any time; endpoints keep their limits.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/address.h"
 #include "platform/text.h"
 #include "zelk/core/cluster.h"
 #include "zelk/core/names.h"
@@ -73,7 +74,12 @@ void DaemonClient::carry_out(Errand errand) {
       DaemonRecord question = own_record(errand.type == Errand::kPublish ? DaemonRecord::kInfPublish
                                                                          : DaemonRecord::kInfUnpublish);
       question.set_interface(errand.interfaces.front());
-      return ask(question, [](const DaemonRecord&) {});
+      return ask(question, [this, errand = std::move(errand)](const DaemonRecord& reply) {
+        if (reply.status == zelkretSuccess) return;
+        ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, reply.status, "failed to %s interface %s, hctx %s",
+                        errand.type == Errand::kPublish ? "publish" : "unpublish",
+                        net::to_text(errand.interfaces.front().address).c_str(), user_.text().c_str());
+      });
     }
     case Errand::kReport:
       return report(errand);
@@ -101,7 +107,7 @@ void DaemonClient::report(const Errand& errand) {
 void DaemonClient::ask(const DaemonRecord& question, Answer answer) {
   DaemonDialogue::Questions one;
   one.push_back({question, std::move(answer)});
-  if (is_bootstrap()) return DaemonDialogue::answer_all(one, zelkretSuccess);
+  if (is_bootstrap()) return dialogue_.answer_here(one);
   {
     const std::lock_guard lock(mutex_);
     if (!has_ended_) questions_.splice(questions_.end(), one);
@@ -122,13 +128,17 @@ void DaemonClient::tell(const DaemonRecord& record) {
 
 void DaemonClient::run() noexcept {
   const OwnThread mark;
+  const char* state = "zelkhaThreadStateDead";
+  ZELK_TRACE(work_, kFieldHaDaemon, 0, "starting daemon thread hctx %s", user_.text().c_str());
   try {
     live();
-    ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting by request");
+    ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting by request hctx %s", user_.text().c_str());
   } catch (const std::exception& error) {
+    state = "zelkhaThreadStateFailed";
     ZELK_TRACE(work_, kFieldHaDaemon, 0, "terminating daemon thread due to exception: %s", error.what());
     user_.daemon_lost();
   }
+  ZELK_TRACE(work_, kFieldHaDaemon, 3, "cleaning daemon thread hctx %s", user_.text().c_str());
   link_.close();
   DaemonDialogue::Questions unasked;
   {
@@ -138,16 +148,18 @@ void DaemonClient::run() noexcept {
   }
   dialogue_.give_up();
   DaemonDialogue::answer_all(unasked, zelkretDaemonLost);
+  ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting state %s", state);
 }
 
 void DaemonClient::live() {
   if (is_bootstrap()) {
     const auto cluster = zelklibGetClusterGuid(work_);
-    if (!cluster) refuse(work_, zelkretFail, "failed to get cluster GUID");
+    if (!cluster) refuse(work_, zelkretFail, "failed to get cluster GUID %u", uint32_t(zelkretFail));
     cluster_ = *cluster;
+    ZELK_TRACE(work_, kFieldHaDaemon, 4, "skipping daemon connect in bootstrap mode");
     user_.post([cluster = cluster_](HaCore& core, Millis) { core.home().cluster = cluster; });
   }
-  while (!is_stopping()) {
+  while (stage_ != Stage::kLost && !is_stopping()) {
     try {
       work();
     } catch (const std::exception& error) {
@@ -156,7 +168,7 @@ void DaemonClient::live() {
       begin_anew();
     }
   }
-  send_waiting();  // the names that end with the layer
+  if (stage_ != Stage::kLost) send_waiting();  // the names that end with the layer
 }
 
 bool DaemonClient::is_stopping() {
@@ -181,6 +193,9 @@ void DaemonClient::find_daemon() {
   next_try_ = next_try();
   if (stage_ == Stage::kNone) {
     link_.connect(zelklibGetDaemonAddress());
+    if (is_bootstrap())
+      ZELK_TRACE(work_, kFieldHaDaemon, 4, "Bootstrap connects to daemon endp %s, hctx %s",
+                 link_.text().c_str(), user_.text().c_str());
     stage_ = Stage::kConnecting;
   } else if (stage_ == Stage::kConnected && !was_introduced_) {
     introduce();
@@ -192,6 +207,8 @@ void DaemonClient::introduce() {
   put(record.cluster, sizeof record.cluster, cluster_);
   put(record.process_name, sizeof record.process_name, zelklibGetProcessName());
   put(record.process_id, sizeof record.process_id, zelklibGetProcessPid());
+  ZELK_TRACE(work_, kFieldHaDaemon, 4, "sending establishment msg to daemon endp %s, hctx %s",
+             link_.text().c_str(), user_.text().c_str());
   if (link_.send(record) == zelkretSuccess) stage_ = Stage::kIntroducing;
 }
 
@@ -200,7 +217,7 @@ void DaemonClient::find_interfaces() {
   next_look_ = after(user_.configuration().timers.interface_update);
   if (stage_ == Stage::kKnown) {
     user_.post([this](HaCore& core, Millis) {
-      if (!core.home().locals.empty()) return;
+      if (!core.should_ask_for_interfaces()) return;
       DaemonRecord record(DaemonRecord::kInterfaceRequest);
       record.set_process(host_, "");
       tell(record);
@@ -220,17 +237,30 @@ void DaemonClient::send_waiting() {
     news.swap(news_);
     if (dialogue_.is_established() || is_bootstrap()) questions.swap(questions_);
   }
-  if (stage_ == Stage::kKnown) {
-    for (DaemonRecord& record : news) {
-      if (record.type == DaemonRecord::kInfMetrics) record.cookie = dialogue_.new_cookie();
-      link_.send(record);
-    }
-  }
+  if (stage_ == Stage::kKnown) send_news(news);
   // What was asked before bootstrap mode began
-  if (is_bootstrap()) DaemonDialogue::answer_all(questions, zelkretSuccess);
+  if (is_bootstrap()) dialogue_.answer_here(questions);
   while (!questions.empty()) {
     const DaemonRecord& record = dialogue_.ask(questions);
     if (const uint32_t code = link_.send(record)) dialogue_.could_not_send(record.cookie, code);
+  }
+}
+
+void DaemonClient::send_news(std::list<DaemonRecord>& news) {
+  const uint64_t report = dialogue_.new_cookie();
+  const std::string layer = user_.text();
+  for (DaemonRecord& record : news) {
+    if (link_.is_stuck()) return;  // or the memory would fill with old news
+    const bool is_report = record.type == DaemonRecord::kInfMetrics;
+    if (is_report) record.cookie = report;
+    const uint32_t code = link_.send(record);
+    if (code != zelkretSuccess && is_report) {
+      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf metrics, hctx %s", layer.c_str());
+    } else if (code != zelkretSuccess) {
+      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf req, hctx %s", layer.c_str());
+    } else if (!is_report) {
+      ZELK_TRACE(work_, kFieldHaDaemon, 0, "sent local interfaceRequest,  hctx %s to zelkd", layer.c_str());
+    }
   }
 }
 
@@ -239,24 +269,42 @@ void DaemonClient::handle(const DaemonLink::Event& event) {
     case DaemonLink::Event::kNothing:
       return;
     case DaemonLink::Event::kConnected:
-      ZELK_TRACE(work_, kFieldHaDaemon, 4, "connection to daemon established");
+      ZELK_TRACE(work_, kFieldHaDaemon, 4, "connection to daemon established endp %s, hctx %s",
+                 link_.text().c_str(), user_.text().c_str());
       stage_ = Stage::kConnected;
       next_try_ = Deadline::after({});
       return;
     case DaemonLink::Event::kSent:
-      if (event.code != zelkretSuccess) {
-        dialogue_.could_not_send(event.sent.cookie, event.code);
-        if (stage_ == Stage::kIntroducing) stage_ = Stage::kConnected;
-      } else if (event.sent.type == DaemonRecord::kEstablish) {
-        stage_ = Stage::kKnown;
-        was_introduced_ = true;
-        next_look_ = Deadline::after({});
-      }
-      return;
+      return sent(event.sent, event.code);
     case DaemonLink::Event::kReceived:
       return dialogue_.received(event.message);
+    case DaemonLink::Event::kRefused:
+      if (is_bootstrap()) return begin_anew();  // there need not be a daemon
+      refuse(work_, event.code, "connection to daemon failed for endp %s, hctx %s", link_.text().c_str(),
+             user_.text().c_str());
     case DaemonLink::Event::kLost:
-      refuse(work_, event.code, "daemon has disconnected");
+      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, event.code, "daemon has disconnected endp %s, hctx %s",
+                      link_.text().c_str(), user_.text().c_str());
+      if (is_bootstrap()) return begin_anew();
+      stage_ = Stage::kLost;
+      user_.daemon_lost();
+  }
+}
+
+void DaemonClient::sent(const DaemonRecord& record, uint32_t code) {
+  if (code != zelkretSuccess) {
+    ZELK_TRACE(work_, kFieldHaDaemon, 2, "send %u failed for daemon ret %s, hctx %s", record.type,
+               code_text(code).c_str(), user_.text().c_str());
+    dialogue_.could_not_send(record.cookie, code);
+    if (stage_ == Stage::kIntroducing) stage_ = Stage::kConnected;
+  } else if (record.type == DaemonRecord::kEstablish) {
+    ZELK_TRACE(work_, kFieldHaDaemon, 4, "sent establish message to daemon hctx %s", user_.text().c_str());
+    stage_ = Stage::kKnown;
+    was_introduced_ = true;
+    next_look_ = Deadline::after({});
+  } else {
+    ZELK_TRACE(work_, kFieldHaDaemon, 4, "sent %u message to daemon hctx %s", record.type,
+               user_.text().c_str());
   }
 }
 

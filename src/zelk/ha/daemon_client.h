@@ -32,6 +32,7 @@ class DaemonClient final : public NameService {
     kConnected,
     kIntroducing,
     kKnown,  ///< the daemon has heard who this is, and takes what needs no answer
+    kLost,   ///< for ever
   };
 
   bool is_bootstrap() const { return user_.configuration().is_bootstrap; }
@@ -49,7 +50,9 @@ class DaemonClient final : public NameService {
   void introduce();
   void find_interfaces();
   void send_waiting();
+  void send_news(std::list<DaemonRecord>& news);
   void handle(const DaemonLink::Event& event);
+  void sent(const DaemonRecord& record, uint32_t code);
   void begin_anew();
 
   const Work work_;

@@ -32,6 +32,9 @@ class DaemonDialogue {
   /// Has the first question wait for its answer. What is returned must be sent.
   const DaemonRecord& ask(Questions& questions);
 
+  /// Answers all of them with success, as bootstrap mode does. For any thread.
+  void answer_here(Questions& questions) const;
+
   /// Of the question with this cookie, if it still waits.
   void could_not_send(uint64_t cookie, uint32_t code);
 
@@ -46,6 +49,8 @@ class DaemonDialogue {
   void establish(const DaemonRecord& record);
   void update_interface(const DaemonRecord& record);
   void invalidate(const DaemonRecord& record);
+  void check(const DaemonRecord& record, const char* refusal) const;
+  std::string text(std::string text, const DaemonRecord& record) const;
   Questions::iterator find(uint64_t cookie);
   static void answer(Questions& questions, Questions::iterator question, const DaemonRecord& reply);
 

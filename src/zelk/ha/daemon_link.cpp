@@ -50,17 +50,19 @@ void DaemonLink::connect(const std::string& address) {
   check(work_, zelkAddressF(ZELK_HERE, context_, &target, address.c_str(), 0), "no address of the daemon");
   const uint32_t code = zelkConnectF(ZELK_HERE, endpoint_, target, nullptr, 0);
   destroy(target);
-  check(work_, code, "connection to daemon failed");
+  if (code != zelkretSuccess) throw Failure(code, "connection to daemon failed");
+}
+
+std::string DaemonLink::text() const {
+  const Use use = ObjectTable::find(endpoint_);
+  return use ? use.get()->text() : oid_text(endpoint_);
 }
 
 uint32_t DaemonLink::send(const DaemonRecord& record) try {
   sending_.push_back(record);
   const uint32_t code =
       zelkSendF(ZELK_HERE, endpoint_, 0, &sending_.back(), sizeof(DaemonRecord), nullptr, 0);
-  if (code != zelkretSuccess) {
-    ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "send %u failed for daemon", record.type);
-    sending_.pop_back();
-  }
+  if (code != zelkretSuccess) sending_.pop_back();
   return code;
 } catch (const std::bad_alloc&) {
   return zelkretOutOfMemory;
@@ -74,7 +76,8 @@ DaemonLink::Event DaemonLink::wait(Deadline deadline) {
   const uint32_t code =
       zelkWaitF(ZELK_HERE, container_, &record, 1, &count, uint32_t(deadline.poll_timeout()), kinds);
   if (code == zelkretTimeout || code == zelkretPosted) return {};
-  check(work_, code, "failed waiting for the daemon");
+  if (code != zelkretSuccess)
+    refuse(work_, code, "failed waiting on container %s", oid_text(container_).c_str());
   switch (record.type) {
     case zelkreqtypeConnect:
       return connected(record.ret);
@@ -89,10 +92,10 @@ DaemonLink::Event DaemonLink::wait(Deadline deadline) {
 
 /// Any user can take the daemon's name while it doesn't run.
 DaemonLink::Event DaemonLink::connected(uint32_t code) {
-  if (code != zelkretSuccess) return {Event::kLost, code};
+  if (code != zelkretSuccess) return {Event::kRefused, code};
   if (!is_trusted_server(endpoint_)) {
     ZELK_TRACE(work_, kFieldHaDaemon, 0, "who listens in the place of the daemon can't be trusted");
-    return {Event::kLost, zelkretConnectionRefused};
+    return {Event::kRefused, zelkretConnectionRefused};
   }
   is_connected_ = true;
   return {Event::kConnected};

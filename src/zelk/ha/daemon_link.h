@@ -30,7 +30,8 @@ class DaemonLink {
       kConnected,
       kSent,
       kReceived,
-      kLost,  ///< or never connected
+      kRefused,  ///< there is no connection
+      kLost,     ///< there is none any more
     };
 
     Type type = kNothing;
@@ -40,10 +41,17 @@ class DaemonLink {
   };
   Event wait(Deadline deadline);
 
+  /// Whether the daemon has long been reading nothing.
+  bool is_stuck() const { return sending_.size() >= kMostUnread; }
+
+  std::string text() const;  ///< how traces call the connection
+
   /// Ends a wait, or else the next one.
   void wake() const;
 
  private:
+  static constexpr size_t kMostUnread = 256;  ///< records
+
   Event connected(uint32_t code);
   Event sent(const void* record, uint32_t code);
   Event received(const zelkreqinfo& record);

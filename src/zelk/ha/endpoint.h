@@ -48,6 +48,7 @@ struct Endpoint : EndpointNames {
   Destination to{};
   uint64_t cookie = 0;
 
+  bool has_share = false;   ///< see `Connections::shares_`
   EndpointId listener = 0;  ///< that will be told of this accepted endpoint; 0 when it has been
   bool is_delivering = false;
   std::vector<Event> held{};  ///< for an owner who is not ready

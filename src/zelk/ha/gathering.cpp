@@ -11,13 +11,13 @@
 namespace qvx::zelk::ha {
 namespace {
 
-constexpr size_t kMostAddresses = 5;  ///< groups, and the broadcast address behind them
+constexpr size_t kMostGroups = 5;
 constexpr const char* kUsualGroups[] = {"224.0.0.251", "230.0.1.0"};
 
 std::vector<std::string> groups_in(const Work& work, const clskiveox_haipinfo* settings) {
   std::vector<std::string> groups;
   const uint32_t count = settings ? settings->count : 0;
-  for (uint32_t i = 0; i < count && groups.size() < kMostAddresses; ++i)
+  for (uint32_t i = 0; i < count && groups.size() < kMostGroups; ++i)
     groups.push_back(settings->multicast[i]);
   if (count > groups.size())
     ZELK_TRACE(work, kFieldHa, 0, "skipping extra multicast addresses, num %u", count);
@@ -46,9 +46,9 @@ Gathering gathering_from(const Work& work, const clskiveox_haipinfo* settings) {
   for (size_t i = 0; i < groups.size(); ++i) {
     ZELK_TRACE(work, kFieldHa, 0, "mcast address[ %2u ]  %s", unsigned(i), groups[i].c_str());
     const auto address = net::parse_address(groups[i]);
-    if (has_multicast && address) gathering.groups.push_back(*address);
+    if (has_multicast && address && address->type == CLSINET_IPV4) gathering.groups.push_back(*address);
   }
-  gathering.uses_broadcast = has_broadcast && gathering.groups.size() < kMostAddresses;
+  gathering.uses_broadcast = has_broadcast;
   return gathering;
 }
 

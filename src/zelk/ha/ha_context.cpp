@@ -1,5 +1,7 @@
 #include "zelk/ha/ha_context.h"
 
+#include <algorithm>
+
 #include "platform/random.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
@@ -16,6 +18,9 @@ namespace {
 
 constexpr uint32_t kInvalidLayer = 42;  ///< the code has no name
 constexpr size_t kMostName = 255;
+constexpr uint32_t kMostCounted = 100;  ///< in dumps
+
+const void* pointer(RequestId request) { return reinterpret_cast<const void*>(request); }
 
 }  // namespace
 
@@ -71,7 +76,7 @@ void HaContext::start(const Work& work, const std::string& name) {
   const Work own_work(*context().library);
   try {
     worker_ = std::make_unique<Worker>(own_work, Worker::Identity{host, configuration.name, ""},
-                                       configuration.is_bootstrap, configuration.timers, gathering_,
+                                       configuration.is_bootstrap, paced(configuration.timers), gathering_,
                                        static_cast<WorkerOwner&>(*this));
   } catch (const std::system_error& failure) {
     refuse(work, zelkretFail, "failed to spawn worker thread, sret %u", uint32_t(failure.code().value()));
@@ -81,10 +86,14 @@ void HaContext::start(const Work& work, const std::string& name) {
     names_ = make_name_service(own_work, host, *this);
     has_names_ = true;
     worker_->post([this](HaCore&, Millis) { run_errands(); });
+  } catch (const std::system_error& failure) {
+    worker_->stop(zelkretConnectionLost);
+    refuse(work, zelkretFail, "failed to spawn daemon thread, sret %u", uint32_t(failure.code().value()));
   } catch (...) {
     worker_->stop(zelkretConnectionLost);
     throw;
   }
+  ZELK_TRACE(work, kFieldHa, 3, "daemon thread spawned");
 }
 
 void HaContext::shut_down(Work& work) {
@@ -134,9 +143,10 @@ Configuration HaContext::configuration() const {
 }
 
 void HaContext::set_attribute(const Work& work, const std::string& name, const std::string& value) {
+  const std::string layer = text();  // takes the lock itself
   {
     const std::lock_guard lock(settings_mutex_);
-    ha::set_attribute(work, configuration_, name, value);
+    ha::set_attribute(work, configuration_, name, value, layer);
   }
   if (stage_ == kRunning) pass_on_configuration();
 }
@@ -146,7 +156,7 @@ void HaContext::pass_on_configuration() {
     const Configuration now = configuration();
     core.home().name = now.name;
     core.home().is_bootstrap = now.is_bootstrap;
-    core.home().timers = now.timers;
+    core.home().timers = paced(now.timers);
   });
 }
 
@@ -232,6 +242,8 @@ uint32_t HaContext::ask(const Work& work, const Question& question, std::string*
 template <class Start>
 void HaContext::start_request(const Work& work, const OpenRequests::Asker& asker, const Start& start) {
   const RequestId id = open_.put(asker);
+  ZELK_TRACE(work, kFieldHa, 5, "started client request %p, hendp %s", pointer(id),
+             oid_text(asker.endpoint).c_str());
   bool is_started;
   try {
     is_started = start(id);
@@ -239,11 +251,15 @@ void HaContext::start_request(const Work& work, const OpenRequests::Asker& asker
     open_.take(id);
     throw;
   }
-  if (!is_started && open_.take(id)) refuse_as_ended(work);
+  if (is_started) return;
+  // Whoever closes an endpoint is told after all else that the worker still tells.
+  const bool is_last = asker.type == zelkhaRequestTypeEndpClose;
+  if (is_last ? open_.take_after_end(id) : open_.take(id)) refuse_as_ended(work, id, asker.type);
 }
 
-void HaContext::refuse_as_ended(const Work& work) const {
-  refuse(work, zelkretDaemonLost, "request failed due to failure in ha threads, hctx %s", text().c_str());
+void HaContext::refuse_as_ended(const Work& work, RequestId request, uint32_t type) const {
+  refuse(work, zelkretDaemonLost, "request failed due to failure in ha threads req %p,req type %d, hctx %s",
+         pointer(request), int(type), text().c_str());
 }
 
 template <class Start>
@@ -270,14 +286,17 @@ void HaContext::finish(const OpenRequests::Asker& asker, uint32_t code, const st
 
 // ---- The worker's
 
-void HaContext::take(Event event) {
+void HaContext::take(const Event& event) {
   const Use use = ObjectTable::find(event.endpoint);
   auto* const endpoint = static_cast<HaEndpoint*>(use.get());
   const Endpoint* const inner = worker_->core().find(event.endpoint);
   if (event.type == Event::kConnect && event.code == zelkretSuccess && endpoint && inner)
     endpoint->set_connected(*inner);
   if (event.request != 0) {
-    if (const auto asker = open_.take(event.request)) finish(*asker, event.code);
+    ZELK_TRACE(Work(*context().library), kFieldHa, 4, "work completing async client req %p, hctx %s",
+               pointer(event.request), text().c_str());
+    if (const auto asker = open_.find(event.request)) finish(*asker, event.code);
+    open_.take(event.request);
     return;
   }
   Work work(*context().library);
@@ -330,18 +349,22 @@ EndpointId HaContext::accept(EndpointId listener) {
   return 0;
 }
 
-void HaContext::carry_out(Errand errand) {
-  errands_.push_back(std::move(errand));
-  if (has_names_) run_errands();
+void HaContext::carry_out(const Errand& errand) {
+  if (!has_names_) return errands_.push_back(errand);
+  run_errands();
+  names_->carry_out(errand);
 }
 
 void HaContext::run_errands() {
-  for (Errand& errand : std::exchange(errands_, {})) names_->carry_out(std::move(errand));
+  for (; !errands_.empty(); errands_.pop_front()) names_->carry_out(errands_.front());
 }
 
 void HaContext::worker_ended() {
   const uint32_t code = is_daemon_lost_ ? zelkretDaemonLost : zelkretProtocolFailed;
-  open_.take_all([&](const OpenRequests::Asker& asker) { finish(asker, code); });
+  open_.end([&](const OpenRequests::Asker& asker) {
+    const bool is_close = asker.type == zelkhaRequestTypeEndpClose;
+    attempt([&] { finish(asker, is_close ? uint32_t(zelkretDaemonLost) : code); });
+  });
 }
 
 // ---- Texts
@@ -369,7 +392,8 @@ std::string HaContext::text() const {
   return format(
       "%p [%s] { %s : host '%s', name '%s', luid '%s', numNode %u, numInf %u, usrFlags 0x%x, flags 0x%x }",
       static_cast<const void*>(this), oid_text(id).c_str(), kName, host.c_str(), configuration().name.c_str(),
-      worker ? id_text(worker->own_id()).c_str() : "", worker ? worker->counts().peers.load() : 0,
+      worker ? id_text(worker->own_id()).c_str() : "",
+      worker ? std::min(worker->counts().peers.load(), kMostCounted) : 0,
       worker ? worker->counts().interfaces.load() : 0, user_flags_, flags_word());
 }
 
@@ -381,11 +405,12 @@ void HaContext::dump(Work& work, uint32_t dump_flags) {
   dump_line(work, "-- OBJECT zelkhaContext --");
   dump_line(work, "host       : %s", host.c_str());
   dump_line(work, "name       : %s", configuration().name.c_str());
-  dump_line(work, "numNode    : %u", counts.peers.load());
+  const uint32_t endpoints = std::min(counts.endpoints.load(), kMostCounted);
+  dump_line(work, "numNode    : %u", std::min(counts.peers.load(), kMostCounted));
   dump_line(work, "numInf     : %u", counts.interfaces.load());
-  dump_line(work, "numEndp    : %u", counts.endpoints.load());
+  dump_line(work, "numEndp    : %u", endpoints);
   dump_line(work, "numDeadEndp: 0");  // a closed endpoint goes at once
-  dump_line(work, "numConn    : %u", counts.endpoints.load());
+  dump_line(work, "numConn    : %u", endpoints);
   dump_line(work, "dying      : %s", stage_ >= kEnding ? "true" : "false");
   dump_line(work, "infUpdated : false");  // news of interfaces is taken at once
   dump_line(work, "usrFlags   : 0x%x", user_flags_);

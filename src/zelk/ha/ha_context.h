@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -70,7 +71,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   const Worker* started_worker() const { return stage_ >= kRunning ? worker_.get() : nullptr; }
   uint32_t flags_word() const;
 
-  [[noreturn]] void refuse_as_ended(const Work& work) const;
+  [[noreturn]] void refuse_as_ended(const Work& work, RequestId request = 0, uint32_t type = 0) const;
   template <class Start>
   void start_request(const Work& work, const OpenRequests::Asker& asker, const Start& start);
   template <class Start>
@@ -78,8 +79,8 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   void finish(const OpenRequests::Asker& asker, uint32_t code, const std::string& name = {});
 
   // The worker's
-  void take(Event event) override;
-  void carry_out(Errand errand) override;
+  void take(const Event& event) override;
+  void carry_out(const Errand& errand) override;
   EndpointId accept(EndpointId listener) override;
   void worker_ended() override;
   void offer(Work& work, HaEndpoint* listener, const Event& event);
@@ -105,7 +106,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
 
   // The worker thread's, but for the start and the end.
   std::unique_ptr<NameService> names_;
-  std::vector<Errand> errands_;  ///< for a name service that is being made
+  std::deque<Errand> errands_;  ///< for a name service that is being made
   std::atomic<bool> has_names_ = false;
 };
 

@@ -53,8 +53,10 @@ void HaEndpoint::publish(const Work& work, const std::string& port) {
   ZELK_TRACE(work, kFieldHa, 4, "published port '%s' for hendp %s", port.c_str(), text().c_str());
 }
 
-void HaEndpoint::connect(const Work& work, Destination to, uint64_t cookie) {
-  layer().submit(work, {Request::kConnect, id, 0, std::move(to)}, {id, zelkhaRequestTypeConnect, cookie});
+void HaEndpoint::connect(const Work& work, const Destination& to, uint64_t cookie) {
+  layer().submit(work, {Request::kConnect, id, 0, to}, {id, zelkhaRequestTypeConnect, cookie});
+  ZELK_TRACE(work, kFieldHa, 4, "initiated connect request host '%s', haName '%s', port '%s', hendp %s",
+             to.host.c_str(), to.name.c_str(), to.port.c_str(), text().c_str());
 }
 
 void HaEndpoint::accept(const Work& work, HaOwner owner) {
@@ -66,14 +68,14 @@ void HaEndpoint::accept(const Work& work, HaOwner owner) {
   ZELK_TRACE(work, kFieldHa, 4, "completed accept for hendp %s", text().c_str());
 }
 
-void HaEndpoint::send(const Work& work, Destination to, std::string_view data, uint64_t cookie) {
+void HaEndpoint::send(const Work& work, const Destination& to, std::string_view data, uint64_t cookie) {
   const bool has_destination = !to.host.empty();
   if (!has_destination && !is_connected_) {
     refuse(work, zelkretConnectionInvalid, "must supply destination for unconnected endp %s", text().c_str());
   }
   if (parts_of(data.size() + head_size(MessageType::send_to)) > kMostParts)
     refuse(work, zelkretFail, "message of %zu bytes is too long, hendp %s", data.size(), text().c_str());
-  Request request{Request::kSend, id, 0, std::move(to), {}, Request::for_sending(data, has_destination)};
+  Request request{Request::kSend, id, 0, to, {}, Request::for_sending(data, has_destination)};
   ++sending_;
   try {
     layer().submit(work, std::move(request), {id, zelkhaRequestTypeSend, cookie});
@@ -81,6 +83,8 @@ void HaEndpoint::send(const Work& work, Destination to, std::string_view data, u
     --sending_;
     throw;
   }
+  ZELK_TRACE(work, kFieldHa, 4, "initiated send request host '%s', haName '%s', port '%s', hendp %s",
+             to.host.c_str(), to.name.c_str(), to.port.c_str(), text().c_str());
 }
 
 void HaEndpoint::close(Work& work, uint32_t close_flags) {
@@ -94,14 +98,23 @@ void HaEndpoint::close(Work& work, uint32_t close_flags) {
   const Outcome outcome = attempt([&] {
     layer().submit(work, {Request::kClose, id}, {id, zelkhaRequestTypeEndpClose});
   });
-  if (!outcome.code) {
-    const std::lock_guard lock(mutex_);
-    if (!std::exchange(is_closing_, true) && group_) group_->let_go();
-    return;
-  }
+  if (!outcome.code) return leave_group(work);
   if (is_forced) return discard(work);
   if (outcome.code == zelkretDaemonLost) finish(work, zelkhaRequestTypeEndpClose, 0, outcome.code);
   refuse(work, outcome.code, "endpoint close failed due to failure in worker thread %s", text().c_str());
+}
+
+/// The endpoint has been closed, but stays until the worker is done with it.
+void HaEndpoint::leave_group(const Work& work) {
+  std::shared_ptr<HaGroup> group;
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(is_closing_, true) || !group_) return;
+    group = group_;
+    group->let_go();
+  }
+  ZELK_TRACE(work, kFieldHa, 4, "Dissociated hendp %s from hagroup %s", text().c_str(),
+             group->text().c_str());
 }
 
 void HaEndpoint::join(const Work& work, const std::shared_ptr<HaGroup>& group) {
@@ -153,6 +166,7 @@ bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& inf
     const std::lock_guard lock(mutex_);
     if (is_deaf_ && info.reqType == zelkhaRequestTypeRecv) return false;
     owner = owner_;
+    if (info.reqType == zelkhaRequestTypeEndpClose) owner_ = {};  // he may be told by two who close
   }
   if (owner.callback) {
     owner.callback(owner.context, cookie, &info);
@@ -165,7 +179,6 @@ bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& inf
 }
 
 void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code) {
-  if (type == zelkhaRequestTypeSend) --sending_;
   const bool is_last = type == zelkhaRequestTypeEndpClose;
   if (!is_last || !is_orphan()) {
     zelkhaCbInfo info{};
@@ -173,6 +186,7 @@ void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t cod
     info.ret = code;
     tell(work, cookie, info);
   }
+  if (type == zelkhaRequestTypeSend) --sending_;
   if (is_last) discard(work);
 }
 

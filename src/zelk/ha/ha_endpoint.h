@@ -31,9 +31,9 @@ class HaEndpoint final : public HaObject {
 
   // What stands behind the public calls.
   void publish(const Work& work, const std::string& port);
-  void connect(const Work& work, Destination to, uint64_t cookie);
+  void connect(const Work& work, const Destination& to, uint64_t cookie);
   void accept(const Work& work, HaOwner owner);
-  void send(const Work& work, Destination to, std::string_view data, uint64_t cookie);
+  void send(const Work& work, const Destination& to, std::string_view data, uint64_t cookie);
   void close(Work& work, uint32_t close_flags);
 
   void join(const Work& work, const std::shared_ptr<HaGroup>& group);
@@ -61,6 +61,7 @@ class HaEndpoint final : public HaObject {
 
  private:
   bool end(Work& work, uint32_t destroy_flags) override;
+  void leave_group(const Work& work);
   bool is_orphan() const;  ///< its owner has gone before it
 
   const uint32_t user_flags_;

@@ -47,6 +47,7 @@ void HaGroup::remove(bool was_let_go) {
     --(was_let_go ? leaving_ : members_);
     if (!is_destroyed_ || members_ > 0 || leaving_ > 0) return;
   }
+  trace_end();
   const Lock guard = context().guard();
   flags |= kEnded;
   Errands::visit(shared_from_this());
@@ -54,9 +55,17 @@ void HaGroup::remove(bool was_let_go) {
 
 bool HaGroup::end(Work& work, uint32_t) {
   ZELK_TRACE(work, kFieldHa, 4, "Destroyed hagroup %s", text().c_str());
-  const std::lock_guard lock(mutex_);
-  is_destroyed_ = true;
-  return members_ == 0 && leaving_ == 0;
+  {
+    const std::lock_guard lock(mutex_);
+    is_destroyed_ = true;
+    if (members_ > 0 || leaving_ > 0) return false;
+  }
+  trace_end();
+  return true;
+}
+
+void HaGroup::trace_end() const {
+  ZELK_TRACE(Work(*context().library), kFieldHa, 4, "destroying ha group %s", text().c_str());
 }
 
 }  // namespace qvx::zelk::ha

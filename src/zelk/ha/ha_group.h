@@ -25,6 +25,7 @@ class HaGroup final : public HaObject {
 
  private:
   bool end(Work& work, uint32_t destroy_flags) override;
+  void trace_end() const;
 
   mutable std::mutex mutex_;
   uint32_t members_ = 0;   ///< whose owners know them

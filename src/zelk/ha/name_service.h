@@ -29,6 +29,8 @@ class NameService {
     /// The daemon is gone, and the layer can't live without it: it ends, and whoever waits learns the code
     /// zelkretDaemonLost. Returns at once.
     virtual void daemon_lost() noexcept = 0;
+
+    virtual std::string text() const { return {}; }  ///< how traces call it
   };
 
   virtual ~NameService() = default;

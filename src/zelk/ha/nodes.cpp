@@ -8,6 +8,7 @@
 #include "platform/text.h"
 #include "zelk/core/failure.h"
 #include "zelk/core/trace.h"
+#include "zelk/ha/room.h"
 #include "zelk/ha/texts.h"
 
 namespace qvx::zelk::ha {
@@ -17,6 +18,8 @@ bool is_same_interface(const Interface& a, const Interface& b) {
   return is_same_host(a.address, b.address) && is_same_host(a.subnet, b.subnet) &&
          is_same_host(a.mask, b.mask) && a.name == b.name && a.mac == b.mac;
 }
+
+constexpr uint32_t kMostTroubles = 200;  ///< traced in a second
 
 /// Two hosts with one name would take each other's connections, so one of them has to go.
 [[noreturn]] void end_process(const Work& work, const PacketHeader& header, const std::string& from) {
@@ -29,11 +32,28 @@ bool is_same_interface(const Interface& a, const Interface& b) {
 
 }  // namespace
 
+/// Anybody can send what has to be traced, but must not fill the logs with it.
+const Work& Nodes::work_for_strangers(Millis now) {
+  if (now - troubles_began_ >= 1000) {
+    troubles_began_ = now;
+    troubles_ = 0;
+  }
+  return troubles_ < kMostTroubles ? home_.work : silent_;
+}
+
+void Nodes::trouble_with_stranger(Millis now) {
+  const Work& work = work_for_strangers(now);
+  if (++troubles_ == kMostTroubles)
+    ZELK_TRACE(work, kFieldHaLower, 0, "%u packets of strangers in a second, tracing no more of them",
+               troubles_);
+}
+
 void Nodes::received(std::string_view datagram, LocalId socket, const Address& from, Millis now) try {
   const auto local = std::find_if(home_.locals.begin(), home_.locals.end(),
                                   [&](const auto& known) { return known->id == socket; });
   if (local == home_.locals.end()) return;
-  Packet packet = read_packet(home_.work, datagram, from);
+  const Work& work = work_for_strangers(now);
+  Packet packet = read_packet(work, datagram, from);
   const PacketHeader& header = packet.header;
   if (header.from >> 32 == home_.instance) {
     ZELK_TRACE(home_.work, kFieldHaLower, 5, "dropping possible mcast message from self name '%s', hdr %s",
@@ -45,8 +65,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   if (!peer) {
     if (header.type == PacketType::establish) return;
     if (!home_.is_bootstrap)
-      refuse(home_.work, zelkretFail, "message from unrecognized node '%s', hdr %s",
-             net::to_text(from).c_str(), header_text(header).c_str());
+      refuse(work, zelkretFail, "message from unrecognized node '%s', hdr %s", net::to_text(from).c_str(),
+             header_text(header).c_str());
     ZELK_TRACE(home_.work, kFieldHaLower, 5, "bootstrap mode dropping from node '%s', hdr %s",
                net::to_text(from).c_str(), header_text(header).c_str());
     return;
@@ -71,13 +91,16 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
              packet_type_text(uint32_t(header.type)).c_str(), peer->host.c_str(), header.length);
   }
   deliver(peer, now);
-  if (header.flags & PacketHeader::kFragment) limit_unfinished(now);
+  if (peer->incoming.unfinished() > 0) limit_unfinished(now);
 } catch (const Failure& failure) {
-  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, failure.code, "error while processing a packet from '%s'",
-                  net::to_text(from).c_str());
+  ZELK_TRACE_CODE(work_for_strangers(now), kFieldHaLower, 2, failure.code,
+                  "error while processing a packet from '%s'", net::to_text(from).c_str());
+  trouble_with_stranger(now);
+} catch (const std::bad_alloc&) {  // it comes again
+  ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, zelkretOutOfMemory, "dropping a packet");
 }
 
-/// Half a message takes memory for as long as its sender likes. The one with the most has to go.
+/// What can't be delivered yet takes memory for as long as its sender likes. The one with the most has to go.
 void Nodes::limit_unfinished(Millis now) {
   size_t total = 0;
   PeerPtr greediest;
@@ -86,14 +109,14 @@ void Nodes::limit_unfinished(Millis now) {
     if (!greediest || peer->incoming.unfinished() > greediest->incoming.unfinished()) greediest = peer;
   }
   if (total <= home_.most_unfinished) return;
-  ZELK_TRACE(home_.work, kFieldHaLower, 0, "half messages of %llu bytes, giving up node %s",
+  ZELK_TRACE(home_.work, kFieldHaLower, 0, "unfinished messages of %llu bytes, giving up node %s",
              static_cast<unsigned long long>(total), greediest->text().c_str());
   end(greediest, now);
 }
 
 void Nodes::deliver(const PeerPtr& peer, Millis now) {
-  while (std::optional<Arrival> arrival = peer->incoming.next()) {
-    if (arrival->type == PacketType::send) user_.arrived(peer, std::move(*arrival), now);
+  for (; Arrival* const arrival = peer->incoming.next(); peer->incoming.pop()) {
+    if (arrival->type == PacketType::send) user_.arrived(peer, *arrival, now);
     if (arrival->type == PacketType::interface_request) peer->tell_interfaces();
     if (arrival->type == PacketType::interface_update && home_.is_bootstrap)
       peer->take_interfaces(arrival->body);
@@ -103,23 +126,26 @@ void Nodes::deliver(const PeerPtr& peer, Millis now) {
 /// Who sent an Establish; null when it is not for us.
 Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis now) {
   const PacketHeader& header = packet.header;
-  const Greeting greeting = read_greeting(home_.work, packet.body);
+  const Work& work = work_for_strangers(now);
+  const Greeting greeting = read_greeting(work, packet.body);
   const int level = home_.is_bootstrap ? 5 : 2;
   const auto text = [](std::string_view view) { return std::string(view); };
   if (!iequals(greeting.cluster, home_.cluster)) {
-    ZELK_TRACE(home_.work, kFieldHaLower, level,
+    ZELK_TRACE(work, kFieldHaLower, level,
                "dropping establish from another cluster, peer '%s', host '%s', haName '%s', msg GUID '%s', "
                "hctx GUID "
                "'%s', hdr %s",
                net::to_text(from).c_str(), text(greeting.to_host).c_str(), text(greeting.to_name).c_str(),
                text(greeting.cluster).c_str(), home_.cluster.c_str(), header_text(header).c_str());
+    if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
   if (!iequals(greeting.to_name, home_.name) || !iequals(greeting.to_host, home_.host)) {
-    ZELK_TRACE(home_.work, kFieldHaLower, level,
+    ZELK_TRACE(work, kFieldHaLower, level,
                "dropping establish for another node '%s', haName '%s', cluster GUID %s, hdr %s, peer '%s'",
                text(greeting.to_host).c_str(), text(greeting.to_name).c_str(), text(greeting.cluster).c_str(),
                header_text(header).c_str(), net::to_text(from).c_str());
+    if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
   if (home_.is_bootstrap && iequals(greeting.from_host, home_.host))
@@ -130,6 +156,7 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
     if (!make_room_for_stranger()) return nullptr;
     peer = reach(text(greeting.from_host), text(greeting.from_name), now);
     peer->is_stranger = true;
+    trouble_with_stranger(now);
   }
   if (peer->peer_id == header.from) return peer;
   if (!peer->is_established) {
@@ -145,10 +172,12 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   }
   ZELK_TRACE(home_.work, kFieldHaLower, 0, "src LUID %s, host '%s', haName '%s', does not match node %s",
              id_text(header.from).c_str(), peer->host.c_str(), peer->name.c_str(), peer->text().c_str());
-  remove(peer);
-  const PeerPtr anew = reach(peer->host, peer->name, now);
+  make_room(ended_, 1);
+  const PeerPtr anew = make(peer->host, peer->name, now);
   anew->take_identifier(header.from);
-  user_.ended(peer, true, now);
+  remove(peer);
+  ended_.push_back({peer, true});
+  tell_ended(now);
   return anew;
 }
 
@@ -182,10 +211,7 @@ Nodes::PeerPtr Nodes::reach(const std::string& host, const std::string& name, Mi
   PeerPtr peer = find(host, name);
   if (!peer) peer = make(host, name, now);
   peer->is_stranger = false;
-  if (!peer->is_monitored && !home_.is_bootstrap) {
-    peer->is_monitored = true;
-    errands.push_back({Errand::kMonitor, host, name});
-  }
+  if (!peer->is_monitored) monitor(*peer);
   return peer;
 }
 
@@ -195,9 +221,19 @@ Nodes::PeerPtr Nodes::make(const std::string& host, const std::string& name, Mil
     id = uint64_t(home_.instance) << 32 | home_.random();
   } while (uint32_t(id) == 0 || by_id_.count(id));
   const PeerPtr peer = std::make_shared<Peer>(home_, host, name, id, now);
+  monitor(*peer);
+  make_room(peers_, 1);
   by_id_.emplace(id, peer);
   peers_.push_back(peer);
+  ZELK_TRACE(work_for_strangers(now), kFieldHa, 0, "adding new node %s", peer->text().c_str());
   return peer;
+}
+
+/// Has the daemon tell where the peer is.
+void Nodes::monitor(Peer& peer) {
+  if (home_.is_bootstrap) return;
+  errands.push_back({Errand::kMonitor, peer.host, peer.name});
+  peer.is_monitored = true;
 }
 
 void Nodes::remove(const PeerPtr& peer) {
@@ -205,10 +241,24 @@ void Nodes::remove(const PeerPtr& peer) {
   std::erase(peers_, peer);
 }
 
+/// The daemon tells nothing of this peer. Strangers whom it doesn't know make room for others.
+void Nodes::could_not_monitor(std::string_view host, std::string_view name) {
+  const PeerPtr peer = find(host, name);
+  if (!peer) return;
+  peer->is_monitored = false;
+  if (peer->is_stranger && !peer->is_established) remove(peer);
+}
+
 void Nodes::end(const PeerPtr& peer, Millis now) {
-  const PeerPtr kept = peer;  // the argument may lie in the list
-  remove(kept);
-  user_.ended(kept, false, now);
+  make_room(ended_, 1);
+  ended_.push_back({peer, false});
+  remove(ended_.back().peer);  // the argument may lie in the list
+  tell_ended(now);
+}
+
+void Nodes::tell_ended(Millis now) {
+  for (; !ended_.empty(); ended_.pop_back())
+    user_.ended(ended_.back().peer, ended_.back().has_restarted, now);
 }
 
 void Nodes::add_local(const Interface& what) {
@@ -222,18 +272,28 @@ void Nodes::add_local(const Interface& what) {
     return;
   }
   const LocalId id = ++last_local_;
+  const auto local = std::make_shared<LocalInterface>(LocalInterface{id, what, {}});
+  Errand publish{Errand::kPublish, {}, {}, {what}};
+  make_room(home_.locals, 1);
+  make_room(errands, 1);
   auto sockets = home_.outside.open(id, what);
   if (!sockets) {
-    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface '%s'",
-               net::to_text(what.address).c_str());
+    lacks_interfaces = true;
+    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface 'udp://%s', ifname '%s', hctx %s",
+               net::to_text(what.address).c_str(), what.name.c_str(), home_.outside.text().c_str());
     return;
   }
-  const auto local = std::make_shared<LocalInterface>(LocalInterface{id, what, std::move(sockets->everyone)});
-  local->what.address = sockets->address;
+  local->everyone = std::move(sockets->everyone);
+  local->what.address = publish.interfaces[0].address = sockets->address;
   home_.locals.push_back(local);
   ZELK_TRACE(home_.work, kFieldHa, 0, "created local interface for node '%s', haName '%s', inf '%s'",
              home_.host.c_str(), home_.name.c_str(), net::to_text(local->what.address).c_str());
-  if (!home_.is_bootstrap) errands.push_back({Errand::kPublish, {}, {}, {local->what}});
+  for (const Address& place : local->everyone)
+    ZELK_TRACE(home_.work, kFieldHa, 0,
+               "created local bootstrap %s interface for node '%s', haName '%s', inf '%s'",
+               is_group(place) ? "multicast" : "broadcast", home_.host.c_str(), home_.name.c_str(),
+               net::to_text(place).c_str());
+  if (!home_.is_bootstrap) errands.push_back(std::move(publish));
   for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
 }
 
@@ -245,26 +305,27 @@ void Nodes::remove_local(const Interface& what) {
 }
 
 void Nodes::drop_lost_interfaces() {
-  std::vector<std::shared_ptr<LocalInterface>> lost;
-  std::erase_if(home_.locals, [&](const auto& local) {
-    if (local->is_lost) lost.push_back(local);
-    return local->is_lost;
-  });
-  if (lost.empty()) return;
-  for (const auto& local : lost) {
+  for (;;) {
+    const auto lost = std::ranges::find_if(home_.locals, [](const auto& local) { return local->is_lost; });
+    if (lost == home_.locals.end()) return;
+    lacks_interfaces = true;
+    const Interface& what = (*lost)->what;
     ZELK_TRACE(home_.work, kFieldHa, 0, "performing cleanup of disabled interface %s",
-               net::to_text(local->what.address).c_str());
-    home_.outside.close(local->id);
-    if (!home_.is_bootstrap) errands.push_back({Errand::kUnpublish, {}, {}, {local->what}});
+               net::to_text(what.address).c_str());
+    if (!home_.is_bootstrap) errands.push_back({Errand::kUnpublish, {}, {}, {what}});
+    home_.outside.close((*lost)->id);
+    home_.locals.erase(lost);
+    for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
   }
-  for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
 }
 
 void Nodes::work(Millis now) {
+  tell_ended(now);
   // Users may make new peers while one of them ends.
   for (size_t i = 0; i < peers_.size(); ++i) {
     const PeerPtr peer = peers_[i];
     if (peer->due() > now) continue;
+    deliver(peer, now);  // what found no memory before
     if (peer->is_dead(user_.uses(*peer), now)) {
       end(peer, now);
       --i;
@@ -277,6 +338,7 @@ void Nodes::work(Millis now) {
 }
 
 Millis Nodes::due() const {
+  if (!ended_.empty()) return 0;
   Millis due = reported_ + home_.timers.balance;
   for (const PeerPtr& peer : peers_) due = std::min(due, peer->due());
   return due;
@@ -288,7 +350,10 @@ void Nodes::report_traffic(Millis now) {
   for (const PeerPtr& peer : peers_) peer->report_traffic();
   if (home_.locals.empty()) return;
   Errand report{Errand::kReport};
+  ZELK_TRACE(home_.work, kFieldHa, 4, "Interface Metrics:  node %s", home_.outside.text().c_str());
   for (const auto& local : home_.locals) {
+    ZELK_TRACE(home_.work, kFieldHa, 4, "inf[%2u]  %s", unsigned(report.interfaces.size()),
+               local->text().c_str());
     report.interfaces.push_back(local->what);
     report.traffic.push_back(std::exchange(local->traffic, {}));
   }

@@ -1,5 +1,7 @@
 #include "zelk/ha/open_requests.h"
 
+#include <algorithm>
+
 namespace qvx::zelk::ha {
 
 // The lower half of a number is the request's place. The upper half makes it one that is not used again, so
@@ -8,7 +10,8 @@ namespace qvx::zelk::ha {
 RequestId OpenRequests::put(const Asker& asker) {
   const std::lock_guard lock(mutex_);
   if (free_.empty()) {
-    free_.reserve(places_.size() + 1);  // giving places back needs no memory then
+    if (free_.capacity() <= places_.size())  // giving places back needs no memory
+      free_.reserve(2 * places_.size() + 8);
     places_.push_back({});
     free_.push_back(uint32_t(places_.size() - 1));
   }
@@ -19,6 +22,13 @@ RequestId OpenRequests::put(const Asker& asker) {
   return places_[place].number;
 }
 
+std::optional<OpenRequests::Asker> OpenRequests::find(RequestId request) const {
+  const std::lock_guard lock(mutex_);
+  const auto place = uint32_t(request);
+  if (place >= places_.size() || places_[place].number != request) return {};
+  return places_[place].asker;
+}
+
 std::optional<OpenRequests::Asker> OpenRequests::take(RequestId request) {
   const std::lock_guard lock(mutex_);
   const auto place = uint32_t(request);
@@ -26,6 +36,23 @@ std::optional<OpenRequests::Asker> OpenRequests::take(RequestId request) {
   places_[place].number = 0;
   free_.push_back(place);
   return places_[place].asker;
+}
+
+std::optional<OpenRequests::Asker> OpenRequests::take_after_end(RequestId request) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!has_ended_) return {};
+  }
+  return take(request);
+}
+
+/// False when nobody is there any more. Whoever comes later is told by himself.
+bool OpenRequests::take_places(std::vector<Place>& places) {
+  const std::lock_guard lock(mutex_);
+  places.swap(places_);
+  free_.clear();
+  has_ended_ = std::ranges::all_of(places, [](const Place& place) { return place.number == 0; });
+  return !has_ended_;
 }
 
 }  // namespace qvx::zelk::ha

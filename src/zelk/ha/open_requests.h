@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "qvx/zelkha.h"
 #include "zelk/ha/stream.h"
 
 namespace qvx::zelk::ha {
@@ -28,19 +29,22 @@ class OpenRequests {
   };
 
   RequestId put(const Asker& asker);
+  std::optional<Asker> find(RequestId request) const;
   std::optional<Asker> take(RequestId request);
 
-  /// Takes all of them out and hands them over. Needs no memory.
+  /// The same, but only after the end. Until then `end` will find the request.
+  std::optional<Asker> take_after_end(RequestId request);
+
+  /// Takes all of them out and hands them over, the closing of endpoints after everything else. Needs no
+  /// memory.
   template <class Visit>
-  void take_all(const Visit& visit) {
-    std::vector<Place> places;
-    {
-      const std::lock_guard lock(mutex_);
-      places.swap(places_);
-      free_.clear();
-    }
-    for (const Place& place : places) {
-      if (place.number != 0) visit(place.asker);
+  void end(const Visit& visit) {
+    for (std::vector<Place> places; take_places(places); places.clear()) {
+      for (const bool is_last : {false, true}) {
+        for (const auto& [asker, number] : places) {
+          if (number != 0 && is_last == (asker.type == zelkhaRequestTypeEndpClose)) visit(asker);
+        }
+      }
     }
   }
 
@@ -50,7 +54,10 @@ class OpenRequests {
     RequestId number;  ///< 0: nobody is there
   };
 
-  std::mutex mutex_;
+  bool take_places(std::vector<Place>& places);
+
+  mutable std::mutex mutex_;
+  bool has_ended_ = false;
   std::vector<Place> places_;
   std::vector<uint32_t> free_;
   uint32_t last_ = 0;

@@ -32,6 +32,8 @@ class Outside {
 
   /// Makes an endpoint for a connection that comes to `listener`; 0 when that takes none.
   virtual EndpointId accept(EndpointId listener) = 0;
+
+  virtual std::string text() const { return {}; }  ///< how traces call the layer
 };
 
 /// Times in milliseconds.
@@ -62,7 +64,9 @@ struct Home {
   uint32_t instance = random();  ///< the upper half of all identifiers that this process gives to its peers
   Sequence first_number = 0;     ///< the numbers of each stream begin behind this one, on both sides
   Paths::Locals locals{};
-  size_t most_unfinished = size_t(1) << 30;  ///< bytes of all messages that have not come whole
+  size_t most_unfinished = size_t(1) << 30;  ///< bytes that wait for missing packets of their peers
+  size_t most_held = size_t(1) << 28;        ///< bytes for owners who have not accepted their connections yet
+  size_t most_accepted = 32768;              ///< connections that others have made, see `Shares`
 };
 
 }  // namespace qvx::zelk::ha

@@ -33,8 +33,10 @@ std::optional<Interface> read(const Work& work, const clsinet_infdata& entry) {
 
 std::vector<Interface> find(const Work& work, const std::shared_ptr<clsinetctx>& network) {
   std::shared_ptr<clsinet_netdata> data;
-  if (const uint32_t result = find_private(network, data))
-    refuse(work, zelkretFail, "failed to read private interface information ret %u", result);
+  if (const uint32_t result = find_private(network, data)) {
+    ZELK_TRACE(work, kFieldHaDaemon, 1, "failed to read private interface information ret %u", result);
+    return {};
+  }
   std::vector<Interface> found;
   for (uint32_t i = 0; i < data->count; ++i) {
     if (auto interface = read(work, *data->interfaces[i])) found.push_back(std::move(*interface));

@@ -15,8 +15,8 @@ namespace qvx::zelk::ha {
 uint32_t start_network(const Work& work, uint32_t flags, std::shared_ptr<clsinetctx>& network);
 uint32_t find_private(const std::shared_ptr<clsinetctx>& network, std::shared_ptr<clsinet_netdata>& found);
 
-/// Finds the interfaces of this host by which the cluster's nodes reach each other. A Failure says that they
-/// can't be told now. For one thread.
+/// Finds the interfaces of this host by which the cluster's nodes reach each other. None when they can't be
+/// told now. For one thread.
 using InterfaceFinder = std::function<std::vector<Interface>()>;
 
 /// Makes the one that looks at this host, for as long as `work` lives. Tests put another one in its place.

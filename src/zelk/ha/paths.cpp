@@ -12,6 +12,21 @@ bool is_same_subnet(const Interface& a, const Interface& b) {
   return is_same_host(a.subnet, b.subnet) && is_same_host(a.mask, b.mask);
 }
 
+/// Where nothing of the subnet is, the kernel may refuse to send, and that would count against our interface.
+bool is_in_its_subnet(const Interface& what) {
+  if (what.address.type != what.subnet.type) return false;
+  for (size_t i = 0; i < std::size(what.address.address); ++i) {
+    if ((what.address.address[i] & what.mask.address[i]) != what.subnet.address[i]) return false;
+  }
+  return true;
+}
+
+std::string text_of(const void* interface, const Address& address, const Traffic& traffic, uint32_t retries) {
+  return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
+                interface, net::to_text(address).c_str(), traffic.round_trips, retries, traffic.measured,
+                traffic.sent, traffic.received, traffic.average());
+}
+
 }  // namespace
 
 bool is_same(const Address& a, const Address& b) { return clsinet_addr_compare(&a, &b, 0) == 0; }
@@ -24,17 +39,23 @@ double Traffic::average() const {
   return measured ? std::clamp(double(round_trips) / measured, kLeast, kMost) : kMost;
 }
 
-std::string Path::text() const {
-  return format("%p { ip '%s', requestTime %u, numRetry %u, numStamp %u, numSend %u, numRecv %u, avg %.4f ms",
-                static_cast<const void*>(this), net::to_text(what.address).c_str(), traffic.round_trips,
-                retries, traffic.measured, traffic.sent, traffic.received, traffic.average());
+std::string LocalInterface::text() const { return text_of(this, what.address, traffic, 0); }
+std::string Path::text() const { return text_of(this, what.address, traffic, retries); }
+
+/// To be filled and to take the place of this one: who finds no memory for all keeps what he has.
+Paths Paths::without_paths() const {
+  Paths empty;
+  empty.last_id_ = last_id_;
+  empty.turn_ = turn_;
+  return empty;
 }
 
-Path& Paths::append(const Interface& what) {
-  Path& path = paths_.emplace_back();
+Path& Paths::append(const Interface& what, std::vector<Address> addresses) {
+  Path path;
   path.id = ++last_id_;
   path.what = what;
-  return path;
+  path.addresses = std::move(addresses);
+  return paths_.emplace_back(std::move(path));
 }
 
 bool Paths::add(const Interface& what, const Locals& locals) {
@@ -43,9 +64,7 @@ bool Paths::add(const Interface& what, const Locals& locals) {
   });
   if (is_known) return true;
   if (paths_.size() >= kMostInterfaces) return false;
-  Path& path = append(what);
-  path.addresses = {what.address};
-  attach(path, locals);
+  attach(append(what, {what.address}), locals);
   return true;
 }
 
@@ -56,31 +75,33 @@ void Paths::remove(const Interface& what) {
 }
 
 void Paths::replace(const std::vector<Interface>& list, const Locals& locals) {
-  const std::vector<Path> known = std::exchange(paths_, {});
+  Paths anew = without_paths();
   for (const Interface& what : list) {
-    if (!add(what, locals)) break;
+    if (!anew.add(what, locals)) break;
   }
   // What is known of the ways that stay is still true.
-  for (Path& path : paths_) {
-    const auto before = std::find_if(known.begin(), known.end(), [&](const Path& old) {
+  for (Path& path : anew.paths_) {
+    const auto before = std::find_if(paths_.begin(), paths_.end(), [&](const Path& old) {
       return !old.is_bootstrap && old.local == path.local && is_same(old.what.address, path.what.address);
     });
-    if (before != known.end()) path = *before;
+    if (before != paths_.end()) path = *before;
   }
-  if (!has_address()) start_over(locals);
+  if (!anew.has_address()) anew.start_over(locals);
+  *this = std::move(anew);
 }
 
 void Paths::start_over(const Locals& locals) {
-  const std::vector<Path> known = std::exchange(paths_, {});
+  Paths anew = without_paths();
   for (const auto& local : locals) {
-    if (local->everyone.empty() || paths_.size() >= kMostInterfaces) continue;
-    Path& path = append(local->what);
+    if (local->everyone.empty() || anew.paths_.size() >= kMostInterfaces) continue;
+    Path& path = anew.append(local->what);
     path.local = local;
     path.is_bootstrap = true;
     // A cable that has been pulled is no better for that.
-    path.is_doubtful = std::any_of(known.begin(), known.end(),
+    path.is_doubtful = std::any_of(paths_.begin(), paths_.end(),
                                    [&](const Path& old) { return old.local == local && old.is_doubtful; });
   }
+  *this = std::move(anew);
 }
 
 void Paths::attach(const Locals& locals) {
@@ -94,6 +115,7 @@ void Paths::attach(const Locals& locals) {
 }
 
 void Paths::attach(Path& path, const Locals& locals) {
+  if (!is_in_its_subnet(path.what)) return;
   for (const auto& local : locals) {
     if (local->is_lost || !is_same_subnet(local->what, path.what)) continue;
     path.local = local;

@@ -43,6 +43,8 @@ struct LocalInterface {
   std::vector<Address> everyone;  ///< groups and broadcast address, to find peers that nobody knows
   bool is_lost = false;
   Traffic traffic{};
+
+  std::string text() const;
 };
 
 /// A way to an interface of a peer.
@@ -61,6 +63,7 @@ struct Path {
   Millis peer_tick_came = 0;
   Traffic traffic{};
   uint32_t retries = 0;
+  bool is_traced = false;  ///< that it can be used
 
   std::string text() const;
 };
@@ -102,7 +105,8 @@ class Paths {
   const std::vector<Path>& all() const { return paths_; }
 
  private:
-  Path& append(const Interface& what);
+  Paths without_paths() const;
+  Path& append(const Interface& what, std::vector<Address> addresses = {});
   void attach(Path& path, const Locals& locals);
 
   std::vector<Path> paths_;
@@ -112,5 +116,6 @@ class Paths {
 
 bool is_same(const Address& a, const Address& b);
 bool is_same_host(const Address& a, const Address& b);  ///< whatever the ports
+constexpr bool is_group(const Address& address) { return address.address[0] >> 4 == 14; }  ///< of multicast
 
 }  // namespace qvx::zelk::ha

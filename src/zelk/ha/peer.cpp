@@ -34,17 +34,33 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       home_(home),
       created_(now),
       acknowledged_(home.first_number),
+      confirmed_(home.first_number),
       heard_(now),
       known_path_heard_(now) {
   paths_.start_over(home.locals);
-  ZELK_TRACE(home_.work, kFieldHa, 0, "adding new node %s", text().c_str());
+}
+
+/// Takes something that came. When there is no memory for it the peer sends it again, but not for ever.
+template <class Step>
+void Peer::advance(Millis now, const Step& step) {
+  const Sequence before = incoming.contiguous();
+  try {
+    step();
+  } catch (const std::bad_alloc&) {
+    lacks_memory_since_ = std::min(lacks_memory_since_, now);
+    throw;
+  }
+  if (incoming.contiguous() == before) return;
+  owes_ack_ = true;
+  lacks_memory_since_ = kNever;
 }
 
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
   due_ = now;
   heard_ = now;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
-  incoming.skip(header.min_ack);
+  if (precedes(confirmed_, header.last_ack)) confirmed_ = header.last_ack;
+  advance(now, [&] { incoming.skip(header.min_ack); });
   if (!is_established) {
     is_established = true;
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "ESTABLISH finished for node %s", text().c_str());
@@ -69,7 +85,7 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
   if (header.flags & PacketHeader::kWantsAck) wants_ack_ = true;
   if (header.flags & PacketHeader::kInterfacesChanged) {
     if (has_interfaces_) {
-      start_over();
+      starts_over_ = true;
     } else {
       ZELK_TRACE(home_.work, kFieldHaLower, 4, "ignoring PURGE for node %s", text().c_str());
     }
@@ -78,17 +94,16 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
 
 void Peer::take(const Packet& packet, Millis now) {
   due_ = now;
-  const Sequence before = incoming.contiguous();
-  const bool is_new = incoming.take(packet, now);
+  bool is_new = false;
+  advance(now, [&] { is_new = incoming.take(packet, now); });
   if (!is_new)
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "dropping potential duplicate msg %s, node %s",
                header_text(packet.header).c_str(), text().c_str());
-  if (incoming.contiguous() != before) owes_ack_ = true;
   if (!is_new) has_repeated_ = true;
 }
 
 void Peer::take_identifier(uint64_t id) {
-  if (peer_id != 0) incoming = Incoming(home_.first_number);
+  if (peer_id != 0) incoming = Incoming(home_.first_number);  // the only step that needs memory
   peer_id = id;
   greets_again_ = true;  // so that it learns at once that it is known
   due_ = 0;
@@ -97,14 +112,21 @@ void Peer::take_identifier(uint64_t id) {
              name.c_str(), text().c_str());
 }
 
+/// Tells of interfaces that have become reachable.
+void Peer::trace_ways() {
+  for (Path& path : paths_.all()) {
+    if (path.is_usable() && !std::exchange(path.is_traced, true))
+      ZELK_TRACE(home_.work, kFieldHa, 0, "Interface attached inf %s", path.text().c_str());
+  }
+}
+
 void Peer::start_over() {
-  has_interfaces_ = false;
   paths_.start_over(home_.locals);
+  has_interfaces_ = starts_over_ = false;
   asked_ = 0;
 }
 
 void Peer::tell_interfaces() {
-  interfaces_changed_ = false;
   std::vector<InterfaceText> list;
   for (const auto& local : home_.locals) {
     const Interface& what = local->what;
@@ -114,11 +136,13 @@ void Peer::tell_interfaces() {
   const auto waiting = interface_update_.lock();
   if (waiting && waiting->begun == 0) {  // one answer is enough for many questions
     waiting->body = to_wire(list);
+    interfaces_changed_ = false;
     return;
   }
   const auto parcel = make_parcel(PacketType::interface_update, to_wire(list));
   interface_update_ = parcel;
   put(parcel);
+  interfaces_changed_ = false;
   ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending INTERFACE UPDATE message with %u inf, node %s",
              unsigned(list.size()), text().c_str());
 }
@@ -139,27 +163,39 @@ void Peer::take_interfaces(std::string_view body) {
                  entry.address.c_str(), entry.subnet.c_str(), entry.mask.c_str());
     }
   }
-  has_interfaces_ = true;
   paths_.replace(list, home_.locals);
+  has_interfaces_ = true;
+  starts_over_ = false;
+  trace_ways();
 }
 
 void Peer::local_interfaces_changed() {
   due_ = 0;
   paths_.attach(home_.locals);
+  trace_ways();
   if (!home_.is_bootstrap) return;
   interfaces_changed_ = true;
-  if (!paths_.has_address()) start_over();
+  if (!paths_.has_address()) starts_over_ = true;
   has_interfaces_ = false;  // the peer may have one in a subnet that is new here
 }
 
 void Peer::add_interface(const Interface& what) {
   due_ = 0;
+  const size_t known = paths_.all().size();
   if (!paths_.add(what, home_.locals))
     ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
                unsigned(paths_.all().size()), host.c_str(), name.c_str());
+  if (paths_.all().size() > known)
+    ZELK_TRACE(home_.work, kFieldHa, 0, "adding interface information for inf %s",
+               paths_.all().back().text().c_str());
+  trace_ways();
 }
 
-void Peer::remove_interface(const Interface& what) { paths_.remove(what); }
+void Peer::remove_interface(const Interface& what) {
+  ZELK_TRACE(home_.work, kFieldHa, 0, "disabling interface %s, node %s", net::to_text(what.address).c_str(),
+             text().c_str());
+  paths_.remove(what);
+}
 
 void Peer::put(std::shared_ptr<Parcel> parcel) {
   due_ = 0;
@@ -167,6 +203,7 @@ void Peer::put(std::shared_ptr<Parcel> parcel) {
 }
 
 void Peer::work(Millis now) {
+  if (starts_over_) start_over();
   greet(now);
   if (is_established) {
     ask_for_interfaces(now);
@@ -196,8 +233,8 @@ void Peer::greet(Millis now) {
   const bool expects_something = home_.is_bootstrap || !outgoing.in_flight().empty();
   if (!expects_something || now - known_path_heard_ < home_.timers.idle) return;
   if (!is_silent_) {
-    is_silent_ = true;
     if (home_.is_bootstrap) start_over();  // the peer may have other addresses now, or be another process
+    is_silent_ = true;
   }
   if (now - reminded_ >= home_.timers.retry) remind(now);
 }
@@ -218,10 +255,10 @@ void Peer::remind(Millis now) {
 void Peer::ask_for_interfaces(Millis now) {
   if (!home_.is_bootstrap || has_interfaces_ || !interface_request_.expired()) return;
   if (asked_ != 0 && now - asked_ < home_.timers.interface_request) return;
-  asked_ = now;
   const auto parcel = make_parcel(PacketType::interface_request);
-  interface_request_ = parcel;
   outgoing.put(parcel);
+  interface_request_ = parcel;
+  asked_ = now;
   ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending INTERFACE REQUEST to node '%s'", text().c_str());
 }
 
@@ -328,6 +365,7 @@ bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Mill
   for (const Address& target : path.targets()) {
     if (home_.outside.send(path.local->id, target, {bytes.data(), bytes.size()}, body)) continue;
     path.local->is_lost = true;
+    ZELK_TRACE(home_.work, kFieldHa, 0, "marking interface failing %s", path.text().c_str());
     ZELK_TRACE(home_.work, kFieldHaLower, 2, "failed to initiate send on interface %s", path.text().c_str());
     return false;
   }
@@ -378,6 +416,11 @@ Millis Peer::next_due(Millis now) const {
 }
 
 bool Peer::is_dead(bool is_wanted, Millis now) const {
+  if (heard_ - lacks_memory_since_ > home_.timers.hold) {
+    ZELK_TRACE(home_.work, kFieldHaLower, 0, "no memory for a packet in %u ms, giving up node %s",
+               unsigned(heard_ - lacks_memory_since_), text().c_str());
+    return true;
+  }
   if (!is_established) {
     if (is_wanted || now - created_ <= home_.timers.connect) return false;
     ZELK_TRACE(home_.work, kFieldHaLower, 0,
@@ -405,12 +448,12 @@ std::string Peer::text() const {
   const uint32_t flags =
       0x8u * is_established + 0x200u * wants_ack_ + 0x800u * has_interfaces_ + 0x2000u * interfaces_changed_;
   return format(
-      "%p { host '%s', haName '%s', srcLuid %s, dstLuid %s numInf %u, contigSeq %u, lastAck %u, sendSeq [%u "
-      ": %u], "
-      "createTime %u, flags 0x%x }",
+      "%p { host '%s', haName '%s', srcLuid %s, dstLuid %s numInf %u, contigSeq %u, lastAck %u, lastValidAck "
+      "%u, sendSeq [%u : %u], createTime %u, sentRegister %u, localMonitor %u, flags 0x%x }",
       static_cast<const void*>(this), host.c_str(), name.c_str(), id_text(own_id).c_str(),
       id_text(peer_id).c_str(), unsigned(paths_.all().size()), incoming.contiguous(), acknowledged_,
-      outgoing.min_ack(), outgoing.last_number(), uint32_t(created_), flags);
+      confirmed_, outgoing.min_ack(), outgoing.last_number(), uint32_t(created_), uint32_t(is_monitored),
+      uint32_t(!is_stranger), flags);
 }
 
 }  // namespace qvx::zelk::ha

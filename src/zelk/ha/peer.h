@@ -60,7 +60,10 @@ class Peer {
   Incoming incoming;
 
  private:
+  template <class Step>
+  void advance(Millis now, const Step& step);
   void start_over();
+  void trace_ways();
   void greet(Millis now);
   void ask_for_interfaces(Millis now);
   void send_due(Millis now);
@@ -82,12 +85,15 @@ class Peer {
   Millis due_ = 0;
   uint32_t transmissions_ = 0;
   Sequence acknowledged_ = 0;  ///< what the peer has of ours
+  Sequence confirmed_;         ///< what it knows that we have of its own
   double round_trip_ = 0;
 
   Millis heard_;
   Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
   Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0;
+  Millis lacks_memory_since_ = kNever;  ///< for what comes next
   bool is_silent_ = false;
+  bool starts_over_ = false;   ///< with the ways to the peer
   bool greets_again_ = false;  ///< the peer has changed
   bool owes_ack_ = false;      ///< something new has come
   bool has_repeated_ = false;  ///< something came again: our Ack was lost, perhaps on a way that is dead

@@ -35,6 +35,10 @@ struct Request {
     kClose,
   };
 
+  /// Whether it ends when there is no memory for it. All others wait. Whoever uses an endpoint that could not
+  /// be entered learns that it isn't there.
+  bool may_fail() const { return type == kEnter || type == kListen || type == kConnect || type == kSend; }
+
   Type type;
   EndpointId endpoint;
   RequestId id = 0;  ///< comes back with the event that ends the request; 0: nobody waits

@@ -14,8 +14,9 @@
 namespace qvx::zelk::ha {
 namespace {
 
-constexpr int kRoom = 4 << 20;   ///< bytes: a peer may send eleven full packets at once
-constexpr int kMostAtOnce = 64;  ///< datagrams of a socket, before the others and the clock have their turn
+constexpr int kRoom = 4 << 20;     ///< bytes: a peer may send eleven full packets at once
+constexpr size_t kMostPlaces = 5;  ///< where peers meet that nobody knows: groups, and the broadcast address
+constexpr int kMostAtOnce = 64;    ///< datagrams of a socket, before the others and the clock have their turn
 
 // Sockets are named by that of their interface and their place in it; the interface's own has 0.
 constexpr uint64_t number_of(LocalId local, size_t place) { return uint64_t(local) << 8 | place; }
@@ -36,17 +37,40 @@ Address to_address(const sockaddr_in& address) {
   return result;
 }
 
-}  // namespace
-
-Socket InterfaceSockets::listener_at(const Address& address) {
+/// Hears what is sent to everyone; a socket at the interface's own address would not. Nothing when somebody
+/// else has taken the place, which any user can, or when the network has no such address.
+std::optional<Socket> listener_at(const Address& place, const sockaddr_in& interface) try {
   Socket socket = Socket::open(SOCK_DGRAM);
   socket.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
   socket.make_room(kRoom);
-  socket.bind(to_socket(address));
+  socket.bind(to_socket(place));
+  if (is_group(place)) socket.join(to_socket(place).sin_addr, interface.sin_addr);
   return socket;
+} catch (const std::system_error& error) {
+  if (error.code().value() != EADDRINUSE && error.code().value() != EADDRNOTAVAIL) throw;
+  return std::nullopt;
 }
 
-InterfaceSockets::Sockets InterfaceSockets::make(const Interface& what, Outside::Sockets& addresses) const {
+}  // namespace
+
+std::vector<Address> InterfaceSockets::meeting_places(const Work& work, const Interface& what) const {
+  std::vector<Address> places = gathering_.groups;
+  Address broadcast;
+  if (gathering_.uses_broadcast && places.size() >= kMostPlaces) {
+    constexpr uint32_t kFlags = 0x1841;  // of this host, found by multicast and broadcast
+    ZELK_TRACE(work, kFieldHa, 2, "skipping creation of interface idx %u, ip '%s', flags 0x%x",
+               unsigned(places.size()), net::to_text(what.address).c_str(), kFlags);
+  } else if (gathering_.uses_broadcast) {
+    if (clsinet_CalculateBroadcastAddr(&broadcast, &what.address, &what.mask) != clsretSuccess)
+      throw std::system_error(EADDRNOTAVAIL, std::generic_category(), "broadcast address");
+    places.push_back(broadcast);
+  }
+  for (Address& place : places) place.port = htons(kMeetingPort);
+  return places;
+}
+
+InterfaceSockets::Sockets InterfaceSockets::make(const Work& work, const Interface& what,
+                                                 Outside::Sockets& addresses) const {
   Sockets sockets;
   const sockaddr_in own = to_socket(what.address);
   sockets.own = Socket::open(SOCK_DGRAM);
@@ -55,22 +79,17 @@ InterfaceSockets::Sockets InterfaceSockets::make(const Interface& what, Outside:
   sockets.own.set_option(IPPROTO_IP, IP_MULTICAST_IF, int(own.sin_addr.s_addr));
   sockets.own.bind({AF_INET, 0, own.sin_addr, {}});
   addresses.address = to_address(sockets.own.local_address());
-
-  // A socket at the interface's own address would hear neither.
-  for (Address group : gathering_.groups) {
-    group.port = htons(kMeetingPort);
-    sockets.everyone.push_back(listener_at(group));
-    sockets.everyone.back().join(to_socket(group).sin_addr, own.sin_addr);
-    addresses.everyone.push_back(group);
+  addresses.everyone = meeting_places(work, what);
+  for (const Address& place : addresses.everyone) {
+    if (auto listener = listener_at(place, own)) {
+      sockets.everyone.push_back(std::move(*listener));
+    } else {
+      ZELK_TRACE(work, kFieldHa, 2, "interface '%s' can't hear '%s'", net::to_text(what.address).c_str(),
+                 net::to_text(place).c_str());
+    }
   }
-  if (gathering_.uses_broadcast) {
-    Address broadcast;
-    if (clsinet_CalculateBroadcastAddr(&broadcast, &what.address, &what.mask) != clsretSuccess)
-      throw std::system_error(EADDRNOTAVAIL, std::generic_category(), "broadcast address");
-    broadcast.port = htons(kMeetingPort);
-    sockets.everyone.push_back(listener_at(broadcast));
-    addresses.everyone.push_back(broadcast);
-  }
+  if (sockets.everyone.empty() && !addresses.everyone.empty())
+    throw std::system_error(EADDRINUSE, std::generic_category(), "no place to meet peers");
   return sockets;
 }
 
@@ -79,7 +98,7 @@ std::optional<Outside::Sockets> InterfaceSockets::open(const Work& work, LocalId
   if (what.address.type != CLSINET_IPV4)
     throw std::system_error(EAFNOSUPPORT, std::generic_category(), "interface");
   Outside::Sockets addresses;
-  Sockets sockets = make(what, addresses);
+  Sockets sockets = make(work, what, addresses);
   poller_.watch(sockets.own.fd(), number_of(local, 0), true, false);
   for (size_t i = 0; i < sockets.everyone.size(); ++i)
     poller_.watch(sockets.everyone[i].fd(), number_of(local, i + 1), true, false);

@@ -40,8 +40,8 @@ class InterfaceSockets {
     std::vector<Socket> everyone;
   };
 
-  Sockets make(const Interface& what, Outside::Sockets& addresses) const;
-  static Socket listener_at(const Address& address);
+  Sockets make(const Work& work, const Interface& what, Outside::Sockets& addresses) const;
+  std::vector<Address> meeting_places(const Work& work, const Interface& what) const;
   Socket* socket_at(uint64_t number);
 
   Gathering gathering_;

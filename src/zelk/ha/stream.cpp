@@ -8,9 +8,10 @@ Parcel::Parcel(PacketType type, std::string body, const Record& record)
     : type(type), body(std::move(body)), record(record), parts(uint32_t(parts_of(this->body.size()))) {}
 
 void Outgoing::number(const std::shared_ptr<Parcel>& parcel) {
-  if (parcel->is_fragmented() && parcel->begun == 0) parcel->fragment_message = ++fragmented_;
+  in_flight_.push_back({following(last_number_), parcel, parcel->begun});
   last_number_ = following(last_number_);
-  in_flight_.push_back({last_number_, parcel, parcel->begun++});
+  if (parcel->is_fragmented() && parcel->begun == 0) parcel->fragment_message = ++fragmented_;
+  ++parcel->begun;
 }
 
 void Outgoing::put_first(std::shared_ptr<Parcel> parcel) {
@@ -39,9 +40,9 @@ bool Incoming::take(const Packet& packet, Millis now) {
   if (!precedes(contiguous_, number)) return false;
   const uint32_t place = number - contiguous_ - 1 - (number < contiguous_);  // 0 is no number
   if (place == 0) {
+    accept(packet.header, packet.body);
     if (!ahead_.empty()) ahead_.pop_front();
     contiguous_ = number;
-    accept(packet.header, packet.body);
     advance();
     return true;
   }
@@ -68,19 +69,18 @@ void Incoming::advance() {
       contiguous_ = given_up_ == 1 ? UINT32_MAX : given_up_ - 1;
       return;
     }
-    const std::optional<Early> early = std::move(ahead_.front());
+    if (const std::optional<Early>& early = ahead_.front()) accept(early->header, early->body);
     ahead_.pop_front();
     contiguous_ = following(contiguous_);
-    if (early) accept(early->header, early->body);
   }
 }
 
 void Incoming::accept(const PacketHeader& header, std::string_view body) {
   const bool is_fragment = header.type == PacketType::send && header.flags & PacketHeader::kFragment;
   if (!is_fragment) {
+    ready_.push_back({header.type, header.sequence, std::string(body)});
     next_fragment_ = 0;
     std::string().swap(whole_);
-    ready_.push_back({header.type, header.sequence, std::string(body)});
     return;
   }
   if (header.fragment == 1) {
@@ -91,19 +91,14 @@ void Incoming::accept(const PacketHeader& header, std::string_view body) {
     std::string().swap(whole_);
     return;
   }
+  whole_.reserve(whole_.size() + body.size());
+  const bool is_last = header.fragment >= header.fragment_count;
+  if (is_last) ready_.push_back({header.type, 0, {}});
   whole_.append(body);
   next_fragment_ = uint16_t(header.fragment + 1);
-  if (header.fragment < header.fragment_count) return;
+  if (!is_last) return;
   next_fragment_ = 0;
-  ready_.push_back({header.type, 0, std::move(whole_)});
-  whole_.clear();
-}
-
-std::optional<Arrival> Incoming::next() {
-  if (ready_.empty()) return std::nullopt;
-  Arrival arrival = std::move(ready_.front());
-  ready_.pop_front();
-  return arrival;
+  ready_.back().body.swap(whole_);
 }
 
 size_t Incoming::drop_older(Millis limit) {

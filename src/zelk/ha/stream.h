@@ -13,7 +13,8 @@
 
 namespace qvx::zelk::ha {
 
-// The numbered packets between two processes, both ways. Knows no names, paths or time limits.
+// The numbered packets between two processes, both ways. Knows no names, paths or time limits. What finds no
+// memory changes nothing, so it can be tried again.
 
 /// Milliseconds since some moment before everything else.
 using Millis = int64_t;
@@ -85,9 +86,9 @@ class Outgoing {
   void acknowledge(Sequence last, const Arrived& arrived) {
     if (precedes(last_number_, last)) return;  // never sent
     while (!in_flight_.empty() && !precedes(last, in_flight_.front().number)) {
-      const InFlight done = std::move(in_flight_.front());
-      in_flight_.pop_front();
+      const InFlight& done = in_flight_.front();
       if (done.part + 1 == done.parcel->parts) arrived(*done.parcel);
+      in_flight_.pop_front();
     }
   }
 
@@ -142,7 +143,9 @@ class Incoming {
   /// The peer sends nothing below `min_ack` again. What has come of it still counts.
   void skip(Sequence min_ack);
 
-  std::optional<Arrival> next();
+  /// The first that is whole, until `pop`; null when there is none.
+  Arrival* next() { return ready_.empty() ? nullptr : &ready_.front(); }
+  void pop() { ready_.pop_front(); }
 
   /// Drops early packets that came before `limit`; the peer sends them again. Says how many.
   size_t drop_older(Millis limit);
@@ -150,8 +153,8 @@ class Incoming {
   /// Everything up to this one has come, or will never come.
   Sequence contiguous() const { return contiguous_; }
 
-  /// Bytes of a message that has not come whole.
-  size_t unfinished() const { return whole_.size(); }
+  /// Bytes that wait for what is missing, at most.
+  size_t unfinished() const { return whole_.size() + ahead_.size() * kMostData; }
 
  private:
   static constexpr uint32_t kMostAhead = 64;  ///< far more than a peer's window

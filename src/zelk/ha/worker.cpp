@@ -11,6 +11,8 @@ namespace {
 
 constexpr Millis kFarewell = 1000;
 constexpr Millis kLongestWait = 60000;
+constexpr Millis kRest = 10;  ///< until there may be memory again
+constexpr Millis kLongestShortage = 1000;
 
 Millis now() {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch()).count();
@@ -36,6 +38,18 @@ bool Worker::post(Job job) {
   return true;
 }
 
+bool Worker::submit(Request request) {
+  return post([this, request = std::move(request), has_failed = false](HaCore& core, Millis now) mutable {
+    if (!has_failed) try {
+        return core.submit(std::move(request), now);
+      } catch (const std::bad_alloc&) {
+        if (!request.may_fail()) throw;
+        has_failed = true;
+      }
+    if (request.id != 0) owner_.take({Event::kDone, request.endpoint, zelkretOutOfMemory, request.id});
+  });
+}
+
 void Worker::end(uint32_t code) noexcept {
   {
     const std::lock_guard lock(mutex_);
@@ -51,9 +65,14 @@ void Worker::stop(uint32_t code) {
 
 void Worker::run() noexcept {
   const OwnThread mark;
+  const char* state = "zelkhaThreadStateDead";
+  ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "starting worker thread hctx %s", text().c_str());
   try {
     live();
+    ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting by request hctx %s",
+               text().c_str());
   } catch (const std::exception& error) {
+    state = "zelkhaThreadStateFailed";
     ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "terminating worker thread due to exception: %s",
                error.what());
     attempt([&] {
@@ -62,20 +81,36 @@ void Worker::run() noexcept {
     });
   }
   end(zelkretConnectionLost);
+  ZELK_TRACE(core_.home().work, kFieldHaWorker, 3, "cleaning worker thread hctx %s", text().c_str());
   owner_.worker_ended();
+  ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting state %s", state);
 }
 
 void Worker::live() {
+  bool is_stopped = false;
+  Millis lacking_since = kNever;
   for (Millis end = kNever; now() < end;) {
-    const std::optional<uint32_t> end_code = take_jobs();
-    if (end_code && end == kNever) {
-      core_.stop(*end_code);
-      end = now() + kFarewell;
+    const std::optional<uint32_t> end_code = this->end_code();
+    if (end_code && end == kNever) end = now() + kFarewell;
+    Millis due;
+    try {
+      begun_jobs_.work_off([this] { return take_jobs(); }, [this](const Job& job) { job(core_, now()); });
+      if (end_code && !is_stopped) {
+        core_.stop(*end_code);
+        is_stopped = true;
+      }
+      core_.tick(now());
+      tell();
+      if (is_stopped && core_.is_quiet()) return;
+      due = core_.due();
+      lacking_since = kNever;
+    } catch (const std::bad_alloc&) {
+      ZELK_TRACE(core_.home().work, kFieldHaWorker, 2, "no memory, waiting for it");
+      lacking_since = std::min(lacking_since, now());
+      if (now() - lacking_since > kLongestShortage) throw;  // or callers would wait for ever
+      due = now() + kRest;
     }
-    core_.tick(now());
-    tell();
-    if (end_code && core_.is_quiet()) return;
-    const Millis wait = std::min({core_.due(), end, now() + kLongestWait}) - now();
+    const Millis wait = std::min({due, end, now() + kLongestWait}) - now();
     sockets_.receive(Deadline::after(std::chrono::milliseconds(std::max<Millis>(wait, 0))),
                      [&](std::string_view datagram, LocalId local, const Address& from) {
                        core_.received(datagram, local, from, now());
@@ -83,14 +118,14 @@ void Worker::live() {
   }
 }
 
-/// Answers the code with which the thread should end.
-std::optional<uint32_t> Worker::take_jobs() {
-  std::unique_lock lock(mutex_);
-  const std::vector<Job> jobs = std::exchange(jobs_, {});
-  const std::optional<uint32_t> end_code = end_code_;
-  lock.unlock();
-  for (const Job& job : jobs) job(core_, now());
-  return end_code;
+std::optional<uint32_t> Worker::end_code() {
+  const std::lock_guard lock(mutex_);
+  return end_code_;
+}
+
+std::vector<Worker::Job> Worker::take_jobs() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(jobs_, {});
 }
 
 void Worker::tell() {
@@ -98,8 +133,10 @@ void Worker::tell() {
   counts_.peers = uint32_t(counts.peers);
   counts_.interfaces = uint32_t(counts.interfaces);
   counts_.endpoints = uint32_t(counts.endpoints);
-  for (Event& event : core_.take_events()) owner_.take(std::move(event));
-  for (Errand& errand : core_.take_errands()) owner_.carry_out(std::move(errand));
+  events_.work_off([this] { return core_.take_events(); },
+                   [this](const Event& event) { owner_.take(event); });
+  errands_.work_off([this] { return core_.take_errands(); },
+                    [this](const Errand& errand) { owner_.carry_out(errand); });
 }
 
 }  // namespace qvx::zelk::ha

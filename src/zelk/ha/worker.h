@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -18,14 +19,17 @@ class WorkerOwner {
  public:
   virtual ~WorkerOwner() = default;
 
-  virtual void take(Event event) = 0;
-  virtual void carry_out(Errand errand) = 0;
+  // Whoever finds no memory for it (std::bad_alloc) is told again after a while.
+  virtual void take(const Event& event) = 0;
+  virtual void carry_out(const Errand& errand) = 0;
 
   /// See `Outside::accept`.
   virtual EndpointId accept(EndpointId listener) = 0;
 
   /// The last call. What has not ended by now never will.
   virtual void worker_ended() = 0;
+
+  virtual std::string text() const { return {}; }  ///< how traces call it
 };
 
 /// The thread of a process that lives the core's life: brings it datagrams, requests and the time, and
@@ -40,15 +44,12 @@ class Worker final : private Outside {
          WorkerOwner& owner);
   ~Worker() { stop(zelkretConnectionLost); }
 
-  /// Has the thread do something with the core, in the order of the calls. False when it ends.
+  /// Has the thread do something with the core, in the order of the calls. False when it ends. A job that
+  /// finds no memory is done again after a while, and all others behind it.
   using Job = std::function<void(HaCore& core, Millis now)>;
   bool post(Job job);
 
-  bool submit(Request request) {
-    return post([request = std::move(request)](HaCore& core, Millis now) mutable {
-      core.submit(std::move(request), now);
-    });
-  }
+  bool submit(Request request);
 
   /// Only for its own thread: to look at what an event is about.
   const HaCore& core() const { return core_; }
@@ -77,10 +78,43 @@ class Worker final : private Outside {
     return sockets_.send(local, to, header, body);
   }
   EndpointId accept(EndpointId listener) override { return owner_.accept(listener); }
+  std::string text() const override { return owner_.text(); }
+
+  /// What is to be done one after the other. A step that finds no memory is the first one of the next time.
+  template <class What>
+  class Row {
+   public:
+    template <class Take, class Do>
+    void work_off(const Take& take, const Do& act) {
+      finish(act);
+      steps_ = take();
+      finish(act);
+    }
+
+   private:
+    template <class Do>
+    void finish(const Do& act) {
+      while (next_ < steps_.size()) {
+        const size_t step = next_++;
+        try {
+          act(steps_[step]);
+        } catch (const std::bad_alloc&) {
+          next_ = step;
+          throw;
+        }
+      }
+      steps_.clear();
+      next_ = 0;
+    }
+
+    std::vector<What> steps_;
+    size_t next_ = 0;
+  };
 
   void run() noexcept;
   void live();
-  std::optional<uint32_t> take_jobs();
+  std::optional<uint32_t> end_code();
+  std::vector<Job> take_jobs();
   void tell();
 
   WorkerOwner& owner_;
@@ -92,6 +126,10 @@ class Worker final : private Outside {
   std::mutex mutex_;
   std::vector<Job> jobs_;
   std::optional<uint32_t> end_code_;  ///< set when the thread is to end, or has
+
+  Row<Job> begun_jobs_;
+  Row<Event> events_;
+  Row<Errand> errands_;
 
   std::thread thread_;  ///< the last member: it uses all others
 };

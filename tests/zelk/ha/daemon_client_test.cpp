@@ -209,6 +209,29 @@ TEST_F(DaemonClientTest, CarriesOutErrands) {
   EXPECT_EQ(errands[0].type, Errand::kMonitor);
 }
 
+TEST_F(DaemonClientTest, DaemonThatReadsNothingGetsNoReportsWithoutEnd) {
+  ZelkdListener daemon(zelklibGetDaemonAddress());
+  start();
+  ZelkdClient connection = daemon.accept();
+  connection.read();
+  acknowledge(connection);
+  while (layer_.cluster() != "guid of the daemon") std::this_thread::yield();
+  const Interface interface {
+    LoneCore::address("10.1.0.1"), LoneCore::address("10.1.0.0"), LoneCore::address("255.255.0.0"), "eth0", {}
+  };
+  constexpr int kReports = 20000;
+  for (int i = 0; i < kReports; ++i)
+    client_->carry_out({Errand::kReport, {}, {}, {interface}, {{0, 0, uint32_t(i), 0}}});
+  auto published = publish("server");
+  int reports = 0;
+  ZelkdRecord record = connection.read();
+  for (; record.type() != 5; record = connection.read()) ++reports;
+  connection.write(record.reply(6));
+  EXPECT_EQ(published.get(), "0");
+  EXPECT_GT(reports, 100);
+  EXPECT_LT(reports, kReports / 2);
+}
+
 /// How far the daemon comes before it goes.
 enum class Step { kNowhere, kAccepts, kReadsGreeting, kAcknowledges, kReadsQuestion };
 constexpr std::pair<Step, const char*> kSteps[] = {{Step::kNowhere, "NeverThere"},
@@ -285,10 +308,14 @@ TEST_F(DaemonClientTest, BootstrapModeNeedsNoDaemon) {
   while (!connection.is_readable(10))
     client_->carry_out({Errand::kReport, {}, {}, {interface}, {{1, 2, 3, 4}}});
   EXPECT_EQ(connection.read().type(), 21u);
-  layer_.post([](HaCore& core, Millis) { core.home().locals.clear(); });
-  ZelkdRecord request = connection.read();
-  while (request.type() == 21) request = connection.read();
-  EXPECT_EQ(readable(request.bytes), readable(ZelkdRecord(22).set(ZelkdRecord::kHost, "alpha").bytes));
+  const Worker::Job losses[] = {[&](HaCore& core, Millis) { core.remove_local(interface); },
+                                [](HaCore& core, Millis) { core.home().locals.clear(); }};
+  for (const Worker::Job& loss : losses) {
+    layer_.post(loss);
+    ZelkdRecord request = connection.read();
+    while (request.type() == 21) request = connection.read();
+    EXPECT_EQ(readable(request.bytes), readable(ZelkdRecord(22).set(ZelkdRecord::kHost, "alpha").bytes));
+  }
 }
 
 TEST_F(DaemonClientTest, StrangersLearnNothing) {

@@ -53,14 +53,14 @@ class Host final : public WorkerOwner, public NameService::User {
   bool post(Worker::Job job) override { return worker_.post(std::move(job)); }
   void daemon_lost() noexcept override {}
 
-  void take(Event event) override {
+  void take(const Event& event) override {
     if (event.type == Event::kAccept) worker_.submit({Request::kAccept, event.accepted});
     if (event.type == Event::kConnect) connected.set_value(event.code);
     if (event.type == Event::kDisconnect) disconnected.set_value(event.code);
   }
-  void carry_out(Errand errand) override {
+  void carry_out(const Errand& errand) override {
     names_are_there_.wait();
-    names_->carry_out(std::move(errand));
+    names_->carry_out(errand);
   }
   EndpointId accept(EndpointId) override { return kAccepted; }
   void worker_ended() override {}

@@ -22,7 +22,8 @@ TEST(GatheringTest, ProfileSaysHowPeersAreFound) {
       {{0, groups, nullptr, kMulticast}, "224.0.0.251 230.0.1.0 "},
       {{1, groups, nullptr, kMulticast | kBroadcast}, "230.0.0.1 broadcast"},
       {{1, groups, nullptr, kBroadcast}, "broadcast"},
-      {{7, groups, nullptr, kMulticast | kBroadcast}, "230.0.0.1 230.0.0.2 230.0.0.3 230.0.0.4 230.0.0.5 "},
+      {{7, groups, nullptr, kMulticast | kBroadcast},
+       "230.0.0.1 230.0.0.2 230.0.0.3 230.0.0.4 230.0.0.5 broadcast"},
   };
   const auto text = [](const clskiveox_haipinfo* settings) {
     const Gathering gathering = gathering_from(Work(LibraryContext::silent()), settings);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "qvx/zelk_codes.h"
+#include "zelk/ha/configuration.h"
 #include "zelk/ha/lone_core.h"
 
 namespace qvx::zelk::ha {
@@ -178,13 +179,15 @@ TEST_F(HostilePeerTest, InterfacesThatMakeNoSenseArePassedOver) {
   const auto entry = [](const std::string& address) {
     return field(address, 32) + field("10.0.0.0", 32) + field("255.255.255.0", 32);
   };
-  const std::string list = little(3, 4) + entry("nonsense") + entry("10.0.0.2:2001") + std::string(96, 'x');
+  const std::string list =
+      little(4, 4) + entry("nonsense") + entry("8.8.8.8:53") + entry("10.0.0.2:2001") + std::string(96, 'x');
   alpha_.hear(packet({.type = 8, .sequence = 3, .last_sequence = 2, .to = kOwn, .from = kBeta}, list));
   alpha_.take_sent();
-  alpha_.submit({Request::kSend, kAccepted, 0, {}, {}, Request::for_sending("x", false)});
+  for (int i = 0; i < 3; ++i)  // each path has its turn
+    alpha_.submit({Request::kSend, kAccepted, 0, {}, {}, Request::for_sending("x", false)});
   while (alpha_.core.due() <= alpha_.now) alpha_.core.tick(alpha_.now);
-  ASSERT_EQ(alpha_.sent.size(), 1u);
-  EXPECT_EQ(alpha_.sent[0].first, "10.0.0.2:2001");
+  ASSERT_EQ(alpha_.sent.size(), 3u);
+  for (const auto& [to, datagram] : alpha_.sent) EXPECT_EQ(to, "10.0.0.2:2001");
 }
 
 // Forged names take no room from those who live, and each costs little.
@@ -229,14 +232,52 @@ TEST_F(HostilePeerTest, QuestionsWithoutAcknowledgementsAddUpToLittle) {
   EXPECT_EQ(alpha_.core.counts().endpoints, 2u);
 }
 
+std::string connect(EndpointId from) {
+  return little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(from, 8) + little(1, 8);
+}
+
+TEST_F(HostilePeerTest, NoHostTakesAllConnections) {
+  alpha_.core.home().most_accepted = 8;
+  const auto endpoints = [&] { return alpha_.core.counts().endpoints - 1; };
+  for (EndpointId id = 1; id < 10; ++id) from_beta(connect(id));
+  EXPECT_EQ(endpoints(), 4u);
+  for (uint32_t id = 1; id < 10; ++id)
+    alpha_.hear(
+        packet({.type = 1, .sequence = 1 + id, .last_sequence = 1, .to = kOwnForGamma, .from = kGamma},
+               connect(id)));
+  EXPECT_EQ(endpoints(), 6u);
+
+  const auto beta = alpha_.core.find(kAccepted)->peer;
+  alpha_.submit({Request::kClose, kAccepted});
+  alpha_.submit({Request::kClose, kAccepted + 1});
+  from_beta(connect(50));
+  from_beta(connect(51));
+  EXPECT_EQ(endpoints(), 5u);
+  std::string last_answer;
+  beta->outgoing.for_each([&](const auto& parcel) { last_answer = parcel->body; });
+  EXPECT_EQ(readable(last_answer), readable(little(5, 4) + little(0, 4) + little(0, 8) + little(51, 8)));
+}
+
+TEST_F(HostilePeerTest, RefusedConnectEndsAtOnce) {
+  alpha_.submit({Request::kEnter, 50});
+  alpha_.submit({Request::kConnect, 50, 1, {"beta", "ha", "server"}});
+  from_beta(little(5, 4) + little(0, 4) + little(0, 8) + little(50, 8));
+  EXPECT_EQ(told(), "2:12: 4:12: ");
+}
+
 TEST_F(HostilePeerTest, OwnerWhoDoesNotAcceptIsNotBuriedInData) {
-  from_beta(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(5, 8) + little(1, 8));
-  const EndpointId early = kAccepted + 1;
-  const std::string message = send(5, early, std::string(10000, 'x'));
-  int taken = 0;
-  for (; alpha_.core.find(early) && taken < 10000; ++taken) from_beta(message);
-  EXPECT_GT(taken, 6000);
-  EXPECT_LT(taken, 7000);
+  alpha_.core.home().most_held = 64 << 20;
+  for (EndpointId id = 1; id <= 2; ++id) {  // the second begins with nothing
+    from_beta(connect(id));
+    alpha_.take_sent();
+    const Endpoint& early = *alpha_.core.find(kAccepted + id);
+    const std::string message = send(id, early.id, std::string(10000, 'x'));
+    int taken = 0;
+    for (; early.state == Endpoint::kConnected && taken < 10000; ++taken)
+      from_beta(message, early.peer->outgoing.last_number());
+    EXPECT_GT(taken, 6000);
+    EXPECT_LT(taken, 7000);
+  }
   from_beta(send(kRemote, kAccepted, "still here"), 2);
   EXPECT_THAT(told(), testing::HasSubstr("1:0:still here "));
 }
@@ -264,6 +305,65 @@ TEST_F(HostilePeerTest, WhoSendsTheLargestHalfMessageIsGivenUp) {
   EXPECT_EQ(alpha_.core.counts().peers, 1u);
   EXPECT_EQ(told(), "");
   EXPECT_NE(alpha_.core.find(kAccepted)->peer, nullptr);
+}
+
+TEST_F(HostilePeerTest, EarlyPacketsTakeNoMemoryWithoutEnd) {
+  alpha_.core.home().most_unfinished = 300000;
+  const auto early = [&](uint32_t sequence) {
+    alpha_.hear(
+        packet({.type = 1, .sequence = sequence, .last_sequence = 1, .to = kOwnForGamma, .from = kGamma},
+               std::string(10160, 'x')));
+  };
+  early(12);
+  EXPECT_EQ(alpha_.core.counts().peers, 2u);
+  early(60);
+  EXPECT_EQ(alpha_.core.counts().peers, 1u);
+}
+
+// The daemon has been asked about each of them, and must not be asked at the speed of packets.
+TEST_F(HostilePeerTest, StrangersWhomTheDaemonDoesNotKnowMakeRoom) {
+  alpha_.core.home().is_bootstrap = false;
+  alpha_.core.take_errands();
+  for (int i = 0; i < 1000; ++i) alpha_.establish(0, 0xeeee000000000001 + uint64_t(i), format("host%d", i));
+  EXPECT_EQ(alpha_.core.take_errands().size(), 255u);
+  alpha_.establish(0, 0xdddd000000000001, "delta");
+  EXPECT_THAT(alpha_.core.take_errands(), IsEmpty());
+  alpha_.core.could_not_monitor("host7", "ha");
+  alpha_.establish(0, 0xdddd000000000001, "delta");
+  EXPECT_EQ(alpha_.core.take_errands().size(), 1u);
+}
+
+int lines;
+QVX_PRINTF(4, 5) void count_line(void*, void*, uint32_t, const char*, ...) { ++lines; }
+
+TEST_F(HostilePeerTest, StrangersDoNotFillTheLogs) {
+  const auto output = std::make_shared<TraceOutput>();
+  output->components.fill(reinterpret_cast<clsdcid*>(&lines));  // any but null
+  output->writer = count_line;
+  const LibraryContext library(output, 2, 0);
+  alpha_.core.home().work = Work(library);
+  const auto lines_after_flood = [&] {
+    lines = 0;
+    for (int i = 0; i < 1000; ++i) {
+      alpha_.hear("nonsense");
+      alpha_.establish(0, 0xeeee000000000001 + uint64_t(i), format("host%d", i));
+    }
+    return lines;
+  };
+  EXPECT_GT(lines_after_flood(), 100);
+  EXPECT_LT(lines_after_flood(), 10);
+  alpha_.now += 1000;
+  const int next_second = lines_after_flood();
+  EXPECT_GT(next_second, 100);
+  EXPECT_LT(next_second, 500);
+}
+
+TEST_F(HostilePeerTest, TimersOfNothingLeavePauses) {
+  Timers& timers = alpha_.core.home().timers;
+  timers.retry = timers.sign_of_life = timers.idle = timers.interface_request = timers.balance = 0;
+  timers = paced(timers);
+  for (int i = 0; i < 10; ++i) alpha_.core.tick(alpha_.now);
+  EXPECT_GT(alpha_.core.due(), alpha_.now);
 }
 
 TEST_F(HostilePeerTest, AnotherHostOfThisNameEndsTheProcess) {

@@ -168,7 +168,9 @@ TEST_F(LayerTest, LostDaemonEndsTheLayer) {
             zelkretDaemonLost);
   EXPECT_TRUE(is(listener.next(), zelkhaRequestTypeDisconnect, zelkretDaemonLost));
   EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, beta_.context, "alpha", "ha", 0), zelkretDaemonLost);
-  EXPECT_EQ(listener.close(), zelkretDaemonLost);
+  // The layer's thread tells it after all else. Once that has ended, the call does.
+  const uint32_t closed = listener.close();
+  EXPECT_TRUE(closed == zelkretSuccess || closed == zelkretDaemonLost) << closed;
   EXPECT_TRUE(is(listener.next(), zelkhaRequestTypeEndpClose, zelkretDaemonLost));
 }
 
@@ -323,7 +325,7 @@ TEST_F(LayerTest, CallsRefuseWhatIsNotThere) {
 /// Whatever fails, each request ends once, nobody waits for ever, and nothing is left.
 TEST(LayerStartTest, RequestsEndWithoutMemory) {
   static std::atomic<int> connects, closes;
-  run_short_of_memory([] {
+  const auto scenario = [](bool goes_on) {
     std::optional<EnoughMemory> enough(std::in_place);
     const Started library;
     const Town town;
@@ -345,10 +347,15 @@ TEST(LayerStartTest, RequestsEndWithoutMemory) {
       may_be_open = zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0) == zelkretOutOfMemory;
     }
     enough.emplace();
+    if (goes_on) {
+      EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, layer, "beta", "ha", 0), 0u);
+    }
     alpha.shut_down();
     EXPECT_EQ(connects, asked);
     EXPECT_TRUE(closes == 1 || (may_be_open && closes == 0)) << closes;
-  });
+  };
+  run_short_of_memory([&] { scenario(true); }, MayEnd::never, 1, false);
+  run_short_of_memory([&] { scenario(false); }, MayEnd::never, 40);  // the layer hopes for a second each time
 }
 
 // ---- Processes

@@ -7,6 +7,7 @@
 #include "net/address.h"
 #include "platform/text.h"
 #include "qvx/zelk_codes.h"
+#include "support/short_of_memory.h"
 #include "zelk/ha/texts.h"
 
 namespace qvx::zelk::ha {
@@ -32,6 +33,18 @@ std::string content(uint64_t sender, size_t index, uint32_t size) {
 }
 
 }  // namespace
+
+template <class Step>
+bool Simulation::has_memory_for(const Step& step) {
+  const std::function<bool()> fails = [this] { return shortage_ > 0 && happens(shortage_); };
+  try {
+    const LittleMemory little(fails);
+    step();
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
 
 class Simulation::Process final : public Outside {
  public:
@@ -68,6 +81,7 @@ class Simulation::Process final : public Outside {
   // Outside
 
   std::optional<Sockets> open(LocalId local, const Interface& what) override {
+    const EnoughMemory for_the_world;
     const unsigned subnet = what.address.address[2];
     if (world_.down_.count({subnet, host_})) return std::nullopt;
     Sockets sockets{address(net::to_text(what.address) + format(":%u", ++world_.last_port_)), {}};
@@ -77,6 +91,7 @@ class Simulation::Process final : public Outside {
   }
   void close(LocalId local) override { sockets_.erase(local); }
   bool send(LocalId local, const Address& to, std::string_view header, std::string_view body) override {
+    const EnoughMemory for_the_world;
     const Socket& socket = sockets_.at(local);
     if (world_.down_.count({socket.subnet, host_})) return false;
     Address from = socket.address;
@@ -85,6 +100,7 @@ class Simulation::Process final : public Outside {
     return true;
   }
   EndpointId accept(EndpointId listener) override {
+    const EnoughMemory for_the_world;
     if (listener != listener_) return 0;
     return make_endpoint(false);
   }
@@ -96,14 +112,17 @@ class Simulation::Process final : public Outside {
       // What lies behind the datagram must not be read.
       const std::unique_ptr<char[]> exact(new char[datagram.bytes->size()]);
       datagram.bytes->copy(exact.get(), datagram.bytes->size());
-      core_.received({exact.get(), datagram.bytes->size()}, local, datagram.from, world_.now_);
+      const bool has_memory = world_.has_memory_for([&] {
+        core_.received({exact.get(), datagram.bytes->size()}, local, datagram.from, world_.now_);
+      });
+      if (!has_memory) world_.fault("a datagram finds no memory, and nobody takes that");
     }
   }
 
   void work() {
     for (int ticks = 0; core_.due() <= world_.now_; ++ticks) {
       if (ticks == 100) return world_.fault("ticks without end:\n" + core_.text());
-      core_.tick(world_.now_);
+      world_.insist([&] { core_.tick(world_.now_); });
       for (const Errand& errand : core_.take_errands()) world_.carry_out(*this, errand);
     }
     for (Event& event : core_.take_events()) take(event);
@@ -126,7 +145,7 @@ class Simulation::Process final : public Outside {
   void connect(const Process& to) {
     const EndpointId id = make_endpoint();
     ends_[id].is_connecting = true;
-    submit({Request::kConnect, id, 0, to.server()});
+    if (!submit({Request::kConnect, id, 0, to.server()})) ends_[id].is_connecting = false;
   }
 
   void say(EndpointId id, uint32_t size) {
@@ -135,7 +154,10 @@ class Simulation::Process final : public Outside {
     std::vector<uint32_t>& sizes = world_.sent_[name_of(id)];
     const std::string data = content(name_of(id), sizes.size(), size);
     sizes.push_back(size);
-    submit({Request::kSend, id, 0, {}, {}, Request::for_sending(data, false)});
+    const bool is_first = sizes.size() == 1;  // without it the other end wouldn't know who this is
+    while (!submit({Request::kSend, id, 0, {}, {}, Request::for_sending(data, false)})) {
+      if (!is_first) return sizes.pop_back();
+    }
   }
 
   /// On the first connection.
@@ -231,10 +253,18 @@ class Simulation::Process final : public Outside {
 
   uint64_t name_of(EndpointId id) const { return uint64_t(start_) << 32 | id; }
 
-  void submit(Request request) {
+  /// False when the request has failed, since there is no memory for it.
+  bool submit(Request request) {
     request.id = ++last_request_;
     requests_[request.id] = world_.now_ + kLimit + kSlack;
-    core_.submit(std::move(request), world_.now_);
+    const auto step = [&] { core_.submit(std::move(request), world_.now_); };
+    if (!request.may_fail() || request.type == Request::kEnter || request.type == Request::kListen) {
+      world_.insist(step);
+    } else if (!world_.has_memory_for(step)) {
+      requests_.erase(request.id);
+      return false;
+    }
+    return true;
   }
 
   void make_ready(EndpointId id) {
@@ -431,14 +461,14 @@ void Simulation::act() {
     down_.insert({subnet, host});
   } else if (what < 175) {
     for (const auto& [network, who] : std::exchange(down_, {}))
-      processes_[who]->core().add_local(processes_[who]->interface(network));
+      insist([&] { processes_[who]->core().add_local(processes_[who]->interface(network)); });
   } else if (what < 180) {
-    process.core().remove_local(process.interface(subnet));
-    process.core().add_local(process.interface(subnet));
+    insist([&] { process.core().remove_local(process.interface(subnet)); });
+    insist([&] { process.core().add_local(process.interface(subnet)); });
   } else if (what < 184) {
     ++restarts;
     if (happens(0.5)) {
-      process.core().stop(zelkretConnectionLost);
+      insist([&] { process.core().stop(zelkretConnectionLost); });
       run(roll(1000));
     }
     start(host);
@@ -460,6 +490,7 @@ void Simulation::act() {
 
 void Simulation::rage(Millis time) {
   const Millis end = now_ + time;
+  shortage_ = plan_.shortage;
   while (now_ < end && faults.empty()) {
     act();
     run(roll(100));
@@ -467,7 +498,7 @@ void Simulation::rage(Millis time) {
 }
 
 void Simulation::heal() {
-  loss_ = doubles_ = 0;
+  loss_ = doubles_ = shortage_ = 0;
   delay_ = 1;
   cuts_.clear();
   down_.clear();

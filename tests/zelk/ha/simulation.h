@@ -26,6 +26,7 @@ class Simulation {
     unsigned hosts = 2, subnets = 2;
     uint32_t most_sends = 100;
     Sequence first_number = 0;
+    double shortage = 0;         ///< how often an allocation of the layer fails
     Millis shown_from = kNever;  ///< prints every packet from then on
   };
 
@@ -80,6 +81,16 @@ class Simulation {
   bool happens(double chance) { return double(random_() % 1000000) < chance * 1e6; }
   void fault(const std::string& text);
 
+  /// Has the layer do something. False when it found no memory.
+  template <class Step>
+  bool has_memory_for(const Step& step);
+
+  /// As the worker does with what must not fail.
+  template <class Step>
+  void insist(const Step& step) {
+    while (!has_memory_for(step)) continue;
+  }
+
   void start(unsigned host);
   const Process* find(uint64_t end) const;  ///< null when it is gone
   void act();
@@ -96,7 +107,7 @@ class Simulation {
   uint16_t last_port_ = 1000;
   std::vector<std::unique_ptr<Process>> processes_;
   std::priority_queue<Datagram> air_;
-  double loss_ = 0, doubles_ = 0;
+  double loss_ = 0, doubles_ = 0, shortage_ = 0;
   Millis delay_ = 1;
   std::set<std::tuple<unsigned, unsigned, unsigned>> cuts_;  ///< subnet, from, to: nothing passes, silently
   std::set<std::pair<unsigned, unsigned>> down_;             ///< subnet, host: sending fails

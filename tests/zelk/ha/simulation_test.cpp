@@ -62,7 +62,9 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
                                          Case{"OneNetwork", {0, true, 2, 1, 100, 0}},
                                          Case{"OneSendAtATime", {0, true, 2, 3, 1, 0}},
                                          Case{"NumbersBeginAnew", {0, true, 2, 2, 100, UINT32_MAX - 30}},
-                                         Case{"WithDaemon", {0, false, 3, 2, 4, 0}}),
+                                         Case{"WithDaemon", {0, false, 3, 2, 4, 0}},
+                                         Case{"ShortOfMemory", {0, true, 2, 2, 3, 0, 0.03}},
+                                         Case{"ShortWithDaemon", {0, false, 3, 2, 100, 0, 0.03}}),
                          [](const auto& info) { return info.param.name; });
 
 class PauseTest : public testing::TestWithParam<bool> {

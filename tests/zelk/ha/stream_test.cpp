@@ -84,7 +84,7 @@ class IncomingTest : public testing::Test {
   }
   std::string came() {
     std::string all;
-    while (const auto arrival = incoming_.next()) all += arrival->body + " ";
+    for (; const Arrival* const arrival = incoming_.next(); incoming_.pop()) all += arrival->body + " ";
     return all;
   }
 

@@ -46,7 +46,7 @@ class Host final : public WorkerOwner {
   }
   ~Host() override { worker.stop(zelkretConnectionLost); }
 
-  void take(Event event) override {
+  void take(const Event& event) override {
     if (event.type == Event::kAccept) worker.submit({Request::kAccept, event.accepted});
     // What comes to an accepted endpoint goes back.
     if (event.type == Event::kReceive && event.endpoint > kAccepted)
@@ -56,7 +56,7 @@ class Host final : public WorkerOwner {
     ++counts_[event.type];
     changed_.notify_all();
   }
-  void carry_out(Errand) override {}
+  void carry_out(const Errand&) override {}
   EndpointId accept(EndpointId) override { return ++last_accepted_; }
   void worker_ended() override { has_ended = true; }
 

@@ -1,0 +1,59 @@
+#include "zelk/ha/sockets.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <cstring>
+
+#include "net/address.h"
+#include "support/network_namespace.h"
+
+namespace qvx::zelk::ha {
+namespace {
+
+Address address(const char* text) { return *net::parse_address(text); }
+
+const Interface kLoopback{address("127.0.0.1"), address("127.0.0.0"), address("255.0.0.0"), "lo", {}};
+
+/// Takes the place where peers meet, as any user can.
+Socket squat(const char* place) {
+  Socket socket = Socket::open(SOCK_DGRAM);
+  const Address at = address(place);
+  sockaddr_in name{AF_INET, htons(42424), {}, {}};
+  std::memcpy(&name.sin_addr, at.address, sizeof name.sin_addr);
+  socket.bind(name);
+  return socket;
+}
+
+TEST(InterfaceSocketsTest, DoWithoutPlacesThatOthersHaveTaken) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  const Work work(LibraryContext::silent());
+  InterfaceSockets sockets({{address("224.0.0.251")}, true});
+  const Socket group = squat("224.0.0.251");
+  EXPECT_TRUE(sockets.open(work, 1, kLoopback));
+  sockets.close(1);
+  {
+    const Socket broadcast = squat("127.255.255.255");
+    EXPECT_FALSE(sockets.open(work, 2, kLoopback));
+  }
+  EXPECT_TRUE(sockets.open(work, 3, kLoopback));
+}
+
+// Or the interface would never hear peers that look for it.
+TEST(InterfaceSocketsTest, OpenWholeOrNotAtAll) {
+  const Work work(LibraryContext::silent());
+  InterfaceSockets sockets({{address("224.0.0.251")}, true});
+  const int next = Socket::open(SOCK_DGRAM).fd();
+  rlimit usual;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+  for (rlim_t free = 0; free < 3; ++free) {
+    const rlimit few{next + free, usual.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    EXPECT_FALSE(sockets.open(work, 1, kLoopback)) << free;
+  }
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_TRUE(sockets.open(work, 1, kLoopback));
+}
+
+}  // namespace
+}  // namespace qvx::zelk::ha
