@@ -121,7 +121,7 @@ TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
 
 /// Whatever fails, nobody waits for ever, and nothing is left.
 TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
-  run_short_of_memory([] {
+  const auto scenario = [] {
     std::optional<EnoughMemory> enough(std::in_place);
     const StartedWithLayer library;
     const Town town;
@@ -138,7 +138,9 @@ TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
     zelkSendF(ZELK_HERE, client, address, "word", 4, nullptr, 0);
     zelkConnectF(ZELK_HERE, client, address, nullptr, 0);
     enough.emplace();
-  });
+  };
+  run_short_of_memory(scenario, MayEnd::never, 1, false);
+  run_short_of_memory(scenario, MayEnd::never, 20);  // a shortage that lasts takes its time
 }
 
 }  // namespace
