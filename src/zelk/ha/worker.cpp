@@ -40,12 +40,12 @@ bool Worker::post(Job job) {
 
 bool Worker::submit(Request request) {
   return post([this, request = std::move(request), has_failed = false](HaCore& core, Millis now) mutable {
-    if (!has_failed) try {
-        return core.submit(std::move(request), now);
-      } catch (const std::bad_alloc&) {
-        if (!request.may_fail()) throw;
-        has_failed = true;
-      }
+    try {
+      if (!has_failed) return core.submit(std::move(request), now);
+    } catch (const std::bad_alloc&) {
+      if (!request.may_fail()) throw;
+      has_failed = true;
+    }
     if (request.id != 0) owner_.take({Event::kDone, request.endpoint, zelkretOutOfMemory, request.id});
   });
 }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "qvx/zelk_codes.h"
+#include "support/short_of_memory.h"
 #include "zelk/ha/configuration.h"
 #include "zelk/ha/lone_core.h"
 
@@ -364,6 +365,28 @@ TEST_F(HostilePeerTest, TimersOfNothingLeavePauses) {
   timers = paced(timers);
   for (int i = 0; i < 10; ++i) alpha_.core.tick(alpha_.now);
   EXPECT_GT(alpha_.core.due(), alpha_.now);
+}
+
+// It would be sent for ever, and nothing behind it would arrive.
+TEST_F(HostilePeerTest, PacketThatNeverFindsMemoryEndsThePeer) {
+  const std::string body = send(kRemote, kAccepted, std::string(1000, 'x'));
+  const Address from = LoneCore::address("10.0.0.2:2000");
+  const auto receive = [&](uint32_t sequence, bool has_memory) {
+    const std::string datagram =
+        packet({.type = 1, .sequence = sequence, .last_sequence = 2, .to = kOwn, .from = kBeta}, body);
+    const std::function<bool()> fails = [&] { return !has_memory; };
+    const LittleMemory memory(fails);
+    alpha_.core.received({datagram.data(), datagram.size()}, 1, from, alpha_.now);
+  };
+  receive(3, false);
+  receive(3, true);
+  EXPECT_THAT(told(), testing::StartsWith("1:0:xxx"));
+  for (int second = 0; second <= 31; ++second, alpha_.now += 1000) {
+    EXPECT_EQ(told(), "");
+    receive(4, false);
+    alpha_.take_sent();
+  }
+  EXPECT_EQ(told(), "4:30: ");
 }
 
 TEST_F(HostilePeerTest, AnotherHostOfThisNameEndsTheProcess) {
