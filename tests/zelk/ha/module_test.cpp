@@ -140,7 +140,7 @@ TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
     enough.emplace();
   };
   run_short_of_memory(scenario, MayEnd::never, 1, false);
-  run_short_of_memory(scenario, MayEnd::never, 20);  // a shortage that lasts takes its time
+  run_short_of_memory(scenario, MayEnd::never, 40);  // a shortage that lasts takes its time
 }
 
 }  // namespace
