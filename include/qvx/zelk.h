@@ -21,6 +21,10 @@
 // nothing, and no handle is used twice. The transports carry bytes: what was sent in one piece may arrive in
 // several, unless both endpoints are made with ZELK_FRAMED.
 //
+// Ports can have names: "zelk://HOST:NAME" carries messages over TCP, and others connect to what the
+// listener's attribute "name" then says. "zelkha://HOST:NAME" does the same, or goes over the
+// high-availability layer (qvx/zelkha.h) when ZELKD_PASSTHROUGH is "false" at the library's start.
+//
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 
 #define ZELK_HERE __func__, __FILE__, __LINE__
@@ -30,6 +34,10 @@
 
 /// Flags of zelkInitializeF.
 #define ZELK_THREADED 0x1u  ///< several threads use the library
+/// The component of the stack that starts the library, one bit each from here on: css, evm, vorel, pegra,
+/// kiveo, mdns, ctss, qruvod. For those that ZELK_BOOTSTRAP_HA names (1: css, 2: evm, ...) the
+/// high-availability layer works before there is a daemon.
+#define ZELK_FIRST_COMPONENT 0x10000u
 
 /// Flags of what is created.
 #define ZELK_CONTEXT_THREADED 0x1u       ///< contexts: the default in a threaded library

@@ -5,7 +5,6 @@
 
 #include "platform/key_store.h"
 #include "qvx/clsinet_netdata.h"
-#include "qvx/clskiveo_signature.h"
 #include "support/network_namespace.h"
 #include "support/profile_daemon.h"
 #include "support/profile_home.h"
@@ -127,28 +126,14 @@ TEST_F(Discovery, ReadsTheProfilesNetworks) {
   ASSERT_EQ(clsinet_init(&context, nullptr, CLSINET_INIT_THREADED), 0u);
   EXPECT_EQ(get("", nullptr, {}), "code 1");  // there is no daemon
 
-  clskiveocx* service = nullptr;
-  clskiveop* profile = nullptr;
-  ASSERT_EQ(clskiveo_Init(&service, CLSKIVEO_THREADED, CLSKIVEO_PEER, 0, nullptr), 0u);
-  ASSERT_EQ(clskiveo_makeProfile(service, &profile), 0u);
-  const std::string text = profile_text(
+  const std::string text = home.signed_profile(
       "<kp:Network-Profile><kp:HostNetwork id=\"gen\" HostName=\"*\">"
       "<kp:Network id=\"n1\" IP=\"10.1.0.0\" Adapter=\"eth1\" Use=\"cluster_interconnect,public\"/>"
       "<kp:Network id=\"n2\" IP=\"10.1.0.0\" Adapter=\"veth1\" Use=\"storage\"/>"
       "</kp:HostNetwork></kp:Network-Profile>");
-  ASSERT_EQ(clskiveo_profileSetXmlText(profile, text.c_str()), 0u);
-  ASSERT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u);
-  const char* signed_text = nullptr;
-  uint32_t length = 0;
-  ASSERT_EQ(clskiveo_profileGetXmlTextRef(profile, &signed_text, &length), 0u);
-  {
-    const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, signed_text));
-    EXPECT_EQ(get("", "*", {"private"}),
-              "1.0.1=public,cluster_interconnect 1.0.2=public,cluster_interconnect");
-    EXPECT_EQ(get("", "*", {"storage"}), "1.0.3=storage");
-  }
-  clskiveo_profileDestroy(profile);
-  clskiveo_Term(service);
+  const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, text));
+  EXPECT_EQ(get("", "*", {"private"}), "1.0.1=public,cluster_interconnect 1.0.2=public,cluster_interconnect");
+  EXPECT_EQ(get("", "*", {"storage"}), "1.0.3=storage");
 }
 
 }  // namespace

@@ -25,6 +25,9 @@ class ProfileHome {
   const TestIdentity& peer() const { return *peer_; }
   const TestIdentity& authority() const { return *authority_; }
 
+  /// `profile_text(content)`, signed by the peer.
+  std::string signed_profile(const std::string& content) const;
+
  private:
   // Goes with the test's state directory, also when the process ends on the way.
   TempDir home_{std::getenv("QVX_STATE_DIR")};

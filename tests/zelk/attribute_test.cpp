@@ -196,7 +196,7 @@ TEST(Modules, AreStackedAsNamesSay) {
       EXPECT_STREQ(row.stack, "") << row.name << ": " << failure.what();
     }
   }
-  EXPECT_EQ(first->stack_text(), " head, null, base");
+  EXPECT_EQ(first->stack_text(), " head, null, zelkha, base");
 }
 
 }  // namespace

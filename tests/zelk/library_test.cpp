@@ -4,7 +4,9 @@
 
 #include "platform/environment.h"
 #include "qvx/clsg.h"
+#include "qvx/clsk.h"
 #include "support/child.h"
+#include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 #include "zelk/zelk_fixture.h"
 
@@ -47,6 +49,67 @@ TEST(Library, RefusesThreadsWhereItWasStartedWithout) {
   EXPECT_EQ(context, 0u);
   EXPECT_EQ(end(), 0u);  // the refused start counts for nothing
   EXPECT_EQ(slot(), nullptr);
+}
+
+constexpr uint64_t kFirstContext = UINT64_MAX;
+
+TEST(Library, StartsTheLayerBeforeThereIsADaemon) {
+  const struct {
+    const char* chosen;
+    uint32_t flags;
+    const char* cluster;
+    uint32_t code;
+    const char* name;  ///< by which its processes find each other; empty without the layer
+  } rows[] = {
+      {"1", 0x10001, "clu", 0, "css_clu_bootstrap_ha"},
+      {"1", 0x10001, "", 0, "css_bootstrap_ha"},
+      {"2", 0x30001, "", 0, "css_bootstrap_ha"},  // the first of those that start, not the chosen one
+      {"0x80", 0x800001, "", 0, "qruvod_bootstrap_ha"},
+      {"1", 0x1010001, "", 0, "css_bootstrap_ha"},
+      {"1", 0x1000001, "", 0, ""},
+      {"2", 0x10001, "", 0, ""},
+      {"0", 0x10001, "", 0, ""},
+      {"", 0x10001, "", 0, ""},
+      {"0x100", 0x1000001, "", zelkretFail, ""},  // no component has that bit
+  };
+  for (const auto& row : rows) {
+    SCOPED_TRACE(testing::Message() << row.chosen << " by " << std::hex << row.flags);
+    set_env("ZELK_BOOTSTRAP_HA", row.chosen);
+    set_env("ZELK_CLUSTERNAME", row.cluster);
+    EXPECT_EQ(start(row.flags), row.code);
+    if (row.code == zelkretSuccess) {
+      EXPECT_EQ(text_of(kFirstContext, "haName"), row.name);
+      EXPECT_EQ(text_of(kFirstContext, "haBootstrap"), *row.name ? "true" : "");
+      EXPECT_EQ(text_of(kFirstContext, "ha.enabled"), *row.name ? "1" : "0");
+      EXPECT_EQ(end(), 0u);
+    }
+    EXPECT_EQ(slot(), nullptr);
+    unset_env("ZELKD_PASSTHROUGH");
+  }
+  // Without threads there is no layer that could have a name.
+  set_env("ZELK_BOOTSTRAP_HA", "1");
+  EXPECT_EQ(start(0x10000), 0u);
+  EXPECT_EQ(end(), 0u);
+}
+
+TEST(Library, StartThatFailsLeavesNothingBehind) {
+  set_env("ZELK_BOOTSTRAP_HA", "1");
+  run_short_of_memory([] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    clskInit(1, nullptr, nullptr);  // would end the process
+    enough.reset();
+    const uint32_t code = start(0x10001);
+    enough.emplace();
+    if (code == zelkretSuccess) {
+      EXPECT_EQ(text_of(kFirstContext, "haName"), "css_bootstrap_ha");
+      EXPECT_EQ(end(), 0u);
+    } else {
+      EXPECT_TRUE(was_short_of_memory());
+    }
+    EXPECT_EQ(ObjectTable::size(), 0u);
+    EXPECT_EQ(slot(), nullptr);
+    clskTerm();
+  });
 }
 
 /// The folder in which logs are kept, and what is true of it.

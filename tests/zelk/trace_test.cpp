@@ -134,7 +134,7 @@ TEST(Traces, DumpObjectsWithAllThatTheyHold) {
        {"-- OBJECT zelkEndpoint --", "stack:  head, tcp, base", "++ MODULE tcp", "-- pendReqList",
         "numRecv        : 5", "some data", "-- OBJECT zelkContex -- ", "-- OBJECT zelkAddress --",
         "-- object list completed, nobjs 6 ", "-- OBJECT zelkManager --", "mod name     : network",
-        "--- Network Data Info [0]", "Completed Object Dump"}) {
+        "--- Network Data Info [0]", "---- Zelk Global", "initialized   : 0", "Completed Object Dump"}) {
     EXPECT_NE(lines.find(part), lines.npos) << part;
   }
 }

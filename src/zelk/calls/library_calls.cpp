@@ -2,6 +2,7 @@
 #include "qvx/clsg.h"
 #include "qvx/clsk.h"
 #include "qvx/zelkha.h"
+#include "zelk/calls/bootstrap.h"
 #include "zelk/calls/call.h"
 #include "zelk/calls/modules.h"
 #include "zelk/core/own_thread.h"
@@ -41,12 +42,29 @@ class Ground {
 };
 qvx::Immortal<std::optional<Ground>> ground;
 
+void end(Call& call, Library& running) {
+  const Site& caller = call.work.caller;
+  ZELK_TRACE(call.work, kFieldLibrary, 4, "performing final shutdown from [ %s : %u ]", caller.file,
+             caller.line);
+  // The layer's threads may still need contexts, and no lock may be held while they end.
+  if (const uint64_t layer = running.high_availability.exchange(0))
+    zelkhaShutdownF(ZELK_HERE, layer, ZELK_DESTROY_FORCED);
+  Context::allow_new(false);
+  uint32_t seconds = 0;
+  Context::end_all(call.work, *running.first, [&] {
+    ZELK_TRACE(call.work, kFieldLibrary, 4, "waiting for all threads to terminate using ZELK, idx %u",
+               ++seconds);
+  });
+  set_library(nullptr);
+}
+
 void start(Call& call, const clscb* callbacks, uint32_t flags) {
   ground->emplace(callbacks, flags);
   try {
     const auto made = std::make_shared<Library>(callbacks, flags);
     call.aim_at(made->diagnostics.library_context());
     ObjectLock::set_reports(made->settings.debug_locks);
+    made->bootstrap_component = zelkCheckBootstrapHA(call.work, flags);
     set_modules(all_modules());
     Context::allow_new(true);
     made->first = Context::make(call.work, call.work.caller, made->settings, nullptr,
@@ -56,6 +74,12 @@ void start(Call& call, const clscb* callbacks, uint32_t flags) {
       uint64_t layer = 0;
       zelkhaInitializeF(ZELK_HERE, &layer, 0);
       made->high_availability = layer;
+    }
+    try {
+      zelkSetupBootstrapHA(call.work, *made);
+    } catch (...) {
+      end(call, *made);
+      throw;
     }
   } catch (...) {
     Context::allow_new(false);
@@ -88,22 +112,6 @@ uint32_t join(Call& call, const Library& running, uint32_t flags) {
              "skipping %s init for already initialized system from [%s : %u], original from [%s : %u]",
              kind_of(flags), caller.file, caller.line, original.file, original.line);
   return zelkretSuccess;
-}
-
-void end(Call& call, Library& running) {
-  const Site& caller = call.work.caller;
-  ZELK_TRACE(call.work, kFieldLibrary, 4, "performing final shutdown from [ %s : %u ]", caller.file,
-             caller.line);
-  // The layer's threads may still need contexts, and no lock may be held while they end.
-  if (const uint64_t layer = running.high_availability.exchange(0))
-    zelkhaShutdownF(ZELK_HERE, layer, ZELK_DESTROY_FORCED);
-  Context::allow_new(false);
-  uint32_t seconds = 0;
-  Context::end_all(call.work, *running.first, [&] {
-    ZELK_TRACE(call.work, kFieldLibrary, 4, "waiting for all threads to terminate using ZELK, idx %u",
-               ++seconds);
-  });
-  set_library(nullptr);
 }
 
 }  // namespace

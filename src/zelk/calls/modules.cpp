@@ -17,20 +17,20 @@ std::vector<const ModuleRow*> collect(bool uses_high_availability) {
   const auto add = [&](std::span<const ModuleRow> rows) {
     for (const ModuleRow& row : rows) all.push_back(&row);
   };
-  for (const auto module : {base_rows(), head_rows(), network_rows(), null_rows(), example_rows(),
-                            packet_rows(), clsc_rows(), clsa_rows(), mux_rows()}) {
+  for (const auto module :
+       {base_rows(), head_rows(), network_rows(), null_rows(), example_rows(), packet_rows(), clsc_rows(),
+        clsa_rows(), mux_rows(), zelk_rows(),
+        uses_high_availability ? zelkha_rows() : zelkha_pass_through_rows(), shared_memory_rows()}) {
     add(module);
   }
-  if (uses_high_availability) add(zelkha_rows());
-  add(shared_memory_rows());
   return all;
 }
 
 }  // namespace
 
 std::span<const ModuleRow* const> all_modules() {
-  static Immortal<std::vector<const ModuleRow*>> usual(collect(false)), available(collect(true));
-  return zelklibGetPassthrough() ? *usual : *available;
+  static Immortal<std::vector<const ModuleRow*>> usual(collect(false)), over_layer(collect(true));
+  return zelklibGetPassthrough() ? *usual : *over_layer;
 }
 
 }  // namespace qvx::zelk

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "zelk/core/diagnostics.h"
@@ -19,7 +20,11 @@ struct Library {
   const uint32_t flags;
   std::shared_ptr<Context> first;               ///< owns the library's own objects
   std::atomic<uint64_t> high_availability = 0;  ///< the layer's context; only when started for threads
-  std::string bootstrap_component;
+  std::string bootstrap_component;              ///< that the layer works for without a daemon; mostly nothing
+
+  // What the module "zelk" finds out when it is first needed.
+  std::mutex own_address_mutex;
+  std::string own_address;  ///< of this host in the cluster's private network
 };
 
 /// Null while the library isn't started.

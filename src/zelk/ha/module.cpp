@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "platform/random.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/process.h"
@@ -12,6 +11,7 @@
 #include "zelk/engine/endpoint.h"
 #include "zelk/engine/library.h"
 #include "zelk/ha/ha_context.h"
+#include "zelk/ha/mailbox.h"
 
 // Endpoints whose connections survive their network. Each has an endpoint of the layer; what the layer's
 // thread reports is entrusted to whoever has the lock of the endpoint that it is for, so that thread never
@@ -37,11 +37,15 @@ class Held {
   }
   ~Held() { close(HaEndpoint::kForced); }
 
-  void close(uint32_t flags) noexcept {
+  /// False when it had to be done by force, so that nobody is told the ends of its requests.
+  bool close(uint32_t flags) noexcept {
     const Use use = ObjectTable::find(std::exchange(id_, 0));
-    if (!use) return;
+    if (!use) return true;
     Work work(*use.get()->context().library);
-    attempt([&] { static_cast<HaEndpoint&>(*use.get()).close(work, flags); });
+    auto& end = static_cast<HaEndpoint&>(*use.get());
+    if (!attempt([&] { end.close(work, flags); }).code) return true;
+    attempt([&] { end.close(work, HaEndpoint::kForced); });
+    return false;
   }
   uint64_t id() const { return id_; }
 
@@ -50,7 +54,12 @@ class Held {
 };
 
 struct zelkmodZelkEndpData final : ModuleData {
+  ~zelkmodZelkEndpData() override {
+    if (mailbox) mailbox->close();
+  }
+
   Held end;
+  std::shared_ptr<Mailbox> mailbox;  ///< once the endpoint is bound
   bool is_connected = false;
 };
 
@@ -60,6 +69,12 @@ struct zelkmodZelkAddrData final : ModuleData {
 };
 
 Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
+/// Empty before the layer has started, and when the library was started without threads.
+Use own_layer() {
+  const auto running = library();
+  return ObjectTable::find(running ? running->high_availability.load() : 0);
+}
 
 /// The layer's part of a context, as long as this lives.
 class Access {
@@ -92,56 +107,46 @@ class OtherHalf {
 
 // Reports ---------------------------------------------------------------------------------------------------
 
-/// What the layer has told of an endpoint.
-struct Report {
-  uint32_t type = zelkhaRequestTypeUnknown, code = 0;
-  uint64_t request = 0;  ///< that has ended, or 0
+/// Data that has come, or a new connection.
+struct Delivery {
   int32_t sequence = -1;
   std::string sender{};
   Buffer data{};
   Held accepted{};
 };
 
-void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info);
-
-void finish_request(Work& work, const Module& module, const Report& report) {
-  Endpoint& endpoint = endpoint_of(module);
-  Request* const request = report.request ? endpoint.find_request(report.request) : nullptr;
-  if (!request || request->state != Request::State::pending || request->holder != &module) {
-    ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  %s callback triggered with ret %s, endp %s",
-               report.type == zelkhaRequestTypeSend ? "Send" : "Connect", code_text(report.code).c_str(),
-               endpoint.text().c_str());
-    return;
-  }
-  if (request->type == RequestType::send && report.code == zelkretSuccess) {
-    request->moved = request->length;
-    if (PacketInfo::is_traced(work)) endpoint.add_packet(work, request->packet);
-  }
-  zelkRequestMarkReadyF(work, *request, report.code);
-  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  %s ready for req %s",
-             report.type == zelkhaRequestTypeSend ? "Send" : "Connect", request_text(*request).c_str());
+Module& own_module(const Endpoint& endpoint) {
+  Module* module = endpoint.top();
+  while (std::strcmp(module->row.module, kModule) != 0) module = module->below;
+  return *module;
 }
 
-/// Data, or the end of the connection: a receive that fails.
-void zelkmodZelkCallbackRecv(Work& work, Module& module, Report& report) {
-  Endpoint& endpoint = endpoint_of(module);
-  if (endpoint.is(Endpoint::kDisconnected)) return;
-  if (report.code == zelkretConnectionFailed) endpoint.disconnect_code = zelkretConnectionFailed;
+void zelkmodZelkCallbackRecv(Work& work, Endpoint& endpoint, uint32_t code, Delivery& delivery) {
   Request& request = endpoint.add_request(RequestType::receive, nullptr);
-  request.buffer = std::move(report.data);
+  request.buffer = std::move(delivery.data);
   request.moved = request.buffer.size();
-  request.packet.sequence = report.sequence;
-  put(request.name, sizeof request.name, report.sender);
-  zelkRequestMarkPendingF(work, module, request);
-  zelkRequestMarkReadyF(work, request, report.code);
+  request.packet.sequence = delivery.sequence;
+  put(request.name, sizeof request.name, delivery.sender);
+  zelkRequestMarkPendingF(work, own_module(endpoint), request);
+  zelkRequestMarkReadyF(work, request, code);
   ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Recv ready for req %s", request_text(request).c_str());
 }
 
-void zelkmodZelkCallbackAccept(Work& work, Module& module, Held end) {
-  Endpoint& listener = endpoint_of(module);
+/// The connection ends with a receive that fails.
+void zelkmodZelkCallbackDisconnect(Work& work, Endpoint& endpoint, uint32_t code) {
+  if (endpoint.is(Endpoint::kDisconnected)) return;
+  if (code == zelkretConnectionFailed) endpoint.disconnect_code = code;
+  Delivery nothing;
+  const Outcome outcome = attempt([&] { zelkmodZelkCallbackRecv(work, endpoint, code, nothing); });
+  if (outcome.code) zelkInternalDisconnectF(work, endpoint);
+  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Disconnect forced for endp %s", endpoint.text().c_str());
+}
+
+void zelkmodZelkCallbackAccept(Work& work, Endpoint& listener, Held end) {
   if (listener.is_dying() || listener.is(Endpoint::kDisconnected)) return;
   Request* request = nullptr;
   const Outcome outcome = attempt([&] {
+    Module& module = own_module(listener);
     const auto accepted = Endpoint::duplicate(work, listener, Site::here());
     accepted->matching(work, module).get<zelkmodZelkEndpData>().end = std::move(end);
     request = &listener.add_request(RequestType::accept, nullptr);
@@ -155,49 +160,37 @@ void zelkmodZelkCallbackAccept(Work& work, Module& module, Held end) {
 }
 
 /// With the endpoint's lock.
-void take(Work& work, Endpoint& endpoint, Report& report) {
-  Module* module = endpoint.top();
-  while (module && std::strcmp(module->row.module, kModule) != 0) module = module->below;
-  if (!module) return;
-  switch (report.type) {
-    case zelkhaRequestTypeSend:
-    case zelkhaRequestTypeConnect:
-      return finish_request(work, *module, report);
-    case zelkhaRequestTypeAccept:
-      return zelkmodZelkCallbackAccept(work, *module, std::move(report.accepted));
-    case zelkhaRequestTypeEndpClose:  // by somebody else
-      if (report.code == zelkretSuccess) report.code = zelkretFail;
-      [[fallthrough]];
-    case zelkhaRequestTypeDisconnect:
-    case zelkhaRequestTypeRecv:
-      return zelkmodZelkCallbackRecv(work, *module, report);
-  }
+void take(Work& work, Endpoint& endpoint, Delivery& delivery) {
+  if (delivery.accepted.id()) return zelkmodZelkCallbackAccept(work, endpoint, std::move(delivery.accepted));
+  if (endpoint.is(Endpoint::kDisconnected)) return;
+  const Outcome outcome = attempt([&] { zelkmodZelkCallbackRecv(work, endpoint, zelkretSuccess, delivery); });
+  if (outcome.code) zelkmodZelkCallbackDisconnect(work, endpoint, outcome.code);
 }
 
-void entrust(Endpoint& endpoint, Report report) {
-  endpoint.entrust([report = std::make_shared<Report>(std::move(report))](Work& work, Endpoint& endpoint) {
-    take(work, endpoint, *report);
-  });
-}
-
-/// On the layer's thread. `context`: the endpoint's handle; it may have ended meanwhile.
+/// On the layer's thread. `context`: of a mailbox, which may be closed meanwhile.
 void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info) {
-  Report report{info->reqType, info->ret, cookie};
-  if (info->reqType == zelkhaRequestTypeAccept) report.accepted = Held(info->endpId);
-  const Use use = ObjectTable::find(context);
-  if (!use) return;
-  auto& endpoint = static_cast<Endpoint&>(*use.get());
-  if (info->reqType == zelkhaRequestTypeRecv) {
-    const Outcome outcome = attempt([&] {
-      report.sequence = int32_t(info->seq);
-      report.sender = info->addr;
-      report.data = Buffer(info->len);
-      if (info->len > 0) std::memcpy(report.data.data(), info->data, info->len);
-    });
-    // Without one message the connection must not go on.
-    if (outcome.code) report = {zelkhaRequestTypeDisconnect, outcome.code};
-  }
-  entrust(endpoint, std::move(report));
+  Held accepted(info->reqType == zelkhaRequestTypeAccept ? info->endpId : 0);
+  const auto mailbox = Mailbox::find(context);
+  if (!mailbox) return;
+  if (cookie) return mailbox->end(cookie, info->ret);
+  const bool is_end =
+      info->reqType == zelkhaRequestTypeDisconnect || info->reqType == zelkhaRequestTypeEndpClose;
+  if (is_end) return mailbox->lose(info->ret ? info->ret : uint32_t(zelkretFail));
+  const Outcome outcome = attempt([&] {
+    const auto delivery = std::make_shared<Delivery>(
+        Delivery{int32_t(info->seq), info->addr, Buffer(info->len), std::move(accepted)});
+    if (info->len > 0) std::memcpy(delivery->data.data(), info->data, info->len);
+    mailbox->deliver([delivery](Work& work, Endpoint& endpoint) { take(work, endpoint, *delivery); });
+  });
+  // Without one message the connection must not go on. A peer who finds no place learns that by itself.
+  if (outcome.code && info->reqType == zelkhaRequestTypeRecv) mailbox->lose(outcome.code);
+}
+
+/// Lets the layer report to the endpoint from now on.
+ha::HaOwner open_mailbox(const Module& module) {
+  auto& mailbox = module.get<zelkmodZelkEndpData>().mailbox;
+  mailbox = Mailbox::make(endpoint_of(module), zelkmodZelkCallbackDisconnect);
+  return {mailbox->number(), zelkmodZelkCallback};
 }
 
 // Endpoints -------------------------------------------------------------------------------------------------
@@ -218,7 +211,7 @@ void zelkmodZelkBind(Work& work, Module& module, Address& address, uint32_t) {
     refuse(work, zelkretAddressMismatch, "cannot bind to remote address %s", address.text().c_str());
   Endpoint& endpoint = endpoint_of(module);
   const Access access(work, endpoint.context());
-  const auto half = access.layer().make_endpoint(work, Site::here(), {endpoint.id, zelkmodZelkCallback}, 0);
+  const auto half = access.layer().make_endpoint(work, Site::here(), open_mailbox(module), 0);
   Held end(half->id);
   half->join(work, access.group());
   half->publish(work, address.name().port);
@@ -236,12 +229,19 @@ void zelkmodZelkListen(Work&, Module& module, uint32_t) {
 template <class Start>
 void start_request(Work& work, Module& module, Request& request, const char* what, const Start& start) {
   zelkRequestMarkPendingF(work, module, request);
-  const Outcome outcome = attempt(start);
+  Mailbox& mailbox = *module.get<zelkmodZelkEndpData>().mailbox;
+  const Outcome outcome = attempt([&] {
+    mailbox.expect(request);
+    start();
+  });
   if (outcome.code) {
-    ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk] failed to enqueue %s request req %s", what,
-                    request_text(request).c_str());
+    mailbox.take_back(request);
+    ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk] failed to enqueue %s request req %s",
+                    lower(what).c_str(), request_text(request).c_str());
     zelkRequestMarkReadyF(work, request, outcome.code, outcome.error);
   }
+  ZELK_TRACE(work, kFieldZelkha, 5, "[zelk]  %s request started for endp %s, req %s", what,
+             module.owner.text().c_str(), request_text(request).c_str());
 }
 
 ha::Destination destination(Work& work, const Module& module, Address& address) {
@@ -257,7 +257,7 @@ void zelkmodZelkConnect(Work& work, Module& module, Request& request) {
            request.address->text().c_str());
   }
   const OtherHalf half(work, module);
-  start_request(work, module, request, "connect", [&] { half->connect(work, to, request.number); });
+  start_request(work, module, request, "Connect", [&] { half->connect(work, to, request.number); });
 }
 
 void zelkmodZelkSend(Work& work, Module& module, Request& request) {
@@ -274,7 +274,7 @@ void zelkmodZelkSend(Work& work, Module& module, Request& request) {
     refuse(work, zelkretConnectionInvalid, "cannot send without addr on unconnected endp %s",
            module.owner.text().c_str());
   }
-  start_request(work, module, request, "send", [&] {
+  start_request(work, module, request, "Send", [&] {
     const std::string_view data(request.data, request.length);
     if (request.header_size == 0) return half->send(work, to, data, request.number);
     half->send(work, to, std::string(request.headers()).append(data), request.number);
@@ -294,7 +294,7 @@ void zelkmodZelkUpdateName(Work& work, Module& module, const HaEndpoint& half) {
 
 void complete_link(Work& work, Module& module, const Request& request) {
   const OtherHalf half(work, module);
-  if (request.type == RequestType::accept_link) half->accept(work, {module.owner.id, zelkmodZelkCallback});
+  if (request.type == RequestType::accept_link) half->accept(work, open_mailbox(module));
   zelkmodZelkUpdateName(work, module, *half.operator->());
   module.get<zelkmodZelkEndpData>().is_connected = true;
   endpoint_of(module).set(Endpoint::kMayReceive);
@@ -310,14 +310,19 @@ void zelkmodZelkCompleteRequest(Work& work, Module& module, Request& request) {
       request.code = zelkretFail;
     }
   }
-  ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Completed %s for req %s", kind_name(request.type),
-             request_text(request).c_str());
+  if (request.type == RequestType::send && request.code == zelkretSuccess) {
+    request.moved = request.length;
+    endpoint_of(module).add_packet(work, request.packet);
+  }
+  zelkmodZelkTraceCompleted(work, request);
   zelkobj_completeRequest(work, module, request);
 }
 
 void close(Module& module) {
+  auto& data = module.get<zelkmodZelkEndpData>();
   const bool is_forced = module.owner.flags & Object::kForced;
-  module.get<zelkmodZelkEndpData>().end.close(is_forced ? HaEndpoint::kForced : 0);
+  const bool is_orderly = data.end.close(is_forced ? HaEndpoint::kForced : 0);
+  if (!is_orderly && data.mailbox) data.mailbox->end_all(endpoint_of(module).lost_code());
 }
 
 void zelkmodZelkDisconnect(Work& work, Module& module) {
@@ -331,12 +336,6 @@ void zelkmodZelkDestroyEndpoint(Work& work, Module& module) {
 }
 
 // Addresses -------------------------------------------------------------------------------------------------
-
-std::string zelkmodZelkUniqueName() {
-  const auto number = random_number<uint64_t>();
-  return format("%04x-%04x-%04x-%04x", unsigned(number >> 48), unsigned(number >> 32 & 0xffff),
-                unsigned(number >> 16 & 0xffff), unsigned(number & 0xffff));
-}
 
 /// An address that nobody is known to have fails when it is connected to.
 void zelkmodZelkResolve(Work& work, Module& module, const char* name, uint32_t) {
@@ -377,8 +376,7 @@ void rewrite_name(Work&, const ModuleRow&, const char* name, NameRecord& record)
 
 /// The library's first context is there before the layer.
 void create_group(Work& work, Module& module, const char* name) {
-  const auto running = library();
-  if (const Use layer = ObjectTable::find(running ? running->high_availability.load() : 0)) {
+  if (const Use layer = own_layer()) {
     const auto group =
         std::make_shared<HaGroup>(std::static_pointer_cast<HaContext>(layer.object()), module.owner.made_at);
     group->enter(work);
@@ -399,15 +397,19 @@ void destroy_group(Work& work, Module& module) {
 
 uint32_t fail(Work&, Module&, const Attribute&, const AttributeCall&) { return zelkretFail; }
 
+/// The layer is one for all contexts, also for the first one, which has no part of its own in it.
 uint32_t layer_attribute(Work& work, Module& module, const Attribute& attribute, const AttributeCall& call) {
-  const Access access(work, module.owner.context());
-  AttributeCall typed = call;
-  if (typed.kind == zelktypeNative) typed.kind = attribute.kind;
+  const Context& context = module.owner.context();
+  const Use group = ObjectTable::find(context.ha_group), own = group ? Use() : own_layer();
+  if (!group && !own) refuse(work, zelkretInvalidObject, "no HA layer for ctx %s", context.text().c_str());
+  HaContext& layer =
+      group ? static_cast<HaGroup&>(*group.get()).layer() : static_cast<HaContext&>(*own.get());
+  const AttributeCall typed_call = typed(attribute, call);
   if (!call.is_set)
-    return answer_text(work, typed, ha::attribute(work, access.layer().configuration(), attribute.name));
+    return answer_text(work, typed_call, ha::attribute(work, layer.configuration(), attribute.name));
   std::string text;
-  if (const uint32_t code = take_text(work, typed, text)) return code;
-  access.layer().set_attribute(work, attribute.name, text);
+  if (const uint32_t code = take_text(work, typed_call, text)) return code;
+  layer.set_attribute(work, attribute.name, text);
   return zelkretSuccess;
 }
 
@@ -416,21 +418,12 @@ constexpr Attribute kEndpointAttributes[] = {
     {"peerName", zelktypeString, 256, fail},
 };
 constexpr Attribute kAddressAttributes[] = {{"name", zelktypeString, 256, fail}};
-constexpr Attribute kContextAttributes[] = {
-    {"haName", zelktypeString, 256, layer_attribute},
-    {"haBootstrap", zelktypeString, 256, layer_attribute},
-    {"haHoldTime", zelktypeNumber, 4, layer_attribute},
-    {"haRetryTime", zelktypeNumber, 4, layer_attribute},
-    {"haSendTime", zelktypeNumber, 4, layer_attribute},
-    {"haAckTime", zelktypeNumber, 4, layer_attribute},
-    {"haInterfaceTime", zelktypeNumber, 4, layer_attribute},
-    {"haConnectTime", zelktypeNumber, 4, layer_attribute},
-    {"haDisconnectTime", zelktypeNumber, 4, layer_attribute},
-};
+constexpr auto kContextAttributes = layer_attributes(layer_attribute);
 
 // Dumps -----------------------------------------------------------------------------------------------------
 
 void dump_endpoint(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodZelkEndpData>();
   dump_line(work, "heid  :  %s", oid_text(data.end.id()).c_str());
   dump_line(work, "flags :  0x%08x", (data.is_connected ? 1u : 0u) | (data.end.id() ? 8u : 0u));
@@ -438,6 +431,7 @@ void dump_endpoint(Work& work, Module& module, uint32_t flags) {
 }
 
 void dump_address(Work& work, Module& module, uint32_t flags) {
+  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodZelkAddrData>();
   dump_line(work, "haName :  '%s'", data.ha_name.c_str());
   dump_line(work, "flags  :  0x%08x", (data.is_local ? 1u : 0u) | (data.ha_name.empty() ? 0u : 4u));
@@ -468,10 +462,11 @@ std::unique_ptr<ModuleData> make() {
 
 constexpr ModuleRow kRows[] = {
     {kModule, "zelkha", ModuleType::endpoint, kEndpointOperations, kEndpointAttributes,
-     make<zelkmodZelkEndpData>, rewrite_name},
+     make<zelkmodZelkEndpData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
     {kModule, "zelkha", ModuleType::address, kAddressOperations, kAddressAttributes,
-     make<zelkmodZelkAddrData>, rewrite_name},
-    {kModule, "zelkha", ModuleType::context, kContextOperations, kContextAttributes},
+     make<zelkmodZelkAddrData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
+    {kModule, "zelkha", ModuleType::context, kContextOperations, kContextAttributes, nullptr, nullptr,
+     nullptr, zelkmodZelkDumpGlobal},
 };
 
 }  // namespace

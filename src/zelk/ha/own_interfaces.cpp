@@ -1,12 +1,10 @@
 #include "zelk/ha/own_interfaces.h"
 
 #include <cstdarg>
-#include <memory>
 #include <optional>
 
 #include "net/address.h"
 #include "platform/text.h"
-#include "qvx/clsinet_netdata.h"
 #include "zelk/core/failure.h"
 #include "zelk/core/trace.h"
 
@@ -21,18 +19,6 @@ QVX_PRINTF(4, 5) void write_line(void* work, void*, uint32_t level, const char* 
   ZELK_TRACE(*static_cast<const Work*>(work), kFieldHaDaemon, int32_t(level), "%s", line.c_str());
 }
 
-std::shared_ptr<clsinetctx> make_network(const Work& work) {
-  clscb callbacks = *clskgcbGetDefaultCallbacks();
-  callbacks.tracef = write_line;
-  callbacks.tracectx = const_cast<Work*>(&work);
-  clsinetctx* network = nullptr;
-  const uint32_t result =
-      clsinet_init(&network, &callbacks, CLSINET_INIT_THREADED | CLSINET_INIT_PROFILE_CACHE);
-  if (result != clsretSuccess)
-    refuse(work, zelkretFail, "failed to initialize clsinet context ret %u", result);
-  return {network, clsinet_term};
-}
-
 std::optional<Interface> read(const Work& work, const clsinet_infdata& entry) {
   const auto text = [](const char* part) { return part ? part : ""; };
   const auto address = net::parse_address(text(entry.ip)), subnet = net::parse_address(text(entry.net)),
@@ -45,16 +31,12 @@ std::optional<Interface> read(const Work& work, const clsinet_infdata& entry) {
   return std::nullopt;
 }
 
-std::vector<Interface> find(const Work& work, clsinetctx* network) {
-  constexpr const char* kUses[] = {"private", nullptr};
-  clsinet_netdata* data = nullptr;
-  const uint32_t result = clsinet_GetNetData(network, "*", kUses, nullptr, &data, 0);
-  if (result != clsretSuccess) {
+std::vector<Interface> find(const Work& work, const std::shared_ptr<clsinetctx>& network) {
+  std::shared_ptr<clsinet_netdata> data;
+  if (const uint32_t result = find_private(network, data)) {
     ZELK_TRACE(work, kFieldHaDaemon, 1, "failed to read private interface information ret %u", result);
     return {};
   }
-  const std::shared_ptr<clsinet_netdata> owned(
-      data, [=](clsinet_netdata* it) { clsinet_FreeNetData(network, it); });
   std::vector<Interface> found;
   for (uint32_t i = 0; i < data->count; ++i) {
     if (auto interface = read(work, *data->interfaces[i])) found.push_back(std::move(*interface));
@@ -66,8 +48,31 @@ std::vector<Interface> find(const Work& work, clsinetctx* network) {
 
 }  // namespace
 
+uint32_t start_network(const Work& work, uint32_t flags, std::shared_ptr<clsinetctx>& network) {
+  clscb callbacks = *clskgcbGetDefaultCallbacks();
+  callbacks.tracef = write_line;
+  callbacks.tracectx = const_cast<Work*>(&work);
+  clsinetctx* made = nullptr;
+  const uint32_t result = clsinet_init(&made, &callbacks, flags);
+  if (result == clsretSuccess) network = {made, clsinet_term};
+  return result;
+}
+
+uint32_t find_private(const std::shared_ptr<clsinetctx>& network, std::shared_ptr<clsinet_netdata>& found) {
+  constexpr const char* kUses[] = {"private", nullptr};
+  clsinet_netdata* data = nullptr;
+  const uint32_t result = clsinet_GetNetData(network.get(), "*", kUses, nullptr, &data, 0);
+  if (result == clsretSuccess)
+    found = {data, [=](clsinet_netdata* it) { clsinet_FreeNetData(network.get(), it); }};
+  return result;
+}
+
 std::function<InterfaceFinder(const Work&)> make_interface_finder = [](const Work& work) -> InterfaceFinder {
-  return [&work, network = make_network(work)] { return find(work, network.get()); };
+  std::shared_ptr<clsinetctx> network;
+  if (const uint32_t result =
+          start_network(work, CLSINET_INIT_THREADED | CLSINET_INIT_PROFILE_CACHE, network))
+    refuse(work, zelkretFail, "failed to initialize clsinet context ret %u", result);
+  return [&work, network] { return find(work, network); };
 };
 
 }  // namespace qvx::zelk::ha

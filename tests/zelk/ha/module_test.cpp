@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "party.h"
+#include "support/short_of_memory.h"
 #include "zelk/engine/library.h"
 #include "zelk/zelk_fixture.h"
 
@@ -57,6 +58,89 @@ TEST_F(ModuleTest, EndpointsTalkOverTheLayer) {
   client.reset();
   EXPECT_EQ(receive(server, 5), "last");
   EXPECT_EQ(send(server, "late"), uint32_t(zelkretConnectionLost));
+}
+
+TEST_F(ModuleTest, PortTakesDataWithoutConnection) {
+  const Handle server = make_endpoint(at_beta_, "zelkha://:server"),
+               client = make_endpoint(at_alpha_, "zelkha://:client"),
+               address = make_address(at_alpha_, "zelkha://beta:server");
+  const auto send_to = [&](uint64_t to) {
+    return zelkSendSyncF(ZELK_HERE, client, to, "word", 4, nullptr, 0);
+  };
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
+  ASSERT_EQ(send_to(address), 0u);
+  char data[5] = "", sender[128];
+  void* place = data;
+  uint32_t received = 0;
+  ASSERT_EQ(zelkRecvSyncF(ZELK_HERE, server, &place, sizeof data, &received, sender, sizeof sender, 0), 0u);
+  EXPECT_STREQ(data, "word");
+  EXPECT_STREQ(sender, "zelkha://alpha:client");
+  EXPECT_EQ(send_to(0), uint32_t(zelkretConnectionInvalid));
+}
+
+TEST_F(ModuleTest, AddressesSayWhatTheyAreGoodFor) {
+  // Nobody can have the port of a name without one.
+  const Handle nameless = make_address(at_alpha_, "zelkha://beta"), client = make_endpoint(at_alpha_);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, nameless, 0), uint32_t(zelkretAddressNotFound));
+  for (const char* const host : {"", "alpha", "localhost", "127.0.0.1", "::1"}) {
+    Handle own;
+    EXPECT_EQ(zelkEndpointF(ZELK_HERE, at_alpha_, own.place(), format("zelkha://%s:port", host).c_str(), 0),
+              0u)
+        << host;
+  }
+  uint64_t far = 0;
+  EXPECT_EQ(zelkEndpointF(ZELK_HERE, at_alpha_, &far, "zelkha://beta:port", 0),
+            uint32_t(zelkretAddressMismatch));
+}
+
+TEST_F(ModuleTest, BindThatFailsLeavesNothingBehind) {
+  const Handle other = make_endpoint(at_beta_, "zelkha://:other");  // starts the layer
+  const size_t before = ObjectTable::size();
+  for (const uint32_t published : {zelkretAddressInUse, zelkretTimeout}) {
+    town_.published = published;
+    uint64_t listener = 0;
+    EXPECT_EQ(zelkEndpointF(ZELK_HERE, at_beta_, &listener, "zelkha://:server", 0), published);
+  }
+  while (ObjectTable::size() != before) std::this_thread::yield();
+  town_.published = zelkretSuccess;
+  make_listener(at_beta_, "zelkha://:server");
+}
+
+TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
+  constexpr uint64_t kFirst = UINT64_MAX;  // works with the library's layer, not with a party's
+  set_number(at_alpha_, "haHoldTime", 7000);
+  EXPECT_EQ(text_of(at_alpha_, "haHoldTime"), "7000");
+  EXPECT_EQ(text_of(at_beta_, "haHoldTime"), "30000");
+  EXPECT_EQ(text_of(kFirst, "haHoldTime"), "30000");
+  EXPECT_EQ(text_of(at_alpha_, "haName"), "ha");
+  EXPECT_EQ(text_of(at_alpha_, "haBootstrap"), "true");
+  EXPECT_EQ(text_of(kFirst, "haBootstrap"), "false");
+  EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, at_alpha_, "haBootstrap", "maybe", 5, 0),
+            uint32_t(zelkretFail));
+}
+
+/// Whatever fails, nobody waits for ever, and nothing is left.
+TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
+  const auto scenario = [] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    const StartedWithLayer library;
+    const Town town;
+    const Party alpha("alpha");
+    ASSERT_EQ(zelkhaRegisterF(ZELK_HERE, alpha.context, nullptr, 0), 0u);
+    const Handle context = context_of(alpha);
+    enough.reset();
+    Handle listener, client, address;
+    zelkEndpointF(ZELK_HERE, context, listener.place(), "zelkha://:server", 0);
+    zelkEndpointF(ZELK_HERE, context, client.place(), "zelkha://:client", 0);
+    zelkAddressF(ZELK_HERE, context, address.place(), "zelkha://:server", 0);
+    zelkListenF(ZELK_HERE, listener, 0);
+    zelkResolveF(ZELK_HERE, address, 0);
+    zelkSendF(ZELK_HERE, client, address, "word", 4, nullptr, 0);
+    zelkConnectF(ZELK_HERE, client, address, nullptr, 0);
+    enough.emplace();
+  };
+  run_short_of_memory(scenario, MayEnd::never, 1, false);
+  run_short_of_memory(scenario, MayEnd::never, 40);  // a shortage that lasts takes its time
 }
 
 }  // namespace

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <mutex>
+
+#include "zelk/engine/request.h"
+
+namespace qvx::zelk {
+
+/// Where the layer's thread reports to an endpoint of the library. It never waits: whoever has the endpoint's
+/// lock takes the reports. An end must be told without memory, too, so what it takes is made beforehand.
+class Mailbox {
+ public:
+  /// The connection is over: called once, with the endpoint's lock.
+  using Lost = void (*)(Work& work, Endpoint& endpoint, uint32_t code);
+
+  static std::shared_ptr<Mailbox> make(const Endpoint& endpoint, Lost lost);
+  Mailbox(const Endpoint& endpoint, Lost lost);
+
+  /// For callbacks, which may come late: a number that leads here until the mailbox is closed.
+  uint64_t number() const { return number_; }
+  static std::shared_ptr<Mailbox> find(uint64_t number);
+  void close() noexcept;
+
+  /// The request's end will be reported, unless it is taken back.
+  void expect(const Request& request);
+  void take_back(const Request& request) noexcept { take(request.number); }
+
+  void end(uint64_t request, uint32_t code) noexcept;
+  void end_all(uint32_t code) noexcept;
+  void lose(uint32_t code) noexcept;  ///< the first cause counts
+  void deliver(Action action) const;
+
+ private:
+  struct Loss {
+    void operator()(Work& work, Endpoint& endpoint) const { lost(work, endpoint, code); }
+    Lost lost;
+    uint32_t code = 0;
+  };
+  struct Expected {
+    uint64_t request;
+    Asker asker;
+  };
+  std::list<Expected> take(uint64_t request) noexcept;
+
+  const uint64_t endpoint_;
+  uint64_t number_ = 0;
+  std::mutex mutex_;
+  std::list<Expected> expected_;
+  std::list<Action> loss_;  ///< one, until it is told
+};
+
+}  // namespace qvx::zelk
