@@ -21,7 +21,7 @@ bool exists(int folder, const char* name) {
 }
 
 /// The last part of a path.
-const char* name_of(const std::string& path) { return path.c_str() + path.rfind('/') + 1; }
+const char* name_of(const std::string& path) { return path.c_str() + (path.rfind('/') + 1); }
 
 bool is_below(std::string_view path, std::string_view top) {
   return path.size() > top.size() && path.starts_with(top) && path[top.size()] == '/';
