@@ -79,7 +79,7 @@ inline std::array<PlainEnd, 2> plain_ends(bool is_tcp) {
 
 /// Carries a load once and returns how many messages passed per second. Both sides call it.
 template <class End>
-double carry(const End& end, const Load& load, bool is_server) {
+double carry(End& end, const Load& load, bool is_server) {
   static std::vector<char> message(1 << 20);
   char* const bytes = message.data();
   const auto start = std::chrono::steady_clock::now();
@@ -100,17 +100,26 @@ inline double median(std::vector<double> values) {
   return values[kRounds / 2];
 }
 
+/// Runs `body` in this process and in a forked one, the server, at the same time. It is told whether it is
+/// the server's, and has a pipe for its address.
+template <class Body>
+void on_both_sides(const Body& body) {
+  int pipe[2];
+  check(::pipe(pipe) == 0, "pipe");
+  std::fflush(stdout);
+  const pid_t child = ::fork();
+  body(child == 0, pipe);
+  if (child == 0) std::_Exit(0);
+  ::waitpid(child, nullptr, 0);
+  for (const int end : pipe) ::close(end);
+}
+
 /// Carries all loads between this process and a forked one, by turns over what `make_plain` and what `make`
 /// returns, and prints how they compare. Each makes the end of a connection, from whether it is the server's
 /// and a pipe for its address.
 template <class MakePlain, class Make>
 void compare(const char* name, std::span<const Load> loads, const MakePlain& make_plain, const Make& make) {
-  int pipe[2];
-  check(::pipe(pipe) == 0, "pipe");
-  std::fflush(stdout);
-  const pid_t child = ::fork();
-  const bool is_server = child == 0;
-  {
+  on_both_sides([&](bool is_server, const int(&pipe)[2]) {
     const auto plain = make_plain(is_server, pipe);
     const auto layer = make(is_server, pipe);
     for (const Load& load : loads) {
@@ -124,10 +133,7 @@ void compare(const char* name, std::span<const Load> loads, const MakePlain& mak
       std::printf("%-14s %-18s %10.0f/s %10.0f/s  %3.0f %%\n", name, load.name, plain_rate, rate,
                   100 * rate / plain_rate);
     }
-  }
-  if (is_server) std::_Exit(0);
-  ::waitpid(child, nullptr, 0);
-  for (const int end : pipe) ::close(end);
+  });
 }
 
 /// The same beside plain sockets.
@@ -142,7 +148,7 @@ void compare(const char* name, bool is_tcp, std::span<const Load> loads, const M
 /// Puts both ends on one CPU, so that the figures tell the work that a message makes and not how fast threads
 /// wake, and gives the library a state directory of its own.
 template <class Body>
-void run_on_one_cpu(const Body& body) {
+void run_on_one_cpu(const Body& body, const char* baseline = "plain loop") {
   std::string state = std::filesystem::temp_directory_path() / "bench-XXXXXX";
   check(::mkdtemp(state.data()) != nullptr, "mkdtemp");
   for (const char* const home : {"QVX_STATE_DIR", "QUARVEX_HOME"}) ::setenv(home, state.c_str(), 1);
@@ -150,7 +156,7 @@ void run_on_one_cpu(const Body& body) {
   CPU_ZERO(&one);
   CPU_SET(::sched_getcpu(), &one);
   check(::sched_setaffinity(0, sizeof one, &one) == 0, "sched_setaffinity");
-  std::printf("%-33s %12s %12s  share\n", "", "plain loop", "layer");
+  std::printf("%-33s %12s %12s  share\n", "", baseline, "layer");
   body();
   std::filesystem::remove_all(state);
 }

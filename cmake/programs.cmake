@@ -20,6 +20,14 @@ find_package(spdlog REQUIRED)
 find_package(LibXml2 REQUIRED)
 add_programs(bench benchmark::benchmark spdlog::spdlog_header_only LibXml2::LibXml2 OpenSSL::Crypto)
 
+# Its baseline is no package that everybody needs: built only where that is installed.
+find_library(KRONOSNET knet)
+if(KRONOSNET)
+  target_link_libraries(bench_ha_layer PRIVATE ${KRONOSNET})
+else()
+  set_target_properties(bench_ha_layer PROPERTIES EXCLUDE_FROM_ALL TRUE)
+endif()
+
 enable_testing()
 find_package(GTest REQUIRED)
 include(GoogleTest)

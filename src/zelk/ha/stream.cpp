@@ -3,6 +3,12 @@
 #include <algorithm>
 
 namespace qvx::zelk::ha {
+namespace {
+
+constexpr size_t kMostReserved =
+    1 << 20;  ///< bytes for a message that has only begun: the rest need not come
+
+}  // namespace
 
 Parcel::Parcel(PacketType type, std::string body, const Record& record)
     : type(type), body(std::move(body)), record(record), parts(uint32_t(parts_of(this->body.size()))) {}
@@ -91,7 +97,8 @@ void Incoming::accept(const PacketHeader& header, std::string_view body) {
     std::string().swap(whole_);
     return;
   }
-  whole_.reserve(whole_.size() + body.size());
+  const size_t announced = header.fragment == 1 ? header.fragment_count * body.size() : 0;
+  whole_.reserve(std::max(whole_.size() + body.size(), std::min(announced, kMostReserved)));
   const bool is_last = header.fragment >= header.fragment_count;
   if (is_last) ready_.push_back({header.type, 0, {}});
   whole_.append(body);

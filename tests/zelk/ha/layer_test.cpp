@@ -1,30 +1,16 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <array>
-#include <csignal>
 
 #include "party.h"
-#include "support/child.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
 #include "zelk/core/failure.h"
-#include "zelk/core/process.h"
 #include "zelk/engine/library.h"
-#include "zelk/ha/own_interfaces.h"
 #include "zelk/zelk_fixture.h"
 
 // The layer as its callers know it: two hosts in one process, over the loopback device.
 
 namespace qvx::zelk::ha {
 namespace {
-
-bool is(const Told& told, uint32_t type, uint32_t code = zelkretSuccess, uint64_t cookie = 0) {
-  EXPECT_STREQ(zelkhaRequestTypeTranslate(told.type), zelkhaRequestTypeTranslate(type));
-  EXPECT_STREQ(zelkretTranslate(told.code), zelkretTranslate(code));
-  EXPECT_EQ(told.cookie, cookie);
-  return told.type == type;
-}
 
 std::string name_of(const Caller& caller, const char* attribute) {
   char name[128];
@@ -356,83 +342,6 @@ TEST(LayerStartTest, RequestsEndWithoutMemory) {
   };
   run_short_of_memory([&] { scenario(true); }, MayEnd::never, 1, false);
   run_short_of_memory([&] { scenario(false); }, MayEnd::never, 40);  // the layer hopes for a second each time
-}
-
-// ---- Processes
-
-/// Everything as it is in a real process without a daemon, but for its interface.
-void live_in(const std::string& cluster) {
-  ::setenv("RUVO_DEVELOPMENT_ENVIRONMENT", "true", 1);
-  ::setenv("ZELK_CLUSTER_GUID", cluster.c_str(), 1);
-  make_interface_finder = [](const Work&) {
-    return [] { return std::vector<Interface>{loopback_interface(zelklibGetHostName())}; };
-  };
-}
-
-/// A process that sends back whatever comes to its port, until it is told to end.
-class Echo {
- public:
-  Echo(const std::string& cluster, const std::string& name)
-      : host(name), child_([&] { return run(cluster); }) {
-    char byte;
-    EXPECT_EQ(::read(ready_[0], &byte, 1), 1);
-  }
-  Echo(const Echo&) = delete;
-  ~Echo() { ::close(ready_[0]), ::close(ready_[1]); }
-
-  Child& process() { return child_; }
-
-  const std::string host;
-
- private:
-  int run(const std::string& cluster) const {
-    live_in(cluster);
-    const Started library;
-    const Party party(host);
-    Caller listener(party, "echo");
-    if (::write(ready_[1], "", 1) != 1) return 1;
-    Caller server(party, listener.next().accepted);
-    for (Told told = server.next(); told.data != "end"; told = server.next()) {
-      if (told.type != zelkhaRequestTypeRecv && told.type != zelkhaRequestTypeSend) return 1;
-      if (told.type == zelkhaRequestTypeRecv) server.send(told.data);
-    }
-    return 0;
-  }
-
-  const std::array<int, 2> ready_ = [] {
-    std::array<int, 2> ends;
-    EXPECT_EQ(::pipe(ends.data()), 0);
-    return ends;
-  }();
-  Child child_;
-};
-
-TEST(ProcessTest, ProcessesTalkAndNoticeWhoGoes) {
-  const std::string cluster = format("%08x", random_number<uint32_t>());
-  Echo beta(cluster, "beta"), gamma(cluster, "gamma");  // before there are threads
-  live_in(cluster);
-  const Started library;
-  const Party alpha("alpha");
-  const auto talk = [&](Caller& client, const Echo& to) {
-    ASSERT_EQ(zelkhaConnectF(ZELK_HERE, alpha.context, client.handle, to.host.c_str(), "echo", "ha", 1, 0),
-              0u);
-    ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
-    ASSERT_EQ(client.send("word"), 0u);
-    ASSERT_TRUE(is(client.next(), zelkhaRequestTypeSend, 0, 1));
-    ASSERT_EQ(client.next().data, "word");
-  };
-  Caller first(alpha), second(alpha);
-  talk(first, beta);
-  talk(second, gamma);
-
-  ASSERT_EQ(second.send("end"), 0u);
-  ASSERT_TRUE(is(second.next(), zelkhaRequestTypeSend, 0, 1));
-  EXPECT_TRUE(is(second.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
-  EXPECT_EQ(gamma.process().wait(), 0);
-
-  beta.process().kill(SIGKILL);
-  alpha.set("haLiveTime", "1000");
-  EXPECT_TRUE(is(first.next(), zelkhaRequestTypeDisconnect, zelkretConnectionFailed));
 }
 
 // ---- Groups

@@ -51,6 +51,13 @@ Interface loopback_interface(const std::string& host) {
   return interface;
 }
 
+bool is(const Told& told, uint32_t type, uint32_t code, uint64_t cookie) {
+  EXPECT_STREQ(zelkhaRequestTypeTranslate(told.type), zelkhaRequestTypeTranslate(type));
+  EXPECT_STREQ(zelkretTranslate(told.code), zelkretTranslate(code));
+  EXPECT_EQ(told.cookie, cookie);
+  return told.type == type;
+}
+
 Town::Town() {
   make_name_service = [this](const Work&, const std::string& host, NameService::User& user) {
     return std::make_unique<TownNames>(*this, host, user);

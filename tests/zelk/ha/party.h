@@ -44,6 +44,9 @@ struct Told {
   std::string data{}, sender{};
 };
 
+/// Whether it tells of `type`, with all else as expected.
+bool is(const Told& told, uint32_t type, uint32_t code = zelkretSuccess, uint64_t cookie = 0);
+
 /// The layer of another process, only that it is in this one. All have the name "ha".
 class Party {
  public:
