@@ -12,8 +12,9 @@
 // each call empties first. All of this takes seconds, and needs a context with discovery.
 
 /// Gives a changed profile to the daemons of all hosts, signed and with a new version. When one of them does
-/// not take it, all get the old one back, also with a new version: then the result is 0 and `*pushed` too.
-/// With another result nobody knows which host has which. The caller holds the cluster's lock.
+/// not take it, all get the old one back, also with a new version: then the result is 0 and `*pushed` too,
+/// and `errors` say why. With another result nobody knows which host has which. The caller holds the
+/// cluster's lock.
 QVX_API uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile,
                                                    uint32_t count, const char* const* hosts, clskErr** errors,
                                                    uint32_t* pushed);

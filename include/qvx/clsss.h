@@ -93,8 +93,10 @@ typedef struct clsssinitrec {
 QVX_API uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t* version,
                            const clsssinitrec* record, uint32_t flags);
 
-/// Leaves all groups, gives all locks back and ends the context, which may be null. Calls of other threads
-/// that wait in it end with a failure. CLSSRET_FAILURE when the process's slot table was gone already.
+/// Leaves all groups, gives all locks back and ends the context, which may be null. A daemon that doesn't
+/// answer holds it up for five seconds. Other threads that wait for events of the context's groups and locks
+/// get a failure at once, those whose requests the daemon hasn't answered with the process's last context.
+/// CLSSRET_FAILURE when the process's slot table was gone already.
 QVX_API uint32_t clsssterm(slosError* error, clsssctx* context);
 
 /// A test for tools: connects, joins a group, takes a lock, and tells each step through `print`. Answers the

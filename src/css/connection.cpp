@@ -32,7 +32,7 @@ class Connection::Turn {
       : connection_(connection), reply_type_(reply_type) {
     std::unique_lock lock(connection.mutex_);
     if (!connection.changed_.wait_until(lock, deadline.time(), [&] { return !connection.is_calling_; }))
-      throw Failure(CLSSRET_NOMSG);
+      throw NotSent();
     if (connection.is_lost_) throw Failure(CLSSRET_COMM);
     // Once the request is sent, nothing may fail for lack of memory: its reply tells what the daemon did.
     late_ = &connection.late_[reply_type];

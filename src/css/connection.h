@@ -16,6 +16,11 @@ namespace qvx::css {
 /// The end of a time limit in milliseconds, as callers give it: 0xffffffff is none.
 Deadline deadline_after(uint32_t limit);
 
+/// The time was up while another request was still under way.
+struct NotSent : Failure {
+  NotSent() : Failure(CLSSRET_NOMSG) {}
+};
+
 /// A connection to the daemon: requests with their replies, and events that come unasked. Any number of
 /// threads may use it. One of those who wait reads for all, so a wait for events holds up no request.
 class Connection {  // clsssconn
@@ -23,7 +28,7 @@ class Connection {  // clsssconn
   explicit Connection(std::unique_ptr<Link> link) : link_(std::move(link)) {}
 
   /// Sends a request and waits for its reply, one request after the other. Throws Failure: CLSSRET_NOMSG when
-  /// the time is up, CLSSRET_SHUTDOWN when the daemon ends meanwhile.
+  /// the time is up (NotSent when its turn had not come), CLSSRET_SHUTDOWN when the daemon ends meanwhile.
   Reply call(Request request, Deadline deadline = Deadline::never()) {
     const uint16_t type = request.type();
     return call(request.take(), type, deadline);

@@ -43,7 +43,8 @@ uint32_t Context::end() {
   decltype(registrations) registrations_ending;
   {
     const std::lock_guard lock(mutex);
-    if (std::exchange(is_ended_, true)) return CLSSRET_SUCCESS;
+    if (!leave_by_.is_never()) return CLSSRET_SUCCESS;
+    leave_by_ = deadline_after(surroundings.patience);
     shares_ending.swap(shares);
     registrations_ending.swap(registrations);
   }
@@ -52,9 +53,9 @@ uint32_t Context::end() {
   return global->detach();
 }
 
-bool Context::has_ended() {
+Deadline Context::leave_by() {
   const std::lock_guard lock(mutex);
-  return is_ended_;
+  return leave_by_;
 }
 
 std::shared_ptr<Registration> Context::take_own(Registration::Kind kind, std::string_view name) {

@@ -30,7 +30,9 @@ class Context {
 
   /// Ends all registrations and shares. Answers a code.
   uint32_t end();
-  bool has_ended();
+  bool has_ended() { return !leave_by().is_never(); }
+  /// How long leaving a group or a lock may wait for the daemon: without end, unless the context ends.
+  Deadline leave_by();
 
   // Memory for callers. Throws std::bad_alloc.
   void* allocate(size_t size) const;
@@ -57,7 +59,7 @@ class Context {
   template <class Object>
   void add(std::list<std::shared_ptr<Object>>& list, std::shared_ptr<Object> object) {
     const std::lock_guard lock(mutex);
-    if (is_ended_) throw Failure(CLSSRET_BADARG);
+    if (!leave_by_.is_never()) throw Failure(CLSSRET_BADARG);
     list.push_front(std::move(object));
   }
   /// Takes it out again; null when it's gone already. It may leave when it's destroyed: not with the mutex.
@@ -76,7 +78,7 @@ class Context {
   std::shared_ptr<Registration> take_own(Registration::Kind kind, std::string_view name);  // clssslookupreg
 
  private:
-  bool is_ended_ = false;
+  Deadline leave_by_ = Deadline::never();
 };
 
 }  // namespace qvx::css

@@ -102,7 +102,7 @@ uint32_t Global::detach() {
   if (!slot.is_held) return CLSSRET_FAILURE;
   if (!is_last || clsgGet(slot.slot) != this) return CLSSRET_SUCCESS;
   CSS_TRACE(3, "clsssterm: terminating gbl ctx %p", static_cast<void*>(this));
-  if (is_connected()) connection_->close();  // other threads may still wait there
+  cut_connections();  // other threads may still wait there, also to be let in
   clsgSet(slot.slot, nullptr);
   ending = std::move(self_);
   return CLSSRET_SUCCESS;

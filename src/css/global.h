@@ -69,7 +69,8 @@ class Global {  // clsssgbl
   /// Sets how much the connection traces. Throws Failure.
   void trace_connection(uint16_t level);
 
-  /// Cuts all connections to the daemon, for tests of what happens then.
+  /// Cuts all connections to the daemon, which gives back whatever this process has there. Waits end with
+  /// CLSSRET_COMM.
   void cut_connections();
 
   std::atomic<uint32_t> node = kUnknownNode;  ///< number of this node

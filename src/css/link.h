@@ -50,7 +50,7 @@ class Route {
   /// Sets how much the connection traces. Throws Failure.
   virtual void trace(uint16_t level) = 0;
 
-  /// Cuts all connections, for tests of what happens then.
+  /// Cuts all connections: waits on their links end with CLSSRET_COMM, and no further link is made.
   virtual void cut() = 0;
 
   /// For a forked process, which is never to use this way again: closes its copy of the connection. The
@@ -64,6 +64,7 @@ struct Surroundings {
   std::unique_ptr<Route> (*make_route)(bool threaded);
   void (*sleep)(uint32_t milliseconds);  // clsssSleepMs
   uint32_t (*tick)();                    ///< milliseconds, for differences only
+  uint32_t patience;  ///< milliseconds that the end of a context gives the daemon for its answers
 };
 extern Surroundings surroundings;
 

@@ -64,8 +64,9 @@ uint32_t clsssfaultinject(clsssctx* handle, const clsssfault* fault) {
     const auto context = look_up<Context>(handle, CLSSRET_FAILURE);
     if (!fault) throw Failure(CLSSRET_BADARG);
     if (fault->kind == kHere) {
-      if (fault->detail == kLoseConnection) context->global->cut_connections();
-      return;
+      if (fault->detail != kLoseConnection) return;
+      CSS_TRACE(2, "clsssfaultinject: zelkDestroy %p", static_cast<void*>(context->global.get()));
+      return context->global->cut_connections();
     }
     Request request(kType);
     request.u32(fault->kind).u32(fault->detail);

@@ -72,21 +72,30 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
 
 uint32_t Registration::leave(uint32_t flags) noexcept {
   if (!is_joined_.exchange(false)) return CLSSRET_SUCCESS;
-  const uint32_t code = code_of_vital([&] { send_exit(flags); });
+  const uint32_t code = code_of_vital([&] { ask_to_leave(flags); });
   connection_->close();  // other threads may still wait there
   return code;
 }
 
-void Registration::send_exit(uint32_t flags) {
+Request Registration::exit_request(uint32_t flags) const {
+  Request request(kExit);
+  request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
+  return request;
+}
+
+void Registration::ask_to_leave(uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
       {0, CLSSRET_SUCCESS},
       {-8, CLSSRET_NOACCESS},
       {kOtherStatus, CLSSRET_COMM, 0, "clsssCommonClientExit: bad status, status %d\n", Tell::status_first}};
   static constexpr Question kLeave{kExit, "clsssCommonClientExit: RPC failure, rc %d\n", kOutcomes};
 
-  Request request(kExit);
-  request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
-  ask(*connection_, kLeave, std::move(request));
+  try {
+    ask(*connection_, kLeave, exit_request(flags), {}, context->leave_by());
+  } catch (const NotSent&) {  // another thread's request waits for the daemon, too
+    connection_->send(exit_request(flags).unanswered());
+    throw;
+  }
 }
 
 }  // namespace qvx::css

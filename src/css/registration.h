@@ -72,7 +72,8 @@ class Registration : public Membership {
   std::array<uint32_t, 2> unique{};  ///< tells the group from earlier ones of its name
 
  private:
-  void send_exit(uint32_t flags);
+  Request exit_request(uint32_t flags) const;
+  void ask_to_leave(uint32_t flags);
 
   std::unique_ptr<Connection> connection_;
   std::atomic<bool> is_joined_ = false;

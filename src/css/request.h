@@ -63,6 +63,12 @@ class Request {
     return *this;
   }
 
+  /// Tells the daemon that nobody waits for its reply.
+  Request& unanswered() {
+    writer_.patch<uint16_t>(50, 1);
+    return *this;
+  }
+
   size_t size() const { return writer_.size(); }
 
   /// The whole message.

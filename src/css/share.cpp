@@ -41,7 +41,7 @@ void clssgsShareJoin(Connection& connection, const Subject& subject) {
   ask(connection, kJoin, std::move(request), {uint32_t(subject.kind), subject.name, subject.member});
 }
 
-void clssgsShareExit(Connection& connection, const Subject& subject) {
+void clssgsShareExit(Connection& connection, const Subject& subject, Deadline deadline) {
   static constexpr Outcome kOutcomes[] = {
       {0, CLSSRET_SUCCESS},
       {-8, CLSSRET_REFUSED},
@@ -56,7 +56,7 @@ void clssgsShareExit(Connection& connection, const Subject& subject) {
   request.u32(0).u32(subject.member).u32(0x10000 | (subject.is_local ? 4 : 0)).u16(80).u16(2);
   request.u32(uint32_t(subject.kind)).u16(has_name ? 80 : 0).size(has_name ? subject.name.size() : 0);
   request.text(has_name ? subject.name : std::string(subject.name.size(), '\0'));
-  ask(connection, kExit, std::move(request));
+  ask(connection, kExit, std::move(request), {}, deadline);
 }
 
 /// A share that callers hold.
@@ -84,7 +84,9 @@ class Share final : public Membership {
   /// Leaves. Answers a code.
   uint32_t exit() noexcept {
     uint32_t code = CLSSRET_SUCCESS;
-    if (is_joined_.exchange(false)) code = code_of_vital([&] { clssgsShareExit(connection(), subject_); });
+    if (is_joined_.exchange(false)) {
+      code = code_of_vital([&] { clssgsShareExit(connection(), subject_, context_->leave_by()); });
+    }
     if (own_connection_) own_connection_->close();
     return code;
   }
@@ -261,6 +263,6 @@ uint32_t clssgsXgrpSharedGrpDeReg(clssgsgrp* handle, const char* name, uint32_t 
     const auto group = sharing_group("clssgsXgrpSharedGrpDeReg", handle, name, member);
     CSS_TRACE(2, "clssgsXgrpSharedGrpDeReg: deregistering from %s group %s, member %d", "global", name,
               int(member));
-    clssgsShareExit(group->connection(), {Kind::group, name, member, false});
+    clssgsShareExit(group->connection(), {Kind::group, name, member, false}, Deadline::never());
   });
 }

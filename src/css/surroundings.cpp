@@ -10,6 +10,6 @@ void sleep_ms(uint32_t milliseconds) { std::this_thread::sleep_for(std::chrono::
 
 }  // namespace
 
-Surroundings surroundings{make_zelk_route, sleep_ms, tick_ms};
+Surroundings surroundings{make_zelk_route, sleep_ms, tick_ms, 5000};
 
 }  // namespace qvx::css

@@ -122,10 +122,7 @@ class ZelkRoute final : public Route {
 
   void leave_to_parent() noexcept override { ::close(socket_); }
 
-  void cut() override {
-    CSS_TRACE(2, "clsssfaultinject: zelkDestroy %p", static_cast<void*>(this));
-    zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
-  }
+  void cut() override { zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS); }
 
  private:
   uint32_t connect(const std::string& name, const Object& endpoint);

@@ -1,15 +1,13 @@
 #pragma once
 
 #include <sys/types.h>
-#include <unistd.h>
 
 namespace qvx {
 
-/// The kernel's number of the calling thread. Asked anew after a fork, else kept.
-inline pid_t thread_id() {
-  static thread_local struct { pid_t process = 0, thread = 0; } known;
-  if (const pid_t process = ::getpid(); known.process != process) known = {process, ::gettid()};
-  return known.thread;
-}
+// The kernel's numbers of the calling thread and of its process. They are kept until the process forks, since
+// asking the kernel costs more than most of what they are needed for.
+
+pid_t thread_id();
+pid_t process_id();
 
 }  // namespace qvx

@@ -146,7 +146,10 @@ bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* old_p
   const Versions versions = clskiveo_vorel_get(*hosts, true);
   must(versions.status);
   const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, versions.highest, true);
-  if (push.status == CLSKIVEO_OK) return true;
+  if (push.status == CLSKIVEO_OK) {
+    hosts->errors().clear();  // of hosts that took it all the same
+    return true;
+  }
 
   step = "remote kiveod put-old profile";
   KIVEO_TRACE_RESULT(*context, 0, push.status,

@@ -57,12 +57,12 @@ HostErrors::HostErrors(clskErr** errors, size_t count) {
 }
 
 void HostErrors::put(size_t host, OwnedErrors errors) {
-  if (errors_.empty()) return;
-  const OwnedErrors old(std::exchange(errors_[host], errors.release()));
+  if (errors_.empty() || errors_[host]) return;
+  errors_[host] = errors.release();
 }
 
 void HostErrors::clear() {
-  for (size_t host = 0; host < errors_.size(); ++host) put(host, nullptr);
+  for (clskErr*& errors : errors_) const OwnedErrors ended(std::exchange(errors, nullptr));
 }
 
 void HostErrors::record(size_t host, HostMessage message, const char* name) {
@@ -160,7 +160,6 @@ bool RemoteHosts::clskiveo_vorel_checkAllHostsFound() {
 std::vector<RemoteHosts::Answer> RemoteHosts::clskiveo_vorel_callHosts(uint32_t type, clskiveop* profile,
                                                                        bool stops) {
   std::vector<Answer> answers(hosts_.size());
-  errors_.clear();
   uint32_t failures = 0;
   for (size_t i = 0; i < hosts_.size() && !(stops && failures > 0); ++i) {
     clskThrClear();

@@ -35,6 +35,7 @@ class HostErrors {
  public:
   HostErrors(clskErr** errors, size_t count);
 
+  /// The first errors of a host stay: what comes later is often their consequence.
   void put(size_t host, OwnedErrors errors);
   void clear();
 

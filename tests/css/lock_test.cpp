@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "css/scripted_peer.h"
+#include "qvx/clssgs.h"
 #include "qvx/clssls.h"
 #include "support/waiter.h"
 
@@ -82,6 +83,29 @@ TEST(Lock, EndsWithItsContextHeldOrNot) {
   EXPECT_EQ(daemon.members("a"), 1u);
   holder.end();
   EXPECT_EQ(daemon.members("a"), 0u);
+}
+
+/// Then the connection is cut, so the daemon gives back what it may still grant.
+TEST(Lock, WaitsForASilentDaemonUntilTheLastContextEnds) {
+  LockDaemon daemon;
+  surroundings.patience = 1;
+  const auto silence = [](const auto&) { return std::vector<std::string>(); };
+  daemon.answer(7, silence);
+  TestContext context;
+  clsssctx* const handle = context;
+  EXPECT_EQ(clsslsmutexlock(nullptr, handle, "a"), 0u);
+  const Waiter unlocking([&] {
+    EXPECT_EQ(clsslsmutexlock(nullptr, handle, "b"), 0u);
+    EXPECT_EQ(clsslsunlock(nullptr, handle, "b"), kComm);
+  });
+  daemon.answer(6, silence);
+  const Waiter locking([&] { EXPECT_EQ(clsslsmutexlock(nullptr, handle, "c"), kComm); });
+  const Waiter joining([&] {
+    clssgsgrp* group = nullptr;
+    uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+    EXPECT_EQ(clssgsreg(nullptr, handle, &group, "d", &member, nullptr, 0, nullptr, 0, &size, 0), kComm);
+  });
+  context.end();
 }
 
 TEST(Lock, RefusesWrongArgumentsBeforeItAsks) {

@@ -78,6 +78,21 @@ TEST_F(RegistrationTest, EndsWithItsContext) {
   EXPECT_THROW(context->add(context->registrations, group), Failure);
 }
 
+/// The process stays connected, so the daemon must hear of it once it listens again.
+TEST_F(RegistrationTest, LeavesThoughAnotherRequestWaitsForASilentDaemon) {
+  surroundings.patience = 1;
+  const TestContext other;
+  const auto context = look_up<Context>(context_);
+  const auto group = make();
+  group->join(0);
+  context->add(context->registrations, group);
+  const Waiter waiter(
+      [&] { EXPECT_EQ(code_of([&] { group->connection().call(Request(20)); }), uint32_t(CLSSRET_COMM)); });
+  context_.end();
+  Bytes exit = Bytes::request(7, 80).u16(50, 1).u32(56, 2).u32(60, 4).u32(64, 0x10000);
+  EXPECT_EQ(daemon_.sent(7), (std::vector<std::string>{exit.u16(68, 80).u16(70, 2)}));
+}
+
 TEST_F(RegistrationTest, IsFoundByItsMakerNewestFirst) {
   const auto context = look_up<Context>(context_);
   const auto older = make(Kind::lock), newer = make(Kind::lock), group = make();

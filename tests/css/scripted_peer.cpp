@@ -78,16 +78,28 @@ class ScriptedPeer::ScriptedRoute final : public Route {
  public:
   explicit ScriptedRoute(ScriptedPeer& peer) : peer_(peer) {}
 
-  std::unique_ptr<Link> connect(const std::string&) override { return peer_.open(); }
-  std::unique_ptr<Link> connect_further() override { return peer_.open(); }
+  std::unique_ptr<Link> connect(const std::string&) override { return connect_further(); }
+  std::unique_ptr<Link> connect_further() override {
+    const EnoughMemory enough;
+    const std::lock_guard lock(peer_.mutex_);
+    if (!peer_.is_running_ || is_cut_) throw Failure(CLSSRET_COMM);
+    peer_.queues_.push_back({.route = this, .messages = {}});
+    return std::make_unique<ScriptedLink>(peer_, peer_.queues_.size() - 1);
+  }
   void trace(uint16_t) override {}
   void leave_to_parent() noexcept override {}
   void cut() override {
-    for (size_t link = 0; link < peer_.links(); ++link) peer_.hang_up(link);
+    {
+      const std::lock_guard lock(peer_.mutex_);
+      is_cut_ = true;
+      for (Queue& queue : peer_.queues_) queue.is_lost |= queue.route == this;
+    }
+    peer_.changed_.notify_all();
   }
 
  private:
   ScriptedPeer& peer_;
+  bool is_cut_ = false;
 };
 
 std::map<uint16_t, ScriptedPeer::Answer> ScriptedPeer::first_answers() {
@@ -123,14 +135,6 @@ ScriptedPeer::ScriptedPeer() : real_(surroundings), answers_(first_answers()) {
 ScriptedPeer::~ScriptedPeer() {
   surroundings = real_;
   current = nullptr;
-}
-
-std::unique_ptr<Link> ScriptedPeer::open() {
-  const EnoughMemory enough;
-  const std::lock_guard lock(mutex_);
-  if (!is_running_) throw Failure(CLSSRET_COMM);
-  queues_.emplace_back();
-  return std::make_unique<ScriptedLink>(*this, queues_.size() - 1);
 }
 
 void ScriptedPeer::answer(uint16_t type, Answer answer) {

@@ -82,11 +82,10 @@ class ScriptedPeer {
   class ScriptedLink;
   class ScriptedRoute;
   struct Queue {
+    const ScriptedRoute* route;
     std::vector<std::string> messages;
     bool is_woken = false, is_lost = false;
   };
-
-  std::unique_ptr<Link> open();
 
   const Surroundings real_;
   mutable std::mutex mutex_;

@@ -67,6 +67,7 @@ TEST_F(ShareTest, EndsBeforeItsGroupAndItsContext) {
 }
 
 TEST_F(ShareTest, IsNotHandedOutWhenItsContextHasEnded) {
+  const TestContext other;  // keeps the connection
   daemon_.answer(8, [&](const auto&) {
     context_.end();
     return std::vector<std::string>{Bytes::reply(8, 56)};

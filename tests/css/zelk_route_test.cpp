@@ -67,6 +67,15 @@ TEST(ZelkRoute, GivesLocksBackWhenMemoryIsShort) {
       MayEnd::never, 1, false);
 }
 
+TEST(ZelkRoute, EndsWithTheLastContext) {
+  const ZelkDaemon daemon;
+  TestContext context(CLSSS_CONNECT | CLSSS_THREADED);
+  const Registration group(look_up<Context>(context), Registration::Kind::group, "a");
+  const Waiter waiter(
+      [&] { EXPECT_EQ(code_of([&] { group.connection().call(Request(99)); }), uint32_t(CLSSRET_COMM)); });
+  context.end();
+}
+
 TEST(ZelkRoute, EndsWithTheDaemon) {
   std::optional<ZelkDaemon> daemon(std::in_place);
   const TestContext context(CLSSS_CONNECT | CLSSS_THREADED);

@@ -97,6 +97,9 @@ TEST_P(PushOutcomeTest, AllNodesEndWithOneProfile) {
     EXPECT_THAT(node->profile(), HasSubstr(pushed ? " New=\"1\"" : " Old=\"1\""));
     EXPECT_EQ(node->profile(), nodes_[0]->profile());
   }
+  for (size_t i = 0; i < names_.size(); ++i) {
+    EXPECT_EQ(errors.errors[i] != nullptr, GetParam().nodes[i].second == Manner::refuses) << names_[i];
+  }
 }
 
 using enum Manner;

@@ -1,9 +1,8 @@
-#include <unistd.h>
-
 #include <cstdio>
 #include <cstring>
 
 #include "platform/text.h"
+#include "platform/thread_id.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/entries.h"
@@ -121,7 +120,7 @@ void zelkmodMuxUpdateAddress(Work& work, Module& module) {
     address.set_name(std::move(name));
     address.matching(work, module).get<zelkmodMuxAddr>().id = id;
   };
-  copy(*endpoint.local_address, *shared.local_address, {uint32_t(::getpid()), end.uid, end.peer_uid});
+  copy(*endpoint.local_address, *shared.local_address, {uint32_t(process_id()), end.uid, end.peer_uid});
   copy(*endpoint.remote_address, *shared.remote_address, {endpoint.peer_process, end.peer_uid, end.uid});
 }
 

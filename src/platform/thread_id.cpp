@@ -1,0 +1,29 @@
+#include "platform/thread_id.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <atomic>
+
+namespace qvx {
+namespace {
+
+thread_local pid_t thread = 0;
+std::atomic<pid_t> process = 0;
+
+/// Registered when the library is loaded, so it runs before all other handlers of the child.
+const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, [] { thread = process = 0; }) == 0;
+
+}  // namespace
+
+pid_t thread_id() {
+  if (thread == 0 || !learns_of_forks) thread = ::gettid();
+  return thread;
+}
+
+pid_t process_id() {
+  if (process == 0 || !learns_of_forks) process = ::getpid();
+  return process;
+}
+
+}  // namespace qvx
