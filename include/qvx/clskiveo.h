@@ -40,7 +40,7 @@ enum {
 enum {
   CLSKIVEO_THREADED = 0x1,
   CLSKIVEO_THREADS = 0x2,         ///< threaded, and a daemon's context may start threads of its own
-  CLSKIVEO_NO_ZELK = 0x80,        ///< for work on profiles alone: no daemon is asked, and nothing is signed
+  CLSKIVEO_NO_ZELK = 0x80,        ///< for work on profiles alone: no daemon is asked, no keys are loaded
   CLSKIVEO_TOLERANT = 0x100,      ///< go on without discovery, communication or keys when they fail
   CLSKIVEO_NO_DISCOVERY = 0x200,  ///< only daemons at known addresses
   CLSKIVEO_STDERR = 0x1000,       ///< alerts go to standard error
@@ -62,7 +62,8 @@ typedef struct clskiveoinitparams {
   clsinetctx* network;
 } clskiveoinitparams;
 
-/// Makes a context. `parameters` may be null. On failure `*context` is null.
+/// Makes a context. `parameters` may be null. On failure `*context` is null. A host without the node's
+/// wallets is a failure, unless the flags say that the context can do without keys.
 QVX_API uint32_t clskiveo_Init(clskiveocx** context, uint32_t flags, uint32_t identity, int32_t trace_level,
                                const clskiveoinitparams* parameters);
 

@@ -13,13 +13,17 @@
 QVX_API uint32_t clskiveo_profileSign(clskiveop* profile, uint32_t identity, uint32_t copy,
                                       clskiveop** signed_profile);
 
-/// The same with a key of the caller's.
+/// The same with a key of the caller's:
+///
+///   const clsxsecCK key = {.kind = CLSXSEC_RSA_PRIVATE, .data = der, .length = size};
 QVX_API uint32_t clskiveo_profileCKSign(clskiveop* profile, uint32_t identity, const clsxsecCK* key,
                                         uint32_t copy, clskiveop** signed_profile);
 
 /// Tells who of `identities` (bits) signed a profile: CLSKIVEO_SIG_VALPEER or CLSKIVEO_SIG_VALAUTH. Every
 /// other result means that it must not be believed; 0 that nobody was asked for.
 QVX_API uint32_t clskiveo_profileVerify(clskiveop* profile, uint32_t identities);
+
+/// The same with a key of the caller's. Ask for the one identity that it belongs to: the key doesn't tell.
 QVX_API uint32_t clskiveo_profileCKVerify(clskiveop* profile, uint32_t identities, const clsxsecCK* key);
 
 /// The canonical text (qvx/clsxc14n.h), released with clskiveoFree. `prefixes` stand between commas and may

@@ -23,7 +23,8 @@
 //
 // Ports can have names: "zelk://HOST:NAME" carries messages over TCP, and others connect to what the
 // listener's attribute "name" then says. "zelkha://HOST:NAME" does the same, or goes over the
-// high-availability layer (qvx/zelkha.h) when ZELKD_PASSTHROUGH is "false" at the library's start.
+// high-availability layer (qvx/zelkha.h) when ZELKD_PASSTHROUGH is "false" at the library's start. Such names
+// need the cluster's private network: README.md tells how to name one where the stack's daemons don't run.
 //
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 
@@ -182,7 +183,8 @@ QVX_API uint32_t zelkReleaseBufferF(const char* func, const char* file, uint32_t
                                     uint32_t flags);
 
 /// Waits until an endpoint, or one in a container, has something to report. zelkretTimeout and zelkretPosted
-/// come without records.
+/// come without records. Each wait reports a lost connection (zelkreqtypeDisconnect) anew until the endpoint
+/// is destroyed.
 QVX_API uint32_t zelkWaitF(const char* func, const char* file, uint32_t line, uint64_t obj,
                            zelkreqinfo* records, uint32_t nreq, uint32_t* creq, uint32_t timeout,
                            uint32_t flags);

@@ -9,9 +9,26 @@
 // The high-availability layer: connections between processes that live on while networks fail. Peers are
 // known by the name of their process (haName) on a host, endpoints by the name of their port.
 //
-// The layer has one context, made when the library is started for threads; all its objects are named by
-// handles of the library. Its threads start with the first endpoint, or with the first other call that needs
-// them. Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
+//   zelkInitializeF(ZELK_HERE, NULL, ZELK_THREADED);
+//   zelkhaInitializeF(ZELK_HERE, &layer, 0);
+//   zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, 0, callback, 0);
+//
+// One side waits for others:
+//
+//   zelkhaGroupCreateF(ZELK_HERE, layer, &group, 0);
+//   zelkhaGroupAssociateF(ZELK_HERE, layer, group, endpoint, 0);
+//   zelkhaPublishF(ZELK_HERE, layer, endpoint, "port", 0);
+//
+// The other side connects:
+//
+//   zelkhaResolveF(ZELK_HERE, layer, endpoint, "host", "port", name, sizeof name, 0);
+//   zelkhaConnectF(ZELK_HERE, layer, endpoint, "host", "port", name, 0, 0);
+//
+// The stack's Zelk daemon must run on each host. Bootstrap mode does without it: set the context's attribute
+// "haBootstrap" to "true" before all else. Peers are then found by broadcast and multicast, on other hosts
+// only, and both sides must have the same name (zelkhaRegisterF). examples/lasting_connection.c does this.
+//
+// Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
 // shutdown.
 //
 // Every call begins with the place that it is made from (ZELK_HERE) and answers a zelkret. With the flag
@@ -48,7 +65,7 @@ typedef struct zelkhaCbInfo {
 /// that of the request that ends with this, or 0.
 typedef void (*zelkhaCallback)(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info);
 
-/// Makes the context, whose threads do not run yet.
+/// Makes a context. Its threads start with the first endpoint, or with the first other call that needs them.
 QVX_API uint32_t zelkhaInitializeF(const char* func, const char* file, uint32_t line, uint64_t* hctx,
                                    uint32_t flags);
 
@@ -76,7 +93,7 @@ QVX_API uint32_t zelkhaEndpointCreateF(const char* func, const char* file, uint3
 QVX_API uint32_t zelkhaEndpointCloseF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                       uint64_t hendp, uint32_t flags);
 
-/// Has the endpoint listen on a port and makes that known in the cluster. Waits for it.
+/// Has an endpoint of a group listen on a port and makes that known in the cluster. Waits for it.
 QVX_API uint32_t zelkhaPublishF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                 uint64_t hendp, const char* port, uint32_t flags);
 
@@ -105,9 +122,9 @@ QVX_API uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, 
                              const char* host, const char* haName, const char* port, const void* data,
                              uint32_t len, uint64_t cookie, uint32_t flags);
 
-// Attributes, as text. The context has "haName", "haBootstrap" ("true": there is no daemon; peers are found
-// by broadcast and multicast), "haNumSend" and times in milliseconds ("haRetryTime"); endpoints have "name"
-// and "peerName" (HOST:PORT), which can only be read.
+// Attributes, as text. `obj` is the context itself or an endpoint. The context has "haName", "haBootstrap",
+// "haNumSend" and times in milliseconds ("haRetryTime"); endpoints have "name" and "peerName" (HOST:PORT),
+// which can only be read.
 // ----------------------------------------------------------------------------------------------------------
 
 QVX_API uint32_t zelkhaSetAttributeStringF(const char* func, const char* file, uint32_t line, uint64_t hctx,

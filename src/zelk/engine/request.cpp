@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text.h"
+#include "zelk/core/failure.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/endpoint.h"
@@ -26,6 +27,8 @@ uint32_t Request::kind() const {
 }
 
 void Request::add_header(std::string_view header) {
+  if (header.size() > headers_.size() - header_size)
+    throw Failure(zelkretProtocolFailed, "too many modules add headers");
   header_size += uint32_t(header.size());
   header.copy(headers_.end() - header_size, header.size());
 }

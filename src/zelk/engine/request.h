@@ -79,8 +79,8 @@ struct Request {
   /// Received bytes.
   char* bytes() const { return lent ? lent : buffer.data(); }
 
-  /// Sends: puts a header in front of the data and of the headers that are there already. All together have
-  /// at most 56 bytes.
+  /// Sends: puts a header in front of the data and of the headers that are there already. Throws Failure when
+  /// there is no room: a shared connection and two packet modules fit.
   void add_header(std::string_view header);
   std::string_view headers() const { return {headers_.end() - header_size, header_size}; }
 
@@ -126,7 +126,7 @@ struct Request {
  private:
   friend class Endpoint;
   friend class RequestQueue;
-  std::array<char, 56> headers_;  ///< filled from the back
+  std::array<char, 76> headers_;  ///< filled from the back
   std::list<Request>* list_ = nullptr;
   std::list<Request>::iterator place_;
   Request *previous_ = nullptr, *next_ = nullptr;

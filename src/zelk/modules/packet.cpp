@@ -222,6 +222,7 @@ void fail_all(Work& work, const Module& module, const Outcome& outcome) {
 
 void zelkmodPacketRecv(Work& work, Module& module, Request& request) {
   zelkRequestMarkPendingF(work, module, request);
+  request.moved = 0;  // another packet module above uses its receive again
   module.get<zelkmodPacketEndp>().waiting.push_back(request);
   try {
     go_on(work, module);

@@ -67,6 +67,23 @@ TEST_F(PassThroughTest, EndpointsTalkOverTcp) {
   }
 }
 
+/// Such endpoints frame messages that are framed below once more.
+TEST_F(PassThroughTest, FlagsThatFrameMessagesWork) {
+  add_address();
+  const Started library;
+  const Handle context = make_context();
+  for (const uint32_t flags : {ZELK_FRAMED, ZELK_SHARED, ZELK_FRAMED | ZELK_AUTHENTICATED}) {
+    SCOPED_TRACE(flags);
+    const Pair pair(context, "zelk://:server", flags);
+    for (const std::string text : {"one", "a longer one", "two"}) {
+      ASSERT_EQ(send(pair.client, text), 0u);
+      ASSERT_EQ(receive(pair.server, text.size()), text);
+      ASSERT_EQ(send(pair.server, text), 0u);
+      ASSERT_EQ(receive(pair.client, text.size()), text);
+    }
+  }
+}
+
 TEST_F(PassThroughTest, NamesLeadToPlaces) {
   add_address();
   const std::string own = zelklibGetHostName();
