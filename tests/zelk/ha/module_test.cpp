@@ -106,6 +106,43 @@ TEST_F(ModuleTest, BindThatFailsLeavesNothingBehind) {
   make_listener(at_beta_, "zelkha://:server");
 }
 
+TEST_F(ModuleTest, NothingArrivesForMessageThatGetsLost) {
+  set_number(at_alpha_, "haSendTime", 1);
+  const Handle client = make_endpoint(at_alpha_, "zelkha://:client"),
+               nobody = make_address(at_alpha_, "zelkha://gamma:server"),
+               server = make_endpoint(at_beta_, "zelkha://:server"),
+               address = make_address(at_beta_, "zelkha://alpha:client");
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, nobody, 0), 0u);
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
+  ASSERT_EQ(zelkSendSyncF(ZELK_HERE, client, nobody, "lost", 4, nullptr, 0), 0u);
+  set_number(at_alpha_, "haConnectTime", 200);
+  const Handle late = make_endpoint(at_alpha_);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, late, nobody, 0), uint32_t(zelkretTimeout));
+  ASSERT_EQ(zelkSendSyncF(ZELK_HERE, server, address, "word", 4, nullptr, 0), 0u);
+  char data[4];
+  void* place = data;
+  uint32_t received = 0;
+  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, client, &place, sizeof data, &received, nullptr, 0, 0), 0u);
+  EXPECT_EQ(received, 4u);
+}
+
+TEST_F(ModuleTest, OnlyListenersTakeConnections) {
+  const Handle listener = make_listener(at_beta_, "zelkha://:server"),
+               address = make_address(at_alpha_, "zelkha://beta:server"), client = make_endpoint(at_alpha_),
+               stranger = make_endpoint(at_alpha_);
+  Handle server;
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  const Handle port_of_server = make_address(at_alpha_, text_of(server, "name"));
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, stranger, port_of_server, 0), 0u);
+  EXPECT_EQ(receive(stranger, 1), "");
+  zelkreqinfo record;
+  uint32_t count = 0;
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, server, &record, 1, &count, 0, 0), uint32_t(zelkretTimeout));
+  ASSERT_EQ(send(client, "word"), 0u);
+  EXPECT_EQ(receive(server, 4), "word");
+}
+
 TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
   constexpr uint64_t kFirst = UINT64_MAX;  // works with the library's layer, not with a party's
   set_number(at_alpha_, "haHoldTime", 7000);
