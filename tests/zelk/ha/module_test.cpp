@@ -180,5 +180,37 @@ TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
   run_short_of_memory(scenario, MayEnd::never, 40);  // a shortage that lasts takes its time
 }
 
+/// What the layer's threads can't take in for want of memory, they take in later.
+TEST(ModuleWithoutMemory, EverythingArrives) {
+  const auto scenario = [] {
+    const EnoughMemory for_callers;
+    const StartedWithLayer library;
+    const Town town;
+    const Party alpha("alpha"), beta("beta");
+    alpha.set("haConnectTime", "500");
+    const Handle at_alpha = context_of(alpha), at_beta = context_of(beta);
+    Handle listener, address, client, server;
+    const auto connect = [&] {
+      constexpr uint32_t kLimit = 500;
+      return zelkEndpointF(ZELK_HERE, at_beta, listener.place(), "zelkha://:server", 0) ||
+             zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &kLimit, sizeof kLimit, 0) ||
+             zelkListenF(ZELK_HERE, listener, 0) ||
+             zelkAddressF(ZELK_HERE, at_alpha, address.place(), "zelkha://beta:server", 0) ||
+             zelkEndpointF(ZELK_HERE, at_alpha, client.place(), nullptr, 0) ||
+             zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
+             zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0);
+    };
+    if (connect() != zelkretSuccess) {
+      EXPECT_TRUE(was_short_of_memory());
+      return;
+    }
+    for (const std::string word : {"one", "two", "three"}) {
+      if (!worked(send(client, word), zelkretOutOfMemory)) return;
+      EXPECT_EQ(receive(server, word.size()), word);
+    }
+  };
+  run_short_of_memory(scenario, MayEnd::never, 5, false);
+}
+
 }  // namespace
 }  // namespace qvx::zelk::ha
