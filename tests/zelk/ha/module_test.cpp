@@ -156,6 +156,37 @@ TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
             uint32_t(zelkretFail));
 }
 
+/// Contexts and whole hosts end while threads connect, send, wait and close.
+TEST_F(ModuleTest, EndsWhileThreadsUseIt) {
+  const Handle listener = make_listener(at_beta_, "zelkha://:server");
+  std::atomic<int> words = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      for (Handle server; zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0) == 0; server.reset()) {
+        while (receive(server, 4) == "word") {
+          ++words;
+          send(server, "answer");
+        }
+      }
+    });
+    threads.emplace_back([&, i] {
+      for (;;) {
+        Handle address, client;
+        if (zelkAddressF(ZELK_HERE, at_alpha_, address.place(), "zelkha://beta:server", 0)) return;
+        if (zelkEndpointF(ZELK_HERE, at_alpha_, client.place(), nullptr, 0)) return;
+        if (zelkConnectSyncF(ZELK_HERE, client, address, 0)) return;
+        for (int j = 0; j < i * 5; ++j) send(client, "word");
+        if (i == 2) receive(client, 6);
+      }
+    });
+  }
+  while (words < 200) std::this_thread::yield();
+  zelkDestroyF(ZELK_HERE, at_alpha_, 0);
+  beta_.shut_down();
+  for (std::thread& thread : threads) thread.join();
+}
+
 /// Whatever fails, nobody waits for ever, and nothing is left.
 TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
   const auto scenario = [] {
