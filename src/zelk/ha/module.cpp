@@ -324,11 +324,11 @@ void complete_link(Work& work, Module& module, const Request& request) {
 }
 
 void zelkmodZelkCompleteRequest(Work& work, Module& module, Request& request) {
-  const bool is_link = request.type == RequestType::connect || request.type == RequestType::accept_link;
-  if (is_link && request.code == zelkretSuccess) {
-    const Outcome outcome = attempt([&] { complete_link(work, module, request); });
-    if (outcome.code) {
-      ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk]  Accept link failed for req %s",
+  const bool is_accepted = request.type == RequestType::accept_link;
+  if (request.code == zelkretSuccess && (is_accepted || request.type == RequestType::connect)) {
+    request.code = attempt([&] { complete_link(work, module, request); }).code;
+    if (is_accepted && request.code) {
+      ZELK_TRACE_CODE(work, kFieldZelkha, 2, request.code, "[zelk]  Accept link failed for req %s",
                       request_text(request).c_str());
       request.code = zelkretFail;
     }

@@ -2,7 +2,9 @@
 
 #include "party.h"
 #include "support/short_of_memory.h"
+#include "zelk/engine/endpoint.h"
 #include "zelk/engine/library.h"
+#include "zelk/ha/mailbox.h"
 #include "zelk/zelk_fixture.h"
 
 // Endpoints of the library whose connections go over the layer: two hosts in one process.
@@ -141,6 +143,17 @@ TEST_F(ModuleTest, OnlyListenersTakeConnections) {
   EXPECT_EQ(zelkWaitF(ZELK_HERE, server, &record, 1, &count, 0, 0), uint32_t(zelkretTimeout));
   ASSERT_EQ(send(client, "word"), 0u);
   EXPECT_EQ(receive(server, 4), "word");
+}
+
+/// An endpoint has a port, and can lose it, before its creator knows its handle.
+TEST_F(ModuleTest, EndpointLearnsOfItsLossWhileItIsMade) {
+  Work work(*library()->first->library);
+  const auto endpoint = std::make_shared<zelk::Endpoint>(work, library()->first, Site::here(), 0);
+  const auto mailbox = Mailbox::make(
+      *endpoint, [](Work&, zelk::Endpoint& lost, uint32_t code) { lost.disconnect_code = code; });
+  mailbox->lose(zelkretDaemonLost);
+  EXPECT_EQ(endpoint->disconnect_code, uint32_t(zelkretDaemonLost));
+  mailbox->close();
 }
 
 TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
