@@ -169,6 +169,23 @@ TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
             uint32_t(zelkretFail));
 }
 
+TEST_F(ModuleTest, ContextThatFindsNoMemoryLeavesNothingBehind) {
+  const size_t before = ObjectTable::size();
+  int allocations = 0, failing = 0;
+  const std::function<bool()> fails = [&] { return ++allocations == failing; };
+  do {
+    allocations = 0;
+    ++failing;
+    Handle context;
+    {
+      const LittleMemory little(fails);
+      zelkContextF(ZELK_HERE, context.place(), 0);
+    }
+    context.reset();
+    EXPECT_EQ(ObjectTable::size(), before) << failing;
+  } while (allocations >= failing);
+}
+
 /// Contexts and whole hosts end while threads connect, send, wait and close.
 TEST_F(ModuleTest, EndsWhileThreadsUseIt) {
   const Handle listener = make_listener(at_beta_, "zelkha://:server");
