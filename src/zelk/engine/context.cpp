@@ -84,7 +84,12 @@ std::shared_ptr<Context> Context::make(Work& work, const Site& site, const Setti
   if (creation_flags & 1 || (first && may_be_safe && !(creation_flags & 0x2000))) flags |= kThreadSafe;
   made->context_flags = flags;
   made->build_stack(work, nullptr, 0);
-  made->Object::enter(work);
+  try {
+    made->Object::enter(work);
+  } catch (...) {
+    attempt([&] { run<&Operations::destroy>(work, *made); });
+    throw;
+  }
   return made;
 }
 

@@ -215,6 +215,9 @@ class Endpoint final : public Waitable {
   bool is_eventful_ = false;
 };
 
+/// The endpoint that a module serves.
+inline Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
+
 // For modules and the engine, with the endpoint's lock held.
 
 /// Start receives or accepts up to the least number. False when one could not be started.

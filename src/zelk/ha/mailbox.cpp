@@ -13,11 +13,11 @@ using Mailboxes = HandleTable<Number, Mailbox>;
 
 }  // namespace
 
-Mailbox::Mailbox(const Endpoint& endpoint, Lost lost) : endpoint_(endpoint.id) {
+Mailbox::Mailbox(Endpoint& endpoint, Lost lost) : endpoint_(endpoint.weak_from_this()) {
   loss_.emplace_back(Loss{lost});
 }
 
-std::shared_ptr<Mailbox> Mailbox::make(const Endpoint& endpoint, Lost lost) {
+std::shared_ptr<Mailbox> Mailbox::make(Endpoint& endpoint, Lost lost) {
   auto made = std::make_shared<Mailbox>(endpoint, lost);
   made->number_ = reinterpret_cast<uint64_t>(Mailboxes::only().add(made));
   return made;
@@ -65,12 +65,16 @@ void Mailbox::lose(uint32_t code) noexcept {
   }
   if (loss.empty()) return;
   loss.front().target<Loss>()->code = code;
-  if (const Use use = ObjectTable::find(endpoint_)) static_cast<Endpoint&>(*use.get()).entrust(loss);
+  if (const auto endpoint = this->endpoint()) endpoint->entrust(loss);
 }
 
-void Mailbox::deliver(Action action) const {
-  if (const Use use = ObjectTable::find(endpoint_))
-    static_cast<Endpoint&>(*use.get()).entrust(std::move(action));
+void Mailbox::deliver(std::list<Action>& action) noexcept {
+  failures_ = 0;
+  if (const auto endpoint = this->endpoint()) endpoint->entrust(action);
+}
+
+std::shared_ptr<Endpoint> Mailbox::endpoint() const {
+  return std::static_pointer_cast<Endpoint>(endpoint_.lock());
 }
 
 }  // namespace qvx::zelk

@@ -15,8 +15,8 @@ class Mailbox {
   /// The connection is over: called once, with the endpoint's lock.
   using Lost = void (*)(Work& work, Endpoint& endpoint, uint32_t code);
 
-  static std::shared_ptr<Mailbox> make(const Endpoint& endpoint, Lost lost);
-  Mailbox(const Endpoint& endpoint, Lost lost);
+  static std::shared_ptr<Mailbox> make(Endpoint& endpoint, Lost lost);
+  Mailbox(Endpoint& endpoint, Lost lost);
 
   /// For callbacks, which may come late: a number that leads here until the mailbox is closed.
   uint64_t number() const { return number_; }
@@ -30,7 +30,12 @@ class Mailbox {
   void end(uint64_t request, uint32_t code) noexcept;
   void end_all(uint32_t code) noexcept;
   void lose(uint32_t code) noexcept;  ///< the first cause counts
-  void deliver(Action action) const;
+  void deliver(std::list<Action>& action) noexcept;
+
+  /// For what could not be delivered for want of memory. Only the layer's thread asks.
+  bool may_try_again() { return ++failures_ < kMostTries; }
+
+  std::shared_ptr<Endpoint> endpoint() const;  ///< null when it is gone
 
  private:
   struct Loss {
@@ -44,8 +49,11 @@ class Mailbox {
   };
   std::list<Expected> take(uint64_t request) noexcept;
 
-  const uint64_t endpoint_;
+  static constexpr uint32_t kMostTries = 20;
+
+  const std::weak_ptr<Object> endpoint_;  ///< reports come while it is being made, before it has its handle
   uint64_t number_ = 0;
+  uint32_t failures_ = 0;  ///< in a row
   std::mutex mutex_;
   std::list<Expected> expected_;
   std::list<Action> loss_;  ///< one, until it is told

@@ -68,8 +68,6 @@ struct zelkmodZelkAddrData final : ModuleData {
   bool is_local = false;
 };
 
-Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
-
 /// Empty before the layer has started, and when the library was started without threads.
 Use own_layer() {
   const auto running = library();
@@ -110,6 +108,7 @@ class OtherHalf {
 /// Data that has come, or a new connection.
 struct Delivery {
   int32_t sequence = -1;
+  uint64_t checksum = 0;
   std::string sender{};
   Buffer data{};
   Held accepted{};
@@ -125,7 +124,9 @@ void zelkmodZelkCallbackRecv(Work& work, Endpoint& endpoint, uint32_t code, Deli
   Request& request = endpoint.add_request(RequestType::receive, nullptr);
   request.buffer = std::move(delivery.data);
   request.moved = request.buffer.size();
+  request.packet.start(work, request.moved);
   request.packet.sequence = delivery.sequence;
+  request.packet.os_checksum = delivery.checksum;
   put(request.name, sizeof request.name, delivery.sender);
   zelkRequestMarkPendingF(work, own_module(endpoint), request);
   zelkRequestMarkReadyF(work, request, code);
@@ -142,8 +143,10 @@ void zelkmodZelkCallbackDisconnect(Work& work, Endpoint& endpoint, uint32_t code
   ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Disconnect forced for endp %s", endpoint.text().c_str());
 }
 
+/// Anybody may connect to a port, also to that of a connection.
 void zelkmodZelkCallbackAccept(Work& work, Endpoint& listener, Held end) {
-  if (listener.is_dying() || listener.is(Endpoint::kDisconnected)) return;
+  if (listener.is_dying() || listener.is(Endpoint::kDisconnected) || !listener.is(Endpoint::kListening))
+    return;
   Request* request = nullptr;
   const Outcome outcome = attempt([&] {
     Module& module = own_module(listener);
@@ -167,23 +170,44 @@ void take(Work& work, Endpoint& endpoint, Delivery& delivery) {
   if (outcome.code) zelkmodZelkCallbackDisconnect(work, endpoint, outcome.code);
 }
 
+/// Without memory this throws, and the layer reports the same again after a while. That can't go on for ever:
+/// everybody else's reports wait behind it.
+void take_in(Mailbox& mailbox, const zelkhaCbInfo& info) try {
+  const auto delivery =
+      std::make_shared<Delivery>(Delivery{int32_t(info.seq), info.checksum, info.addr, Buffer(info.len)});
+  if (info.len > 0) std::memcpy(delivery->data.data(), info.data, info.len);
+  std::list<Action> action;
+  action.emplace_back([delivery](Work& work, Endpoint& endpoint) { take(work, endpoint, *delivery); });
+  delivery->accepted = Held(info.endpId);
+  mailbox.deliver(action);
+} catch (const std::bad_alloc&) {
+  if (mailbox.may_try_again()) throw;
+  const Held refused(info.endpId);
+  if (!refused.id()) mailbox.lose(zelkretOutOfMemory);  // without one message the connection must not go on
+}
+
 /// On the layer's thread. `context`: of a mailbox, which may be closed meanwhile.
 void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info) {
-  Held accepted(info->reqType == zelkhaRequestTypeAccept ? info->endpId : 0);
   const auto mailbox = Mailbox::find(context);
-  if (!mailbox) return;
+  if (!mailbox) {
+    const Held nobodys(info->endpId);
+    return;
+  }
   if (cookie) return mailbox->end(cookie, info->ret);
-  const bool is_end =
-      info->reqType == zelkhaRequestTypeDisconnect || info->reqType == zelkhaRequestTypeEndpClose;
-  if (is_end) return mailbox->lose(info->ret ? info->ret : uint32_t(zelkretFail));
-  const Outcome outcome = attempt([&] {
-    const auto delivery = std::make_shared<Delivery>(
-        Delivery{int32_t(info->seq), info->addr, Buffer(info->len), std::move(accepted)});
-    if (info->len > 0) std::memcpy(delivery->data.data(), info->data, info->len);
-    mailbox->deliver([delivery](Work& work, Endpoint& endpoint) { take(work, endpoint, *delivery); });
-  });
-  // Without one message the connection must not go on. A peer who finds no place learns that by itself.
-  if (outcome.code && info->reqType == zelkhaRequestTypeRecv) mailbox->lose(outcome.code);
+  switch (info->reqType) {
+    case zelkhaRequestTypeRecv:
+    case zelkhaRequestTypeAccept:
+      return take_in(*mailbox, *info);
+    case zelkhaRequestTypeDisconnect:
+    case zelkhaRequestTypeEndpClose:
+      return mailbox->lose(info->ret ? info->ret : uint32_t(zelkretFail));
+  }
+  // A message is lost whose sender has been answered long ago.
+  if (const auto endpoint = mailbox->endpoint()) {
+    ZELK_TRACE(Work(*endpoint->context().library), kFieldZelkha, 4,
+               "[zelk]  Send callback triggered with ret %s, endp %s", code_text(info->ret).c_str(),
+               endpoint->text().c_str());
+  }
 }
 
 /// Lets the layer report to the endpoint from now on.
@@ -269,7 +293,6 @@ void zelkmodZelkSend(Work& work, Module& module, Request& request) {
       refuse(work, zelkretFail, "cannot resolve for host '%s', haName '%s', endp %s", to.host.c_str(),
              to.name.c_str(), module.owner.text().c_str());
     }
-    half->layer().monitor(work, to.host, to.name);
   } else if (!module.get<zelkmodZelkEndpData>().is_connected) {
     refuse(work, zelkretConnectionInvalid, "cannot send without addr on unconnected endp %s",
            module.owner.text().c_str());
@@ -301,11 +324,11 @@ void complete_link(Work& work, Module& module, const Request& request) {
 }
 
 void zelkmodZelkCompleteRequest(Work& work, Module& module, Request& request) {
-  const bool is_link = request.type == RequestType::connect || request.type == RequestType::accept_link;
-  if (is_link && request.code == zelkretSuccess) {
-    const Outcome outcome = attempt([&] { complete_link(work, module, request); });
-    if (outcome.code) {
-      ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "[zelk]  Accept link failed for req %s",
+  const bool is_accepted = request.type == RequestType::accept_link;
+  if (request.code == zelkretSuccess && (is_accepted || request.type == RequestType::connect)) {
+    request.code = attempt([&] { complete_link(work, module, request); }).code;
+    if (is_accepted && request.code) {
+      ZELK_TRACE_CODE(work, kFieldZelkha, 2, request.code, "[zelk]  Accept link failed for req %s",
                       request_text(request).c_str());
       request.code = zelkretFail;
     }
@@ -455,16 +478,11 @@ constexpr Operations kEndpointOperations = {
 constexpr Operations kAddressOperations = {.resolve = {zelkmodZelkResolve}, .dump = {dump_address}};
 constexpr Operations kContextOperations = {.create = {create_group}, .destroy = {destroy_group}};
 
-template <class Data>
-std::unique_ptr<ModuleData> make() {
-  return std::make_unique<Data>();
-}
-
 constexpr ModuleRow kRows[] = {
     {kModule, "zelkha", ModuleType::endpoint, kEndpointOperations, kEndpointAttributes,
-     make<zelkmodZelkEndpData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
+     make_data<zelkmodZelkEndpData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
     {kModule, "zelkha", ModuleType::address, kAddressOperations, kAddressAttributes,
-     make<zelkmodZelkAddrData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
+     make_data<zelkmodZelkAddrData>, rewrite_name, nullptr, zelkmodZelkDumpGlobal},
     {kModule, "zelkha", ModuleType::context, kContextOperations, kContextAttributes, nullptr, nullptr,
      nullptr, zelkmodZelkDumpGlobal},
 };

@@ -140,7 +140,7 @@ void rewrite_name(Work& work, const ModuleRow& row, const char* name, NameRecord
 /// behind it no host has to be looked up, and one that nobody knows does no harm.
 void zelkmodZelkPassJoinName(Work& work, Module& module, std::string& name, const char* type,
                              const char* host, const char* port, size_t room) {
-  const Address& bound_to = *static_cast<Endpoint&>(module.owner).local_address;
+  const Address& bound_to = *endpoint_of(module).local_address;
   const std::string place = *port ? port
                                   : zelkmodZelkUniqueName() + '#' +
                                         bound_to.matching(work, module).get<zelkmodZelkPassAddrData>().host;
@@ -155,7 +155,7 @@ void bind(Work& work, Module& module, Address& address, uint32_t flags) {
 
 /// A peer that connected has no name of its own here: it is called by its place.
 void name_both_ends(Work& work, const Module& module, bool is_accepted) {
-  const auto& endpoint = static_cast<Endpoint&>(module.owner);
+  const Endpoint& endpoint = endpoint_of(module);
   for (Address* const address : {endpoint.local_address.get(), endpoint.remote_address.get()}) {
     const Locked hold(work, *address);
     const Module& own = address->matching(work, module);
@@ -234,9 +234,7 @@ constexpr ModuleRow address_row(const char* type) {
           .type = ModuleType::address,
           .operations = {.resolve = {zelkmodZelkPassResolve}, .dump = {zelkmodZelkPassDump}},
           .attributes = kAddressAttributes,
-          .make_data = []() -> std::unique_ptr<ModuleData> {
-            return std::make_unique<zelkmodZelkPassAddrData>();
-          },
+          .make_data = make_data<zelkmodZelkPassAddrData>,
           .rewrite_name = rewrite_name,
           .dump_module = zelkmodZelkDumpGlobal};
 }

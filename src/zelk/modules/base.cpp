@@ -97,7 +97,6 @@ constexpr Operations kOperations = {
 // Attributes ------------------------------------------------------------------------------------------------
 
 Context& context_of(const Module& module) { return static_cast<Context&>(module.owner); }
-Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
 
 uint32_t zelkmodBaseAttrContextTraceLevel(Work& work, Module& module, const Attribute&,
                                           const AttributeCall& call) {

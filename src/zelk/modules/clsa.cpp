@@ -16,8 +16,6 @@ namespace {
 
 constexpr uint32_t kLongestMessage = 1024;  ///< of the handshake
 
-Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
-
 std::string state_text(zelkmodClsaAuthState state) {
   constexpr const char* kNames[] = {"", "Init", "Start", "Ready", "Done"};
   return format("zelkmodClsaAuthState%s (%u)", kNames[uint32_t(state)], uint32_t(state));

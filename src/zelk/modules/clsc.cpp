@@ -36,7 +36,6 @@ struct zelkmodClscAddr final : ModuleData {
   ClscId id;
 };
 
-Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
 bool is_endpoint(const Module& module) { return module.owner.kind().type == zelktypeEndpoint; }
 
 ClscId id_of(const Module& module) {

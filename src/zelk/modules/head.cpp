@@ -14,7 +14,6 @@ namespace {
 
 constexpr size_t kMostName = 1024;
 
-Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
 Address& address_of(const Module& module) { return static_cast<Address&>(module.owner); }
 
 void zelkmodHeadDisconnect(Work& work, Module& module) {

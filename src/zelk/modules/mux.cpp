@@ -16,13 +16,13 @@ namespace {
 constexpr uint32_t kMuxFlag = 0x10, kPacketFlag = 0x20;  ///< of endpoints that are created
 
 void zelkmodMuxCreate(Work& work, Module& module, const char* name) {
-  mux_endpoint(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts | Endpoint::kNeedsConnection |
-                           Endpoint::kFailureDisconnects | Endpoint::kMayAccept);
+  endpoint_of(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts | Endpoint::kNeedsConnection |
+                          Endpoint::kFailureDisconnects | Endpoint::kMayAccept);
   pass_down<&Operations::create>(work, module, name);
 }
 
 void zelkmodMuxInit(Work&, Module& module, Module*) {
-  mux_endpoint(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts);
+  endpoint_of(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts);
 }
 
 /// Makes the endpoint one of the connection that a share name names.
@@ -39,7 +39,7 @@ void zelkmodMuxBindHelper(Work& work, Module& module, const Address& address) {
 
 /// Makes the shared endpoint, with the other modules that the logical one asks for.
 void zelkmodMuxBindInternal(Work& work, Module& module, Address& address, uint32_t flags) {
-  Endpoint& endpoint = mux_endpoint(module);
+  Endpoint& endpoint = endpoint_of(module);
   uint32_t shared_flags = (endpoint.creation_flags | flags) & ~kMuxFlag;
   if (address.name().type != "clsc") shared_flags |= kPacketFlag;
   const std::string name = attribute_text(work, address, "name");
@@ -70,7 +70,7 @@ void zelkmodMuxBind(Work& work, Module& module, Address& address, uint32_t flags
 }
 
 void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
-  Endpoint& endpoint = mux_endpoint(module);
+  Endpoint& endpoint = endpoint_of(module);
   auto& end = module.get<zelkmodMuxEndp>();
   zelkRequestMarkPendingF(work, module, request);
   if (!end.connection) zelkmodMuxBindHelper(work, module, *request.address);
@@ -97,7 +97,7 @@ void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
 
 void zelkmodMuxListen(Work& work, Module& module, uint32_t flags) {
   const auto& end = module.get<zelkmodMuxEndp>();
-  const bool is_connected = mux_endpoint(module).is(Endpoint::kConnected);
+  const bool is_connected = endpoint_of(module).is(Endpoint::kConnected);
   if (is_connected && end.is_primary) return;
   if (is_connected || !end.connection || end.is_secondary) {
     refuse(work, zelkretConnectionInvalid, "listen only valid on primary endpoint %s",
@@ -202,7 +202,7 @@ void zelkmodMuxCompleteRequest(Work& work, Module& module, Request& request) {
     if (!end.is_secondary) zelkmodMuxUpdateUID(work, module);
     zelkmodMuxUpdateAddress(work, module);
     if (request.type == RequestType::accept_link && end.is_primary)
-      mux_endpoint(module).set(Endpoint::kListening);
+      endpoint_of(module).set(Endpoint::kListening);
   }
   zelkobj_completeRequest(work, module, request);
 }

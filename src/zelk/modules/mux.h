@@ -71,8 +71,6 @@ struct zelkmodMuxAddr final : ModuleData {
   ClscId id;                           ///< of the logical endpoint whose address it is
 };
 
-inline Endpoint& mux_endpoint(const Module& module) { return static_cast<Endpoint&>(module.owner); }
-
 /// Whether messages have clsc headers, which the module completes, in place of its own.
 inline bool keeps_clsc_headers(const Endpoint& shared) { return shared.is(Endpoint::kClscCompatible); }
 

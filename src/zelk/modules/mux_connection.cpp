@@ -78,7 +78,7 @@ Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request
 
 /// Runs with the logical endpoint's lock: the message becomes a receive.
 void deliver(Work& work, Module& module, Arrival& arrival) {
-  Endpoint& endpoint = mux_endpoint(module);
+  Endpoint& endpoint = endpoint_of(module);
   auto& end = module.get<zelkmodMuxEndp>();
   if (!end.connection || endpoint.is(Endpoint::kDisconnected)) return;
   if (arrival.is_disconnect) {
@@ -129,13 +129,13 @@ void zelkmodMuxConnDisconnect(zelkmodMuxConn& connection) {
 void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted) {
   Request* accept = nullptr;
   const Outcome outcome = attempt([&] {
-    accept = &mux_endpoint(module).add_request(RequestType::accept, nullptr);
+    accept = &endpoint_of(module).add_request(RequestType::accept, nullptr);
     zelkAcceptLinkStart(work, module, *accept, accepted);
   });
   if (!outcome.code) return;
   ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code, "failed to accept new mux connection endp %s",
                   accepted->text().c_str());
-  if (accept) mux_endpoint(module).retire_request(work, *accept);
+  if (accept) endpoint_of(module).retire_request(work, *accept);
   const Locked hold(work, *accepted);
   accepted->retire(work, 0);
 }
@@ -192,7 +192,7 @@ void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection,
 
 /// Runs with the listening endpoint's lock: a connection came in, and gets its first logical endpoint.
 void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<Endpoint>& shared) {
-  Endpoint& listener = mux_endpoint(module);
+  Endpoint& listener = endpoint_of(module);
   std::shared_ptr<Endpoint> first;
   {
     const Locked hold(work, *shared);
@@ -293,7 +293,7 @@ void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointe
   }
   auto& end = module.get<zelkmodMuxEndp>();
   end.connection = connection;
-  mux_endpoint(module).carrier = connection->shared;
+  endpoint_of(module).carrier = connection->shared;
   end.is_active = true;
   ++connection->attached;
   ++connection->active;
@@ -310,7 +310,7 @@ void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
                static_cast<const void*>(&endpoint));
     zelkInternalDisconnectF(work, endpoint);
   });
-  connection.open[*end.id] = {mux_endpoint(module).shared(), &module, std::move(ending)};
+  connection.open[*end.id] = {endpoint_of(module).shared(), &module, std::move(ending)};
 }
 
 void zelkmodMuxConnDisconnectEndp(Work& work, Module& module) {
@@ -335,7 +335,7 @@ void zelkmodMuxConnDetach(Work& work, Module& module) {
   if (connection->acceptor.endpoint.get() == &module.owner) connection->acceptor = {};
   if (--connection->attached == 0) connection->shared->retire(work, 0);
   end.connection.reset();
-  mux_endpoint(module).carrier.reset();
+  endpoint_of(module).carrier.reset();
 }
 
 std::string zelkmodMuxHeader(uint32_t payload, uint32_t sequence, uint16_t id, uint32_t uid,

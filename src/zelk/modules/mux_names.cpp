@@ -109,7 +109,7 @@ void zelkmodMuxUpdateUID(Work& work, Module& module) {
 }
 
 void zelkmodMuxUpdateAddress(Work& work, Module& module) {
-  Endpoint& endpoint = mux_endpoint(module);
+  Endpoint& endpoint = endpoint_of(module);
   const auto& end = module.get<zelkmodMuxEndp>();
   const Endpoint& shared = *end.connection->shared;
   endpoint.peer_process = shared.peer_process.load();

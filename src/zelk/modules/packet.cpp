@@ -58,8 +58,6 @@ struct zelkmodPacketEndp final : ModuleData {
   bool has_sent = false, has_received = false;
 };
 
-Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
-
 /// Whole clsc messages are handed on with their headers.
 bool keeps_headers(const Module& module) { return endpoint_of(module).is(Endpoint::kClscCompatible); }
 

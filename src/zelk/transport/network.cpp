@@ -163,7 +163,7 @@ void zelkmodNetworkResolve(Work& work, Module& module, const char* name, uint32_
 }
 
 void zelkmodNetworkBind(Work& work, Module& module, Address& address, uint32_t flags) {
-  auto& endpoint = static_cast<Endpoint&>(module.owner);
+  Endpoint& endpoint = endpoint_of(module);
   auto& end = module.get<NetworkEnd>();
   const Transport& transport = transport_of(module);
   const auto describe = [&](const char* failure) {
@@ -202,7 +202,7 @@ void zelkmodNetworkListen(Work& work, Module& module, uint32_t) {
 }
 
 void zelkmodNetworkDisconnect(Work& work, Module& module) {
-  auto& endpoint = static_cast<Endpoint&>(module.owner);
+  Endpoint& endpoint = endpoint_of(module);
   auto& end = module.get<NetworkEnd>();
   if (end.flags & NetworkEnd::kDisconnected) return;
   end.flags = (end.flags | NetworkEnd::kDisconnected) & ~NetworkEnd::kConnected;

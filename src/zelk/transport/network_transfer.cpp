@@ -11,8 +11,6 @@
 namespace qvx::zelk {
 namespace {
 
-Endpoint& endpoint_of(const Module& module) { return static_cast<Endpoint&>(module.owner); }
-
 bool has_connections(const Module& module) {
   return transport_of(module).capabilities & Transport::kNeedsConnection;
 }

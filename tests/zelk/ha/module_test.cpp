@@ -2,7 +2,9 @@
 
 #include "party.h"
 #include "support/short_of_memory.h"
+#include "zelk/engine/endpoint.h"
 #include "zelk/engine/library.h"
+#include "zelk/ha/mailbox.h"
 #include "zelk/zelk_fixture.h"
 
 // Endpoints of the library whose connections go over the layer: two hosts in one process.
@@ -106,6 +108,54 @@ TEST_F(ModuleTest, BindThatFailsLeavesNothingBehind) {
   make_listener(at_beta_, "zelkha://:server");
 }
 
+TEST_F(ModuleTest, NothingArrivesForMessageThatGetsLost) {
+  set_number(at_alpha_, "haSendTime", 1);
+  const Handle client = make_endpoint(at_alpha_, "zelkha://:client"),
+               nobody = make_address(at_alpha_, "zelkha://gamma:server"),
+               server = make_endpoint(at_beta_, "zelkha://:server"),
+               address = make_address(at_beta_, "zelkha://alpha:client");
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, nobody, 0), 0u);
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
+  ASSERT_EQ(zelkSendSyncF(ZELK_HERE, client, nobody, "lost", 4, nullptr, 0), 0u);
+  set_number(at_alpha_, "haConnectTime", 200);
+  const Handle late = make_endpoint(at_alpha_);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, late, nobody, 0), uint32_t(zelkretTimeout));
+  ASSERT_EQ(zelkSendSyncF(ZELK_HERE, server, address, "word", 4, nullptr, 0), 0u);
+  char data[4];
+  void* place = data;
+  uint32_t received = 0;
+  EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, client, &place, sizeof data, &received, nullptr, 0, 0), 0u);
+  EXPECT_EQ(received, 4u);
+}
+
+TEST_F(ModuleTest, OnlyListenersTakeConnections) {
+  const Handle listener = make_listener(at_beta_, "zelkha://:server"),
+               address = make_address(at_alpha_, "zelkha://beta:server"), client = make_endpoint(at_alpha_),
+               stranger = make_endpoint(at_alpha_);
+  Handle server;
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  const Handle port_of_server = make_address(at_alpha_, text_of(server, "name"));
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, stranger, port_of_server, 0), 0u);
+  EXPECT_EQ(receive(stranger, 1), "");
+  zelkreqinfo record;
+  uint32_t count = 0;
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, server, &record, 1, &count, 0, 0), uint32_t(zelkretTimeout));
+  ASSERT_EQ(send(client, "word"), 0u);
+  EXPECT_EQ(receive(server, 4), "word");
+}
+
+/// An endpoint has a port, and can lose it, before its creator knows its handle.
+TEST_F(ModuleTest, EndpointLearnsOfItsLossWhileItIsMade) {
+  Work work(*library()->first->library);
+  const auto endpoint = std::make_shared<zelk::Endpoint>(work, library()->first, Site::here(), 0);
+  const auto mailbox = Mailbox::make(
+      *endpoint, [](Work&, zelk::Endpoint& lost, uint32_t code) { lost.disconnect_code = code; });
+  mailbox->lose(zelkretDaemonLost);
+  EXPECT_EQ(endpoint->disconnect_code, uint32_t(zelkretDaemonLost));
+  mailbox->close();
+}
+
 TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
   constexpr uint64_t kFirst = UINT64_MAX;  // works with the library's layer, not with a party's
   set_number(at_alpha_, "haHoldTime", 7000);
@@ -117,6 +167,54 @@ TEST_F(ModuleTest, ContextsShowTheLayersSettings) {
   EXPECT_EQ(text_of(kFirst, "haBootstrap"), "false");
   EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, at_alpha_, "haBootstrap", "maybe", 5, 0),
             uint32_t(zelkretFail));
+}
+
+TEST_F(ModuleTest, ContextThatFindsNoMemoryLeavesNothingBehind) {
+  const size_t before = ObjectTable::size();
+  int allocations = 0, failing = 0;
+  const std::function<bool()> fails = [&] { return ++allocations == failing; };
+  do {
+    allocations = 0;
+    ++failing;
+    Handle context;
+    {
+      const LittleMemory little(fails);
+      zelkContextF(ZELK_HERE, context.place(), 0);
+    }
+    context.reset();
+    EXPECT_EQ(ObjectTable::size(), before) << failing;
+  } while (allocations >= failing);
+}
+
+/// Contexts and whole hosts end while threads connect, send, wait and close.
+TEST_F(ModuleTest, EndsWhileThreadsUseIt) {
+  const Handle listener = make_listener(at_beta_, "zelkha://:server");
+  std::atomic<int> words = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      for (Handle server; zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0) == 0; server.reset()) {
+        while (receive(server, 4) == "word") {
+          ++words;
+          send(server, "answer");
+        }
+      }
+    });
+    threads.emplace_back([&, i] {
+      for (;;) {
+        Handle address, client;
+        if (zelkAddressF(ZELK_HERE, at_alpha_, address.place(), "zelkha://beta:server", 0)) return;
+        if (zelkEndpointF(ZELK_HERE, at_alpha_, client.place(), nullptr, 0)) return;
+        if (zelkConnectSyncF(ZELK_HERE, client, address, 0)) return;
+        for (int j = 0; j < i * 5; ++j) send(client, "word");
+        if (i == 2) receive(client, 6);
+      }
+    });
+  }
+  while (words < 200) std::this_thread::yield();
+  zelkDestroyF(ZELK_HERE, at_alpha_, 0);
+  beta_.shut_down();
+  for (std::thread& thread : threads) thread.join();
 }
 
 /// Whatever fails, nobody waits for ever, and nothing is left.
@@ -141,6 +239,38 @@ TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
   };
   run_short_of_memory(scenario, MayEnd::never, 1, false);
   run_short_of_memory(scenario, MayEnd::never, 40);  // a shortage that lasts takes its time
+}
+
+/// What the layer's threads can't take in for want of memory, they take in later.
+TEST(ModuleWithoutMemory, EverythingArrives) {
+  const auto scenario = [] {
+    const EnoughMemory for_callers;
+    const StartedWithLayer library;
+    const Town town;
+    const Party alpha("alpha"), beta("beta");
+    alpha.set("haConnectTime", "500");
+    const Handle at_alpha = context_of(alpha), at_beta = context_of(beta);
+    Handle listener, address, client, server;
+    const auto connect = [&] {
+      constexpr uint32_t kLimit = 500;
+      return zelkEndpointF(ZELK_HERE, at_beta, listener.place(), "zelkha://:server", 0) ||
+             zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &kLimit, sizeof kLimit, 0) ||
+             zelkListenF(ZELK_HERE, listener, 0) ||
+             zelkAddressF(ZELK_HERE, at_alpha, address.place(), "zelkha://beta:server", 0) ||
+             zelkEndpointF(ZELK_HERE, at_alpha, client.place(), nullptr, 0) ||
+             zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
+             zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0);
+    };
+    if (connect() != zelkretSuccess) {
+      EXPECT_TRUE(was_short_of_memory());
+      return;
+    }
+    for (const std::string word : {"one", "two", "three"}) {
+      if (!worked(send(client, word), zelkretOutOfMemory)) return;
+      EXPECT_EQ(receive(server, word.size()), word);
+    }
+  };
+  run_short_of_memory(scenario, MayEnd::never, 5, false);
 }
 
 }  // namespace
