@@ -3,7 +3,9 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <new>
@@ -45,7 +47,7 @@ class HandleTable {
   /// From now on a forked process finds none of its parent's objects here. They are not destroyed in it.
   void keep_from_children() {
     static const bool is_kept = [] {
-      if (::pthread_atfork(nullptr, nullptr, [] { new (&only()) HandleTable; })) throw std::bad_alloc();
+      if (::pthread_atfork(nullptr, nullptr, leave_to_parent)) throw std::bad_alloc();
       return true;
     }();
     static_cast<void>(is_kept);
@@ -72,6 +74,13 @@ class HandleTable {
   }
 
  private:
+  /// Keeps the bytes of the parent's table, or what it holds would count as leaked.
+  static void leave_to_parent() {
+    static std::byte parents[sizeof(HandleTable)];
+    std::memcpy(parents, static_cast<const void*>(&only()), sizeof parents);
+    new (&only()) HandleTable;
+  }
+
   mutable std::mutex mutex_;
   std::unordered_map<uintptr_t, std::shared_ptr<Object>> objects_;
 };
