@@ -1,5 +1,6 @@
 #include "css/zelk_route.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -102,6 +103,12 @@ struct Library {
   }
 };
 
+/// What tells an open socket from all others; 0 when the descriptor is none.
+ino_t socket_identity(int descriptor) {
+  struct stat found {};
+  return ::fstat(descriptor, &found) == 0 && S_ISSOCK(found.st_mode) ? found.st_ino : 0;
+}
+
 class ZelkRoute final : public Route {
  public:
   explicit ZelkRoute(bool threaded) : library_(threaded) {
@@ -120,7 +127,11 @@ class ZelkRoute final : public Route {
       CSS_FAIL(CLSSRET_FAILURE, "clssstracezelk: failed to set zelk attribute - rc %d", int(result));
   }
 
-  void leave_to_parent() noexcept override { ::close(socket_); }
+  void leave_to_parent() noexcept override {
+    // The connection may have ended, and its descriptor may be that of another file since.
+    const ino_t identity = socket_identity(socket_);
+    if (identity != 0 && identity == socket_identity_) ::close(socket_);
+  }
 
   void cut() override { zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS); }
 
@@ -133,6 +144,7 @@ class ZelkRoute final : public Route {
   Object context_;
   Object share_;  ///< where further links join the connection
   std::atomic<int> socket_ = -1;
+  std::atomic<ino_t> socket_identity_ = 0;
 };
 
 Object ZelkRoute::make_address(const char* name) const {
@@ -190,7 +202,9 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: connect to %s failed, rc %d", address.c_str(), int(result));
   if (!zelk::is_trusted_server(endpoint))
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: %s belongs to a stranger", address.c_str());
-  socket_ = zelk::socket_of(endpoint);
+  const int socket = zelk::socket_of(endpoint);
+  socket_identity_ = socket_identity(socket);
+  socket_ = socket;
   char share[1024] = "";
   const uint32_t named =
       zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);

@@ -1,8 +1,15 @@
+#include "css/zelk_route.h"
+
+#include <fcntl.h>
 #include <gtest/gtest.h>
+
+#include <array>
 
 #include "css/calls.h"
 #include "css/context.h"
+#include "css/daemon_address.h"
 #include "css/zelk_daemon.h"
+#include "platform/unique_fd.h"
 #include "qvx/clssls.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
@@ -87,6 +94,18 @@ TEST(ZelkRoute, EndsWithTheDaemon) {
     daemon.reset();
   }
   EXPECT_EQ(code_of([&] { connection.call(Request(99)); }), uint32_t(CLSSRET_COMM));
+}
+
+/// After the connection's end its descriptor may be that of any file, which a forked process keeps.
+TEST(ZelkRoute, LeavesOtherFilesToAForkedProcess) {
+  const ZelkDaemon daemon;
+  const auto route = make_zelk_route(true);
+  route->connect(clssgcfmtipc(0).value());
+  route->cut();
+  std::array<UniqueFd, 32> files;  // they take all numbers that have become free
+  for (UniqueFd& file : files) file = UniqueFd(::open("/dev/null", O_RDONLY | O_CLOEXEC));
+  route->leave_to_parent();
+  for (const UniqueFd& file : files) EXPECT_NE(::fcntl(file.get(), F_GETFD), -1);
 }
 
 }  // namespace
