@@ -33,12 +33,12 @@ bool Vendor::is_there() {
 
 Vendor::Vendor(slosError* error, const clsssfunctions& functions, void* functions_context)
     : member_context_size(skgxnqtsz(error, kMemberContext, nullptr, nullptr)),
-      functions_(functions),
+      functions_(std::make_unique<const clsssfunctions>(functions)),
       maker_(thread_id()) {
   if (member_context_size == 0) throw Failure(CLSSRET_VENDOR);
   check_version(error);
   context_ = std::make_unique<char[]>(skgxnqtsz(error, kContext, nullptr, nullptr));
-  if (skgxncin(error, context(), &functions_, functions_context, nullptr, nullptr) != 1)
+  if (skgxncin(error, context(), functions_.get(), functions_context, nullptr, nullptr) != 1)
     throw Failure(error->category == kNotReady ? CLSSRET_11 : CLSSRET_VENDOR);
   const int32_t limit = skgxnqat(error, context(), kMemberLimit, nullptr, nullptr);
   if (limit == -1) {
@@ -52,7 +52,9 @@ Vendor::~Vendor() {
   slosError error{};
   skgxncdel(&error, context(), nullptr, nullptr);
   // Another thread than its maker cannot end it: then the cluster manager goes on using the memory.
-  if (thread_id() != maker_) static_cast<void>(context_.release());
+  if (thread_id() == maker_) return;
+  static_cast<void>(functions_.release());
+  static_cast<void>(context_.release());
 }
 
 }  // namespace qvx::css

@@ -28,7 +28,7 @@ class Vendor {
   uint32_t member_limit = 0;  ///< of a group
 
  private:
-  const clsssfunctions functions_;  ///< in use until the end
+  std::unique_ptr<const clsssfunctions> functions_;  ///< in use as long as the context
   std::unique_ptr<char[]> context_;
   pid_t maker_;
 };

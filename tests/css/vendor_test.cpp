@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
+#include <memory>
 #include <thread>
 
 #include "css/calls.h"
@@ -28,8 +30,17 @@ constexpr const char* kSource = R"(
   }
   uint32_t CMGetDataTypeSize(void* error, uint32_t type) { return 8 * (type + 1); }
   int32_t CMGetAttributeValue(void* error, uint32_t attribute) { return attribute == 1 ? LIMIT : 3; }
-  int CMInitContext(void* error, int* context, void* functions, void* argument) { return *context = READY; }
-  int CMDeleteContext(void* error, int* context) { return ++*context; }
+  static int (**print)(void*, const char*, ...);
+  static void* print_argument;
+  int CMInitContext(void* error, int* context, void* functions, void* argument) {
+    print = functions;
+    print_argument = argument;
+    return *context = READY;
+  }
+  int CMDeleteContext(void* error, int* context) {
+    if (print) (*print)(print_argument, "ended");
+    return ++*context;
+  }
   int CMTrace(void* error, int* context, uint32_t level) { return level == 3; }
   int CMGetNodeName(void* error, void* context, uint32_t node, char* name, uint32_t size, uint64_t* length) {
     *length = snprintf(name, size, "n%u", node);
@@ -132,6 +143,25 @@ TEST_F(VendorTest, EndsContextsForTheirMakerOnly) {
   skgxnthread(uint32_t(thread_id()));
   skgxnthread(uint32_t(thread_id()));
   EXPECT_EQ(context_, 2);
+}
+
+int count_line(void* count, const char*, ...) { return ++*static_cast<int*>(count); }
+
+/// The cluster manager goes on using what it was given until the maker's thread ends.
+TEST_F(VendorTest, OutlivesItsEndInAnotherThread) {
+  install();
+  ASSERT_TRUE(Vendor::is_there());
+  clsssfunctions functions{};
+  functions.print = count_line;
+  int count = 0;
+  alignas(Vendor) char place[sizeof(Vendor)];
+  Vendor* const vendor = new (place) Vendor(&error_, functions, &count);
+  const std::unique_ptr<char[]> context(static_cast<char*>(vendor->context()));  // nobody else frees it
+  std::jthread([&] { vendor->~Vendor(); }).join();
+  std::memset(place, 0, sizeof place);
+  EXPECT_EQ(count, 0);
+  skgxnthread(uint32_t(thread_id()));
+  EXPECT_EQ(count, 1);
 }
 
 TEST_F(VendorTest, ServesContexts) {
