@@ -84,14 +84,14 @@ InterfaceEntries development_definitions(const Context& context, std::string_vie
   InterfaceEntries definitions;
   while (!text.empty()) {
     const std::string_view item = take_field(text, ';');
-    std::string_view rest = item;
-    const std::string name(take_field(rest, ':'));
+    std::string_view uses_text = item;
+    std::string_view subnet = take_field(uses_text, ',');
+    const std::string name(take_field(subnet, ':'));
     if (name.empty()) {
       trace(&context, 2, "unrecognized interface information for '%s'", std::string(item).c_str());
       continue;
     }
-    const std::string subnet(take_field(rest, ','));
-    const std::string uses = joined(split_uses(rest));
+    const std::string uses = joined(split_uses(uses_text));
     InterfaceTexts texts{.net = "0.0.0.0", .use = uses.empty() ? kAllUses : uses};
     texts.ifname = name.find_first_of("*?") == name.npos ? with_labels(name) : name;
     subnet.empty() ? texts.mask = "0.0.0.0" : texts.net = subnet;

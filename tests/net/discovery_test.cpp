@@ -80,6 +80,7 @@ TEST_F(Discovery, ChoosesWhatADefinitionNames) {
       {"eth1:10.1.0.0,public;veth1:10.1.0.0,storage,vip", "*", {"storage"}, {}, "1.0.3=storage,vip"},
       {"eth1:10.1.0.0,public;veth1:10.1.0.0,storage", "*", {}, {"public"}, "1.0.3=storage"},
       {"eth1:,public", "*", {}, {}, "1.0.1=public 2.0.1=public 1.0.2=public"},
+      {"eth1,public", "*", {}, {}, "1.0.1=public 2.0.1=public 1.0.2=public"},
       {"eth1:,public", "eth1:1", {}, {}, "1.0.2=public"},
       {"eth1:,public", "eth1.*:10\\.2\\.0\\.0", {}, {}, "2.0.1=public"},
       {"eth1:,public", "*", {"vip"}, {}, ""},
