@@ -9,6 +9,7 @@
 #include "zelk/core/own_thread.h"
 #include "zelk/core/process.h"
 #include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
 #include "zelk/engine/library.h"
 
 namespace qvx::zelk::ha {
@@ -54,8 +55,12 @@ void DaemonClient::resolve(const std::string& host, const std::string& port, Res
   question.set_process(host, "");
   put(question.port, sizeof question.port, port);
   ask(question, [this, answer = std::move(answer)](const DaemonRecord& reply) {
-    const Configuration own = user_.configuration();
-    answer(reply.status, reply.status ? "" : own.is_bootstrap ? own.name : reply.name);
+    std::string name;
+    const Outcome outcome = attempt([&] {
+      const Configuration own = user_.configuration();
+      if (reply.status == zelkretSuccess) name = own.is_bootstrap ? own.name : reply.name;
+    });
+    answer(outcome.code ? outcome.code : reply.status, name);  // without memory, too: somebody waits for it
   });
 }
 

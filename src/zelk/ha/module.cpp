@@ -213,6 +213,7 @@ void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* 
 /// Lets the layer report to the endpoint from now on.
 ha::HaOwner open_mailbox(const Module& module) {
   auto& mailbox = module.get<zelkmodZelkEndpData>().mailbox;
+  if (mailbox) mailbox->close();  // of a bind that failed
   mailbox = Mailbox::make(endpoint_of(module), zelkmodZelkCallbackDisconnect);
   return {mailbox->number(), zelkmodZelkCallback};
 }

@@ -25,6 +25,7 @@ using testing::UnorderedElementsAre;
 class Layer final : public NameService::User {
  public:
   Configuration configuration() const override {
+    if (lacks_memory) throw std::bad_alloc();
     Configuration result{Settings()};
     result.name = "own";
     result.is_bootstrap = is_bootstrap;
@@ -54,7 +55,7 @@ class Layer final : public NameService::User {
     return ask([&](HaCore& core) { return core.text().find(host) != std::string::npos; });
   }
 
-  std::atomic<bool> is_bootstrap = false;
+  std::atomic<bool> is_bootstrap = false, lacks_memory = false;
   std::atomic<uint32_t> interface_update = 5000;
   std::promise<void> lost;
 
@@ -141,6 +142,19 @@ TEST_F(DaemonClientTest, AsksOnceTheDaemonKnowsIt) {
   connection.read();
   client_.reset();
   EXPECT_EQ(unanswered.get(), "34");
+}
+
+TEST_F(DaemonClientTest, AnswersWithoutMemory) {
+  ZelkdListener daemon(zelklibGetDaemonAddress());
+  start();
+  auto resolved = resolve("beta", "service");
+  ZelkdClient connection = daemon.accept();
+  connection.read();
+  acknowledge(connection);
+  const ZelkdRecord look_up = connection.read();
+  layer_.lacks_memory = true;
+  connection.write(look_up.reply(8).set(ZelkdRecord::kHaName, "theirs"));
+  EXPECT_EQ(resolved.get(), std::to_string(zelkretOutOfMemory) + " ");
 }
 
 TEST_F(DaemonClientTest, CarriesOutErrands) {
