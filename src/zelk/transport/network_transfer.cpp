@@ -320,7 +320,7 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
   watch(module, end);
 }
 
-/// A failure is left to the request that comes next: it finds the same.
+/// Tells no failure: the connection stays broken, and the request that comes next finds that.
 uint32_t zelkmodNetworkSendNow(const Work& work, const Module& module, const char* data, uint32_t size) {
   const auto& end = module.get<NetworkEnd>();
   const bool is_free =
