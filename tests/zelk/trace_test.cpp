@@ -119,6 +119,15 @@ TEST(Traces, FollowPackets) {
     EXPECT_EQ(count(shown, "some data"), 1) << mask << shown;
     EXPECT_EQ(count(shown, "-- OBJECT zelkRequest --"), 1) << mask;
   }
+  for (const char* const mask : {"0x4", "0x8"}) {  // also those of synchronous calls
+    const std::string shown = traced("0", mask, "", [] {
+      const Handle context = make_context();
+      const Pair pair(context);
+      EXPECT_EQ(send(pair.client, "some data"), 0u);
+      EXPECT_EQ(receive(pair.server, 9), "some data");
+    });
+    EXPECT_EQ(count(shown, "some data"), 1) << mask << shown;
+  }
 }
 
 TEST(Traces, DumpObjectsWithAllThatTheyHold) {

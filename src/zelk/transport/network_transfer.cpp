@@ -143,10 +143,10 @@ void note_packet(const Work& work, Request& request) {
   endpoint.add_packet(work, request.packet);
 }
 
-/// Says whether anything is written about a request that goes well.
-bool is_traced(const Work& work) {
+/// Says whether anything is written about a request that goes well. `topic`: the one of its kind.
+bool is_traced(const Work& work, Topic topic) {
   return work.library->wants(kFieldNetwork, 4) || work.library->wants(kFieldGeneral, 5) ||
-         work.library->wants_topic(kTransportSends) || PacketInfo::is_traced(work);
+         work.library->wants_topic(topic) || PacketInfo::is_traced(work);
 }
 
 /// Where a datagram goes; null for the endpoint's own peer.
@@ -320,12 +320,12 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
   watch(module, end);
 }
 
-/// A failure is left to the request that comes next: it finds the same.
+/// Tells no failure: the connection stays broken, and the request that comes next finds that.
 uint32_t zelkmodNetworkSendNow(const Work& work, const Module& module, const char* data, uint32_t size) {
   const auto& end = module.get<NetworkEnd>();
   const bool is_free =
       end.flags & NetworkEnd::kConnected && !(end.flags & NetworkEnd::kDisconnected) && end.writes.is_empty();
-  if (!is_free || !has_connections(module) || size == 0 || is_traced(work)) return 0;
+  if (!is_free || !has_connections(module) || size == 0 || is_traced(work, kTransportSends)) return 0;
   const iovec bytes{const_cast<char*>(data), size};
   return uint32_t(end.line->send({&bytes, 1}, nullptr).bytes);
 }
@@ -341,7 +341,7 @@ void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
 bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* reader) {
   auto& end = module.get<NetworkEnd>();
   const bool is_free = !end.reader && !end.reads.is_empty() && has_connections(module);
-  if (reader && (!is_free || is_traced(work))) return false;
+  if (reader && (!is_free || is_traced(work, kTransportReceives))) return false;
   end.reader = reader;
   return true;
 }
