@@ -70,7 +70,7 @@ class KeyStoreCrashTest : public testing::Test {
   /// Lets a process do step 1, 2, 3, … and kills it somewhere, again and again. `check` gets the number of
   /// the last step that reported success: what is found must be that step's or the next one's state.
   void kill_often(const std::function<void(uint32_t)>& step, const std::function<void(uint32_t)>& check) {
-    SharedCounter done;
+    SharedCounter done, begun;
     const auto go_on = [&](uint32_t steps) {
       for (; steps > 0; --steps) {
         step(*done + 1);
@@ -84,7 +84,11 @@ class KeyStoreCrashTest : public testing::Test {
 
     std::mt19937 random(7);
     for (int round = 0; round < 200 && !HasFailure(); ++round) {
-      Child writer([&] { return go_on(uint32_t(-1)); });
+      Child writer([&] {
+        ++*begun;
+        return go_on(uint32_t(-1));
+      });
+      while (*begun == uint32_t(round)) std::this_thread::yield();
       std::this_thread::sleep_for(one_step * (random() % 1000) / 250);
       writer.kill(SIGKILL);
       ASSERT_EQ(128 + SIGKILL, writer.wait());
