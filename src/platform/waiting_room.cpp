@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <thread>
 
 namespace qvx {
 namespace {
@@ -14,7 +15,7 @@ constexpr auto kMemoryPause = std::chrono::milliseconds(100);
 /// The place in the kernel, given back also when something throws.
 class WaitingRoom::Place {
  public:
-  Place(WaitingRoom& room, Waiter& self) : room_(room) { room_.in_kernel_ = &self; }
+  Place(WaitingRoom& room, const Waiter& self) : room_(room) { room_.in_kernel_ = &self; }
   Place(const Place&) = delete;
   ~Place() {
     room_.in_kernel_ = nullptr;
@@ -31,7 +32,7 @@ void WaitingRoom::remind(Deadline deadline) {
   if (is_polling_) poller_.wake();
 }
 
-bool WaitingRoom::wait(Lock& lock, Deadline deadline, Waiter& self) {
+bool WaitingRoom::wait(Lock& lock, Deadline deadline, const Waiter& self) {
   for (bool is_last = false; !self.ready() && !is_last; is_last = deadline.passed()) {
     if (in_kernel_) {
       sleep(lock, deadline, self);
@@ -43,25 +44,26 @@ bool WaitingRoom::wait(Lock& lock, Deadline deadline, Waiter& self) {
   return self.ready();
 }
 
-void WaitingRoom::sleep(Lock& lock, Deadline deadline, Waiter& self) {
+void WaitingRoom::sleep(Lock& lock, Deadline deadline, const Waiter& self) {
   auto place = sleeping_.end();
   try {
-    place = sleeping_.insert(sleeping_.end(), &self);
+    place = sleeping_.emplace(sleeping_.end(), self);
   } catch (const std::bad_alloc&) {  // nobody can wake this thread, so it looks again by itself
-    self.wake.wait_for(lock, kSleepWithoutMemory);
+    const Unlocked unlocked(lock);
+    std::this_thread::sleep_for(kSleepWithoutMemory);
     return;
   }
   // Who is in the kernel may wait for nothing but somebody who takes the place.
   if (is_polling_ && in_kernel_->ready()) poller_.wake();
   if (deadline.is_never()) {
-    self.wake.wait(lock);
+    place->wake.wait(lock);
   } else {
-    self.wake.wait_until(lock, deadline.time());
+    place->wake.wait_until(lock, deadline.time());
   }
   sleeping_.erase(place);
 }
 
-void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, Waiter& self) {
+void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self) {
   const Place place(*this, self);
   Poller::Event events[64];
   size_t count;
@@ -90,13 +92,13 @@ void WaitingRoom::leave() {
   if (sleeping_.empty()) {
     vacant();
   } else {
-    sleeping_.front()->wake.notify_one();
+    sleeping_.front().wake.notify_one();
   }
 }
 
 void WaitingRoom::wake_ready() {
-  for (Waiter* const waiter : sleeping_) {
-    if (waiter->ready()) waiter->wake.notify_one();
+  for (Sleeper& sleeper : sleeping_) {
+    if (sleeper.waiter.ready()) sleeper.wake.notify_one();
   }
 }
 

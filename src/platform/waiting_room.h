@@ -37,11 +37,8 @@ class WaitingRoom {
   /// `own` goes to `serve` when this thread is the one in the kernel.
   template <class Ready>
   bool wait(Lock& lock, Deadline deadline, const Ready& ready, void* own = nullptr) {
-    Waiter self;
-    self.closure = &ready;
-    self.ask = [](const void* closure) { return bool((*static_cast<const Ready*>(closure))()); };
-    self.own = own;
-    return wait(lock, deadline, self);
+    const auto ask = [](const void* closure) { return bool((*static_cast<const Ready*>(closure))()); };
+    return wait(lock, deadline, Waiter{&ready, ask, own});
   }
 
   /// After a change that somebody may wait for. Called with the lock held.
@@ -75,20 +72,25 @@ class WaitingRoom {
     const void* closure;
     bool (*ask)(const void*);
     void* own;
+  };
+  struct Sleeper {
+    explicit Sleeper(const Waiter& waiter) : waiter(waiter) {}
+
+    const Waiter& waiter;
     std::condition_variable wake;
   };
   class Place;
 
-  bool wait(Lock& lock, Deadline deadline, Waiter& self);
-  void sleep(Lock& lock, Deadline deadline, Waiter& self);
-  void visit_kernel(Lock& lock, Deadline deadline, Waiter& self);
+  bool wait(Lock& lock, Deadline deadline, const Waiter& self);
+  void sleep(Lock& lock, Deadline deadline, const Waiter& self);
+  void visit_kernel(Lock& lock, Deadline deadline, const Waiter& self);
   void leave();
   void wake_ready();
 
   std::mutex mutex_;
   Poller poller_;
-  std::list<Waiter*> sleeping_;
-  Waiter* in_kernel_ = nullptr;
+  std::list<Sleeper> sleeping_;
+  const Waiter* in_kernel_ = nullptr;
   bool is_polling_ = false;  ///< that thread waits for events; else it is at work and looks by itself
   Deadline due_ = Deadline::never();
 };

@@ -5,20 +5,10 @@
 
 namespace qvx::zelk {
 
-std::shared_ptr<Endpoint> Endpoint::duplicate(Work& work, Endpoint& model, const Site& site) {
+std::shared_ptr<Endpoint> Endpoint::copy_without_addresses(Work& work, const Endpoint& model,
+                                                           const Site& site) {
   auto made = std::make_shared<Endpoint>(work, model.context().shared(), site, model.creation_flags);
   made->copy_stack(work, model);
-
-  const Address::Name name = model.local_address->name();
-  std::string type;
-  run<&Operations::join_name>(work, model, type, name.type.c_str(), name.host.c_str(), "", kMostName);
-  for (const auto& [address, from] : {std::pair(made->local_address, model.local_address),
-                                      std::pair(made->remote_address, model.remote_address)}) {
-    address->creation_flags = from->creation_flags.load();
-    zelkInternalSetAttribute(work, *address, zelktypeString, "type", type.c_str(), uint32_t(type.size()));
-    zelkInternalResolve(work, *address, 0);
-  }
-
   made->buffer_size = model.buffer_size;
   made->taken_off = model.taken_off;
   made->least_accepts = model.least_accepts;
@@ -32,6 +22,27 @@ std::shared_ptr<Endpoint> Endpoint::duplicate(Work& work, Endpoint& model, const
   made->flags2 = model.flags2 & 1;
   ZELK_TRACE(work, kFieldGeneral, 5, "duplicate endp %p created from parent endp %s",
              static_cast<const void*>(made.get()), model.text().c_str());
+  return made;
+}
+
+std::shared_ptr<Endpoint> Endpoint::duplicate(Work& work, Endpoint& model, const Site& site) {
+  auto made = copy_without_addresses(work, model, site);
+  const Address::Name name = model.local_address->name();
+  std::string type;
+  run<&Operations::join_name>(work, model, type, name.type.c_str(), name.host.c_str(), "", kMostName);
+  for (const auto& [address, from] : {std::pair(made->local_address, model.local_address),
+                                      std::pair(made->remote_address, model.remote_address)}) {
+    address->creation_flags = from->creation_flags.load();
+    zelkInternalSetAttribute(work, *address, zelktypeString, "type", type.c_str(), uint32_t(type.size()));
+    zelkInternalResolve(work, *address, 0);
+  }
+  return made;
+}
+
+std::shared_ptr<Endpoint> Endpoint::copy(Work& work, const Endpoint& model, const Site& site) {
+  auto made = copy_without_addresses(work, model, site);
+  made->local_address->copy(work, *model.local_address);
+  made->remote_address->copy(work, *model.remote_address);
   return made;
 }
 

@@ -11,6 +11,13 @@ Address::Address(Work& work, std::shared_ptr<Context> context, const Site& site,
   start_stack(work, ModuleType::address);
 }
 
+void Address::copy(Work& work, const Address& model) {
+  creation_flags = model.creation_flags.load();
+  copy_stack(work, model);
+  set_name(model.name());
+  address_flags = model.address_flags.load();
+}
+
 Address::Name Address::name() const {
   const Lock guard = context().guard();
   return name_;

@@ -21,6 +21,9 @@ class Address final : public ModuleObject {
   std::string text() const override;
   void dump(Work& work, uint32_t dump_flags) override;
 
+  /// Becomes what a resolved address is, at once.
+  void copy(Work& work, const Address& model);
+
   /// Texts for traces read the name without the object's lock, so it has the context's.
   Name name() const;
   void set_name(Name name);

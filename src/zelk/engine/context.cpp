@@ -275,7 +275,14 @@ void Context::expire(Lock& lock) {
   }
 }
 
-void Context::serve(Lock& lock, std::span<const Poller::Event> events, void*) {
+void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own) {
+  // Most callers wait for an answer, alone. They read it themselves, without the ways of everybody's work.
+  Reader* const reader = static_cast<Reader*>(own);
+  if (reader && events.size() == 1 && events[0].number == reader->endpoint && !events[0].writable &&
+      !has_sleepers()) {
+    reader->has_to_look = true;
+    return;
+  }
   const Unlocked unlocked(lock);
   const Context* const outer = std::exchange(served, this);
   Work work(*library);

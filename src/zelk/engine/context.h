@@ -39,15 +39,15 @@ class Context final : public ModuleObject, private WaitingRoom {
   using WaitingRoom::poller;
 
   /// Waits for `ready` with the plain lock, which is given back meanwhile. False when the deadline passed
-  /// first.
+  /// first. `reader`: what comes for nobody else is left to him.
   template <class Ready>
-  bool wait(Lock& lock, Deadline deadline, const Ready& ready) {
+  bool wait(Lock& lock, Deadline deadline, const Ready& ready, Reader* reader = nullptr) {
     struct Count {
       explicit Count(uint32_t& count) : count(count) { ++count; }
       ~Count() { --count; }
       uint32_t& count;
     } const counted(waiting_);
-    return WaitingRoom::wait(lock, deadline, ready);
+    return WaitingRoom::wait(lock, deadline, ready, reader);
   }
   std::shared_ptr<Context> shared() { return std::static_pointer_cast<Context>(shared_from_this()); }
 

@@ -95,6 +95,7 @@ void Endpoint::settle(Work& work) noexcept {
     }
   } while (!ready_.empty() || !done_.empty());
   is_touched_ = false;
+  is_published_ = false;
 }
 
 /// What could not be started is tried again, and so is the socket.
@@ -112,7 +113,7 @@ bool Endpoint::unlock_if_settled() {
     has_entrusted_ = true;
     return false;
   }
-  publish();
+  if (!is_published_ || published_flags_ != endpoint_flags) publish();
   lock.unlock();
   return true;
 }
@@ -128,6 +129,8 @@ void Endpoint::give_up_requests(Work& work) {
 
 /// Tells the context what there is to report now.
 void Endpoint::publish() {
+  is_published_ = true;
+  published_flags_ = endpoint_flags;
   shown_ = {pending_.size(), ready_.size(), done_.size() + awaited_.size()};
   for (const Requests& finished : finished_) shown_.done += finished.size();
 

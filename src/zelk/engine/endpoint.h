@@ -51,6 +51,10 @@ class Endpoint final : public Waitable {
   static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model,
                                              const Site& site);  // zelkEndpointDuplicateF
 
+  /// The same for a model that has no use but this: its addresses are taken over as they are, which costs a
+  /// fraction of naming them.
+  static std::shared_ptr<Endpoint> copy(Work& work, const Endpoint& model, const Site& site);
+
   const ObjectKind& kind() const override;
   std::string text() const override;
   void dump(Work& work, uint32_t dump_flags) override;
@@ -180,6 +184,8 @@ class Endpoint final : public Waitable {
   static constexpr uint32_t kDisconnect = 0x80000000;  ///< among what there is to report
   static constexpr std::array<uint32_t, 4> kKinds{kSends, kReceives, kConnects, kAccepts};
 
+  static std::shared_ptr<Endpoint> copy_without_addresses(Work& work, const Endpoint& model,
+                                                          const Site& site);
   bool end(Work& work, uint32_t destroy_flags) override;
   void retire_addresses(Work& work);
   void move(Request& request, Request::State state, Requests& to) noexcept;
@@ -200,6 +206,8 @@ class Endpoint final : public Waitable {
   uint64_t finished_count_ = 0;
   Callback callback_;
   bool is_touched_ = false;               ///< something moved: another round
+  bool is_published_ = false;             ///< nothing moved since `publish`
+  uint32_t published_flags_ = 0;          ///< as they were then
   bool has_entrusted_ = false;            ///< somebody entrusted something
   std::atomic<bool> looks_again_{false};  ///< memory or descriptors were short
   Buffer kept_buffer_;

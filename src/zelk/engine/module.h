@@ -41,12 +41,15 @@ struct NameParts {
   std::string host, port;
 };
 
-/// A caller who waits for bytes with a buffer of his own. What came is guarded by the context's plain lock.
+/// A caller who waits for bytes with a buffer of his own. All but the first three is guarded by the context's
+/// plain lock.
 struct Reader {
+  uint64_t endpoint;
   char* buffer;
   uint32_t size;
   uint32_t moved = 0;
   const char* sender = "";
+  bool has_to_look = false;  ///< there is something to read, and he saw it first
 };
 
 struct Operations {
@@ -174,6 +177,12 @@ class Module {
   Module* above = nullptr;
   Module* below = nullptr;
 };
+
+/// For `Operations::init` of addresses, which can be copied.
+template <class Data>
+void copy_data(Work&, Module& module, Module* model) {
+  if (model) module.get<Data>() = model->get<Data>();
+}
 
 /// All modules, in their order. Set before the library starts.
 void set_modules(std::span<const ModuleRow* const> rows);

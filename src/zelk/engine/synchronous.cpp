@@ -11,7 +11,7 @@ namespace {
 /// Gives the endpoint's lock back until `ready` holds; refused when the wait ends in another way.
 template <class Ready>
 void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flags, const char* operation,
-                const Ready& ready) {
+                const Ready& ready, Reader* reader = nullptr) {
   Context& context = endpoint.context();
   context.check_waits(work);
   const bool ignores_posts = flags & kIgnorePosts;
@@ -19,8 +19,9 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
   {
     const Released released(work, endpoint);
     Lock lock = context.guard();
-    context.wait(lock, deadline,
-                 [&] { return ready() || (endpoint.is_posted && !ignores_posts) || endpoint.is_dying(); });
+    context.wait(
+        lock, deadline,
+        [&] { return ready() || (endpoint.is_posted && !ignores_posts) || endpoint.is_dying(); }, reader);
     if (endpoint.is_dying()) {
       code = zelkretInvalidObject;
     } else if (ready()) {
@@ -101,7 +102,9 @@ uint32_t send_now(const Work& work, const Endpoint& endpoint, const char* data, 
 class DirectRead {
  public:
   DirectRead(const Work& work, const Endpoint& endpoint, void* buffer, uint32_t length)
-      : work_(work), module_(*endpoint.top()->below), reader_{static_cast<char*>(buffer), length} {
+      : work_(work),
+        module_(*endpoint.top()->below),
+        reader_{endpoint.id, static_cast<char*>(buffer), length} {
     const auto set_reader = module_.row.operations.set_reader;
     is_set_ = set_reader && buffer && length > 0 && !endpoint.is(Endpoint::kCallback) &&
               set_reader(work, module_, &reader_);
@@ -112,6 +115,7 @@ class DirectRead {
   }
 
   const Reader& reader() const { return reader_; }
+  Reader* waiting() { return is_set_ ? &reader_ : nullptr; }
 
  private:
   const Work& work_;
@@ -260,7 +264,7 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     }
     if (endpoint.is(Endpoint::kDisconnected)) refuse(work, endpoint.lost_code(), "failed sync request");
 
-    const DirectRead direct(work, endpoint, *buffer, length);
+    DirectRead direct(work, endpoint, *buffer, length);
     Loan loan(work, endpoint);
     const auto has_own = [&] { return direct.reader().moved > 0 || loan.is_done(); };
     const auto has_data = [&] { return has_own() || endpoint.oldest_finished(kReceives); };
@@ -269,8 +273,14 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
       glance(work, endpoint, has_data);
     }
     if (!has_data()) {
-      wait_until(work, endpoint, deadline, flags, "recv",
-                 [&] { return has_own() || endpoint.has(kReceives); });
+      wait_until(
+          work, endpoint, deadline, flags, "recv",
+          [&] { return has_own() || direct.reader().has_to_look || endpoint.has(kReceives); },
+          direct.waiting());
+    }
+    if (direct.reader().has_to_look) {
+      look(work, endpoint);
+      endpoint.settle(work);
     }
     if (direct.reader().moved > 0) return deliver(direct.reader().sender, direct.reader().moved);
     if (const Request* const request = loan.received()) {

@@ -287,6 +287,7 @@ constexpr Operations kEndpointOperations = {
     .look = zelkmodMuxLook,
 };
 constexpr Operations kAddressOperations = {
+    .init = {copy_data<zelkmodMuxAddr>},
     .resolve = {zelkmodMuxResolve},
     .dump = {dump_address},
     .split_name = {zelkmodMuxSplitName},

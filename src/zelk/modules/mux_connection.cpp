@@ -154,7 +154,7 @@ void give_up(Work& work, Endpoint& made) {
 /// A new logical endpoint for a connection that the peer has opened. Nobody knows it yet, so it is set up
 /// without its lock.
 zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connection, uint16_t id) {
-  const auto made = Endpoint::duplicate(work, *connection->model, Site::here());
+  const auto made = Endpoint::copy(work, *connection->model, Site::here());
   Module& module = made->matching(work, *connection->acceptor.module);
   made->set(Endpoint::kNotHandedOut);
   zelkmodMuxConnAttach(work, module, connection);
@@ -201,7 +201,7 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
       if (listener.is_dying()) throw Failure(zelkretFail, "the listener has ended");
       const auto connection = std::make_shared<zelkmodMuxConn>(shared, true);
       connection->model = Endpoint::duplicate(work, listener, Site::here());
-      const auto made = Endpoint::duplicate(work, listener, Site::here());
+      const auto made = Endpoint::copy(work, *connection->model, Site::here());
       made->set(Endpoint::kNotHandedOut);
       Module& own = made->matching(work, module);
       own.get<zelkmodMuxEndp>().is_primary = true;

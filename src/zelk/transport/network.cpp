@@ -97,6 +97,7 @@ constexpr Operations kEndpointOperations = {
 };
 constexpr Operations kAddressOperations = {
     .create = {zelkmodNetworkCreate},
+    .init = {copy_data<NetworkAddress>},
     .resolve = {zelkmodNetworkResolve},
     .dump = {zelkmodNetworkDump},
 };
