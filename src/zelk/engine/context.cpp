@@ -276,7 +276,7 @@ void Context::expire(Lock& lock) {
 }
 
 void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own) {
-  // Most callers wait for an answer, alone. They read it themselves, without the ways of everybody's work.
+  // Most callers wait alone, for an answer to one endpoint: they read it themselves, which is quicker.
   Reader* const reader = static_cast<Reader*>(own);
   if (reader && events.size() == 1 && events[0].number == reader->endpoint && !events[0].writable &&
       !has_sleepers()) {

@@ -51,8 +51,8 @@ class Endpoint final : public Waitable {
   static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model,
                                              const Site& site);  // zelkEndpointDuplicateF
 
-  /// The same for a model that has no use but this: its addresses are taken over as they are, which costs a
-  /// fraction of naming them.
+  /// The same after a model that was made by `duplicate` and is only copied: the addresses are taken over as
+  /// they are, which costs a fraction of resolving their names.
   static std::shared_ptr<Endpoint> copy(Work& work, const Endpoint& model, const Site& site);
 
   const ObjectKind& kind() const override;

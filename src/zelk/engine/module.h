@@ -41,15 +41,15 @@ struct NameParts {
   std::string host, port;
 };
 
-/// A caller who waits for bytes with a buffer of his own. All but the first three is guarded by the context's
-/// plain lock.
+/// A caller who waits for bytes with a buffer of his own. What changes is guarded by the context's plain
+/// lock.
 struct Reader {
   uint64_t endpoint;
   char* buffer;
   uint32_t size;
   uint32_t moved = 0;
   const char* sender = "";
-  bool has_to_look = false;  ///< there is something to read, and he saw it first
+  bool has_to_look = false;  ///< he was told first that there is something to read
 };
 
 struct Operations {
