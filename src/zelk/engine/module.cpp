@@ -6,6 +6,7 @@
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/core/value.h"
+#include "zelk/engine/attempt.h"
 #include "zelk/engine/endpoint.h"
 
 namespace qvx::zelk {
@@ -58,27 +59,46 @@ void ModuleObject::start_stack(const Work& work, ModuleType type) {
 
 void ModuleObject::insert(size_t place, const ModuleRow& row) {
   modules_.insert(modules_.begin() + ptrdiff_t(place), std::make_unique<Module>(*this, row));
+  link();
+}
+
+/// Takes out what stands from `first` on down to base.
+void ModuleObject::take_out(Work& work, size_t first) {
+  attempt([&] { run_from<&Operations::destroy>(work, modules_[first].get()); });
+  modules_.erase(modules_.begin() + ptrdiff_t(first), modules_.end() - 1);
+  link();
+}
+
+void ModuleObject::link() {
   for (size_t i = 0; i < modules_.size(); ++i) {
     modules_[i]->above = i > 0 ? modules_[i - 1].get() : nullptr;
     modules_[i]->below = i + 1 < modules_.size() ? modules_[i + 1].get() : nullptr;
   }
 }
 
-void ModuleObject::build_stack(Work& work, const char* name, uint32_t creation_flags) {
-  if (module_type() == ModuleType::context) {
-    for (const ModuleRow* const row : known) {
-      if (serves(*row, ModuleType::context) && !is_end(*row)) insert(modules_.size() - 1, *row);
+void ModuleObject::build_stack(Work& work, const char* name, uint32_t creation_flags,
+                               const std::function<void()>& use) {
+  const size_t first = modules_.size() - 1;
+  try {
+    if (module_type() == ModuleType::context) {
+      for (const ModuleRow* const row : known) {
+        if (serves(*row, ModuleType::context) && !is_end(*row)) insert(modules_.size() - 1, *row);
+      }
+    } else {
+      NameRecord root;
+      root.name = name;
+      if (creation_flags & 0x10) root.above.push_back("mux");
+      if (creation_flags & 0x10000) root.above.push_back("clsa");
+      if (creation_flags & 0x20) root.above.push_back("packet");
+      root.above.push_back(split_type_name(work, name).type);
+      build(work, nullptr, root);
     }
-  } else {
-    NameRecord root;
-    root.name = name;
-    if (creation_flags & 0x10) root.above.push_back("mux");
-    if (creation_flags & 0x10000) root.above.push_back("clsa");
-    if (creation_flags & 0x20) root.above.push_back("packet");
-    root.above.push_back(split_type_name(work, name).type);
-    build(work, nullptr, root);
+    run<&Operations::create>(work, *this, name);
+    use();
+  } catch (...) {
+    take_out(work, first);
+    throw;
   }
-  run<&Operations::create>(work, *this, name);
 }
 
 /// Adds the modules of a record from the top downwards. A module whose hook gives no name ends the stack:

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -199,8 +200,11 @@ class ModuleObject : public Object {
   ModuleType module_type() const;
   Module* top() const { return modules_.front().get(); }
 
-  /// Puts the modules between head and base that the name and the creation flags ask for, and creates them.
-  void build_stack(Work& work, const char* name, uint32_t creation_flags);  // zelkModuleObjectStackCreate
+  /// Puts the modules between head and base that the name and the creation flags ask for, creates them, and
+  /// has `use` begin with them. When any of that fails, they are taken out again.
+  void build_stack(
+      Work& work, const char* name, uint32_t creation_flags,
+      const std::function<void()>& use = [] {});  // zelkModuleObjectStackCreate
 
   /// Puts the same modules between head and base as another object has, with their settings.
   void copy_stack(Work& work, const ModuleObject& model);  // zelkModuleObjectStackCopy
@@ -223,6 +227,8 @@ class ModuleObject : public Object {
  private:
   void build(Work& work, const ModuleRow* own, NameRecord& record);
   void insert(size_t place, const ModuleRow& row);
+  void take_out(Work& work, size_t first);
+  void link();
 
   std::vector<std::unique_ptr<Module>> modules_;
 };

@@ -82,12 +82,15 @@ void zelkInternalBind(Work& work, Endpoint& endpoint, Address& address, uint32_t
   }
   if (endpoint.is(Endpoint::kBound))
     refuse(work, zelkretFail, "endpoint has already been bound endp %s", endpoint.text().c_str());
+  Address& local = *endpoint.local_address;
+  if (local.address_flags & Address::kResolved)
+    refuse(work, zelkretPermissions, "a bind has failed already for endp %s", endpoint.text().c_str());
   const std::string name = name_of(work, address);
-  endpoint.build_stack(work, name.c_str(), endpoint.creation_flags);
-  zelkInternalSetAttribute(work, *endpoint.local_address, zelktypeString, "name", name.c_str(),
-                           uint32_t(name.size()));
-  zelkInternalResolve(work, *endpoint.local_address, 0);
-  run<&Operations::bind>(work, endpoint, *endpoint.local_address, flags);
+  endpoint.build_stack(work, name.c_str(), endpoint.creation_flags, [&] {
+    zelkInternalSetAttribute(work, local, zelktypeString, "name", name.c_str(), uint32_t(name.size()));
+    zelkInternalResolve(work, local, 0);
+  });
+  run<&Operations::bind>(work, endpoint, local, flags);
   ZELK_TRACE(work, kFieldGeneral, 5, "bound endpoint %s", endpoint.text().c_str());
 }
 

@@ -122,20 +122,24 @@ bool is_resolved(Work& work, Module& module) {
 /// Takes a name apart. The first one with a type decides which modules serve the address.
 void zelkmodHeadAttrAddrNameHelper(Work& work, Module& module, const char* text) {
   Address& address = address_of(module);
-  const auto [type, rest] = split_type_name(work, text);
+  const TypeName given = split_type_name(work, text);
   Address::Name name = address.name();
-  if (!type.empty() && name.type.empty()) {
-    address.build_stack(work, text, address.creation_flags & 0x10);
-    name.type = type;
-  } else if (!type.empty() && name.type != type && name.type != "mux") {
-    refuse(work, zelkretPermissions, "address %p has already been typed %s, newType %s",
-           static_cast<const void*>(&address), name.type.c_str(), type.c_str());
+  const auto take_over = [&] {
+    NameParts parts;
+    run<&Operations::split_name>(work, address, std::string(given.rest).c_str(), name.type.c_str(), parts);
+    if (!parts.host.empty()) name.host = std::move(parts.host);
+    if (!parts.port.empty()) name.port = std::move(parts.port);
+    address.set_name(std::move(name));
+  };
+  if (!given.type.empty() && name.type.empty()) {
+    name.type = given.type;
+    return address.build_stack(work, text, address.creation_flags & 0x10, take_over);
   }
-  NameParts parts;
-  run<&Operations::split_name>(work, address, std::string(rest).c_str(), name.type.c_str(), parts);
-  if (!parts.host.empty()) name.host = std::move(parts.host);
-  if (!parts.port.empty()) name.port = std::move(parts.port);
-  address.set_name(std::move(name));
+  if (!given.type.empty() && name.type != given.type && name.type != "mux") {
+    refuse(work, zelkretPermissions, "address %p has already been typed %s, newType %s",
+           static_cast<const void*>(&address), name.type.c_str(), given.type.c_str());
+  }
+  take_over();
 }
 
 /// A module below may know a newer name.

@@ -265,7 +265,7 @@ void check_connection(Work& work, Module& module, const char* operation, bool ha
     refuse(work, zelkretConnectionLost, "connection no longer valid on endp %s", module.owner.text().c_str());
   }
   if (end.flags & NetworkEnd::kConnected) return;
-  if (has_connections(module)) {
+  if (has_connections(module) || !(end.flags & NetworkEnd::kBound)) {
     refuse(work, zelkretConnectionInvalid, "cannot perform %s on unconnected endp %s", operation,
            module.owner.text().c_str());
   }
