@@ -202,9 +202,10 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: connect to %s failed, rc %d", address.c_str(), int(result));
   if (!zelk::is_trusted_server(endpoint))
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: %s belongs to a stranger", address.c_str());
-  const int socket = zelk::socket_of(endpoint);
-  socket_identity_ = socket_identity(socket);
-  socket_ = socket;
+  zelk::look_at_socket(endpoint, [&](int socket) {
+    socket_identity_ = socket_identity(socket);
+    socket_ = socket;
+  });
   char share[1024] = "";
   const uint32_t named =
       zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);

@@ -1,7 +1,12 @@
+#include <unistd.h>
+
 #include <array>
+#include <future>
 #include <random>
 #include <thread>
 
+#include "platform/peer_user.h"
+#include "zelk/transport/peer.h"
 #include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk {
@@ -100,6 +105,21 @@ TEST(Lifetime, ObjectsEndWhileThreadsUseThem) {
     }
   });
   threads.clear();
+}
+
+TEST(Lifetime, SocketsStayOpenWhileSomebodyLooks) {
+  const Started library;
+  const Handle context = make_context();
+  Pair pair(context);
+  const uint64_t client = pair.client;
+  std::future<void> end;
+  EXPECT_TRUE(look_at_socket(client, [&](int socket) {
+    end = std::async(std::launch::async, [&] { pair.client.reset(); });
+    EXPECT_EQ(end.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    EXPECT_EQ(qvx::peer_user(socket), ::geteuid());
+  }));
+  end.get();
+  EXPECT_FALSE(look_at_socket(client, [](int) {}));
 }
 
 }  // namespace

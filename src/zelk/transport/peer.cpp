@@ -22,20 +22,24 @@ std::optional<uid_t> peer_user(const Endpoint& endpoint) {
   return socket < 0 ? std::nullopt : qvx::peer_user(socket);
 }
 
-int socket_of(uint64_t endpoint) {
+bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& look) {
   const Use use = ObjectTable::find(endpoint);
   const auto found = dynamic_cast<Endpoint*>(use.get());
-  if (!found) return -1;
+  if (!found) return false;
   Work work(*found->context().library);
   const Locked hold(work, *found);
-  if (!found->carrier) return own_socket(*found);
-  const Locked hold_carrier(work, *found->carrier);
-  return own_socket(*found->carrier);
+  std::optional<Locked> hold_carrier;
+  if (found->carrier) hold_carrier.emplace(work, *found->carrier);
+  const int socket = own_socket(found->carrier ? *found->carrier : *found);
+  if (socket < 0) return false;
+  look(socket);
+  return true;
 }
 
 bool is_trusted_server(uint64_t endpoint) {
-  const int socket = socket_of(endpoint);
-  return socket >= 0 && qvx::is_trusted_server(socket);
+  bool is_trusted = false;
+  look_at_socket(endpoint, [&](int socket) { is_trusted = qvx::is_trusted_server(socket); });
+  return is_trusted;
 }
 
 }  // namespace qvx::zelk

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <functional>
 #include <optional>
 
 #include "zelk/engine/endpoint.h"
@@ -19,8 +20,8 @@ std::optional<uid_t> peer_user(const Endpoint& endpoint);
 /// not. `endpoint`: the handle.
 bool is_trusted_server(uint64_t endpoint);
 
-/// The socket of an endpoint's connection, which goes on belonging to that; -1 without one. `endpoint`: the
-/// handle.
-int socket_of(uint64_t endpoint);
+/// Lets `look` see the socket of an endpoint's connection. As long as it looks, nobody can close the socket
+/// and give its number to another one. False without a connection. `endpoint`: the handle.
+bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& look);
 
 }  // namespace qvx::zelk
