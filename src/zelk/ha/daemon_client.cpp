@@ -145,14 +145,13 @@ void DaemonClient::run() noexcept {
   }
   ZELK_TRACE(work_, kFieldHaDaemon, 3, "cleaning daemon thread hctx %s", user_.text().c_str());
   link_.close();
-  DaemonDialogue::Questions unasked;
   {
     const std::lock_guard lock(mutex_);
     has_ended_ = true;
-    unasked.swap(questions_);
+    unasked_.splice(unasked_.end(), questions_);
   }
   dialogue_.give_up();
-  DaemonDialogue::answer_all(unasked, zelkretDaemonLost);
+  DaemonDialogue::answer_all(unasked_, zelkretDaemonLost);
   ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting state %s", state);
 }
 
@@ -183,6 +182,7 @@ bool DaemonClient::is_stopping() {
 
 void DaemonClient::begin_anew() {
   link_.close();
+  dialogue_.answer_asked_here();
   stage_ = Stage::kNone;
   next_try_ = next_try();
 }
@@ -219,6 +219,7 @@ void DaemonClient::introduce() {
 
 /// The daemon tells them when it's asked and whenever they change. Until it can, bootstrap mode looks itself.
 void DaemonClient::find_interfaces() {
+  next_look_ = next_try();  // should the rest find no memory
   next_look_ = after(user_.configuration().timers.interface_update);
   if (stage_ == Stage::kKnown) {
     user_.post([this](HaCore& core, Millis) {
@@ -236,17 +237,16 @@ void DaemonClient::find_interfaces() {
 
 void DaemonClient::send_waiting() {
   std::list<DaemonRecord> news;
-  DaemonDialogue::Questions questions;
   {
     const std::lock_guard lock(mutex_);
     news.swap(news_);
-    if (dialogue_.is_established() || is_bootstrap()) questions.swap(questions_);
+    if (dialogue_.is_established() || is_bootstrap()) unasked_.splice(unasked_.end(), questions_);
   }
   if (stage_ == Stage::kKnown) send_news(news);
   // What was asked before bootstrap mode began
-  if (is_bootstrap()) dialogue_.answer_here(questions);
-  while (!questions.empty()) {
-    const DaemonRecord& record = dialogue_.ask(questions);
+  if (is_bootstrap()) dialogue_.answer_here(unasked_);
+  while (!unasked_.empty()) {
+    const DaemonRecord& record = dialogue_.ask(unasked_);
     if (const uint32_t code = link_.send(record)) dialogue_.could_not_send(record.cookie, code);
   }
 }

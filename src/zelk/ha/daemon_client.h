@@ -35,7 +35,7 @@ class DaemonClient final : public NameService {
     kLost,   ///< for ever
   };
 
-  bool is_bootstrap() const { return user_.configuration().is_bootstrap; }
+  bool is_bootstrap() const noexcept { return user_.is_bootstrap(); }
   DaemonRecord own_record(DaemonRecord::Type type) const;
   void ask(const DaemonRecord& question, Answer answer);
   void tell(const DaemonRecord& record);
@@ -62,12 +62,13 @@ class DaemonClient final : public NameService {
   DaemonDialogue dialogue_{work_, user_};
   std::string cluster_;  ///< its id, in bootstrap mode
   InterfaceFinder finder_;
+  DaemonDialogue::Questions unasked_;  ///< each until it is asked or answered, whatever fails
   Stage stage_ = Stage::kNone;
   bool was_introduced_ = false;  ///< once in the life of a process: later connections begin silently
   Deadline next_try_ = Deadline::after({}), next_look_ = Deadline::after({});
 
   std::mutex mutex_;
-  DaemonDialogue::Questions questions_;  ///< not asked yet
+  DaemonDialogue::Questions questions_;  ///< new ones
   std::list<DaemonRecord> news_;         ///< for which no answer comes
   bool is_stopping_ = false, has_ended_ = false;
 

@@ -35,6 +35,9 @@ class DaemonDialogue {
   /// Answers all of them with success, as bootstrap mode does. For any thread.
   void answer_here(Questions& questions) const;
 
+  /// The same with what the daemon was asked before bootstrap mode began, since it is lost now.
+  void answer_asked_here() { answer_here(asked_); }
+
   /// Of the question with this cookie, if it still waits.
   void could_not_send(uint64_t cookie, uint32_t code);
 

@@ -142,6 +142,11 @@ Configuration HaContext::configuration() const {
   return configuration_;
 }
 
+bool HaContext::is_bootstrap() const noexcept {
+  const std::lock_guard lock(settings_mutex_);
+  return configuration_.is_bootstrap;
+}
+
 void HaContext::set_attribute(const Work& work, const std::string& name, const std::string& value) {
   const std::string layer = text();  // takes the lock itself
   {

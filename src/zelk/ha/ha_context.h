@@ -40,6 +40,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   std::string resolve(const Work& work, const std::string& peer_host, const std::string& port);
   void monitor(const Work& work, const std::string& peer_host, const std::string& name);
   Configuration configuration() const override;
+  bool is_bootstrap() const noexcept override;
   void set_attribute(const Work& work, const std::string& name, const std::string& value);
 
   // For the endpoints. What the threads can't do any more is refused.

@@ -21,6 +21,7 @@ class NameService {
 
     /// As it is now: callers may change everything but the name at any time.
     virtual Configuration configuration() const = 0;
+    virtual bool is_bootstrap() const noexcept = 0;  ///< the same without memory
 
     /// Has the worker do something with the core: tell it the cluster's id (`home().cluster`, before the
     /// first interface), interfaces, and what the daemon says of peers. False when the worker has ended.

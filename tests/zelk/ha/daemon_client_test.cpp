@@ -28,16 +28,29 @@ class Layer final : public NameService::User {
     if (lacks_memory) throw std::bad_alloc();
     Configuration result{Settings()};
     result.name = "own";
-    result.is_bootstrap = is_bootstrap;
+    result.is_bootstrap = is_bootstrap();
     result.timers.interface_update = interface_update;
     return result;
   }
+  bool is_bootstrap() const noexcept override { return is_in_bootstrap_mode; }
   bool post(Worker::Job job) override {
     const std::lock_guard lock(mutex_);
     job(core_.core, core_.now);
     return true;
   }
   void daemon_lost() noexcept override { lost.set_value(); }
+  std::string text() const override {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(fails_once_, false)) throw std::bad_alloc();
+    return {};
+  }
+
+  /// The client finds no memory for the next step in this mode.
+  void fail_once(bool is_bootstrap) {
+    const std::lock_guard lock(mutex_);
+    is_in_bootstrap_mode = is_bootstrap;
+    fails_once_ = true;
+  }
 
   /// Something of the core.
   template <class Ask>
@@ -55,12 +68,13 @@ class Layer final : public NameService::User {
     return ask([&](HaCore& core) { return core.text().find(host) != std::string::npos; });
   }
 
-  std::atomic<bool> is_bootstrap = false, lacks_memory = false;
+  std::atomic<bool> is_in_bootstrap_mode = false, lacks_memory = false;
   std::atomic<uint32_t> interface_update = 5000;
   std::promise<void> lost;
 
  private:
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
+  mutable bool fails_once_ = false;
   LoneCore core_;
 };
 
@@ -76,7 +90,7 @@ class DaemonClientTest : public testing::Test {
   }
 
   void start(bool is_bootstrap = false) {
-    layer_.is_bootstrap = is_bootstrap;
+    layer_.is_in_bootstrap_mode = is_bootstrap;
     layer_.post([=](HaCore& core, Millis) { core.home().is_bootstrap = is_bootstrap; });
     client_ = std::make_unique<DaemonClient>(Work(LibraryContext::silent()), "alpha", layer_);
   }
@@ -155,6 +169,38 @@ TEST_F(DaemonClientTest, AnswersWithoutMemory) {
   layer_.lacks_memory = true;
   connection.write(look_up.reply(8).set(ZelkdRecord::kHaName, "theirs"));
   EXPECT_EQ(resolved.get(), std::to_string(zelkretOutOfMemory) + " ");
+}
+
+TEST_F(DaemonClientTest, EndsWithoutMemoryButAnswers) {
+  ZelkdListener daemon(zelklibGetDaemonAddress());
+  start();
+  ZelkdClient connection = daemon.accept();
+  connection.read();
+  acknowledge(connection);
+  while (layer_.cluster() != "guid of the daemon") std::this_thread::yield();
+  layer_.fail_once(false);
+  EXPECT_EQ(publish("server").get(), std::to_string(zelkretDaemonLost));
+}
+
+TEST_F(DaemonClientTest, BootstrapModeAnswersWhatWasAskedBefore) {
+  layer_.interface_update = 10;
+  layer_.post([](HaCore& core, Millis) { core.home().locals.clear(); });  // about which it asks the daemon
+  ZelkdListener daemon(zelklibGetDaemonAddress());
+  start();
+  ZelkdClient connection = daemon.accept();
+  while (connection.read().type() != 22) continue;
+  auto unasked = publish("server");
+  layer_.fail_once(true);
+  EXPECT_EQ(unasked.get(), "0");
+
+  layer_.is_in_bootstrap_mode = false;
+  connection = daemon.accept();
+  acknowledge(connection);
+  auto asked = publish("another");
+  while (connection.read().type() != 5) continue;
+  layer_.is_in_bootstrap_mode = true;
+  { const ZelkdClient ending = std::move(connection); }
+  EXPECT_EQ(asked.get(), "0");
 }
 
 TEST_F(DaemonClientTest, CarriesOutErrands) {

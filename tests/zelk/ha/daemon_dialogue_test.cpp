@@ -18,6 +18,7 @@ using testing::Not;
 class DaemonDialogueTest : public testing::Test, protected NameService::User {
  protected:
   Configuration configuration() const override { return Configuration(Settings()); }
+  bool is_bootstrap() const noexcept override { return false; }
   bool post(Worker::Job job) override {
     job(layer_.core, layer_.now);
     return true;

@@ -50,6 +50,7 @@ class Host final : public WorkerOwner, public NameService::User {
     configuration.name = name_;
     return configuration;
   }
+  bool is_bootstrap() const noexcept override { return false; }
   bool post(Worker::Job job) override { return worker_.post(std::move(job)); }
   void daemon_lost() noexcept override {}
 
