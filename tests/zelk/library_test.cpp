@@ -94,6 +94,7 @@ TEST(Library, StartsTheLayerBeforeThereIsADaemon) {
 
 TEST(Library, StartThatFailsLeavesNothingBehind) {
   set_env("ZELK_BOOTSTRAP_HA", "1");
+  set_env("ZELKD_PASSTHROUGH", "true");
   run_short_of_memory([] {
     std::optional<EnoughMemory> enough(std::in_place);
     clskInit(1, nullptr, nullptr);  // would end the process
@@ -105,6 +106,7 @@ TEST(Library, StartThatFailsLeavesNothingBehind) {
       EXPECT_EQ(end(), 0u);
     } else {
       EXPECT_TRUE(was_short_of_memory());
+      EXPECT_EQ(env("ZELKD_PASSTHROUGH"), "true");
     }
     EXPECT_EQ(ObjectTable::size(), 0u);
     EXPECT_EQ(slot(), nullptr);

@@ -12,7 +12,19 @@ namespace {
 
 constexpr const char* kComponents[] = {"css", "evm", "vorel", "pegra", "kiveo", "mdns", "ctss", "qruvod"};
 
+constexpr const char* kPassthrough = "ZELKD_PASSTHROUGH";
+
 }  // namespace
+
+LayerChoice::LayerChoice() : passthrough_(env(kPassthrough)) {}
+
+void LayerChoice::restore() const {
+  if (passthrough_) {
+    set_env(kPassthrough, passthrough_->c_str());
+  } else {
+    unset_env(kPassthrough);
+  }
+}
 
 std::string zelkCheckBootstrapHA(const Work& work, uint32_t flags) {
   const auto chosen = uint32_t(zelklibEnvInt("ZELK_BOOTSTRAP_HA").value_or(0));
@@ -23,7 +35,7 @@ std::string zelkCheckBootstrapHA(const Work& work, uint32_t flags) {
     refuse(work, zelkretFail, "unable to determine HA component name flags %x, boot %x", flags, chosen);
   }
   const char* const component = kComponents[first];
-  if (!set_env("ZELKD_PASSTHROUGH", "false"))
+  if (!set_env(kPassthrough, "false"))
     refuse(work, zelkretFail, "failed to force bootstrap mode for %s", component);
   ZELK_TRACE(work, kFieldGeneral, 0, "forced bootstrap HA mode for %s", component);
   return component;

@@ -59,6 +59,7 @@ void end(Call& call, Library& running) {
 }
 
 void start(Call& call, const clscb* callbacks, uint32_t flags) {
+  const LayerChoice chosen;
   ground->emplace(callbacks, flags);
   try {
     const auto made = std::make_shared<Library>(callbacks, flags);
@@ -83,6 +84,7 @@ void start(Call& call, const clscb* callbacks, uint32_t flags) {
     }
   } catch (...) {
     Context::allow_new(false);
+    chosen.restore();
     ground->reset();
     throw;
   }
