@@ -11,6 +11,7 @@
 #include "support/zelk_daemon.h"
 #include "zelk/core/cluster.h"
 #include "zelk/ha/lone_core.h"
+#include "zelk/ha/party.h"
 #include "zelk/zelk_fixture.h"
 
 // The test plays the daemon, with bytes of its own.
@@ -115,6 +116,7 @@ class DaemonClientTest : public testing::Test {
 
   const Started library_;
   Layer layer_;
+  std::optional<PlayedInterfaces> interfaces_;
   std::unique_ptr<DaemonClient> client_;
 };
 
@@ -328,7 +330,7 @@ TEST_P(DyingDaemonTest, EndsTheLayer) {
 }
 
 TEST_P(DyingDaemonTest, IsFoundAgainInBootstrapMode) {
-  make_interface_finder = [](const Work&) { return [] { return std::vector<Interface>(); }; };
+  interfaces_.emplace([] { return std::vector<Interface>(); });
   layer_.post([](HaCore& core, Millis) { core.home().locals.clear(); });  // about which it asks the daemon
   start(true);
   if (GetParam().first != Step::kNowhere) {
@@ -351,7 +353,7 @@ TEST_F(DaemonClientTest, BootstrapModeNeedsNoDaemon) {
     LoneCore::address("10.0.0.1"), LoneCore::address("10.0.0.0"), LoneCore::address("255.255.255.0"), "eth1",
         "mac"
   };
-  make_interface_finder = [&](const Work&) { return [&] { return std::vector{interface}; }; };
+  interfaces_.emplace([=] { return std::vector{interface}; });
   start(true);
   EXPECT_EQ(publish("server").get(), "0");
   EXPECT_EQ(resolve("beta", "service").get(), "0 own");

@@ -14,6 +14,7 @@
 #include "qvx/zelk.h"
 #include "qvx/zelkha.h"
 #include "zelk/ha/name_service.h"
+#include "zelk/ha/own_interfaces.h"
 
 namespace qvx::zelk::ha {
 
@@ -32,6 +33,19 @@ struct Town {
 
  private:
   const NameServiceMaker real_ = make_name_service;
+};
+
+/// As long as it lasts, bootstrap mode finds these interfaces in place of the machine's.
+class PlayedInterfaces {
+ public:
+  explicit PlayedInterfaces(const InterfaceFinder& finder) {
+    make_interface_finder = [finder](const Work&) { return finder; };
+  }
+  PlayedInterfaces(const PlayedInterfaces&) = delete;
+  ~PlayedInterfaces() { make_interface_finder = real_; }
+
+ private:
+  const std::function<InterfaceFinder(const Work&)> real_ = make_interface_finder;
 };
 
 /// Of the loopback device, by the first letter of the host.

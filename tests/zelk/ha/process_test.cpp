@@ -11,7 +11,6 @@
 #include "platform/clock.h"
 #include "support/child.h"
 #include "support/network_namespace.h"
-#include "zelk/ha/own_interfaces.h"
 #include "zelk/zelk_fixture.h"
 
 // Each host is a real process without a daemon.
@@ -24,12 +23,6 @@ using namespace std::chrono_literals;
 void live_in(const std::string& cluster) {
   ::setenv("RUVO_DEVELOPMENT_ENVIRONMENT", "true", 1);
   ::setenv("ZELK_CLUSTER_GUID", cluster.c_str(), 1);
-}
-
-void use_loopback() {
-  make_interface_finder = [](const Work&) {
-    return [] { return std::vector<Interface>{loopback_interface(zelklibGetHostName())}; };
-  };
 }
 
 /// A process that sends back whatever comes to its port, until it is told to end. `settle` gives it its place
@@ -88,7 +81,7 @@ void talk(Caller& client) {
 
 TEST(ProcessTest, ProcessesTalkAndNoticeWhoGoes) {
   live_in(format("%08x", random_number<uint32_t>()));
-  use_loopback();
+  const PlayedInterfaces loopback([] { return std::vector{loopback_interface(zelklibGetHostName())}; });
   Echo beta("beta", [] {}), gamma("gamma", [] {});  // before there are threads
   const Started library;
   const Party alpha("alpha");
