@@ -219,7 +219,7 @@ void DaemonClient::introduce() {
 
 /// The daemon tells them when it's asked and whenever they change. Until it can, bootstrap mode looks itself.
 void DaemonClient::find_interfaces() {
-  next_look_ = next_try();  // should the rest find no memory
+  next_look_ = next_try();  // soon again, should the next line find no memory
   next_look_ = after(user_.configuration().timers.interface_update);
   if (stage_ == Stage::kKnown) {
     user_.post([this](HaCore& core, Millis) {

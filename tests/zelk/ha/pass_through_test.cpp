@@ -23,6 +23,7 @@ class PassThroughTest : public testing::Test {
     if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
     ip("link add eth1 type veth peer name eth1p");
     ip("link set eth1 up");
+    unset_env("ZELK_HOST_NAME");  // of tests in the same process
     set_env("RUVO_DEVELOPMENT_ENVIRONMENT", "True");
     set_env("QVX_NETWORK_CLASS", "eth1:10.1.0.0,cluster_interconnect");
   }
