@@ -116,11 +116,7 @@ void Connection::fail(uint32_t new_status) {
   has_room = true;
   status = new_status;
   update_interest();
-  while (!outgoing.empty()) {
-    const auto request = std::move(outgoing.front());
-    outgoing.pop_front();
-    complete(request, status);
-  }
+  while (!outgoing.empty()) complete(take_out(outgoing, outgoing.begin()), status);
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 

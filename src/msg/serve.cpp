@@ -54,13 +54,14 @@ void Connection::expire(Lock&) {
     message_deadline_ = Deadline::never();
   }
   block->remind(message_deadline_);
-  for (const auto& request : std::deque(outgoing)) {
+  for (const auto& request : SendQueue(outgoing)) {
     if (!request->deadline.passed()) {
       block->remind(request->deadline);
       continue;
     }
-    if (std::erase(outgoing, request) == 0) continue;  // failed with the one before
-    complete(request, CLSC_TIMEOUT);
+    const auto place = std::find(outgoing.begin(), outgoing.end(), request);
+    if (place == outgoing.end()) continue;  // failed with the one before
+    complete(take_out(outgoing, place), CLSC_TIMEOUT);
     if (request->written > 0) fail(CLSC_FAILED);  // the peer cannot find the next message any more
   }
 }

@@ -3,9 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <filesystem>
-#include <functional>
 #include <string>
+#include <thread>
 
 #include "msg/command_port.h"
 #include "msg/handwriting_peer.h"
@@ -44,6 +43,38 @@ TEST(AfterNoMemory, ACommandGetsItsOwnAnswer) {
     clsdmc_term(client);
   });
   clsdms_term(daemon);
+}
+
+/// A message that is sent later is taken with all that it will need, or not at all.
+TEST(AfterNoMemory, TheNextMessageArrivesBehindTheOneBeforeIt) {
+  const LayerUser server(1), client(2);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  run_after_shortage([&](const Shortly& shortly) {
+    clsccon* answered = nullptr;
+    std::thread answering([&] { answered = LayerUser::answer(listener); });
+    clsccon* const connection = client.connect(address, CLSC_CON_ASYNC_SEND);
+    answering.join();
+    std::string small = message(60), large = message(10'000'000), received;
+    clscsendrqh* request = nullptr;
+    constexpr int kBefore = 31;  // queues get their memory for so many requests at once
+    for (int i = 0; i < kBefore; ++i) {
+      EXPECT_EQ(clscsendx(connection, small.data(), 60, &request, 0, 0), 0u);
+      EXPECT_EQ(receive(answered, received), 0u);
+    }
+
+    uint32_t status = CLSC_DONE;
+    shortly([&] { status = clscsendx(connection, large.data(), uint32_t(large.size()), &request, 0, 0); });
+    const bool is_taken = worked(status, CLSC_MEMORY);
+    EXPECT_EQ(request != nullptr, is_taken);
+    EXPECT_EQ(clscsendx(connection, small.data(), 60, &request, 0, 0), 0u);
+    for (const size_t size : is_taken ? std::vector{large.size(), small.size()} : std::vector{small.size()}) {
+      EXPECT_EQ(receive(answered, received, 10'000'000), 0u);
+      EXPECT_EQ(received.size(), size);
+    }
+    clscdisc(connection);
+    clscdisc(answered);
+  });
 }
 
 }  // namespace
