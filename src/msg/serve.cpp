@@ -175,15 +175,14 @@ void Connection::welcome(const clscmsghdr& message) {
               static_cast<void*>(this), message.type, message.flags);
     return fail(CLSC_FAILED);
   }
-  is_introduced = true;
+  const auto handle = primary();
+  const auto parent = listener.lock();
+  if (handle && parent) parent->offer(handle);
+  is_introduced = true;  // not before a caller can get it: nobody else would end the connection
   peer_stamp = message.stamp;
   std::copy_n(message.version, 4, peer_version.begin());
   if (message.flags & kMarkedFirst) marks_first = true;
-  const auto handle = primary();
-  if (!handle) return;
-  const auto parent = listener.lock();
-  if (!parent) return notice(*handle);  // an asynchronous connect is told
-  parent->offer(handle);
+  if (handle && !parent) notice(*handle);  // an asynchronous connect is told
 }
 
 }  // namespace qvx

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 #include <thread>
 
@@ -17,6 +18,9 @@
 
 namespace qvx {
 namespace {
+
+/// Queues get their memory for so many entries at once.
+constexpr int kAtOnce = 32;
 
 /// Sends a command for this key; answers the key of the result, or nothing.
 std::string ask(clsdmctx* client, const std::string& key) {
@@ -57,8 +61,7 @@ TEST(AfterNoMemory, TheNextMessageArrivesBehindTheOneBeforeIt) {
     answering.join();
     std::string small = message(60), large = message(10'000'000), received;
     clscsendrqh* request = nullptr;
-    constexpr int kBefore = 31;  // queues get their memory for so many requests at once
-    for (int i = 0; i < kBefore; ++i) {
+    for (int i = 0; i < kAtOnce - 1; ++i) {
       EXPECT_EQ(clscsendx(connection, small.data(), 60, &request, 0, 0), 0u);
       EXPECT_EQ(receive(answered, received), 0u);
     }
@@ -74,6 +77,85 @@ TEST(AfterNoMemory, TheNextMessageArrivesBehindTheOneBeforeIt) {
     }
     clscdisc(connection);
     clscdisc(answered);
+  });
+}
+
+void count_line(void* lines, const char*, ...) { ++*static_cast<int*>(lines); }
+
+TEST(AfterNoMemory, TheLayerWritesToWhoeverStartedIt) {
+  set_env("CLSC_TRACE_LVL", "3");
+  set_env("CLSC_NSTRACE_LVL", "1");
+  run_after_shortage([](const Shortly& shortly) {
+    clscctx* context = nullptr;
+    int failed_ones = 0, own = 0;
+    uint32_t status = CLSC_DONE;
+    shortly([&] { status = clscinit(&failed_ones, count_line, &context, 1); });
+    if (worked(status, status)) clscterm(context);
+    failed_ones = 0;
+    EXPECT_EQ(clscinit(&own, count_line, &context, 1), 0u);
+    clscterm(context);
+    EXPECT_EQ(failed_ones, 0);
+    EXPECT_GT(own, 0);
+  });
+}
+
+TEST(AfterNoMemory, AnAddressIsFreeWhenNobodyListensThere) {
+  set_env("CLSC_TRACE_LVL", "1");
+  const LayerUser server(1);
+  for (const uint32_t flags : {0u, CLSC_CON_AUTH_BACKGROUND}) {
+    run_after_shortage([&](const Shortly& shortly) {
+      const auto listen = [&] {
+        clsccon* listener;
+        const uint32_t status =
+            clsclisten(server.block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=place))", nullptr, &listener, flags);
+        clscdisc(listener);
+        return status;
+      };
+      uint32_t status = CLSC_DONE;
+      shortly([&] { status = listen(); });
+      worked(status, CLSC_MEMORY);
+      EXPECT_EQ(listen(), 0u);
+    });
+  }
+}
+
+int open_sockets() {
+  int count = 0;
+  std::error_code gone;
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+    count += std::filesystem::read_symlink(file, gone).string().starts_with("socket:");
+  }
+  return count;
+}
+
+TEST(AfterNoMemory, NoConnectionIsLeftThatNobodyCanEnd) {
+  const LayerUser server(1);
+  const auto look = [&] { clscselect(server.block(), nullptr, 10, 0, 0); };
+  run_after_shortage([&](const Shortly& shortly) {
+    std::string address;
+    clsccon* const listener = server.listen("tcp", address);
+    const int before = open_sockets();
+    {
+      std::vector<Stream> peers;
+      const auto connect = [&] {
+        peers.push_back(connect_to(address));
+        peers.back().send(frame(48, 1, 1).data(), 48);
+      };
+      for (int i = 0; i < kAtOnce - 1; ++i) connect();
+      for (int i = 0; i < kAtOnce; ++i) look();
+      connect();
+      shortly([&] {
+        for (int i = 0; i < 3; ++i) look();
+      });
+    }
+    for (const Deadline limit = Deadline::after(std::chrono::seconds(10)); open_sockets() > before;) {
+      look();
+      clsccon* connection;
+      if (clscanswer(listener, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0) == 0)
+        clscdisc(connection);
+      ASSERT_FALSE(limit.passed()) << open_sockets() - before;
+    }
+    clscdisc(listener);
   });
 }
 
