@@ -1,6 +1,7 @@
 // Memory is short for a moment, and then the caller goes on.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -10,11 +11,14 @@
 #include "msg/command_port.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
+#include "msg/process_file.h"
 #include "platform/environment.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
 #include "qvx/clsdm.h"
+#include "qvx/clsu.h"
 #include "support/short_of_memory.h"
+#include "support/temp_dir.h"
 
 namespace qvx {
 namespace {
@@ -156,6 +160,26 @@ TEST(AfterNoMemory, NoConnectionIsLeftThatNobodyCanEnd) {
       ASSERT_FALSE(limit.passed()) << open_sockets() - before;
     }
     clscdisc(listener);
+  });
+}
+
+TEST(AfterNoMemory, AProcessFileThatWasWrittenNamesTheProcess) {
+  const TempDir home;
+  set_env("QVX_VOREL_HOME", home.path().c_str());
+  char host[255];
+  ASSERT_TRUE(clsuhost(host, sizeof host, nullptr));
+  const std::string file = home.file("pump/init/" + std::string(host) + ".pid");
+  std::filesystem::create_directories(home.file("pump/init"));
+  ASSERT_TRUE(write_process_file("pump"));
+  run_after_shortage([&](const Shortly& shortly) {
+    bool is_written = false;
+    try {
+      shortly([&] { is_written = write_process_file("pump"); });
+    } catch (const std::bad_alloc&) {
+    }
+    if (is_written) {
+      EXPECT_EQ(read_file(file), std::to_string(::getpid()));
+    }
   });
 }
 
