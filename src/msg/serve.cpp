@@ -165,7 +165,13 @@ void Connection::deliver(Frame frame) {
   handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
-  parent->offer(handle);
+  try {
+    parent->offer(handle);
+  } catch (const std::bad_alloc&) {  // no caller could end it
+    handles.erase(handle->id);
+    qvx::handles().remove(handle->number);
+    throw;
+  }
 }
 
 /// The first message of a peer must be its connect message.

@@ -132,36 +132,51 @@ int open_sockets() {
   return count;
 }
 
-TEST(AfterNoMemory, NoConnectionIsLeftThatNobodyCanEnd) {
+/// Peers that come with a connection each, or with one connection and many handles.
+class PeersAfterNoMemory : public testing::TestWithParam<bool> {};
+
+TEST_P(PeersAfterNoMemory, LeaveNoConnectionThatNobodyCanEnd) {
   const LayerUser server(1);
   const auto look = [&] { clscselect(server.block(), nullptr, 10, 0, 0); };
   run_after_shortage([&](const Shortly& shortly) {
     std::string address;
     clsccon* const listener = server.listen("tcp", address);
     const int before = open_sockets();
+    std::vector<clsccon*> answered;
+    const auto answer = [&] {
+      clsccon* connection;
+      if (clscanswer(listener, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0) == 0)
+        answered.push_back(connection);
+    };
     {
       std::vector<Stream> peers;
-      const auto connect = [&] {
-        peers.push_back(connect_to(address));
-        peers.back().send(frame(48, 1, 1).data(), 48);
+      const auto come = [&](uint16_t number) {
+        const bool shares = GetParam() && number > 1;
+        if (!shares) peers.push_back(connect_to(address));
+        peers.back().send(frame(48, 1, 1, shares ? number : 1).data(), 48);
       };
-      for (int i = 0; i < kAtOnce - 1; ++i) connect();
+      come(1);
+      while (GetParam() && answered.empty()) answer();
+      const uint16_t last = kAtOnce + uint16_t(answered.size());
+      for (uint16_t number = 2; number < last; ++number) come(number);
       for (int i = 0; i < kAtOnce; ++i) look();
-      connect();
+      come(last);
       shortly([&] {
         for (int i = 0; i < 3; ++i) look();
       });
     }
     for (const Deadline limit = Deadline::after(std::chrono::seconds(10)); open_sockets() > before;) {
       look();
-      clsccon* connection;
-      if (clscanswer(listener, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0) == 0)
-        clscdisc(connection);
+      answer();
+      for (clsccon* const connection : answered) clscdisc(connection);
+      answered.clear();
       ASSERT_FALSE(limit.passed()) << open_sockets() - before;
     }
     clscdisc(listener);
   });
 }
+
+INSTANTIATE_TEST_SUITE_P(Forms, PeersAfterNoMemory, testing::Bool());
 
 TEST(AfterNoMemory, AProcessFileThatWasWrittenNamesTheProcess) {
   const TempDir home;
