@@ -178,7 +178,11 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   if (!is_primary) {
     handle->open();
   } else if (!(listener.flags & CLSC_CON_AUTH_BACKGROUND)) {
-    answered.open();
+    try {
+      answered.open();
+    } catch (const std::bad_alloc&) {
+      return disconnect(lock, handle), CLSC_MEMORY;
+    }
   }
   *connection = handle->number;
   MSG_TRACE(2, "clscanswer: (%p) newcon (%p)\n", static_cast<void*>(listening_number),

@@ -132,6 +132,20 @@ int open_sockets() {
   return count;
 }
 
+uint32_t answer(clsccon* listener, clsccon** connection) {
+  return clscanswer(listener, nullptr, connection, nullptr, nullptr, nullptr, 0, 0, 0);
+}
+
+/// Ends what a server can get of its peers, who have gone, until no socket is left of them.
+void end_all(const LayerUser& server, clsccon* listener, int sockets_before) {
+  for (const Deadline limit = Deadline::after(std::chrono::seconds(10)); open_sockets() > sockets_before;) {
+    clscselect(server.block(), nullptr, 10, 0, 0);
+    clsccon* connection;
+    if (answer(listener, &connection) == CLSC_DONE) clscdisc(connection);
+    ASSERT_FALSE(limit.passed()) << open_sockets() - sockets_before;
+  }
+}
+
 /// Peers that come with a connection each, or with one connection and many handles.
 class PeersAfterNoMemory : public testing::TestWithParam<bool> {};
 
@@ -142,12 +156,7 @@ TEST_P(PeersAfterNoMemory, LeaveNoConnectionThatNobodyCanEnd) {
     std::string address;
     clsccon* const listener = server.listen("tcp", address);
     const int before = open_sockets();
-    std::vector<clsccon*> answered;
-    const auto answer = [&] {
-      clsccon* connection;
-      if (clscanswer(listener, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0) == 0)
-        answered.push_back(connection);
-    };
+    clsccon* answered = nullptr;
     {
       std::vector<Stream> peers;
       const auto come = [&](uint16_t number) {
@@ -156,8 +165,8 @@ TEST_P(PeersAfterNoMemory, LeaveNoConnectionThatNobodyCanEnd) {
         peers.back().send(frame(48, 1, 1, shares ? number : 1).data(), 48);
       };
       come(1);
-      while (GetParam() && answered.empty()) answer();
-      const uint16_t last = kAtOnce + uint16_t(answered.size());
+      while (GetParam() && !answered) answer(listener, &answered);
+      const uint16_t last = kAtOnce + (answered ? 1 : 0);
       for (uint16_t number = 2; number < last; ++number) come(number);
       for (int i = 0; i < kAtOnce; ++i) look();
       come(last);
@@ -165,18 +174,35 @@ TEST_P(PeersAfterNoMemory, LeaveNoConnectionThatNobodyCanEnd) {
         for (int i = 0; i < 3; ++i) look();
       });
     }
-    for (const Deadline limit = Deadline::after(std::chrono::seconds(10)); open_sockets() > before;) {
-      look();
-      answer();
-      for (clsccon* const connection : answered) clscdisc(connection);
-      answered.clear();
-      ASSERT_FALSE(limit.passed()) << open_sockets() - before;
-    }
+    clscdisc(answered);
+    end_all(server, listener, before);
     clscdisc(listener);
   });
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, PeersAfterNoMemory, testing::Bool());
+
+TEST(AfterNoMemory, NoConnectionIsLeftThatWasNotHandedOut) {
+  const LayerUser server(1);
+  run_after_shortage([&](const Shortly& shortly) {
+    std::string address;
+    clsccon* const listener = server.listen("tcp", address);
+    const int before = open_sockets();
+    clsccon* connection = nullptr;
+    {
+      Stream peer = connect_to(address);
+      for (uint16_t number = 1; number <= kAtOnce + 1; ++number)
+        peer.send(frame(48, 1, 1, number).data(), 48);
+      for (int i = 0; i < 3; ++i) clscselect(server.block(), nullptr, 10, 0, 0);
+      uint32_t status = CLSC_DONE;
+      shortly([&] { status = answer(listener, &connection); });
+      worked(status, CLSC_MEMORY);
+    }
+    clscdisc(connection);
+    end_all(server, listener, before);
+    clscdisc(listener);
+  });
+}
 
 TEST(AfterNoMemory, AProcessFileThatWasWrittenNamesTheProcess) {
   const TempDir home;
