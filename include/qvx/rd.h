@@ -92,7 +92,7 @@ QVX_API uint32_t rd_cxCreateSI(rd_cx* context, rdsi** identifier);
 QVX_API uint32_t rd_cxStringToSi(rd_cx* context, uint32_t option, const char* text, rdsi** identifier);
 
 /// Makes an identifier from its parts; only universe and service type are needed. `attributes` ends with
-/// null.
+/// null. After a failure the caller still destroys what `*identifier` holds.
 QVX_API uint32_t rd_cxAssembleSi(rd_cx* context, const rdtext* universe, const rdtext* service_type,
                                  const rdtext* protocol, const rdtext* domain, const rdtext* host,
                                  uint32_t port, const rdattribute* const* attributes,

@@ -63,7 +63,7 @@ QVX_API uint32_t rdl_Apply(rdl* list, rdl_function function, void* argument);
 QVX_API uint32_t rd_cxLeListApply(rd_cx* context, rdl_function function, void* argument);  ///< all elements
 QVX_API uint32_t rdl_Show(rdl* list);
 
-/// 1 when an element begins with this text, whatever the case of its letters.
+/// 1 when an element's text or name is this one, whatever the case of its letters.
 QVX_API uint32_t rdl_StrInList(rd_cx* context, rdl* list, const char* text);
 
 // Making elements. At least one of `list`, which gets it, and `element` must be given. `user` is the

@@ -210,18 +210,18 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
   client->end = CLSC_DONE;
   if (!client->watched) {
     QVX_TRACE(client->log(), client->trace_offset() + 10, "Connecting to %s", client->address().c_str());
+    clsccon* made;
     uint32_t status =
         clscconnect(client->block(), client->address().c_str(), static_cast<CommandExchange*>(client.get()),
-                    &client->watched, nullptr, nullptr, nullptr, 0, 0, 0);
-    if (status == CLSC_DONE && !is_trusted_server(client->watched)) {
-      clscdisc(std::exchange(client->watched, nullptr));
-      status = CLSC_NOT_AUTHORISED;
-    }
+                    &made, nullptr, nullptr, nullptr, 0, 0, 0);
+    std::unique_ptr<clsccon, decltype(&clscdisc)> connection(made, clscdisc);
+    if (status == CLSC_DONE && !is_trusted_server(made)) status = CLSC_NOT_AUTHORISED;
     if (status != CLSC_DONE) {
       QVX_TRACE(client->log(), 0, "Fail to connect to %s with status %d", client->address().c_str(),
                 int(status));
       return tell(report, {not_connected, status}, *client), status;
     }
+    client->watched = connection.release();
   }
   // The daemon sends nothing unasked; what comes is its end or of no interest. The connection for commands
   // may be that of a daemon before it.

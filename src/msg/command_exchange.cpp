@@ -72,6 +72,9 @@ std::string CommandExchange::run(const std::vector<Command>& commands, Deadline 
   return message;
 } catch (const WireError&) {
   fail(Step::damaged_results, CLSC_FAILED);
+} catch (const std::bad_alloc&) {
+  disconnect();
+  throw;
 }
 
 std::string CommandExchange::take_extra_data(Deadline deadline) try {
@@ -79,6 +82,9 @@ std::string CommandExchange::take_extra_data(Deadline deadline) try {
   return std::string(read_extra_data(receive(Step::extra_data, deadline)));
 } catch (const WireError&) {
   fail(Step::damaged_extra_data, CLSC_FAILED);
+} catch (const std::bad_alloc&) {
+  disconnect();
+  throw;
 }
 
 void CommandExchange::connect_once(Deadline deadline) {
@@ -120,7 +126,6 @@ std::string CommandExchange::receive(const Step& step, Deadline deadline) {
   return {frame.data(), frame.size()};
 }
 
-/// What is left of this exchange must not be read as the answer of the next one.
 void CommandExchange::fail(const Step& step, uint32_t status) {
   disconnect();
   const bool is_late = status == CLSC_TIMEOUT;
@@ -132,8 +137,9 @@ void CommandExchange::fail(const Step& step, uint32_t status) {
   throw Failure{is_late ? timed_out : step.code, status};
 }
 
+/// What is left of an exchange must not be read as the answer of the next one.
 void CommandExchange::disconnect() {
-  clscdisc(connection_->number);
+  if (connection_) clscdisc(connection_->number);
   connection_.reset();
 }
 

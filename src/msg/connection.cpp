@@ -116,26 +116,26 @@ void Connection::fail(uint32_t new_status) {
   has_room = true;
   status = new_status;
   update_interest();
-  while (!outgoing.empty()) {
-    const auto request = std::move(outgoing.front());
-    outgoing.pop_front();
-    complete(request, status);
-  }
+  while (!outgoing.empty()) complete(take_out(outgoing, outgoing.begin()), status);
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 
 void Connection::open() {
+  const auto parent = listener.lock();
+  try {
+    // Further handles that came before the caller had the first one are offered now.
+    for (const auto& [id, handle] : handles) {
+      if (id != 1 && parent) parent->offer(handle);
+    }
+  } catch (const std::bad_alloc&) {  // the connection stays as it was
+    for (const auto& [id, handle] : handles) parent->drop(handle);
+    throw;
+  }
   is_open = true;
   unread_ = 0;
   update_interest();
-  const auto parent = listener.lock();
   for (const auto& [id, handle] : handles) {
-    if (id == 1 || !parent) {
-      handle->open();
-      continue;
-    }
-    // Further handles that came before the caller had the first one are offered now.
-    parent->offer(handle);
+    if (id == 1 || !parent) handle->open();
   }
 }
 

@@ -100,7 +100,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Writing. One thread at a time writes, without the lock.
   const Handle* writer = nullptr;  ///< whose message it is
   bool has_room = true;
-  std::deque<std::shared_ptr<SendRequest>> outgoing;
+  SendQueue outgoing;
 
   /// Fills the header of a handle's next message. It counts once the first byte is out: the peer must see the
   /// handle's first message marked as such, also after one that was given up.
@@ -113,8 +113,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// when all is written, or errno.
   int write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written);
 
-  /// Completes a request and hands it to its handle.
-  void complete(const std::shared_ptr<SendRequest>& request, uint32_t with_status);
+  /// Completes a request that was taken out of its queue, and hands it to its handle.
+  void complete(SendQueue taken, uint32_t with_status);
   uint32_t send_failed(int error);
 
  protected:

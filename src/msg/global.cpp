@@ -204,16 +204,16 @@ void take_network_level(const MessageGlobal& global, uint32_t level, uint32_t ca
 uint32_t open_message_global(clsctracefn trace, void* argument) {
   MessageGlobal& global = message_global();
   const std::lock_guard lock(global.mutex);
-  if (global.contexts == 0) {
-    try {
-      if (const uint32_t status = begin(global, trace, argument)) return end(global), status;
-    } catch (const std::bad_alloc&) {
-      end(global);
-      throw;
-    }
+  const bool is_first = global.contexts == 0;
+  try {
+    const uint32_t status = is_first ? begin(global, trace, argument) : CLSC_DONE;
+    if (status != CLSC_DONE) return end(global), status;
+    if (!global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
+  } catch (const std::bad_alloc&) {
+    if (is_first) end(global);
+    throw;
   }
   ++global.contexts;
-  if (!global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
   return CLSC_DONE;
 }
 

@@ -37,10 +37,8 @@ void quiesce(Handle& handle) {
   bool was_cut = false;
   for (auto next = outgoing.begin();
        (next = std::find_if(outgoing.begin(), outgoing.end(), is_own)) != outgoing.end();) {
-    const auto request = std::move(*next);
-    outgoing.erase(next);
-    was_cut = was_cut || request->written > 0;
-    connection.complete(request, CLSC_NOT_ACTIVE);
+    was_cut = was_cut || (*next)->written > 0;
+    connection.complete(take_out(outgoing, next), CLSC_NOT_ACTIVE);
   }
   if (was_cut) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
   notice(handle);

@@ -28,6 +28,15 @@ struct SendRequest {
   clscsendrqh* number = nullptr;  ///< what the caller holds
 };
 
+/// Requests go from one queue to the next without new memory: a message that has begun must go on.
+using SendQueue = std::list<std::shared_ptr<SendRequest>>;
+
+inline SendQueue take_out(SendQueue& queue, SendQueue::iterator request) {
+  SendQueue taken;
+  taken.splice(taken.end(), queue, request);
+  return taken;
+}
+
 /// A numbered channel on a connection: what callers hold. Everything is guarded by the block's lock.
 struct Handle : std::enable_shared_from_this<Handle> {
   Handle(std::shared_ptr<Connection> connection, uint16_t id, void* user_pointer)
@@ -57,7 +66,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
   uint32_t sequence = 0;  ///< of the last message sent
   uint32_t taken = 0;     ///< how often the caller took something
   std::deque<Frame> messages;
-  std::deque<std::shared_ptr<SendRequest>> completed;  ///< not collected yet
+  SendQueue completed;                 ///< not collected yet
   std::vector<clscsendrqh*> requests;  ///< all that the caller did not free; they end with the handle
 };
 

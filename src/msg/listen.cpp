@@ -91,6 +91,8 @@ uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* use
   const auto handle = listening->add_handle(0, nullptr);
   try {
     listening->open(open_stream(lock, address));
+    MSG_TRACE(1, "clsc_listen: (%p) Listening on %s\n", static_cast<void*>(handle->number),
+              listening->stream.local_end().text().c_str());
   } catch (const std::system_error& failure) {
     const bool has_stream = listening->is_usable();
     disconnect(lock, handle);
@@ -99,8 +101,6 @@ uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* use
     disconnect(lock, handle);
     return CLSC_MEMORY;
   }
-  MSG_TRACE(1, "clsc_listen: (%p) Listening on %s\n", static_cast<void*>(handle->number),
-            listening->stream.local_end().text().c_str());
   *listener = handle->number;
   return CLSC_DONE;
 } catch (const std::bad_alloc&) {
@@ -178,7 +178,11 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   if (!is_primary) {
     handle->open();
   } else if (!(listener.flags & CLSC_CON_AUTH_BACKGROUND)) {
-    answered.open();
+    try {
+      answered.open();
+    } catch (const std::bad_alloc&) {
+      return disconnect(lock, handle), CLSC_MEMORY;
+    }
   }
   *connection = handle->number;
   MSG_TRACE(2, "clscanswer: (%p) newcon (%p)\n", static_cast<void*>(listening_number),

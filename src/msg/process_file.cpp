@@ -1,6 +1,7 @@
 #include "msg/process_file.h"
 
 #include <cstdlib>
+#include <new>
 
 #include "msg/trace.h"
 #include "platform/home.h"
@@ -11,7 +12,8 @@ namespace qvx {
 
 bool write_process_file(const std::string& name) {
   char* text = nullptr;
-  const std::string id = clsugetpidstring(&text, nullptr) ? text : "";
+  if (!clsugetpidstring(&text, nullptr)) throw std::bad_alloc();  // nothing else can be missing
+  const std::string id = text;
   std::free(text);
   const auto home = home_from("QVX_VOREL_HOME", 255);
   if (!home) {

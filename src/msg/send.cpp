@@ -53,19 +53,26 @@ uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length
 uint32_t send_later(Lock& lock, Handle& handle, char* message, uint32_t length, Deadline deadline,
                     clscsendrqh** number) {
   const auto request = std::make_shared<SendRequest>();
+  SendQueue place{request};
   request->handle = handle.weak_from_this();
   request->message = message;
   request->length = length;
   request->deadline = deadline;
-  request->number = *number = send_requests().add(request);
-  handle.requests.push_back(request->number);
+  request->number = send_requests().add(request);
+  try {
+    handle.requests.push_back(request->number);
+  } catch (const std::bad_alloc&) {
+    send_requests().remove(request->number);
+    throw;
+  }
+  *number = request->number;
   Connection& connection = *handle.connection;
   if (const uint32_t status = obstacle(handle)) {
-    connection.complete(request, status);
+    connection.complete(std::move(place), status);
     return CLSC_DONE;
   }
   request->state = SendRequest::started;
-  connection.outgoing.push_back(request);
+  connection.outgoing.splice(connection.outgoing.end(), place);
   if (!deadline.is_never()) connection.block->remind(deadline);
   connection.flush(lock);
   connection.update_interest();
@@ -113,33 +120,33 @@ uint32_t Connection::send_failed(int error) {
 void Connection::flush(Lock& lock) {
   while (!outgoing.empty() && !writer && has_room && is_usable()) {
     // A message that is being written is not in the queue: nobody else may complete it.
-    const auto request = outgoing.front();
-    outgoing.pop_front();
+    SendQueue taken = take_out(outgoing, outgoing.begin());
+    const auto request = taken.front();
     const auto handle = request->handle.lock();
     if (!handle) continue;
     const int error = write(lock, *handle, request->message, request->length, request->written);
     if (error == EAGAIN && is_usable() && !handle->is_quiesced) {
       has_room = false;
-      outgoing.push_front(request);
+      outgoing.splice(outgoing.begin(), taken);
       block->remind(request->deadline);  // it may have passed meanwhile
     } else if (error == 0) {
-      complete(request, CLSC_DONE);
+      complete(std::move(taken), CLSC_DONE);
     } else {
-      complete(request, error != EAGAIN ? send_failed(error) : is_usable() ? CLSC_NOT_ACTIVE : status);
+      complete(std::move(taken), error != EAGAIN ? send_failed(error)
+                                 : is_usable()   ? CLSC_NOT_ACTIVE
+                                                 : status);
       if (request->written > 0) fail(CLSC_FAILED);
     }
   }
   block->changed();
 }
 
-void Connection::complete(const std::shared_ptr<SendRequest>& request, uint32_t with_status) {
-  request->state = SendRequest::complete;
-  request->status = with_status;
-  if (const auto handle = request->handle.lock()) {
-    try {
-      handle->completed.push_back(request);
-    } catch (const std::bad_alloc&) {  // its state still tells that it is complete
-    }
+void Connection::complete(SendQueue taken, uint32_t with_status) {
+  SendRequest& request = *taken.front();
+  request.state = SendRequest::complete;
+  request.status = with_status;
+  if (const auto handle = request.handle.lock()) {
+    handle->completed.splice(handle->completed.end(), taken);
     notice(*handle);
   }
 }

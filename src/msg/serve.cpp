@@ -54,13 +54,14 @@ void Connection::expire(Lock&) {
     message_deadline_ = Deadline::never();
   }
   block->remind(message_deadline_);
-  for (const auto& request : std::deque(outgoing)) {
+  for (const auto& request : SendQueue(outgoing)) {
     if (!request->deadline.passed()) {
       block->remind(request->deadline);
       continue;
     }
-    if (std::erase(outgoing, request) == 0) continue;  // failed with the one before
-    complete(request, CLSC_TIMEOUT);
+    const auto place = std::find(outgoing.begin(), outgoing.end(), request);
+    if (place == outgoing.end()) continue;  // failed with the one before
+    complete(take_out(outgoing, place), CLSC_TIMEOUT);
     if (request->written > 0) fail(CLSC_FAILED);  // the peer cannot find the next message any more
   }
 }
@@ -164,7 +165,13 @@ void Connection::deliver(Frame frame) {
   handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
-  parent->offer(handle);
+  try {
+    parent->offer(handle);
+  } catch (const std::bad_alloc&) {  // no caller could end it
+    handles.erase(handle->id);
+    qvx::handles().remove(handle->number);
+    throw;
+  }
 }
 
 /// The first message of a peer must be its connect message.
@@ -174,15 +181,14 @@ void Connection::welcome(const clscmsghdr& message) {
               static_cast<void*>(this), message.type, message.flags);
     return fail(CLSC_FAILED);
   }
-  is_introduced = true;
+  const auto handle = primary();
+  const auto parent = listener.lock();
+  if (handle && parent) parent->offer(handle);
+  is_introduced = true;  // not before a caller can get it: nobody else would end the connection
   peer_stamp = message.stamp;
   std::copy_n(message.version, 4, peer_version.begin());
   if (message.flags & kMarkedFirst) marks_first = true;
-  const auto handle = primary();
-  if (!handle) return;
-  const auto parent = listener.lock();
-  if (!parent) return notice(*handle);  // an asynchronous connect is told
-  parent->offer(handle);
+  if (handle && !parent) notice(*handle);  // an asynchronous connect is told
 }
 
 }  // namespace qvx

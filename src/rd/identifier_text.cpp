@@ -234,6 +234,7 @@ uint32_t rd_cxAssembleSi(rd_cx* handle, const rdtext* universe, const rdtext* se
 uint32_t rdsi_AssembleSi(rd_cx* handle, const rdtext* universe, const rdtext* service_type,
                          const rdtext* protocol, const rdtext* domain, const rdtext* host, uint32_t port,
                          const rdattribute* const* attributes, const rdtext* universe_part, rdsi** out) {
+  *out = nullptr;
   const auto is_given = [](const rdtext* text) { return text && text->text && text->length > 0; };
   const auto assemble = [&](Context& context) -> uint32_t {
     if (!is_given(universe)) return context.record("rdsi_AssembleSi", RDRET_NO_UNIVERSE_SPECIFIED);

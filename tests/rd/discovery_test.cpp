@@ -250,6 +250,33 @@ TEST_F(Discovery, ReadsTextFormsOrSaysWhatIsWrong) {
   }
 }
 
+TEST_F(Discovery, AssemblesIdentifiersOrLeavesWhatTheCallerDestroys) {
+  open();
+  const rdtext none = {nullptr, 0}, universe = {"one!", 3}, stranger = {"three", 5}, type = {"kiveo", 5},
+               protocol = {"tcp", 3}, host = {"node1", 5}, part = {"inst", 4};
+  const rdattribute cluster = {{"c", 1}, {"a%2Cb", 5}}, nameless = {none, {"x", 1}};
+  const rdattribute *const good[] = {&cluster, nullptr}, *const bad[] = {&cluster, &nameless, nullptr};
+  const struct {
+    const rdtext *universe, *type;
+    const rdattribute* const* attributes;
+    uint32_t result;
+  } cases[] = {{&universe, &type, good, RDRET_OK},
+               {&none, &type, good, RDRET_NO_UNIVERSE_SPECIFIED},
+               {&universe, nullptr, good, RDRET_ADDRESS_NO_SERVICE_TYPE},
+               {&stranger, &type, good, RDRET_NO_PROVIDERS_FOR_UNIVERSE},
+               {&universe, &type, bad, RDRET_ADDRESS_ATTRIBUTE_NO_NAME}};
+  for (const auto& row : cases) {
+    auto* identifier = reinterpret_cast<rdsi*>(this);  // whatever was there before
+    EXPECT_EQ(rd_cxAssembleSi(context_, row.universe, row.type, &protocol, nullptr, &host, 2016,
+                              row.attributes, &part, &identifier),
+              row.result);
+    if (row.result == RDRET_OK) {
+      EXPECT_EQ(field(identifier, RDSIT_ORIGURL), "one:service:kiveo._tcp://node1:2016/c=a%2Cb/inst");
+    }
+    EXPECT_EQ(rdsi_Destroy(identifier), 0u);
+  }
+}
+
 TEST_F(Discovery, AttributesComeBackWhole) {
   open();
   std::mt19937 random(1);

@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <iterator>
+#include <memory>
 #include <string>
 
 #include "msg/command_port.h"
@@ -11,6 +12,7 @@
 #include "qvx/vorel_qstat_client.h"
 #include "resapi/support.h"
 #include "support/child.h"
+#include "support/short_of_memory.h"
 
 namespace qvx {
 namespace {
@@ -66,35 +68,66 @@ uint32_t query_resources() {
   return result;
 }
 
-int32_t send_command() {
+int32_t send_command(clsdmctx* client) {
   int32_t error = 0;
-  clsdmctx* const client = clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error);
   clsdmlist* const list =
       clsdmc_msgfab(client, "default", 7, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
   std::free(clsdmc_send(client, list, 10'000, &error, nullptr, nullptr));
-  clsdmc_post(client);  // who believes the stranger returns too
-  EXPECT_EQ(clsdmc_select(client, nullptr, nullptr, nullptr), CLSC_NOT_AUTHORISED);
-  clsdmc_term(client);
   return error;
 }
 
-TEST(WhoTakesAStoppedDaemonsPort, HearsNothingFromClients) {
-  if (::getuid() != 0) GTEST_SKIP() << "needs a second account";
-  choose_command_port();
-  int pipe[2];
-  ASSERT_EQ(::pipe(pipe), 0);
-  Child stranger([&] { return pose_as_daemons(pipe[1]); }, "nobody");
-  ::close(pipe[1]);
-  char told[100];
-  ASSERT_EQ(::read(pipe[0], told, sizeof told), 6) << "the stranger has no port";
+uint32_t wait_for_end(clsdmctx* client) {
+  clsdmc_post(client);  // who believes the stranger returns too
+  return clsdmc_select(client, nullptr, nullptr, nullptr);
+}
 
+class WhoTakesAStoppedDaemonsPort : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (::getuid() != 0) GTEST_SKIP() << "needs a second account";
+    choose_command_port();
+    ASSERT_EQ(::pipe(pipe_), 0);
+    stranger_ = std::make_unique<Child>([&] { return pose_as_daemons(pipe_[1]); }, "nobody");
+    ::close(pipe_[1]);
+    char told[100];
+    ASSERT_EQ(::read(pipe_[0], told, sizeof told), 6) << "the stranger has no port";
+  }
+  void TearDown() override {
+    if (!stranger_) return;
+    stranger_->kill(SIGKILL);
+    char told[100];
+    EXPECT_EQ(::read(pipe_[0], told, sizeof told), 0) << "a client believed the stranger";
+    ::close(pipe_[0]);
+  }
+
+ private:
+  int pipe_[2];
+  std::unique_ptr<Child> stranger_;
+};
+
+TEST_F(WhoTakesAStoppedDaemonsPort, HearsNothingFromClients) {
   const char* const command_line[] = {"vorelqstat"};
   EXPECT_EQ(query_resources(), CLSVOREL_UNREACHABLE);
   EXPECT_EQ(vorelqstatmai(1, const_cast<char**>(command_line)), 1);
-  EXPECT_EQ(send_command(), -7);
-  stranger.kill(SIGKILL);
-  EXPECT_EQ(::read(pipe[0], told, sizeof told), 0) << "a client believed the stranger";
-  ::close(pipe[0]);
+  int32_t error = 0;
+  clsdmctx* const client = clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error);
+  EXPECT_EQ(send_command(client), -7);
+  EXPECT_EQ(wait_for_end(client), CLSC_NOT_AUTHORISED);
+  clsdmc_term(client);
+}
+
+TEST_F(WhoTakesAStoppedDaemonsPort, IsNotBelievedWhenMemoryWasShortBefore) {
+  run_after_shortage([](const Shortly& shortly) {
+    int32_t error = 0;
+    clsdmctx* const client = clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error);
+    shortly([&] {
+      send_command(client);
+      wait_for_end(client);
+    });
+    EXPECT_EQ(send_command(client), -7);
+    EXPECT_EQ(wait_for_end(client), CLSC_NOT_AUTHORISED);
+    clsdmc_term(client);
+  });
 }
 
 }  // namespace

@@ -94,6 +94,20 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, 
   EXPECT_EQ(faults, 0);
 }
 
+void run_after_shortage(const std::function<void(const Shortly&)>& scenario) {
+  int allocations, failing = 0;
+  do {
+    allocations = 0;
+    ++failing;
+    const std::function<bool()> fails = [&] { return ++allocations == failing; };
+    SCOPED_TRACE("after allocation " + std::to_string(failing) + " has failed");
+    scenario([&](const std::function<void()>& shortly) {
+      const LittleMemory little(fails);
+      shortly();
+    });
+  } while (allocations >= failing && !testing::Test::HasFailure());
+}
+
 bool was_short_of_memory() { return shortage.load() && shortage.load()->began; }
 
 bool worked(int64_t result, int64_t no_memory) {
