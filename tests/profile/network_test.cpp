@@ -55,6 +55,45 @@ struct ProfileNetworks : ProfileTest {
   }
 };
 
+TEST_F(ProfileNetworks, may_be_gone_before_they_are_closed) {
+  const std::string text = section(host("*", kEth0 + kEth1));
+  clskiveox_netintf record;
+  const auto expect_gone = [&](clskiveoxhi* networks) {
+    EXPECT_EQ(clskiveox_prfGetNetIntf(networks, 0, &record), uint32_t(CLSKIVEO_NOT_FOUND));
+    EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "x"), uint32_t(CLSKIVEO_NOT_FOUND));
+    EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 2, 1, "Adapter", "x"), uint32_t(CLSKIVEO_NOT_FOUND));
+  };
+  {
+    clskiveop* const profile = make(text);
+    clskiveoxhi* const networks = open(profile);
+    EXPECT_EQ(clskiveox_prfDelNet(networks, 1), 0u);
+    EXPECT_EQ(clskiveo_profileSetXmlText(profile, text.c_str()), 0u);
+    expect_gone(networks);
+    clskiveox_prfFreeHostNetInfo(networks);
+    EXPECT_EQ(text_of(profile), text);
+  }
+  {
+    clskiveop* const profile = make(text);
+    clskiveoxhi* const networks = open(profile);
+    EXPECT_EQ(clskiveox_prfDelNet(networks, 1), 0u);
+    EXPECT_EQ(clskiveox_prfDelHostNetInfo(open(profile)), 0u);
+    expect_gone(networks);
+    EXPECT_EQ(clskiveox_prfDelHostNetInfo(networks), uint32_t(CLSKIVEO_NOT_FOUND));
+  }
+  {
+    clskiveop* const profile = make(text);
+    clskiveoxhi* const networks = open(profile);
+    clskiveoxhi* const others = open(profile);
+    EXPECT_EQ(clskiveox_prfDelNet(others, 0), 0u);
+    clskiveox_prfFreeHostNetInfo(others);
+    EXPECT_EQ(clskiveox_prfGetNetIntf(networks, 0, &record), uint32_t(CLSKIVEO_NOT_FOUND));
+    EXPECT_EQ(clskiveox_prfGetNetIntf(networks, 1, &record), 0u);
+    EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "eth7"), 0u);  // made anew
+    clskiveox_prfFreeHostNetInfo(networks);
+    EXPECT_THAT(text_of(profile), HasSubstr("Adapter=\"eth7\""));
+  }
+}
+
 TEST_F(ProfileNetworks, of_a_host_replace_those_of_all_hosts) {
   clskiveop* const profile = make(
       section(host("*", kEth0 + kEth1) + host("Node2", network("Adapter='ib0' IP='fd00::' Use='PRIVATE'"))));
