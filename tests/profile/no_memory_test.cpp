@@ -4,6 +4,7 @@
 
 #include "profile/profile_fixture.h"
 #include "qvx/clskiveo_daemon.h"
+#include "qvx/clskiveo_key.h"
 #include "qvx/clskiveo_network.h"
 #include "qvx/clskiveom.h"
 #include "support/short_of_memory.h"
@@ -151,6 +152,22 @@ TEST_F(ProfileWithoutMemory, answers_callers_who_give_long_texts) {
     done(clskiveo_getDaemonLocalName(context_, text, sizeof text));
     EXPECT_LT(clskiveou_GetEnv("NOBODY_SETS_THIS_VARIABLE", 25, text, sizeof text), 0);
   });
+}
+
+TEST_F(ProfileWithoutMemory, does_not_call_a_wallet_missing) {
+  home_.add_wallets();
+  const clskiveokops* operations;
+  clskiveok* provider;
+  ASSERT_EQ(clskiveokWFProviderInit(context_, CLSKIVEO_PEER, nullptr, nullptr, &operations, &provider), 0u);
+  run_short_of_memory(
+      [&] {
+        clsxsecCK key;
+        if (done(operations->readf(provider, CLSKIVEO_PEER, CLSKIVEO_KEY_PRIVATE, &key))) {
+          clskiveokCKDispose(context_, &key);
+        }
+      },
+      MayEnd::never, 3);
+  operations->termf(provider);
 }
 
 TEST(ProfileContextWithoutMemory, is_whole_or_none) {
