@@ -183,5 +183,25 @@ TEST(ProfileContextWithoutMemory, is_whole_or_none) {
   run_short_of_memory(scenario, MayEnd::by_abort);
 }
 
+TEST(ProfileDaemonWithoutMemory, can_be_started_again) {
+  ProfileHome home;
+  home.add_wallets();
+  const auto scenario = [] {
+    clskiveocx* context = nullptr;
+    {
+      const EnoughMemory enough;
+      ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_THREADED | CLSKIVEO_THREADS, CLSKIVEO_PEER, 0, nullptr), 0u);
+    }
+    const bool started = done(clskiveo_InitDaemon(context));
+    const EnoughMemory enough;
+    if (!started) {
+      EXPECT_EQ(clskiveo_getInDaemon(context), 0u);
+      EXPECT_EQ(clskiveo_InitDaemon(context), 0u);
+    }
+    clskiveo_Term(context);
+  };
+  run_short_of_memory(scenario, MayEnd::by_abort, 3, false);
+}
+
 }  // namespace
 }  // namespace qvx::profile_test
