@@ -206,8 +206,10 @@ void HostNetworks::set(uint32_t index, bool create, const clskiveox_netintf& net
     KIVEO_FAIL(context(), CLSKIVEO_UNSUPPORTED, "failed to convert net intf use flags (%x)",
                unsigned(network.use));
   }
-  set_value(index, create, kAdapter, std::string(text_in(network.adapter)).c_str());
-  set_value(index, create, kAddress, std::string(text_in(network.address)).c_str());
+  const std::string adapter(text_in(network.adapter)), address(text_in(network.address));
+  check_text(context(), address);  // before anything is changed
+  set_value(index, create, kAdapter, adapter.c_str());
+  set_value(index, create, kAddress, address.c_str());
   if (!uses->empty()) {
     set_value(index, create, kUse, uses->c_str());
   } else if (value(index, kUse)) {

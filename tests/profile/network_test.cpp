@@ -206,6 +206,18 @@ TEST_F(ProfileNetworks, change_step_by_step) {
   EXPECT_THAT(text_of(profile), HasSubstr("<kp:Network-Profile/>"));
 }
 
+TEST_F(ProfileNetworks, are_not_written_by_halves) {
+  const std::string text = section(host("*", kEth0));
+  clskiveop* const profile = make(text);
+  clskiveoxhi* const networks = open(profile);
+  const clskiveox_netintf broken{CLSKIVEO_NET_PUBLIC, 1, 1, "eth1", "\xff"};
+  for (const uint32_t index : {0, 1}) {
+    EXPECT_EQ(clskiveox_prfSetNetIntf(networks, index, 1, &broken), uint32_t(CLSKIVEO_ERR));
+  }
+  clskiveox_prfFreeHostNetInfo(networks);
+  EXPECT_EQ(text_of(profile), text);
+}
+
 TEST_F(ProfileNetworks, of_one_host_are_removed_alone) {
   clskiveop* const profile = make(section(host("*", kEth0)));
   clskiveoxhi* networks = open(profile, "node1", 1);
