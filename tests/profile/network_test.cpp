@@ -307,6 +307,12 @@ TEST_F(ProfileNetworks, have_settings_of_the_interconnect) {
 
   char first[] = "230.0.1.0", none[] = "", second[] = "224.0.0.251", subnet[] = "169.254.0.0";
   char* addresses[] = {first, none, nullptr, second};
+  char no_text[] = "\xff";
+  const clskiveox_haipinfo broken{4, addresses, no_text, 3};
+  EXPECT_EQ(clskiveox_prfSetNetHAIPInfo(profile, &broken), uint32_t(CLSKIVEO_ERR));
+  EXPECT_EQ(clskiveo_profileSyncXmlText(profile), 0u);
+  EXPECT_THAT(text_of(profile), Not(HasSubstr("Network-Profile")));
+
   clskiveox_haipinfo wanted{4, addresses, subnet, 3};
   ASSERT_EQ(clskiveox_prfSetNetHAIPInfo(profile, &wanted), 0u);
   EXPECT_THAT(text_of(profile),
