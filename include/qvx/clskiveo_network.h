@@ -46,7 +46,8 @@ QVX_API uint32_t clskiveox_prfGetNetIntfs(clskiveop* profile, const char* host, 
 /// Lists the hosts that have networks of their own, in one block (clskiveoFree). Outputs may be null.
 QVX_API uint32_t clskiveox_prfGetOvrHostNames(clskiveop* profile, char*** names, uint32_t* count);
 
-// Reading and changing the networks of one host. The index of a network holds while they are open.
+// Reading and changing the networks of one host. The index of a network holds while they are open. 5 when
+// they have left the profile meanwhile, or it was given another text or document or was signed.
 // ----------------------------------------------------------------------------------------------------------
 
 typedef struct clskiveoxhi clskiveoxhi;

@@ -200,6 +200,18 @@ void KeyStore::write(std::string_view key, const KeyValue& value) const {
   });
 }
 
+void KeyStore::change(std::string_view key, const std::function<KeyValue(const KeyValue&)>& make) const {
+  begin_change();
+  const std::string path = path_of(key);
+  on_key(key, [&] {
+    const std::vector<LockedValue> target = lock_values(root_.get(), {path}, kPatience);
+    const int file = target.front().file.get();
+    const KeyValue value = make(read_newest_slot(file).value);
+    check_value(value);
+    save_slot(file, {next_sequence(file), value});
+  });
+}
+
 bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
   check_value(value);
   begin_change();

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -148,6 +149,8 @@ class KeyStore {
 
   /// Replaces the value of a key.
   void write(std::string_view key, const KeyValue& value) const;
+  /// Replaces it by what `make` makes of it. Nobody else writes the key meanwhile.
+  void change(std::string_view key, const std::function<KeyValue(const KeyValue&)>& make) const;
   /// Makes a key with its value below an existing one. Says no, and changes nothing, when it is there
   /// already.
   bool create(std::string_view key, const KeyValue& value, const KeyRights& rights = {}) const;

@@ -29,6 +29,7 @@ void Context::look_for_registry() {
     KIVEO_TRACE(*this, 3, "Warning: Skipping pegra check thread launch.");
     return;
   }
+  if (registry_watcher_.joinable()) return;  // since an attempt that failed later
   KIVEO_TRACE(*this, 3, "Launching pegra check thread.");
   registry_watcher_ = std::thread([this] { result_of([this] { wait_for_registry(); }); });
 }
@@ -63,8 +64,11 @@ uint32_t clskiveo_InitDaemon(clskiveocx* handle) {
   clsuassertmsg(!(context->flags & kLacking), "Invalid API usage: kiveod *must* be a client.");
   return traced(*context, __func__, [&]() -> uint32_t {
     if (context->is_daemon.exchange(true)) return CLSKIVEO_ERR;
-    context->look_for_registry();
-    context->caches->open();
-    return CLSKIVEO_OK;
+    const uint32_t status = result_of([&] {
+      context->look_for_registry();
+      context->caches->open();
+    });
+    if (status != CLSKIVEO_OK) context->is_daemon = false;  // so that it can be tried again
+    return status;
   });
 }

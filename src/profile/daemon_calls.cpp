@@ -18,12 +18,14 @@ std::string text(const char* given) { return given ? given : ""; }
 
 std::shared_ptr<Profile> profile_of(clskiveop* handle) { return handle ? look_up<Profile>(handle) : nullptr; }
 
-/// Makes a call and hands out what comes back.
-uint32_t call(const std::shared_ptr<Context>& context, const char* function, DaemonCall request,
+/// Makes the call that `make_request` returns, and hands out what comes back.
+template <class MakeRequest>
+uint32_t call(const std::shared_ptr<Context>& context, const char* function, const MakeRequest& make_request,
               clskiveop** out) {
   if (out) *out = nullptr;
-  request.wants_profile = out != nullptr;
   return traced(*context, function, [&] {
+    DaemonCall request = make_request();
+    request.wants_profile = out != nullptr;
     const DaemonReply reply = call_daemon(context, std::move(request));
     if (out && reply.profile) {
       *out = add_profile(reply.profile);
@@ -97,11 +99,10 @@ uint32_t clskiveo_getProfileEx(clskiveocx* handle, uint32_t flags, clskiveop** p
   *profile = nullptr;
   const auto context = look_up<Context>(handle);
   return traced(*context, __func__, [&] {
-    const uint32_t status = result_of([&] {
-      return call(context, __func__,
-                  {.type = CLSKIVEOM_GET_PROFILE, .url = find_local_daemon(*context), .flags = flags},
-                  profile);
-    });
+    const auto make_request = [&] {
+      return DaemonCall{.type = CLSKIVEOM_GET_PROFILE, .url = find_local_daemon(*context), .flags = flags};
+    };
+    const uint32_t status = call(context, __func__, make_request, profile);
     if (*profile) return uint32_t(CLSKIVEO_OK);
     KIVEO_TRACE_RESULT(*context, 3, status, "Can't get Kiveo service profile from local Kiveo daemon %s",
                        context->daemons.get(Daemon::local).c_str());
@@ -134,47 +135,52 @@ uint32_t clskiveo_getOfflineProfile(clskiveocx* handle, clskiveop** profile) {
 uint32_t clskiveo_reqProfile(clskiveocx* handle, uint32_t, const char* url, uint32_t, clskiveop** profile) {
   if (!profile) return CLSKIVEO_ERR;
   const auto context = look_up<Context>(handle);
-  const uint32_t status =
-      call(context, __func__,
-           {.type = CLSKIVEOM_GET_PROFILE, .url = text(url), .claims = own_claims(*context)}, profile);
+  const auto make_request = [&] {
+    return DaemonCall{.type = CLSKIVEOM_GET_PROFILE, .url = text(url), .claims = own_claims(*context)};
+  };
+  const uint32_t status = call(context, __func__, make_request, profile);
   return *profile ? uint32_t(CLSKIVEO_OK) : status;
 }
 
 uint32_t clskiveo_profileCallUrl(clskiveocx* handle, clskiveop* profile, const char* url,
                                  const char* discovery, uint32_t type, clskiveop** reply) {
   const auto context = look_up<Context>(handle);
-  DaemonCall request{.type = type,
-                     .url = text(url),
-                     .discovery = text(discovery),
-                     .profile = profile_of(profile),
-                     .claims = own_claims(*context)};
-  if (request.profile) claim_contents(*request.profile, request.claims);
-  return call(context, __func__, std::move(request), reply);
+  const auto make_request = [&] {
+    DaemonCall request{.type = type,
+                       .url = text(url),
+                       .discovery = text(discovery),
+                       .profile = profile_of(profile),
+                       .claims = own_claims(*context)};
+    if (request.profile) claim_contents(*request.profile, request.claims);
+    return request;
+  };
+  return call(context, __func__, make_request, reply);
 }
 
 uint32_t clskiveo_profileCallUrlInt(clskiveocx* context, clskiveop* profile, const char* url,
                                     const char* discovery, uint32_t type, uint32_t flags, uint32_t verify,
                                     const char* host, const char* authority, const char* cluster,
                                     const char* version, clskiveop** reply) {
-  return call(look_up<Context>(context), __func__,
-              {.type = type,
-               .url = text(url),
-               .discovery = text(discovery),
-               .profile = profile_of(profile),
-               .flags = flags,
-               .verifies = verify != 0,
-               .claims = {.host = text(host),
-                          .cluster = text(cluster),
-                          .authority = text(authority),
-                          .version = text(version)}},
-              reply);
+  const auto make_request = [&] {
+    return DaemonCall{.type = type,
+                      .url = text(url),
+                      .discovery = text(discovery),
+                      .profile = profile_of(profile),
+                      .flags = flags,
+                      .verifies = verify != 0,
+                      .claims = {.host = text(host),
+                                 .cluster = text(cluster),
+                                 .authority = text(authority),
+                                 .version = text(version)}};
+  };
+  return call(look_up<Context>(context), __func__, make_request, reply);
 }
 
 uint32_t clskiveo_profileUpdate(clskiveop* handle) {
   const auto profile = profile_of(handle);
   if (!profile) return CLSKIVEO_ERR;
-  return call(profile->shared_context(), __func__, {.type = CLSKIVEOM_PUT_PROFILE, .profile = profile},
-              nullptr);
+  const auto make_request = [&] { return DaemonCall{.type = CLSKIVEOM_PUT_PROFILE, .profile = profile}; };
+  return call(profile->shared_context(), __func__, make_request, nullptr);
 }
 
 uint32_t clskiveo_killServer(clskiveocx* handle) {
@@ -191,7 +197,7 @@ uint32_t clskiveo_killServer(clskiveocx* handle) {
 }
 
 uint32_t clskiveoDaemonFound(clskiveocx* context, uint32_t local) {
-  return !look_up<Context>(context)->daemons.get(local ? Daemon::local : Daemon::remote).empty();
+  return look_up<Context>(context)->daemons.has(local ? Daemon::local : Daemon::remote);
 }
 
 void clskiveoDaemonLost(clskiveocx* context, uint32_t local) {
@@ -205,12 +211,15 @@ uint32_t clskiveo_getDaemon(clskiveocx* handle) {
 
 uint32_t clskiveo_getDaemonLocalName(clskiveocx* handle, char* buffer, uint64_t size) {
   if (!buffer || size == 0) return CLSKIVEO_ERR;
+  *buffer = '\0';
   const auto context = look_up<Context>(handle);
-  const std::string url = local_daemon_url(*context);
-  const bool is_whole = put(buffer, size, url);
-  const bool has_part =
-      is_whole || put(buffer, size, "ipc://KIVEOD_" + context->host) || put(buffer, size, "ipc://KIVEOD_");
-  if (!has_part) *buffer = '\0';
-  KIVEO_TRACE(*context, 3, "Local kiveo connect: '%s'", buffer);
-  return is_whole ? CLSKIVEO_OK : CLSKIVEO_BUFSIZ;
+  return result_of([&] {
+    const std::string url = local_daemon_url(*context);
+    const bool is_whole = put(buffer, size, url);
+    const bool has_part =
+        is_whole || put(buffer, size, "ipc://KIVEOD_" + context->host) || put(buffer, size, "ipc://KIVEOD_");
+    if (!has_part) *buffer = '\0';
+    KIVEO_TRACE(*context, 3, "Local kiveo connect: '%s'", buffer);
+    return is_whole ? CLSKIVEO_OK : CLSKIVEO_BUFSIZ;
+  });
 }

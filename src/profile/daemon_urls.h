@@ -17,6 +17,11 @@ class DaemonUrls {
     return urls_[int(daemon)];
   }
 
+  bool has(Daemon daemon) const {
+    const std::lock_guard lock(mutex_);
+    return !urls_[int(daemon)].empty();
+  }
+
   void set(Daemon daemon, std::string url) {
     const std::lock_guard lock(mutex_);
     urls_[int(daemon)] = std::move(url);

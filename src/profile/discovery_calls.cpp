@@ -74,18 +74,16 @@ uint32_t clskiveo_profileCallSi(clskiveocx* handle, clskiveop* profile, rdsi* da
                                 clskiveop** reply) {
   if (reply) *reply = nullptr;
   const auto context = look_up<Context>(handle);
-  std::optional<std::string> host, port;
-  std::string text;
+  std::string text, url;
   const uint32_t status = result_of([&] {
     const std::lock_guard lock(context->discovery_mutex);
     text = text_of(daemon);
-    host = field_of(daemon, RDSIT_HOST);
-    port = field_of(daemon, RDSIT_PORT);
+    const auto host = field_of(daemon, RDSIT_HOST), port = field_of(daemon, RDSIT_PORT);
+    if (!host || !port || context->is_stopped()) throw Failure(CLSKIVEO_ERR);
+    url = "tcp://" + *host + ":" + *port;
   });
   if (status != CLSKIVEO_OK) return status;
-  if (!host || !port || context->is_stopped()) return CLSKIVEO_ERR;
-  return clskiveo_profileCallUrl(handle, profile, ("tcp://" + *host + ":" + *port).c_str(), text.c_str(),
-                                 type, reply);
+  return clskiveo_profileCallUrl(handle, profile, url.c_str(), text.c_str(), type, reply);
 }
 
 uint32_t clskiveo_findSrv2(clskiveocx* handle, uint32_t limit, uint32_t tries, const char* service,

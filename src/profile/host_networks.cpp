@@ -17,6 +17,9 @@ constexpr char kAdapter[] = "Adapter", kAddress[] = "IP", kUse[] = "Use";
 
 std::string_view text_in(const char (&field)[256]) { return {field, ::strnlen(field, sizeof field)}; }
 
+/// What was taken out stands in a fragment.
+bool is_in_profile(const xml::Node& node) { return node.parent()->is_element(); }
+
 /// Whether a network says anything beside its identifier.
 bool says_nothing(const xml::Node& network) {
   const xml::Node* const first = network.first_attribute();
@@ -80,10 +83,32 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, b
   }
   networks_ = elements(*element_, "Network");
   removed_.resize(networks_.size());
+  document_ = profile_->shared_document();
+}
+
+bool HostNetworks::are_there() const {
+  return document_ == profile_->shared_document() && is_in_profile(*element_);
+}
+
+void HostNetworks::modify() {
+  if (!taken_out_) taken_out_ = document_->keep(document_->fragment());
+  modified_ = true;
+}
+
+void HostNetworks::take_out(xml::Node& node) {
+  if (is_in_profile(node)) taken_out_->insert(node.detach());
+}
+
+bool HostNetworks::has_networks() const {
+  const xml::Node* node = element_;
+  while (node && !node->is_element(CLSKIVEO_PROFILE_URI, "Network")) node = node->next_below(element_);
+  return node;
 }
 
 xml::Node* HostNetworks::network(uint32_t index) const {
-  return index < count() && !removed_[index] ? networks_[index] : nullptr;
+  const bool is_there =
+      are_there() && index < count() && !removed_[index] && is_in_profile(*networks_[index]);
+  return is_there ? networks_[index] : nullptr;
 }
 
 const std::string* HostNetworks::value(uint32_t index, const char* name) const {
@@ -116,6 +141,7 @@ std::string HostNetworks::free_identifier() const {
 
 /// Makes a network at the end, or in the place of one that was removed.
 xml::Node& HostNetworks::make_network(uint32_t index) {
+  if (!are_there()) throw Failure(CLSKIVEO_NOT_FOUND);
   if (index > count()) {
     KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND,
                "host %s -- invalid non-contigious new net index %u cur net cnt=%u", shown_host(), index,
@@ -126,19 +152,20 @@ xml::Node& HostNetworks::make_network(uint32_t index) {
                "Can't add Network: Profile already has too many networks (%u >= %u max) for host %s", count(),
                kMost, shown_host());
   }
+  modify();
   const std::string identifier = free_identifier();
   xml::Node& made = append_element(*element_, "Network");
   made.set_attribute("id", {}, identifier);
   if (index < count()) {
-    element_->insert(made.detach(), networks_[index]);
-    networks_[index]->detach();
+    xml::Node& old = *networks_[index];
+    if (is_in_profile(old)) old.parent()->insert(made.detach(), &old);
+    take_out(old);
     networks_[index] = &made;
     removed_[index] = false;
   } else {
+    removed_.resize(index + 1);
     networks_.push_back(&made);
-    removed_.push_back(false);
   }
-  modified_ = true;
   return made;
 }
 
@@ -164,12 +191,12 @@ void HostNetworks::set_value(uint32_t index, bool create, const char* name, cons
   }
   KIVEO_TRACE(context(), 3, "host %s net %u SET attr %s=\"%s\", old val=\"%s\"", shown_host(), index, name,
               value ? value : "<none>", attribute ? attribute->value().c_str() : "<none>");
+  modify();
   if (value) {
     element->set_attribute(name, {}, value);
   } else {
     attribute->detach();
   }
-  modified_ = true;
   profile_->changed();
 }
 
@@ -179,8 +206,10 @@ void HostNetworks::set(uint32_t index, bool create, const clskiveox_netintf& net
     KIVEO_FAIL(context(), CLSKIVEO_UNSUPPORTED, "failed to convert net intf use flags (%x)",
                unsigned(network.use));
   }
-  set_value(index, create, kAdapter, std::string(text_in(network.adapter)).c_str());
-  set_value(index, create, kAddress, std::string(text_in(network.address)).c_str());
+  const std::string adapter(text_in(network.adapter)), address(text_in(network.address));
+  check_text(context(), address);  // before anything is changed
+  set_value(index, create, kAdapter, adapter.c_str());
+  set_value(index, create, kAddress, address.c_str());
   if (!uses->empty()) {
     set_value(index, create, kUse, uses->c_str());
   } else if (value(index, kUse)) {
@@ -190,7 +219,8 @@ void HostNetworks::set(uint32_t index, bool create, const clskiveox_netintf& net
 
 void HostNetworks::remove(uint32_t index) {
   if (!network(index)) throw Failure(CLSKIVEO_NOT_FOUND);
-  removed_[index] = modified_ = true;
+  modify();
+  removed_[index] = true;
 }
 
 std::optional<clskiveox_netintf> HostNetworks::read(uint32_t index, uint64_t uses) const {
@@ -217,23 +247,18 @@ std::optional<clskiveox_netintf> HostNetworks::read(uint32_t index, uint64_t use
 }
 
 void HostNetworks::tidy() {
-  if (!modified_) return;
-  bool is_empty = true;
+  if (!modified_ || !are_there()) return;
   for (uint32_t i = 0; i < count(); ++i) {
-    if (removed_[i] || says_nothing(*networks_[i])) {
-      networks_[i]->detach();
-    } else {
-      is_empty = false;
-    }
+    if (removed_[i] || says_nothing(*networks_[i])) take_out(*networks_[i]);
   }
-  networks_.clear();
-  if (is_empty) element_->detach();
+  if (!has_networks()) take_out(*element_);
   profile_->changed();
 }
 
 void HostNetworks::remove_all() {
-  networks_.clear();
-  element_->detach();
+  if (!are_there()) throw Failure(CLSKIVEO_NOT_FOUND);
+  modify();
+  take_out(*element_);
   profile_->changed();
 }
 

@@ -52,14 +52,22 @@ class HostNetworks {
 
  private:
   const char* shown_host() const { return host_.empty() ? "*" : host_.c_str(); }
+  /// Whether the profile still has them: it may hold another document, or they were removed.
+  bool are_there() const;
+  /// Comes before each change, so that what is removed later needs no memory.
+  void modify();
+  void take_out(xml::Node& node);
+  bool has_networks() const;
   xml::Node* network(uint32_t index) const;
   xml::Node& make_network(uint32_t index);
   std::string free_identifier() const;
 
   const std::shared_ptr<Profile> profile_;
   const std::string host_;
+  std::shared_ptr<xml::Document> document_;
+  xml::Node* taken_out_ = nullptr;  ///< keeps what has left the profile: others may have it open too
   bool has_own_ = false;
-  xml::Node* element_ = nullptr;      ///< null when all is removed
+  xml::Node* element_ = nullptr;
   std::vector<xml::Node*> networks_;  ///< with those that are removed, so that indexes hold
   std::vector<bool> removed_;
   std::deque<std::string> texts_;

@@ -50,7 +50,14 @@ clskiveox_haipinfo* make_record(const Context& context, const xml::Node* setting
   return record;
 }
 
-void write(const Context& context, const clskiveox_haipinfo& record, xml::Node& settings) {
+void check_texts(const Context& context, const clskiveox_haipinfo& record) {
+  for (uint32_t i = 0; i < record.count; ++i) {
+    if (record.multicast[i]) check_text(context, record.multicast[i]);
+  }
+  if (record.subnet) check_text(context, record.subnet);
+}
+
+void write(const clskiveox_haipinfo& record, xml::Node& settings) {
   std::string addresses, modes;
   const auto add = [](std::string& list, const char* text) {
     if (text && *text) list += (list.empty() ? "" : ",") + std::string(text);
@@ -59,8 +66,6 @@ void write(const Context& context, const clskiveox_haipinfo& record, xml::Node& 
   for (const auto& [name, bit] : kBootModes) {
     if (record.boot_modes & bit) add(modes, name);
   }
-  check_text(context, addresses);
-  if (record.subnet) check_text(context, record.subnet);
   if (!addresses.empty()) settings.set_attribute(kMulticast, {}, addresses);
   if (record.subnet) settings.set_attribute(kSubnet, {}, record.subnet);
   if (!modes.empty()) settings.set_attribute(kBootMode, {}, modes);
@@ -99,9 +104,10 @@ uint32_t clskiveox_prfSetNetHAIPInfo(clskiveop* handle, const clskiveox_haipinfo
         KIVEO_FAIL(context, CLSKIVEO_NOT_FOUND, "%s element was not found in profile", kSettings);
       settings->detach();
     } else {
+      check_texts(context, *record);
       if (!section) section = &append_element(profile.root(), kSection);
       if (!settings) settings = &append_element(*section, kSettings);
-      write(context, *record, *settings);
+      write(*record, *settings);
     }
     profile.changed();
   });

@@ -133,7 +133,7 @@ KeyRecord WalletFiles::read(uint32_t identity, uint32_t type) {
     wallet = open_wallet_in(context_, directory_, password_.c_str());
   } catch (const Failure& failure) {
     trace_status(context_, "clskiveowu_walletfopen", failure.status);
-    throw Failure(CLSKIVEO_WALLET_NONE);
+    throw Failure(failure.status == CLSKIVEO_MEMORY ? failure.status : uint32_t(CLSKIVEO_WALLET_NONE));
   }
   return take_key(wallet, identity, type, subject_of(identity, type));
 }

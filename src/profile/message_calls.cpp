@@ -11,18 +11,26 @@ static_assert(sizeof(clskiveom_msgparts) == 112, "the daemon keeps it");
 
 namespace {
 
-uint32_t write(clskiveocx* context, clskiveom** handle, const char* function, const MessageContent& content) {
-  return on_message(context, handle, function, [&](Message& message) {
-    message.write(content);
-    return CLSKIVEO_OK;
-  });
+/// What a caller claims. Each text may be null.
+struct GivenClaims {
+  const char *host, *cluster, *authority, *version;
+};
+
+Claims copy(const GivenClaims& given) {
+  const auto text = [](const char* one) { return one ? one : ""; };
+  return {.host = text(given.host),
+          .cluster = text(given.cluster),
+          .authority = text(given.authority),
+          .version = text(given.version)};
 }
 
-std::string text(const char* given) { return given ? given : ""; }
-
-Claims claims(const char* host, const char* cluster, const char* authority, const char* version) {
-  return {
-      .host = text(host), .cluster = text(cluster), .authority = text(authority), .version = text(version)};
+uint32_t write(clskiveocx* context, clskiveom** handle, const char* function, uint32_t type,
+               std::optional<uint32_t> result, uint32_t flags, const GivenClaims& claims,
+               const qvx_xml_node* profile) {
+  return on_message(context, handle, function, [&](Message& message) {
+    message.write({type, result, flags, copy(claims), profile});
+    return CLSKIVEO_OK;
+  });
 }
 
 uint32_t find_part(clskiveom* message, uint32_t half, xml::Node* (*find)(const xml::Document&),
@@ -54,42 +62,42 @@ void clskiveom_clearMsg(uint32_t half, clskiveom* message) { look_up<Message>(me
 uint32_t clskiveom_newGetProfileMsg(clskiveocx* context, uint32_t flags, const char* host,
                                     const char* cluster, const char* authority, const char* version,
                                     const qvx_xml_node* profile, clskiveom** message) {
-  return write(context, message, __func__,
-               {CLSKIVEOM_GET_PROFILE, {}, flags, claims(host, cluster, authority, version), profile});
+  return write(context, message, __func__, CLSKIVEOM_GET_PROFILE, {}, flags,
+               {host, cluster, authority, version}, profile);
 }
 
 uint32_t clskiveom_newGetRespMsg(clskiveocx* context, uint32_t result, uint32_t flags, const char* host,
                                  const char* cluster, const char* authority, const char* version,
                                  const qvx_xml_node* profile, clskiveom** message) {
-  return write(context, message, __func__,
-               {CLSKIVEOM_GET_RESPONSE, result, flags, claims(host, cluster, authority, version), profile});
+  return write(context, message, __func__, CLSKIVEOM_GET_RESPONSE, result, flags,
+               {host, cluster, authority, version}, profile);
 }
 
 uint32_t clskiveom_newPutProfileMsg(clskiveocx* context, uint32_t flags, const char* host,
                                     const char* cluster, const char* authority, const char* version,
                                     const qvx_xml_node* profile, clskiveom** message) {
-  return write(context, message, __func__,
-               {CLSKIVEOM_PUT_PROFILE, {}, flags, claims(host, cluster, authority, version), profile});
+  return write(context, message, __func__, CLSKIVEOM_PUT_PROFILE, {}, flags,
+               {host, cluster, authority, version}, profile);
 }
 
 uint32_t clskiveom_newPutRespMsg(clskiveocx* context, uint32_t result, uint32_t flags, const char* host,
                                  const char* cluster, const char* authority, const char* version,
                                  const qvx_xml_node* profile, clskiveom** message) {
-  return write(context, message, __func__,
-               {CLSKIVEOM_PUT_RESPONSE, result, flags, claims(host, cluster, authority, version), profile});
+  return write(context, message, __func__, CLSKIVEOM_PUT_RESPONSE, result, flags,
+               {host, cluster, authority, version}, profile);
 }
 
 uint32_t clskiveom_newKillMsg(clskiveocx* context, uint32_t flags, const char* host, const char* cluster,
                               const char* authority, const char* version, clskiveom** message) {
-  return write(context, message, __func__,
-               {CLSKIVEOM_KILL, {}, flags, claims(host, cluster, authority, version), nullptr});
+  return write(context, message, __func__, CLSKIVEOM_KILL, {}, flags, {host, cluster, authority, version},
+               nullptr);
 }
 
 uint32_t clskiveom_newKillRespMsg(clskiveocx* context, uint32_t result, uint32_t flags, const char* host,
                                   const char* cluster, const char* authority, const char* version,
                                   const qvx_xml_node* profile, clskiveom** message) {
-  return write(context, message, __func__,
-               {CLSKIVEOM_KILL_RESPONSE, result, flags, claims(host, cluster, authority, version), profile});
+  return write(context, message, __func__, CLSKIVEOM_KILL_RESPONSE, result, flags,
+               {host, cluster, authority, version}, profile);
 }
 
 uint32_t clskiveom_newErrRespMsg(clskiveocx* context, uint32_t status, uint32_t request_type, uint32_t flags,
@@ -102,7 +110,7 @@ uint32_t clskiveom_newErrRespMsg(clskiveocx* context, uint32_t status, uint32_t 
   }
   return on_message(context, handle, __func__, [&](Message& message) {
     if (!message.find(CLSKIVEOM_REPLY))
-      message.write({request_type + 1, {}, flags, claims(host, cluster, authority, version), profile});
+      message.write({request_type + 1, {}, flags, copy({host, cluster, authority, version}), profile});
     message.add_failure(status);
     return CLSKIVEO_OK;
   });

@@ -54,6 +54,8 @@ class Profile {
   /// Make what is missing. An empty profile is a bad one.
   const std::string& text();
   xml::Document& document();
+  /// For who keeps nodes of it: the document that the profile has now, or null.
+  const std::shared_ptr<xml::Document>& shared_document() const { return document_; }
 
   /// The document element.
   xml::Node& root();
@@ -80,7 +82,7 @@ class Profile {
 
   std::shared_ptr<Context> context_;
   std::string text_;
-  std::unique_ptr<xml::Document> document_;
+  std::shared_ptr<xml::Document> document_;
   std::optional<Sequence> sequence_;
   bool altered_ = false;
 };

@@ -67,6 +67,9 @@ using namespace qvx::profile;
 
 namespace {
 
+// Answers of clskiveou_GetEnv.
+constexpr int32_t kNotSet = -1, kTooLong = -2;
+
 uint32_t convert(clskiveocx* handle, const char* text, char** out, uint32_t* length) {
   constexpr size_t kZeros = 4;  // behind the text, as a terminator of any character set
   const auto context = look_up<Context>(handle);
@@ -136,8 +139,7 @@ uint32_t clskiveou_allBitsSet(const uint8_t* bitmap, uint32_t count) {
   return 1;
 }
 
-int32_t clskiveou_GetEnv(const char* name, uint32_t name_length, char* buffer, uint32_t size) {
-  constexpr int32_t kNotSet = -1, kTooLong = -2;
+int32_t clskiveou_GetEnv(const char* name, uint32_t name_length, char* buffer, uint32_t size) try {
   if (!buffer || size == 0) return kNotSet;
   *buffer = '\0';
   const auto value = env(std::string(name, name_length).c_str());
@@ -145,6 +147,8 @@ int32_t clskiveou_GetEnv(const char* name, uint32_t name_length, char* buffer, u
   if (value->size() >= size) return kTooLong;
   put(buffer, size, *value);
   return int32_t(value->size());
+} catch (const std::bad_alloc&) {
+  return kTooLong;
 }
 
 uint32_t clskiveou_GetEnvTraceLevel() {
@@ -152,9 +156,9 @@ uint32_t clskiveou_GetEnvTraceLevel() {
   constexpr uint32_t kUnusable = 0xFFFFFFFE;
   char text[8];
   switch (clskiveou_GetEnv(kName.data(), kName.size(), text, sizeof text)) {
-    case -1:
+    case kNotSet:
       return 0;
-    case -2:
+    case kTooLong:
       return kUnusable;
     default:
       return uint32_t(std::strtol(text, nullptr, 10));

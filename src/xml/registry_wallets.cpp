@@ -99,15 +99,21 @@ std::optional<Wallet> RegistryWallets::read(const char* call, const char* name, 
   };
   const auto value = step(call, "prpegra_open_key", read_key, without_right);
   if (!value) return std::nullopt;
-  if (value->type != KeyType::bytes) {
-    QVX_TRACE(component_, 1, "%s: Data type for key [%s] is [%u]", call, key.c_str(), uint32_t(value->type));
+  return decode(call, name, password, *value);
+}
+
+Wallet RegistryWallets::decode(const char* call, const char* name, const char* password,
+                               const KeyValue& value) const {
+  if (value.type != KeyType::bytes) {
+    QVX_TRACE(component_, 1, "%s: Data type for key [%s] is [%u]", call, key_of(call, name).c_str(),
+              uint32_t(value.type));
     throw WalletFailure(CLSW_WRONG_TYPE);
   }
   const auto refuse_image = [&](SecurityError error) {
     QVX_TRACE(component_, 1, "%s: Error [%u] from drovaSWB_SetWalletArray", call, uint32_t(error));
   };
   try {
-    return with_second_look([&] { return Wallet::open(value->data, password); });
+    return with_second_look([&] { return Wallet::open(value.data, password); });
   } catch (const WrongPassword&) {
     refuse_image(SecurityError::wrong_password);
     const char* const which = std::string_view(call) == kSave ? "current " : "";
@@ -176,6 +182,17 @@ void RegistryWallets::save(const char* name, const char* password, const char* n
   }
   const std::string image = image_of(kSave, wallet, new_password);
   step(kSave, "prpegra_set_value", [&] { store_.write(key, KeyValue::bytes(image)); });
+}
+
+void RegistryWallets::change(const char* name, const std::function<void(Wallet&)>& work) const {
+  const std::string key = key_of(kSave, name);
+  step(kSave, "prpegra_set_value", [&] {
+    store_.change(key, [&](const KeyValue& value) {
+      Wallet wallet = decode(kSave, name, nullptr, value);
+      work(wallet);
+      return KeyValue::bytes(image_of(kSave, wallet, nullptr));
+    });
+  });
 }
 
 void RegistryWallets::remove(const char* name, const char* password) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <exception>
+#include <functional>
 #include <optional>
 #include <string>
 #include <system_error>
@@ -36,6 +37,8 @@ class RegistryWallets {
   /// Opens a wallet and says whether it was there; with CLSW_CREATE it's made if it wasn't.
   bool open(const char* name, const char* password, const char* group, uint32_t flags, Wallet& wallet) const;
   void save(const char* name, const char* password, const char* new_password, const Wallet& wallet) const;
+  /// Changes a wallet without a password. What others change at the same time stays too.
+  void change(const char* name, const std::function<void(Wallet&)>& work) const;
   void remove(const char* name, const char* password) const;
 
   clsdcid* component() const { return component_; }
@@ -44,7 +47,7 @@ class RegistryWallets {
   std::string key_of(const char* call, const char* name) const;
   std::optional<Wallet> read(const char* call, const char* name, const char* password,
                              uint32_t without_right = CLSW_NO_RIGHT) const;
-  bool create(const std::string& key, const char* password, const KeyRights& rights) const;
+  Wallet decode(const char* call, const char* name, const char* password, const KeyValue& value) const;
   std::string image_of(const char* call, const Wallet& wallet, const char* password) const;
 
   /// Does one step of a call; `without_right` is its result when the registry says that the right is missing.

@@ -74,8 +74,9 @@ Secret ask_for_secret(const RegistryWallets& wallets) {
   }
 }
 
-void save(const RegistryWallets& wallets, const std::string& name, const Wallet& wallet) {
-  wallets.save(name.c_str(), nullptr, nullptr, wallet);
+void change(const RegistryWallets& wallets, const std::string& name,
+            const std::function<void(Wallet&)>& work) {
+  wallets.change(name.c_str(), work);
   QVX_TRACE(wallets.component(), 5, "Wallet saved");
 }
 
@@ -151,9 +152,8 @@ uint32_t clswwlm_ManageWallet(clswctx* context, const char* type, const char* da
     if (!alias) return;
     Secret text = asks ? ask_for_secret(wallets) : Secret(secret, secret + std::strlen(secret));
     check_length(text.size());
-    wallet.secrets.insert_or_assign(alias, std::move(text));
     try {
-      save(wallets, name, wallet);
+      change(wallets, name, [&](Wallet& now) { now.secrets.insert_or_assign(alias, std::move(text)); });
     } catch (...) {
       QVX_TRACE(wallets.component(), 1, "Cannot set secret for alias [%s] to wallet [%s].", alias,
                 name.c_str());
@@ -168,11 +168,11 @@ uint32_t clswwlm_DeleteWallet(clswctx* context, const char* type, const char* da
     if (!alias) return remove(wallets, name);
     Wallet wallet;
     open_wallet(wallets, name, 0, wallet, "clswwlm_DeleteWallet");
-    if (!wallet.secrets.erase(alias)) {
+    change(wallets, name, [&](Wallet& now) {
+      if (now.secrets.erase(alias)) return;
       QVX_TRACE(wallets.component(), 1, "Cannot delete alias for alias [%s] to wallet [%s].", alias,
                 name.c_str());
       throw WalletFailure(CLSW_WALLET);
-    }
-    save(wallets, name, wallet);
+    });
   });
 }

@@ -55,6 +55,45 @@ struct ProfileNetworks : ProfileTest {
   }
 };
 
+TEST_F(ProfileNetworks, may_be_gone_before_they_are_closed) {
+  const std::string text = section(host("*", kEth0 + kEth1));
+  clskiveox_netintf record;
+  const auto expect_gone = [&](clskiveoxhi* networks) {
+    EXPECT_EQ(clskiveox_prfGetNetIntf(networks, 0, &record), uint32_t(CLSKIVEO_NOT_FOUND));
+    EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "x"), uint32_t(CLSKIVEO_NOT_FOUND));
+    EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 2, 1, "Adapter", "x"), uint32_t(CLSKIVEO_NOT_FOUND));
+  };
+  {
+    clskiveop* const profile = make(text);
+    clskiveoxhi* const networks = open(profile);
+    EXPECT_EQ(clskiveox_prfDelNet(networks, 1), 0u);
+    EXPECT_EQ(clskiveo_profileSetXmlText(profile, text.c_str()), 0u);
+    expect_gone(networks);
+    clskiveox_prfFreeHostNetInfo(networks);
+    EXPECT_EQ(text_of(profile), text);
+  }
+  {
+    clskiveop* const profile = make(text);
+    clskiveoxhi* const networks = open(profile);
+    EXPECT_EQ(clskiveox_prfDelNet(networks, 1), 0u);
+    EXPECT_EQ(clskiveox_prfDelHostNetInfo(open(profile)), 0u);
+    expect_gone(networks);
+    EXPECT_EQ(clskiveox_prfDelHostNetInfo(networks), uint32_t(CLSKIVEO_NOT_FOUND));
+  }
+  {
+    clskiveop* const profile = make(text);
+    clskiveoxhi* const networks = open(profile);
+    clskiveoxhi* const others = open(profile);
+    EXPECT_EQ(clskiveox_prfDelNet(others, 0), 0u);
+    clskiveox_prfFreeHostNetInfo(others);
+    EXPECT_EQ(clskiveox_prfGetNetIntf(networks, 0, &record), uint32_t(CLSKIVEO_NOT_FOUND));
+    EXPECT_EQ(clskiveox_prfGetNetIntf(networks, 1, &record), 0u);
+    EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "eth7"), 0u);  // made anew
+    clskiveox_prfFreeHostNetInfo(networks);
+    EXPECT_THAT(text_of(profile), HasSubstr("Adapter=\"eth7\""));
+  }
+}
+
 TEST_F(ProfileNetworks, of_a_host_replace_those_of_all_hosts) {
   clskiveop* const profile = make(
       section(host("*", kEth0 + kEth1) + host("Node2", network("Adapter='ib0' IP='fd00::' Use='PRIVATE'"))));
@@ -167,6 +206,18 @@ TEST_F(ProfileNetworks, change_step_by_step) {
   EXPECT_THAT(text_of(profile), HasSubstr("<kp:Network-Profile/>"));
 }
 
+TEST_F(ProfileNetworks, are_not_written_by_halves) {
+  const std::string text = section(host("*", kEth0));
+  clskiveop* const profile = make(text);
+  clskiveoxhi* const networks = open(profile);
+  const clskiveox_netintf broken{CLSKIVEO_NET_PUBLIC, 1, 1, "eth1", "\xff"};
+  for (const uint32_t index : {0, 1}) {
+    EXPECT_EQ(clskiveox_prfSetNetIntf(networks, index, 1, &broken), uint32_t(CLSKIVEO_ERR));
+  }
+  clskiveox_prfFreeHostNetInfo(networks);
+  EXPECT_EQ(text_of(profile), text);
+}
+
 TEST_F(ProfileNetworks, of_one_host_are_removed_alone) {
   clskiveop* const profile = make(section(host("*", kEth0)));
   clskiveoxhi* networks = open(profile, "node1", 1);
@@ -256,6 +307,12 @@ TEST_F(ProfileNetworks, have_settings_of_the_interconnect) {
 
   char first[] = "230.0.1.0", none[] = "", second[] = "224.0.0.251", subnet[] = "169.254.0.0";
   char* addresses[] = {first, none, nullptr, second};
+  char no_text[] = "\xff";
+  const clskiveox_haipinfo broken{4, addresses, no_text, 3};
+  EXPECT_EQ(clskiveox_prfSetNetHAIPInfo(profile, &broken), uint32_t(CLSKIVEO_ERR));
+  EXPECT_EQ(clskiveo_profileSyncXmlText(profile), 0u);
+  EXPECT_THAT(text_of(profile), Not(HasSubstr("Network-Profile")));
+
   clskiveox_haipinfo wanted{4, addresses, subnet, 3};
   ASSERT_EQ(clskiveox_prfSetNetHAIPInfo(profile, &wanted), 0u);
   EXPECT_THAT(text_of(profile),

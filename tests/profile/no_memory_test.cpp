@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "profile/profile_fixture.h"
+#include "qvx/clskiveo_daemon.h"
+#include "qvx/clskiveo_key.h"
 #include "qvx/clskiveo_network.h"
 #include "qvx/clskiveom.h"
 #include "support/short_of_memory.h"
@@ -122,6 +124,52 @@ TEST_F(ProfileWithoutMemory, is_received_whole_or_not_at_all) {
   run_short_of_memory([&] { answer(request, text); });
 }
 
+TEST_F(ProfileWithoutMemory, answers_callers_who_give_long_texts) {
+  const std::string host = "node-1.cluster.example.com", url = "tcp://" + host + ":4711";
+  // Below this, errors that are recorded without memory end the process; but no call may throw.
+  const auto expect_answer = [](const auto& call) { EXPECT_NO_THROW(EXPECT_NE(call(), 0u)); };
+  run_short_of_memory(
+      [&] {
+        clskiveop* profile = nullptr;
+        expect_answer([&] { return clskiveo_reqProfile(context_, 0, url.c_str(), 0, &profile); });
+        expect_answer([&] {
+          return clskiveo_profileCallUrl(context_, nullptr, url.c_str(), "discovered at noon",
+                                         CLSKIVEOM_GET_PROFILE, &profile);
+        });
+        expect_answer([&] {
+          return clskiveo_profileCallUrlInt(context_, nullptr, url.c_str(), nullptr, CLSKIVEOM_GET_PROFILE, 0,
+                                            0, host.c_str(), nullptr, nullptr, nullptr, &profile);
+        });
+      },
+      MayEnd::by_abort, 1, false);
+  run_short_of_memory([&] {
+    clskiveom* message = nullptr;
+    const auto make = [&] {
+      return clskiveom_newKillMsg(context_, 0, host.c_str(), host.c_str(), nullptr, nullptr, &message);
+    };
+    if (done(make())) clskiveom_Destroy(message);
+    char text[256];
+    done(clskiveo_getDaemonLocalName(context_, text, sizeof text));
+    EXPECT_LT(clskiveou_GetEnv("NOBODY_SETS_THIS_VARIABLE", 25, text, sizeof text), 0);
+  });
+}
+
+TEST_F(ProfileWithoutMemory, does_not_call_a_wallet_missing) {
+  home_.add_wallets();
+  const clskiveokops* operations;
+  clskiveok* provider;
+  ASSERT_EQ(clskiveokWFProviderInit(context_, CLSKIVEO_PEER, nullptr, nullptr, &operations, &provider), 0u);
+  run_short_of_memory(
+      [&] {
+        clsxsecCK key;
+        if (done(operations->readf(provider, CLSKIVEO_PEER, CLSKIVEO_KEY_PRIVATE, &key))) {
+          clskiveokCKDispose(context_, &key);
+        }
+      },
+      MayEnd::never, 3);
+  operations->termf(provider);
+}
+
 TEST(ProfileContextWithoutMemory, is_whole_or_none) {
   const ProfileHome home;
   const auto scenario = [] {
@@ -133,6 +181,26 @@ TEST(ProfileContextWithoutMemory, is_whole_or_none) {
   };
   scenario();
   run_short_of_memory(scenario, MayEnd::by_abort);
+}
+
+TEST(ProfileDaemonWithoutMemory, can_be_started_again) {
+  ProfileHome home;
+  home.add_wallets();
+  const auto scenario = [] {
+    clskiveocx* context = nullptr;
+    {
+      const EnoughMemory enough;
+      ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_THREADED | CLSKIVEO_THREADS, CLSKIVEO_PEER, 0, nullptr), 0u);
+    }
+    const bool started = done(clskiveo_InitDaemon(context));
+    const EnoughMemory enough;
+    if (!started) {
+      EXPECT_EQ(clskiveo_getInDaemon(context), 0u);
+      EXPECT_EQ(clskiveo_InitDaemon(context), 0u);
+    }
+    clskiveo_Term(context);
+  };
+  run_short_of_memory(scenario, MayEnd::by_abort, 3, false);
 }
 
 }  // namespace

@@ -2,12 +2,16 @@
 #include <sys/wait.h>
 
 #include <cstdlib>
+#include <memory>
+#include <vector>
 
 #include "platform/key_store.h"
+#include "platform/text.h"
 #include "platform/wallet/wallet.h"
 #include "qvx/clsw.h"
 #include "qvx/clswwlm.h"
 #include "qvx/clsxsec.h"
+#include "support/child.h"
 #include "support/temp_dir.h"
 #include "support/test_identity.h"
 
@@ -135,6 +139,29 @@ TEST_F(RegistryWallet, keeps_secrets_for_another_process) {
   EXPECT_EQ(secret("user").size(), 511u);
   EXPECT_EQ(clswwlm_DeleteWallet(context, "DOLMARDB", "SALES", nullptr, error, sizeof error), CLSW_OK);
   EXPECT_FALSE(KeyStore(3).contains("SYSTEM.WALLET.DOLMARDB_sales"));
+}
+
+TEST_F(RegistryWallet, keeps_the_secrets_of_processes_that_store_at_once) {
+  constexpr int kProcesses = 3, kSecrets = 10;
+  ASSERT_EQ(store("first", "tiger"), CLSW_OK) << error;
+  {
+    std::vector<std::unique_ptr<Child>> processes;
+    for (int process = 0; process < kProcesses; ++process) {
+      processes.push_back(std::make_unique<Child>([this, process] {
+        for (int i = 0; i < kSecrets; ++i) {
+          if (store(format("%d-%d", process, i).c_str(), "tiger") != CLSW_OK) return 1;
+        }
+        return 0;
+      }));
+    }
+    for (const auto& process : processes) EXPECT_EQ(process->wait(), 0);
+  }
+  for (int process = 0; process < kProcesses; ++process) {
+    for (int i = 0; i < kSecrets; ++i) {
+      const std::string alias = format("%d-%d", process, i);
+      EXPECT_EQ(secret(alias.c_str()), "tiger") << alias;
+    }
+  }
 }
 
 TEST_F(RegistryWallet, has_a_name_by_its_type) {
