@@ -39,12 +39,13 @@ LogStore::Rotation CallerFile::rotate(uint32_t copies, Troubles&) {
   close();
   {
     const ThreadRoleScope scope(ThreadRole::locked_out);
-    const std::string live = place_.file_name();
-    for (uint32_t i = copies; i > 0; --i) {
-      const std::string from = i > 1 ? place_.copy_of(live, i - 1) : live;
-      const std::string to = place_.copy_of(live, i);
-      if (functions_.exists(context_, to.c_str())) functions_.remove(context_, to.c_str());
-      if (functions_.exists(context_, from.c_str())) functions_.rename(context_, from.c_str(), to.c_str());
+    const auto exists = [this](const std::string& name) {
+      return functions_.exists(context_, name.c_str()) != 0;
+    };
+    const std::vector<std::string> names = place_.names_to_rotate(place_.file_name(), copies, exists);
+    for (size_t i = names.size() - 1; i > 0; --i) {
+      if (exists(names[i])) functions_.remove(context_, names[i].c_str());
+      if (exists(names[i - 1])) functions_.rename(context_, names[i - 1].c_str(), names[i].c_str());
     }
   }
   open_again();

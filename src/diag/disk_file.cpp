@@ -151,8 +151,11 @@ bool DiskFile::others_rotate() {
 }
 
 LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
-  std::vector<std::string> paths{path_};  // made before the lock is held: there may be no memory for them
-  for (uint32_t i = 1; i <= copies; ++i) paths.push_back(place_.copy_of(path_, i));
+  // Made before the lock is held: there may be no memory for them.
+  const std::vector<std::string> paths = place_.names_to_rotate(path_, copies, [](const std::string& path) {
+    struct stat found {};
+    return ::lstat(path.c_str(), &found) == 0;
+  });
   const bool is_locked = ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
   if (is_locked && others_rotate()) return Rotation::done;  // the next write looks again
   if (!is_live()) {
@@ -169,7 +172,7 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
     return keep_file(troubles);
   }
   let_others_notice(folder.get(), name_of(paths.back()));
-  for (uint32_t i = copies; i > 0; --i) {
+  for (size_t i = paths.size() - 1; i > 0; --i) {
     const std::string& from = paths[i - 1];
     const std::string& to = paths[i];
     if (::renameat(folder.get(), name_of(from), folder.get(), name_of(to)) == 0) continue;

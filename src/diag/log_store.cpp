@@ -29,4 +29,13 @@ std::string FilePlace::copy_of(const std::string& live, unsigned number) const {
   return base + format("%c%02u", kind == FileKind::trace ? 't' : 'l', number);
 }
 
+std::vector<std::string> FilePlace::names_to_rotate(
+    const std::string& live, uint32_t copies, const std::function<bool(const std::string&)>& exists) const {
+  std::vector<std::string> names{live};
+  do {
+    names.push_back(copy_of(live, unsigned(names.size())));
+  } while (names.size() <= copies && exists(names.back()));
+  return names;
+}
+
 }  // namespace qvx

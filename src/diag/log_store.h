@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -61,6 +62,11 @@ struct FilePlace {
 
   /// The path (or name) of a numbered copy of `live`.
   std::string copy_of(const std::string& live, unsigned number) const;
+
+  /// What a rotation moves, each to the name behind it: `live` and its copies. The last name is free, or that
+  /// of the last copy that is kept.
+  std::vector<std::string> names_to_rotate(const std::string& live, uint32_t copies,
+                                           const std::function<bool(const std::string&)>& exists) const;
 };
 
 }  // namespace qvx

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 
 #include "base/message_table.h"
 #include "diag/service.h"
@@ -26,7 +27,10 @@ int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, co
   if (name_text.size() > kLongestText || directory_text.size() > kLongestText) return -12;
   log_file.set_place(FilePlace::in(directory_text, kind, name_text, append));
   return 0;
-} catch (const std::exception&) {
+} catch (const std::bad_alloc&) {
+  Service::current().lose_setting();
+  return -1;
+} catch (const std::filesystem::filesystem_error&) {  // there is no current directory
   return -1;
 }
 

@@ -104,6 +104,10 @@ uint32_t clsp_readStdin(char* buffer, size_t size) try {
     if (lines.size() + line.size() >= size) break;
     lines += line;
   }
+  if (std::cin.bad()) {  // the stream keeps to itself that there was no memory for a line
+    std::cin.clear();
+    return CLSP_FAILED;
+  }
   std::memset(buffer, 0, size);
   put(buffer, size, lines);
   return 0;

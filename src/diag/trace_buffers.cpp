@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <stdexcept>
 #include <utility>
 #include <vector>
 
@@ -170,6 +171,8 @@ void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data
   service->traces.find_or_make(component)->add(record);
 } catch (const std::bad_alloc&) {
   // The record is lost.
+} catch (const std::length_error&) {
+  // So is one for a buffer that no memory could hold.
 }
 
 void clsdflush(clsdcid* component) try {

@@ -98,7 +98,7 @@ void clsinet_TraceSlos(const Context* context, uint32_t level, const slosError* 
   if (!error || error->category == 0) return;
   const char* const name = ::strerrorname_np(int(error->oserr));
   trace(context, level, "slos op  :  %s", error->operation);
-  trace(context, level, "slos dep :  %s (%s)", system_message(error->oserr).c_str(), name ? name : "");
+  trace(context, level, "slos dep :  %s (%s)", system_message(error->oserr), name ? name : "");
   trace(context, level, "slos loc :  %s", error->location);
   trace(context, level, "slos info:  %s", error->other);
 }

@@ -197,8 +197,7 @@ int change(slosError* error, const char* operation, const char* location, Change
     return 0;
   } catch (const std::system_error& refusal) {
     const int number = refusal.code().value();
-    return fail(error, kSystemCall, number, operation, location, "%s",
-                system_message(uint32_t(number)).c_str());
+    return fail(error, kSystemCall, number, operation, location, "%s", system_message(uint32_t(number)));
   }
 }
 

@@ -26,7 +26,9 @@ class Pattern {
   ~Pattern() { ::regfree(&compiled_); }
 
   bool matches(const std::string& text) const {
-    return ::regexec(&compiled_, text.c_str(), 0, nullptr, 0) == 0;
+    const int result = ::regexec(&compiled_, text.c_str(), 0, nullptr, 0);
+    if (result == REG_ESPACE) throw std::bad_alloc();
+    return result == 0;
   }
 
  private:

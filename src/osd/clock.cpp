@@ -18,8 +18,7 @@ constexpr int64_t kMicroseconds = 1'000'000;
 
 int refused(slosError* error, const char* operation, const char* location) {
   const int number = errno;
-  return fail(error, kSystemCall, number, operation, location, "%s",
-              system_message(uint32_t(number)).c_str());
+  return fail(error, kSystemCall, number, operation, location, "%s", system_message(uint32_t(number)));
 }
 
 int no_argument(slosError* error, const char* location, const char* name) {

@@ -46,7 +46,7 @@ int no_memory(slosError* error) {
   return fail(error, kSystemCall, ENOMEM, "malloc", "nomem", "out of memory");
 }
 
-std::string system_message(uint32_t oserr) {
+const char* system_message(uint32_t oserr) {
   const char* const text = ::strerrordesc_np(int(oserr));
   return text ? text : "";
 }

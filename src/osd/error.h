@@ -1,6 +1,5 @@
 #pragma once
 
-#include <string>
 #include <system_error>
 
 #include "qvx/export.h"
@@ -33,6 +32,6 @@ int fail(slosError* error, const std::system_error& failure, const Label& label)
 int no_memory(slosError* error);
 
 /// The operating system's text for an error number; empty when it has none.
-std::string system_message(uint32_t oserr);
+const char* system_message(uint32_t oserr);
 
 }  // namespace qvx

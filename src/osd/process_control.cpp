@@ -48,6 +48,8 @@ int scls_process_exists(scls_meta_ctx* context, slosError* error, uint32_t, cons
   return fail(error, kSystemCall, EBADF, "GetExitCodeProcess", "procexists1", "GetExitCodeProcess failed");
 } catch (const std::system_error& failure) {
   return fail(error, failure, "GetExitCodeProcess", "procexists1");
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint32_t,
@@ -72,6 +74,8 @@ int scls_process_join(scls_meta_ctx* context, slosError* error, uint32_t, scls_p
       *exit_code = uint32_t(spawned->process->wait());
     } catch (const std::system_error& failure) {
       reason = failure.code().value();
+    } catch (const std::bad_alloc&) {  // for the reason
+      reason = ENOMEM;
     }
     spawned->process.reset();
     Spawned::drop_if_empty(process);
@@ -124,6 +128,8 @@ int scls_process_get_output(scls_meta_ctx* context, slosError* error, uint32_t, 
   return SCLS_SUCCESS;
 } catch (const std::system_error& failure) {
   return fail(error, failure, "ReadFile", "procoutput4");
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_process_close_output(scls_meta_ctx* context, slosError* error, uint32_t, scls_process* process) {

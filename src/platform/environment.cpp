@@ -1,5 +1,6 @@
 #include "platform/environment.h"
 
+#include <pthread.h>
 #include <sys/auxv.h>
 #include <unistd.h>
 
@@ -12,6 +13,10 @@ namespace qvx {
 namespace {
 
 constinit std::mutex mutex;
+
+/// A fork waits until no other thread has the lock: in the child nobody would give it back.
+const bool is_free_in_children =
+    ::pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); }, [] { mutex.unlock(); }) == 0;
 
 /// The variables that the program itself has set. Never destroyed: others may ask until the process is gone.
 std::set<std::string>& own_variables() {

@@ -30,7 +30,8 @@ class HandleTable {
   static HandleTable& only() {
     union Place {
       HandleTable table;
-      Place() : table() {}
+      /// A fork waits until no other thread has the lock: in the child nobody would give it back.
+      Place() : table() { ::pthread_atfork(lock_only, unlock_only, unlock_only); }
       ~Place() {}
     };
     static Place place;
@@ -74,6 +75,9 @@ class HandleTable {
   }
 
  private:
+  static void lock_only() { only().mutex_.lock(); }
+  static void unlock_only() { only().mutex_.unlock(); }
+
   /// Keeps the bytes of the parent's table, or what it holds would count as leaked.
   static void leave_to_parent() {
     static std::byte parents[sizeof(HandleTable)];

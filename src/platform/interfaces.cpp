@@ -6,14 +6,15 @@
 #include <linux/rtnetlink.h>
 #include <net/if.h>
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <fstream>
 #include <memory>
 #include <sstream>
 
+#include "platform/kernel_file.h"
 #include "platform/netlink.h"
 #include "platform/text.h"
 
@@ -138,12 +139,14 @@ std::vector<in_addr> leased_addresses() {
 }
 
 std::optional<std::vector<Route>> ipv4_routes() {
-  std::ifstream table("/proc/self/net/route");
-  std::string line;
-  if (!std::getline(table, line)) return std::nullopt;  // the headings
+  constexpr char kTable[] = "/proc/self/net/route";
+  if (::access(kTable, R_OK) != 0) return std::nullopt;
+  const std::string table = read_kernel_file(kTable);
+  std::string_view rest = table;
+  take_field(rest, '\n');  // the headings
   std::vector<Route> routes;
-  while (std::getline(table, line)) {
-    std::istringstream fields(line);
+  while (!rest.empty()) {
+    std::istringstream fields{std::string(take_field(rest, '\n'))};
     Route route{};
     uint32_t flags = 0, references = 0, uses = 0;
     fields >> route.interface >> std::hex >> route.destination.s_addr >> route.gateway.s_addr >> flags >>

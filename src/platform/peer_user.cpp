@@ -8,12 +8,13 @@
 #include <sys/socket.h>
 
 #include <cstring>
-#include <fstream>
-#include <sstream>
 #include <string>
+#include <vector>
 
 #include "platform/error.h"
+#include "platform/kernel_file.h"
 #include "platform/netlink.h"
+#include "platform/split.h"
 #include "platform/text.h"
 
 namespace qvx {
@@ -105,16 +106,14 @@ std::string text(const End& end) {
 
 std::optional<uid_t> owner_in(const char* path, const std::string& wanted_local,
                               const std::string& wanted_remote) {
-  std::ifstream table(path);
-  if (!table) throw_system_error("table of TCP connections", ENOENT);
-  for (std::string line; std::getline(table, line);) {
-    std::istringstream fields(line);
-    std::string number, here, there, state, queues, timer, retransmits, user, timeout, inode;
-    fields >> number >> here >> there >> state >> queues >> timer >> retransmits >> user >> timeout >> inode;
-    if (here != wanted_local || there != wanted_remote || state != "01" || inode == "0") continue;
-    return to_number<uid_t>(user);
-  }
-  return std::nullopt;
+  const std::string table = read_kernel_file(path), established = wanted_local + " " + wanted_remote + " 01 ";
+  const size_t place = table.find(established);
+  if (place == table.npos) return std::nullopt;
+  std::string_view behind = std::string_view(table).substr(place + established.size());
+  // Queues, timer, retransmits, user, timeout, inode.
+  const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
+  const bool is_accepted = fields.size() > 5 && fields[5] != "0";
+  return is_accepted ? to_number<uid_t>(fields[3]) : std::nullopt;
 }
 
 std::optional<uid_t> owner_by_table(const End& local, const End& remote) {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "platform/error.h"
+#include "platform/kernel_file.h"
 
 namespace qvx {
 namespace {
@@ -18,11 +19,8 @@ constexpr int kStartTimeField = 22;  // of the stat file, counted from 1
 
 /// The first line of a file of the kernel's.
 std::string line_of(const std::string& path) {
-  errno = 0;
-  std::ifstream file(path);
-  std::string line;
-  if (!std::getline(file, line)) throw_system_error(path.c_str(), errno ? errno : ESRCH);
-  return line;
+  const std::string text = read_kernel_file(path);
+  return text.substr(0, text.find('\n'));
 }
 
 /// Clock ticks from the start of the machine to that of a process or thread.
@@ -59,13 +57,12 @@ uint64_t thread_creation_time(pid_t process, pid_t thread) {
 
 uint64_t start_ticks(pid_t process) { return start_ticks_in(folder_of(process)); }
 
-std::string words_of(pid_t process) {
-  errno = 0;
-  std::ifstream file(folder_of(process) + "/cmdline", std::ios::binary);
-  if (!file && errno != ENOENT) throw_system_error("command line of a process");
-  std::ostringstream words;
-  words << file.rdbuf();  // nothing when it ends meanwhile
-  return words.str();
+std::string words_of(pid_t process) try {
+  return read_kernel_file(folder_of(process) + "/cmdline");
+} catch (const std::system_error& failure) {
+  const int reason = failure.code().value();
+  if (reason == ENOENT || reason == ESRCH) return "";
+  throw;
 }
 
 std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }

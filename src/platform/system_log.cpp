@@ -13,6 +13,8 @@
 namespace qvx {
 namespace {
 
+constexpr std::chrono::seconds kPatience{1};
+
 sockaddr_un address_of(const char* path) {
   sockaddr_un address{};
   address.sun_family = AF_UNIX;
@@ -25,7 +27,7 @@ sockaddr_un address_of(const char* path) {
 SystemLog::SystemLog(const char* path)
     : path_(path), socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
   const sockaddr_un address = address_of(path);
-  const timeval limit{1, 0};
+  const timeval limit{kPatience.count(), 0};
   if (!socket_ || ::setsockopt(socket_.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) != 0 ||
       ::connect(socket_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
     throw_system_error(path);
@@ -40,10 +42,13 @@ void SystemLog::write(int priority, const char* name, std::string_view text) con
           .append(text);
   // By its path, since the log may have been started anew.
   const sockaddr_un address = address_of(path_);
-  if (::sendto(socket_.get(), message.data(), message.size(), MSG_NOSIGNAL,
-               reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0) {
-    throw_system_error(path_);
-  }
+  const Deadline limit = Deadline::after(kPatience);
+  ssize_t sent;
+  do {
+    sent = ::sendto(socket_.get(), message.data(), message.size(), MSG_NOSIGNAL,
+                    reinterpret_cast<const sockaddr*>(&address), sizeof address);
+  } while (sent < 0 && errno == EINTR && !limit.passed());
+  if (sent < 0) throw_system_error(path_);
 }
 
 }  // namespace qvx

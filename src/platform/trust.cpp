@@ -25,7 +25,10 @@ std::optional<gid_t> administrators() {
   try {
     const auto name = KeyStore::machine().read("SOFTWARE\\QUARVEX\\administrators");
     if (name && name->type == KeyType::text) return group_id(name->data);
-  } catch (const KeyStoreError&) {
+  } catch (const KeyStoreError& failure) {
+    // Without a registry no group was chosen. One that can't be read just now may name any.
+    const int reason = failure.system_error() ? failure.system_error() : EIO;
+    if (failure.trouble() == KeyTrouble::io) throw_system_error("read who administers the stack", reason);
   }
   return 0;
 }

@@ -7,7 +7,7 @@
 namespace qvx {
 
 /// Whether an account administers the stack: root, and the members of the group that the machine's registry
-/// names. Throws std::system_error when the accounts cannot be read.
+/// names. Throws std::system_error when the accounts or the registry cannot be read.
 bool is_administrator(uid_t user);
 
 /// Whether a file belongs to root or the account, with all folders and links on the way to it, and others

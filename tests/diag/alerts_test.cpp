@@ -95,6 +95,15 @@ void word_record(uint32_t id, const void* data, char* output, uint32_t size) {
   put(output, size, format("id %u: %s", id, static_cast<const char*>(data)));
 }
 
+TEST_F(Alerts, TraceRecordsWithoutRoomAreLost) {
+  start_with_alerts();
+  clsdcid* const component = clsdcompreg(nullptr, "TRACER", UINT64_MAX, 4, 0, 0);
+  clsdset_trace(component, 1);
+  clsdset_trace(clsdallcomp(), 1);
+  clsdtrace(component, 1, 4, "text", 5);
+  EXPECT_GT(clsd_alertprintf(8008, "the service goes on"), 0);
+}
+
 TEST_F(Alerts, TraceRecordsWaitInMemoryUntilTheyAreFlushed) {
   start_with_alerts();
   clsdcid* const component =

@@ -46,6 +46,13 @@ TEST_F(LogFiles, move_into_numbered_copies) {
   EXPECT_FALSE(std::filesystem::exists(file("test.l03")));
 }
 
+TEST_F(LogFiles, are_all_kept_when_callers_set_no_real_limit) {
+  start_with_copies(UINT32_MAX, 1000);
+  for (const char letter : {'a', 'b', 'c', 'd'}) write_long_line(letter);
+  EXPECT_THAT(read_file(file("test.log")), EndsWith("ddd\n"));
+  EXPECT_THAT(read_file(file("test.l03")), EndsWith("aaa\n"));
+}
+
 TEST_F(LogFiles, go_on_when_a_copy_cannot_be_renamed) {
   std::filesystem::create_directories(file("test.l01/not_empty"));
   start_with_copies(2, 1000);

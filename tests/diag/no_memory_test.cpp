@@ -1,14 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstring>
 
+#include "platform/environment.h"
 #include "platform/key_store.h"
+#include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_alert.h"
 #include "qvx/clsd_service.h"
 #include "qvx/clsd_settings.h"
 #include "qvx/clse.h"
 #include "qvx/clso.h"
+#include "qvx/clsp.h"
 #include "qvx/clsu.h"
 #include "qvx/clsu_level.h"
 #include "qvx/clsupropmap.h"
@@ -81,6 +85,35 @@ TEST(NoMemory, PathsAndProperties) {
     }
     clsuslmfree(nullptr, pid);
     clsuslmfree(nullptr, text);
+  });
+}
+
+TEST(NoMemory, StandardInput) {
+  const TempDir dir;
+  const std::string line = "a line with more than a few characters";
+  write_file(dir.file("in"), line + "\n" + line + "\n");
+  run_short_of_memory([&] {
+    {
+      const EnoughMemory for_the_file;
+      ASSERT_TRUE(std::freopen(dir.file("in").c_str(), "r", stdin));
+    }
+    char text[200];
+    if (!worked(clsp_readStdin(text, sizeof text), CLSP_FAILED)) return;
+    const EnoughMemory for_the_check;
+    EXPECT_EQ(text, line + "\1" + line + "\1");
+  });
+}
+
+TEST(NoMemory, PlaceOfTheLog) {
+  const TempDir home;
+  set_env("QUARVEX_HOME", home.path().c_str());
+  run_short_of_memory([&] {
+    const int32_t started = clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr);
+    char name[300];
+    if (started == 0) {
+      EXPECT_NE(clsdget_logname(name, sizeof name), -4);
+    }
+    clscfpterm(nullptr);
   });
 }
 

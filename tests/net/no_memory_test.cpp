@@ -1,9 +1,19 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <regex.h>
 
 #include "net/net_data.h"
 #include "qvx/clsinet_netdata.h"
 #include "qvx/sclsi.h"
 #include "support/short_of_memory.h"
+
+static bool has_memory_for_patterns = true;
+
+/// Stands in front of the C library's, which tells a want of memory in its result.
+int regexec(const regex_t* pattern, const char* text, size_t count, regmatch_t* matches, int flags) {
+  static const auto real = reinterpret_cast<decltype(&regexec)>(::dlsym(RTLD_NEXT, "regexec"));
+  return has_memory_for_patterns ? real(pattern, text, count, matches, flags) : REG_ESPACE;
+}
 
 namespace qvx::net {
 namespace {
@@ -44,6 +54,18 @@ TEST(NetNoMemory, NamesAndNetData) {
     }
     clsinet_term(context);
   });
+}
+
+TEST(NetNoMemory, PatternsOfInterfaces) {
+  clsinetctx* const context = make_context();
+  clsinet_netdata* found = nullptr;
+  has_memory_for_patterns = false;
+  EXPECT_EQ(clsinet_GetNetData(context, "*", nullptr, nullptr, &found, CLSINET_FLAG_IFLIST_ONLY), clsretFail);
+  EXPECT_EQ(found, nullptr);
+  has_memory_for_patterns = true;
+  EXPECT_EQ(clsinet_GetNetData(context, "*", nullptr, nullptr, &found, CLSINET_FLAG_IFLIST_ONLY), 0u);
+  EXPECT_EQ(clsinet_FreeNetData(context, found), 0u);
+  clsinet_term(context);
 }
 
 TEST(NetNoMemory, InterfacesOfTheHost) {

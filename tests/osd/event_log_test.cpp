@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include <atomic>
 #include <cstring>
 #include <regex>
+#include <thread>
 
 #include "osd/host_paths.h"
 #include "platform/unique_fd.h"
@@ -67,6 +71,31 @@ TEST_F(EventLogTest, TakesMessagesOfEachLevel) {
   server_.reset();
   EXPECT_EQ(1, sclsemlog_log(log, &error_, 0, "lost"));
   EXPECT_STREQ("ReportEvent", error_.operation);
+  EXPECT_EQ(0, sclsemlog_close(log, &error_));
+}
+
+TEST_F(EventLogTest, WaitsForRoomWhateverSignalsCome) {
+  serve();
+  sclsemlog* const log = sclsemlog_open(&error_, "any", 0, SCLSEMLOG_SYSTEM);
+  ASSERT_NE(nullptr, log);
+  const UniqueFd other(::socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0));
+  sockaddr_un address{};
+  address.sun_family = AF_UNIX;
+  std::strcpy(address.sun_path, path_.c_str());
+  while (::sendto(other.get(), "x", 1, 0, reinterpret_cast<sockaddr*>(&address), sizeof address) == 1)
+    continue;
+
+  static std::atomic<int> signals = 0;
+  ::signal(SIGUSR1, [](int) { ++signals; });
+  std::thread log_service([this, caller = ::pthread_self()] {
+    for (int sent = 1; sent <= 20; ++sent) {
+      ::pthread_kill(caller, SIGUSR1);
+      while (signals < sent) std::this_thread::yield();
+    }
+    while (!message().empty()) continue;
+  });
+  EXPECT_EQ(0, sclsemlog_log(log, &error_, 0, "in time"));
+  log_service.join();
   EXPECT_EQ(0, sclsemlog_close(log, &error_));
 }
 

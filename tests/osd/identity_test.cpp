@@ -107,6 +107,11 @@ TEST_F(Identity, AdministratorsAreRootAndTheMembersOfTheirGroup) {
   uint32_t answer = 9;
   EXPECT_EQ(scls_iddb_has_ha_privs(&context_, &error_, 0, &gone, &answer), 1);
   EXPECT_EQ(answer, 0u);
+
+  const scls_user_id nobody = user("nobody");
+  if (!refuse_call(SYS_openat2, EMFILE)) return;  // this machine has no system call filters
+  EXPECT_EQ(scls_iddb_has_ha_privs(&context_, &error_, 0, &nobody, &answer), 1);
+  EXPECT_EQ(error_.oserr, uint32_t(EMFILE)) << "nobody can read which group was chosen";
 }
 
 TEST_F(Identity, TheTestModeMakesTheCallerTheOwner) {

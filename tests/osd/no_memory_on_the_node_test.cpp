@@ -55,6 +55,15 @@ TEST(NoMemoryOnTheNode, FileSystems) {
   });
 }
 
+TEST(NoMemoryOnTheNode, ClockThatRefuses) {
+  run_short_of_memory([] {
+    slosError error;
+    const sclsctss_time no_time{0, -1};
+    EXPECT_EQ(sclsctss_set_timeofday(&error, &no_time), SCLS_FAILURE);
+    EXPECT_STREQ(error.other, "Invalid argument");
+  });
+}
+
 TEST(NoMemoryOnTheNode, LastGasp) {
   const TempDir home;
   ::setenv("QUARVEX_HOME", home.path().c_str(), 1);

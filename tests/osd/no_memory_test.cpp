@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include "qvx/scls_attribute.h"
 #include "qvx/scls_auth.h"
 #include "qvx/scls_identity.h"
 #include "qvx/scls_pid.h"
+#include "qvx/scls_process.h"
 #include "qvx/scls_scr.h"
 #include "support/short_of_memory.h"
 
@@ -49,8 +51,26 @@ TEST(NoMemory, ProcessIds) {
     scls_pid pid{};
     char text[64];
     uint32_t length;
-    worked(scls_pid_get_self(&context, &context.error, 0, &pid), SCLS_FAILURE);
+    if (worked(scls_pid_get_self(&context, &context.error, 0, &pid), SCLS_FAILURE)) {
+      worked(scls_process_exists_from_pid(&context, &context.error, 0, &pid), SCLS_FAILURE);
+    }
     worked(scls_pid_to_string(&context, &context.error, 0, &pid, text, &length), SCLS_FAILURE);
+  });
+}
+
+TEST(NoMemory, ProcessThatNobodyCanAskFor) {
+  run_short_of_memory([] {
+    ::signal(SIGCHLD, SIG_IGN);  // the kernel forgets each child at its end
+    Context context;
+    scls_process process;
+    uint32_t exit_code;
+    {
+      const EnoughMemory for_the_start;
+      ASSERT_EQ(scls_process_spawn(&context, &context.error, 0, nullptr, nullptr, "/bin/true", 0, nullptr,
+                                   nullptr, nullptr, &process),
+                SCLS_SUCCESS);
+    }
+    EXPECT_EQ(scls_process_join(&context, &context.error, 0, &process, &exit_code), SCLS_FAILURE);
   });
 }
 

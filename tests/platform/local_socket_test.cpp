@@ -18,6 +18,7 @@
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/refuse_call.h"
+#include "support/short_of_memory.h"
 
 namespace qvx {
 namespace {
@@ -90,6 +91,25 @@ void expect_owners_of_tcp_clients() {
 TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
   if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
   expect_owners_of_tcp_clients();
+}
+
+TEST(PeerUser, IsFoundInTheTableOrNotWithoutMemory) {
+  const UniqueFd server(::socket(AF_INET, SOCK_STREAM, 0)), client(::socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  socklen_t size = sizeof address;
+  ASSERT_TRUE(::bind(server.get(), any, size) == 0 && ::listen(server.get(), 1) == 0 &&
+              ::getsockname(server.get(), any, &size) == 0 && ::connect(client.get(), any, size) == 0);
+  const UniqueFd connection(::accept(server.get(), nullptr, nullptr));
+  if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
+  run_short_of_memory([&] {
+    try {
+      EXPECT_EQ(peer_user(connection.get()), ::getuid());
+    } catch (const std::bad_alloc&) {
+    }
+  });
 }
 
 TEST(PeerUser, OfAClosedEndIsNotSearchedFor) {

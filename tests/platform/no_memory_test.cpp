@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 
+#include "platform/interfaces.h"
 #include "platform/key_store.h"
+#include "platform/process_info.h"
 #include "platform/state_dir.h"
 #include "qvx/registry.h"
 #include "support/short_of_memory.h"
@@ -30,6 +33,25 @@ TEST(NoMemory, Registry) {
     const EnoughMemory for_the_next_run;
     std::filesystem::remove_all(state_dir() + "/registry");
   });
+}
+
+/// Whether `read` finds the same as with enough memory, or says that there is none.
+template <class Read>
+void expect_all_or_nothing(Read read) {
+  const auto whole = read();
+  run_short_of_memory([&] {
+    try {
+      const bool is_whole = read() == whole;
+      EXPECT_TRUE(is_whole);
+    } catch (const std::bad_alloc&) {
+    }
+  });
+}
+
+TEST(NoMemory, WhatTheKernelTells) {
+  expect_all_or_nothing([id = ::getpid()] { return words_of(id); });
+  expect_all_or_nothing([id = ::getpid()] { return start_ticks(id); });
+  expect_all_or_nothing([] { return ipv4_routes().value().size(); });
 }
 
 TEST(NoMemory, RegistryBatches) {

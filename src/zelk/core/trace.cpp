@@ -111,8 +111,7 @@ void trace_os_error(const Work& work, uint32_t field, int32_t level, const Site&
   Work own = work;
   own.caller = {};  // the line above names it
   trace(own, field, level, site, "slos op  :  %s", site.func);
-  trace(own, field, level, site, "slos dep :  %s (%s)", system_message(uint32_t(error)).c_str(),
-        name ? name : "");
+  trace(own, field, level, site, "slos dep :  %s (%s)", system_message(uint32_t(error)), name ? name : "");
   trace(own, field, level, site, "slos loc :  %s", step);
   trace(own, field, level, site, "slos info:  %s", info);
 }
