@@ -4,6 +4,7 @@
 #include "qvx/clsc.h"
 #include "qvx/zelk_memory.h"
 #include "support/short_of_memory.h"
+#include "support/waiter.h"
 #include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk {
@@ -86,6 +87,21 @@ TEST(WithoutMemory, NoDataIsLost) {
         EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, buffer, 0), 0u);
       },
       MayEnd::by_abort);
+}
+
+/// Nobody can wake a thread that finds no memory for it, so it looks again by itself.
+TEST(WithoutMemory, ThreadsWaitBesideEachOther) {
+  const Started library;
+  const Handle context = make_context();
+  const Bystander in_kernel(context);
+  const Handle endpoint = make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE);
+  const Waiter waiter([&] {
+    zelkreqinfo record;
+    uint32_t count;
+    const LittleMemory none([] { return true; });
+    EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 10'000, 0), uint32_t(zelkretPosted));
+  });
+  EXPECT_EQ(zelkPostF(ZELK_HERE, endpoint, 0), 0u);
 }
 
 /// A message that the socket doesn't take at once arrives whole, or nothing follows its part.
