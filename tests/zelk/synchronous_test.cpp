@@ -122,9 +122,10 @@ TEST_F(Synchronous, TimeLimitsCancelNothing) {
             uint32_t(zelkretTimeout));
 }
 
-/// A stream stays whole when data meets time limits and posts, whoever reads it.
+/// A stream stays whole when data meets time limits and posts, whoever reads it. It comes slowly, so that the
+/// caller has to wait.
 TEST_F(Synchronous, ReceivesThatEndInVainTakeNothing) {
-  constexpr uint32_t kBytes = 100'000;
+  constexpr uint32_t kBytes = 50'000;
   const auto byte_at = [](uint32_t place) { return char(place * 7 + (place >> 8)); };
   std::optional<Bystander> bystander;
   for (const bool is_alone : {true, false}) {
@@ -135,12 +136,13 @@ TEST_F(Synchronous, ReceivesThatEndInVainTakeNothing) {
         std::string text;
         for (uint32_t left = 1 + place % 37; left > 0 && place < kBytes; --left) text += byte_at(place++);
         EXPECT_EQ(send(pair_.server, text), 0u);
+        std::this_thread::sleep_for(std::chrono::microseconds(place % 100));
       }
     });
     const std::jthread poster([&](const std::stop_token& stop) {
       while (!stop.stop_requested()) {
         EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.client, 0), 0u);
-        std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::microseconds(20));
       }
     });
     for (uint32_t place = 0, calls = 0; place < kBytes; ++calls) {
