@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "support/waiter.h"
+#include "zelk/engine/context.h"
 #include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk {
@@ -175,6 +176,22 @@ TEST_F(Synchronous, AReaderSleepsWhileOnlyOthersHaveData) {
     EXPECT_LT(std::clock() - cpu, CLOCKS_PER_SEC / 20);
     EXPECT_EQ(receive(other.server, text.size()), text);
   }
+}
+
+/// He was about to read when somebody else destroyed the endpoint.
+TEST_F(Synchronous, AReaderIsToldThatHisEndpointIsGone) {
+  const Waiter reader([&, endpoint = uint64_t(pair_.client)] {
+    char byte;
+    void* place = &byte;
+    EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, endpoint, &place, 1, nullptr, nullptr, 0, 0),
+              uint32_t(zelkretInvalidObject));
+  });
+  Work work(LibraryContext::silent());
+  const Use endpoint = ObjectTable::find(pair_.client);
+  const Locked hold(work, *endpoint.get());
+  ASSERT_EQ(send(pair_.server, "x"), 0u);
+  while (endpoint.get()->context().counts().waiting > 0) std::this_thread::yield();
+  pair_.client.reset();
 }
 
 TEST_F(Synchronous, ReceivesEndWithTheConnectionWhateverElseIsUnfetched) {
