@@ -4,6 +4,7 @@
 #include "qvx/clsc.h"
 #include "qvx/zelk_memory.h"
 #include "support/short_of_memory.h"
+#include "support/waiter.h"
 #include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk {
@@ -58,34 +59,61 @@ TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
       MayEnd::by_abort);
 }
 
+/// Neither with a buffer of the caller's nor with one of the library's.
 TEST(WithoutMemory, NoDataIsLost) {
-  run_short_of_memory(
-      [] {
-        std::optional<EnoughMemory> enough(std::in_place);
-        const Started library;
-        const Handle context = make_context();
-        const Pair pair(context);
-        set_number(pair.server, "timeout.syncRecv", 50);
-        enough.reset();
+  for (const bool has_buffer : {true, false}) {
+    run_short_of_memory(
+        [&] {
+          std::optional<EnoughMemory> enough(std::in_place);
+          const Started library;
+          const Handle context = make_context();
+          const Pair pair(context);
+          set_number(pair.server, "timeout.syncRecv", 50);
+          enough.reset();
 
-        const uint32_t sent = zelkSendSyncF(ZELK_HERE, pair.client, 0, "some text", 9, nullptr, 0);
-        void* buffer = nullptr;
-        uint32_t size = 0;
-        uint32_t received = zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, 0, &size, nullptr, 0, 0);
+          const uint32_t sent = zelkSendSyncF(ZELK_HERE, pair.client, 0, "some text", 9, nullptr, 0);
+          char room[20];
+          void* buffer = has_buffer ? room : nullptr;
+          uint32_t size = 0;
+          uint32_t received =
+              zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, sizeof room, &size, nullptr, 0, 0);
 
-        enough.emplace();
-        if (!worked_here(sent)) return;
-        if (received) {
-          EXPECT_TRUE(was_short_of_memory());
-          EXPECT_TRUE(received == zelkretTimeout || received == zelkretOutOfMemory) << received;
-          set_number(pair.server, "timeout.syncRecv", ZELK_INFINITE);
-          received = zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, 0, &size, nullptr, 0, 0);
-        }
-        ASSERT_EQ(received, 0u);
-        EXPECT_EQ(std::string(static_cast<char*>(buffer), size), "some text");
-        EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, buffer, 0), 0u);
-      },
-      MayEnd::by_abort);
+          enough.emplace();
+          if (!worked_here(sent)) return;
+          if (received) {
+            EXPECT_TRUE(was_short_of_memory());
+            EXPECT_TRUE(received == zelkretTimeout || received == zelkretOutOfMemory) << received;
+            set_number(pair.server, "timeout.syncRecv", ZELK_INFINITE);
+            received = zelkRecvSyncF(ZELK_HERE, pair.server, &buffer, sizeof room, &size, nullptr, 0, 0);
+          }
+          ASSERT_EQ(received, 0u);
+          EXPECT_EQ(std::string(static_cast<char*>(buffer), size), "some text");
+          if (!has_buffer) {
+            EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, buffer, 0), 0u);
+          }
+        },
+        MayEnd::by_abort);
+  }
+}
+
+/// Nobody can wake a thread that finds no memory for it, so it looks again by itself.
+TEST(WithoutMemory, ThreadsWaitBesideEachOther) {
+  const Started library;
+  const Handle context = make_context();
+  const Handle first = make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE);
+  const Handle second = make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE);
+  const auto wait = [](uint64_t endpoint) {
+    zelkreqinfo record;
+    uint32_t count;
+    return zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 10'000, 0);
+  };
+  const Waiter in_kernel([&] { EXPECT_EQ(wait(first), uint32_t(zelkretPosted)); });
+  const Waiter beside([&] {
+    const LittleMemory none([] { return true; });
+    EXPECT_EQ(wait(second), uint32_t(zelkretPosted));
+  });
+  EXPECT_EQ(zelkPostF(ZELK_HERE, second, 0), 0u);
+  EXPECT_EQ(zelkPostF(ZELK_HERE, first, 0), 0u);
 }
 
 /// A message that the socket doesn't take at once arrives whole, or nothing follows its part.

@@ -77,6 +77,25 @@ TEST_F(Shared, CarriesEachMessageToItsEndpoint) {
   EXPECT_EQ(receive(servers[0], 10'000'000).size(), 10'000'000u);
 }
 
+/// Their addresses are copies, also when the listener that they come from has ended.
+TEST_F(Shared, NamesAllEndpointsAfterTheConnection) {
+  for (const char* const name : {"tcp://127.0.0.1", "ipc://names", "npipe://names"}) {
+    listener_ = make_listener(far_, name, ZELK_SHARED);
+    connect();
+    listener_.reset();
+    const Handle client = join();
+    ASSERT_EQ(send(client, "x"), 0u);
+    const Handle server = accept(server_);
+    for (const char* const attribute :
+         {"name", "type", "host", "port", "peerName", "peerType", "peerHost", "peerPort"}) {
+      SCOPED_TRACE(attribute);
+      EXPECT_EQ(text_of(server, attribute), text_of(server_, attribute));
+      EXPECT_EQ(text_of(client, attribute), text_of(client_, attribute));
+    }
+    EXPECT_EQ(text_of(server, "name"), text_of(client, "peerName"));
+  }
+}
+
 TEST_F(Shared, GoesOnWithoutItsFirstEndpointButTakesNoNewOnes) {
   connect();
   const Handle other = join(), later = join();

@@ -1,6 +1,8 @@
+#include <optional>
 #include <thread>
 
 #include "support/waiter.h"
+#include "zelk/engine/context.h"
 #include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk {
@@ -119,6 +121,77 @@ TEST_F(Synchronous, TimeLimitsCancelNothing) {
   EXPECT_EQ(record.buf, large.data());
   EXPECT_EQ(zelkWaitF(ZELK_HERE, pair_.client, &record, 1, &count, 0, ZELK_WAIT_SENDS),
             uint32_t(zelkretTimeout));
+}
+
+/// A stream stays whole when data meets time limits and posts, whoever reads it. It comes slowly, so that the
+/// caller has to wait.
+TEST_F(Synchronous, ReceivesThatEndInVainTakeNothing) {
+  constexpr uint32_t kBytes = 50'000;
+  const auto byte_at = [](uint32_t place) { return char(place * 7 + (place >> 8)); };
+  std::optional<Bystander> bystander;
+  for (const bool is_alone : {true, false}) {
+    if (!is_alone) bystander.emplace(context_);
+    pair_ = Pair(context_, "tcp://127.0.0.1", ZELK_POSTABLE);
+    const std::jthread writer([&] {
+      for (uint32_t place = 0; place < kBytes;) {
+        std::string text;
+        for (uint32_t left = 1 + place % 37; left > 0 && place < kBytes; --left) text += byte_at(place++);
+        EXPECT_EQ(send(pair_.server, text), 0u);
+        std::this_thread::sleep_for(std::chrono::microseconds(place % 100));
+      }
+    });
+    const std::jthread poster([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.client, 0), 0u);
+        std::this_thread::sleep_for(std::chrono::microseconds(20));
+      }
+    });
+    for (uint32_t place = 0, calls = 0; place < kBytes; ++calls) {
+      set_number(pair_.client, "timeout.syncRecv", calls % 3);
+      char room[64];
+      void* buffer = room;
+      uint32_t received = 0;
+      const uint32_t code =
+          zelkRecvSyncF(ZELK_HERE, pair_.client, &buffer, 1 + calls % 64, &received, nullptr, 0, 0);
+      if (code == zelkretTimeout || code == zelkretPosted) continue;
+      ASSERT_EQ(code, 0u);
+      for (uint32_t i = 0; i < received; ++i) ASSERT_EQ(room[i], byte_at(place++));
+    }
+  }
+}
+
+/// Who waits alone reads his own bytes. What others have takes him no CPU, and isn't lost.
+TEST_F(Synchronous, AReaderSleepsWhileOnlyOthersHaveData) {
+  const Pair other(context_);
+  set_number(pair_.client, "timeout.syncRecv", 200);
+  for (const std::string text : {"", "text"}) {  // the first wait deals with what the connects left
+    if (!text.empty()) {
+      ASSERT_EQ(send(other.client, text), 0u);
+    }
+    char byte;
+    void* place = &byte;
+    const clock_t cpu = std::clock();
+    EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, pair_.client, &place, 1, nullptr, nullptr, 0, 0),
+              uint32_t(zelkretTimeout));
+    EXPECT_LT(std::clock() - cpu, CLOCKS_PER_SEC / 20);
+    EXPECT_EQ(receive(other.server, text.size()), text);
+  }
+}
+
+/// He was about to read when somebody else destroyed the endpoint.
+TEST_F(Synchronous, AReaderIsToldThatHisEndpointIsGone) {
+  const Waiter reader([&, endpoint = uint64_t(pair_.client)] {
+    char byte;
+    void* place = &byte;
+    EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, endpoint, &place, 1, nullptr, nullptr, 0, 0),
+              uint32_t(zelkretInvalidObject));
+  });
+  Work work(LibraryContext::silent());
+  const Use endpoint = ObjectTable::find(pair_.client);
+  const Locked hold(work, *endpoint.get());
+  ASSERT_EQ(send(pair_.server, "x"), 0u);
+  while (endpoint.get()->context().counts().waiting > 0) std::this_thread::yield();
+  pair_.client.reset();
 }
 
 TEST_F(Synchronous, ReceivesEndWithTheConnectionWhateverElseIsUnfetched) {

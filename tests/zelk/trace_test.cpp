@@ -148,5 +148,23 @@ TEST(Traces, DumpObjectsWithAllThatTheyHold) {
   }
 }
 
+/// An endpoint that came over a shared connection has copied addresses, which are resolved like any other.
+TEST(Traces, DumpCopiedAddressesWhole) {
+  const std::string lines = traced("0", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_SHARED);
+    const Handle address = make_address(context, text_of(pair.client, "shareName"));
+    const Handle client = make_endpoint(context, nullptr, ZELK_SHARED);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    EXPECT_EQ(send(client, "x"), 0u);
+    Handle server;
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, pair.server, server.place(), 0), 0u);
+    EXPECT_EQ(zelkDumpF(ZELK_HERE, server, 0x2000000), 0u);
+  });
+  EXPECT_NE(lines.find("muxAddr : 0x"), lines.npos) << lines;
+  EXPECT_EQ(lines.find("muxAddr : null"), lines.npos);
+  EXPECT_EQ(lines.find("addrFlags 0x0"), lines.npos);
+}
+
 }  // namespace
 }  // namespace qvx::zelk

@@ -52,7 +52,7 @@ class Endpoint final : public Waitable {
                                              const Site& site);  // zelkEndpointDuplicateF
 
   /// The same after a model that was made by `duplicate` and is only copied: the addresses are taken over as
-  /// they are, which costs a fraction of resolving their names.
+  /// they are, which costs a fraction of resolving their names. Their modules need an `init` for that.
   static std::shared_ptr<Endpoint> copy(Work& work, const Endpoint& model, const Site& site);
 
   const ObjectKind& kind() const override;

@@ -179,12 +179,6 @@ class Module {
   Module* below = nullptr;
 };
 
-/// For `Operations::init` of addresses, which can be copied.
-template <class Data>
-void copy_data(Work&, Module& module, Module* model) {
-  if (model) module.get<Data>() = model->get<Data>();
-}
-
 /// All modules, in their order. Set before the library starts.
 void set_modules(std::span<const ModuleRow* const> rows);
 std::span<const ModuleRow* const> modules();

@@ -22,9 +22,7 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
     context.wait(
         lock, deadline,
         [&] { return ready() || (endpoint.is_posted && !ignores_posts) || endpoint.is_dying(); }, reader);
-    if (endpoint.is_dying()) {
-      code = zelkretInvalidObject;
-    } else if (ready()) {
+    if (ready()) {
       code = zelkretSuccess;
     } else if (endpoint.is_posted && !ignores_posts) {
       endpoint.is_posted = false;
@@ -33,7 +31,9 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
       code = zelkretTimeout;
     }
   }
-  if (code == zelkretTimeout || code == zelkretPosted) {
+  if (endpoint.is_dying()) {  // perhaps only since the wait ended
+    code = zelkretInvalidObject;
+  } else if (code != zelkretSuccess) {
     // What came before the lock was taken again would be lost, and a post can wait.
     const Lock guard = context.guard();
     if (ready()) {

@@ -476,8 +476,7 @@ constexpr Operations kEndpointOperations = {
     .complete_request = {zelkmodZelkCompleteRequest},
     .dump = {dump_endpoint},
 };
-constexpr Operations kAddressOperations = {
-    .init = {copy_data<zelkmodZelkAddrData>}, .resolve = {zelkmodZelkResolve}, .dump = {dump_address}};
+constexpr Operations kAddressOperations = {.resolve = {zelkmodZelkResolve}, .dump = {dump_address}};
 constexpr Operations kContextOperations = {.create = {create_group}, .destroy = {destroy_group}};
 
 constexpr ModuleRow kRows[] = {

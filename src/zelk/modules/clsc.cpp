@@ -348,7 +348,6 @@ constexpr Operations kEndpointOperations = {
     .join_name = {zelkmodClscJoinName},
 };
 constexpr Operations kAddressOperations = {
-    .init = {copy_data<zelkmodClscAddr>},
     .resolve = {zelkmodClscResolve},
     .dump = {dump_address},
     .split_name = {zelkmodClscSplitName},

@@ -25,6 +25,11 @@ void zelkmodMuxInit(Work&, Module& module, Module*) {
   endpoint_of(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts);
 }
 
+/// An address that is copied from a model's (`Endpoint::copy`).
+void copy_address(Work&, Module& module, Module* model) {
+  module.get<zelkmodMuxAddr>() = model->get<zelkmodMuxAddr>();
+}
+
 /// Makes the endpoint one of the connection that a share name names.
 void zelkmodMuxBindHelper(Work& work, Module& module, const Address& address) {
   const auto connection =
@@ -287,7 +292,7 @@ constexpr Operations kEndpointOperations = {
     .look = zelkmodMuxLook,
 };
 constexpr Operations kAddressOperations = {
-    .init = {copy_data<zelkmodMuxAddr>},
+    .init = {copy_address},
     .resolve = {zelkmodMuxResolve},
     .dump = {dump_address},
     .split_name = {zelkmodMuxSplitName},

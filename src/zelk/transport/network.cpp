@@ -97,7 +97,6 @@ constexpr Operations kEndpointOperations = {
 };
 constexpr Operations kAddressOperations = {
     .create = {zelkmodNetworkCreate},
-    .init = {copy_data<NetworkAddress>},
     .resolve = {zelkmodNetworkResolve},
     .dump = {zelkmodNetworkDump},
 };
