@@ -36,9 +36,10 @@ void after_fork() {
   service_of_thread = nullptr;
 }
 
+const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
+
 Services& all_services() {
-  static const bool registered =
-      std::atexit(at_exit) == 0 && ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
+  static const bool registered = std::atexit(at_exit) == 0;
   static_cast<void>(registered);
   Services* list = services;
   if (list) return *list;

@@ -8,10 +8,13 @@
 #include <mutex>
 #include <set>
 
+#include "platform/fork.h"
+
 namespace qvx {
 namespace {
 
 constinit std::mutex mutex;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
 
 /// The variables that the program itself has set. Never destroyed: others may ask until the process is gone.
 std::set<std::string>& own_variables() {

@@ -1,16 +1,14 @@
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <memory>
 #include <mutex>
 #include <new>
 #include <unordered_map>
 #include <utility>
+
+#include "platform/fork.h"
 
 namespace qvx {
 
@@ -46,11 +44,7 @@ class HandleTable {
 
   /// From now on a forked process finds none of its parent's objects here. They are not destroyed in it.
   void keep_from_children() {
-    static const bool is_kept = [] {
-      if (::pthread_atfork(nullptr, nullptr, leave_to_parent)) throw std::bad_alloc();
-      return true;
-    }();
-    static_cast<void>(is_kept);
+    if (!is_kept_) throw std::bad_alloc();
   }
 
   /// For an object that a caller has storage for: the storage's address is its handle.
@@ -74,12 +68,9 @@ class HandleTable {
   }
 
  private:
-  /// Keeps the bytes of the parent's table, or what it holds would count as leaked.
-  static void leave_to_parent() {
-    static std::byte parents[sizeof(HandleTable)];
-    std::memcpy(parents, static_cast<const void*>(&only()), sizeof parents);
-    new (&only()) HandleTable;
-  }
+  /// Also registered when the library is loaded, for tables that anybody keeps.
+  static inline const bool is_kept_ =
+      ::pthread_atfork(nullptr, nullptr, [] { leave_to_parent(only()); }) == 0;
 
   mutable std::mutex mutex_;
   std::unordered_map<uintptr_t, std::shared_ptr<Object>> objects_;
