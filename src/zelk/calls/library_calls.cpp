@@ -49,7 +49,17 @@ qvx::Immortal<std::optional<Ground>> ground;
 
 thread_local bool has_turn = false;  // in a thread that forks
 
+void before_fork() try {
+  has_turn = turn().try_lock();
+  if (!has_turn) make_modules();
+} catch (const std::bad_alloc&) {  // then the child makes them
+}
+
 void after_fork() {
+  if (has_turn) turn().unlock();
+}
+
+void after_fork_in_child() {
   if (has_turn) return turn().unlock();
   qvx::leave_to_parent(turn());
   qvx::leave_to_parent(*ground);
@@ -57,11 +67,7 @@ void after_fork() {
   Context::leave_all_to_parent();
 }
 
-const bool learns_of_forks = ::pthread_atfork([] { has_turn = turn().try_lock(); },
-                                              [] {
-                                                if (has_turn) turn().unlock();
-                                              },
-                                              after_fork) == 0;
+const bool learns_of_forks = ::pthread_atfork(before_fork, after_fork, after_fork_in_child) == 0;
 
 void end(Call& call, Library& running) {
   const Site& caller = call.work.caller;
