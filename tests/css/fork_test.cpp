@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -20,10 +21,16 @@ void use_lock() {
   EXPECT_EQ(clsslsunlock(nullptr, context, "a"), 0u);
 }
 
+int use_lock_in_time() {
+  constexpr unsigned kSeconds = 60;
+  ::alarm(kSeconds);
+  use_lock();
+  return int(testing::Test::HasFailure());
+}
+
 /// Its threads may be anywhere, with any lock of the library, when the process forks.
 void fork_while_threads_work() {
   constexpr int kThreads = 4, kForks = 100;
-  constexpr unsigned kSeconds = 60;
   std::atomic<bool> is_over = false;
   std::vector<std::jthread> threads;
   for (int i = 0; i < kThreads; ++i) {
@@ -32,11 +39,7 @@ void fork_while_threads_work() {
     });
   }
   for (int i = 0; i < kForks && !testing::Test::HasFailure(); ++i) {
-    Child child([] {
-      ::alarm(kSeconds);
-      use_lock();
-      return int(testing::Test::HasFailure());
-    });
+    Child child(use_lock_in_time);
     EXPECT_EQ(child.wait(), 0);
   }
   is_over = true;
@@ -47,20 +50,39 @@ TEST(Fork, LetsTheChildConnectWhileTheCommunicationLibraryRuns) {
   fork_while_threads_work();
 }
 
-TEST(Fork, LetsTheChildConnectWhileTheCommunicationLibraryStartsAndEnds) {
-  int port[2];
-  ASSERT_EQ(::pipe(port), 0);
-  const Child server([&] {
-    const ZelkDaemon daemon;
-    const std::string base = std::getenv("QVX_VOREL_BASEPORT");
-    if (::write(port[1], base.c_str(), base.size() + 1) < 0) return 1;
-    ::pause();
-    return 0;
-  });
-  char base[16] = "";
-  ASSERT_GT(::read(port[0], base, sizeof base), 0);
-  ::setenv("QVX_VOREL_BASEPORT", base, 1);
-  fork_while_threads_work();
+/// With a daemon in another process, so that this one starts and ends the communication library itself.
+class ForkWithDaemon : public testing::Test {
+ protected:
+  ForkWithDaemon() {
+    int port[2];
+    EXPECT_EQ(::pipe(port), 0);
+    server_.emplace([&] {
+      const ZelkDaemon daemon;
+      const std::string base = std::getenv("QVX_VOREL_BASEPORT");
+      if (::write(port[1], base.c_str(), base.size() + 1) < 0) return 1;
+      ::pause();
+      return 0;
+    });
+    char base[16] = "";
+    EXPECT_GT(::read(port[0], base, sizeof base), 0);
+    ::setenv("QVX_VOREL_BASEPORT", base, 1);
+  }
+
+  std::optional<Child> server_;
+};
+
+TEST_F(ForkWithDaemon, LetsTheChildConnect) { fork_while_threads_work(); }
+
+TEST_F(ForkWithDaemon, LetsTheChildConnectWhileThreadsDoForTheFirstTime) {
+  for (unsigned round = 0; round < 100 && !HasFailure(); ++round) {
+    Child parent([round] {
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 3; ++i) threads.emplace_back(use_lock);
+      ::usleep(round * 20);  // each time they have come a little further
+      return Child(use_lock_in_time).wait();
+    });
+    EXPECT_EQ(parent.wait(), 0);
+  }
 }
 
 }  // namespace
