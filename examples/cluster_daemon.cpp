@@ -147,6 +147,9 @@ bool is_free(const Group& lock, bool is_exclusive) {
 }
 
 void let_in(uint64_t client, const Message& request) {
+  const auto refuse = [&](Status status) { send(client, Message(join, status, 56)); };
+  if (find(client).first) return refuse(taken);  // he would leave only once
+
   constexpr uint32_t kLock = 3, kExclusive = 2, kTry = 16;
   const auto kind = request.get<uint32_t>(56), flags = request.get<uint32_t>(60);
   auto number = request.get<uint32_t>(64);
@@ -156,7 +159,6 @@ void let_in(uint64_t client, const Message& request) {
   Group& group = (kind == kLock ? locks : groups)[request.text(68, 256)];
   group.is_lock = kind == kLock;
 
-  const auto refuse = [&](Status status) { send(client, Message(join, status, 56)); };
   if (group.is_lock && flags & kTry && !is_free(group, member.is_exclusive)) return refuse(taken);
   if (number == CLSSGS_ANY_MEMBER) {
     for (number = 0; group.members.contains(number);) ++number;

@@ -20,7 +20,8 @@
 //
 // `error` may be null. All contexts of a process share one connection to the daemon; when that is lost, all
 // of them must end before the process can connect again. Any number of threads may use a context. A forked
-// process has no part in its parent's contexts, groups and locks: it makes its own.
+// process has no part in its parent's contexts, groups and locks: it makes its own, whatever its parent's
+// threads do.
 
 /// What the functions of the client answer, unless they say otherwise. The codes without an explanation here
 /// mean something else in each call.
@@ -86,10 +87,10 @@ typedef struct clsssinitrec {
 #define CLSSS_AGENT 0x10000u
 #define CLSSS_MONITOR 0x20000u
 
-/// Makes a context and connects to the daemon, if the process isn't connected yet. `version` is the caller's:
-/// 2 and 1. On failure `*context` is null: CLSSRET_BADARG for flags that exclude each other, CLSSRET_COMM
-/// when the daemon isn't running, CLSSRET_NOTSUPPORTED when it is older than 11.2, CLSSRET_11 when the
-/// vendor's cluster manager is not ready.
+/// Makes a context. Unless the process is connected, it connects to the daemon within two minutes, and waits
+/// without limit to be let in. `version` is the caller's: 2 and 1. On failure `*context` is null:
+/// CLSSRET_BADARG for flags that exclude each other, CLSSRET_COMM when the daemon isn't running,
+/// CLSSRET_NOTSUPPORTED when it is older than 11.2, CLSSRET_11 when the cluster manager is not ready.
 QVX_API uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t* version,
                            const clsssinitrec* record, uint32_t flags);
 

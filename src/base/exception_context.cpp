@@ -1,6 +1,7 @@
 #include "base/exception_context.h"
 
 #include <cxxabi.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <list>
@@ -28,6 +29,9 @@ class SlotLock {
   SlotLock(const SlotLock&) = delete;
   ~SlotLock() { clsgUnlock(kSlot); }
 };
+
+/// Another thread of a forked process's parent may have held it.
+const bool is_free_in_children = ::pthread_atfork(nullptr, nullptr, [] { clsgUnlock(kSlot); }) == 0;
 
 uint64_t next_number() {
   static std::atomic<uint64_t> last = 0;

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "osd/state_per_thread.h"
+#include "platform/fork.h"
 #include "qvx/clsg.h"
 
 namespace qvx {
@@ -37,6 +38,7 @@ struct SlotTable {
 constinit SlotTable process_table;
 constinit thread_local SlotTable thread_table;
 constinit std::mutex life;  // between the first and the last reference
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return life; });
 
 SlotTable& table() { return state_is_per_thread() ? thread_table : process_table; }
 

@@ -66,6 +66,8 @@ Global::~Global() {
   CSS_TRACE(3, "clsss_gterm: Completing cleanup");
 }
 
+const bool Global::learns_of_forks_ = ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
+
 /// A forked process begins without the state of its parent, which it may neither use nor end: the daemon
 /// would take what it says for the parent's words.
 void Global::after_fork() {
@@ -78,8 +80,7 @@ void Global::after_fork() {
 }
 
 std::shared_ptr<Global> Global::attach(uint32_t flags) {
-  static const int registered = ::pthread_atfork(nullptr, nullptr, after_fork);
-  if (registered != 0) throw std::bad_alloc();
+  if (!learns_of_forks_) throw std::bad_alloc();
   const SlotTableUse table;
   const SlotLock slot(slot_for(flags));
   if (!slot.is_held) throw Failure(CLSSRET_FAILURE);

@@ -84,6 +84,7 @@ class Global {  // clsssgbl
 
  private:
   static void after_fork();
+  static const bool learns_of_forks_;
   void introduce(Connection& connection, const std::string& working_for);
 
   const SlotTableUse table_;

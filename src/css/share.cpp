@@ -101,7 +101,15 @@ class Share final : public Membership {
                 static_cast<void*>(handle.load()), subject_.name.c_str(), int(subject_.member));
     }
     exit();
+    unlist();
+  }
+
+  /// Takes it out of the lists of its context and its primary group. The caller keeps it alive.
+  void unlist() {
     context_->remove<Membership>(context_->shares, *this);
+    if (!primary_) return;
+    const std::lock_guard lock(primary_->shares_mutex);
+    primary_->shares.remove_if([&](const auto& share) { return share.get() == this; });
   }
 
   void trace_end(const char* function) const {
@@ -111,7 +119,6 @@ class Share final : public Membership {
   }
 
   const std::shared_ptr<Group>& primary() const { return primary_; }
-  Context& context() const { return *context_; }
 
   std::atomic<clssgsshare*> handle = nullptr;  ///< the caller's
 
@@ -126,13 +133,6 @@ class Share final : public Membership {
 };
 
 using Shares = HandleTable<clssgsshare, Share>;
-
-void unlist(const std::shared_ptr<Share>& share) {
-  share->context().remove<Membership>(share->context().shares, *share);
-  if (!share->primary()) return;
-  const std::lock_guard lock(share->primary()->shares_mutex);
-  share->primary()->shares.remove(share);
-}
 
 clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::shared_ptr<Group> primary,
                                   Subject subject) {
@@ -159,7 +159,7 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
     if (context->has_ended()) throw Failure(CLSSRET_BADARG);  // perhaps too early to take the share along
   } catch (...) {
     Shares::only().remove(share->handle);
-    unlist(share);
+    share->unlist();
     throw;
   }
   CSS_TRACE(2, "clssgsCommonShareReg: (%p) Completed share type %d of member number %d in group %s",
@@ -172,7 +172,7 @@ uint32_t deregister(const char* function, clssgsshare* handle) {
   if (!share) return CLSSRET_BADARG;
   share->trace_end(function);
   const uint32_t code = share->exit();
-  unlist(share);
+  share->unlist();
   return code;
 }
 

@@ -46,9 +46,9 @@ void keep_second(time_t second) {
   texts.second = second;
 }
 
+const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, [] { texts.thread_length = 0; }) == 0;
+
 void keep_thread() {
-  static const int registered = ::pthread_atfork(nullptr, nullptr, [] { texts.thread_length = 0; });
-  static_cast<void>(registered);
   texts.thread[0] = '[';
   char* end = std::to_chars(texts.thread + 1, texts.thread + sizeof texts.thread - 1, ::gettid()).ptr;
   *end++ = ']';

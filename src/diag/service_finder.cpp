@@ -36,10 +36,12 @@ void after_fork() {
   service_of_thread = nullptr;
 }
 
+const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
+
 Services& all_services() {
-  static const bool registered =
-      std::atexit(at_exit) == 0 && ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
-  static_cast<void>(registered);
+  // Not a guarded variable: a process that is forked meanwhile would wait there for ever.
+  static constinit std::atomic<bool> registered = false;
+  if (!registered.exchange(true)) std::atexit(at_exit);
   Services* list = services;
   if (list) return *list;
   auto made = std::make_unique<Services>();

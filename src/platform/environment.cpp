@@ -1,6 +1,5 @@
 #include "platform/environment.h"
 
-#include <pthread.h>
 #include <sys/auxv.h>
 #include <unistd.h>
 
@@ -9,14 +8,13 @@
 #include <mutex>
 #include <set>
 
+#include "platform/fork.h"
+
 namespace qvx {
 namespace {
 
 constinit std::mutex mutex;
-
-/// A fork waits until no other thread has the lock: in the child nobody would give it back.
-const bool is_free_in_children =
-    ::pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); }, [] { mutex.unlock(); }) == 0;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
 
 /// The variables that the program itself has set. Never destroyed: others may ask until the process is gone.
 std::set<std::string>& own_variables() {

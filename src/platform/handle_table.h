@@ -1,16 +1,14 @@
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <memory>
 #include <mutex>
 #include <new>
 #include <unordered_map>
 #include <utility>
+
+#include "platform/fork.h"
 
 namespace qvx {
 
@@ -30,8 +28,7 @@ class HandleTable {
   static HandleTable& only() {
     union Place {
       HandleTable table;
-      /// A fork waits until no other thread has the lock: in the child nobody would give it back.
-      Place() : table() { ::pthread_atfork(lock_only, unlock_only, unlock_only); }
+      Place() : table() { static_cast<void>(learns_of_forks_); }
       ~Place() {}
     };
     static Place place;
@@ -47,11 +44,9 @@ class HandleTable {
 
   /// From now on a forked process finds none of its parent's objects here. They are not destroyed in it.
   void keep_from_children() {
-    static const bool is_kept = [] {
-      if (::pthread_atfork(nullptr, nullptr, leave_to_parent)) throw std::bad_alloc();
-      return true;
-    }();
-    static_cast<void>(is_kept);
+    if (!learns_of_forks_) throw std::bad_alloc();
+    const std::lock_guard lock(mutex_);
+    is_kept_from_children_ = true;
   }
 
   /// For an object that a caller has storage for: the storage's address is its handle.
@@ -75,18 +70,20 @@ class HandleTable {
   }
 
  private:
-  static void lock_only() { only().mutex_.lock(); }
-  static void unlock_only() { only().mutex_.unlock(); }
-
-  /// Keeps the bytes of the parent's table, or what it holds would count as leaked.
-  static void leave_to_parent() {
-    static std::byte parents[sizeof(HandleTable)];
-    std::memcpy(parents, static_cast<const void*>(&only()), sizeof parents);
-    new (&only()) HandleTable;
+  static void after_fork_in_child() {
+    if (!only().is_kept_from_children_) return only().mutex_.unlock();
+    leave_to_parent(only());
+    only().is_kept_from_children_ = true;
   }
+
+  /// A fork waits until no other thread has the lock: in the child nobody would give it back.
+  static inline const bool learns_of_forks_ =
+      ::pthread_atfork([] { only().mutex_.lock(); }, [] { only().mutex_.unlock(); }, after_fork_in_child) ==
+      0;
 
   mutable std::mutex mutex_;
   std::unordered_map<uintptr_t, std::shared_ptr<Object>> objects_;
+  bool is_kept_from_children_ = false;
 };
 
 }  // namespace qvx

@@ -11,7 +11,7 @@ namespace {
 thread_local pid_t thread = 0;
 std::atomic<pid_t> process = 0;
 
-/// Registered when the library is loaded, so a child runs it before the library's other handlers.
+/// The library's other handlers don't ask for these numbers: they may run before.
 const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, [] { thread = process = 0; }) == 0;
 
 }  // namespace

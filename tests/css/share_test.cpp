@@ -1,7 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
+#include "css/calls.h"
+#include "css/context.h"
+#include "css/group.h"
 #include "css/scripted_peer.h"
 #include "qvx/clssgs_share.h"
+#include "support/short_of_memory.h"
 
 namespace qvx::css {
 namespace {
@@ -113,6 +120,49 @@ TEST_F(ShareTest, ChecksWhatItIsGiven) {
   clssgsgrp* nodes = nullptr;
   EXPECT_EQ(clssgsregnodegrp(context_, &nodes), 0u);
   EXPECT_EQ(clssgsXgrpSharedGrpReg(nodes, "ab", 7, 0), kBadArgument);
+}
+
+/// The group may be given up while another thread shares it.
+TEST_F(ShareTest, GoesWithItsContextWhateverItsGroupDoes) {
+  std::vector<std::weak_ptr<Group>> groups;
+  for (int round = 0; round < 1000; ++round) {
+    const TestContext context;
+    clssgsgrp* group = nullptr;
+    uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+    ASSERT_EQ(clssgsreg(nullptr, context, &group, "g", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+    groups.push_back(look_up<Group>(group));
+    std::atomic<bool> is_ready = false;
+    const std::jthread sharing([&] {
+      clssgsshare* share = nullptr;
+      is_ready = true;
+      clssgsXgrpSharedMbrReg(group, &share, "ab", 7, 0);
+    });
+    while (!is_ready) std::this_thread::yield();
+    EXPECT_EQ(clssgsdereg(nullptr, group), 0u);
+  }
+  EXPECT_TRUE(std::ranges::all_of(groups, &std::weak_ptr<Group>::expired));
+}
+
+TEST(ShortOfMemory, LeavesNoShares) {
+  run_short_of_memory([] {
+    std::optional<EnoughMemory> enough(std::in_place);
+    ScriptedPeer daemon;
+    daemon.answer(8, Bytes::reply(8, 56));
+    daemon.answer(9, Bytes::reply(9, 56));
+    TestContext context;
+    clssgsgrp* group = nullptr;
+    uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+    EXPECT_EQ(clssgsreg(nullptr, context, &group, "g", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+    const std::weak_ptr<Context> watched = look_up<Context>(context);
+    clssgsshare* share = nullptr;
+    enough.reset();
+    worked(clssgsXgrpSharedMbrReg(group, &share, "ab", 7, 0), CLSSRET_NOMEM);
+    worked(clssgsshreg(nullptr, context, &share, "ab", 7, 0), CLSSRET_NOMEM);
+    enough.emplace();
+    context.end();
+    EXPECT_TRUE(watched.expired());
+    EXPECT_TRUE(daemon.sent(8).size() == daemon.sent(9).size() || daemon.slept().size() >= 9);
+  });
 }
 
 }  // namespace

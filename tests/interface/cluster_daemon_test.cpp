@@ -4,11 +4,13 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <optional>
 #include <string>
 #include <system_error>
 
+#include "qvx/clssgs.h"
 #include "qvx/clssls.h"
 #include "qvx/clsu.h"
 #include "support/child.h"
@@ -86,6 +88,32 @@ TEST_F(ClusterDaemon, LetsTheNextOneWorkWhenTheFirstIsKilled) {
   EXPECT_EQ(first.line(), "2 members: 0 1\n");
   first.kill();
   EXPECT_EQ(second.line(), "Member 1 works\n");
+}
+
+/// Who asks twice over one connection is a member once, and leaves nobody behind in the lock.
+TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
+  struct {
+    uint32_t size = sizeof *this;
+    uint16_t type = 6;
+    char header[50] = {};
+    uint32_t kind = 3, flags = CLSSLS_EXCLUSIVE, member = CLSSGS_ANY_MEMBER;
+    char name[280] = "a";
+  } join;
+  static_assert(sizeof join == 348);
+  clsssctx* const asking_twice = connect();
+  for (const int32_t expected : {0, -10}) {
+    char reply[540];
+    void* place = reply;
+    uint32_t length = sizeof reply;
+    int32_t status = 1;
+    EXPECT_EQ(clsssServerRPC(asking_twice, nullptr, &join, join.type, &place, &length, 0xffffffff), 0u);
+    std::memcpy(&status, reply + 52, sizeof status);
+    ASSERT_EQ(status, expected);
+  }
+  EXPECT_EQ(clsssterm(nullptr, asking_twice), 0u);
+  clsssctx* const context = connect();
+  EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
+  EXPECT_EQ(clsssterm(nullptr, context), 0u);
 }
 
 /// What a process has forked holds none of its locks, can't give them back, and keeps none from ending with

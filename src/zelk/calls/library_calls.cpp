@@ -1,3 +1,6 @@
+#include <pthread.h>
+
+#include "platform/fork.h"
 #include "platform/immortal.h"
 #include "qvx/clsg.h"
 #include "qvx/clsk.h"
@@ -41,6 +44,30 @@ class Ground {
   }
 };
 qvx::Immortal<std::optional<Ground>> ground;
+
+// A start or an end may take long, so a fork doesn't wait for it: the child finds the library not started.
+
+thread_local bool has_turn = false;  // in a thread that forks
+
+void before_fork() try {
+  has_turn = turn().try_lock();
+  if (!has_turn) make_modules();
+} catch (const std::bad_alloc&) {  // then the child makes them
+}
+
+void after_fork() {
+  if (has_turn) turn().unlock();
+}
+
+void after_fork_in_child() {
+  if (has_turn) return turn().unlock();
+  qvx::leave_to_parent(turn());
+  qvx::leave_to_parent(*ground);
+  leave_library_to_parent();
+  Context::leave_all_to_parent();
+}
+
+const bool learns_of_forks = ::pthread_atfork(before_fork, after_fork, after_fork_in_child) == 0;
 
 void end(Call& call, Library& running) {
   const Site& caller = call.work.caller;

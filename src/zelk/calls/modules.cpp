@@ -26,11 +26,21 @@ std::vector<const ModuleRow*> collect(bool uses_high_availability) {
   return all;
 }
 
+struct Modules {
+  const std::vector<const ModuleRow*> usual = collect(false), over_layer = collect(true);
+};
+
+const Modules& both() {
+  static Immortal<Modules> modules;
+  return *modules;
+}
+
 }  // namespace
 
+void make_modules() { both(); }
+
 std::span<const ModuleRow* const> all_modules() {
-  static Immortal<std::vector<const ModuleRow*>> usual(collect(false)), over_layer(collect(true));
-  return zelklibGetPassthrough() ? *usual : *over_layer;
+  return zelklibGetPassthrough() ? both().usual : both().over_layer;
 }
 
 }  // namespace qvx::zelk

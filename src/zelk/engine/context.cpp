@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/thread_id.h"
 #include "zelk/core/names.h"
@@ -30,6 +31,8 @@ Living& living() {
   static Immortal<Living> living;
   return *living;
 }
+
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return living().mutex; });
 
 /// After the others: what a caller got from a listener in between.
 constexpr int kLeftOver = 5;
@@ -134,13 +137,19 @@ void Context::allow_new(bool is_allowed) {
   living().is_open = is_allowed;
 }
 
-void Context::end_all(Work& work, Context& last, const std::function<void()>& each_second) {
+void Context::leave_all_to_parent() {
+  leave_to_parent(living().changed);  // its threads may wait there
+  living().count = 0;
+  living().is_open = false;
+}
+
+void Context::end_all(Work& work, Context& first, const std::function<void()>& each_second) {
   const auto end = [&](Object& context) {
     const Locked hold(work, context);
     context.retire(work, 0x80000000);
   };
-  while (const Use other = ObjectTable::find_living(zelktypeContext, last.id)) end(*other.get());
-  end(last);
+  while (const Use other = ObjectTable::find_living(zelktypeContext, first.id)) end(*other.get());
+  end(first);
 
   std::unique_lock guard(living().mutex);
   while (!living().changed.wait_for(guard, std::chrono::seconds(1), [] { return living().count == 0; })) {

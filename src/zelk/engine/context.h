@@ -83,8 +83,11 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// Lets contexts be made, or no more.
   static void allow_new(bool is_allowed);
 
-  /// Ends all contexts, `last` after all others, and waits until everybody has left them.
-  static void end_all(Work& work, Context& last, const std::function<void()>& each_second);
+  /// For the only thread of a forked process: its parent's contexts don't count here.
+  static void leave_all_to_parent();
+
+  /// Ends all contexts, `first` after those that came later, and waits until everybody has left them.
+  static void end_all(Work& work, Context& first, const std::function<void()>& each_second);
 
   const std::shared_ptr<LibraryContext> library;  ///< its trace settings
   std::atomic<uint32_t> context_flags{0};

@@ -1,5 +1,6 @@
 #include "zelk/engine/library.h"
 
+#include "platform/fork.h"
 #include "platform/immortal.h"
 #include "qvx/clsg.h"
 #include "zelk/core/failure.h"
@@ -20,6 +21,8 @@ Place& place() {
   return *place;
 }
 
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return place().mutex; });
+
 }  // namespace
 
 std::shared_ptr<Library> library() {
@@ -31,6 +34,11 @@ void set_library(std::shared_ptr<Library> library) {
   const std::lock_guard guard(place().mutex);
   clsgSet(kSlot, library.get());
   place().library.swap(library);
+}
+
+void leave_library_to_parent() {
+  leave_to_parent(place().library);
+  clsgSet(kSlot, nullptr);
 }
 
 std::shared_ptr<Library> zelkFetchGlobal(const Work& work) {

@@ -30,6 +30,8 @@ struct Library {
 /// Null while the library isn't started.
 std::shared_ptr<Library> library();
 void set_library(std::shared_ptr<Library> library);
+/// For the only thread of a forked process: here the library isn't started.
+void leave_library_to_parent();
 
 /// The same, or refused.
 std::shared_ptr<Library> zelkFetchGlobal(const Work& work);

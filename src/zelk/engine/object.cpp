@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
@@ -27,10 +28,23 @@ struct Shard {
 
 constexpr uint64_t kShards = 16;
 
-Shard& shard_of(uint64_t id) {
-  static Immortal<std::array<Shard, kShards>> shards;
-  return (*shards)[id % kShards];
+struct Shards : std::array<Shard, kShards> {
+  void lock() {
+    for (Shard& shard : *this) shard.mutex.lock();
+  }
+  void unlock() {
+    for (Shard& shard : *this) shard.mutex.unlock();
+  }
+};
+
+Shards& shards() {
+  static Immortal<Shards> shards;
+  return *shards;
 }
+
+const bool are_held_over_forks = hold_over_forks([]() -> auto& { return shards(); });
+
+Shard& shard_of(uint64_t id) { return shards()[id % kShards]; }
 
 thread_local std::shared_ptr<Object> first_errand;
 thread_local bool runs_errands = false;
@@ -90,12 +104,12 @@ Use ObjectTable::find(uint64_t id) {
   return {found->second, Use::Counted()};
 }
 
-Use ObjectTable::find_living(uint32_t type, uint64_t except) {
+Use ObjectTable::find_living(uint32_t type, uint64_t after) {
   for (uint64_t i = 0; i < kShards; ++i) {
     Shard& shard = shard_of(i);
     const std::lock_guard guard(shard.mutex);
     for (const auto& [id, object] : shard.objects) {
-      if (object->kind().type != type || id == except || object->is_dying()) continue;
+      if (object->kind().type != type || id <= after || object->is_dying()) continue;
       ++object->users_;
       return {object, Use::Counted()};
     }

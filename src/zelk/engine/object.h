@@ -130,8 +130,8 @@ class ObjectTable {
   static size_t size();
   static uint32_t users(const Object& object);
 
-  /// An object of that type that isn't dying, other than one.
-  static Use find_living(uint32_t type, uint64_t except);
+  /// An object of that type that isn't dying and was made after one.
+  static Use find_living(uint32_t type, uint64_t after);
 
   static void add(std::shared_ptr<Object> object);
 

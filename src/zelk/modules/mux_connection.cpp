@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "msg/frame.h"
+#include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
 #include "platform/wire.h"
@@ -29,6 +30,8 @@ Living& living() {
   static Immortal<Living> living;
   return *living;
 }
+
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return living().mutex; });
 
 /// What came for a logical endpoint.
 struct Arrival {

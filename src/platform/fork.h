@@ -1,0 +1,34 @@
+#pragma once
+
+#include <pthread.h>
+
+#include <cstddef>
+#include <cstring>
+#include <new>
+
+// A forked process has only the thread that forked, but all locks as its parent's threads held them. Handlers
+// of forks are registered when the library is loaded: later that waits for forks of other threads, and their
+// children would find it half done.
+
+namespace qvx {
+
+/// Has every fork hold a lock of static life, so that the child finds it free and what it guards whole. Only
+/// for one that is held for moments: with it held, nobody waits for anything or takes another lock.
+///
+///   const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
+template <class Lock>
+bool hold_over_forks(Lock) {
+  const auto unlock = [] { Lock()().unlock(); };
+  return ::pthread_atfork([] { Lock()().lock(); }, unlock, unlock) == 0;
+}
+
+/// For a forked process: begins anew with a variable whose value is its parent's to destroy. The old bytes
+/// are kept, or what they lead to would count as leaked.
+template <class T>
+void leave_to_parent(T& variable) {
+  static std::byte parents[sizeof(T)];
+  std::memcpy(parents, static_cast<const void*>(&variable), sizeof parents);
+  new (&variable) T();
+}
+
+}  // namespace qvx
