@@ -9,6 +9,8 @@
 #include <cstring>
 #include <ctime>
 
+#include "platform/clock.h"
+
 namespace qvx {
 namespace {
 
@@ -27,8 +29,7 @@ char* put_digits(char* out, int number, int digits) {
 }
 
 void keep_second(time_t second) {
-  tm local{};
-  ::localtime_r(&second, &local);
+  const tm local = to_local(second);
   char* out = put_digits(texts.stamp, local.tm_year + 1900, 4);
   const struct {
     char separator;

@@ -2,8 +2,24 @@
 
 #include <algorithm>
 #include <climits>
+#include <mutex>
+
+#include "platform/fork.h"
 
 namespace qvx {
+namespace {
+
+constinit std::mutex zone;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return zone; });
+
+}  // namespace
+
+tm to_local(time_t time) {
+  const std::lock_guard guard(zone);
+  tm local{};
+  ::localtime_r(&time, &local);
+  return local;
+}
 
 uint32_t tick_ms() {
   return uint32_t(
@@ -27,8 +43,7 @@ timespec monotonic_after(uint32_t milliseconds) {
 DateStamp local_now() {
   timespec now;
   ::clock_gettime(CLOCK_REALTIME, &now);
-  tm local;
-  ::localtime_r(&now.tv_sec, &local);
+  const tm local = to_local(now.tv_sec);
   return {local.tm_year + 1900,
           local.tm_mon + 1,
           local.tm_mday,

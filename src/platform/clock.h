@@ -50,6 +50,9 @@ struct DateStamp {
 
 DateStamp local_now();
 
+/// localtime_r() that leaves no lock of the C library to processes forked meanwhile.
+tm to_local(time_t time);
+
 /// "Jan" for month 1; empty for a number that is no month.
 std::string month_name(int month);
 

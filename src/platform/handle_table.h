@@ -52,7 +52,7 @@ class HandleTable {
   /// For an object that a caller has storage for: the storage's address is its handle.
   void add_at(Handle* storage, std::shared_ptr<Object> object) {
     const std::lock_guard lock(mutex_);
-    objects_.insert_or_assign(reinterpret_cast<uintptr_t>(storage), std::move(object));
+    objects_[reinterpret_cast<uintptr_t>(storage)].swap(object);  // the old one ends without the lock
   }
 
   /// The object, kept alive while the caller works on it; null when there is none.

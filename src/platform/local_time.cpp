@@ -45,10 +45,6 @@ std::chrono::milliseconds LocalTime::since_1970() noexcept {
   return std::chrono::seconds(now.tv_sec) + std::chrono::milliseconds(now.tv_nsec / 1'000'000);
 }
 
-long LocalTime::offset_at(time_t time) {
-  tm local{};
-  ::localtime_r(&time, &local);
-  return local.tm_gmtoff;
-}
+long LocalTime::offset_at(time_t time) { return to_local(time).tm_gmtoff; }
 
 }  // namespace qvx
