@@ -114,9 +114,9 @@ TEST_F(WhoTakesAStoppedDaemonsPort, HearsNothingFromClients) {
   EXPECT_EQ(send_command(client), -7);
   EXPECT_EQ(wait_for_end(client), CLSC_NOT_AUTHORISED);
   clsdmc_term(client);
-}
 
-TEST_F(WhoTakesAStoppedDaemonsPort, IsNotBelievedWhenMemoryWasShortBefore) {
+  // Neither when memory was short while somebody looked who listens. The ports are the same, so this is no
+  // test of its own.
   run_after_shortage([](const Shortly& shortly) {
     int32_t error = 0;
     clsdmctx* const client = clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error);
