@@ -17,6 +17,7 @@ namespace {
 class Layer final : public NameService::User, private Outside {
  public:
   Configuration configuration() const override { return Configuration(Settings()); }
+  bool is_bootstrap() const noexcept override { return false; }
   bool post(Worker::Job job) override {
     job(core_, 1000);
     for (int ticks = 0; core_.due() <= 1000; ++ticks) {
