@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
+#include <cstring>
 
 #include "css/failure.h"
 #include "qvx/zelk.h"
@@ -39,6 +41,16 @@ class Object {
 };
 
 void release(void* memory) { zelkReleaseBufferF(ZELK_HERE, memory, 0); }
+
+/// A reply may be read, and dropped, when the connection has been cut: then the library's buffer is gone. So
+/// it is kept only when there is no memory for a copy.
+Reply reply_in(const zelkreqinfo& received) {
+  void* const copy = std::malloc(received.olen);
+  if (!copy) return Reply(received.buf, received.olen, release);
+  std::memcpy(copy, received.buf, received.olen);
+  release(received.buf);
+  return Reply(copy, received.olen, std::free);
+}
 
 /// Passes a zelkret on, unless memory was short: that says nothing of the daemon.
 uint32_t checked(uint32_t result) {
@@ -77,8 +89,7 @@ class ZelkLink final : public Link {
     }
     if (result != zelkretSuccess) throw LinkFailure(CLSSRET_COMM, LinkFailure::kWait, result);
     if (count == 0) return std::nullopt;
-    if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess)
-      return Reply(info.buf, info.olen, release);
+    if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess) return reply_in(info);
     if (is_loss(info)) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, info.ret);
     throw LinkFailure(CLSSRET_FAILURE, int(info.type), info.ret);
   }

@@ -41,6 +41,7 @@ void run_after_shortage(const std::function<void(const Shortly&)>& scenario);
 class LittleMemory {
  public:
   explicit LittleMemory(const std::function<bool()>& fails);
+  explicit LittleMemory(std::function<bool()>&&) = delete;  // it is asked as long as this lives
   LittleMemory(const LittleMemory&) = delete;
   ~LittleMemory();
 };

@@ -109,7 +109,8 @@ TEST(WithoutMemory, ThreadsWaitBesideEachOther) {
   };
   const Waiter in_kernel([&] { EXPECT_EQ(wait(first), uint32_t(zelkretPosted)); });
   const Waiter beside([&] {
-    const LittleMemory none([] { return true; });
+    const std::function<bool()> always = [] { return true; };
+    const LittleMemory none(always);
     EXPECT_EQ(wait(second), uint32_t(zelkretPosted));
   });
   EXPECT_EQ(zelkPostF(ZELK_HERE, second, 0), 0u);
