@@ -12,6 +12,9 @@
 #include "qvx/clssls.h"
 #include "support/child.h"
 
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
 namespace qvx::css {
 namespace {
 
@@ -87,3 +90,5 @@ TEST_F(ForkWithDaemon, LetsTheChildConnectWhileThreadsDoForTheFirstTime) {
 
 }  // namespace
 }  // namespace qvx::css
+
+#endif
