@@ -38,7 +38,7 @@ class HandleTable {
   Handle* add(std::shared_ptr<Object> object) {
     const uintptr_t number = next_handle_number();
     const std::lock_guard lock(mutex_);
-    objects_.emplace(number, std::move(object));
+    objects_.emplace(number, object);  // a copy, so that one without room ends without the lock
     return reinterpret_cast<Handle*>(number);
   }
 
@@ -71,7 +71,8 @@ class HandleTable {
 
  private:
   static void after_fork_in_child() {
-    if (!only().is_kept_from_children_) return only().mutex_.unlock();
+    only().mutex_.unlock();
+    if (!only().is_kept_from_children_) return;
     leave_to_parent(only());
     only().is_kept_from_children_ = true;
   }
