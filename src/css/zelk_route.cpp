@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
 #include "css/failure.h"
 #include "qvx/zelk.h"
@@ -40,17 +41,31 @@ class Object {
   uint64_t id_ = 0;
 };
 
-void release(void* memory) { zelkReleaseBufferF(ZELK_HERE, memory, 0); }
+/// What the library receives ends with its context, whoever still reads it. So replies are copies, and none
+/// is made once the connection is cut.
+class Received {
+ public:
+  void cut() {
+    const std::lock_guard lock(mutex_);
+    is_cut_ = true;
+  }
 
-/// A reply may be read, and dropped, when the connection has been cut: then the library's buffer is gone. So
-/// it is kept only when there is no memory for a copy.
-Reply reply_in(const zelkreqinfo& received) {
-  void* const copy = std::malloc(received.olen);
-  if (!copy) return Reply(received.buf, received.olen, release);
-  std::memcpy(copy, received.buf, received.olen);
-  release(received.buf);
-  return Reply(copy, received.olen, std::free);
-}
+  Reply copy(const zelkreqinfo& received) {
+    for (;; surroundings.sleep(kPause)) {  // without memory: the daemon says it only once
+      const std::lock_guard lock(mutex_);
+      if (is_cut_) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, zelkretConnectionClosed);
+      void* const copy = std::malloc(received.olen);
+      if (!copy) continue;
+      std::memcpy(copy, received.buf, received.olen);
+      zelkReleaseBufferF(ZELK_HERE, received.buf, 0);
+      return Reply(copy, received.olen, std::free);
+    }
+  }
+
+ private:
+  std::mutex mutex_;
+  bool is_cut_ = false;
+};
 
 /// Passes a zelkret on, unless memory was short: that says nothing of the daemon.
 uint32_t checked(uint32_t result) {
@@ -66,7 +81,8 @@ bool is_loss(const zelkreqinfo& info) {
 
 class ZelkLink final : public Link {
  public:
-  explicit ZelkLink(Object endpoint) : endpoint_(std::move(endpoint)) {}
+  ZelkLink(Object endpoint, std::shared_ptr<Received> received)
+      : endpoint_(std::move(endpoint)), received_(std::move(received)) {}
 
   void send(std::string message) override {
     const uint32_t result = checked(zelkSendSyncF(ZELK_HERE, endpoint_, 0, message.data(),
@@ -89,7 +105,7 @@ class ZelkLink final : public Link {
     }
     if (result != zelkretSuccess) throw LinkFailure(CLSSRET_COMM, LinkFailure::kWait, result);
     if (count == 0) return std::nullopt;
-    if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess) return reply_in(info);
+    if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess) return received_->copy(info);
     if (is_loss(info)) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, info.ret);
     throw LinkFailure(CLSSRET_FAILURE, int(info.type), info.ret);
   }
@@ -98,6 +114,7 @@ class ZelkLink final : public Link {
 
  private:
   const Object endpoint_;
+  const std::shared_ptr<Received> received_;
 };
 
 /// The library as long as the process is connected.
@@ -144,7 +161,10 @@ class ZelkRoute final : public Route {
     if (identity != 0 && identity == socket_identity_) ::close(socket_);
   }
 
-  void cut() override { zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS); }
+  void cut() override {
+    received_->cut();
+    zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
+  }
 
  private:
   uint32_t connect(const std::string& name, const Object& endpoint);
@@ -153,6 +173,7 @@ class ZelkRoute final : public Route {
 
   const Library library_;
   Object context_;
+  const std::shared_ptr<Received> received_ = std::make_shared<Received>();
   Object share_;  ///< where further links join the connection
   std::atomic<int> socket_ = -1;
   std::atomic<ino_t> socket_identity_ = 0;
@@ -225,7 +246,7 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
              static_cast<void*>(this));
   }
   share_ = make_address(share);
-  return std::make_unique<ZelkLink>(std::move(endpoint));
+  return std::make_unique<ZelkLink>(std::move(endpoint), received_);
 }
 
 std::unique_ptr<Link> ZelkRoute::connect_further() {
@@ -236,7 +257,7 @@ std::unique_ptr<Link> ZelkRoute::connect_further() {
              static_cast<const void*>(&share_), int(result), static_cast<void*>(this));
   }
   CSS_TRACE(3, "clsssConnectShr: Connect to CSSD completed, endpt %p", static_cast<void*>(this));
-  return std::make_unique<ZelkLink>(std::move(endpoint));
+  return std::make_unique<ZelkLink>(std::move(endpoint), received_);
 }
 
 }  // namespace
