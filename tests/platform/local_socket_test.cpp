@@ -75,6 +75,30 @@ std::optional<uid_t> user_of_tcp_client(int family, bool has_ipv6_socket = false
   return user;
 }
 
+class TcpServer {
+ public:
+  TcpServer() {
+    address_.sin_family = AF_INET;
+    address_.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    auto* const any = reinterpret_cast<sockaddr*>(&address_);
+    socklen_t size = sizeof address_;
+    EXPECT_TRUE(::bind(fd(), any, size) == 0 && ::listen(fd(), 1) == 0 &&
+                ::getsockname(fd(), any, &size) == 0);
+  }
+
+  int fd() const { return socket_.get(); }
+
+  UniqueFd connect() const {
+    UniqueFd client(::socket(AF_INET, SOCK_STREAM, 0));
+    EXPECT_EQ(::connect(client.get(), reinterpret_cast<const sockaddr*>(&address_), sizeof address_), 0);
+    return client;
+  }
+
+ private:
+  const UniqueFd socket_{::socket(AF_INET, SOCK_STREAM, 0)};
+  sockaddr_in address_{};
+};
+
 void expect_owners_of_tcp_clients() {
   const uid_t expected = ::getuid() == 0 ? ::getpwnam("nobody")->pw_uid : ::getuid();
   EXPECT_EQ(user_of_tcp_client(AF_INET), expected);
@@ -94,15 +118,9 @@ TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
 }
 
 TEST(PeerUser, IsFoundInTheTableOrNotWithoutMemory) {
-  const UniqueFd server(::socket(AF_INET, SOCK_STREAM, 0)), client(::socket(AF_INET, SOCK_STREAM, 0));
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  auto* const any = reinterpret_cast<sockaddr*>(&address);
-  socklen_t size = sizeof address;
-  ASSERT_TRUE(::bind(server.get(), any, size) == 0 && ::listen(server.get(), 1) == 0 &&
-              ::getsockname(server.get(), any, &size) == 0 && ::connect(client.get(), any, size) == 0);
-  const UniqueFd connection(::accept(server.get(), nullptr, nullptr));
+  const TcpServer server;
+  const UniqueFd client = server.connect();
+  const UniqueFd connection(::accept(server.fd(), nullptr, nullptr));
   if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
   run_short_of_memory([&] {
     try {
@@ -113,17 +131,9 @@ TEST(PeerUser, IsFoundInTheTableOrNotWithoutMemory) {
 }
 
 TEST(PeerUser, OfAClosedEndIsNotSearchedFor) {
-  const UniqueFd server(::socket(AF_INET, SOCK_STREAM, 0));
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  auto* const any = reinterpret_cast<sockaddr*>(&address);
-  socklen_t size = sizeof address;
-  ASSERT_TRUE(::bind(server.get(), any, size) == 0 && ::listen(server.get(), 1) == 0 &&
-              ::getsockname(server.get(), any, &size) == 0);
-  UniqueFd client(::socket(AF_INET, SOCK_STREAM, 0));
-  ASSERT_EQ(::connect(client.get(), any, size), 0);
-  const UniqueFd connection(::accept(server.get(), nullptr, nullptr));
+  const TcpServer server;
+  UniqueFd client = server.connect();
+  const UniqueFd connection(::accept(server.fd(), nullptr, nullptr));
 
   // The table of all connections can't be opened, so whoever looks there throws.
   if (!refuse_call(SYS_openat, EACCES)) GTEST_SKIP() << "this machine has no system call filters";

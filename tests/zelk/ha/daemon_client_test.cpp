@@ -110,6 +110,15 @@ class DaemonClientTest : public testing::Test {
     return promise->get_future();
   }
 
+  /// Starts the client and lets it in.
+  ZelkdClient meet(ZelkdListener& daemon) {
+    start();
+    ZelkdClient connection = daemon.accept();
+    connection.read();
+    acknowledge(connection);
+    return connection;
+  }
+
   void acknowledge(ZelkdClient& connection) {
     connection.write(ZelkdRecord(2).set(ZelkdRecord::kCluster, "guid of the daemon"));
   }
@@ -175,10 +184,7 @@ TEST_F(DaemonClientTest, AnswersWithoutMemory) {
 
 TEST_F(DaemonClientTest, EndsWithoutMemoryButAnswers) {
   ZelkdListener daemon(zelklibGetDaemonAddress());
-  start();
-  ZelkdClient connection = daemon.accept();
-  connection.read();
-  acknowledge(connection);
+  ZelkdClient connection = meet(daemon);
   while (layer_.cluster() != "guid of the daemon") std::this_thread::yield();
   layer_.fail_once(false);
   EXPECT_EQ(publish("server").get(), std::to_string(zelkretDaemonLost));
@@ -207,10 +213,7 @@ TEST_F(DaemonClientTest, BootstrapModeAnswersWhatWasAskedBefore) {
 
 TEST_F(DaemonClientTest, CarriesOutErrands) {
   ZelkdListener daemon(zelklibGetDaemonAddress());
-  start();
-  ZelkdClient connection = daemon.accept();
-  connection.read();
-  acknowledge(connection);
+  ZelkdClient connection = meet(daemon);
   while (layer_.cluster() != "guid of the daemon") std::this_thread::yield();  // it takes reports now
   const Interface interface {
     LoneCore::address("10.1.0.1:99"), LoneCore::address("10.1.0.0"), LoneCore::address("255.255.0.0"), "eth0",
@@ -273,10 +276,7 @@ TEST_F(DaemonClientTest, CarriesOutErrands) {
 
 TEST_F(DaemonClientTest, DaemonThatReadsNothingGetsNoReportsWithoutEnd) {
   ZelkdListener daemon(zelklibGetDaemonAddress());
-  start();
-  ZelkdClient connection = daemon.accept();
-  connection.read();
-  acknowledge(connection);
+  ZelkdClient connection = meet(daemon);
   while (layer_.cluster() != "guid of the daemon") std::this_thread::yield();
   const Interface interface {
     LoneCore::address("10.1.0.1"), LoneCore::address("10.1.0.0"), LoneCore::address("255.255.0.0"), "eth0", {}
