@@ -8,7 +8,7 @@
 #include <string>
 #include <thread>
 
-#include "msg/command_port.h"
+#include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "msg/process_file.h"
@@ -40,7 +40,7 @@ std::string ask(clsdmctx* client, const std::string& key) {
 }
 
 TEST(AfterNoMemory, ACommandGetsItsOwnAnswer) {
-  choose_command_port();
+  choose_daemon_ports();
   int32_t error;
   clsdmctx* const daemon = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);
   ASSERT_NE(daemon, nullptr);

@@ -13,8 +13,8 @@
 
 #include "diag/service_fixture.h"
 #include "msg/command_messages.h"
-#include "msg/command_port.h"
 #include "msg/complaints.h"
+#include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "platform/accounts.h"
@@ -40,7 +40,7 @@ class Commands : public ServiceTest {
     ServiceTest::start();
     clsdcompreg("Pump of the test", "pump", 0, 0, 0, 0);
     clsdcompreg("Valve of the test", "valve", 0, 0, 0, 0);
-    choose_command_port();
+    choose_daemon_ports();
   }
   ~Commands() override { stop(); }
 
@@ -146,7 +146,7 @@ TEST_F(Commands, SetAndReadLevels) {
   EXPECT_EQ(client.error(), -18);
 
   answer = client.send({{CLSDM_COMMAND_SET_LOG, "all", "2"}});
-  EXPECT_EQ(client.results(answer).substr(0, 26), "default=2 pump=2 COMMVORE=");
+  EXPECT_EQ(client.results(answer).substr(0, 26), "default=2 pump=2 clsdmt=2 ");
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 2);
   EXPECT_NE(clsdgetcompid("valve")->log_level, 2) << "is left out of commands for all";
 }

@@ -7,7 +7,8 @@
 #include <cstdlib>
 #include <functional>
 
-#include "msg/command_port.h"
+#include "msg/daemon_ports.h"
+#include "qvx/clsdm.h"
 #include "qvx/clso.h"
 #include "qvx/clsu_level.h"
 #include "qvx/registry.h"
@@ -78,7 +79,7 @@ TEST(NoAccounts, EveryFunctionThatNeedsThemAnswersAnError) {
 }
 
 TEST(NoAccounts, ARequestDoesNotEndTheDaemon) {
-  choose_command_port();
+  choose_daemon_ports();
   int ready[2], over[2];
   ASSERT_TRUE(::pipe(ready) == 0 && ::pipe(over) == 0);
   Child daemon([&] {

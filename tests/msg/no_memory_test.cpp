@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "diag/service_fixture.h"
-#include "msg/command_port.h"
+#include "msg/daemon_ports.h"
 #include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
@@ -142,7 +142,7 @@ INSTANTIATE_TEST_SUITE_P(Forms, NoMemoryToTalk,
                          });
 
 TEST(NoMemory, DiagnosticCommands) {
-  choose_command_port();
+  choose_daemon_ports();
   run_short_of_memory([] {
     int32_t error = 0;
     clsdmctx* const daemon = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);

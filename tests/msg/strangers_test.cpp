@@ -9,8 +9,10 @@
 #include <vector>
 
 #include "diag/service_fixture.h"
-#include "msg/command_port.h"
+#include "msg/command_messages.h"
+#include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
+#include "qvx/clsdm.h"
 #include "qvx/clsu_level.h"
 #include "support/child.h"
 
@@ -31,7 +33,7 @@ class Strangers : public ServiceTest {
     if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
     ServiceTest::start();
     clsdcompreg("Pump of the test", "pump", 0, 0, 0, 0);
-    choose_command_port();
+    choose_daemon_ports();
     set_most_descriptors(120);
     int32_t error = 0;
     const clsdmcallbacks callbacks{};

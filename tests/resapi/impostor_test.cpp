@@ -6,8 +6,11 @@
 #include <memory>
 #include <string>
 
-#include "msg/command_port.h"
+#include "msg/command_messages.h"
+#include "msg/daemon_ports.h"
+#include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
+#include "qvx/clsdm.h"
 #include "qvx/clsvorel_status.h"
 #include "qvx/vorel_qstat_client.h"
 #include "resapi/support.h"
@@ -85,7 +88,7 @@ class WhoTakesAStoppedDaemonsPort : public testing::Test {
  protected:
   void SetUp() override {
     if (::getuid() != 0) GTEST_SKIP() << "needs a second account";
-    choose_command_port();
+    choose_daemon_ports();
     ASSERT_EQ(::pipe(pipe_), 0);
     stranger_ = std::make_unique<Child>([&] { return pose_as_daemons(pipe_[1]); }, "nobody");
     ::close(pipe_[1]);
