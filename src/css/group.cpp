@@ -154,6 +154,8 @@ GroupEvent DaemonGroup::apply(const Reply& message) {
       break;
     case CLSSGS_DATA_CHANGED:
       data_event_ = message.all();
+      event.status = status_;  // the message has other things in these places
+      event.map = maps_[MemberMaps::kMembers];
       break;
     case CLSSGS_MASTER_CHANGED:
       status_.master = event.status.master;

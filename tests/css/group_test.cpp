@@ -140,6 +140,14 @@ TEST_F(GroupTest, FollowsItsMembers) {
   next(group, 0, CLSSRET_SHUTDOWN);
 }
 
+TEST_F(GroupTest, KeepsItsMembersWhenDataChanges) {
+  clssgsgrp* const group = join("team");
+  daemon_.say(1, event(1, 8, 2, 1, 0b0110));
+  next(group);
+  daemon_.say(1, event(CLSSGS_DATA_CHANGED, 0xf, 70, 80, 9));  // flags, values and a length
+  EXPECT_EQ(next(group), "14: 8 2 1 6");
+}
+
 TEST_F(GroupTest, APostEndsAWait) {
   clssgsgrp* const group = join("team");
   {
