@@ -39,7 +39,7 @@ Versions clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
     const RemoteHosts::Answer& answer = answers[i];
     if (answer.status != CLSKIVEO_OK || answer.left_errors) {
       if (versions.status != CLSKIVEO_OK) continue;
-      versions.status = answer.status != CLSKIVEO_OK ? answer.status : uint32_t(CLSKIVEO_ERR);
+      versions.status = answer.left_errors ? uint32_t(CLSKIVEO_ERR) : answer.status;
       KIVEO_TRACE_RESULT(context, 0, versions.status, "GET profile error on node %d (%u)", int(i),
                          answer.status);
       continue;

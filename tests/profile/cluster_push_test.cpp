@@ -134,6 +134,18 @@ TEST_F(ClusterPushTest, SaysWhichHostIsMissing) {
   for (const auto& node : nodes_) EXPECT_EQ(sequence_of(node->profile()), 7u);
 }
 
+TEST_F(ClusterPushTest, ChangesNothingWhileAHostIsSilent) {
+  start({{7, takes}});
+  names_.push_back("silent");
+  announce("clu", "silent", 1);  // nobody listens there
+  uint32_t pushed = 2;
+  HostTexts errors(names_.size());
+  EXPECT_EQ(push(errors, pushed), CLSKIVEO_ERR);
+  EXPECT_EQ(pushed, 0u);
+  EXPECT_THAT(errors.texts(), ElementsAre("", HasSubstr("silent")));
+  EXPECT_EQ(sequence_of(nodes_[0]->profile()), 7u);
+}
+
 TEST_F(ClusterPushTest, ChecksVersions) {
   start({{8, takes}, {7, takes}, {8, takes}});
   clskiveop* const profile = make_signed(8);
