@@ -37,7 +37,9 @@ class JoinedGroup : public LockGroup {
     const auto group = joined();
     const Deadline deadline = may_wait ? Deadline::never() : Deadline::after({});
     while (const auto event = group->receive(deadline)) {
-      if (!event->is_stale) return {event->type, event->status.incarnation, event->map};
+      // A stale change of the group's lock is another member's, whose turn may be over.
+      const bool is_news = !event->is_stale || event->type == CLSSGS_LOCK_CHANGED;
+      if (is_news) return {event->type, event->status.incarnation, event->map};
     }
     return {Report::nothing_new, group->status().incarnation, group->map(MemberMaps::kMembers)};
   }

@@ -180,6 +180,15 @@ TEST_F(ConfigurationTest, AsksForTheLockAsTheDaemonExpects) {
   EXPECT_EQ(daemon_.sent(21), std::vector<std::string>{Bytes::request(21, 72).u32(56, 3).u16(62, 72)});
 }
 
+TEST_F(ConfigurationTest, TriesForTheLockAgainWhenAnotherMemberIsDoneWithTheGroup) {
+  bool is_changed_by_another = true;
+  daemon_.answer(42, [&](const ScriptedPeer::Sent&) -> std::vector<std::string> {
+    if (!std::exchange(is_changed_by_another, false)) return {Bytes::reply(42, 56)};
+    return {Bytes::reply(42, 56, -7), Bytes::reply(1, 144).u32(56, 20).u32(68, 3)};  // his third time
+  });
+  EXPECT_EQ(clsssConfigLock(context_, CLSSS_LOCK_SHARED), 0u);
+}
+
 /// Whatever fails, the lock can be had again, and no push stays marked.
 TEST_F(ConfigurationTest, LeavesNoLockWhenMemoryIsShort) {
   answer_changes(0);
