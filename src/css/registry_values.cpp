@@ -20,6 +20,7 @@ void judge(const KeyStoreError& error, const char* key) {
     case KeyTrouble::no_right:
       CSS_FAIL(CLSSRET_NOACCESS, "clsssReadPEGRA: insufficient privileges to read %s.\n", key);
     case KeyTrouble::bad_argument:
+    case KeyTrouble::bad_name:
       CSS_FAIL(CLSSRET_BADARG, "clsssReadPEGRA: PEGRA parameters invalid\n");
     default:
       clsssPrintPEGRAErr(1, error, "clsssReadPEGRA", "prpegra_get_value", key);

@@ -42,6 +42,12 @@ TEST(RegistryValues, AreReadAfterOneFailure) {
   EXPECT_EQ(read(registry), "21");
 }
 
+TEST(RegistryValues, StayWritableAfterAnImpossibleName) {
+  ClusterRegistry registry(true);
+  EXPECT_EQ(read(registry, "SYSTEM.css.hostnames..nodenum"), "16");  // that of a host without a name
+  EXPECT_TRUE(clsssSetPEGRAKeys(registry, kKey, "value"));
+}
+
 /// Names go to the registry as they are when they are host names, and else in lower case.
 TEST(RegistryValues, TellNodesWithoutTheDaemon) {
   ScriptedPeer daemon;
