@@ -43,6 +43,10 @@ std::optional<Reply> clssgsGroupGetStatus(Registration& group, Deadline deadline
     CSS_FAIL(CLSSRET_8, "clssgsGroupGetStatus:  communications failed (%d/%d/%d)\n", int(CLSSRET_8),
              int(code), -1);
   }
+  if (event) {
+    CSS_TRACE(2, "clssgsGroupGetStatus: event %d, mc %d, mm %d, inc %d\n", int(event->u32(56)),
+              int(event->u32(72)), int(event->u32(76)), int(event->u32(68)));
+  }
   return event;
 }
 

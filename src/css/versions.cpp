@@ -13,12 +13,12 @@ constexpr uint32_t kFirstActiveVersion = 0x0A100200;  ///< of a cluster that has
 constexpr uint32_t kFirstNodeVersion = 0x0B200000;    ///< of a node that has recorded none
 constexpr char kHosts[] = "SYSTEM.version.hostnames";
 
-/// The text of a key; nothing when there is none. `kind` is the system's word for what it holds.
-std::optional<std::string> read(const KeyStore& registry, const std::string& key, const char* kind) try {
+/// The text of a key; nothing when there is none. `attempt` tells the trace what is tried.
+std::optional<std::string> read(const KeyStore& registry, const std::string& key, const char* attempt) try {
   auto value = registry.read(key);
   return value ? std::optional(std::move(value->data)) : std::nullopt;
 } catch (const KeyStoreError& error) {
-  CSSV_TRACE(0, "Failure %d in trying to open %s key %s\n", int(error.code()), kind, key.c_str());
+  CSSV_TRACE(0, "Failure %d in trying %s %s\n", int(error.code()), attempt, key.c_str());
   CSSV_FAIL(CLSV_REGISTRY, "prpegra_open_key error %d errorbuf : %s\n", int(error.code()), error.what());
 }
 
@@ -100,21 +100,21 @@ uint32_t release_of_host(const KeyStore& registry, const std::string& host) {
 std::string active_version(const KeyStore& registry) {
   if (registry.kind() == StoreKind::local)
     CSSV_TRACE(0, "clsvactversion:4: Retrieving Active Version from local storage.");
-  const auto recorded = read(registry, "SYSTEM.version.activeversion", "AV");
+  const auto recorded = read(registry, "SYSTEM.version.activeversion", "to open AV key");
   const std::string version = recorded ? *recorded : release_text(kFirstActiveVersion);
   CSSV_TRACE(3, "Vorel active version on the cluster in [%s]\n", version.c_str());
   return version;
 }
 
 bool is_upgrade_forced(const KeyStore& registry) {
-  const bool is_forced = read(registry, "SYSTEM.version.activeversion.force", "AV").has_value();
+  const bool is_forced = read(registry, "SYSTEM.version.activeversion.force", "open key").has_value();
   CSSV_TRACE(3, "The cluster upgrade state is [%s].", is_forced ? "FORCED" : "NORMAL");
   return is_forced;
 }
 
 std::string local_version(const KeyStore& registry) {
   constexpr char kKey[] = "SYSTEM.version.localhost";
-  if (auto version = read(registry, kKey, "SV")) return *std::move(version);
+  if (auto version = read(registry, kKey, "to open SV key")) return *std::move(version);
   CSSV_FAIL(CLSV_REGISTRY, "Failure %d in trying to open SV key %s\n", int(KeyTrouble::no_such_key), kKey);
 }
 
@@ -133,8 +133,9 @@ NodeVersion version_of_node(const KeyStore& registry, Global& global, const std:
                            CSSV_TRACE(0, "Failure %d in clssnshostbynodenum for node %s nodenum %d", code,
                                       node.c_str(), int(number));
                          });
-  auto version = read(registry, kHosts + ("." + found.host), "SV");
-  if (!version) version = read(registry, format("SYSTEM.version.node_numbers.node%u", number), "SV");
+  auto version = read(registry, kHosts + ("." + found.host), "to open SV key");
+  if (!version)
+    version = read(registry, format("SYSTEM.version.node_numbers.node%u", number), "to open SV key");
   found.version = version ? *version : release_text(kFirstNodeVersion);
   return found;
 }
