@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstddef>
+#include <new>
+#include <type_traits>
 #include <utility>
 
 namespace qvx {
@@ -10,17 +13,18 @@ template <class T>
 class Immortal {
  public:
   template <class... Arguments>
-  explicit Immortal(Arguments&&... arguments) : value_(std::forward<Arguments>(arguments)...) {}
+  explicit Immortal(Arguments&&... arguments) {
+    // Registering a destructor takes a lock of the C library, which a forked process may find taken for ever.
+    static_assert(std::is_trivially_destructible_v<Immortal>);
+    new (place_) T(std::forward<Arguments>(arguments)...);
+  }
   Immortal(const Immortal&) = delete;
-  ~Immortal() {}
 
-  T& operator*() { return value_; }
-  T* operator->() { return &value_; }
+  T& operator*() { return *std::launder(reinterpret_cast<T*>(place_)); }
+  T* operator->() { return &**this; }
 
  private:
-  union {
-    T value_;
-  };
+  alignas(T) std::byte place_[sizeof(T)];
 };
 
 }  // namespace qvx

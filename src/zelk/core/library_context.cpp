@@ -4,6 +4,12 @@
 #include "platform/text.h"
 
 namespace qvx::zelk {
+namespace {
+
+/// Made when the library is loaded, so that no forked process finds it half done.
+Immortal<LibraryContext> silent_context(nullptr, -1, 0);
+
+}  // namespace
 
 LibraryContext::LibraryContext(std::shared_ptr<const TraceOutput> output, int32_t level, uint32_t field_mask)
     : output_(std::move(output)), field_mask_(field_mask) {
@@ -17,10 +23,7 @@ std::shared_ptr<LibraryContext> LibraryContext::clone() const {
   return copy;
 }
 
-const LibraryContext& LibraryContext::silent() {
-  static Immortal<LibraryContext> context(nullptr, -1, 0);
-  return *context;
-}
+const LibraryContext& LibraryContext::silent() { return *silent_context; }
 
 void LibraryContext::set_trace_level(int32_t level) {
   for (size_t i = 0; i < levels_.size(); ++i) {
