@@ -2,6 +2,7 @@
 
 #include "osd/context.h"
 #include "platform/environment.h"
+#include "platform/immortal.h"
 #include "platform/key_store.h"
 #include "platform/text.h"
 #include "qvx/scls_identity.h"
@@ -19,13 +20,13 @@ constexpr char kNoValueYet[] = "a3lkfeo131za32aaf32flkjsvh239jffsli23frj23fja";
 
 /// The registry key above all ids. In a development setup each view has one of its own.
 const std::string& scr_key() {
-  static const std::string key = [] {
+  static Immortal<const std::string> key([] {
     const std::string base = "Software\\Quarvex\\SCR";
     const auto view =
         iequals(env("_SCLS_DEVELOPMENT", 63).value_or(""), "TRUE") ? env("MURL_VIEW_NAME", 63) : std::nullopt;
     return view ? base + "\\" + *view : base;
-  }();
-  return key;
+  }());
+  return *key;
 }
 
 std::string key_of(const char* id) { return scr_key() + "\\" + id; }

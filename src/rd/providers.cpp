@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/immortal.h"
 #include "platform/text.h"
 #include "rd/dns_sd_provider.h"
 #include "rd/identifier.h"
@@ -145,8 +146,8 @@ bool Provider::names(std::string_view universe) const {
 }
 
 std::vector<MakeProvider>& provider_table() {
-  static std::vector<MakeProvider> table = {make_dns_sd_provider};
-  return table;
+  static Immortal<std::vector<MakeProvider>> table(1, make_dns_sd_provider);
+  return *table;
 }
 
 bool is_wildcard(std::string_view universe) {
