@@ -204,6 +204,39 @@ TEST(AfterNoMemory, NoConnectionIsLeftThatWasNotHandedOut) {
   });
 }
 
+/// The thread that authenticates has no memory any more once the last peer was let in.
+TEST(AfterNoMemory, AnAuthenticationInTheBackgroundIsToldAllTheSame) {
+  const LayerUser server(1), client(1);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address, CLSC_CON_AUTH_BACKGROUND);
+  static int let_in = 0, told;
+  const auto authorise = [](void*, const char*) {
+    static const std::function<bool()> always = [] { return true; };
+    if (++let_in == kAtOnce) static const LittleMemory none(always);
+    return 1;
+  };
+  for (int i = 0; i < kAtOnce; ++i) {
+    clsccon *connection, *own;
+    std::thread peer([&] {
+      clscconnect(client.block(), address.c_str(), nullptr, &own, nullptr, nullptr, nullptr, 0, 20,
+                  CLSC_CON_AUTHENTICATE);
+    });
+    EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", authorise, nullptr, 0, 20,
+                         CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+              0u);
+    peer.join();
+  }
+  const auto note = [](clsccon*, uint32_t event, clscugblm*, void*) {
+    told += event == CLSC_EVENT_AUTHENTICATED;
+  };
+  const Deadline limit = Deadline::after(std::chrono::seconds(20));
+  do {
+    told = 0;
+    clscselect(server.block(), note, 10, 0, 0);
+  } while (told < kAtOnce && !limit.passed());
+  EXPECT_EQ(told, kAtOnce);
+}
+
 TEST(AfterNoMemory, AProcessFileThatWasWrittenNamesTheProcess) {
   const TempDir home;
   set_env("QVX_VOREL_HOME", home.path().c_str());
