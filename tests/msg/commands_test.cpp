@@ -250,6 +250,20 @@ TEST_F(Commands, GoOnWatchingADaemonThatWasRestarted) {
   EXPECT_EQ(watch.get(), CLSC_NO_EVENT);
 }
 
+TEST_F(Commands, EndTheWatchForADaemonThatHangs) {
+  const LayerUser hanging(1);  // nobody answers there
+  clsccon* listener = nullptr;
+  const std::string address = command_address(*command_daemon(CLSDM_TEST));
+  ASSERT_EQ(clsclisten(hanging.block(), address.c_str(), nullptr, &listener, 0), 0u);
+  Client client;
+  auto watch = std::async(std::launch::async,
+                          [&] { return clsdmc_select(client.context(), nullptr, nullptr, nullptr); });
+  clsdmc_post(client.context());
+  EXPECT_EQ(watch.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  clscdisc(listener);
+  EXPECT_EQ(watch.get(), CLSC_NO_EVENT);
+}
+
 TEST_F(Commands, ComeOnFurtherHandlesToo) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
