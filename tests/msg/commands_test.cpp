@@ -384,10 +384,10 @@ TEST_F(Commands, OfStrangersWaitOutsideWhileACheckRuns) {
   const clsdmcallbacks callbacks{.notify = nullptr,
                                  .check =
                                      [](void*, const char*, uint32_t, uint32_t) {
-                                       std::string much;
-                                       for (int i = 0; i < 64; ++i)
-                                         much += from_first_handle(message(1 << 20));
-                                       return int32_t(stranger->offer(much) == much.size());
+                                       const std::string large = from_first_handle(message(1 << 20));
+                                       int taken = 0;
+                                       while (taken < 64 && stranger->offer(large) == large.size()) ++taken;
+                                       return int32_t(taken == 64);
                                      },
                                  .check_data = nullptr,
                                  .leave_out = nullptr,
