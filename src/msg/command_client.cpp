@@ -76,8 +76,8 @@ uint32_t connect_to_watch(Client& client, clsccon*& made) {
     }
   }
   status = clscwaitconnectcompl(made, 0, 0);
-  const bool is_known = status == CLSC_DONE || status == CLSC_NOT_READY || status == CLSC_FAILED;
-  return is_known ? status : CLSC_UNREACHABLE;
+  const bool is_plain = status == CLSC_DONE || status == CLSC_NOT_READY || status == CLSC_FAILED;
+  return is_plain ? status : CLSC_UNREACHABLE;  // as any connect
 }
 
 /// A command from its parts, which end at a zero byte or at their length. Separators inside would make other

@@ -135,7 +135,7 @@ uint32_t clsvorel_type_set_attr(clsvorel_res* type, const char* name, uint32_t d
       while (pairs.count() > before) pairs.remove(pairs.last());
       return result;
     }
-    // The pairs that were there go last: the caller's texts may belong to them.
+    // The old pairs are removed last: the caller's texts may belong to them.
     const clsvorel_sp* const declaration = pairs.last()->previous->previous;
     for (clsvorel_sp* pair; (pair = pairs.find(declaration->name)) != declaration;) pairs.remove(pair);
     return uint32_t(CLSVOREL_OK);

@@ -262,6 +262,9 @@ TEST_F(Commands, EndTheWatchForADaemonThatHangs) {
   EXPECT_EQ(watch.wait_for(std::chrono::seconds(30)), std::future_status::ready);
   clscdisc(listener);
   EXPECT_EQ(watch.get(), CLSC_NO_EVENT);
+  int32_t error = 0;
+  EXPECT_EQ(clsdmc_select(client.context(), &error, nullptr, nullptr), CLSC_UNREACHABLE);
+  EXPECT_EQ(error, -7);
 }
 
 TEST_F(Commands, ComeOnFurtherHandlesToo) {
