@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
@@ -206,7 +207,9 @@ TEST(AfterNoMemory, NoConnectionIsLeftThatWasNotHandedOut) {
 
 /// The thread that authenticates has no memory any more once the last peer was let in.
 TEST(AfterNoMemory, AnAuthenticationInTheBackgroundIsToldAllTheSame) {
-  const LayerUser server(1), client(1);
+  const LayerUser client(1);
+  std::vector<std::jthread> peers;
+  const LayerUser server(1);  // ends first: the last peer may wait for it
   std::string address;
   clsccon* const listener = server.listen("tcp", address, CLSC_CON_AUTH_BACKGROUND);
   static int let_in = 0, told;
@@ -216,15 +219,15 @@ TEST(AfterNoMemory, AnAuthenticationInTheBackgroundIsToldAllTheSame) {
     return 1;
   };
   for (int i = 0; i < kAtOnce; ++i) {
-    clsccon *connection, *own;
-    std::thread peer([&] {
+    peers.emplace_back([&client, address] {
+      clsccon* own;
       clscconnect(client.block(), address.c_str(), nullptr, &own, nullptr, nullptr, nullptr, 0, 20,
                   CLSC_CON_AUTHENTICATE);
     });
+    clsccon* connection;
     EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", authorise, nullptr, 0, 20,
                          CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
               0u);
-    peer.join();
   }
   const auto note = [](clsccon*, uint32_t event, clscugblm*, void*) {
     told += event == CLSC_EVENT_AUTHENTICATED;
