@@ -28,8 +28,9 @@ void Authenticator::stop() {
 void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
                         uint32_t user_size, Deadline deadline) {
   auto proof = std::make_unique<Proof>(handle, authorise, user_size);
-  jobs_.push_back(
-      {std::move(handle), repository ? repository : "", repository != nullptr, deadline, std::move(proof)});
+  Listener::Queue report{handle};
+  jobs_.push_back({std::move(handle), std::move(report), repository ? repository : "", repository != nullptr,
+                   deadline, std::move(proof)});
   block_->changed();
 }
 
@@ -95,12 +96,12 @@ void Authenticator::finish(Job& job) {
   }
   try {
     outcome.user = job.proof->user();
-    if (const auto listener = listener_.lock(); listener && !job.handle->is_closing)
-      listener->report_authenticated(job.handle);
   } catch (const std::bad_alloc&) {
     outcome.status = CLSC_MEMORY;
     connection.fail(CLSC_MEMORY);
   }
+  if (const auto listener = listener_.lock(); listener && !job.handle->is_closing)
+    listener->report_authenticated(job.report);
   jobs_.remove_if([&](const Job& other) { return &other == &job; });
 }
 

@@ -31,6 +31,7 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
     bool is_due() const;
 
     std::shared_ptr<Handle> handle;
+    Listener::Queue report;  ///< for the end
     std::string repository;
     bool has_repository;
     Deadline deadline;

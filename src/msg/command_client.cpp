@@ -58,6 +58,28 @@ Memory copy_of(const std::string& bytes) {
   return copy;
 }
 
+/// Connects for clsdmc_select; CLSC_NOT_READY when a post has ended that. A daemon that lives has the time to
+/// answer before one is heeded.
+uint32_t connect_to_watch(Client& client, clsccon*& made) {
+  constexpr auto kTimeToAnswer = std::chrono::seconds(5);
+  uint32_t status =
+      clscconnect(client.block(), client.address().c_str(), static_cast<CommandExchange*>(&client), &made,
+                  nullptr, nullptr, nullptr, 0, 0, CLSC_CON_ASYNC_CONNECT);
+  if (status != CLSC_DONE) return status;
+  const auto handle = handles().find(made);
+  const Connection& connection = *handle->connection;
+  {
+    Lock lock = connection.block->lock();
+    const auto has_end = [&] { return connection.is_introduced || connection.has_ended(); };
+    if (!connection.block->wait(lock, Deadline::after(kTimeToAnswer), has_end)) {
+      connection.block->wait(lock, Deadline::never(), [&] { return has_end() || client.is_posted; });
+    }
+  }
+  status = clscwaitconnectcompl(made, 0, 0);
+  const bool is_plain = status == CLSC_DONE || status == CLSC_NOT_READY || status == CLSC_FAILED;
+  return is_plain ? status : CLSC_UNREACHABLE;  // as any connect
+}
+
 /// A command from its parts, which end at a zero byte or at their length. Separators inside would make other
 /// commands of it.
 std::optional<Command> make_command(uint32_t type, const char* key, size_t key_length, const char* value,
@@ -211,10 +233,12 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
   if (!client->watched) {
     QVX_TRACE(client->log(), client->trace_offset() + 10, "Connecting to %s", client->address().c_str());
     clsccon* made;
-    uint32_t status =
-        clscconnect(client->block(), client->address().c_str(), static_cast<CommandExchange*>(client.get()),
-                    &made, nullptr, nullptr, nullptr, 0, 0, 0);
+    uint32_t status = connect_to_watch(*client, made);
     std::unique_ptr<clsccon, decltype(&clscdisc)> connection(made, clscdisc);
+    if (status == CLSC_NOT_READY) {
+      client->is_posted = false;
+      return CLSC_NO_EVENT;
+    }
     if (status == CLSC_DONE && !is_trusted_server(made)) status = CLSC_NOT_AUTHORISED;
     if (status != CLSC_DONE) {
       QVX_TRACE(client->log(), 0, "Fail to connect to %s with status %d", client->address().c_str(),

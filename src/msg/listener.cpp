@@ -42,14 +42,15 @@ void Listener::open(Stream new_stream) {
   authenticator->start();
 }
 
-void Listener::append(Queue& queue, const std::shared_ptr<Handle>& handle) {
-  queue.push_back(handle);
+void Listener::append(Queue& queue, Queue& entry) {
+  queue.splice(queue.end(), entry);
   if (const auto listening = primary()) notice(*listening);
 }
 
 void Listener::offer(const std::shared_ptr<Handle>& handle) {
+  Queue entry{handle};
   std::erase(strangers_, handle);
-  append(pending_, handle);
+  append(pending_, entry);
 }
 
 std::shared_ptr<Handle> Listener::take_pending(bool with_authentication) {
@@ -66,7 +67,7 @@ std::shared_ptr<Handle> Listener::take_pending(bool with_authentication) {
   return handle;
 }
 
-void Listener::report_authenticated(const std::shared_ptr<Handle>& handle) { append(authenticated_, handle); }
+void Listener::report_authenticated(Queue& entry) { append(authenticated_, entry); }
 
 void Listener::take_authenticated(const std::shared_ptr<Handle>& handle) {
   if (std::erase(authenticated_, handle) == 0) return;

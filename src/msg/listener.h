@@ -1,6 +1,6 @@
 #pragma once
 
-#include <deque>
+#include <list>
 
 #include "msg/connection.h"
 
@@ -27,7 +27,7 @@ struct PeerTerms {
 /// in the background `authenticated` until clscauthcheck opens them. Guarded by the block's lock.
 class Listener : public Connection {
  public:
-  using Queue = std::deque<std::shared_ptr<Handle>>;
+  using Queue = std::list<std::shared_ptr<Handle>>;
 
   Listener(std::shared_ptr<Block> block, uint32_t flags, void* user_pointer);
   ~Listener() override;
@@ -45,8 +45,9 @@ class Listener : public Connection {
   /// silent ones would hold the others up.
   std::shared_ptr<Handle> take_pending(bool with_authentication);
 
-  /// The authentication of a connection has ended.
-  void report_authenticated(const std::shared_ptr<Handle>& handle);
+  /// The authentication of a connection has ended. `entry` holds its handle and was made beforehand: the end
+  /// is told without memory, too.
+  void report_authenticated(Queue& entry);
   void take_authenticated(const std::shared_ptr<Handle>& handle);
 
   /// A handle is given up and must not be handed out any more.
@@ -66,7 +67,7 @@ class Listener : public Connection {
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
   bool wants_reading() const override;
   void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, bool is_trusted);
-  void append(Queue& queue, const std::shared_ptr<Handle>& handle);
+  void append(Queue& queue, Queue& entry);
   std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
 
   Queue strangers_, pending_, authenticated_;

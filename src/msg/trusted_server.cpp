@@ -9,7 +9,11 @@ namespace qvx {
 bool is_trusted_server(clsccon* connection) {
   const auto handle = handles().find(connection);
   if (!handle) return false;
-  const bool is_trusted = is_trusted_server(handle->connection->stream.fd());
+  const int socket = [&] {
+    const Lock lock = handle->connection->block->lock();
+    return handle->connection->stream.fd();
+  }();
+  const bool is_trusted = is_trusted_server(socket);
   if (!is_trusted) {
     MSG_TRACE(0, "clscconnect: (%p) a stranger listens in the place of a daemon\n",
               static_cast<void*>(connection));

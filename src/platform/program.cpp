@@ -12,12 +12,19 @@
 #include <cerrno>
 #include <csignal>
 #include <filesystem>
+#include <mutex>
 
 #include "platform/accounts.h"
 #include "platform/error.h"
+#include "platform/fork.h"
 
 namespace qvx {
 namespace {
+
+/// Held while this process has the new one's end of a conversation. A child that another thread forks then
+/// would keep a copy, and the caller would not hear that the program has begun.
+constinit std::mutex both_ends;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return both_ends; });
 
 /// The rights that a process is to have.
 struct Identity {
@@ -126,12 +133,12 @@ struct Preparation {
   }
 };
 
-/// Forks. None of the caller's signal handlers runs in the child.
+/// Forks. None of the caller's signal handlers runs in the child, nor do those of forks.
 pid_t fork_into(Preparation& preparation) {
   sigset_t all, before;
   ::sigfillset(&all);
   ::pthread_sigmask(SIG_SETMASK, &all, &before);
-  const pid_t child = ::fork();
+  const pid_t child = ::_Fork();
   if (child == 0) preparation.run();
   const int reason = errno;
   ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
@@ -193,6 +200,7 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
   const auto identity = account ? std::optional(identity_of(*account)) : std::nullopt;
 
   const UniqueFd nothing(::open("/dev/null", O_RDWR | O_CLOEXEC));
+  std::unique_lock guard(both_ends);
   int ends[2];
   if (!nothing || ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) {
     throw_system_error("prepare a process");
@@ -211,6 +219,7 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
                           .detached = detached};
   const pid_t child = fork_into(preparation);
   other_end.reset();
+  guard.unlock();
 
   std::optional<Process> process;
   try {

@@ -182,7 +182,7 @@ void clsdnssdWait(const Context& context, DNSServiceRef reference, uint32_t limi
                 left, longest, result == Wait::ready, int(replies));
     if (result == Wait::failed) place.clsdnssdThrowException(kDNSServiceErr_Unknown);
     if (result == Wait::timed_out) {
-      if (replies > 0) ++pauses;
+      if (limit > 0 && replies > 0) ++pauses;  // without a limit, only signals end a wait
       continue;
     }
     const uint64_t before = replies_given(reference);

@@ -20,6 +20,7 @@ class NamedChain {
   }
 
   Item* first() const { return first_; }
+  Item* last() const { return last_; }
   uint32_t count() const { return count_; }
 
   /// The first item of that name, or null.
@@ -41,9 +42,8 @@ class NamedChain {
     ++count_;
   }
 
-  /// Removes the first item of its name.
   void remove(Item* item) {
-    if (index_) {
+    if (index_ && find(item->name) == item) {
       auto entry = index_->extract(item->name);
       if (Item* const same = repeats_names_ ? find_from(item->next, item->name) : nullptr) {
         entry.key() = same->name;

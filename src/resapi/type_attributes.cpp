@@ -125,16 +125,19 @@ uint32_t clsvorel_type_set_attr(clsvorel_res* type, const char* name, uint32_t d
 
   return with_memory(CLSVOREL_NO_MEMORY, [&] {
     clsvorel_splist* const attributes = type->attributes.get();
-    // Copies: the caller's texts may belong to the pairs that are removed.
-    const std::string key = name;
-    const std::string texts[] = {default_value ? default_value : "_NULL", kDataTypes[data_type],
-                                 registration_flags(flags, !default_value)};
-    while (clsvorel_splist_delete_sp(attributes, key.c_str()) == CLSVOREL_OK) {
+    auto& pairs = attributes->pairs;
+    const uint32_t before = pairs.count();
+    const std::string flag_words = registration_flags(flags, !default_value);
+    for (const char* const text :
+         {default_value ? default_value : "_NULL", kDataTypes[data_type], flag_words.c_str()}) {
+      const uint32_t result = clsvorel_splist_append_dup(attributes, name, text);
+      if (result == CLSVOREL_OK) continue;
+      while (pairs.count() > before) pairs.remove(pairs.last());
+      return result;
     }
-    for (const std::string& text : texts) {
-      const uint32_t result = clsvorel_splist_append_dup(attributes, key.c_str(), text.c_str());
-      if (result != CLSVOREL_OK) return result;
-    }
+    // The old pairs are removed last: the caller's texts may belong to them.
+    const clsvorel_sp* const declaration = pairs.last()->previous->previous;
+    for (clsvorel_sp* pair; (pair = pairs.find(declaration->name)) != declaration;) pairs.remove(pair);
     return uint32_t(CLSVOREL_OK);
   });
 }

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
@@ -202,6 +203,41 @@ TEST(AfterNoMemory, NoConnectionIsLeftThatWasNotHandedOut) {
     end_all(server, listener, before);
     clscdisc(listener);
   });
+}
+
+/// The thread that authenticates has no memory any more once the last peer was let in.
+TEST(AfterNoMemory, AnAuthenticationInTheBackgroundIsToldAllTheSame) {
+  const LayerUser client(1);
+  std::vector<std::jthread> peers;
+  const LayerUser server(1);  // ends first: the last peer may wait for it
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address, CLSC_CON_AUTH_BACKGROUND);
+  static int let_in = 0, told;
+  const auto authorise = [](void*, const char*) {
+    static const std::function<bool()> always = [] { return true; };
+    if (++let_in == kAtOnce) static const LittleMemory none(always);
+    return 1;
+  };
+  for (int i = 0; i < kAtOnce; ++i) {
+    peers.emplace_back([&client, address] {
+      clsccon* own;
+      clscconnect(client.block(), address.c_str(), nullptr, &own, nullptr, nullptr, nullptr, 0, 20,
+                  CLSC_CON_AUTHENTICATE);
+    });
+    clsccon* connection;
+    EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", authorise, nullptr, 0, 20,
+                         CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+              0u);
+  }
+  const auto note = [](clsccon*, uint32_t event, clscugblm*, void*) {
+    told += event == CLSC_EVENT_AUTHENTICATED;
+  };
+  const Deadline limit = Deadline::after(std::chrono::seconds(20));
+  do {
+    told = 0;
+    clscselect(server.block(), note, 10, 0, 0);
+  } while (told < kAtOnce && !limit.passed());
+  EXPECT_EQ(told, kAtOnce);
 }
 
 TEST(AfterNoMemory, AProcessFileThatWasWrittenNamesTheProcess) {

@@ -250,6 +250,23 @@ TEST_F(Commands, GoOnWatchingADaemonThatWasRestarted) {
   EXPECT_EQ(watch.get(), CLSC_NO_EVENT);
 }
 
+TEST_F(Commands, EndTheWatchForADaemonThatHangs) {
+  const LayerUser hanging(1);  // nobody answers there
+  clsccon* listener = nullptr;
+  const std::string address = command_address(*command_daemon(CLSDM_TEST));
+  ASSERT_EQ(clsclisten(hanging.block(), address.c_str(), nullptr, &listener, 0), 0u);
+  Client client;
+  auto watch = std::async(std::launch::async,
+                          [&] { return clsdmc_select(client.context(), nullptr, nullptr, nullptr); });
+  clsdmc_post(client.context());
+  EXPECT_EQ(watch.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  clscdisc(listener);
+  EXPECT_EQ(watch.get(), CLSC_NO_EVENT);
+  int32_t error = 0;
+  EXPECT_EQ(clsdmc_select(client.context(), &error, nullptr, nullptr), CLSC_UNREACHABLE);
+  EXPECT_EQ(error, -7);
+}
+
 TEST_F(Commands, ComeOnFurtherHandlesToo) {
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
@@ -370,10 +387,10 @@ TEST_F(Commands, OfStrangersWaitOutsideWhileACheckRuns) {
   const clsdmcallbacks callbacks{.notify = nullptr,
                                  .check =
                                      [](void*, const char*, uint32_t, uint32_t) {
-                                       std::string much;
-                                       for (int i = 0; i < 64; ++i)
-                                         much += from_first_handle(message(1 << 20));
-                                       return int32_t(stranger->offer(much) == much.size());
+                                       const std::string large = from_first_handle(message(1 << 20));
+                                       int taken = 0;
+                                       while (taken < 64 && stranger->offer(large) == large.size()) ++taken;
+                                       return int32_t(taken == 64);
                                      },
                                  .check_data = nullptr,
                                  .leave_out = nullptr,

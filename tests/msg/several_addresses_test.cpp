@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "msg/message_layer.h"
+#include "msg/trusted_server.h"
 
 /// Gives the host "several" two addresses; other names are looked up as ever.
 int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
@@ -31,6 +32,17 @@ TEST_P(SeveralAddresses, AreTriedUntilOneAnswers) {
   sender.join();
   clscdisc(listener);
   client.connect(address, 0, CLSC_UNREACHABLE);
+}
+
+/// The connection gets another socket for each address.
+TEST(SeveralAddresses, AreTriedWhileSomebodyAsksWhoListens) {
+  const LayerUser server(2), client(2);
+  std::string address;
+  server.listen("tcp", address);
+  address.replace(address.find("127.0.0.1"), 9, "several");
+  clsccon* const connection = client.connect(address, CLSC_CON_ASYNC_CONNECT);
+  while (clscwaitconnectcompl(connection, 0, 0) == CLSC_NOT_READY) is_trusted_server(connection);
+  EXPECT_TRUE(is_trusted_server(connection));
 }
 
 INSTANTIATE_TEST_SUITE_P(Modes, SeveralAddresses, testing::Values(1u, 2u));

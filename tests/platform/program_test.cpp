@@ -6,9 +6,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
+#include <list>
 #include <system_error>
+#include <thread>
 
 #include "platform/accounts.h"
 #include "platform/folder.h"
@@ -167,6 +170,21 @@ TEST(Program, GivesUpOneThatIsHeldUp) {
   EXPECT_TRUE(!held || held->ends_before(Deadline::after(std::chrono::seconds(10))));
   EXPECT_EQ(::waitpid(-1, nullptr, WNOHANG), -1);  // no zombie
 }
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+/// Their children keep copies of what is open in this process.
+TEST(Program, StartsWhileOtherThreadsFork) {
+  longest_start = std::chrono::seconds(10);
+  std::list<Child> children;
+  std::atomic<bool> is_over = false;
+  const std::jthread other([&] {
+    while (children.size() < 100) children.emplace_back([] { return ::pause(); });
+    is_over = true;
+  });
+  while (!is_over) ASSERT_EQ(reason_of_failure({.path = "/bin/true"}), 0);
+}
+#endif
 
 TEST(Program, DoesNotRunWhenTheCallerDiesWhilePreparingIt) {
   const TempDir folder;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <sys/resource.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -342,6 +343,28 @@ TEST_F(Wrapper, RegistersRecordsAndQueriesThem) {
   clskCatchAll { error = clskThrGetEx(); }
   clskEndTry;
   EXPECT_EQ(error, "clskec:ruvo:CLSDNSSD:5");
+  clsdnssdFreeServiceReference(context_, connection);
+}
+
+/// The record that needs no probes is answered at once, the other one after many signals.
+TEST_F(Wrapper, WaitsForItsOwnAnswerWhateverComesBefore) {
+  NEED_RESPONDER();
+  const unsigned char address[] = {10, 1, 2, 3};
+  DNSServiceRef connection = clsdnssdCreateConnection(context_);
+  DNSRecordRef shared;
+  const auto ignore = [](DNSServiceRef, DNSRecordRef, DNSServiceFlags, DNSServiceErrorType, void*) {};
+  ASSERT_EQ(DNSServiceRegisterRecord(connection, &shared, 0, 0, "shared.local.", 1, 1, 4, address, 120,
+                                     ignore, nullptr),
+            0);
+  ::signal(SIGALRM, [](int) {});
+  const itimerval often{{0, 10'000}, {0, 10'000}}, never{};
+  ::setitimer(ITIMER_REAL, &often, nullptr);
+  int calls = 0;
+  clsdnssdRegisterRecord(
+      context_, connection, kDNSServiceFlagsUnique, 0, "vip.local.", 1, 1, 4, address, 120,
+      [](void* calls) { ++*static_cast<int*>(calls); }, &calls);
+  ::setitimer(ITIMER_REAL, &never, nullptr);
+  EXPECT_EQ(calls, 1);
   clsdnssdFreeServiceReference(context_, connection);
 }
 

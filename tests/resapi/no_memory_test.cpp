@@ -96,6 +96,48 @@ TEST(NoMemory, Entities) {
   });
 }
 
+std::string pairs_of(const clsvorel_res* record) {
+  clsvorel_splist* list = nullptr;
+  clsvorel_sp* pair = nullptr;
+  std::string text;
+  clsvorel_res_get_attr_list(record, &list);
+  for (uint32_t code = clsvorel_splist_first(list, &pair); code == 0;
+       code = clsvorel_splist_next(list, &pair)) {
+    const char *name = nullptr, *value = nullptr;
+    clsvorel_sp_get(pair, &name, &value);
+    text.append(name).append("=").append(value).append(" ");
+  }
+  return text;
+}
+
+TEST(NoMemory, ATypeKeepsItsDeclarationUntilItHasAnother) {
+  run_short_of_memory([] {
+    clsvorel_ctx context = {};
+    clsvorel_res* type = nullptr;
+    std::string others;
+    {
+      const EnoughMemory for_the_first_one;
+      clsvorel_init_api(&context, 0, nullptr, ignore, nullptr, 0);
+      clsvorel_type_create(&context, "a.type", &type);
+      clsvorel_type_set_attr(type, "PORT", CLSVOREL_INT, "10", 0);
+      while (others.size() < 11 * 4) {  // the list gets an index meanwhile
+        const std::string name(1, char('a' + others.size() / 4));
+        clsvorel_res_set_attr(type, name.c_str(), "1");
+        others += name + "=1 ";
+      }
+    }
+    const char* const value = "a value of some length";
+    const bool is_new = worked(clsvorel_type_set_attr(type, "PORT", CLSVOREL_STRING, value, 0), 2);
+    const EnoughMemory for_the_check;
+    EXPECT_EQ(pairs_of(type), is_new ? others + "PORT=a value of some length PORT=_STRING PORT=_NOFLAGS "
+                                     : "PORT=10 PORT=_INT PORT=_NOFLAGS " + others);
+    EXPECT_EQ(clsvorel_type_set_attr(type, "PORT", CLSVOREL_INT, "9", 0), 0u);
+    EXPECT_EQ(pairs_of(type), others + "PORT=9 PORT=_INT PORT=_NOFLAGS ");
+    clsvorel_type_destroy(&type);
+    clsvorel_term(&context);
+  });
+}
+
 TEST(NoMemory, StatusRequest) {
   run_short_of_memory([] {
     std::unique_ptr<StandInDaemon> daemon;

@@ -94,12 +94,15 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, 
   EXPECT_EQ(faults, 0);
 }
 
-void run_after_shortage(const std::function<void(const Shortly&)>& scenario) {
+void run_after_shortage(const std::function<void(const Shortly&)>& scenario, bool lasts) {
   int allocations, failing = 0;
   do {
     allocations = 0;
     ++failing;
-    const std::function<bool()> fails = [&] { return ++allocations == failing; };
+    const std::function<bool()> fails = [&] {
+      ++allocations;
+      return lasts ? allocations >= failing : allocations == failing;
+    };
     SCOPED_TRACE("after allocation " + std::to_string(failing) + " has failed");
     scenario([&](const std::function<void()>& shortly) {
       const LittleMemory little(fails);

@@ -34,8 +34,9 @@ class EnoughMemory {
 using Shortly = std::function<void(const std::function<void()>&)>;
 
 /// For what goes on after memory was short for a moment: runs `scenario` again and again, each time with a
-/// `Shortly` that lets another allocation fail, until none does.
-void run_after_shortage(const std::function<void(const Shortly&)>& scenario);
+/// `Shortly` that lets another allocation fail, until none does. When the shortage `lasts`, all later ones
+/// fail too.
+void run_after_shortage(const std::function<void(const Shortly&)>& scenario, bool lasts = false);
 
 /// As long as it exists, allocations of its thread fail as `fails` decides. For scenarios that go on.
 class LittleMemory {

@@ -338,30 +338,32 @@ TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
 
 /// Either side may be the one that fails, or both wait for each other.
 TEST(WithoutMemory, AuthenticationsLeaveNothingBehind) {
-  run_short_of_memory(
-      [] {
-        std::optional<EnoughMemory> enough(std::in_place);
-        const Started library;
-        const Handle context = make_context(), listener = make_listener(context, "ipc://short", kFlags);
-        const Handle address = make_address(context, "ipc://short");
-        const Handle client = make_endpoint(context, "ipc", kFlags);
-        challenge_peers(listener);
-        challenge_peers(client);
-        set_number(listener, "timeout.syncAccept", 20);
-        set_number(client, "timeout.syncConnect", 20);
-        enough.reset();
-        Handle server;
-        const bool is_connected = zelkConnectSyncF(ZELK_HERE, client, address, 0) == 0;
-        const bool is_accepted = zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0) == 0;
-        enough.emplace();
-        if (is_connected) {
-          EXPECT_EQ(text_of(client, "userName"), name_of(::getuid()));
-        }
-        if (is_accepted) {
-          EXPECT_EQ(text_of(server, "userName"), name_of(::getuid()));
-        }
-      },
-      MayEnd::by_abort);
+  for (const bool lasts : {false, true}) {
+    run_after_shortage(
+        [](const Shortly& shortly) {
+          const Started library;
+          const Handle context = make_context(), listener = make_listener(context, "ipc://short", kFlags);
+          const Handle address = make_address(context, "ipc://short");
+          const Handle client = make_endpoint(context, "ipc", kFlags);
+          challenge_peers(listener);
+          challenge_peers(client);
+          set_number(listener, "timeout.syncAccept", 20);
+          set_number(client, "timeout.syncConnect", 20);
+          Handle server;
+          bool is_connected = false, is_accepted = false;
+          shortly([&] {
+            is_connected = zelkConnectSyncF(ZELK_HERE, client, address, 0) == 0;
+            is_accepted = zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0) == 0;
+          });
+          if (is_connected) {
+            EXPECT_EQ(text_of(client, "userName"), name_of(::getuid()));
+          }
+          if (is_accepted) {
+            EXPECT_EQ(text_of(server, "userName"), name_of(::getuid()));
+          }
+        },
+        lasts);
+  }
 }
 
 }  // namespace

@@ -142,46 +142,48 @@ TEST(WithoutMemory, NoPartOfAMessageIsTakenForAnother) {
 /// Makes two logical endpoints on one connection and sends a message. What fails may be the peer's part of
 /// it, so any code will do.
 void share_connection(const char* name) {
-  if (!worked_here(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED))) return;
-  [&] {
-    uint64_t context, listener, client, server, address, share, other;
-    char text[256], room[sizeof(clscmsghdr)];
-    void* place = room;
-    const uint32_t limit = 5, connect_limit = 100;  // without memory for good, nothing would ever come
-    clscmsghdr message{};
-    message.length = sizeof message;
-    message.type = 100;
-    if (zelkContextF(ZELK_HERE, &context, 0) ||
-        zelkEndpointF(ZELK_HERE, context, &listener, name, ZELK_SHARED) ||
-        zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncRecv", &limit, sizeof limit, 0) ||
-        zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &limit, sizeof limit, 0) ||
-        zelkListenF(ZELK_HERE, listener, 0) ||
-        zelkGetAttributeStringF(ZELK_HERE, listener, "name", text, sizeof text, nullptr, 0) ||
-        zelkAddressF(ZELK_HERE, context, &address, text, 0) ||
-        zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
-        zelkSetAttributeNativeF(ZELK_HERE, client, "timeout.syncConnect", &connect_limit,
-                                sizeof connect_limit, 0) ||
-        zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
-        zelkGetAttributeStringF(ZELK_HERE, client, "shareName", text, sizeof text, nullptr, 0) ||
-        zelkAddressF(ZELK_HERE, context, &share, text, 0) ||
-        zelkEndpointF(ZELK_HERE, context, &other, nullptr, ZELK_SHARED) ||
-        zelkConnectSyncF(ZELK_HERE, other, share, 0) ||
-        zelkSendSyncF(ZELK_HERE, other, 0, &message, sizeof message, nullptr, 0) ||
-        zelkAcceptSyncF(ZELK_HERE, listener, &server, 0) || zelkAcceptSyncF(ZELK_HERE, server, &other, 0) ||
-        zelkRecvSyncF(ZELK_HERE, other, &place, sizeof room, nullptr, nullptr, 0, 0))
-      return;
-    EXPECT_EQ(std::memcmp(room, &message, 6), 0);
-  }();
-  const EnoughMemory enough;
-  EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
-  EXPECT_EQ(ObjectTable::size(), 0u);
+  uint64_t context, listener, client, server, address, share, other;
+  char text[256], room[sizeof(clscmsghdr)];
+  void* place = room;
+  const uint32_t limit = 5, connect_limit = 100;  // without memory for good, nothing would ever come
+  clscmsghdr message{};
+  message.length = sizeof message;
+  message.type = 100;
+  if (zelkContextF(ZELK_HERE, &context, 0) ||
+      zelkEndpointF(ZELK_HERE, context, &listener, name, ZELK_SHARED) ||
+      zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncRecv", &limit, sizeof limit, 0) ||
+      zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &limit, sizeof limit, 0) ||
+      zelkListenF(ZELK_HERE, listener, 0) ||
+      zelkGetAttributeStringF(ZELK_HERE, listener, "name", text, sizeof text, nullptr, 0) ||
+      zelkAddressF(ZELK_HERE, context, &address, text, 0) ||
+      zelkEndpointF(ZELK_HERE, context, &client, nullptr, ZELK_SHARED) ||
+      zelkSetAttributeNativeF(ZELK_HERE, client, "timeout.syncConnect", &connect_limit, sizeof connect_limit,
+                              0) ||
+      zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
+      zelkGetAttributeStringF(ZELK_HERE, client, "shareName", text, sizeof text, nullptr, 0) ||
+      zelkAddressF(ZELK_HERE, context, &share, text, 0) ||
+      zelkEndpointF(ZELK_HERE, context, &other, nullptr, ZELK_SHARED) ||
+      zelkConnectSyncF(ZELK_HERE, other, share, 0) ||
+      zelkSendSyncF(ZELK_HERE, other, 0, &message, sizeof message, nullptr, 0) ||
+      zelkAcceptSyncF(ZELK_HERE, listener, &server, 0) || zelkAcceptSyncF(ZELK_HERE, server, &other, 0) ||
+      zelkRecvSyncF(ZELK_HERE, other, &place, sizeof room, nullptr, nullptr, 0, 0))
+    return;
+  EXPECT_EQ(std::memcmp(room, &message, 6), 0);
 }
 
-constexpr uint32_t kStep = 3;  // there are many allocations
-
-TEST(WithoutMemory, SharedConnectionsLeaveNothingBehind) {
-  run_short_of_memory([] { share_connection("tcp://127.0.0.1"); }, MayEnd::by_abort, kStep);
+/// No other thread does any of the work, so it's enough that this one lacks memory.
+void leave_nothing_behind(const char* name) {
+  for (const bool lasts : {false, true}) {
+    run_after_shortage(
+        [&](const Shortly& shortly) {
+          const Started library;
+          shortly([&] { share_connection(name); });
+        },
+        lasts);
+  }
 }
+
+TEST(WithoutMemory, SharedConnectionsLeaveNothingBehind) { leave_nothing_behind("tcp://127.0.0.1"); }
 
 /// Who waits there must neither miss a message nor the end.
 TEST(WithoutMemory, SharedConnectionsLoseNothing) {
@@ -230,7 +232,7 @@ TEST(WithoutMemory, SharedConnectionsLoseNothing) {
 constexpr char kMessageLayer[] = "clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1))";
 
 TEST(WithoutMemory, SharedConnectionsOfTheMessageLayerLeaveNothingBehind) {
-  run_short_of_memory([] { share_connection(kMessageLayer); }, MayEnd::by_abort, kStep);
+  leave_nothing_behind(kMessageLayer);
 }
 
 /// The peer opens its end with the first message: that is the first one that goes out.
