@@ -44,6 +44,20 @@ void watch_less(const Module& module, NetworkEnd& end) {
   }
 }
 
+/// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
+void pause(const Module& module, NetworkEnd& end) {
+  end.is_paused = true;
+  endpoint_of(module).context().retry_later(endpoint_of(module));
+  watch_less(module, end);
+}
+
+/// For receives and accepts, which lose nothing when the kernel has no memory for watching the socket.
+void watch_or_pause(const Module& module, NetworkEnd& end) try {
+  watch(module, end);
+} catch (const std::system_error&) {
+  pause(module, end);
+}
+
 void fail(Work& work, Request& request, int error, const char* operation) {
   const uint32_t code = error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error);
   // Anybody can send a datagram that is too long.
@@ -107,13 +121,6 @@ void read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
   context.tell_waiters();
 }
 
-/// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
-void pause(const Module& module, NetworkEnd& end) {
-  end.is_paused = true;
-  endpoint_of(module).context().retry_later(endpoint_of(module));
-  watch_less(module, end);
-}
-
 void read(Work& work, const Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
   try {
@@ -125,7 +132,7 @@ void read(Work& work, const Module& module, NetworkEnd& end) {
   } catch (const std::bad_alloc&) {
     return pause(module, end);
   }
-  if (was_paused) watch(module, end);
+  if (was_paused) watch_or_pause(module, end);
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
@@ -227,7 +234,7 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
                     request_text(*request).c_str());
     zelkRequestMarkReadyF(work, *request, made.code, made.error);
   }
-  if (was_paused) watch(module, end);
+  if (was_paused) watch_or_pause(module, end);
 }
 
 /// The connection is there.
@@ -305,7 +312,7 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
     refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
   enqueue(work, module, request, "accept");
   end.reads.push_back(request);
-  watch(module, end);
+  watch_or_pause(module, end);
 }
 
 void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
@@ -335,7 +342,7 @@ void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
   auto& end = module.get<NetworkEnd>();
   enqueue(work, module, request, "recv");
   end.reads.push_back(request);
-  watch(module, end);
+  watch_or_pause(module, end);
 }
 
 bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* reader) {
