@@ -86,6 +86,25 @@ TEST(Traces, TellWhyTheKernelRefused) {
   }
 }
 
+TEST(Traces, FollowTransfersThroughTheNetwork) {
+  const std::string lines = traced("4", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context);
+    EXPECT_EQ(send(pair.client, "some data"), 0u);
+    EXPECT_EQ(receive(pair.server, 9), "some data");
+  });
+  size_t place = 0;
+  for (const char* const part :
+       {"[network]  send enqueued req ",
+        "[network]  send started with sret szelkretSuccess (0), olen 9, req ", "[network]  started for req ",
+        "[network]  Completed send req ", "[network]  started endp ",
+        "[network]  receive started with sret szelkretSuccess (0), olen 9, req ",
+        "[network]  started for req ", "[network]  Completed receive req "}) {
+    place = lines.find(part, place);
+    ASSERT_NE(place, lines.npos) << part << "\n" << lines;
+  }
+}
+
 /// An endpoint keeps what is known of its newest packets, and transfers can be shown with their data.
 TEST(Traces, FollowPackets) {
   const auto count = [](const std::string& lines, const std::string& part) {

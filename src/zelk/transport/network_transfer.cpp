@@ -70,6 +70,13 @@ void fail(Work& work, Request& request, int error, const char* operation) {
   zelkRequestMarkReadyF(work, request, code, error);
 }
 
+/// What one attempt at a transfer came to.
+void trace_attempt(const Work& work, const Request& request, const char* operation, const Moved& moved) {
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  %s started with sret %s, olen %u, req %s", operation,
+             transport_code_text(szelkret_of(moved.error)).c_str(), uint32_t(moved.bytes),
+             request_text(request).c_str());
+}
+
 void enqueue(Work& work, Module& module, Request& request, const char* operation) {
   zelkRequestMarkPendingF(work, module, request);
   ZELK_TRACE(work, kFieldNetwork, 4, "[network]  %s enqueued req %s", operation,
@@ -88,6 +95,7 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
   const Moved moved = end.line->receive(Pieces(room + !is_lent, room + 1 + (size > 0)));
   if (moved.error == EAGAIN) {
     request.buffer = Buffer();
+    trace_attempt(work, request, "receive", moved);
     return false;
   }
   if (moved.error || (moved.bytes == 0 && has_connections(module))) {
@@ -102,6 +110,7 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
     put(request.name, sizeof request.name, name_of(module, end.line->sender()));
   }
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
+  trace_attempt(work, request, "receive", moved);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
   return !is_lent && moved.bytes == size;
@@ -192,8 +201,10 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const uint32_t of_headers = std::min(uint32_t(moved.bytes), request->header_size);
     request->header_size -= of_headers;
     request->moved += uint32_t(moved.bytes) - of_headers;
-    if (request->header_size > 0 || request->moved < request->length) return set_unsent(module, end, true);
-    zelkRequestMarkReadyF(work, *request, zelkretSuccess);
+    const bool is_sent = request->header_size == 0 && request->moved == request->length;
+    if (is_sent) zelkRequestMarkReadyF(work, *request, zelkretSuccess);
+    trace_attempt(work, *request, "send", moved);
+    if (!is_sent) return set_unsent(module, end, true);
   }
   set_unsent(module, end, false);
 }
@@ -354,6 +365,9 @@ bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* rea
 }
 
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable) {
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  started endp %p, mctx %p, status %s, flags 0x%x",
+             static_cast<const void*>(&module.owner), static_cast<const void*>(&module),
+             transport_code_text(0).c_str(), uint32_t(is_readable) | uint32_t(is_writable) << 1);
   auto& end = module.get<NetworkEnd>();
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
   const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
@@ -367,6 +381,7 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
 }
 
 void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request) {
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  started for req %s", request_text(request).c_str());
   const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
