@@ -86,20 +86,23 @@ TEST(Traces, TellWhyTheKernelRefused) {
   }
 }
 
-TEST(Traces, FollowTransfersThroughTheNetwork) {
+TEST(Traces, FollowAMessageThroughTheModules) {
   const std::string lines = traced("4", "0", "", [] {
     const Handle context = make_context();
-    const Pair pair(context);
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_FRAMED);
     EXPECT_EQ(send(pair.client, "some data"), 0u);
     EXPECT_EQ(receive(pair.server, 9), "some data");
+    EXPECT_EQ(zelkDumpF(ZELK_HERE, pair.client, 0), 0u);
   });
   size_t place = 0;
   for (const char* const part :
        {"[network]  send enqueued req ",
-        "[network]  send started with sret szelkretSuccess (0), olen 9, req ", "[network]  started for req ",
-        "[network]  Completed send req ", "[network]  started endp ",
-        "[network]  receive started with sret szelkretSuccess (0), olen 9, req ",
-        "[network]  started for req ", "[network]  Completed receive req "}) {
+        "[network]  send started with sret szelkretSuccess (0), olen 33, req ", "[network]  started for req ",
+        "[network]  Completed send req ", "[packet]  started for req ", "[packet]  Completed send req ",
+        "[network]  started endp ", "[network]  receive started with sret szelkretSuccess (0), olen 33, req ",
+        "[network]  started for req ", "[network]  Completed receive req ", "[packet]  started for req ",
+        "[packet]  Completed receive req ", "partLen   : 0\n", "uid       : 0x",
+        "flags     : 0x00000001\n"}) {
     place = lines.find(part, place);
     ASSERT_NE(place, lines.npos) << part << "\n" << lines;
   }
