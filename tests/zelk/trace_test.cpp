@@ -106,6 +106,16 @@ TEST(Traces, FollowAMessageThroughTheModules) {
     place = lines.find(part, place);
     ASSERT_NE(place, lines.npos) << part << "\n" << lines;
   }
+
+  const std::string shared = traced("4", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_SHARED);
+    EXPECT_EQ(send(pair.client, "x"), 0u);
+    EXPECT_EQ(receive(pair.server, 1), "x");
+  });
+  for (const char* const part : {"[mux]  Completed connect for endp ", "[mux]  Completed accept endp ",
+                                 "[mux]  Completed send req ", "[mux]  Completed receive req "})
+    EXPECT_NE(shared.find(part), shared.npos) << part;
 }
 
 /// An endpoint keeps what is known of its newest packets, and transfers can be shown with their data.
@@ -186,6 +196,21 @@ TEST(Traces, DumpCopiedAddressesWhole) {
   EXPECT_NE(lines.find("muxAddr : 0x"), lines.npos) << lines;
   EXPECT_EQ(lines.find("muxAddr : null"), lines.npos);
   EXPECT_EQ(lines.find("addrFlags 0x0"), lines.npos);
+}
+
+/// Also of the endpoint that works for others.
+TEST(Traces, DumpWhatModulesKnowOfAllThatAContextHolds) {
+  const std::string lines = traced("0", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_SHARED | ZELK_AUTHENTICATED);
+    EXPECT_EQ(send(pair.client, "x"), 0u);
+    EXPECT_EQ(zelkDumpF(ZELK_HERE, context, 0x2000000), 0u);
+  });
+  for (const char* const part :
+       {"authRep  :  ''\n", "-- list EMPTY\n", "partLen   : 0\n", "-- readList", "seq     : 2\n",
+        "addr    : null\n", " { id 1, seq [ 2 : 0 ], uid [ 0x", "-- disconnList EMPTY\n"}) {
+    EXPECT_NE(lines.find(part), lines.npos) << part;
+  }
 }
 
 }  // namespace

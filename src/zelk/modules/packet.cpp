@@ -345,7 +345,6 @@ void zelkmodPacketDisconnect(Work& work, Module& module) {
 }
 
 void zelkmodPacketDump(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& end = module.get<zelkmodPacketEndp>();
   const Request* const message = end.is_begun ? end.waiting.front() : nullptr;
   dump_line(work, "partLen   : %u", end.header_filled);
