@@ -1,5 +1,6 @@
 #include <cstdarg>
 #include <mutex>
+#include <thread>
 
 #include "platform/environment.h"
 #include "platform/text.h"
@@ -211,6 +212,26 @@ TEST(Traces, DumpWhatModulesKnowOfAllThatAContextHolds) {
         "addr    : null\n", " { id 1, seq [ 2 : 0 ], uid [ 0x", "-- disconnList EMPTY\n"}) {
     EXPECT_NE(lines.find(part), lines.npos) << part;
   }
+}
+
+/// A dump reads what others are just setting up: for the thread sanitizer.
+TEST(Traces, DumpConnectionsWhileTheyAreMade) {
+  traced("0", "0", "", [] {
+    const Handle context = make_context();
+    const std::jthread dumper([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) EXPECT_EQ(zelkDumpF(ZELK_HERE, context, 0x2000000), 0u);
+    });
+    for (int i = 0; i < 10; ++i) {
+      const Pair pair(context, "tcp://127.0.0.1", ZELK_SHARED | ZELK_AUTHENTICATED);
+      const Handle share = make_address(context, text_of(pair.client, "shareName"));
+      const Handle other = make_endpoint(context, nullptr, ZELK_SHARED);
+      EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, other, share, 0), 0u);
+      EXPECT_EQ(send(other, "x"), 0u);
+      Handle accepted;
+      EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, pair.server, accepted.place(), 0), 0u);
+      EXPECT_EQ(receive(accepted, 1), "x");
+    }
+  });
 }
 
 }  // namespace
