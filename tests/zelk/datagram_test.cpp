@@ -41,7 +41,7 @@ Handle make_target(uint64_t context, const std::string& name) {
 }
 
 uint32_t send_to(uint64_t endpoint, uint64_t address, const std::string& text) {
-  uint32_t sent = 0;
+  uint32_t sent = 1;
   const uint32_t code =
       zelkSendSyncF(ZELK_HERE, endpoint, address, text.data(), uint32_t(text.size()), &sent, 0);
   EXPECT_EQ(sent, code ? 0 : text.size());

@@ -1,11 +1,16 @@
+#include <sys/socket.h>
+#include <sys/syscall.h>
+
 #include <cstring>
 
 #include "platform/wire.h"
 #include "qvx/clsc.h"
 #include "qvx/zelk_memory.h"
+#include "support/child.h"
+#include "support/refuse_call.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
 namespace {
@@ -94,6 +99,27 @@ TEST(WithoutMemory, NoDataIsLost) {
         },
         MayEnd::by_abort);
   }
+}
+
+/// The kernel has none for watching sockets either: they are looked at again and again, and nothing that was
+/// read is lost.
+TEST(WithoutMemory, ConnectionsThatCannotBeWatchedAreServed) {
+  const auto serve = [] {
+    const Started library;
+    const Handle context = make_context();
+    if (!refuse_call(SYS_epoll_ctl, ENOMEM)) return 0;  // this machine has no system call filters
+    const Handle listener = make_listener(context, "tcp://127.0.0.1");
+    auto client = Socket::open(SOCK_STREAM);
+    client.connect(place_of(listener));
+    Handle server;
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    for (const std::string_view text : {"some", "text"}) {
+      client.send(text.data(), text.size());
+      EXPECT_EQ(receive(server, text.size()), text);
+    }
+    return int(testing::Test::HasFailure());
+  };
+  EXPECT_EQ(Child(serve).wait(), 0);
 }
 
 /// Nobody can wake a thread that finds no memory for it, so it looks again by itself.

@@ -1,5 +1,6 @@
 #include <cstdarg>
 #include <mutex>
+#include <thread>
 
 #include "platform/environment.h"
 #include "platform/text.h"
@@ -86,6 +87,38 @@ TEST(Traces, TellWhyTheKernelRefused) {
   }
 }
 
+TEST(Traces, FollowAMessageThroughTheModules) {
+  const std::string lines = traced("4", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_FRAMED);
+    EXPECT_EQ(send(pair.client, "some data"), 0u);
+    EXPECT_EQ(receive(pair.server, 9), "some data");
+    EXPECT_EQ(zelkDumpF(ZELK_HERE, pair.client, 0), 0u);
+  });
+  size_t place = 0;
+  for (const char* const part :
+       {"[network]  send enqueued req ",
+        "[network]  send started with sret szelkretSuccess (0), olen 33, req ", "[network]  started for req ",
+        "[network]  Completed send req ", "[packet]  started for req ", "[packet]  Completed send req ",
+        "[network]  started endp ", "[network]  receive started with sret szelkretSuccess (0), olen 33, req ",
+        "[network]  started for req ", "[network]  Completed receive req ", "[packet]  started for req ",
+        "[packet]  Completed receive req ", "partLen   : 0\n", "uid       : 0x",
+        "flags     : 0x00000001\n"}) {
+    place = lines.find(part, place);
+    ASSERT_NE(place, lines.npos) << part << "\n" << lines;
+  }
+
+  const std::string shared = traced("4", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_SHARED);
+    EXPECT_EQ(send(pair.client, "x"), 0u);
+    EXPECT_EQ(receive(pair.server, 1), "x");
+  });
+  for (const char* const part : {"[mux]  Completed connect for endp ", "[mux]  Completed accept endp ",
+                                 "[mux]  Completed send req ", "[mux]  Completed receive req "})
+    EXPECT_NE(shared.find(part), shared.npos) << part;
+}
+
 /// An endpoint keeps what is known of its newest packets, and transfers can be shown with their data.
 TEST(Traces, FollowPackets) {
   const auto count = [](const std::string& lines, const std::string& part) {
@@ -164,6 +197,41 @@ TEST(Traces, DumpCopiedAddressesWhole) {
   EXPECT_NE(lines.find("muxAddr : 0x"), lines.npos) << lines;
   EXPECT_EQ(lines.find("muxAddr : null"), lines.npos);
   EXPECT_EQ(lines.find("addrFlags 0x0"), lines.npos);
+}
+
+/// Also of the endpoint that works for others.
+TEST(Traces, DumpWhatModulesKnowOfAllThatAContextHolds) {
+  const std::string lines = traced("0", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_SHARED | ZELK_AUTHENTICATED);
+    EXPECT_EQ(send(pair.client, "x"), 0u);
+    EXPECT_EQ(zelkDumpF(ZELK_HERE, context, 0x2000000), 0u);
+  });
+  for (const char* const part :
+       {"authRep  :  ''\n", "-- list EMPTY\n", "partLen   : 0\n", "-- readList", "seq     : 2\n",
+        "addr    : null\n", " { id 1, seq [ 2 : 0 ], uid [ 0x", "-- disconnList EMPTY\n"}) {
+    EXPECT_NE(lines.find(part), lines.npos) << part;
+  }
+}
+
+/// A dump reads what others are just setting up: for the thread sanitizer.
+TEST(Traces, DumpConnectionsWhileTheyAreMade) {
+  traced("0", "0", "", [] {
+    const Handle context = make_context();
+    const std::jthread dumper([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) EXPECT_EQ(zelkDumpF(ZELK_HERE, context, 0x2000000), 0u);
+    });
+    for (int i = 0; i < 10; ++i) {
+      const Pair pair(context, "tcp://127.0.0.1", ZELK_SHARED | ZELK_AUTHENTICATED);
+      const Handle share = make_address(context, text_of(pair.client, "shareName"));
+      const Handle other = make_endpoint(context, nullptr, ZELK_SHARED);
+      EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, other, share, 0), 0u);
+      EXPECT_EQ(send(other, "x"), 0u);
+      Handle accepted;
+      EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, pair.server, accepted.place(), 0), 0u);
+      EXPECT_EQ(receive(accepted, 1), "x");
+    }
+  });
 }
 
 }  // namespace

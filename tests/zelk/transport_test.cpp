@@ -87,6 +87,12 @@ TEST_P(Transports, RefuseNamesThatAreTakenOrThatNobodyHas) {
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, nobody, 0), uint32_t(zelkretConnectionInvalid));
 }
 
+TEST_P(Transports, ReuseAddressesOrSayThatTheyCannot) {
+  Handle endpoint;
+  EXPECT_EQ(zelkEndpointF(ZELK_HERE, context_, endpoint.place(), name(), ZELK_REUSE_ADDRESS),
+            is_tcp() ? 0u : uint32_t(zelkretInvalidAttribute));
+}
+
 TEST_P(Transports, NameBothEnds) {
   const Pair pair(context_, name());
   EXPECT_EQ(text_of(pair.client, "peerName"), text_of(pair.server, "name"));

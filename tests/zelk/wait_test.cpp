@@ -94,6 +94,10 @@ TEST_F(Waits, KeepAPostUntilOneReportsIt) {
   EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.client, 0), 0u);
   EXPECT_EQ(wait(inner_, 0), Told{"zelkretPosted"});
   EXPECT_EQ(zelkPostF(ZELK_HERE, context_, 0), 0u);  // where nobody waits
+  for (const uint32_t wakes_only : {0x10000000u, 0x40000000u, 0x80000000u}) {
+    EXPECT_EQ(zelkPostF(ZELK_HERE, inner_, wakes_only), 0u);
+    EXPECT_EQ(wait(inner_, 0), Told{"zelkretTimeout"});
+  }
   const Handle unpostable = make_endpoint(context_);
   EXPECT_EQ(zelkPostF(ZELK_HERE, unpostable, 0), uint32_t(zelkretInvalidObject));
 }

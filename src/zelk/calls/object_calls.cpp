@@ -145,7 +145,7 @@ uint32_t zelkPostF(const char* func, const char* file, uint32_t line, uint64_t o
       [&] {
         object.look_up(call, false, true);
         ZELK_STARTED(call, "obj %p, flags 0x%x", object.pointer(), flags);
-        zelkInternalPost(call.work, *object);
+        zelkInternalPost(call.work, *object, flags);
         return uint32_t(zelkretSuccess);
       },
       [&] { ZELK_FAILED(call, "failed to post obj %s, flags 0x%x", object.text().c_str(), flags); });

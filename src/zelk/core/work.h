@@ -20,10 +20,8 @@ struct Site {
 
 /// What every inner function takes first: for whom it works, and where its traces go.
 struct Work {
-  enum Flag : uint32_t {
-    kDumpsObjects = 4,  ///< further objects in a full dump are shown by one line each
-    kDumpsModules = 8,
-  };
+  /// Further objects in a full dump are shown by one line each.
+  static constexpr uint32_t kDumpsObjects = 4;
 
   explicit Work(const LibraryContext& library, const Site& caller = {}) : library(&library), caller(caller) {}
 

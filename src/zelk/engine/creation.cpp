@@ -125,7 +125,7 @@ void zelkInternalDissociate(Work& work, Object& object) {
   refuse(work, zelkretFail, "obj %s not associated with any container", object.text().c_str());
 }
 
-void zelkInternalPost(Work& work, Object& object) {
+void zelkInternalPost(Work& work, Object& object, uint32_t flags) {
   if (object.kind().type == zelktypeContext) return;  // nobody waits on a context
   const auto target = dynamic_cast<Waitable*>(&object);
   if (!target) {
@@ -136,6 +136,7 @@ void zelkInternalPost(Work& work, Object& object) {
     refuse(work, zelkretInvalidObject, "not enabled for post %s %s",
            object.kind().type == zelktypeEndpoint ? "endp" : "cont", object.text().c_str());
   }
+  if (flags & kWakesOnly) return;  // waits wake by themselves when there is something to do
   const Lock guard = object.context().guard();
   const bool is_member = object.kind().type == zelktypeEndpoint && target->container;
   (is_member ? target->container : target)->is_posted = true;

@@ -19,7 +19,10 @@ void zelkInternalAddress(Work& work, const Site& site, Context& context, uint64_
 void zelkInternalDestroy(Work& work, Object& object, uint32_t flags);
 void zelkInternalAssociate(Work& work, Container& container, Object& object);
 void zelkInternalDissociate(Work& work, Object& object);
-void zelkInternalPost(Work& work, Object& object);
+
+/// Flags of posts that only have waiting threads look around: no wait reports them.
+constexpr uint32_t kWakesOnly = 0xD0000000;
+void zelkInternalPost(Work& work, Object& object, uint32_t flags);
 
 // The same for the library's own use: objects without a detour over handles.
 std::shared_ptr<Address> make_address(Work& work, Context& context, const Site& site, const char* name,

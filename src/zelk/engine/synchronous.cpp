@@ -58,19 +58,19 @@ class AwaitedRequest {
       endpoint_.stop_awaiting(*request);
   }
 
-  /// Returns the bytes that were moved.
-  uint32_t wait(uint32_t timeout, uint32_t flags, const char* operation) {
+  /// `moved` gets how many bytes went, also when the request has failed.
+  void wait(uint32_t timeout, uint32_t flags, const char* operation, uint32_t* moved = nullptr) {
     endpoint_.settle(work_);  // most are done at once
     if (!awaited.is_done)
       wait_until(work_, endpoint_, deadline_after(timeout), flags, operation,
                  [&] { return awaited.is_done; });
     Request* const request = endpoint_.find_request(number);
     if (!request) refuse(work_, endpoint_.lost_code(), "failed sync request");
-    const uint32_t code = request->code, moved = request->moved;
+    const uint32_t code = request->code;
+    if (moved) *moved = request->moved;
     number = 0;
     endpoint_.retire_request(work_, *request);
     if (code != zelkretSuccess) refuse(work_, code, "failed sync request");
-    return moved;
   }
 
   Awaited awaited;
@@ -176,19 +176,20 @@ void zelkInternalConnectSync(Work& work, Endpoint& endpoint, Address& address, u
 
 void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
                           uint32_t length, uint32_t* sent, uint32_t flags) {
-  uint32_t moved = address ? 0 : send_now(work, endpoint, static_cast<const char*>(data), length);
-  if (moved < length || length == 0) {
-    AwaitedRequest request(work, endpoint);
-    try {
-      request.number = zelkInternalSend(work, endpoint, std::move(address), data, length, nullptr,
-                                        &request.awaited, moved);
-    } catch (...) {
-      if (moved > 0) zelkInternalDisconnectF(work, endpoint);  // nothing may follow a part of a message
-      throw;
-    }
-    moved = request.wait(endpoint.timeouts.send, flags, "send");
+  const uint32_t moved = address ? 0 : send_now(work, endpoint, static_cast<const char*>(data), length);
+  if (moved == length && length > 0) {
+    if (sent) *sent = moved;
+    return;
   }
-  if (sent) *sent = moved;
+  AwaitedRequest request(work, endpoint);
+  try {
+    request.number =
+        zelkInternalSend(work, endpoint, std::move(address), data, length, nullptr, &request.awaited, moved);
+  } catch (...) {
+    if (moved > 0) zelkInternalDisconnectF(work, endpoint);  // nothing may follow a part of a message
+    throw;
+  }
+  request.wait(endpoint.timeouts.send, flags, "send", sent);
 }
 
 void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, uint32_t flags) {

@@ -105,6 +105,7 @@ void zelkInternalListen(Work& work, Endpoint& endpoint, uint32_t flags) {
 }
 
 void zelkInternalResolve(Work& work, Address& address, uint32_t flags) {
+  const Locked hold(work, address);  // an endpoint's own ones have handles, too
   if (address.address_flags & Address::kResolved) return;
   const std::string name = name_of(work, address);
   const Outcome outcome = attempt([&] { run<&Operations::resolve>(work, address, name.c_str(), flags); });

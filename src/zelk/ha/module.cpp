@@ -447,7 +447,6 @@ constexpr auto kContextAttributes = layer_attributes(layer_attribute);
 // Dumps -----------------------------------------------------------------------------------------------------
 
 void dump_endpoint(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodZelkEndpData>();
   dump_line(work, "heid  :  %s", oid_text(data.end.id()).c_str());
   dump_line(work, "flags :  0x%08x", (data.is_connected ? 1u : 0u) | (data.end.id() ? 8u : 0u));
@@ -455,7 +454,6 @@ void dump_endpoint(Work& work, Module& module, uint32_t flags) {
 }
 
 void dump_address(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodZelkAddrData>();
   dump_line(work, "haName :  '%s'", data.ha_name.c_str());
   dump_line(work, "flags  :  0x%08x", (data.is_local ? 1u : 0u) | (data.ha_name.empty() ? 0u : 4u));

@@ -208,7 +208,6 @@ constexpr auto kContextAttributes = layer_attributes(zelkmodZelkPassAttrCtxHaIgn
 // -----------------------------------------------------------------------------------------------------------
 
 void zelkmodZelkPassDump(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodZelkPassAddrData>();
   dump_line(work, "host :  '%s'", data.host.c_str());
   dump_line(work, "port :  '%s'", data.port.c_str());

@@ -195,7 +195,6 @@ void zelkmodClsaDisconnect(Work& work, Module& module) {
 }
 
 void zelkmodClsaDumpEndpoint(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& end = module.get<zelkmodClsaEndpData>();
   const bool is_done = end.state == zelkmodClsaAuthState::done;
   dump_line(work, "authRep  :  '%s'", end.repository.value_or("").c_str());
@@ -205,6 +204,7 @@ void zelkmodClsaDumpEndpoint(Work& work, Module& module, uint32_t flags) {
   dump_line(work, "timeout  :  %u", end.timeout);
   dump_line(work, "req      :  %s", end.held ? request_text(*end.held).c_str() : "null");
   dump_line(work, "flags    :  0x%08x", (is_done ? 1u : 0u) | (end.repository ? 2u : 0u));
+  dump_line(work, "-- %s EMPTY", "list");  // messages of the handshake are dealt with at once
   zelkobj_dump(work, module.below, flags);
 }
 

@@ -189,7 +189,7 @@ void complete_link(Work& work, Module& module, Request& request) {
   auto& end = module.get<zelkmodClscEndp>();
   if (end.state == zelkmodClscEndp::State::fresh) return start(work, module, request);
   ZELK_TRACE(work, kFieldClsc, 4, "[clsc]  Completed %s for endp %s",
-             request.type == RequestType::connect ? "connect" : "accept link", module.owner.text().c_str());
+             request.type == RequestType::connect ? "connect " : "accept link", module.owner.text().c_str());
   zelkmodClscSetAddressIds(work, module);
   zelkobj_completeRequest(work, module, request);
   end.state = zelkmodClscEndp::State::open;
@@ -309,7 +309,6 @@ uint32_t shown_flags(const Module& module) {
 }
 
 void zelkmodClscDumpEndpoint(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   constexpr size_t kMostDumped = 100;
   const auto& end = module.get<zelkmodClscEndp>();
   const std::vector<const Request*> held = end.held.all();
@@ -328,7 +327,6 @@ void zelkmodClscDumpEndpoint(Work& work, Module& module, uint32_t flags) {
 }
 
 void dump_address(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const ClscId& id = module.get<zelkmodClscAddr>().id;
   dump_line(work, "uid     : 0x%08x", id.uid);
   dump_line(work, "uidPeer : 0x%08x", id.peer_uid);

@@ -199,6 +199,24 @@ void zelkmodMuxDestroy(Work& work, Module& module) {
   pass_down<&Operations::destroy>(work, module);
 }
 
+void trace_completed(const Work& work, const Request& request) {
+  switch (request.type) {
+    case RequestType::connect:
+    case RequestType::accept:
+      ZELK_TRACE(work, kFieldMux, 4, "[mux]  Completed %s endp %s",
+                 request.type == RequestType::connect ? "connect for" : "accept",
+                 request.endpoint.text().c_str());
+      return;
+    case RequestType::send:
+    case RequestType::receive:
+      ZELK_TRACE(work, kFieldMux, 4, "[mux]  Completed %s req %s",
+                 request.type == RequestType::send ? "send" : "receive", request_text(request).c_str());
+      return;
+    case RequestType::accept_link:
+      return;
+  }
+}
+
 void zelkmodMuxCompleteRequest(Work& work, Module& module, Request& request) {
   ZELK_TRACE(work, kFieldMux, 4, "[mux]  started for req %s", request_text(request).c_str());
   const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
@@ -209,6 +227,7 @@ void zelkmodMuxCompleteRequest(Work& work, Module& module, Request& request) {
     if (request.type == RequestType::accept_link && end.is_primary)
       endpoint_of(module).set(Endpoint::kListening);
   }
+  trace_completed(work, request);
   zelkobj_completeRequest(work, module, request);
 }
 
@@ -223,10 +242,12 @@ void zelkmodMuxLook(Work& work, Module& module) {
 // Dumps -----------------------------------------------------------------------------------------------------
 
 constexpr uint16_t kNoId = 0xffff;
+constexpr size_t kMostDumped = 100;
 
-std::string text_of(const zelkmodMuxMember& member) {
-  const auto& end = member.module->get<zelkmodMuxEndp>();
-  return format("%p { id %u }", static_cast<const void*>(&end), end.id.value_or(kNoId));
+std::string member_text(const zelkmodMuxEndp* end, uint16_t id) {
+  return format("%p { id %u, seq [ %u : %u ], uid [ 0x%08x : 0x%08x ] }", static_cast<const void*>(end), id,
+                end ? end->sequence : 0, end ? end->peer_sequence.load() : 0, end ? end->uid : 0,
+                end ? end->peer_uid.load() : 0);
 }
 
 void zelkmodMuxConnDump(Work& work, const zelkmodMuxConnPointer& connection) {
@@ -237,24 +258,31 @@ void zelkmodMuxConnDump(Work& work, const zelkmodMuxConnPointer& connection) {
   };
   dump_line(work, "dumping muxConn %p", static_cast<const void*>(connection.get()));
   dump_line(work, "id      : %u", connection->last_id);
+  dump_line(work, "addr    : %s", "null");
   dump_line(work, "endp    : %s", text(connection->shared).c_str());
   dump_line(work, "refEndp : %s", text(connection->model).c_str());
   dump_line(work, "accEndp : %s", text(connection->acceptor.endpoint).c_str());
   dump_line(work, "flags   : 0x%08x",
             (connection->is_accepted ? 1u : 0u) | (connection->shared->is(Endpoint::kMayReceive) ? 2u : 0u));
-  dump_list(work, "connList", connection->open, 100, [](const auto& open) { return text_of(open.second); });
+  dump_list(work, "connList", connection->open, kMostDumped, [](const auto& open) {
+    return member_text(&open.second.module->template get<zelkmodMuxEndp>(), open.first);
+  });
+  std::vector<uint16_t> ended;  // of these only the ids are known
+  for (const uint16_t id : connection->taken) {
+    if (!connection->open.contains(id)) ended.push_back(id);
+  }
+  dump_list(work, "disconnList", ended, kMostDumped, [](uint16_t id) { return member_text(nullptr, id); });
 }
 
 void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& end = module.get<zelkmodMuxEndp>();
   dump_line(work, "conn    : %p", static_cast<const void*>(end.connection.get()));
   dump_line(work, "mctx    : %p", static_cast<const void*>(&module));
   dump_line(work, "id      : %u", end.id.value_or(kNoId));
   dump_line(work, "uid     : 0x%08x", end.uid);
-  dump_line(work, "uidPeer : 0x%08x", end.peer_uid);
+  dump_line(work, "uidPeer : 0x%08x", end.peer_uid.load());
   dump_line(work, "seq     : %u", end.sequence);
-  dump_line(work, "seqPeer : %u", end.peer_sequence);
+  dump_line(work, "seqPeer : %u", end.peer_sequence.load());
   const bool has_sent_clsc =
       end.sequence > 1 && end.connection && keeps_clsc_headers(*end.connection->shared);
   dump_line(work, "flags   : 0x%08x",
@@ -265,7 +293,6 @@ void zelkmodMuxDump(Work& work, Module& module, uint32_t flags) {
 }
 
 void dump_address(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& data = module.get<zelkmodMuxAddr>();
   const auto connection = zelkmodMuxConn::find(data.connection);
   dump_line(work, "muxAddr : %s", data.transport ? data.transport->text().c_str() : "null");

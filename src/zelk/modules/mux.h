@@ -56,11 +56,11 @@ using zelkmodMuxConnPointer = std::shared_ptr<zelkmodMuxConn>;
 struct zelkmodMuxEndp final : ModuleData {
   zelkmodMuxConnPointer connection;
   std::optional<uint16_t> id;
-  uint32_t sequence = 1, peer_sequence = 0;
-  uint32_t uid = random_number<uint32_t>(), peer_uid = 0;
-  bool is_secondary = false;  ///< it joined by share name
-  bool is_primary = false;    ///< the connection was made for it
-  bool is_active = false;     ///< counted among those that keep the connection up
+  uint32_t sequence = 1, uid = random_number<uint32_t>();  ///< change only with the shared endpoint's lock
+  std::atomic<uint32_t> peer_sequence{0}, peer_uid{0};     ///< dumps of other endpoints show them, too
+  bool is_secondary = false;                               ///< it joined by share name
+  bool is_primary = false;                                 ///< the connection was made for it
+  bool is_active = false;  ///< counted among those that keep the connection up
   bool is_disconnected = false;
 };
 

@@ -90,7 +90,7 @@ void deliver(Work& work, Module& module, Arrival& arrival) {
                     "connection closed due to client request endp %p", static_cast<const void*>(&endpoint));
     return zelkInternalDisconnectF(work, endpoint);
   }
-  end.peer_sequence = arrival.sequence;
+  end.peer_sequence.store(arrival.sequence, std::memory_order_relaxed);
   if (end.peer_uid == 0) {
     end.peer_uid = arrival.uid;
     zelkmodMuxUpdateAddress(work, module);
@@ -241,8 +241,10 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
   if (!outcome.code && request.type == RequestType::receive)
     outcome = attempt([&] { zelkmodMuxCallbackRecv(work, connection, request); });
   if (!outcome.code) return;
-  ZELK_TRACE_CODE(work, kFieldMux, outcome.code == zelkretConnectionLost ? 4 : 2, outcome.code,
-                  "internal request failed req %s", request_text(request).c_str());
+  if (request.type == RequestType::receive) {
+    ZELK_TRACE_CODE(work, kFieldMux, outcome.code == zelkretConnectionLost ? 4 : 2, outcome.code,
+                    "internal receive request failed req %s", request_text(request).c_str());
+  }
   zelkmodMuxConnDisconnect(*connection);
 }
 

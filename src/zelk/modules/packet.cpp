@@ -168,7 +168,7 @@ void zelkmodPacketConsumeRecv(Work& work, const Module& module) {
     part.copy(memory + message->moved, part.size());
     message->moved += uint32_t(part.size());
     if (message->moved < end.length) {
-      ZELK_TRACE(work, kFieldPacket, 4, "[packet] Saving partial msg len %u, req %s", end.length,
+      ZELK_TRACE(work, kFieldPacket, 4, "[packet]  Saving partial msg len %u, req %s", end.length,
                  request_text(*message).c_str());
       break;
     }
@@ -177,7 +177,7 @@ void zelkmodPacketConsumeRecv(Work& work, const Module& module) {
     put(message->name, sizeof message->name, end.own->name);
     end_message(end);
     zelkRequestMarkReadyF(work, *message, zelkretSuccess);
-    ZELK_TRACE(work, kFieldPacket, 4, "[packet] Completed receive req %s, parent req %s",
+    ZELK_TRACE(work, kFieldPacket, 4, "[packet]  Completed receive req %s, parent req %s",
                request_text(*message).c_str(), request_text(*end.own).c_str());
     if (endpoint_of(module).longest_message) break;  // it may be another one when this message has been seen
   }
@@ -330,11 +330,11 @@ void zelkmodPacketSendCLSC(Work& work, Module& module, Request& request) {
 // -----------------------------------------------------------------------------------------------------------
 
 void zelkmodPacketCompleteRequest(Work& work, Module& module, Request& request) {
-  ZELK_TRACE(work, kFieldPacket, 4, "[packet] started for req %s", request_text(request).c_str());
+  ZELK_TRACE(work, kFieldPacket, 4, "[packet]  started for req %s", request_text(request).c_str());
   if (request.top == &module) return zelkmodPacketCompleteRecv(work, module, request);
   if (request.type == RequestType::send) {
     if (request.has_failed()) request.moved = 0;
-    ZELK_TRACE(work, kFieldPacket, 4, "[packet] Completed send req %s", request_text(request).c_str());
+    ZELK_TRACE(work, kFieldPacket, 4, "[packet]  Completed send req %s", request_text(request).c_str());
   }
   zelkobj_completeRequest(work, module, request);
 }
@@ -345,18 +345,17 @@ void zelkmodPacketDisconnect(Work& work, Module& module) {
 }
 
 void zelkmodPacketDump(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
   const auto& end = module.get<zelkmodPacketEndp>();
   const Request* const message = end.is_begun ? end.waiting.front() : nullptr;
-  dump_line(work, "partLen : %u", end.header_filled);
-  dump_line(work, "partHdr : %p", static_cast<const void*>(end.header.data()));
-  dump_line(work, "uid : 0x%08x", end.uid);
-  dump_line(work, "uidPeer : 0x%08x", end.peer_uid);
-  dump_line(work, "seqNo : %u", end.sequence);
+  dump_line(work, "partLen   : %u", end.header_filled);
+  dump_line(work, "partHdr   : %p", static_cast<const void*>(end.header.data()));
+  dump_line(work, "uid       : 0x%08x", end.uid);
+  dump_line(work, "uidPeer   : 0x%08x", end.peer_uid);
+  dump_line(work, "seqNo     : %u", end.sequence);
   dump_line(work, "seqNoPeer : %u", end.peer_sequence);
-  dump_line(work, "pidPeer : %u", end.peer_process);
-  dump_line(work, "req : %s", message ? request_text(*message).c_str() : "null");
-  dump_line(work, "flags : 0x%08x", end.has_sent ? 1u : 0u);
+  dump_line(work, "pidPeer   : %u", end.peer_process);
+  dump_line(work, "req       : %s", message ? request_text(*message).c_str() : "null");
+  dump_line(work, "flags     : 0x%08x", end.has_sent ? 1u : 0u);
   zelkobj_dump(work, module.below, flags);
 }
 

@@ -142,8 +142,7 @@ void zelkmodSharedMemPtrToId(Work& work, Module& module, const void* pointer, ui
   refuse(work, zelkretFail, "failed to find ptr %p in smem %s", pointer, text(module).c_str());
 }
 
-void zelkmodSharedMemDump(Work& work, Module& module, uint32_t flags) {
-  if (flags & kDumpAll && work.flags & Work::kDumpsObjects) return;
+void zelkmodSharedMemDump(Work& work, Module& module, uint32_t) {
   const auto& data = module.get<SharedMem>();
   dump_line(work, "-- MODULE %s --", "smem");
   dump_line(work, "name       :  %s", data.name.c_str());

@@ -1,5 +1,7 @@
 #include "zelk/transport/network.h"
 
+#include <algorithm>
+
 #include "platform/immortal.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
@@ -169,12 +171,15 @@ void zelkmodNetworkBind(Work& work, Module& module, Address& address, uint32_t f
   const auto describe = [&](const char* failure) {
     return format("failed to %s endp %s, addr %s", failure, endpoint.text().c_str(), address.text().c_str());
   };
+  const bool reuses = (flags | endpoint.creation_flags) & 0x8000;
+  if (reuses && !std::ranges::count(transport.options, std::string_view("reuse")))
+    refuse(work, zelkretInvalidAttribute, "failed during zelkInternalSetAttribute");
   std::unique_ptr<Line> line;
   run_step(
       work, "socket",
       [&] {
         line = transport.open();
-        if ((flags | endpoint.creation_flags) & 0x8000) line->set_option("reuse", 1);
+        if (reuses) line->set_option("reuse", 1);
       },
       [&] { return describe("create new"); });
   run_step(

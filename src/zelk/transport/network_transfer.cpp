@@ -44,6 +44,20 @@ void watch_less(const Module& module, NetworkEnd& end) {
   }
 }
 
+/// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
+void pause(const Module& module, NetworkEnd& end) {
+  end.is_paused = true;
+  endpoint_of(module).context().retry_later(endpoint_of(module));
+  watch_less(module, end);
+}
+
+/// For receives and accepts, which lose nothing when the kernel has no memory for watching the socket.
+void watch_or_pause(const Module& module, NetworkEnd& end) try {
+  watch(module, end);
+} catch (const std::system_error&) {
+  pause(module, end);
+}
+
 void fail(Work& work, Request& request, int error, const char* operation) {
   const uint32_t code = error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error);
   // Anybody can send a datagram that is too long.
@@ -54,6 +68,13 @@ void fail(Work& work, Request& request, int error, const char* operation) {
              request.endpoint.text().c_str(), request_text(request).c_str());
   ZELK_WRITE(trace_os_error, work, kFieldNetwork, level, Site::here(), error, operation);
   zelkRequestMarkReadyF(work, request, code, error);
+}
+
+/// What one attempt at a transfer came to.
+void trace_attempt(const Work& work, const Request& request, const char* operation, const Moved& moved) {
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  %s started with sret %s, olen %u, req %s", operation,
+             transport_code_text(szelkret_of(moved.error)).c_str(), uint32_t(moved.bytes),
+             request_text(request).c_str());
 }
 
 void enqueue(Work& work, Module& module, Request& request, const char* operation) {
@@ -74,6 +95,7 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
   const Moved moved = end.line->receive(Pieces(room + !is_lent, room + 1 + (size > 0)));
   if (moved.error == EAGAIN) {
     request.buffer = Buffer();
+    trace_attempt(work, request, "receive", moved);
     return false;
   }
   if (moved.error || (moved.bytes == 0 && has_connections(module))) {
@@ -88,6 +110,7 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
     put(request.name, sizeof request.name, name_of(module, end.line->sender()));
   }
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
+  trace_attempt(work, request, "receive", moved);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
   return !is_lent && moved.bytes == size;
@@ -107,13 +130,6 @@ void read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
   context.tell_waiters();
 }
 
-/// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
-void pause(const Module& module, NetworkEnd& end) {
-  end.is_paused = true;
-  endpoint_of(module).context().retry_later(endpoint_of(module));
-  watch_less(module, end);
-}
-
 void read(Work& work, const Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
   try {
@@ -125,7 +141,7 @@ void read(Work& work, const Module& module, NetworkEnd& end) {
   } catch (const std::bad_alloc&) {
     return pause(module, end);
   }
-  if (was_paused) watch(module, end);
+  if (was_paused) watch_or_pause(module, end);
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
@@ -185,8 +201,10 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const uint32_t of_headers = std::min(uint32_t(moved.bytes), request->header_size);
     request->header_size -= of_headers;
     request->moved += uint32_t(moved.bytes) - of_headers;
-    if (request->header_size > 0 || request->moved < request->length) return set_unsent(module, end, true);
-    zelkRequestMarkReadyF(work, *request, zelkretSuccess);
+    const bool is_sent = request->header_size == 0 && request->moved == request->length;
+    if (is_sent) zelkRequestMarkReadyF(work, *request, zelkretSuccess);
+    trace_attempt(work, *request, "send", moved);
+    if (!is_sent) return set_unsent(module, end, true);
   }
   set_unsent(module, end, false);
 }
@@ -227,7 +245,7 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
                     request_text(*request).c_str());
     zelkRequestMarkReadyF(work, *request, made.code, made.error);
   }
-  if (was_paused) watch(module, end);
+  if (was_paused) watch_or_pause(module, end);
 }
 
 /// The connection is there.
@@ -305,7 +323,7 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
     refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
   enqueue(work, module, request, "accept");
   end.reads.push_back(request);
-  watch(module, end);
+  watch_or_pause(module, end);
 }
 
 void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
@@ -335,7 +353,7 @@ void zelkmodNetworkRecv(Work& work, Module& module, Request& request) {
   auto& end = module.get<NetworkEnd>();
   enqueue(work, module, request, "recv");
   end.reads.push_back(request);
-  watch(module, end);
+  watch_or_pause(module, end);
 }
 
 bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* reader) {
@@ -347,6 +365,9 @@ bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* rea
 }
 
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable) {
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  started endp %p, mctx %p, status %s, flags 0x%x",
+             static_cast<const void*>(&module.owner), static_cast<const void*>(&module),
+             transport_code_text(0).c_str(), uint32_t(is_readable) | uint32_t(is_writable) << 1);
   auto& end = module.get<NetworkEnd>();
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
   const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
@@ -360,6 +381,7 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
 }
 
 void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request) {
+  ZELK_TRACE(work, kFieldNetwork, 4, "[network]  started for req %s", request_text(request).c_str());
   const bool is_new = request.type == RequestType::connect || request.type == RequestType::accept_link;
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
