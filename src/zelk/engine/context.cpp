@@ -316,8 +316,15 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
   const Lock guard = this->guard();
   if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
   unsent_ += has_unsent ? 1 : -1;
-  if (unsent_ == 0 || waiting_ > 0) return;
-  if (!has_sender_) {
+  if (unsent_ > 0 && waiting_ == 0) call_sender();
+}
+
+void Context::vacant() {
+  if (unsent_ > 0) call_sender();
+}
+
+void Context::call_sender() {
+  if (!has_sender_ && !is_dying()) {
     // Without it the rest goes out when somebody waits; a part has gone already, so nothing may fail here.
     const Outcome made = attempt([&] {
       std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
@@ -325,10 +332,6 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
     has_sender_ = !made.code;
   }
   wake_sender();
-}
-
-void Context::vacant() {
-  if (unsent_ > 0) wake_sender();
 }
 
 void Context::wake_sender() {
