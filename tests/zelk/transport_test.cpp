@@ -174,9 +174,15 @@ TEST(Listener, RestsWithoutDescriptors) {
   EXPECT_EQ(send(old.client, "x"), 0u);
   EXPECT_EQ(receive(old.server, 1), "x");
 
-  ::setrlimit(RLIMIT_NOFILE, &limit);
+  // The next look finds another thread that has the lock, and has done already what it does before giving it
+  // back.
   Handle accepted;
-  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
+  const Waiter acceptor([&] { EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u); });
+  const Use found = ObjectTable::find(listener);
+  found.get()->lock.lock(Work(LibraryContext::silent()), Site::here());
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  found.get()->lock.unlock();
 }
 
 }  // namespace

@@ -272,9 +272,11 @@ void Context::expire(Lock& lock) {
   if (!reminders_.empty()) WaitingRoom::remind(reminders_.front().deadline);
   if (std::exchange(has_retries_, false)) {
     for (const auto& [id, object] : objects_) {
-      if (object->kind().type == zelktypeEndpoint && static_cast<Endpoint*>(object)->looks_again_)
-        Errands::visit(object->shared_from_this());
+      if (object->kind().type != zelktypeEndpoint || !static_cast<Endpoint*>(object)->looks_again_) continue;
+      Errands::visit(object->shared_from_this());
+      has_retries_ = true;  // until none is left: somebody else may be giving its lock back just now
     }
+    if (has_retries_) WaitingRoom::remind(Deadline::after(kRetryPause));
   }
   const Unlocked unlocked(lock);
   Errands::run();
