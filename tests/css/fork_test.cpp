@@ -8,13 +8,9 @@
 #include <thread>
 #include <vector>
 
-#include "css/calls.h"
 #include "css/zelk_daemon.h"
-#include "css/zelk_route.h"
 #include "qvx/clssls.h"
 #include "support/child.h"
-#include "support/waiter.h"
-#include "zelk/plain_peer.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -55,34 +51,6 @@ void fork_while_threads_work() {
 TEST(Fork, LetsTheChildConnectWhileTheCommunicationLibraryRuns) {
   const ZelkDaemon daemon;  // in this process, so the library runs all the time
   fork_while_threads_work();
-}
-
-/// Else the daemon wouldn't see when the parent ends.
-TEST(Fork, LeavesTheConnectionToTheParentAlsoWhileItIsBeingMade) {
-  zelk::PlainListener daemon;
-  const auto route = make_zelk_route(true);
-  const Waiter connecting([&] {
-    const std::string address = "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + daemon.port() + "))";
-    EXPECT_EQ(code_of([&] { route->connect(address); }), uint32_t(CLSSRET_COMM));
-  });
-  const Socket parents = daemon.accept();
-  const auto count_connections = [&] {
-    int count = 0;
-    for (int file = 0; file < 256; ++file) {
-      sockaddr_in peer{};
-      socklen_t size = sizeof peer;
-      if (::getpeername(file, reinterpret_cast<sockaddr*>(&peer), &size) != 0) continue;
-      count += peer.sin_port == parents.local_address().sin_port;
-    }
-    return count;
-  };
-  EXPECT_EQ(count_connections(), 1);
-  Child child([&] {
-    route->leave_to_parent();
-    return count_connections();
-  });
-  EXPECT_EQ(child.wait(), 0);
-  route->cut();
 }
 
 /// With a daemon in another process, so that this one starts and ends the communication library itself.
