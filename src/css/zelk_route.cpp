@@ -203,10 +203,6 @@ uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
     CSS_TRACE(0, "clsssConnect: zelkConnect failed %d node %s", int(started), name.c_str());
     return started;
   }
-  zelk::look_at_socket(endpoint, [&](int socket) {
-    socket_identity_ = socket_identity(socket);
-    socket_ = socket;
-  });
   CSS_TRACE(3, "clsssConnect: Connect to CSSD completed, endpt %p", self);
   zelkreqinfo info{};
   uint32_t count = 0;
@@ -238,6 +234,10 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: connect to %s failed, rc %d", address.c_str(), int(result));
   if (!zelk::is_trusted_server(endpoint))
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: %s belongs to a stranger", address.c_str());
+  zelk::look_at_socket(endpoint, [&](int socket) {
+    socket_identity_ = socket_identity(socket);
+    socket_ = socket;
+  });
   char share[1024] = "";
   const uint32_t named =
       zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);

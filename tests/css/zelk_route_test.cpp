@@ -13,7 +13,6 @@
 #include "qvx/clssls.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
-#include "zelk/plain_peer.h"
 
 // Contexts over a real connection.
 
@@ -95,20 +94,6 @@ TEST(ZelkRoute, EndsWithTheDaemon) {
     daemon.reset();
   }
   EXPECT_EQ(code_of([&] { connection.call(Request(99)); }), uint32_t(CLSSRET_COMM));
-}
-
-/// Also while it is being made: the daemon must see when the parent ends.
-TEST(ZelkRoute, LeavesItsConnectionToTheParentOfAForkedProcess) {
-  zelk::PlainListener daemon;
-  const std::string address = "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + daemon.port() + "))";
-  const auto route = make_zelk_route(true);
-  const Waiter connecting(
-      [&] { EXPECT_EQ(code_of([&] { route->connect(address); }), uint32_t(CLSSRET_COMM)); });
-  const Socket parents = daemon.accept();
-  route->leave_to_parent();
-  pollfd end{parents.fd(), POLLRDHUP, 0};
-  EXPECT_EQ(::poll(&end, 1, 10'000), 1);
-  route->cut();
 }
 
 /// After the connection's end its descriptor may be that of any file, which a forked process keeps.

@@ -7,12 +7,12 @@
 namespace qvx::zelk {
 namespace {
 
-/// -1 when there is none, or its connection has ended.
+/// -1 without a connection.
 int own_socket(const Endpoint& endpoint) {
   const Module* const transport = endpoint.transport();
   if (!transport) return -1;
   const auto& end = transport->get<NetworkEnd>();
-  return end.line && !(end.flags & NetworkEnd::kDisconnected) ? end.line->fd() : -1;
+  return end.line && end.flags & NetworkEnd::kConnected ? end.line->fd() : -1;
 }
 
 }  // namespace

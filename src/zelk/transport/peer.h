@@ -20,9 +20,8 @@ std::optional<uid_t> peer_user(const Endpoint& endpoint);
 /// not. `endpoint`: the handle.
 bool is_trusted_server(uint64_t endpoint);
 
-/// Lets `look` see the socket of an endpoint, which may still be connecting. As long as it looks, nobody can
-/// close the socket and give its number to another one. False when there is none, or its connection has
-/// ended. `endpoint`: the handle.
+/// Lets `look` see the socket of an endpoint's connection. As long as it looks, nobody can close the socket
+/// and give its number to another one. False without a connection. `endpoint`: the handle.
 bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& look);
 
 }  // namespace qvx::zelk
