@@ -126,13 +126,20 @@ void Global::use_vendor(slosError* error, const clsssfunctions& functions, void*
 }
 
 void Global::trace_connection(uint16_t level) {
-  const std::lock_guard lock(setting_up_);
+  const std::lock_guard lock(route_mutex_);
   if (!route_) throw Failure(CLSSRET_FAILURE);
   route_->trace(level);
 }
 
+/// The way to the daemon, which is made when there is none. Throws Failure.
+Route& Global::route() {
+  const std::lock_guard lock(route_mutex_);
+  if (!route_) route_ = surroundings.make_route(is(CLSSS_THREADED));
+  return *route_;
+}
+
 void Global::cut_connections() {
-  const std::lock_guard lock(setting_up_);
+  const std::lock_guard lock(route_mutex_);
   if (route_) route_->cut();
 }
 

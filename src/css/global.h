@@ -85,6 +85,7 @@ class Global {  // clsssgbl
  private:
   static void after_fork();
   static const bool learns_of_forks_;
+  Route& route();
   void introduce(Connection& connection, const std::string& working_for);
 
   const SlotTableUse table_;
@@ -96,6 +97,7 @@ class Global {  // clsssgbl
   std::mutex setting_up_;  ///< held while the process connects or sets the cluster manager up
   std::unique_ptr<Vendor> own_vendor_;
   std::atomic<Vendor*> vendor_ = nullptr;
+  std::mutex route_mutex_;  ///< of `route_`: who cuts the connections doesn't wait until there is one
   std::unique_ptr<Route> route_;
   std::unique_ptr<Connection> connection_;
   std::atomic<bool> is_connected_ = false;

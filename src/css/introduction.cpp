@@ -58,8 +58,7 @@ void Global::connect(const std::string& working_for) {
     CSS_FAIL(CLSSRET_FAILURE, "clsssInitNative: Could not create skgxn emulation endpoint");
   const auto address = clssgcfmtipc(0);
   if (!address) CSS_FAIL(CLSSRET_FAILURE, "clsssInitNative: clssgcfmtipc failure");
-  if (!route_) route_ = surroundings.make_route(is(CLSSS_THREADED));
-  auto connection = std::make_unique<Connection>(route_->connect(*address));
+  auto connection = std::make_unique<Connection>(route().connect(*address));
   introduce(*connection, working_for);
   connection_ = std::move(connection);
   is_connected_.store(true, std::memory_order_release);

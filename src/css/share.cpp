@@ -112,6 +112,14 @@ class Share final : public Membership {
     primary_->shares.remove_if([&](const auto& share) { return share.get() == this; });
   }
 
+  /// False when its context or its primary group ended, perhaps too early to take it along.
+  bool has_place() const {
+    if (context_->has_ended()) return false;
+    if (!primary_) return true;
+    const std::lock_guard lock(primary_->shares_mutex);
+    return std::ranges::any_of(primary_->shares, [&](const auto& share) { return share.get() == this; });
+  }
+
   void trace_end(const char* function) const {
     CSS_TRACE(2, "%s: (%p) deregistering from %s grp %s, member %d%s%s", function,
               static_cast<void*>(handle.load()), subject_.scope(), subject_.name.c_str(),
@@ -156,7 +164,7 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
     context->add<Membership>(context->shares, share);
     share->join();
     share->handle = hand_out(share);
-    if (context->has_ended()) throw Failure(CLSSRET_BADARG);  // perhaps too early to take the share along
+    if (!share->has_place()) throw Failure(CLSSRET_BADARG);
   } catch (...) {
     Shares::only().remove(share->handle);
     share->unlist();

@@ -9,6 +9,7 @@
 #include "css/calls.h"
 #include "css/daemon_address.h"
 #include "css/scripted_peer.h"
+#include "qvx/clssns.h"
 #include "qvx/clsu.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
@@ -147,6 +148,20 @@ TEST(Context, EndsCallsThatWaitForTheDaemon) {
   TestContext context;
   const auto found = look_up<Context>(context);
   const Waiter waiter([&] { EXPECT_EQ(code_of([&] { found->call(Request(39)); }), uint32_t(CLSSRET_COMM)); });
+  context.end();
+}
+
+/// Also the call that connects to it.
+TEST(Context, EndsWhileItConnectsToASilentDaemon) {
+  ScriptedPeer daemon;
+  daemon.set_running(false);
+  TestContext context(CLSSS_MAY_CONNECT);
+  daemon.set_running(true);
+  daemon.answer(3, ScriptedPeer::Answer());
+  const Waiter waiter([handle = static_cast<clsssctx*>(context)] {
+    uint32_t id = 0;
+    EXPECT_EQ(clssnsLocalNodeID(handle, &id, 0), uint32_t(CLSSRET_FAILURE));
+  });
   context.end();
 }
 

@@ -122,6 +122,22 @@ TEST_F(ShareTest, ChecksWhatItIsGiven) {
   EXPECT_EQ(clssgsXgrpSharedGrpReg(nodes, "ab", 7, 0), kBadArgument);
 }
 
+TEST_F(ShareTest, IsNotMadeWhenItsGroupEndsMeanwhile) {
+  const auto group = look_up<Group>(group_);
+  const auto has_shares = [&] {
+    const std::lock_guard lock(group->shares_mutex);
+    return !group->shares.empty();
+  };
+  std::jthread ending;
+  daemon_.answer(8, [&](const ScriptedPeer::Sent&) {
+    ending = std::jthread([&] { EXPECT_EQ(clssgsdereg(nullptr, group_), 0u); });
+    while (has_shares()) std::this_thread::yield();
+    return std::vector<std::string>{Bytes::reply(8, 56)};
+  });
+  EXPECT_EQ(clssgsXgrpSharedMbrReg(group_, &share_, "ab", 7, 0), kBadArgument);
+  EXPECT_EQ(share_, nullptr);
+}
+
 /// The group may be given up while another thread shares it.
 TEST_F(ShareTest, GoesWithItsContextWhateverItsGroupDoes) {
   std::vector<std::weak_ptr<Group>> groups;

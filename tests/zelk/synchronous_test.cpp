@@ -205,6 +205,15 @@ TEST_F(Synchronous, ReceivesEndWithTheConnectionWhateverElseIsUnfetched) {
   pair_.server.reset();
 }
 
+TEST_F(Synchronous, AcceptsEndWithTheirListener) {
+  const Handle listener = make_listener(context_, "tcp://127.0.0.1");
+  const Waiter waiter([&] {
+    uint64_t accepted;
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &accepted, 0), uint32_t(zelkretConnectionInvalid));
+  });
+  EXPECT_EQ(zelkDisconnectF(ZELK_HERE, listener, 0), 0u);
+}
+
 TEST_F(Synchronous, StatesThatDontAllowACall) {
   char byte;
   void* place = &byte;

@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 
 #include <filesystem>
+#include <optional>
 #include <thread>
 
 #include "platform/local_socket.h"
@@ -35,16 +36,27 @@ TEST_P(Transports, CarryDataBothWaysAtOnce) {
 }
 
 TEST_P(Transports, SendOnWhileNobodyWaits) {
-  const Pair pair(context_, name());
+  const Handle listener = make_listener(context_, name());
   const std::string text(5'000'000, 'x');
-  ASSERT_EQ(zelkSendF(ZELK_HERE, pair.client, 0, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
-  // The peer's context waits, ours doesn't.
-  const Handle other = make_context();
-  EXPECT_TRUE(receive(pair.server, text.size()) == text);
-  zelkreqinfo record;
-  uint32_t count;
-  ASSERT_EQ(zelkWaitF(ZELK_HERE, pair.client, &record, 1, &count, ZELK_INFINITE, ZELK_WAIT_SENDS), 0u);
-  EXPECT_EQ(record.olen, text.size());
+  for (const bool somebody_waits_at_first : {false, true}) {
+    const Handle own_context = make_context();
+    const Handle address = make_address(own_context, text_of(listener, "name"));
+    const Handle client = make_endpoint(own_context);
+    Handle server;
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+
+    std::optional<Bystander> bystander;
+    if (somebody_waits_at_first) bystander.emplace(own_context);
+    ASSERT_EQ(zelkSendF(ZELK_HERE, client, 0, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
+    bystander.reset();
+    set_number(server, "timeout.syncRecv", 60'000);
+    EXPECT_TRUE(receive(server, text.size()) == text);
+    zelkreqinfo record;
+    uint32_t count;
+    ASSERT_EQ(zelkWaitF(ZELK_HERE, client, &record, 1, &count, ZELK_INFINITE, ZELK_WAIT_SENDS), 0u);
+    EXPECT_EQ(record.olen, text.size());
+  }
 }
 
 TEST_P(Transports, TellOfTheEnd) {
@@ -168,9 +180,15 @@ TEST(Listener, RestsWithoutDescriptors) {
   EXPECT_EQ(send(old.client, "x"), 0u);
   EXPECT_EQ(receive(old.server, 1), "x");
 
-  ::setrlimit(RLIMIT_NOFILE, &limit);
+  // The next look finds another thread that has the lock, and has done already what it does before giving it
+  // back.
   Handle accepted;
-  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
+  const Waiter acceptor([&] { EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u); });
+  const Use found = ObjectTable::find(listener);
+  found.get()->lock.lock(Work(LibraryContext::silent()), Site::here());
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  found.get()->lock.unlock();
 }
 
 }  // namespace

@@ -115,6 +115,14 @@ TEST_F(Waits, EndWithTheirObject) {
   EXPECT_EQ(wait(inner_, 0), Told{"zelkretTimeout"});  // which lives on, empty
 }
 
+/// Who waits on a container learns what a new member has brought along.
+TEST_F(Waits, SeeWhoJoinsTheirContainer) {
+  arrive("x");
+  EXPECT_EQ(zelkDissociateF(ZELK_HERE, pair_.client, 0), 0u);
+  const Waiter waiter([&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"Recv x"}); });
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, inner_, pair_.client, 0), 0u);
+}
+
 TEST_F(Waits, ReportALostConnectionEachTime) {
   arrive("last");
   pair_.server.reset();

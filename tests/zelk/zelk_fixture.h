@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <string>
-#include <thread>
 #include <utility>
 
 #include "platform/clock.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
+#include "support/waiter.h"
 #include "zelk/engine/object.h"
 
 namespace qvx::zelk {
@@ -90,20 +90,17 @@ inline void set_number(uint64_t object, const char* attribute, uint32_t number) 
 class Bystander {
  public:
   explicit Bystander(uint64_t context)
-      : endpoint_(make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE)), thread_([this] {
+      : endpoint_(make_endpoint(context, "tcp://127.0.0.1", ZELK_POSTABLE)), waiter_([this] {
           zelkreqinfo record;
           uint32_t count;
           EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint_, &record, 1, &count, ZELK_INFINITE, 0),
                     uint32_t(zelkretPosted));
         }) {}
-  ~Bystander() {
-    zelkPostF(ZELK_HERE, endpoint_, 0);
-    thread_.join();
-  }
+  ~Bystander() { zelkPostF(ZELK_HERE, endpoint_, 0); }
 
  private:
   const Handle endpoint_;
-  std::thread thread_;
+  const Waiter waiter_;
 };
 
 /// Two connected endpoints in one context.

@@ -272,9 +272,11 @@ void Context::expire(Lock& lock) {
   if (!reminders_.empty()) WaitingRoom::remind(reminders_.front().deadline);
   if (std::exchange(has_retries_, false)) {
     for (const auto& [id, object] : objects_) {
-      if (object->kind().type == zelktypeEndpoint && static_cast<Endpoint*>(object)->looks_again_)
-        Errands::visit(object->shared_from_this());
+      if (object->kind().type != zelktypeEndpoint || !static_cast<Endpoint*>(object)->looks_again_) continue;
+      Errands::visit(object->shared_from_this());
+      has_retries_ = true;  // until none is left: somebody else may be giving its lock back just now
     }
+    if (has_retries_) WaitingRoom::remind(Deadline::after(kRetryPause));
   }
   const Unlocked unlocked(lock);
   Errands::run();
@@ -316,8 +318,15 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
   const Lock guard = this->guard();
   if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
   unsent_ += has_unsent ? 1 : -1;
-  if (unsent_ == 0 || waiting_ > 0) return;
-  if (!has_sender_) {
+  if (unsent_ > 0 && waiting_ == 0) call_sender();
+}
+
+void Context::vacant() {
+  if (unsent_ > 0) call_sender();
+}
+
+void Context::call_sender() {
+  if (!has_sender_ && !is_dying()) {
     // Without it the rest goes out when somebody waits; a part has gone already, so nothing may fail here.
     const Outcome made = attempt([&] {
       std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
@@ -325,10 +334,6 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
     has_sender_ = !made.code;
   }
   wake_sender();
-}
-
-void Context::vacant() {
-  if (unsent_ > 0) wake_sender();
 }
 
 void Context::wake_sender() {

@@ -98,7 +98,7 @@ void zelkInternalAssociate(Work& work, Container& container, Object& object) {
     }
     if (!holder && !is_circle && !is_of_other_context && !object.is_dying() && !container.is_dying()) {
       member->put_into(container);
-      return;
+      return object.context().tell_waiters();  // it may have something to report already
     }
   }
   if (holder) {

@@ -130,6 +130,7 @@ void Endpoint::give_up_requests(Work& work) {
 /// Tells the context what there is to report now.
 void Endpoint::publish() {
   is_published_ = true;
+  const bool is_lost = is(kDisconnected) && !(published_flags_ & kDisconnected);
   published_flags_ = endpoint_flags;
   shown_ = {pending_.size(), ready_.size(), done_.size() + awaited_.size()};
   for (const Requests& finished : finished_) shown_.done += finished.size();
@@ -141,8 +142,8 @@ void Endpoint::publish() {
     for (size_t i = 0; i < kKinds.size(); ++i) now |= finished_[i].empty() ? 0 : kKinds[i];
     if (is(kConnected) && is(kDisconnected)) now |= kDisconnect;
   }
-  if (now == reports_) return;
-  const bool is_more = now & ~reports_;
+  if (now == reports_ && !is_lost) return;
+  const bool is_more = is_lost || now & ~reports_;
   reports_ = now;
   if (container) container->show(*this, now != 0);
   if (is_more) context().tell_waiters();

@@ -219,7 +219,9 @@ void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, 
       return;
     }
     if (endpoint.is(Endpoint::kDisconnected)) refuse(work, endpoint.lost_code(), "failed sync request");
-    wait_until(work, endpoint, deadline, flags, "accept", [&] { return endpoint.has(kAccepts); });
+    // Waits report no disconnect of a listener.
+    wait_until(work, endpoint, deadline, flags, "accept",
+               [&] { return endpoint.has(kAccepts) || endpoint.is(Endpoint::kDisconnected); });
   }
 }
 

@@ -62,6 +62,24 @@ TEST_F(ModuleTest, EndpointsTalkOverTheLayer) {
   EXPECT_EQ(send(server, "late"), uint32_t(zelkretConnectionLost));
 }
 
+TEST_F(ModuleTest, FlagsThatFrameMessagesWork) {
+  for (const uint32_t flags : {ZELK_FRAMED, ZELK_SHARED, ZELK_FRAMED | ZELK_AUTHENTICATED}) {
+    SCOPED_TRACE(flags);
+    const Handle listener = make_listener(at_beta_, "zelkha://:server", flags);
+    const Handle address = make_address(at_alpha_, "zelkha://beta:server");
+    const Handle client = make_endpoint(at_alpha_, nullptr, flags);
+    Handle server;
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    for (const std::string text : {"one", "a longer one", "two"}) {
+      ASSERT_EQ(send(client, text), 0u);
+      ASSERT_EQ(receive(server, text.size()), text);
+      ASSERT_EQ(send(server, text), 0u);
+      ASSERT_EQ(receive(client, text.size()), text);
+    }
+  }
+}
+
 TEST_F(ModuleTest, PortTakesDataWithoutConnection) {
   const Handle server = make_endpoint(at_beta_, "zelkha://:server"),
                client = make_endpoint(at_alpha_, "zelkha://:client"),
