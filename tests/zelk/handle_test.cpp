@@ -1,7 +1,9 @@
 #include <cstring>
+#include <optional>
 #include <thread>
 
 #include "qvx/clsk.h"
+#include "support/waiter.h"
 #include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk {
@@ -146,6 +148,21 @@ TEST(Handles, OfBuffersAreThoseOfTheLibrary) {
   EXPECT_EQ(release(), kBad);  // another one's
   EXPECT_EQ(zelkDumpBufferF(ZELK_HERE, received, 0), 0u);
   EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, received, 0), 0u);
+}
+
+TEST(Handles, LeadNowhereOnceACallHasWaitedForTheEndOfItsEndpoint) {
+  const Started library;
+  const Handle context = make_context(), address = make_address(context, "tcp://127.0.0.1:1");
+  for (const CallRow& call : kCalls) {
+    if (call.takes.empty() || call.takes.front() != &Handles::endpoint) continue;
+    const Handle endpoint = make_endpoint(context, "tcp://127.0.0.1");
+    const Use use = ObjectTable::find(endpoint);
+    Work work(LibraryContext::silent());
+    std::optional<Waiter> waiter;
+    const Locked hold(work, *use.get());
+    waiter.emplace([&] { EXPECT_EQ(call.run({context, endpoint, address, 0}, 0), kBad) << call.name; });
+    use.get()->retire(work, 0);
+  }
 }
 
 TEST(Handles, FailuresAreThrownToWhoWantsThat) {

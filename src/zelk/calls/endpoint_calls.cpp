@@ -12,7 +12,7 @@ uint32_t with_locked(Call& call, Found<Kind>& object, const Action& action, cons
   return call.run(
       [&] {
         object.look_up(call);
-        const Locked hold(call.work, *object);
+        const LockedForCall hold(call, *object);
         action();
         return uint32_t(zelkretSuccess);
       },
@@ -27,7 +27,7 @@ uint32_t with_address(Call& call, Found<Endpoint>& endpoint, Found<Address>& add
       [&] {
         endpoint.look_up(call);
         needs_address ? address.look_up(call) : address.look_up_if_given(call);
-        const Locked hold(call.work, *endpoint);
+        const LockedForCall hold(call, *endpoint);
         action();
         return uint32_t(zelkretSuccess);
       },
