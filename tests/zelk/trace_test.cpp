@@ -153,6 +153,20 @@ TEST(Traces, DumpObjectsWithAllThatTheyHold) {
   }
 }
 
+/// Without framing, messages may come in pieces that are no messages.
+TEST(Traces, TellOfMessagesWithoutAWholeHeader) {
+  const std::string lines = traced("2", "0", "", [] {
+    const Handle context = make_context(), listener = make_endpoint(context, "tcp://127.0.0.1");
+    EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, listener, "security", "clsc", 4, 0), 0u);
+    EXPECT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
+    const Handle address = make_address(context, text_of(listener, "name")), client = make_endpoint(context);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    EXPECT_EQ(send(client, "short"), 0u);
+    while (receive(client, 1) != "") continue;  // until the other side gives up
+  });
+  EXPECT_NE(lines.find("hdr len mismatch hdr 5 < minLen 48 ,req "), lines.npos) << lines;
+}
+
 /// Each as an object of its own, in the order in which they are searched.
 TEST(Traces, DumpTheLibrarysModules) {
   const std::string lines = traced("0", "0", "", [] { EXPECT_EQ(zelkDumpF(ZELK_HERE, 0, 0x2000000), 0u); });
