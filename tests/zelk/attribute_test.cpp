@@ -126,6 +126,7 @@ TEST(Attributes, SayWhatTheyAllow) {
       {endpoint, "type", "udp", zelkretPermissions, "tcp"},
       {endpoint, "security", nullptr, 0, ""},
       {endpoint, "security", "tcp", zelkretFail, ""},  // stands at the bottom
+      {endpoint, "security", "mux", zelkretFail, ""},  // stands alone
       {endpoint, "security", "null", 0, ""},
       {endpoint, "ip", "1", zelkretInvalidAttribute, nullptr},
       {endpoint, "objName", "x", zelkretNotImplemented, nullptr},

@@ -1,6 +1,9 @@
+#include <cstring>
+#include <optional>
 #include <thread>
 
 #include "qvx/clsk.h"
+#include "support/waiter.h"
 #include "zelk/zelk_fixture.h"
 
 namespace qvx::zelk {
@@ -121,6 +124,45 @@ TEST(Handles, ThatLeadNowhereAreRefused) {
   }
   // No call kept a lock.
   std::thread([&] { EXPECT_EQ(zelkDisconnectF(ZELK_HERE, endpoint, 0), 0u); }).join();
+}
+
+TEST(Handles, OfBuffersAreThoseOfTheLibrary) {
+  struct {
+    uint64_t handle = 0, sizes = 0;
+    char bytes[8] = "";
+  } foreign;
+  const auto release = [&] { return zelkReleaseBufferF(ZELK_HERE, foreign.bytes, 0); };
+  EXPECT_EQ(release(), uint32_t(zelkretInitialization));
+  const Started library;
+  const Handle context = make_context();
+  const Pair pair(context);
+  EXPECT_EQ(release(), kBad);
+  foreign.handle = pair.client;
+  EXPECT_EQ(release(), kBad);
+  EXPECT_EQ(zelkDumpBufferF(ZELK_HERE, foreign.bytes, 0), kBad);
+
+  void* received = nullptr;
+  EXPECT_EQ(send(pair.server, "x"), 0u);
+  ASSERT_EQ(zelkRecvSyncF(ZELK_HERE, pair.client, &received, 0, nullptr, nullptr, 0, 0), 0u);
+  std::memcpy(&foreign.handle, static_cast<char*>(received) - 16, sizeof foreign.handle);
+  EXPECT_EQ(release(), kBad);  // another one's
+  EXPECT_EQ(zelkDumpBufferF(ZELK_HERE, received, 0), 0u);
+  EXPECT_EQ(zelkReleaseBufferF(ZELK_HERE, received, 0), 0u);
+}
+
+TEST(Handles, LeadNowhereOnceACallHasWaitedForTheEndOfItsEndpoint) {
+  const Started library;
+  const Handle context = make_context(), address = make_address(context, "tcp://127.0.0.1:1");
+  for (const CallRow& call : kCalls) {
+    if (call.takes.empty() || call.takes.front() != &Handles::endpoint) continue;
+    const Handle endpoint = make_endpoint(context, "tcp://127.0.0.1");
+    const Use use = ObjectTable::find(endpoint);
+    Work work(LibraryContext::silent());
+    std::optional<Waiter> waiter;
+    const Locked hold(work, *use.get());
+    waiter.emplace([&] { EXPECT_EQ(call.run({context, endpoint, address, 0}, 0), kBad) << call.name; });
+    use.get()->retire(work, 0);
+  }
 }
 
 TEST(Handles, FailuresAreThrownToWhoWantsThat) {

@@ -44,6 +44,7 @@ TEST(Library, CountsItsUsers) {
 TEST(Library, RefusesThreadsWhereItWasStartedWithout) {
   ASSERT_EQ(start(0), 0u);
   EXPECT_EQ(start(ZELK_THREADED), uint32_t(zelkretInitialization));
+  EXPECT_EQ(start(ZELK_THREADED | ZELK_RETHROW), uint32_t(zelkretInitialization)) << "never thrown";
   uint64_t context = 0;
   EXPECT_EQ(zelkContextF(ZELK_HERE, &context, ZELK_CONTEXT_THREADED), uint32_t(zelkretFail));
   EXPECT_EQ(context, 0u);

@@ -301,6 +301,12 @@ TEST_F(Shared, LosesNothingWhileEndpointsComeAndGo) {
       }
     }
   });
+  std::jthread curious([&] {
+    while (!is_done) {
+      for (const uint64_t context : {uint64_t(near_), uint64_t(far_)})
+        EXPECT_EQ(zelkDumpF(ZELK_HERE, context, 0x2000000), 0u);
+    }
+  });
   std::vector<std::jthread> clients;
   for (uint32_t seed = 0; seed < 4; ++seed) {
     clients.emplace_back([&, seed] {

@@ -168,6 +168,10 @@ TEST(Traces, DumpObjectsWithAllThatTheyHold) {
     const Handle context = make_context();
     const Pair pair(context);
     EXPECT_EQ(zelkSendF(ZELK_HERE, pair.client, 0, "some data", 9, nullptr, 0), 0u);
+    zelkreqinfo record;
+    uint32_t number = 0;
+    EXPECT_EQ(zelkWaitF(ZELK_HERE, pair.server, &record, 1, &number, ZELK_INFINITE, ZELK_WAIT_PEEK), 0u);
+    EXPECT_EQ(zelkDumpF(ZELK_HERE, pair.server, 0), 0u);
     EXPECT_EQ(zelkDumpF(ZELK_HERE, pair.client, 0x2400000), 0u);
     EXPECT_EQ(zelkDumpF(ZELK_HERE, context, 0x2000000), 0u);
     EXPECT_EQ(zelkDumpF(ZELK_HERE, 0, 0x2000000), 0u);
@@ -176,8 +180,38 @@ TEST(Traces, DumpObjectsWithAllThatTheyHold) {
        {"-- OBJECT zelkEndpoint --", "stack:  head, tcp, base", "++ MODULE tcp", "-- pendReqList",
         "numRecv        : 5", "some data", "-- OBJECT zelkContex -- ", "-- OBJECT zelkAddress --",
         "-- object list completed, nobjs 6 ", "-- OBJECT zelkManager --", "mod name     : network",
-        "--- Network Data Info [0]", "---- Zelk Global", "initialized   : 0", "Completed Object Dump"}) {
+        "--- Network Data Info [0]", "---- Zelk Global", "initialized   : 0", "Completed Object Dump",
+        "len 10240, olen 9, off 0", "infUpdated: false"}) {
     EXPECT_NE(lines.find(part), lines.npos) << part;
+  }
+}
+
+/// Without framing, messages may come in pieces that are no messages.
+TEST(Traces, TellOfMessagesWithoutAWholeHeader) {
+  const std::string lines = traced("2", "0", "", [] {
+    const Handle context = make_context(), listener = make_endpoint(context, "tcp://127.0.0.1");
+    EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, listener, "security", "clsc", 4, 0), 0u);
+    EXPECT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
+    const Handle address = make_address(context, text_of(listener, "name")), client = make_endpoint(context);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    EXPECT_EQ(send(client, "short"), 0u);
+    while (receive(client, 1) != "") continue;  // until the other side gives up
+  });
+  EXPECT_NE(lines.find("hdr len mismatch hdr 5 < minLen 48 ,req "), lines.npos) << lines;
+}
+
+/// Each as an object of its own, in the order in which they are searched.
+TEST(Traces, DumpTheLibrarysModules) {
+  const std::string lines = traced("0", "0", "", [] { EXPECT_EQ(zelkDumpF(ZELK_HERE, 0, 0x2000000), 0u); });
+  size_t place = lines.find("type      : zelkManager\n");
+  for (const char* const name :
+       {"base", "head", "network", "null", "example", "packet", "clsc", "clsa", "smem", "zelk", "mux"}) {
+    for (const std::string& part :
+         {std::string("type      : zelkModule\n"), "mod name     : " + std::string(name) + "\n",
+          std::string("Completed Object Dump")}) {
+      place = lines.find(part, place);
+      ASSERT_NE(place, lines.npos) << name << ": " << part;
+    }
   }
 }
 

@@ -117,6 +117,21 @@ TEST_P(Transports, NameBothEnds) {
   EXPECT_EQ(sender, text_of(pair.client, is_tcp() ? "name" : "type"));  // local sockets don't tell
 }
 
+/// A connection can't take the place of a listener, nor the other way round.
+TEST_P(Transports, ListenOrConnectButNotBoth) {
+  const Handle listener = make_listener(context_, name());
+  const Handle address = make_address(context_, text_of(listener, "name"));
+  Handle client = make_endpoint(context_);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  Handle server;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, listener, address, 0), uint32_t(zelkretFail));
+  ASSERT_EQ(zelkListenF(ZELK_HERE, client, 0), uint32_t(zelkretFail));
+  EXPECT_EQ(send(server, "x"), 0u);
+  EXPECT_EQ(receive(client, 1), "x");
+}
+
 /// A server that doesn't take its clients.
 TEST(LocalSockets, RefuseWhoFindsTheLineFull) {
   const Started library;

@@ -46,6 +46,11 @@ void Call::rethrow() {
   clskThrowCodeFunc("ruvo", "zelk", function_, "zelk", code, 0);
 }
 
+void check_living(const Work& work, const Object& object) {
+  if (!object.is_dying()) return;
+  refuse(work, zelkretInvalidObject, "object %p is dying", static_cast<const void*>(&object));
+}
+
 FoundObject::~FoundObject() {
   if (is_inside_) use_.get()->context().leave_thread(is_post_);
 }
@@ -60,9 +65,7 @@ void FoundObject::look_up(Call& call, bool may_be_dying, bool is_post) {
   }
   Object& object = *use_.get();
   call.aim_at(object.context().library);
-  if (!may_be_dying && object.is_dying()) {
-    refuse(call.work, zelkretInvalidObject, "object %p is dying", static_cast<const void*>(&object));
-  }
+  if (!may_be_dying) check_living(call.work, object);
   if (object.flags & Object::kEnded) {
     refuse(call.work, zelkretInvalidObject, "object %p is already destroyed", static_cast<void*>(&object));
   }

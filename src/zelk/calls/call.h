@@ -66,6 +66,9 @@ class Call {
   std::string text_;
 };
 
+/// Refuses an object that is being destroyed.
+void check_living(const Work& work, const Object& object);
+
 /// A caller's handle and the object that it leads to, which stays in the table as long as this lives.
 class FoundObject {
  public:
@@ -117,6 +120,15 @@ class Found : public FoundObject {
   }
 
   Kind* object_ = nullptr;
+};
+
+/// Holds the lock of the object that a call is on. Refused when another thread has destroyed it meanwhile.
+class LockedForCall : public Locked {
+ public:
+  LockedForCall(Call& call, Object& object, const Site& site = Site::here())
+      : Locked(call.work, object, site) {
+    check_living(call.work, object);
+  }
 };
 
 }  // namespace qvx::zelk

@@ -14,7 +14,7 @@ uint32_t zelkDumpF(const char* func, const char* file, uint32_t line, uint64_t o
         ZELK_STARTED(call, "obj %p, flags 0x%x", object.pointer(), flags);
         const Locked hold(call.work, *object);
         zelkInternalDump(call.work, *object, flags);
-        if (flags & kDumpAll && object->id == first) dump_modules(call.work, flags);
+        if (flags & kDumpAll && object->id == first) dump_modules(call.work);
         return uint32_t(zelkretSuccess);
       },
       [&] { ZELK_FAILED(call, "failure during dump of obj %s, flags 0x%x", object.text().c_str(), flags); });
@@ -23,19 +23,15 @@ uint32_t zelkDumpF(const char* func, const char* file, uint32_t line, uint64_t o
 uint32_t zelkDumpBufferF(const char* func, const char* file, uint32_t line, void* buf, uint32_t flags) {
   if (!buf) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
-  Use buffer;
+  Found<BufferObject> buffer(BufferObject::handle_of(buf));
   return call.run(
       [&] {
-        call.aim_at_library();
-        buffer = BufferObject::find(call.work, buf, "dump");
-        call.aim_at(buffer.get()->context().library);
+        buffer.look_up(call, true);
+        buffer->check_place(call.work, buf, "dump");
         ZELK_STARTED(call, "buf %p, flags 0x%x", buf, flags);
-        const Locked hold(call.work, *buffer.get());
-        zelkInternalDump(call.work, *buffer.get(), flags);
+        const Locked hold(call.work, *buffer);
+        zelkInternalDump(call.work, *buffer, flags);
         return uint32_t(zelkretSuccess);
       },
-      [&] {
-        ZELK_FAILED(call, "failure during dump of buf %s, flags 0x%x",
-                    buffer ? buffer.get()->text().c_str() : "null", flags);
-      });
+      [&] { ZELK_FAILED(call, "failure during dump of buf %s, flags 0x%x", buffer.text().c_str(), flags); });
 }

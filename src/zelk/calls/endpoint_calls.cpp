@@ -12,7 +12,7 @@ uint32_t with_locked(Call& call, Found<Kind>& object, const Action& action, cons
   return call.run(
       [&] {
         object.look_up(call);
-        const Locked hold(call.work, *object);
+        const LockedForCall hold(call, *object);
         action();
         return uint32_t(zelkretSuccess);
       },
@@ -27,7 +27,7 @@ uint32_t with_address(Call& call, Found<Endpoint>& endpoint, Found<Address>& add
       [&] {
         endpoint.look_up(call);
         needs_address ? address.look_up(call) : address.look_up_if_given(call);
-        const Locked hold(call.work, *endpoint);
+        const LockedForCall hold(call, *endpoint);
         action();
         return uint32_t(zelkretSuccess);
       },
@@ -198,14 +198,14 @@ uint32_t zelkRecvSyncF(const char* func, const char* file, uint32_t line, uint64
 uint32_t zelkReleaseBufferF(const char* func, const char* file, uint32_t line, void* buf, uint32_t flags) {
   if (!buf) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
+  Found<BufferObject> buffer(BufferObject::handle_of(buf));
   return call.run(
       [&] {
-        call.aim_at_library();
-        const Use buffer = BufferObject::find(call.work, buf, "release");
-        call.aim_at(buffer.get()->context().library);
+        buffer.look_up(call, true);
+        buffer->check_place(call.work, buf, "release");
         ZELK_STARTED(call, "buf %p, flags 0x%x", buf, flags);
-        const Locked hold(call.work, *buffer.get());
-        zelkInternalDestroy(call.work, *buffer.get(), flags);
+        const Locked hold(call.work, *buffer);
+        zelkInternalDestroy(call.work, *buffer, flags);
         return uint32_t(zelkretSuccess);
       },
       [&] { ZELK_FAILED(call, "failure to release buffer buf %p, flags 0x%x", buf, flags); });

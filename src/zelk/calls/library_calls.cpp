@@ -149,16 +149,21 @@ uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, cons
                          uint32_t flags) {
   if (OwnThread::is_current()) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
-  return call.run(
+  uint32_t joined = zelkretSuccess;  // what is refused there is answered, never thrown
+  const uint32_t failed = call.run(
       [&] {
         const std::lock_guard guard(turn());
         call.aim_at_library();
         ZELK_STARTED(call, "cb %p, flags 0x%x", static_cast<const void*>(callbacks), flags);
-        if (const auto running = library()) return join(call, *running, flags);
-        start(call, callbacks, flags);
+        if (const auto running = library()) {
+          joined = join(call, *running, flags);
+        } else {
+          start(call, callbacks, flags);
+        }
         return uint32_t(zelkretSuccess);
       },
       [] {});
+  return failed ? failed : joined;
 }
 
 uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags) {

@@ -12,7 +12,7 @@ uint32_t run_on(Call& call, uint64_t mem, const Body& body, const Report& report
   return call.run(
       [&] {
         memory.look_up(call);
-        const Locked hold(call.work, *memory);
+        const LockedForCall hold(call, *memory);
         body(*memory);
         return uint32_t(zelkretSuccess);
       },

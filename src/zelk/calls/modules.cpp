@@ -19,8 +19,8 @@ std::vector<const ModuleRow*> collect(bool uses_high_availability) {
   };
   for (const auto module :
        {base_rows(), head_rows(), network_rows(), null_rows(), example_rows(), packet_rows(), clsc_rows(),
-        clsa_rows(), mux_rows(), zelk_rows(),
-        uses_high_availability ? zelkha_rows() : zelkha_pass_through_rows(), shared_memory_rows()}) {
+        clsa_rows(), shared_memory_rows(), zelk_rows(),
+        uses_high_availability ? zelkha_rows() : zelkha_pass_through_rows(), mux_rows()}) {
     add(module);
   }
   return all;

@@ -32,18 +32,16 @@ void BufferObject::hold(Buffer buffer, uint32_t used) {
   std::memcpy(buffer_.data() - sizeof head, &head, sizeof head);
 }
 
-Use BufferObject::find(const Work& work, const void* data, const char* what) {
-  uint64_t handle;
-  std::memcpy(&handle, static_cast<const char*>(data) - sizeof(Buffer::Head), sizeof handle);
-  Use use = ObjectTable::find(handle);
-  if (!use)
-    refuse(work, zelkretInvalidObject, "could not find object matching oid %s", oid_text(handle).c_str());
-  const auto buffer = dynamic_cast<const BufferObject*>(use.get());
-  if (!buffer || buffer->data() != data) {
-    refuse(work, zelkretInvalidObject, "%s buffer mismatch obj %p != lookup %p, oid %s", what, data,
-           static_cast<const void*>(use.get()), oid_text(handle).c_str());
-  }
-  return use;
+uint64_t BufferObject::handle_of(const void* data) {
+  Buffer::Head head;
+  std::memcpy(&head, static_cast<const char*>(data) - sizeof head, sizeof head);
+  return head.handle;
+}
+
+void BufferObject::check_place(const Work& work, const void* data, const char* what) const {
+  if (buffer_.data() == data) return;
+  refuse(work, zelkretInvalidObject, "%s buffer mismatch obj %p != lookup %p, oid %s", what, data,
+         static_cast<const void*>(this), oid_text(id).c_str());
 }
 
 }  // namespace qvx::zelk

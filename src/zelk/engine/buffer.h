@@ -49,13 +49,17 @@ class Buffer {
 /// Bytes that a caller holds.
 class BufferObject final : public Object {
  public:
+  static constexpr const char* kName = "zelkBuffer";
+
   BufferObject(std::shared_ptr<Context> context, const Site& site);
 
   void hold(Buffer buffer, uint32_t used);
 
-  /// The object of the bytes at `data`; refused when there is none. `what`: "release" or "dump", for the
-  /// text.
-  static Use find(const Work& work, const void* data, const char* what);
+  /// The handle that belongs to bytes which a caller holds.
+  static uint64_t handle_of(const void* data);
+
+  /// Refuses bytes that only stand behind the same handle. `what`: "release" or "dump", for the text.
+  void check_place(const Work& work, const void* data, const char* what) const;
 
   const ObjectKind& kind() const override;
   std::string text() const override;

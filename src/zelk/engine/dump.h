@@ -51,6 +51,6 @@ void dump_request(Work& work, const Request& request, uint32_t flags);
 void dump_for_topic(Work& work, Topic topic, const Request& request) noexcept;
 
 /// All modules of the library.
-void dump_modules(const Work& work, uint32_t flags);
+void dump_modules(const Work& work);
 
 }  // namespace qvx::zelk

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "qvx/clsu_debug.h"
@@ -52,7 +53,7 @@ void dump_header(const Work& work, const Header& header) {
   dump_line(work, "objMagic  : %s", magic_text("zelkObjs").c_str());
   dump_line(work, "type      : %s", header.kind);
   dump_line(work, "oid       : %s", oid_text(header.id).c_str());
-  dump_line(work, "ctx       : %s", header.context->text().c_str());
+  dump_line(work, "ctx       : %s", header.context ? header.context->text().c_str() : "null");
   dump_line(work, "cont      : %s", header.container.c_str());
   dump_line(work, "refCnt    : %u", header.users);
   dump_line(work, "func      : %s", shown(header.made_at.func));
@@ -118,7 +119,7 @@ void dump_request_fields(Work& work, const Request& request, uint32_t flags) {
       dump_line(work, "-- OBJECT zelkReceiveRequest --");
       dump_line(work, "name     : %s", request.name);
       dump_line(work, "data     : %p", static_cast<const void*>(request.bytes()));
-      dump_line(work, "len      : %u", request.length);
+      dump_line(work, "len      : %u", request.room_for_bytes());
       dump_line(work, "olen     : %u", request.moved);
       dump_line(work, "off      : %u", request.taken);
       if (flags & kDumpData && request.bytes() && !request.has_failed())
@@ -140,6 +141,41 @@ void dump_request_fields(Work& work, const Request& request, uint32_t flags) {
       dump_line(work, "cookie  : %p", request.cookie);
       return;
   }
+}
+
+/// A dump of something that is a constant table here, but no less an object to whoever reads it.
+template <class Body>
+void dump_table(const Work& work, const void* table, const char* kind, const char* magic, const Body& body) {
+  dump_framed(work, table, 0, zelktypeObject, [&] {
+    dump_header(work, {kind, magic, 0, nullptr, "null", 0, {}, 0});
+    body();
+  });
+}
+
+/// `rows`: those of one module.
+void dump_module(const Work& work, std::span<const ModuleRow* const> rows) {
+  const ModuleRow& last = *rows.back();
+  const void* const first = rows.front();
+  dump_line(work, "----- OBJECT zelkModule %p -----", first);
+  dump_line(work, "name         : %s", last.module);
+  dump_line(work, "modInfo      : %p", first);
+  dump_line(work, "----- Module Info %p -----", first);
+  dump_line(work, "mod name     : %s", last.module);
+  dump_line(work, "hdr magic    : %s", magic_text("zelkMohd").c_str());
+  dump_line(work, "hdr version  : %u", 0x0b100000u);
+  dump_line(work, "mod ref      : %p", first);
+  dump_line(work, "numTypes     : %u", uint32_t(rows.size()));
+  dump_line(work, "cookie       : %s", oid_text(0).c_str());
+  dump_line(work, "typeInfo     : %p", first);
+  for (size_t i = 0; i < rows.size(); ++i) {
+    dump_line(work, "---- Module Type Info [%d] %p ----", int(i), static_cast<const void*>(rows[i]));
+    dump_line(work, "type name     : %s", rows[i]->name);
+    dump_line(work, "mod type     : %s", module_type_text(uint32_t(rows[i]->type)).c_str());
+    dump_line(work, "numAttr      : %u", uint32_t(rows[i]->attributes.size()));
+    dump_line(work, "len          : %u", 0u);
+    dump_line(work, "info ref     : %p", first);
+  }
+  if (last.dump_module) last.dump_module(work);
 }
 
 }  // namespace
@@ -308,43 +344,26 @@ void zelkobj_dump(Work& work, Module* module, uint32_t flags) {
   module->row.operations.dump.run(work, *module, flags);
 }
 
-void dump_modules(const Work& work, uint32_t flags) {
+void dump_modules(const Work& work) {
   const auto rows = modules();
-  size_t count = 0;
-  for (size_t i = 0; i < rows.size(); ++i)
-    count += i == 0 || std::strcmp(rows[i]->module, rows[i - 1]->module) != 0;
-  dump_line(work, "-- OBJECT zelkManager --");
-  dump_line(work, "zelkctx      : %p", kNone);
-  dump_line(work, "numMods      : %u", uint32_t(count));
-  dump_line(work, "maxMods      : %u", uint32_t(count));
-  dump_line(work, "modtable     : %p", static_cast<const void*>(rows.data()));
-  for (size_t i = 0; i < rows.size();) {
-    size_t next = i + 1;
-    while (next < rows.size() && !std::strcmp(rows[next]->module, rows[i]->module)) ++next;
-    const void* const first = rows[i];
-    dump_line(work, "----- OBJECT zelkModule %p -----", first);
-    dump_line(work, "name         : %s", rows[i]->module);
-    dump_line(work, "modInfo      : %p", first);
-    dump_line(work, "----- Module Info %p -----", first);
-    dump_line(work, "mod name     : %s", rows[i]->module);
-    dump_line(work, "hdr magic    : %s", magic_text("zelkMohd").c_str());
-    dump_line(work, "hdr version  : %u", 0x0b100000u);
-    dump_line(work, "mod ref      : %p", first);
-    dump_line(work, "numTypes     : %u", uint32_t(next - i));
-    dump_line(work, "cookie       : %s", oid_text(0).c_str());
-    dump_line(work, "typeInfo     : %p", first);
-    for (size_t type = i; type < next && flags & kDumpAll; ++type) {
-      const ModuleRow& row = *rows[type];
-      dump_line(work, "---- Module Type Info [%d] %p ----", int(type - i), static_cast<const void*>(&row));
-      dump_line(work, "type name     : %s", row.name);
-      dump_line(work, "mod type     : %s", module_type_text(uint32_t(row.type)).c_str());
-      dump_line(work, "numAttr      : %u", uint32_t(row.attributes.size()));
-      dump_line(work, "len          : %u", 0u);
-      dump_line(work, "info ref     : %p", first);
-    }
-    if (flags & kDumpAll && rows[next - 1]->dump_module) rows[next - 1]->dump_module(work);
-    i = next;
+  std::vector<std::span<const ModuleRow* const>> each;
+  for (auto rest = rows; !rest.empty();) {
+    const auto is_other = [&](const ModuleRow* row) {
+      return std::strcmp(row->module, rest.front()->module);
+    };
+    const auto size = size_t(std::ranges::find_if(rest, is_other) - rest.begin());
+    each.push_back(rest.first(size));
+    rest = rest.subspan(size);
   }
+  dump_table(work, rows.data(), "zelkManager", "zelkMngr", [&] {
+    dump_line(work, "-- OBJECT zelkManager --");
+    dump_line(work, "zelkctx      : %p", kNone);
+    dump_line(work, "numMods      : %u", uint32_t(each.size()));
+    dump_line(work, "maxMods      : %u", uint32_t(each.size()));
+    dump_line(work, "modtable     : %p", static_cast<const void*>(rows.data()));
+    for (const auto module : each)
+      dump_table(work, module.front(), "zelkModule", "zelkModu", [&] { dump_module(work, module); });
+  });
 }
 
 void zelkInternalDump(Work& work, Object& object, uint32_t flags) {

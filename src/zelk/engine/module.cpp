@@ -136,7 +136,7 @@ void ModuleObject::copy_stack(Work& work, const ModuleObject& model) {
 
 void ModuleObject::add_module(Work& work, std::string_view name) {
   const ModuleRow& row = zelkManagerFindModule(work, module_type(), name);
-  if (is_end(row) || row.operations.socket_ready) {
+  if (is_end(row) || row.operations.socket_ready || row.rewrite_name == end_stack) {
     refuse(work, zelkretFail, "module '%s' cannot stand on top of others", row.name);
   }
   insert(1, row);

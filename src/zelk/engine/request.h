@@ -78,6 +78,7 @@ struct Request {
 
   /// Received bytes.
   char* bytes() const { return lent ? lent : buffer.data(); }
+  uint32_t room_for_bytes() const { return lent ? length : buffer.size(); }
 
   /// Sends: puts a header in front of the data and of the headers that are there already. Throws Failure when
   /// there is no room: a shared connection and two packet modules fit.

@@ -47,7 +47,7 @@ const ObjectKind& Container::kind() const {
   return kKind;
 }
 const ObjectKind& BufferObject::kind() const {
-  static constexpr ObjectKind kKind{"zelkBuffer", "zelkBuff", zelktypeObject};
+  static constexpr ObjectKind kKind{kName, "zelkBuff", zelktypeObject};
   return kKind;
 }
 
@@ -109,9 +109,9 @@ std::string request_text(const Request& request) {
                       static_cast<const void*>(nullptr));
       break;
     case RequestType::receive:
-      middle =
-          format("peerName '%s', data %p, len %u, olen %u, off %u, ", request.name,
-                 static_cast<const void*>(request.bytes()), request.length, request.moved, request.taken);
+      middle = format("peerName '%s', data %p, len %u, olen %u, off %u, ", request.name,
+                      static_cast<const void*>(request.bytes()), request.room_for_bytes(), request.moved,
+                      request.taken);
       break;
     case RequestType::send:
       middle = format("addr '%s', data %p, len %u, olen %u, ", address.c_str(),

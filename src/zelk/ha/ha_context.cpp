@@ -417,7 +417,7 @@ void HaContext::dump(Work& work, uint32_t dump_flags) {
   dump_line(work, "numDeadEndp: 0");  // a closed endpoint goes at once
   dump_line(work, "numConn    : %u", endpoints);
   dump_line(work, "dying      : %s", stage_ >= kEnding ? "true" : "false");
-  dump_line(work, "infUpdated : false");  // news of interfaces is taken at once
+  dump_line(work, "infUpdated: false");  // news of interfaces is taken at once
   dump_line(work, "usrFlags   : 0x%x", user_flags_);
   dump_line(work, "flags      : 0x%x", flags_word());
 }

@@ -166,6 +166,13 @@ void deliver(Work& work, Module& module, Request& request) {
 }
 
 void zelkmodClscCompleteRecv(Work& work, Module& module, Request& request) {
+  constexpr uint32_t kLeast = sizeof(clscmsghdr);
+  if (request.moved < kLeast) {  // below there may be no framing
+    ZELK_TRACE(work, kFieldClsc, 2, "hdr len mismatch hdr %u < minLen %u ,req %s", request.moved, kLeast,
+               request_text(request).c_str());
+    request.code = zelkretProtocolFailed;
+    return zelkobj_completeRequest(work, module, request);
+  }
   auto& end = module.get<zelkmodClscEndp>();
   if (!end.has_peers) return take_first_message(work, module, request);
   if (end.state == zelkmodClscEndp::State::open) return deliver(work, module, request);

@@ -22,9 +22,13 @@ class LocalLine final : public Line {
 
   /// Only notes the name: a client may be bound to the very name that it connects to.
   void bind(const OsAddress& address) override { name_ = address.name; }
-  void listen() override { stream_ = Stream::listen(Endpoint::local(prefix + name_)); }
+  void listen() override {
+    if (is_open()) throw_system_error("listen", EINVAL);
+    stream_ = Stream::listen(Endpoint::local(prefix + name_));
+  }
 
   int connect(const OsAddress& address) override {
+    if (is_open()) return EISCONN;
     if (!name_.empty() && name_ != address.name) return EPROTOTYPE;
     try {
       bool is_pending = false;
@@ -65,6 +69,9 @@ class LocalLine final : public Line {
   void set_option(const char* name, uint32_t) override { throw_system_error(name, ENOPROTOOPT); }
 
  private:
+  /// As a listener or as a connection, which it stays.
+  bool is_open() const { return stream_.fd() >= 0; }
+
   Stream stream_;
   std::string name_;
 };
