@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "css/failure.h"
+#include "platform/fork.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
 #include "zelk/transport/peer.h"
@@ -168,6 +169,7 @@ class ZelkRoute final : public Route {
 
  private:
   uint32_t connect(const std::string& name, const Object& endpoint);
+  Object connect_first(const std::string& address);
   Object make_address(const char* name) const;
   Object make_endpoint(uint32_t flags) const;
 
@@ -223,7 +225,7 @@ uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
   return info.ret;
 }
 
-std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
+Object ZelkRoute::connect_first(const std::string& address) {
   Object endpoint = make_endpoint(kFirst);
   const uint32_t result = checked(connect("clsc://" + address, endpoint));
   if (result == zelkretConnectionRefused) {
@@ -238,6 +240,17 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
     socket_identity_ = socket_identity(socket);
     socket_ = socket;
   });
+  return endpoint;
+}
+
+std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
+  constexpr int kAttempts = 10;  // a fork may also be waiting for this thread
+  Object endpoint;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    const ForkWatch watch;
+    endpoint = connect_first(address);
+    if (!watch.saw_fork()) break;  // else a child may keep this connection open when we die
+  }
   char share[1024] = "";
   const uint32_t named =
       zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);
