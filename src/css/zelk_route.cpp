@@ -126,10 +126,7 @@ struct Library {
       CSS_FAIL(CLSSRET_COMM, "clsssInitNative: zelkInitialize failed, rc(%d)", int(result));
   }
   Library(const Library&) = delete;
-  ~Library() {
-    CSS_TRACE(3, "clsss_gterm: Shutting down ZELK");
-    zelkShutdownF(ZELK_HERE, 0);
-  }
+  ~Library() { zelkShutdownF(ZELK_HERE, 0); }
 };
 
 /// What tells an open socket from all others; 0 when the descriptor is none.

@@ -224,6 +224,7 @@ TEST(NodeCalls, RefuseWhatTheyCannotSend) {
 
 TEST(NodeCalls, KnowTheClusterAndThisNode) {
   ScriptedPeer daemon;
+  daemon.answer(3, Bytes::reply(15, 80).u32(60, 1).u32(72, 1).u32(76, 5));
   const TestContext context;
   std::string output;
   const auto name = [&](char* buffer, uint32_t* size) {
@@ -240,7 +241,7 @@ TEST(NodeCalls, KnowTheClusterAndThisNode) {
   EXPECT_EQ(clssnsquerymode(context, &number), 0u);
   EXPECT_EQ(number, 1u);
   EXPECT_EQ(clssnsqueryfatal(context, &number), 0u);
-  EXPECT_EQ(number, 0u);
+  EXPECT_EQ(number, 5u);
 }
 
 TEST(NodeCalls, LookIntoTheRegistryWithoutDaemon) {
