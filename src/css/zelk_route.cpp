@@ -22,7 +22,7 @@ constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
 constexpr uint32_t kConnectTime = 120'000;  // milliseconds
 constexpr uint32_t kPause = 100;            // until there may be memory again
 
-/// An object of the library, destroyed when it goes out of scope.
+/// An object of the library, destroyed when it goes out of scope, unless its context has ended before.
 class Object {
  public:
   Object() = default;
@@ -32,7 +32,7 @@ class Object {
     return *this;
   }
   ~Object() {
-    if (id_) zelkDestroyF(ZELK_HERE, id_, ZELK_DESTROY_MEMBERS);
+    if (id_ && zelk::ObjectTable::find(id_)) zelkDestroyF(ZELK_HERE, id_, ZELK_DESTROY_MEMBERS);
   }
 
   uint64_t* place() { return &id_; }

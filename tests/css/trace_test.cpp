@@ -5,8 +5,10 @@
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/scripted_peer.h"
+#include "css/zelk_daemon.h"
 #include "qvx/clssgs.h"
 #include "qvx/clssgs_share.h"
+#include "qvx/clssls.h"
 #include "qvx/clssns.h"
 #include "qvx/clssnsif.h"
 
@@ -58,6 +60,14 @@ TEST(Trace, HasNoErrorForAQuestion) {
   context.end();
   EXPECT_THAT(logged(), Not(HasSubstr("buffer too small")));
   EXPECT_THAT(logged(), HasSubstr("clssnsifquery: kiveo query init/getprf failed"));
+}
+
+TEST(Trace, HasNoErrorForAnOrdinaryEnd) {
+  const ZelkDaemon daemon;
+  TestContext context;
+  EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
+  context.end();
+  EXPECT_THAT(logged(), Not(HasSubstr("EXCEPTION")));
 }
 
 }  // namespace
