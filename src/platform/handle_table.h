@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "platform/fork.h"
+#include "platform/immortal.h"
 
 namespace qvx {
 
@@ -26,13 +27,9 @@ class HandleTable {
   /// The process's table for this kind. It's never destroyed, as other threads may still ask while the
   /// process exits, and needs no memory before something is added.
   static HandleTable& only() {
-    union Place {
-      HandleTable table;
-      Place() : table() { static_cast<void>(learns_of_forks_); }
-      ~Place() {}
-    };
-    static Place place;
-    return place.table;
+    static_cast<void>(learns_of_forks_);  // or there would be no such variable
+    static Immortal<HandleTable> table;
+    return *table;
   }
 
   Handle* add(std::shared_ptr<Object> object) {
