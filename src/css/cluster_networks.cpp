@@ -58,11 +58,13 @@ uint32_t clssnsifquery(clsssctx* handle, uint64_t uses, const char* node_name, u
     if (networks) std::fill_n(networks, *count, clskiveox_netintf{});
     std::string host = node_name ? node_name : "";
     clsublesshost(host.data());
+    const char* step = "query";
     const uint32_t status = context.global->networks.with_profile([&](clskiveop* profile) {
+      step = "get";
       return clskiveox_prfGetNetIntfs(profile, node_name ? host.c_str() : nullptr, uses, count, networks);
     });
     if (status == CLSKIVEO_OK) return CLSSRET_SUCCESS;
-    CSS_TRACE(0, "clssnsifquery: kiveo get init/getprf failed: %s (%d)\n", clskiveo_getErrStr(status),
+    CSS_TRACE(0, "clssnsifquery: kiveo %s init/getprf failed: %s (%d)\n", step, clskiveo_getErrStr(status),
               int(status));
     return CLSSRET_FAILURE;
   });
@@ -90,7 +92,7 @@ uint32_t clssnsiftonet(clsssctx* handle, const clskiveox_netintf* network, uint6
         return CLSSRET_BADARG;
       default:
         CSS_TRACE(2, "clssnsiftonet: failure in sclsi. (%d,%s,%s,%s,%s)\n", int(error.category),
-                  error.operation, error.location, error.other, "");
+                  error.operation, error.location, error.other, std::to_string(error.oserr).c_str());
         return CLSSRET_FAILURE;
     }
   });

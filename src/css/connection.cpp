@@ -126,7 +126,11 @@ std::optional<Reply> Connection::wait_for(Wanted wanted, Deadline deadline) {
     message = read(wanted, lock, is_over ? Deadline::after({}) : deadline);
     is_empty = !message;
     if (is_empty || is_for_nobody(*message)) continue;
-    if (fits(wanted, *message)) break;
+    if (fits(wanted, *message)) {
+      trace("clsssRecvMsg", "returning", *message);
+      break;
+    }
+    trace("clsssQueueMsg", "queueing", *message);
     kept_.push_back(std::move(*message));
   }
   if (wanted.is_event) is_woken_ = false;
@@ -145,6 +149,7 @@ std::optional<Reply> Connection::take(Wanted wanted) {
   if (found == kept_.end()) return std::nullopt;
   Reply message = std::move(*found);
   kept_.erase(found);
+  trace("clsssRecvMsg", "dequeued", message);
   return message;
 }
 
@@ -193,6 +198,11 @@ void Connection::trace(const LinkFailure& failure, Wanted wanted) {
     default:
       CSS_TRACE(0, "clsssRecvMsg: wrong type request (%d) on %p ret %u", failure.event, self, failure.result);
   }
+}
+
+void Connection::trace(const char* function, const char* what, const Reply& message) {
+  CSS_TRACE(3, "%s: (%p) %s msg type %d size %d\n", function, static_cast<void*>(this), what, message.type(),
+            int(message.all().size()));
 }
 
 /// Deals with what no thread waits for.

@@ -65,6 +65,7 @@ class Connection {  // clsssconn
   std::optional<Reply> take(Wanted wanted);
   std::optional<Reply> read(Wanted wanted, std::unique_lock<std::mutex>& lock, Deadline deadline);
   void trace(const LinkFailure& failure, Wanted wanted);
+  void trace(const char* function, const char* what, const Reply& message);
   bool is_for_nobody(const Reply& message);
   void end_waits(bool& why);
 

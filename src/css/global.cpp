@@ -62,6 +62,8 @@ Global::~Global() {
   CSS_TRACE(3, "clsss_gterm: terminating connection");
   connection_.reset();
   own_vendor_.reset();
+  CSS_TRACE(3, "clsss_gterm: destroying ZELK ctx");
+  CSS_TRACE(3, "clsss_gterm: Shutting down ZELK");
   route_.reset();
   CSS_TRACE(3, "clsss_gterm: Completing cleanup");
 }

@@ -75,9 +75,9 @@ class Global {  // clsssgbl
 
   std::atomic<uint32_t> node = kUnknownNode;  ///< number of this node
   std::atomic<uint32_t> node_mode = 0;
-  std::atomic<bool> is_fatal = false;  ///< whether the node goes down with the daemon
-  std::string cluster_name;            ///< as the daemon sent it, often with a zero byte
-  std::string node_group;              ///< name of the group of all nodes
+  std::atomic<uint32_t> fatal = 0;  ///< other than 0: the node goes down with the daemon
+  std::string cluster_name;         ///< as the daemon sent it, often with a zero byte
+  std::string node_group;           ///< name of the group of all nodes
 
   ClusterRegistry registry;
   ClusterNetworks networks;

@@ -80,7 +80,7 @@ void Global::introduce(Connection& connection, const std::string& working_for) {
   if (node != kUnknownNode && node != number) throw Failure(CLSSRET_FAILURE);
   node = number;
   node_mode = mode;
-  is_fatal = answer.u32(76) != 0;
+  fatal = answer.u32(76);
   if (number != kUnknownNode && mode != kNoCluster) {
     cluster_name = clssnsNameRequest(connection, NameKind::cluster, 0);
     node_group = cluster_name.substr(0, cluster_name.find('\0')) + "_NG";

@@ -79,7 +79,7 @@ uint32_t clssnsqueryfatal(clsssctx* handle, uint32_t* is_fatal) {
     if (!is_fatal) throw Failure(CLSSRET_BADARG);
     const Global& global = *context.global;
     if (!global.is_connected()) CSS_FAIL(CLSSRET_FAILURE, "clssnsqueryfatal: not connected to CSSD");
-    *is_fatal = global.is_fatal;
+    *is_fatal = global.fatal;
     CSS_TRACE(0, "clssnsqueryfatal: css is fatal = %d", int(*is_fatal));
   });
 }

@@ -14,17 +14,21 @@ namespace {
 
 constexpr size_t kNameLimit = 256;
 
-/// Copies a name, with a zero byte behind it where there is room.
-void give(std::string_view name, char* buffer, uint32_t size, uint32_t* length) {
-  if (!length) throw Failure(CLSSRET_BADARG);
+/// Copies a name, with a zero byte behind it where there is room. Says whether it fits.
+bool copy_name(std::string_view name, char* buffer, uint32_t size, uint32_t* length) {
   *length = uint32_t(name.size());
-  if (!buffer || size < name.size()) {
-    CSS_TRACE(0, "clssnsNameRequest: buffer too small - bufsize(%d) < datasize(%d)\n", int(size),
-              int(name.size()));
-    throw Failure(CLSSRET_TOOSMALL);
-  }
+  if (!buffer || size < name.size()) return false;
   std::memcpy(buffer, name.data(), name.size());
   if (name.size() < size) buffer[name.size()] = '\0';
+  return true;
+}
+
+void give(std::string_view name, char* buffer, uint32_t size, uint32_t* length) {
+  if (!length) throw Failure(CLSSRET_BADARG);
+  if (copy_name(name, buffer, size, length)) return;
+  CSS_TRACE(0, "clssnsNameRequest: buffer too small - bufsize(%d) < datasize(%d)\n", int(size),
+            int(name.size()));
+  throw Failure(CLSSRET_TOOSMALL);
 }
 
 std::string name_from_daemon(const Context& context, NameKind kind, uint32_t node, uint32_t size,
@@ -131,8 +135,11 @@ uint32_t clssnsqclname(slosError*, clsssctx* handle, char* buffer, uint32_t* len
     if (!global.is_connected()) return;
     try {
       const std::string& known = global.cluster_name;
-      give(known.empty() ? name_from_daemon(context, NameKind::cluster, 0, size) : known, buffer, size,
-           length);
+      if (known.empty()) {
+        give(name_from_daemon(context, NameKind::cluster, 0, size), buffer, size, length);
+      } else if (!copy_name(known, buffer, size, length)) {
+        throw Failure(CLSSRET_TOOSMALL);
+      }
     } catch (const Failure& failure) {
       CSS_TRACE(failure.code == CLSSRET_TOOSMALL ? 3 : 0, "clssnsqclname: request failed, rc(%d)\n",
                 int(failure.code));

@@ -94,12 +94,12 @@ class Share final : public Membership {
   void end() noexcept override {
     // Context and primary group both end it, whichever goes first.
     if (!HandleTable<clssgsshare, Share>::only().remove(handle)) return;
-    if (primary_) {
-      trace_end("clssgsXgrpSharedMbrDeReg");
-    } else {
-      CSS_TRACE(2, "clsssterm: terminating same grp share (%p) of group %s, member number %d",
-                static_cast<void*>(handle.load()), subject_.name.c_str(), int(subject_.member));
+    if (context_->has_ended()) {
+      CSS_TRACE(2, "clsssterm: terminating %s share (%p) of group %s, member number %d",
+                primary_ ? "xgrpmbr" : "same grp", static_cast<void*>(handle.load()), subject_.name.c_str(),
+                int(subject_.member));
     }
+    trace_end(primary_ ? "clssgsXgrpSharedMbrDeReg" : "clssgsshdereg");
     exit();
     unlist();
   }

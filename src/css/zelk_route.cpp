@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "css/failure.h"
+#include "platform/fork.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
 #include "zelk/transport/peer.h"
@@ -21,7 +22,7 @@ constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
 constexpr uint32_t kConnectTime = 120'000;  // milliseconds
 constexpr uint32_t kPause = 100;            // until there may be memory again
 
-/// An object of the library, destroyed when it goes out of scope.
+/// An object of the library, destroyed when it goes out of scope, unless its context has ended before.
 class Object {
  public:
   Object() = default;
@@ -31,7 +32,7 @@ class Object {
     return *this;
   }
   ~Object() {
-    if (id_) zelkDestroyF(ZELK_HERE, id_, ZELK_DESTROY_MEMBERS);
+    if (id_ && zelk::ObjectTable::find(id_)) zelkDestroyF(ZELK_HERE, id_, ZELK_DESTROY_MEMBERS);
   }
 
   uint64_t* place() { return &id_; }
@@ -125,10 +126,7 @@ struct Library {
       CSS_FAIL(CLSSRET_COMM, "clsssInitNative: zelkInitialize failed, rc(%d)", int(result));
   }
   Library(const Library&) = delete;
-  ~Library() {
-    CSS_TRACE(3, "clsss_gterm: Shutting down ZELK");
-    zelkShutdownF(ZELK_HERE, 0);
-  }
+  ~Library() { zelkShutdownF(ZELK_HERE, 0); }
 };
 
 /// What tells an open socket from all others; 0 when the descriptor is none.
@@ -168,6 +166,7 @@ class ZelkRoute final : public Route {
 
  private:
   uint32_t connect(const std::string& name, const Object& endpoint);
+  Object connect_first(const std::string& address);
   Object make_address(const char* name) const;
   Object make_endpoint(uint32_t flags) const;
 
@@ -223,7 +222,7 @@ uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
   return info.ret;
 }
 
-std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
+Object ZelkRoute::connect_first(const std::string& address) {
   Object endpoint = make_endpoint(kFirst);
   const uint32_t result = checked(connect("clsc://" + address, endpoint));
   if (result == zelkretConnectionRefused) {
@@ -238,6 +237,17 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
     socket_identity_ = socket_identity(socket);
     socket_ = socket;
   });
+  return endpoint;
+}
+
+std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
+  constexpr int kAttempts = 10;  // a fork may also be waiting for this thread
+  Object endpoint;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    const ForkWatch watch;
+    endpoint = connect_first(address);
+    if (!watch.saw_fork()) break;  // else a child may keep this connection open when we die
+  }
   char share[1024] = "";
   const uint32_t named =
       zelkGetAttributeStringF(ZELK_HERE, endpoint, "shareName", share, sizeof share, nullptr, 0);

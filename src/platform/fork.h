@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 #include <new>
 
@@ -30,5 +31,17 @@ void leave_to_parent(T& variable) {
   std::memcpy(parents, static_cast<const void*>(&variable), sizeof parents);
   new (&variable) T();
 }
+
+/// Notices forks: a child has copies of all files that were open at that moment.
+class ForkWatch {
+ public:
+  ForkWatch();
+
+  /// Whether another thread has forked since, or is about to.
+  bool saw_fork() const;
+
+ private:
+  const uint32_t ended_;
+};
 
 }  // namespace qvx

@@ -2,26 +2,12 @@
 
 #include <gmock/gmock.h>
 
-#include <filesystem>
-#include <fstream>
-#include <sstream>
-
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/scripted_peer.h"
-#include "platform/state_dir.h"
 
 namespace qvx::css {
 namespace {
-
-/// All that the client has logged.
-std::string logged() {
-  std::ostringstream text;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(state_dir() + "/log")) {
-    if (entry.path().extension() == ".log") text << std::ifstream(entry.path()).rdbuf();
-  }
-  return text.str();
-}
 
 /// A text takes as much of the subject as it has places for.
 TEST(Ask, TracesWhyThereIsNoAnswer) {

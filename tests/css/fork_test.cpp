@@ -1,9 +1,14 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+#include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <filesystem>
+#include <iterator>
 #include <optional>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -86,6 +91,34 @@ TEST_F(ForkWithDaemon, LetsTheChildConnectWhileThreadsDoForTheFirstTime) {
     });
     EXPECT_EQ(parent.wait(), 0);
   }
+}
+
+/// The sockets that a process has open.
+std::set<std::string> sockets_of(pid_t process) {
+  std::set<std::string> sockets;
+  std::error_code is_gone;
+  for (const auto& file : std::filesystem::directory_iterator("/proc/" + std::to_string(process) + "/fd")) {
+    const std::string target = std::filesystem::read_symlink(file, is_gone);
+    if (target.starts_with("socket:")) sockets.insert(target);
+  }
+  return sockets;
+}
+
+/// Otherwise the daemon would keep a dead process's locks until its child ends, too.
+TEST_F(ForkWithDaemon, LeavesTheChildNoCopyOfAConnectionThatIsBeingMade) {
+  const auto before = sockets_of(::getpid());
+  server_->kill(SIGSTOP);  // the kernel still accepts connections for it
+  std::optional<TestContext> context;
+  std::jthread connecting([&] { context.emplace(); });
+  while (sockets_of(::getpid()) == before) std::this_thread::yield();
+  const Child child([] { return ::pause(); });
+  server_->kill(SIGCONT);
+  connecting.join();
+  std::set<std::string> own = sockets_of(::getpid()), both;
+  for (const std::string& socket : before) own.erase(socket);
+  EXPECT_FALSE(own.empty());
+  std::ranges::set_intersection(own, sockets_of(child.pid()), std::inserter(both, both.end()));
+  EXPECT_THAT(both, testing::IsEmpty());
 }
 
 }  // namespace

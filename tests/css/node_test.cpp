@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <functional>
 
@@ -224,6 +225,7 @@ TEST(NodeCalls, RefuseWhatTheyCannotSend) {
 
 TEST(NodeCalls, KnowTheClusterAndThisNode) {
   ScriptedPeer daemon;
+  daemon.answer(3, Bytes::reply(15, 80).u32(60, 1).u32(72, 1).u32(76, 5));
   const TestContext context;
   std::string output;
   const auto name = [&](char* buffer, uint32_t* size) {
@@ -240,7 +242,7 @@ TEST(NodeCalls, KnowTheClusterAndThisNode) {
   EXPECT_EQ(clssnsquerymode(context, &number), 0u);
   EXPECT_EQ(number, 1u);
   EXPECT_EQ(clssnsqueryfatal(context, &number), 0u);
-  EXPECT_EQ(number, 0u);
+  EXPECT_EQ(number, 5u);
 }
 
 TEST(NodeCalls, LookIntoTheRegistryWithoutDaemon) {
@@ -277,6 +279,44 @@ TEST(NodeCalls, LookIntoTheRegistryWithoutDaemon) {
   uint8_t map = 0;
   EXPECT_EQ(clssnsNodeList(context, &map, 8, &number, 0), CLSSRET_BADARG);
   qvx_registry_close(registry);
+}
+
+/// What a node writes about itself while it has the daemon is found later without.
+TEST(NodeCalls, LetThisHostBeFoundWithoutDaemon) {
+  if (::getuid() != 0) GTEST_SKIP() << "only administrators of the stack may write it";
+  ScriptedPeer daemon;
+  qvx_registry* registry = nullptr;
+  ASSERT_EQ(qvx_registry_open(3, &registry, nullptr, 0), 0u);
+  {
+    const TestContext context;
+    EXPECT_EQ(clssnssethostkeys(context, nullptr), CLSSRET_BADARG);
+    EXPECT_EQ(clssnssethostkeys(context, registry), 0u);
+    EXPECT_EQ(clssnssethostkeys(context, registry), 0u);
+  }
+  qvx_registry_close(registry);
+
+  daemon.set_running(false);
+  const TestContext context(CLSSS_MAY_CONNECT);
+  char host[256], found[256];
+  uint32_t length = sizeof host, found_length = sizeof found, number = 0;
+  EXPECT_EQ(clssnslocalhostname(host, &length), 0u);
+  EXPECT_EQ(clssnsnodenumbyhost(context, host, &number), 0u);
+  EXPECT_EQ(number, 1u);
+  EXPECT_EQ(clssnshostbynodenum(context, 1, found, &found_length), 0u);
+  EXPECT_STREQ(found, host);
+  EXPECT_EQ(found_length, length);
+}
+
+TEST(NodeCalls, NameTwoNodesThatAreNone) {
+  const ScriptedPeer daemon;
+  const TestContext context;
+  char buffers[2][14];
+  char* const hosts[] = {buffers[0], buffers[1]};
+  uint32_t count = 0;
+  EXPECT_EQ(clssnsLimboList(context, hosts, nullptr, 1, &count), CLSSRET_TOOSMALL);
+  EXPECT_EQ(count, 2u);
+  EXPECT_EQ(clssnsLimboList(context, hosts, nullptr, 2, &count), 0u);
+  EXPECT_STREQ(buffers[1], "CSSDUMMYHOST1");
 }
 
 }  // namespace

@@ -3,10 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <numeric>
+#include <sstream>
 #include <utility>
 
 #include "css/context.h"
+#include "platform/state_dir.h"
 #include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"
 
@@ -204,6 +208,14 @@ TestContext::TestContext(uint32_t flags) {
 void TestContext::end() {
   slosError error{};
   EXPECT_EQ(clsssterm(&error, std::exchange(context_, nullptr)), 0u);  // null is fine, too
+}
+
+std::string logged() {
+  std::ostringstream text;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(state_dir() + "/log")) {
+    if (entry.path().extension() == ".log") text << std::ifstream(entry.path()).rdbuf();
+  }
+  return text.str();
 }
 
 }  // namespace qvx::css

@@ -112,4 +112,7 @@ class TestContext {
   clsssctx* context_ = nullptr;
 };
 
+/// All that the client has logged.
+std::string logged();
+
 }  // namespace qvx::css
