@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 
 #include <cstring>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -243,6 +244,37 @@ TEST(Framing, DropsDatagramsThatHoldNoWholeMessage) {
     uint32_t received = 0;
     ASSERT_EQ(zelkRecvSyncF(ZELK_HERE, endpoint, &place, sizeof room, &received, nullptr, 0, 0), 0u);
     EXPECT_EQ(std::string(room, received), expected);
+  }
+}
+
+/// The most address space that this process has had, in bytes.
+uint64_t peak_of_memory() {
+  std::ifstream status("/proc/self/status");
+  for (std::string word; status >> word;) {
+    uint64_t kilobytes;
+    if (word == "VmPeak:" && status >> kilobytes) return kilobytes * 1024;
+  }
+  ADD_FAILURE() << "unknown";
+  return 0;
+}
+
+TEST(Framing, TakesNoMemoryForTheLengthThatADatagramClaims) {
+  const Started library;
+  constexpr uint32_t kClaimed = 0x7fffffff;
+  const struct {
+    uint32_t flags;
+    std::string liar, honest, received;
+  } rows[] = {{ZELK_FRAMED, message("x", kClaimed), message("y"), "y"},
+              {kClsc, clsc_message("x", kClaimed), clsc_message("y"), clsc_message("y")}};
+  for (const auto& row : rows) {
+    const Handle context = make_context(), endpoint = make_endpoint(context, "udp://127.0.0.1", row.flags);
+    Socket peer = Socket::open(SOCK_DGRAM);
+    peer.connect(place_of(endpoint));
+    const uint64_t before = peak_of_memory();
+    peer.send(row.liar.data(), row.liar.size());
+    peer.send(row.honest.data(), row.honest.size());
+    EXPECT_EQ(receive(endpoint, row.received.size()), row.received);
+    EXPECT_LT(peak_of_memory() - before, kClaimed / 2);
   }
 }
 

@@ -162,7 +162,8 @@ void zelkmodPacketConsumeRecv(Work& work, const Module& module) {
   while (Request* const message = end.waiting.front()) {
     if (!end.is_begun && !begin_message(work, module)) break;
     const uint32_t there = std::max(message->moved, keeps_headers(module) ? header_size(module) : 0);
-    if (end.unread.empty() && there < end.length) break;
+    const bool is_whole = there + end.unread.size() >= end.length;
+    if (!is_whole && (end.unread.empty() || !is_stream(module))) break;  // a datagram's rest never comes
     char* const memory = memory_for(work, module, *message);
     const std::string_view part = take(end.unread, end.length - message->moved);
     part.copy(memory + message->moved, part.size());
@@ -189,10 +190,7 @@ void zelkmodPacketConsumeRecv(Work& work, const Module& module) {
 void consume_datagram(Work& work, const Module& module) {
   auto& end = module.get<zelkmodPacketEndp>();
   attempt([&] { zelkmodPacketConsumeRecv(work, module); });
-  Request* const next = end.waiting.front();
-  if (!next) return;
-  next->moved = 0;
-  next->buffer = Buffer();
+  if (end.waiting.is_empty()) return;
   end_message(end);
   end.unread = {};
 }
