@@ -1,5 +1,6 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 
 #include <filesystem>
 #include <optional>
@@ -7,6 +8,8 @@
 
 #include "platform/local_socket.h"
 #include "platform/socket.h"
+#include "support/child.h"
+#include "support/refuse_call.h"
 #include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
@@ -167,6 +170,22 @@ TEST(Tcp, ReportsAPeerThatResets) {
   EXPECT_EQ(record.ret, uint32_t(zelkretConnectionLost));
 }
 
+/// Waits on a listener that cannot take the client at its door, which needs no CPU.
+void expect_rest(uint64_t listener) {
+  const auto cpu = [] {
+    timespec used;
+    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+    return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
+  };
+  const double before = cpu();
+  const auto start = Clock::now();
+  zelkreqinfo record;
+  uint32_t count;
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, listener, &record, 1, &count, 500, 0), uint32_t(zelkretTimeout));
+  EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(499));
+  EXPECT_LT(cpu() - before, 0.1);
+}
+
 /// A daemon that runs out of descriptors goes on with what it has, takes no CPU, and takes new clients later.
 TEST(Listener, RestsWithoutDescriptors) {
   const Started library;
@@ -180,18 +199,7 @@ TEST(Listener, RestsWithoutDescriptors) {
   const rlimit short_of{uint32_t(client.fd()) + 1, limit.rlim_max};
   ::setrlimit(RLIMIT_NOFILE, &short_of);
   client.connect(address);
-  const auto cpu = [] {
-    timespec used;
-    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
-    return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
-  };
-  const double before = cpu();
-  const auto start = Clock::now();
-  zelkreqinfo record;
-  uint32_t count;
-  EXPECT_EQ(zelkWaitF(ZELK_HERE, listener, &record, 1, &count, 500, 0), uint32_t(zelkretTimeout));
-  EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(499));
-  EXPECT_LT(cpu() - before, 0.1);
+  expect_rest(listener);
   EXPECT_EQ(send(old.client, "x"), 0u);
   EXPECT_EQ(receive(old.server, 1), "x");
 
@@ -204,6 +212,19 @@ TEST(Listener, RestsWithoutDescriptors) {
   ::setrlimit(RLIMIT_NOFILE, &limit);
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   found.get()->lock.unlock();
+}
+
+TEST(Listener, RestsWhenTheKernelRefusesItsClients) {
+  const auto listen = [] {
+    const Started library;
+    const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
+    auto client = Socket::open(SOCK_STREAM);
+    client.connect(place_of(listener));
+    if (refuse_call(SYS_accept4, EPERM))
+      expect_rest(listener);  // else this machine has no system call filters
+    return int(testing::Test::HasFailure());
+  };
+  EXPECT_EQ(Child(listen).wait(), 0);
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ struct NetworkEnd final : ModuleData {
   bool asks_read = false, asks_write = false;
 
   bool has_unsent = false;
-  bool is_paused = false;  ///< reads nothing: descriptors or memory were short
+  bool is_paused = false;  ///< reads nothing for a while: the last attempt failed
 };
 
 inline const Transport& transport_of(const Module& module) {

@@ -44,7 +44,8 @@ void watch_less(const Module& module, NetworkEnd& end) {
   }
 }
 
-/// Without descriptors or memory every look at the socket would fail at once, so it rests for a while.
+/// What just failed, for lack of descriptors or memory for example, would fail again at once. So the socket
+/// rests for a while.
 void pause(const Module& module, NetworkEnd& end) {
   end.is_paused = true;
   endpoint_of(module).context().retry_later(endpoint_of(module));
@@ -58,8 +59,10 @@ void watch_or_pause(const Module& module, NetworkEnd& end) try {
   pause(module, end);
 }
 
-void fail(Work& work, Request& request, int error, const char* operation) {
-  const uint32_t code = error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error);
+uint32_t code_of(int error) { return error == 0 ? uint32_t(zelkretConnectionLost) : code_of_error(error); }
+
+void trace_failure(const Work& work, const Request& request, int error, const char* operation) {
+  const uint32_t code = code_of(error);
   // Anybody can send a datagram that is too long.
   const bool is_usual =
       code == zelkretConnectionLost || code == zelkretConnectionRefused || error == EMSGSIZE;
@@ -67,7 +70,11 @@ void fail(Work& work, Request& request, int error, const char* operation) {
   ZELK_TRACE(work, kFieldNetwork, level, "[network]  failed %s attempt endp %s, req %s", operation,
              request.endpoint.text().c_str(), request_text(request).c_str());
   ZELK_WRITE(trace_os_error, work, kFieldNetwork, level, Site::here(), error, operation);
-  zelkRequestMarkReadyF(work, request, code, error);
+}
+
+void fail(Work& work, Request& request, int error, const char* operation) {
+  trace_failure(work, request, error, operation);
+  zelkRequestMarkReadyF(work, request, code_of(error), error);
 }
 
 /// What one attempt at a transfer came to.
@@ -224,11 +231,10 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
       line = end.line->accept();
       if (line) guest = admit(*line);
     });
-    if (outcome.error == EMFILE || outcome.error == ENFILE || outcome.error == ENOBUFS ||
-        outcome.error == ENOMEM) {
+    if (outcome.code) {  // nobody would hear of a failed accept, and the next one would fail, too
+      if (!was_paused) trace_failure(work, *request, outcome.error, "accept");
       return pause(module, end);
     }
-    if (outcome.code) return fail(work, *request, outcome.error, "accept");
     if (!line) break;
     if (!guest) continue;  // that account holds too many already
     ZELK_TRACE(work, kFieldNetwork, 4, "[network]  accept started with sret %s, req %s",
