@@ -264,20 +264,22 @@ void zelkmodPacketCompleteRecv(Work& work, Module& module, Request& own) {
 }
 
 /// A transport that keeps messages apart hands them up unasked, each with its header, which is taken off.
-void unwrap(Work& work, const Module& module, Request& request) {
+/// False when it's none of our messages.
+bool unwrap(Work& work, const Module& module, Request& request) {
   auto& end = module.get<zelkmodPacketEndp>();
   end.unread = {request.buffer.data(), request.moved};
-  const bool is_begun = begin_message(work, module);
+  bool is_begun = false;
+  attempt([&] { is_begun = begin_message(work, module); });
   const std::string_view rest = std::exchange(end.unread, {});
   end_message(end);
   const uint32_t kept = keeps_headers(module) ? header_size(module) : 0;
-  if (!is_begun || rest.size() + kept != end.length)
-    refuse(work, zelkretProtocolFailed, "invalid message req %s", request_text(request).c_str());
-  if (kept > 0) return;
+  if (!is_begun || rest.size() + kept != end.length) return false;
+  if (kept > 0) return true;
   Buffer message(end.length, request.endpoint.taken_off);
   rest.copy(message.data(), rest.size());
   request.buffer = std::move(message);
   request.moved = end.length;
+  return true;
 }
 
 /// A message that has begun moves into the caller's buffer, unless most of it is there already, and out again
@@ -348,7 +350,11 @@ void zelkmodPacketCompleteRequest(Work& work, Module& module, Request& request) 
   ZELK_TRACE(work, kFieldPacket, 4, "[packet]  started for req %s", request_text(request).c_str());
   if (request.top == &module) return zelkmodPacketCompleteRecv(work, module, request);
   const bool is_unasked = request.type == RequestType::receive && request.holder != &module;
-  if (is_unasked && !request.has_failed()) unwrap(work, module, request);
+  if (is_unasked && !request.has_failed() && !unwrap(work, module, request)) {
+    // Without a connection anybody can send here, so what is wrong is only dropped.
+    if (!request.endpoint.is(Endpoint::kMayReceive)) return request.endpoint.retire_request(work, request);
+    refuse(work, zelkretProtocolFailed, "invalid message req %s", request_text(request).c_str());
+  }
   if (request.type == RequestType::send) {
     if (request.has_failed()) request.moved = 0;
     ZELK_TRACE(work, kFieldPacket, 4, "[packet]  Completed send req %s", request_text(request).c_str());

@@ -98,6 +98,22 @@ TEST_F(ModuleTest, PortTakesDataWithoutConnection) {
   EXPECT_EQ(send_to(0), uint32_t(zelkretConnectionInvalid));
 }
 
+TEST_F(ModuleTest, PortForFramedMessagesDropsAllOthers) {
+  const Handle server = make_endpoint(at_beta_, "zelkha://:server", ZELK_FRAMED),
+               plain = make_endpoint(at_alpha_, "zelkha://:plain"),
+               framed = make_endpoint(at_alpha_, "zelkha://:framed", ZELK_FRAMED),
+               address = make_address(at_alpha_, "zelkha://beta:server");
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
+  const auto send_from = [&](uint64_t endpoint, std::string_view text) {
+    ASSERT_EQ(zelkSendSyncF(ZELK_HERE, endpoint, address, text.data(), uint32_t(text.size()), nullptr, 0),
+              0u);
+  };
+  send_from(plain, "short");
+  send_from(plain, "as long as a header, but none");
+  send_from(framed, "word");
+  EXPECT_EQ(receive(server, 4), "word");
+}
+
 TEST_F(ModuleTest, AddressesSayWhatTheyAreGoodFor) {
   // Nobody can have the port of a name without one.
   const Handle nameless = make_address(at_alpha_, "zelkha://beta"), client = make_endpoint(at_alpha_);
