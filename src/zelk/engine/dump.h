@@ -11,6 +11,9 @@ constexpr uint32_t kDumpData = 0x400000;  ///< the bytes of buffers
 constexpr uint32_t kDumpAll =
     0x2000000;  ///< what the object holds, in full; with the first context all modules
 
+/// How many elements of a list dumps show; those of a context show more objects.
+constexpr size_t kMostDumped = 100;
+
 /// Writes a list of a dump, one line for each element up to `most`.
 template <class List, class Text>
 void dump_list(const Work& work, const char* name, const List& list, size_t most, const Text& text) {

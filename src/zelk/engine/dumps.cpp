@@ -13,7 +13,7 @@
 namespace qvx::zelk {
 namespace {
 
-constexpr size_t kMost = 100, kMostObjects = 1000;
+constexpr size_t kMostObjects = 1000;
 constexpr const void* kNone = nullptr;
 
 std::string text_of(const Request& request) { return request_text(request); }
@@ -207,10 +207,10 @@ void Context::dump(Work& work, uint32_t dump_flags) {
   dump_line(work, "flags         :  0x%x", context_flags.load());
   const auto all = objects();
   const decltype(all) none;
-  dump_list(work, "dead endp", none, kMost, kText);
-  dump_list(work, "pending endp", none, kMost, kText);
-  dump_list(work, "zombie endp", none, kMost, kText);
-  dump_list(work, "object list", all, dump_flags & kDumpAll ? kMost : kMostObjects, kText);
+  dump_list(work, "dead endp", none, kMostDumped, kText);
+  dump_list(work, "pending endp", none, kMostDumped, kText);
+  dump_list(work, "zombie endp", none, kMostDumped, kText);
+  dump_list(work, "object list", all, dump_flags & kDumpAll ? kMostDumped : kMostObjects, kText);
   dump_list(work, "ready list", none, kMostObjects, kText);
   dump_whole_list(work, "object list", all, kMostObjects, dump_flags, [&](const auto& object) {
     const Locked hold(work, *object);
@@ -251,11 +251,11 @@ void Endpoint::dump(Work& work, uint32_t dump_flags) {
   }
   const auto done_text = [](const Request* request) { return request_text(*request); };
   const Requests none;
-  dump_list(work, "pendReqList", pending_, kMost, kText);
-  dump_list(work, "readyReqList", ready_, kMost, kText);
-  dump_list(work, "doneReqList", done, kMost, done_text);
-  dump_list(work, "deadReqList", none, kMost, kText);
-  dump_list(work, "transferList", std::vector<int>(shown_counts().entrusted), kMost, [](int) {
+  dump_list(work, "pendReqList", pending_, kMostDumped, kText);
+  dump_list(work, "readyReqList", ready_, kMostDumped, kText);
+  dump_list(work, "doneReqList", done, kMostDumped, done_text);
+  dump_list(work, "deadReqList", none, kMostDumped, kText);
+  dump_list(work, "transferList", std::vector<int>(shown_counts().entrusted), kMostDumped, [](int) {
     return format("%p { cookie %p, data %p, endp %p, req %p, reqType %s ret %s, len %u }", kNone, kNone,
                   kNone, kNone, kNone, "(uknown)", code_text(0).c_str(), 0u);
   });
@@ -266,9 +266,9 @@ void Endpoint::dump(Work& work, uint32_t dump_flags) {
     dump_line(work, "%s", packets_[(packet_count_ - kept + i) % packets_.size()].text(work).c_str());
 
   const auto in_full = [&](const Request& request) { dump_request(work, request, dump_flags); };
-  dump_whole_list(work, "pendReqList", pending_, kMost, dump_flags, in_full);
-  dump_whole_list(work, "readyReqList", ready_, kMost, dump_flags, in_full);
-  dump_whole_list(work, "doneReqList", done, kMost, dump_flags,
+  dump_whole_list(work, "pendReqList", pending_, kMostDumped, dump_flags, in_full);
+  dump_whole_list(work, "readyReqList", ready_, kMostDumped, dump_flags, in_full);
+  dump_whole_list(work, "doneReqList", done, kMostDumped, dump_flags,
                   [&](const Request* request) { in_full(*request); });
   if (!(dump_flags & kDumpAll) || work.flags & Work::kDumpsObjects) return;
   for (Address* const address : {local_address.get(), remote_address.get()}) {
@@ -300,8 +300,8 @@ void Container::dump(Work& work, uint32_t dump_flags) {
   dump_line(work, "flags     : 0x%x", may_be_posted() ? 1u : 0u);
   dump_line(work, "usrFlags  : 0x%x", creation_flags);
   const auto all = members();
-  dump_list(work, "contained list", all, kMost, kText);
-  dump_whole_list(work, "contained list", all, kMost, dump_flags, [&](const auto& member) {
+  dump_list(work, "contained list", all, kMostDumped, kText);
+  dump_whole_list(work, "contained list", all, kMostDumped, dump_flags, [&](const auto& member) {
     const Locked hold(work, *member);
     zelkInternalDump(work, *member, dump_flags);
   });

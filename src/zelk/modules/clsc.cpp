@@ -316,7 +316,6 @@ uint32_t shown_flags(const Module& module) {
 }
 
 void zelkmodClscDumpEndpoint(Work& work, Module& module, uint32_t flags) {
-  constexpr size_t kMostDumped = 100;
   const auto& end = module.get<zelkmodClscEndp>();
   const std::vector<const Request*> held = end.held.all();
   dump_line(work, "connId    : %u", end.connection);

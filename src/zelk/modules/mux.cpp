@@ -242,7 +242,6 @@ void zelkmodMuxLook(Work& work, Module& module) {
 // Dumps -----------------------------------------------------------------------------------------------------
 
 constexpr uint16_t kNoId = 0xffff;
-constexpr size_t kMostDumped = 100;
 
 std::string member_text(const zelkmodMuxEndp* end, uint16_t id) {
   return format("%p { id %u, seq [ %u : %u ], uid [ 0x%08x : 0x%08x ] }", static_cast<const void*>(end), id,

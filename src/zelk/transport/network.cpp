@@ -12,8 +12,6 @@
 namespace qvx::zelk {
 namespace {
 
-constexpr size_t kMostDumped = 100;
-
 std::string rest_of(const Work& work, const char* name) {
   return std::string(split_type_name(work, name).rest);
 }
