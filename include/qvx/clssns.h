@@ -83,7 +83,7 @@ QVX_API uint32_t clssnsqlnum(slosError* error, clsssctx* context, uint32_t* node
 QVX_API uint32_t clssnsLocalNodeID(clsssctx* context, uint32_t* id, uint32_t flags);
 QVX_API uint32_t clssnsquerymode(clsssctx* context, uint32_t* mode);
 
-/// Whether the node goes down when its daemon fails: any number but 0.
+/// `is_fatal` gets 0, or any other number when the node goes down as soon as its daemon fails.
 QVX_API uint32_t clssnsqueryfatal(clsssctx* context, uint32_t* is_fatal);
 
 /// The host's name without its domain; CLSSRET_FAILURE when it isn't known.

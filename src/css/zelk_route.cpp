@@ -241,7 +241,7 @@ Object ZelkRoute::connect_first(const std::string& address) {
 }
 
 std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
-  constexpr int kAttempts = 10;  // a fork may also be waiting for this thread
+  constexpr int kAttempts = 10;  // not for ever: a fork that waits for this thread is seen each time
   Object endpoint;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     const ForkWatch watch;

@@ -31,7 +31,7 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
     bool is_due() const;
 
     std::shared_ptr<Handle> handle;
-    Listener::Queue report;  ///< for the end
+    Listener::Queue report;  ///< what the listener gets at the end: that needs no memory then
     std::string repository;
     bool has_repository;
     Deadline deadline;

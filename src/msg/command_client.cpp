@@ -58,8 +58,8 @@ Memory copy_of(const std::string& bytes) {
   return copy;
 }
 
-/// Connects for clsdmc_select; CLSC_NOT_READY when a post has ended that. A daemon that lives has the time to
-/// answer before one is heeded.
+/// Connects for clsdmc_select. A post ends that with CLSC_NOT_READY, but first a daemon that lives has the
+/// time to answer.
 uint32_t connect_to_watch(Client& client, clsccon*& made) {
   constexpr auto kTimeToAnswer = std::chrono::seconds(5);
   uint32_t status =
