@@ -27,7 +27,7 @@ uint32_t zelkDumpBufferF(const char* func, const char* file, uint32_t line, void
   return call.run(
       [&] {
         buffer.look_up(call, true);
-        buffer->check_place(call.work, buf, "dump");
+        buffer->check_data(call.work, buf, "dump");
         ZELK_STARTED(call, "buf %p, flags 0x%x", buf, flags);
         const Locked hold(call.work, *buffer);
         zelkInternalDump(call.work, *buffer, flags);

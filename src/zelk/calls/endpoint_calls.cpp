@@ -202,7 +202,7 @@ uint32_t zelkReleaseBufferF(const char* func, const char* file, uint32_t line, v
   return call.run(
       [&] {
         buffer.look_up(call, true);
-        buffer->check_place(call.work, buf, "release");
+        buffer->check_data(call.work, buf, "release");
         ZELK_STARTED(call, "buf %p, flags 0x%x", buf, flags);
         const Locked hold(call.work, *buffer);
         zelkInternalDestroy(call.work, *buffer, flags);

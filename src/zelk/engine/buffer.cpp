@@ -38,7 +38,7 @@ uint64_t BufferObject::handle_of(const void* data) {
   return head.handle;
 }
 
-void BufferObject::check_place(const Work& work, const void* data, const char* what) const {
+void BufferObject::check_data(const Work& work, const void* data, const char* what) const {
   if (buffer_.data() == data) return;
   refuse(work, zelkretInvalidObject, "%s buffer mismatch obj %p != lookup %p, oid %s", what, data,
          static_cast<const void*>(this), oid_text(id).c_str());

@@ -55,11 +55,12 @@ class BufferObject final : public Object {
 
   void hold(Buffer buffer, uint32_t used);
 
-  /// The handle that belongs to bytes which a caller holds.
+  /// The handle that stands in front of bytes which a caller holds.
   static uint64_t handle_of(const void* data);
 
-  /// Refuses bytes that only stand behind the same handle. `what`: "release" or "dump", for the text.
-  void check_place(const Work& work, const void* data, const char* what) const;
+  /// Refuses `data` that has this object's handle in front, but isn't its data. `what`: "release" or "dump",
+  /// for the text.
+  void check_data(const Work& work, const void* data, const char* what) const;
 
   const ObjectKind& kind() const override;
   std::string text() const override;

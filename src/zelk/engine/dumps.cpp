@@ -143,7 +143,7 @@ void dump_request_fields(Work& work, const Request& request, uint32_t flags) {
   }
 }
 
-/// A dump of something that is a constant table here, but no less an object to whoever reads it.
+/// Dumps a constant table in the form of an object, which readers of dumps expect.
 template <class Body>
 void dump_table(const Work& work, const void* table, const char* kind, const char* magic, const Body& body) {
   dump_framed(work, table, 0, zelktypeObject, [&] {
