@@ -64,6 +64,20 @@ TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
       MayEnd::by_abort);
 }
 
+TEST(WithoutMemory, SharedMemoryRefusesWhatIsWrong) {
+  const Started library;
+  const Handle context = make_context();
+  Handle memory;
+  ASSERT_EQ(zelkMemoryF(ZELK_HERE, context, memory.place(), "smem://wrong", 100, 0, 0), 0u);
+  uint32_t code = 0;
+  {
+    const std::function<bool()> always = [] { return true; };
+    const LittleMemory none(always);
+    code = zelkMemoryFreeF(ZELK_HERE, memory, 12345, 0);
+  }
+  EXPECT_NE(code, 0u);
+}
+
 /// Neither with a buffer of the caller's nor with one of the library's.
 TEST(WithoutMemory, NoDataIsLost) {
   for (const bool has_buffer : {true, false}) {
