@@ -64,6 +64,34 @@ TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
       MayEnd::by_abort);
 }
 
+/// Also when there is memory for the first one only.
+TEST(WithoutMemory, WaitsForManyRecordsLoseNone) {
+  run_after_shortage([](const Shortly& shortly) {
+    const Started library;
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_FRAMED);
+    ASSERT_EQ(send(pair.client, "one") + send(pair.client, "two"), 0u);
+    zelkreqinfo records[2];
+    uint32_t count = 0;
+    ASSERT_EQ(zelkWaitF(ZELK_HERE, pair.server, records, 2, &count, 5000, ZELK_WAIT_MANY | ZELK_WAIT_PEEK),
+              0u);
+    const auto wait = [&] {
+      return zelkWaitF(ZELK_HERE, pair.server, records, 2, &count, 5000, ZELK_WAIT_MANY);
+    };
+    std::string all;
+    uint32_t code = 0;
+    for (shortly([&] { code = wait(); }); true; code = wait()) {
+      ASSERT_TRUE(code == 0 || (code == zelkretOutOfMemory && count == 0)) << code << ", " << count;
+      for (uint32_t i = 0; i < count; ++i) {
+        all.append(static_cast<const char*>(records[i].buf), records[i].olen);
+        zelkReleaseBufferF(ZELK_HERE, records[i].buf, 0);
+      }
+      if (all.size() == 6) break;
+    }
+    EXPECT_EQ(all, "onetwo");
+  });
+}
+
 TEST(WithoutMemory, SharedMemoryRefusesWhatIsWrong) {
   const Started library;
   const Handle context = make_context();
