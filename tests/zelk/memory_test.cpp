@@ -92,6 +92,24 @@ TEST(WithoutMemory, WaitsForManyRecordsLoseNone) {
   });
 }
 
+/// A caller who is told that memory was short may free his data.
+TEST(WithoutMemory, SendsThatGoOnAreToldAsTimeOuts) {
+  const std::string large(10'000'000, 'x');
+  run_after_shortage([&](const Shortly& shortly) {
+    const Started library;
+    const Handle context = make_context();
+    const Pair pair(context, "ipc://slow");
+    set_number(pair.client, "timeout.syncSend", 1);
+    uint32_t code = 0;
+    shortly([&] { code = send(pair.client, large); });
+    if (code == zelkretOutOfMemory) {
+      EXPECT_NE(send(pair.client, "next"), uint32_t(zelkretTimeout));
+    } else {
+      EXPECT_EQ(code, uint32_t(zelkretTimeout));
+    }
+  });
+}
+
 TEST(WithoutMemory, SharedMemoryRefusesWhatIsWrong) {
   const Started library;
   const Handle context = make_context();
