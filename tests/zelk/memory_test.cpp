@@ -64,6 +64,66 @@ TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
       MayEnd::by_abort);
 }
 
+/// Also when there is memory for the first one only.
+TEST(WithoutMemory, WaitsForManyRecordsLoseNone) {
+  run_after_shortage([](const Shortly& shortly) {
+    const Started library;
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_FRAMED);
+    ASSERT_EQ(send(pair.client, "one") + send(pair.client, "two"), 0u);
+    zelkreqinfo records[2];
+    uint32_t count = 0;
+    ASSERT_EQ(zelkWaitF(ZELK_HERE, pair.server, records, 2, &count, 5000, ZELK_WAIT_MANY | ZELK_WAIT_PEEK),
+              0u);
+    const auto wait = [&] {
+      return zelkWaitF(ZELK_HERE, pair.server, records, 2, &count, 5000, ZELK_WAIT_MANY);
+    };
+    std::string all;
+    uint32_t code = 0;
+    for (shortly([&] { code = wait(); }); true; code = wait()) {
+      ASSERT_TRUE(code == 0 || (code == zelkretOutOfMemory && count == 0)) << code << ", " << count;
+      for (uint32_t i = 0; i < count; ++i) {
+        all.append(static_cast<const char*>(records[i].buf), records[i].olen);
+        zelkReleaseBufferF(ZELK_HERE, records[i].buf, 0);
+      }
+      if (all.size() == 6) break;
+    }
+    EXPECT_EQ(all, "onetwo");
+  });
+}
+
+/// A caller who is told that memory was short may free his data.
+TEST(WithoutMemory, SendsThatGoOnAreToldAsTimeOuts) {
+  const std::string large(10'000'000, 'x');
+  run_after_shortage([&](const Shortly& shortly) {
+    const Started library;
+    const Handle context = make_context();
+    const Pair pair(context, "ipc://slow");
+    set_number(pair.client, "timeout.syncSend", 1);
+    uint32_t code = 0;
+    shortly([&] { code = send(pair.client, large); });
+    if (code == zelkretOutOfMemory) {
+      EXPECT_NE(send(pair.client, "next"), uint32_t(zelkretTimeout));
+    } else {
+      EXPECT_EQ(code, uint32_t(zelkretTimeout));
+    }
+  });
+}
+
+TEST(WithoutMemory, SharedMemoryRefusesWhatIsWrong) {
+  const Started library;
+  const Handle context = make_context();
+  Handle memory;
+  ASSERT_EQ(zelkMemoryF(ZELK_HERE, context, memory.place(), "smem://wrong", 100, 0, 0), 0u);
+  uint32_t code = 0;
+  {
+    const std::function<bool()> always = [] { return true; };
+    const LittleMemory none(always);
+    code = zelkMemoryFreeF(ZELK_HERE, memory, 12345, 0);
+  }
+  EXPECT_NE(code, 0u);
+}
+
 /// Neither with a buffer of the caller's nor with one of the library's.
 TEST(WithoutMemory, NoDataIsLost) {
   for (const bool has_buffer : {true, false}) {

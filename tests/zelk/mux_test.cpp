@@ -230,6 +230,25 @@ TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
   EXPECT_EQ(receive(accepted, 6), "twotwo");
 }
 
+/// The last bytes are read when the farewell to the peer fails.
+TEST(SharedConnection, EndsWithinAMessageOfALostPeer) {
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1", ZELK_SHARED);
+  Handle server;
+  {
+    Socket peer = Socket::open(SOCK_STREAM);
+    peer.connect(place_of(listener));
+    const std::string bytes = message("one", 1, 1) + message(std::string(20'000, 'x'), 1, 2);
+    peer.send(bytes.data(), 1000);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    EXPECT_EQ(receive(server, 3), "one");
+    peer.send(bytes.data() + 1000, 1000);
+    const linger at_once{1, 0};
+    ::setsockopt(peer.fd(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+  }
+  server.reset();
+}
+
 TEST_F(SharedWithStranger, MayBeSpokenToBeforeItKnowsThatItIsConnected) {
   PlainListener listener;
   const Handle to = make_address(near_, "tcp://127.0.0.1:" + listener.port());

@@ -16,7 +16,7 @@ uint32_t run_on(Call& call, uint64_t mem, const Body& body, const Report& report
         body(*memory);
         return uint32_t(zelkretSuccess);
       },
-      [&] { report(memory.text()); });
+      [&] { report(memory); });
 }
 
 }  // namespace
@@ -50,8 +50,8 @@ uint32_t zelkMemoryAllocF(const char* func, const char* file, uint32_t line, uin
                      static_cast<void*>(mid), static_cast<void*>(ptr), uint32_t(len), flags);
         zelkInternalMemoryAlloc(call.work, memory, mid, ptr, len);
       },
-      [&](const std::string& memory) {
-        ZELK_FAILED(call, "alloc failed mem %s, len %p, flags 0x%x", memory.c_str(),
+      [&](const Found<Memory>& memory) {
+        ZELK_FAILED(call, "alloc failed mem %s, len %p, flags 0x%x", memory.text().c_str(),
                     reinterpret_cast<void*>(len), flags);
       });
 }
@@ -65,8 +65,8 @@ uint32_t zelkMemoryFreeF(const char* func, const char* file, uint32_t line, uint
         ZELK_STARTED(call, "mem %p, mid %u, flags 0x%x", static_cast<void*>(&memory), uint32_t(mid), flags);
         zelkInternalMemoryFree(call.work, memory, mid);
       },
-      [&](const std::string& memory) {
-        ZELK_FAILED(call, "free failed mem %s, flags 0x%x", memory.c_str(), flags);
+      [&](const Found<Memory>& memory) {
+        ZELK_FAILED(call, "free failed mem %s, flags 0x%x", memory.text().c_str(), flags);
       });
 }
 
@@ -80,8 +80,8 @@ uint32_t zelkMemoryIdToPtrF(const char* func, const char* file, uint32_t line, u
                      static_cast<void*>(ptr), flags);
         zelkInternalMemoryIdToPtr(call.work, memory, mid, ptr);
       },
-      [&](const std::string& memory) {
-        ZELK_FAILED(call, "id_to_ptr failed mem %s, flags 0x%x", memory.c_str(), flags);
+      [&](const Found<Memory>& memory) {
+        ZELK_FAILED(call, "id_to_ptr failed mem %s, flags 0x%x", memory.text().c_str(), flags);
       });
 }
 
@@ -95,7 +95,7 @@ uint32_t zelkMemoryPtrToIdF(const char* func, const char* file, uint32_t line, u
                      static_cast<void*>(mid), flags);
         zelkInternalMemoryPtrToId(call.work, memory, ptr, mid);
       },
-      [&](const std::string& memory) {
-        ZELK_FAILED(call, "ptr_to_id failed mem %s, ptr %p, flags 0x%x", memory.c_str(), ptr, flags);
+      [&](const Found<Memory>& memory) {
+        ZELK_FAILED(call, "ptr_to_id failed mem %s, ptr %p, flags 0x%x", memory.text().c_str(), ptr, flags);
       });
 }

@@ -3,6 +3,7 @@
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
 #include "zelk/engine/entries.h"
 
 namespace qvx::zelk {
@@ -44,8 +45,11 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
   if (code == zelkretSuccess) return;
   ZELK_TRACE_CODE(work, kFieldException, 5, code, "error waiting for synchronous %s on endp %s", operation,
                   endpoint.text().c_str());
-  throw Failure(code,
-                format("error waiting for synchronous %s on endp %s", operation, endpoint.text().c_str()));
+  std::string text;
+  attempt([&] {  // without memory, too, a caller must learn that his request goes on
+    text = format("error waiting for synchronous %s on endp %s", operation, endpoint.text().c_str());
+  });
+  throw Failure(code, std::move(text));
 }
 
 /// A request that one call waits for, and that no other call sees until it has given up.

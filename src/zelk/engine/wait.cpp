@@ -66,8 +66,12 @@ uint32_t zelkInternalWait(Work& work, Object& object, zelkreqinfo* records, uint
   if (!(flags & kAllKinds)) flags |= kAllKinds;
 
   *count = 0;
-  const uint32_t code = collect(work, *on, records, room, *count, deadline_after(timeout), flags);
-  if (code != zelkretSuccess) return code;
+  try {
+    const uint32_t code = collect(work, *on, records, room, *count, deadline_after(timeout), flags);
+    if (code != zelkretSuccess) return code;
+  } catch (const std::exception&) {
+    if (*count == 0) throw;  // else the caller gets what has been taken out for him
+  }
   ZELK_TRACE(work, kFieldWait, 4, "[wait]  Completing %u reqs for obj %s", *count, on->text().c_str());
   for (uint32_t i = 0; i < *count; ++i) {
     ZELK_TRACE(work, kFieldWait, 4, "[wait]  [%2u]  %s", i, zelkreqinfoToString(work, records[i]).c_str());

@@ -247,7 +247,7 @@ void zelkmodPacketCompleteRecv(Work& work, Module& module, Request& own) {
   Outcome outcome;
   if (!own.has_failed()) {
     const uint32_t in_place = own.lent ? std::min(own.moved, own.length) : 0;
-    if (in_place > 0) message->moved += in_place;
+    if (in_place > 0 && message) message->moved += in_place;  // it may have ended with the connection
     end.unread = {own.buffer.data(), own.moved - in_place};
   } else if (message && !is_stream(module)) {
     zelkRequestMarkReadyF(work, *message, own.code, own.error);
