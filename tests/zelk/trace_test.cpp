@@ -1,43 +1,9 @@
-#include <cstdarg>
-#include <mutex>
 #include <thread>
 
-#include "platform/environment.h"
-#include "platform/text.h"
-#include "support/temp_dir.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/traced.h"
 
 namespace qvx::zelk {
 namespace {
-
-std::mutex mutex;
-std::string written;
-
-QVX_PRINTF(4, 5) void write_line(void*, void*, uint32_t, const char* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  const std::lock_guard guard(mutex);
-  written += vformat(format, arguments) + "\n";
-  va_end(arguments);
-}
-
-/// What the library traces while `action` runs, with these settings in the environment.
-std::string traced(const char* level, const char* mask, const char* components,
-                   const std::function<void()>& action) {
-  const TempDir home;
-  set_env("QUARVEX_HOME", home.path().c_str());
-  set_env("ZELK_TRACE_LEVEL", level);
-  set_env("ZELK_FIELD_LEVEL", mask);
-  set_env("ZELK_COMPONENT_TRACE", components);
-  clscb callbacks{};
-  callbacks.tracef = write_line;
-  written.clear();
-  EXPECT_EQ(zelkInitializeF(ZELK_HERE, &callbacks, ZELK_THREADED), 0u);
-  action();
-  EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
-  const std::lock_guard guard(mutex);
-  return written;
-}
 
 TEST(Traces, AppearWhereLevelMaskOrComponentAskForThem) {
   const std::string started = "zelkDestroyF [TestBody : trace_test.cpp : 7]: started with obj";
