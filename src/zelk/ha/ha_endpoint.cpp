@@ -143,6 +143,11 @@ std::shared_ptr<HaGroup> HaEndpoint::group_for_connections() const {
   return is_closing_ || !group_ || group_->is_destroyed() ? nullptr : group_;
 }
 
+bool HaEndpoint::has_callback() const {
+  const std::lock_guard lock(mutex_);
+  return owner_.callback != nullptr;
+}
+
 bool HaEndpoint::is_member() const {
   const std::lock_guard lock(mutex_);
   return group_ && !is_closing_;
