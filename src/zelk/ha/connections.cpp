@@ -89,15 +89,16 @@ void Connections::listen(const Request& request) {
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
   std::string port = request.port;
   if (!endpoint->port.empty() || !ports_.emplace(port, endpoint->id).second) {
-    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretAddressInUse,
-                    "already tracking an endpoint %s, like this one %s", request.port.c_str(),
-                    endpoint->text().c_str());
+    const EndpointPtr owner = endpoint->port.empty() ? find_port(port) : endpoint;
+    ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, zelkretAddressInUse,
+                    "already tracking an endpoint %s, like this one %p",
+                    owner ? owner->text().c_str() : port.c_str(), static_cast<void*>(endpoint.get()));
     return finish(request, zelkretAddressInUse);
   }
   endpoint->port = std::move(port);
   endpoint->has_published = true;
-  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "tracking client hendp %s, hctx %s", endpoint->text().c_str(),
-             home_.outside.text().c_str());
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "tracking client hendp %p, hctx %s",
+             static_cast<void*>(endpoint.get()), home_.outside.text().c_str());
   finish(request, zelkretSuccess);
 }
 
@@ -151,6 +152,8 @@ void Connections::accept(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
   make_room(events, 1 + endpoint->held.size());
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "completing accept req %p, hendp %s",
+             reinterpret_cast<void*>(request.id), endpoint->text().c_str());
   endpoint->is_delivering = true;
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
