@@ -314,6 +314,8 @@ void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
     ZELK_TRACE(work, kFieldMux, 4, "[mux]  Forced disconnect on endp %p",
                static_cast<const void*>(&endpoint));
     zelkInternalDisconnectF(work, endpoint);
+    ZELK_TRACE(work, kFieldMux, 4, "[mux]  Completed transfer disconnect for endp %p",
+               static_cast<const void*>(&endpoint));
   });
   connection.open[*end.id] = {endpoint_of(module).shared(), &module, std::move(ending)};
 }
