@@ -166,6 +166,23 @@ TEST(Traces, TellOfMessagesWithoutAWholeHeader) {
   EXPECT_NE(lines.find("hdr len mismatch hdr 5 < minLen 48 ,req "), lines.npos) << lines;
 }
 
+/// Only then: listeners end without a complaint.
+TEST(Traces, TellOfPeersThatASharedListenerRefuses) {
+  for (const bool is_refused : {false, true}) {
+    const std::string lines = traced("2", "0", "", [&] {
+      const Handle context = make_context();
+      const Handle listener =
+          make_listener(context, "tcp://127.0.0.1", ZELK_SHARED | (is_refused ? ZELK_AUTHENTICATED : 0));
+      const Handle address = make_address(context, text_of(listener, "name")),
+                   client = make_endpoint(context, nullptr, is_refused ? ZELK_FRAMED : ZELK_SHARED);
+      EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+      EXPECT_EQ(send(client, "no handshake"), 0u);
+      while (is_refused && receive(client, 1) != "") continue;
+    });
+    EXPECT_EQ(lines.find("internal accept request failed endp 0x") != lines.npos, is_refused) << lines;
+  }
+}
+
 /// Each as an object of its own, in the order in which they are searched.
 TEST(Traces, DumpTheLibrarysModules) {
   const std::string lines = traced("0", "0", "", [] { EXPECT_EQ(zelkDumpF(ZELK_HERE, 0, 0x2000000), 0u); });
