@@ -133,18 +133,19 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   if (!iequals(greeting.cluster, home_.cluster)) {
     ZELK_TRACE(work, kFieldHaLower, level,
                "dropping establish from another cluster, peer '%s', host '%s', haName '%s', msg GUID '%s', "
-               "hctx GUID "
-               "'%s', hdr %s",
+               "hctx GUID '%s', hctx %s, hdr %s",
                net::to_text(from).c_str(), text(greeting.to_host).c_str(), text(greeting.to_name).c_str(),
-               text(greeting.cluster).c_str(), home_.cluster.c_str(), header_text(header).c_str());
+               text(greeting.cluster).c_str(), home_.cluster.c_str(), home_.outside.text().c_str(),
+               header_text(header).c_str());
     if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
   if (!iequals(greeting.to_name, home_.name) || !iequals(greeting.to_host, home_.host)) {
-    ZELK_TRACE(work, kFieldHaLower, level,
-               "dropping establish for another node '%s', haName '%s', cluster GUID %s, hdr %s, peer '%s'",
-               text(greeting.to_host).c_str(), text(greeting.to_name).c_str(), text(greeting.cluster).c_str(),
-               header_text(header).c_str(), net::to_text(from).c_str());
+    ZELK_TRACE(
+        work, kFieldHaLower, level,
+        "dropping establish for another node '%s', haName '%s', cluster GUID %s, hctx %s, hdr %s, peer '%s'",
+        text(greeting.to_host).c_str(), text(greeting.to_name).c_str(), text(greeting.cluster).c_str(),
+        home_.outside.text().c_str(), header_text(header).c_str(), net::to_text(from).c_str());
     if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }

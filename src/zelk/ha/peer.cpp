@@ -108,7 +108,7 @@ void Peer::take_identifier(uint64_t id) {
   greets_again_ = true;  // so that it learns at once that it is known
   due_ = 0;
   ZELK_TRACE(home_.work, kFieldHaLower, 4,
-             "assigning new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
+             "assigned new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
              name.c_str(), text().c_str());
 }
 
@@ -379,8 +379,8 @@ bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Mill
     if (home_.outside.send(path.local->id, target, {bytes.data(), bytes.size()}, body)) continue;
     path.local->is_lost = true;
     ZELK_TRACE(home_.work, kFieldHa, 0, "marking interface failing %s", path.description(host, name).c_str());
-    ZELK_TRACE(home_.work, kFieldHaLower, 2, "failed to initiate send on interface %s",
-               path.description(host, name).c_str());
+    ZELK_TRACE(home_.work, kFieldHaLower, 2, "failed to initiate send on interface %s, hctx %s",
+               path.description(host, name).c_str(), home_.outside.text().c_str());
     return false;
   }
   ++path.traffic.sent;
