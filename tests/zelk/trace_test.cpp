@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "qvx/zelk_memory.h"
 #include "zelk/traced.h"
 
 namespace qvx::zelk {
@@ -164,6 +165,22 @@ TEST(Traces, TellOfMessagesWithoutAWholeHeader) {
     while (receive(client, 1) != "") continue;  // until the other side gives up
   });
   EXPECT_NE(lines.find("hdr len mismatch hdr 5 < minLen 48 ,req "), lines.npos) << lines;
+}
+
+TEST(Traces, TellOfHandshakesAndSharedMemory) {
+  const std::string lines = traced("5", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_FRAMED | ZELK_AUTHENTICATED);
+    text_of(pair.server, "userName");
+
+    Handle memory;
+    EXPECT_EQ(zelkMemoryF(ZELK_HERE, context, memory.place(), "smem://pool", 100, 0, 0), 0u);
+    EXPECT_EQ(zelkMemoryFreeF(ZELK_HERE, memory, uint64_t(8) << 32, 0), uint32_t(zelkretFail));
+  });
+  for (const char* const part :
+       {"regular clsa mode, modEndp clsa auth state zelkmodClsaAuthStateStart (2), endp 0x",
+        "[clsa] clsaterm, clsactx 0x", ": USERNAME ", "exception during memory free off 8, seg 0, smem 0x"})
+    EXPECT_NE(lines.find(part), lines.npos) << part;
 }
 
 /// Only then: listeners end without a complaint.
