@@ -1,43 +1,10 @@
-#include <cstdarg>
-#include <mutex>
 #include <thread>
 
-#include "platform/environment.h"
-#include "platform/text.h"
-#include "support/temp_dir.h"
-#include "zelk/zelk_fixture.h"
+#include "qvx/zelk_memory.h"
+#include "zelk/traced.h"
 
 namespace qvx::zelk {
 namespace {
-
-std::mutex mutex;
-std::string written;
-
-QVX_PRINTF(4, 5) void write_line(void*, void*, uint32_t, const char* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  const std::lock_guard guard(mutex);
-  written += vformat(format, arguments) + "\n";
-  va_end(arguments);
-}
-
-/// What the library traces while `action` runs, with these settings in the environment.
-std::string traced(const char* level, const char* mask, const char* components,
-                   const std::function<void()>& action) {
-  const TempDir home;
-  set_env("QUARVEX_HOME", home.path().c_str());
-  set_env("ZELK_TRACE_LEVEL", level);
-  set_env("ZELK_FIELD_LEVEL", mask);
-  set_env("ZELK_COMPONENT_TRACE", components);
-  clscb callbacks{};
-  callbacks.tracef = write_line;
-  written.clear();
-  EXPECT_EQ(zelkInitializeF(ZELK_HERE, &callbacks, ZELK_THREADED), 0u);
-  action();
-  EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
-  const std::lock_guard guard(mutex);
-  return written;
-}
 
 TEST(Traces, AppearWhereLevelMaskOrComponentAskForThem) {
   const std::string started = "zelkDestroyF [TestBody : trace_test.cpp : 7]: started with obj";
@@ -198,6 +165,39 @@ TEST(Traces, TellOfMessagesWithoutAWholeHeader) {
     while (receive(client, 1) != "") continue;  // until the other side gives up
   });
   EXPECT_NE(lines.find("hdr len mismatch hdr 5 < minLen 48 ,req "), lines.npos) << lines;
+}
+
+TEST(Traces, TellOfHandshakesAndSharedMemory) {
+  const std::string lines = traced("5", "0", "", [] {
+    const Handle context = make_context();
+    const Pair pair(context, "tcp://127.0.0.1", ZELK_FRAMED | ZELK_AUTHENTICATED);
+    text_of(pair.server, "userName");
+
+    Handle memory;
+    EXPECT_EQ(zelkMemoryF(ZELK_HERE, context, memory.place(), "smem://pool", 100, 0, 0), 0u);
+    EXPECT_EQ(zelkMemoryFreeF(ZELK_HERE, memory, uint64_t(8) << 32, 0), uint32_t(zelkretFail));
+  });
+  for (const char* const part :
+       {"regular clsa mode, modEndp clsa auth state zelkmodClsaAuthStateStart (2), endp 0x",
+        "[clsa] clsaterm, clsactx 0x", ": USERNAME ", "exception during memory free off 8, seg 0, smem 0x"})
+    EXPECT_NE(lines.find(part), lines.npos) << part;
+}
+
+/// Only then: listeners end without a complaint.
+TEST(Traces, TellOfPeersThatASharedListenerRefuses) {
+  for (const bool is_refused : {false, true}) {
+    const std::string lines = traced("2", "0", "", [&] {
+      const Handle context = make_context();
+      const Handle listener =
+          make_listener(context, "tcp://127.0.0.1", ZELK_SHARED | (is_refused ? ZELK_AUTHENTICATED : 0));
+      const Handle address = make_address(context, text_of(listener, "name")),
+                   client = make_endpoint(context, nullptr, is_refused ? ZELK_FRAMED : ZELK_SHARED);
+      EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+      EXPECT_EQ(send(client, "no handshake"), 0u);
+      while (is_refused && receive(client, 1) != "") continue;
+    });
+    EXPECT_EQ(lines.find("internal accept request failed endp 0x") != lines.npos, is_refused) << lines;
+  }
 }
 
 /// Each as an object of its own, in the order in which they are searched.

@@ -89,15 +89,16 @@ void Connections::listen(const Request& request) {
   if (!endpoint) return finish(request, zelkretConnectionInvalid);
   std::string port = request.port;
   if (!endpoint->port.empty() || !ports_.emplace(port, endpoint->id).second) {
-    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, zelkretAddressInUse,
-                    "already tracking an endpoint %s, like this one %s", request.port.c_str(),
-                    endpoint->text().c_str());
+    const EndpointPtr owner = endpoint->port.empty() ? find_port(port) : endpoint;
+    ZELK_TRACE_CODE(home_.work, kFieldHaWorker, 2, zelkretAddressInUse,
+                    "already tracking an endpoint %s, like this one %p",
+                    owner ? owner->text().c_str() : port.c_str(), static_cast<void*>(endpoint.get()));
     return finish(request, zelkretAddressInUse);
   }
   endpoint->port = std::move(port);
   endpoint->has_published = true;
-  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "tracking client hendp %s, hctx %s", endpoint->text().c_str(),
-             home_.outside.text().c_str());
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "tracking client hendp %p, hctx %s",
+             static_cast<void*>(endpoint.get()), home_.outside.text().c_str());
   finish(request, zelkretSuccess);
 }
 
@@ -151,6 +152,8 @@ void Connections::accept(const Request& request) {
   const EndpointPtr endpoint = find(request.endpoint);
   if (!endpoint) return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
   make_room(events, 1 + endpoint->held.size());
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "completing accept req %p, hendp %s",
+             reinterpret_cast<void*>(request.id), endpoint->text().c_str());
   endpoint->is_delivering = true;
   finish(request, zelkretSuccess);
   for (Event& event : endpoint->held) events.push_back(std::move(event));
@@ -228,12 +231,15 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   const bool is_connected = message.type == MessageType::send;
   const EndpointPtr endpoint = is_connected ? find(message.to) : find_port(message.to_port);
   const auto text = [&] { return message_text(message); };
-  if (!endpoint) refuse(home_.work, zelkretFail, "dropping recv for unknown endpoint msg %s", text().c_str());
+  const char* const kind = is_connected ? "recv" : "RECVFROM";
+  if (!endpoint)
+    refuse(home_.work, zelkretFail, "dropping %s for unknown endpoint msg %s, hctx %s", kind, text().c_str(),
+           home_.outside.text().c_str());
   if (is_connected && (endpoint->peer != from || endpoint->peer_id != message.from))
     refuse(home_.work, zelkretFail, "message from spoofing connected node hendp %s, msg %s",
            endpoint->text().c_str(), text().c_str());
   if (endpoint->state == Endpoint::kEnded)
-    refuse(home_.work, zelkretFail, "dropping recv on closed endpoint msg %s, hendp %s", text().c_str(),
+    refuse(home_.work, zelkretFail, "dropping %s on closed endpoint msg %s, hendp %s", kind, text().c_str(),
            endpoint->text().c_str());
 
   make_room(events, 1);
@@ -264,7 +270,8 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
   make_room(events, 1);
   const EndpointId id = home_.outside.accept(listener->id);
   if (id == 0)
-    refuse(home_.work, zelkretFail, "hendp %s not associated with any haGroup", listener->text().c_str());
+    refuse(home_.work, zelkretFail, "hendp %p not associated with any haGroup",
+           static_cast<void*>(listener.get()));
 
   try {
     take_accepted(id, *listener, from, message, now);
@@ -314,8 +321,8 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
   const EndpointPtr endpoint = find(message.from);
   if (!endpoint || endpoint->state != Endpoint::kConnecting || endpoint->cookie != message.cookie ||
       !endpoint->opening || endpoint->peer != from) {
-    ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s",
-               message_text(message).c_str());
+    ZELK_TRACE(home_.work, kFieldHaUpper, 2, "CONNACK failed to find matching msg %s, hctx %s",
+               message_text(message).c_str(), home_.outside.text().c_str());
     if (from->outgoing.waiting() >= kMostWaiting) return;
     // Or the peer would keep a connection that nobody else has.
     return from->put(make_parcel(make_disconnect(message.from, message.to)));

@@ -16,7 +16,8 @@ Millis HaCore::due() const { return std::min(connections_.due(), connections_.no
 
 void HaCore::add_remote(const std::string& host, const std::string& name, const Interface& what, Millis now) {
   if (host == home_.host && name == home_.name) {
-    ZELK_TRACE(home_.work, kFieldHa, 2, "skipping remote update for local node '%s'", name.c_str());
+    ZELK_TRACE(home_.work, kFieldHa, 2, "skipping remote update for local node hctx %s",
+               home_.outside.text().c_str());
     return;
   }
   connections_.nodes().reach(host, name, now)->add_interface(what);
@@ -29,8 +30,8 @@ void HaCore::remove_remote(const std::string& host, const std::string& name, con
 void HaCore::monitor(const std::string& host, const std::string& name, Millis now) {
   const auto known = connections_.nodes().find(host, name);
   if (known && (known->is_monitored || home_.is_bootstrap))
-    ZELK_TRACE(home_.work, kFieldHaDaemon, 4, "already monitoring for haName '%s', hctx %s", name.c_str(),
-               home_.outside.text().c_str());
+    ZELK_TRACE(home_.work, kFieldHaDaemon, 4, "already monitoring for req %p, haName '%s', hctx %s", nullptr,
+               name.c_str(), home_.outside.text().c_str());
   connections_.nodes().reach(host, name, now);
 }
 

@@ -20,6 +20,12 @@ Deadline after(uint32_t milliseconds) {
   return Deadline::after(std::chrono::milliseconds(std::max(milliseconds, kShortest)));
 }
 
+/// The clock as texts show it.
+uint32_t tick() {
+  return uint32_t(
+      std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch()).count());
+}
+
 Deadline next_try() { return after(library()->settings.daemon_retry_time); }
 
 }  // namespace
@@ -34,6 +40,7 @@ DaemonClient::~DaemonClient() {
   }
   link_.wake();
   thread_.join();
+  ZELK_TRACE(work_, kFieldHa, 0, "daemon thread ready to terminate with state %s", state_);
 }
 
 // For any thread --------------------------------------------------------------------------------------------
@@ -133,13 +140,12 @@ void DaemonClient::tell(const DaemonRecord& record) {
 
 void DaemonClient::run() noexcept {
   const OwnThread mark;
-  const char* state = "zelkhaThreadStateDead";
   ZELK_TRACE(work_, kFieldHaDaemon, 0, "starting daemon thread hctx %s", user_.text().c_str());
   try {
     live();
     ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting by request hctx %s", user_.text().c_str());
   } catch (const std::exception& error) {
-    state = "zelkhaThreadStateFailed";
+    state_ = "zelkhaThreadStateFailed";
     ZELK_TRACE(work_, kFieldHaDaemon, 0, "terminating daemon thread due to exception: %s", error.what());
     user_.daemon_lost();
   }
@@ -152,7 +158,7 @@ void DaemonClient::run() noexcept {
   }
   dialogue_.give_up();
   DaemonDialogue::answer_all(unasked_, zelkretDaemonLost);
-  ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting state %s", state);
+  ZELK_TRACE(work_, kFieldHaDaemon, 0, "daemon thread exiting state %s", state_);
 }
 
 void DaemonClient::live() {
@@ -199,8 +205,8 @@ void DaemonClient::find_daemon() {
   if (stage_ == Stage::kNone) {
     link_.connect(zelklibGetDaemonAddress());
     if (is_bootstrap())
-      ZELK_TRACE(work_, kFieldHaDaemon, 4, "Bootstrap connects to daemon endp %s, hctx %s",
-                 link_.text().c_str(), user_.text().c_str());
+      ZELK_TRACE(work_, kFieldHaDaemon, 4, "Bootstrap connects to daemon endp %s, hctx %s, lastBSTime %u",
+                 link_.text().c_str(), user_.text().c_str(), tick());
     stage_ = Stage::kConnecting;
   } else if (stage_ == Stage::kConnected && !was_introduced_) {
     introduce();
@@ -242,7 +248,12 @@ void DaemonClient::send_waiting() {
     news.swap(news_);
     if (dialogue_.is_established() || is_bootstrap()) unasked_.splice(unasked_.end(), questions_);
   }
-  if (stage_ == Stage::kKnown) send_news(news);
+  if (stage_ == Stage::kKnown) {
+    send_news(news);
+  } else if (is_bootstrap() && !news.empty()) {
+    ZELK_TRACE(work_, kFieldHaDaemon, 4, "Local inf metrics request for req %p, hctx %s", nullptr,
+               user_.text().c_str());
+  }
   // What was asked before bootstrap mode began
   if (is_bootstrap()) dialogue_.answer_here(unasked_);
   while (!unasked_.empty()) {
@@ -254,19 +265,28 @@ void DaemonClient::send_waiting() {
 void DaemonClient::send_news(std::list<DaemonRecord>& news) {
   const uint64_t report = dialogue_.new_cookie();
   const std::string layer = user_.text();
+  uint32_t reported = 0, reports = 0;
   for (DaemonRecord& record : news) {
     if (link_.is_stuck()) return;  // or the memory would fill with old news
     const bool is_report = record.type == DaemonRecord::kInfMetrics;
     if (is_report) record.cookie = report;
     const uint32_t code = link_.send(record);
+    if (is_report) {
+      ++reports;
+      reported += code == zelkretSuccess;
+    }
     if (code != zelkretSuccess && is_report) {
-      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf metrics, hctx %s", layer.c_str());
+      ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf metrics req %p, inf %u, hctx %s",
+                      reinterpret_cast<void*>(report), reports - 1, layer.c_str());
     } else if (code != zelkretSuccess) {
       ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, code, "failed to send inf req, hctx %s", layer.c_str());
     } else if (!is_report) {
       ZELK_TRACE(work_, kFieldHaDaemon, 0, "sent local interfaceRequest,  hctx %s to zelkd", layer.c_str());
     }
   }
+  if (reports > 0)
+    ZELK_TRACE(work_, kFieldHaDaemon, 4, "sent inf metrics request for req %p, numInf %u of %u, hctx %s",
+               reinterpret_cast<void*>(report), reported, reports, layer.c_str());
 }
 
 void DaemonClient::handle(const DaemonLink::Event& event) {

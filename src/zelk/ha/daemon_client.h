@@ -72,7 +72,8 @@ class DaemonClient final : public NameService {
   std::list<DaemonRecord> news_;         ///< for which no answer comes
   bool is_stopping_ = false, has_ended_ = false;
 
-  std::thread thread_;  ///< the last member: it uses all others
+  const char* state_ = "zelkhaThreadStateDead";  ///< that the thread ends in
+  std::thread thread_;                           ///< the last member: it uses all others
 };
 
 }  // namespace qvx::zelk::ha

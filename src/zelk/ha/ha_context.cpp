@@ -20,7 +20,15 @@ constexpr uint32_t kInvalidLayer = 42;  ///< the code has no name
 constexpr size_t kMostName = 255;
 constexpr uint32_t kMostCounted = 100;  ///< in dumps
 
+constexpr const char *kWorker = "work", *kDaemon = "daemon";  ///< the threads, in traces
+
 const void* pointer(RequestId request) { return reinterpret_cast<const void*>(request); }
+
+void trace_completed(const Work& work, const char* thread, RequestId request, uint32_t code,
+                     EndpointId endpoint) {
+  ZELK_TRACE(work, kFieldHa, 5, "completed %s req %p, ret %s, hendp %s", thread, pointer(request),
+             code_text(code).c_str(), oid_text(endpoint).c_str());
+}
 
 }  // namespace
 
@@ -218,20 +226,21 @@ void HaContext::submit(const Work& work, Request request) {
 }
 
 void HaContext::submit(const Work& work, Request request, const OpenRequests::Asker& asker) {
-  start_request(work, asker, [&](RequestId id) {
+  start_request(work, kWorker, asker, [&](RequestId id) {
     request.id = id;
     return worker_->submit(std::move(request));
   });
 }
 
 uint32_t HaContext::submit_and_wait(const Work& work, Request request) {
-  return wait(work, [&](const OpenRequests::Asker& asker) { submit(work, std::move(request), asker); });
+  return wait(work, kWorker,
+              [&](const OpenRequests::Asker& asker) { submit(work, std::move(request), asker); });
 }
 
 uint32_t HaContext::ask(const Work& work, const Question& question, std::string* name) {
   const auto start = [&](RequestId id) {
     const NameService::Resolved answer = [this, id](uint32_t code, const std::string& found) {
-      if (const auto asker = open_.take(id)) finish(*asker, code, found);
+      if (const auto asker = open_.take(id)) finish(kDaemon, id, *asker, code, found);
     };
     return worker_->post([this, question, answer](HaCore&, Millis) {
       const Outcome outcome = attempt([&] { question(*names_, answer); });
@@ -239,15 +248,20 @@ uint32_t HaContext::ask(const Work& work, const Question& question, std::string*
     });
   };
   return wait(
-      work, [&](const OpenRequests::Asker& asker) { start_request(work, asker, start); }, name);
+      work, kDaemon, [&](const OpenRequests::Asker& asker) { start_request(work, kDaemon, asker, start); },
+      name);
 }
 
 /// Enters a request and starts it. When there is no worker any more, whoever finds the request still open
 /// tells that: this call, or the worker's end.
 template <class Start>
-void HaContext::start_request(const Work& work, const OpenRequests::Asker& asker, const Start& start) {
+void HaContext::start_request(const Work& work, const char* thread, const OpenRequests::Asker& asker,
+                              const Start& start) {
   const RequestId id = open_.put(asker);
+  if (asker.answer) asker.answer->request = id;
   ZELK_TRACE(work, kFieldHa, 5, "started client request %p, hendp %s", pointer(id),
+             oid_text(asker.endpoint).c_str());
+  ZELK_TRACE(work, kFieldHa, 5, "started %s req %p hendp %s", thread, pointer(id),
              oid_text(asker.endpoint).c_str());
   bool is_started;
   try {
@@ -256,7 +270,10 @@ void HaContext::start_request(const Work& work, const OpenRequests::Asker& asker
     open_.take(id);
     throw;
   }
-  if (is_started) return;
+  if (is_started) {
+    if (!asker.answer) trace_completed(work, thread, id, zelkretSuccess, asker.endpoint);
+    return;
+  }
   // Whoever closes an endpoint is told after all else that the worker still tells.
   const bool is_last = asker.type == zelkhaRequestTypeEndpClose;
   if (is_last ? open_.take_after_end(id) : open_.take(id)) refuse_as_ended(work, id, asker.type);
@@ -268,25 +285,35 @@ void HaContext::refuse_as_ended(const Work& work, RequestId request, uint32_t ty
 }
 
 template <class Start>
-uint32_t HaContext::wait(const Work& work, const Start& start, std::string* name) {
+uint32_t HaContext::wait(const Work& work, const char* thread, const Start& start, std::string* name) {
   if (OwnThread::is_current()) refuse(work, zelkretNotSupported, "a callback can't wait for the HA layer");
   Answer answer;
   std::future<uint32_t> code = answer.code.get_future();
   start({0, 0, 0, &answer});
   const uint32_t result = code.get();
+  trace_completed(work, thread, answer.request, result, 0);
   if (name) *name = std::move(answer.name);
   return result;
 }
 
-void HaContext::finish(const OpenRequests::Asker& asker, uint32_t code, const std::string& name) {
+void HaContext::finish(const char* thread, RequestId request, const OpenRequests::Asker& asker, uint32_t code,
+                       const std::string& name) {
+  Work work(*context().library);
   if (Answer* const answer = asker.answer) {
+    ZELK_TRACE(work, kFieldHa, 4, "%s completing req %p, hctx %s", thread, pointer(request), text().c_str());
     const Outcome outcome = attempt([&] { answer->name = name; });
     std::promise<uint32_t> promise = std::move(answer->code);  // the answer goes as soon as its owner is told
     return promise.set_value(outcome.code ? outcome.code : code);
   }
-  Work work(*context().library);
-  if (const Use use = ObjectTable::find(asker.endpoint))
-    static_cast<HaEndpoint&>(*use.get()).finish(work, asker.type, asker.cookie, code);
+  if (const Use use = ObjectTable::find(asker.endpoint)) {
+    auto& endpoint = static_cast<HaEndpoint&>(*use.get());
+    if (work.library->wants(kFieldHa, 4) && endpoint.has_callback())
+      ZELK_TRACE(work, kFieldHa, 4, "%s triggering client callback for req %p, hctx %s, hendp %s", thread,
+                 pointer(request), text().c_str(), endpoint.text().c_str());
+    endpoint.finish(work, asker.type, asker.cookie, code);
+  }
+  ZELK_TRACE(work, kFieldHa, 4, "%s completing async client req %p, hctx %s", thread, pointer(request),
+             text().c_str());
 }
 
 // ---- The worker's
@@ -298,9 +325,7 @@ void HaContext::take(const Event& event) {
   if (event.type == Event::kConnect && event.code == zelkretSuccess && endpoint && inner)
     endpoint->set_connected(*inner);
   if (event.request != 0) {
-    ZELK_TRACE(Work(*context().library), kFieldHa, 4, "work completing async client req %p, hctx %s",
-               pointer(event.request), text().c_str());
-    if (const auto asker = open_.find(event.request)) finish(*asker, event.code);
+    if (const auto asker = open_.find(event.request)) finish(kWorker, event.request, *asker, event.code);
     open_.take(event.request);
     return;
   }
@@ -366,9 +391,9 @@ void HaContext::run_errands() {
 
 void HaContext::worker_ended() {
   const uint32_t code = is_daemon_lost_ ? zelkretDaemonLost : zelkretProtocolFailed;
-  open_.end([&](const OpenRequests::Asker& asker) {
+  open_.end([&](RequestId request, const OpenRequests::Asker& asker) {
     const bool is_close = asker.type == zelkhaRequestTypeEndpClose;
-    attempt([&] { finish(asker, is_close ? uint32_t(zelkretDaemonLost) : code); });
+    attempt([&] { finish(kWorker, request, asker, is_close ? uint32_t(zelkretDaemonLost) : code); });
   });
 }
 

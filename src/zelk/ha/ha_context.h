@@ -73,11 +73,14 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   uint32_t flags_word() const;
 
   [[noreturn]] void refuse_as_ended(const Work& work, RequestId request = 0, uint32_t type = 0) const;
+  // `thread`: how traces call the one that works on a request.
   template <class Start>
-  void start_request(const Work& work, const OpenRequests::Asker& asker, const Start& start);
+  void start_request(const Work& work, const char* thread, const OpenRequests::Asker& asker,
+                     const Start& start);
   template <class Start>
-  uint32_t wait(const Work& work, const Start& start, std::string* name = nullptr);
-  void finish(const OpenRequests::Asker& asker, uint32_t code, const std::string& name = {});
+  uint32_t wait(const Work& work, const char* thread, const Start& start, std::string* name = nullptr);
+  void finish(const char* thread, RequestId request, const OpenRequests::Asker& asker, uint32_t code,
+              const std::string& name = {});
 
   // The worker's
   void take(const Event& event) override;

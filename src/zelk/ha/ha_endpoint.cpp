@@ -143,6 +143,11 @@ std::shared_ptr<HaGroup> HaEndpoint::group_for_connections() const {
   return is_closing_ || !group_ || group_->is_destroyed() ? nullptr : group_;
 }
 
+bool HaEndpoint::has_callback() const {
+  const std::lock_guard lock(mutex_);
+  return owner_.callback != nullptr;
+}
+
 bool HaEndpoint::is_member() const {
   const std::lock_guard lock(mutex_);
   return group_ && !is_closing_;
@@ -173,7 +178,7 @@ bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& inf
     return true;
   }
   if (info.reqType == zelkhaRequestTypeRecv) {
-    ZELK_TRACE(work, kFieldHaUpper, 2, "dropping recv for endpoint %s, because no callback", text().c_str());
+    ZELK_TRACE(work, kFieldHaUpper, 3, "dropping recv for endpoint %s, because no callback", text().c_str());
   }
   return false;
 }
@@ -211,7 +216,7 @@ bool HaEndpoint::end(Work& work, uint32_t) {
   }
   if (group) group->remove(was_let_go);
   if (!was_let_go) layer().abandon(id);
-  ZELK_TRACE(work, kFieldHa, 5, "destroying ha endpoint %s", text().c_str());
+  ZELK_TRACE(work, kFieldHa, 4, "destroying ha endpoint %s", text().c_str());
   return true;
 }
 

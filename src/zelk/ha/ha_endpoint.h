@@ -37,6 +37,7 @@ class HaEndpoint final : public HaObject {
   void close(Work& work, uint32_t close_flags);
 
   void join(const Work& work, const std::shared_ptr<HaGroup>& group);
+  bool has_callback() const;
   bool is_member() const;  ///< of a group
   EndpointNames names() const;
 

@@ -55,13 +55,19 @@ void HaGroup::remove(bool was_let_go) {
 
 bool HaGroup::end(Work& work, uint32_t) {
   ZELK_TRACE(work, kFieldHa, 4, "Destroyed hagroup %s", text().c_str());
+  bool is_used;
   {
     const std::lock_guard lock(mutex_);
     is_destroyed_ = true;
-    if (members_ > 0 || leaving_ > 0) return false;
+    is_used = members_ > 0 || leaving_ > 0;
   }
-  trace_end();
-  return true;
+  if (!is_used) {
+    trace_end();
+    return true;
+  }
+  ZELK_TRACE(work, kFieldHa, 4, "discarding hgroup delete, few hendps still referring hgroup %s",
+             text().c_str());
+  return false;
 }
 
 void HaGroup::trace_end() const {

@@ -167,7 +167,10 @@ void take(Work& work, Endpoint& endpoint, Delivery& delivery) {
   if (delivery.accepted.id()) return zelkmodZelkCallbackAccept(work, endpoint, std::move(delivery.accepted));
   if (endpoint.is(Endpoint::kDisconnected)) return;
   const Outcome outcome = attempt([&] { zelkmodZelkCallbackRecv(work, endpoint, zelkretSuccess, delivery); });
-  if (outcome.code) zelkmodZelkCallbackDisconnect(work, endpoint, outcome.code);
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "failed during request completion for req %p, endp %p",
+                  nullptr, static_cast<void*>(&endpoint));
+  zelkmodZelkCallbackDisconnect(work, endpoint, outcome.code);
 }
 
 /// Without memory this throws, and the layer reports the same again after a while. That can't go on for ever:
@@ -186,6 +189,13 @@ void take_in(Mailbox& mailbox, const zelkhaCbInfo& info) try {
   if (!refused.id()) mailbox.lose(zelkretOutOfMemory);  // without one message the connection must not go on
 }
 
+void zelkmodZelkCallbackEndpClosed(const Mailbox& mailbox) {
+  if (const auto endpoint = mailbox.endpoint()) {
+    ZELK_TRACE(Work(*endpoint->context().library), kFieldZelkha, 4, "[zelk]  Endpoint close for endp %s",
+               endpoint->text().c_str());
+  }
+}
+
 /// On the layer's thread. `context`: of a mailbox, which may be closed meanwhile.
 void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* info) {
   const auto mailbox = Mailbox::find(context);
@@ -198,8 +208,10 @@ void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* 
     case zelkhaRequestTypeRecv:
     case zelkhaRequestTypeAccept:
       return take_in(*mailbox, *info);
-    case zelkhaRequestTypeDisconnect:
     case zelkhaRequestTypeEndpClose:
+      zelkmodZelkCallbackEndpClosed(*mailbox);
+      [[fallthrough]];
+    case zelkhaRequestTypeDisconnect:
       return mailbox->lose(info->ret ? info->ret : uint32_t(zelkretFail));
   }
   // A message is lost whose sender has been answered long ago.
@@ -325,6 +337,10 @@ void complete_link(Work& work, Module& module, const Request& request) {
 }
 
 void zelkmodZelkCompleteRequest(Work& work, Module& module, Request& request) {
+  if (request.type == RequestType::send || request.type == RequestType::connect) {
+    ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  %s ready for req %s",
+               request.type == RequestType::send ? "Send" : "Connect", request_text(request).c_str());
+  }
   const bool is_accepted = request.type == RequestType::accept_link;
   if (request.code == zelkretSuccess && (is_accepted || request.type == RequestType::connect)) {
     request.code = attempt([&] { complete_link(work, module, request); }).code;
@@ -342,20 +358,24 @@ void zelkmodZelkCompleteRequest(Work& work, Module& module, Request& request) {
   zelkobj_completeRequest(work, module, request);
 }
 
-void close(Module& module) {
+void close(const Work& work, Module& module) {
   auto& data = module.get<zelkmodZelkEndpData>();
+  if (data.end.id()) {
+    ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Issuing endpoint close for endp %s",
+               module.owner.text().c_str());
+  }
   const bool is_forced = module.owner.flags & Object::kForced;
   const bool is_orderly = data.end.close(is_forced ? HaEndpoint::kForced : 0);
   if (!is_orderly && data.mailbox) data.mailbox->end_all(endpoint_of(module).lost_code());
 }
 
 void zelkmodZelkDisconnect(Work& work, Module& module) {
-  close(module);
+  close(work, module);
   pass_down<&Operations::disconnect>(work, module);
 }
 
 void zelkmodZelkDestroyEndpoint(Work& work, Module& module) {
-  close(module);
+  close(work, module);
   pass_down<&Operations::destroy>(work, module);
 }
 

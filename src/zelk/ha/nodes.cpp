@@ -133,18 +133,19 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   if (!iequals(greeting.cluster, home_.cluster)) {
     ZELK_TRACE(work, kFieldHaLower, level,
                "dropping establish from another cluster, peer '%s', host '%s', haName '%s', msg GUID '%s', "
-               "hctx GUID "
-               "'%s', hdr %s",
+               "hctx GUID '%s', hctx %s, hdr %s",
                net::to_text(from).c_str(), text(greeting.to_host).c_str(), text(greeting.to_name).c_str(),
-               text(greeting.cluster).c_str(), home_.cluster.c_str(), header_text(header).c_str());
+               text(greeting.cluster).c_str(), home_.cluster.c_str(), home_.outside.text().c_str(),
+               header_text(header).c_str());
     if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
   if (!iequals(greeting.to_name, home_.name) || !iequals(greeting.to_host, home_.host)) {
-    ZELK_TRACE(work, kFieldHaLower, level,
-               "dropping establish for another node '%s', haName '%s', cluster GUID %s, hdr %s, peer '%s'",
-               text(greeting.to_host).c_str(), text(greeting.to_name).c_str(), text(greeting.cluster).c_str(),
-               header_text(header).c_str(), net::to_text(from).c_str());
+    ZELK_TRACE(
+        work, kFieldHaLower, level,
+        "dropping establish for another node '%s', haName '%s', cluster GUID %s, hctx %s, hdr %s, peer '%s'",
+        text(greeting.to_host).c_str(), text(greeting.to_name).c_str(), text(greeting.cluster).c_str(),
+        home_.outside.text().c_str(), header_text(header).c_str(), net::to_text(from).c_str());
     if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
@@ -237,6 +238,7 @@ void Nodes::monitor(Peer& peer) {
 }
 
 void Nodes::remove(const PeerPtr& peer) {
+  ZELK_TRACE(home_.work, kFieldHa, 5, "performing final delete of node %s", peer->text().c_str());
   by_id_.erase(peer->own_id);
   std::erase(peers_, peer);
 }
@@ -279,22 +281,32 @@ void Nodes::add_local(const Interface& what) {
   auto sockets = home_.outside.open(id, what);
   if (!sockets) {
     lacks_interfaces = true;
-    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface 'udp://%s', ifname '%s', hctx %s",
-               net::to_text(what.address).c_str(), what.name.c_str(), home_.outside.text().c_str());
+    ZELK_TRACE(home_.work, kFieldHa, 2, "failed to create local interface 'udp://%s', %s, hctx %s",
+               net::to_text(what.address).c_str(), local->description(home_.host, home_.name).c_str(),
+               home_.outside.text().c_str());
     return;
   }
   local->everyone = std::move(sockets->everyone);
   local->what.address = publish.interfaces[0].address = sockets->address;
   home_.locals.push_back(local);
-  ZELK_TRACE(home_.work, kFieldHa, 0, "created local interface for node '%s', haName '%s', inf '%s'",
+  ZELK_TRACE(home_.work, kFieldHa, 0, "adding interface information for inf %s",
+             local->description(home_.host, home_.name).c_str());
+  ZELK_TRACE(home_.work, kFieldHa, 0, "created local interface for node '%s', haName '%s', inf 'udp://%s'",
              home_.host.c_str(), home_.name.c_str(), net::to_text(local->what.address).c_str());
   for (const Address& place : local->everyone)
     ZELK_TRACE(home_.work, kFieldHa, 0,
-               "created local bootstrap %s interface for node '%s', haName '%s', inf '%s'",
+               "created local bootstrap %s interface for node '%s', haName '%s', inf '%s://%s'",
                is_group(place) ? "multicast" : "broadcast", home_.host.c_str(), home_.name.c_str(),
-               net::to_text(place).c_str());
-  if (!home_.is_bootstrap) errands.push_back(std::move(publish));
+               is_group(place) ? "mcast" : "udp", net::to_text(place).c_str());
+  if (!home_.is_bootstrap) publish_interface(*local, std::move(publish));
   for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();
+}
+
+/// Or takes that back.
+void Nodes::publish_interface(const LocalInterface& local, Errand errand) {
+  errands.push_back(std::move(errand));
+  ZELK_TRACE(home_.work, kFieldHa, 4, "initiated interface publish for inf %s, hctx %s",
+             local.description(home_.host, home_.name).c_str(), home_.outside.text().c_str());
 }
 
 void Nodes::remove_local(const Interface& what) {
@@ -309,10 +321,9 @@ void Nodes::drop_lost_interfaces() {
     const auto lost = std::ranges::find_if(home_.locals, [](const auto& local) { return local->is_lost; });
     if (lost == home_.locals.end()) return;
     lacks_interfaces = true;
-    const Interface& what = (*lost)->what;
     ZELK_TRACE(home_.work, kFieldHa, 0, "performing cleanup of disabled interface %s",
-               net::to_text(what.address).c_str());
-    if (!home_.is_bootstrap) errands.push_back({Errand::kUnpublish, {}, {}, {what}});
+               (*lost)->description(home_.host, home_.name).c_str());
+    if (!home_.is_bootstrap) publish_interface(**lost, {Errand::kUnpublish, {}, {}, {(*lost)->what}});
     home_.outside.close((*lost)->id);
     home_.locals.erase(lost);
     for (const PeerPtr& peer : peers_) peer->local_interfaces_changed();

@@ -65,6 +65,7 @@ class Nodes {
   void trouble_with_stranger(Millis now);
   void deliver(const PeerPtr& peer, Millis now);
   void limit_unfinished(Millis now);
+  void publish_interface(const LocalInterface& local, Errand errand);
   void drop_lost_interfaces();
   void report_traffic(Millis now);
 

@@ -15,6 +15,7 @@ namespace qvx::zelk::ha {
 struct Answer {
   std::promise<uint32_t> code;  ///< zelkret
   std::string name{};           ///< of a process that was looked for
+  RequestId request = 0;
 };
 
 /// What callers have asked and not yet been told the end of. Whoever takes a request out tells it, so each of
@@ -42,7 +43,7 @@ class OpenRequests {
     for (std::vector<Place> places; take_places(places); places.clear()) {
       for (const bool is_last : {false, true}) {
         for (const auto& [asker, number] : places) {
-          if (number != 0 && is_last == (asker.type == zelkhaRequestTypeEndpClose)) visit(asker);
+          if (number != 0 && is_last == (asker.type == zelkhaRequestTypeEndpClose)) visit(number, asker);
         }
       }
     }

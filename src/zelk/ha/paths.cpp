@@ -27,6 +27,19 @@ std::string text_of(const void* interface, const Address& address, const Traffic
                 traffic.sent, traffic.received, traffic.average());
 }
 
+/// Nobody counts who uses an interface.
+std::string describe(const void* interface, const std::string& host, const std::string& name,
+                     const void* local, const Interface& what, uint32_t flags) {
+  return format(
+      "%p { host '%s', haName '%s', local %p, ip '%s', subnet '%s', mask '%s', mac '%s', ifname '%s', numRef "
+      "%u, numFail %u, idxBoot %u, flags 0x%x }",
+      interface, host.c_str(), name.c_str(), local, net::to_text(what.address).c_str(),
+      net::to_text(what.subnet).c_str(), net::to_text(what.mask).c_str(), what.mac.c_str(), what.name.c_str(),
+      0u, 0u, 0u, flags);
+}
+
+constexpr uint32_t kLocal = 1, kRemote = 2, kActive = 4, kBootstrap = 0x40, kFailing = 0x80;  // in texts
+
 }  // namespace
 
 bool is_same(const Address& a, const Address& b) { return clsinet_addr_compare(&a, &b, 0) == 0; }
@@ -41,6 +54,16 @@ double Traffic::average() const {
 
 std::string LocalInterface::text() const { return text_of(this, what.address, traffic, 0); }
 std::string Path::text() const { return text_of(this, what.address, traffic, retries); }
+
+std::string LocalInterface::description(const std::string& host, const std::string& name) const {
+  return describe(this, host, name, nullptr, what,
+                  kLocal | (is_lost ? kFailing : kActive) | (everyone.empty() ? 0 : kBootstrap));
+}
+std::string Path::description(const std::string& host, const std::string& name) const {
+  return describe(
+      this, host, name, local.get(), what,
+      kRemote | (is_usable() ? kActive : 0) | (is_bootstrap ? kBootstrap : 0) | (is_doubtful ? kFailing : 0));
+}
 
 /// To be filled and to take the place of this one: who finds no memory for all keeps what he has.
 Paths Paths::without_paths() const {
@@ -58,11 +81,15 @@ Path& Paths::append(const Interface& what, std::vector<Address> addresses) {
   return paths_.emplace_back(std::move(path));
 }
 
-bool Paths::add(const Interface& what, const Locals& locals) {
-  const bool is_known = std::any_of(paths_.begin(), paths_.end(), [&](const Path& path) {
+const Path* Paths::find(const Interface& what) const {
+  const auto found = std::ranges::find_if(paths_, [&](const Path& path) {
     return !path.is_bootstrap && is_same(path.what.address, what.address) && is_same_subnet(path.what, what);
   });
-  if (is_known) return true;
+  return found == paths_.end() ? nullptr : &*found;
+}
+
+bool Paths::add(const Interface& what, const Locals& locals) {
+  if (find(what)) return true;
   if (paths_.size() >= kMostInterfaces) return false;
   attach(append(what, {what.address}), locals);
   return true;

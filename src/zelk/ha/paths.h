@@ -44,7 +44,8 @@ struct LocalInterface {
   bool is_lost = false;
   Traffic traffic{};
 
-  std::string text() const;
+  std::string text() const;                                                         ///< its traffic
+  std::string description(const std::string& host, const std::string& name) const;  ///< and whose it is
 };
 
 /// A way to an interface of a peer.
@@ -65,7 +66,8 @@ struct Path {
   uint32_t retries = 0;
   bool is_traced = false;  ///< that it can be used
 
-  std::string text() const;
+  std::string text() const;                                                         ///< its traffic
+  std::string description(const std::string& host, const std::string& name) const;  ///< and whose it is
 };
 
 class Paths {
@@ -75,6 +77,7 @@ class Paths {
   /// Adds an interface of the peer unless it is known. False when there are too many.
   bool add(const Interface& what, const Locals& locals);
   void remove(const Interface& what);
+  const Path* find(const Interface& what) const;
 
   /// The peer's own list takes the place of all that was known.
   void replace(const std::vector<Interface>& list, const Locals& locals);

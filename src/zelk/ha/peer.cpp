@@ -37,7 +37,7 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       confirmed_(home.first_number),
       heard_(now),
       known_path_heard_(now) {
-  paths_.start_over(home.locals);
+  use_meeting_places();
 }
 
 /// Takes something that came. When there is no memory for it the peer sends it again, but not for ever.
@@ -108,7 +108,7 @@ void Peer::take_identifier(uint64_t id) {
   greets_again_ = true;  // so that it learns at once that it is known
   due_ = 0;
   ZELK_TRACE(home_.work, kFieldHaLower, 4,
-             "assigning new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
+             "assigned new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
              name.c_str(), text().c_str());
 }
 
@@ -116,14 +116,21 @@ void Peer::take_identifier(uint64_t id) {
 void Peer::trace_ways() {
   for (Path& path : paths_.all()) {
     if (path.is_usable() && !std::exchange(path.is_traced, true))
-      ZELK_TRACE(home_.work, kFieldHa, 0, "Interface attached inf %s", path.text().c_str());
+      ZELK_TRACE(home_.work, kFieldHa, 0, "Interface attached inf %s", path.description(host, name).c_str());
   }
 }
 
 void Peer::start_over() {
-  paths_.start_over(home_.locals);
+  use_meeting_places();
   has_interfaces_ = starts_over_ = false;
   asked_ = 0;
+}
+
+void Peer::use_meeting_places() {
+  paths_.start_over(home_.locals);
+  if (home_.is_bootstrap)
+    ZELK_TRACE(home_.work, kFieldHaWorker, 4, "completed bootstrap assignment maxInf %u, node %s",
+               unsigned(paths_.all().size()), text().c_str());
 }
 
 void Peer::tell_interfaces() {
@@ -177,6 +184,8 @@ void Peer::local_interfaces_changed() {
   interfaces_changed_ = true;
   if (!paths_.has_address()) starts_over_ = true;
   has_interfaces_ = false;  // the peer may have one in a subnet that is new here
+  ZELK_TRACE(home_.work, kFieldHaWorker, 4, "invalidating bootstrap info node %s, hctx %s", text().c_str(),
+             home_.outside.text().c_str());
 }
 
 void Peer::add_interface(const Interface& what) {
@@ -185,15 +194,19 @@ void Peer::add_interface(const Interface& what) {
   if (!paths_.add(what, home_.locals))
     ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
                unsigned(paths_.all().size()), host.c_str(), name.c_str());
-  if (paths_.all().size() > known)
+  if (paths_.all().size() > known) {
+    const Path& path = paths_.all().back();
+    ZELK_TRACE(home_.work, kFieldHa, 4, "creating new remote interface inf %s, node %s",
+               path.description(host, name).c_str(), text().c_str());
     ZELK_TRACE(home_.work, kFieldHa, 0, "adding interface information for inf %s",
-               paths_.all().back().text().c_str());
+               path.description(host, name).c_str());
+  }
   trace_ways();
 }
 
 void Peer::remove_interface(const Interface& what) {
-  ZELK_TRACE(home_.work, kFieldHa, 0, "disabling interface %s, node %s", net::to_text(what.address).c_str(),
-             text().c_str());
+  if (const Path* const path = paths_.find(what))
+    ZELK_TRACE(home_.work, kFieldHa, 0, "disabling interface %s", path->description(host, name).c_str());
   paths_.remove(what);
 }
 
@@ -365,8 +378,9 @@ bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Mill
   for (const Address& target : path.targets()) {
     if (home_.outside.send(path.local->id, target, {bytes.data(), bytes.size()}, body)) continue;
     path.local->is_lost = true;
-    ZELK_TRACE(home_.work, kFieldHa, 0, "marking interface failing %s", path.text().c_str());
-    ZELK_TRACE(home_.work, kFieldHaLower, 2, "failed to initiate send on interface %s", path.text().c_str());
+    ZELK_TRACE(home_.work, kFieldHa, 0, "marking interface failing %s", path.description(host, name).c_str());
+    ZELK_TRACE(home_.work, kFieldHaLower, 2, "failed to initiate send on interface %s, hctx %s",
+               path.description(host, name).c_str(), home_.outside.text().c_str());
     return false;
   }
   ++path.traffic.sent;

@@ -63,6 +63,7 @@ class Peer {
   template <class Step>
   void advance(Millis now, const Step& step);
   void start_over();
+  void use_meeting_places();
   void trace_ways();
   void greet(Millis now);
   void ask_for_interfaces(Millis now);

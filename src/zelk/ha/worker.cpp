@@ -60,19 +60,20 @@ void Worker::end(uint32_t code) noexcept {
 
 void Worker::stop(uint32_t code) {
   end(code);
-  if (thread_.joinable()) thread_.join();
+  if (!thread_.joinable()) return;
+  thread_.join();
+  ZELK_TRACE(core_.home().work, kFieldHa, 0, "worker thread ready to terminate with state %s", state_);
 }
 
 void Worker::run() noexcept {
   const OwnThread mark;
-  const char* state = "zelkhaThreadStateDead";
   ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "starting worker thread hctx %s", text().c_str());
   try {
     live();
     ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting by request hctx %s",
                text().c_str());
   } catch (const std::exception& error) {
-    state = "zelkhaThreadStateFailed";
+    state_ = "zelkhaThreadStateFailed";
     ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "terminating worker thread due to exception: %s",
                error.what());
     attempt([&] {
@@ -83,7 +84,7 @@ void Worker::run() noexcept {
   end(zelkretConnectionLost);
   ZELK_TRACE(core_.home().work, kFieldHaWorker, 3, "cleaning worker thread hctx %s", text().c_str());
   owner_.worker_ended();
-  ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting state %s", state);
+  ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting state %s", state_);
 }
 
 void Worker::live() {

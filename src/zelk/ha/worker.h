@@ -131,7 +131,8 @@ class Worker final : private Outside {
   Row<Event> events_;
   Row<Errand> errands_;
 
-  std::thread thread_;  ///< the last member: it uses all others
+  const char* state_ = "zelkhaThreadStateDead";  ///< that the thread ends in
+  std::thread thread_;                           ///< the last member: it uses all others
 };
 
 }  // namespace qvx::zelk::ha

@@ -45,7 +45,11 @@ void zelkmodClsaRetireRequest(Work& work, Module& module, uint32_t code, int err
   auto& end = module.get<zelkmodClsaEndpData>();
   Request* const held = std::exchange(end.held, nullptr);
   if (!held) return;
-  end.handshake.reset();
+  if (end.handshake) {
+    ZELK_TRACE(work, kFieldClsa, 5, "[clsa] clsaterm, clsactx %p, endp %s",
+               static_cast<void*>(end.handshake.get()), module.owner.text().c_str());
+    end.handshake.reset();
+  }
   held->code = code;
   held->error = error;
   ZELK_TRACE(work, kFieldClsa, 4, "[clsa]  Completed %s for endp %s",
@@ -92,6 +96,8 @@ void zelkmodClsaAuthInit(Work& work, Module& module, Request& connection) {
     end.handshake = std::make_unique<Handshake>(
         [&module](std::string& message) { return zelkmodClsaSendFn(module, message); });
     end.handshake->answer_only(end.connected.value_or(0));
+    ZELK_TRACE(work, kFieldClsa, 5, "regular clsa mode, modEndp clsa auth state %s, endp %s",
+               state_text(end.state).c_str(), module.owner.text().c_str());
     slosError error{};
     const char* const repository = end.repository ? end.repository->c_str() : nullptr;
     const uint32_t result = end.handshake->start(&error, repository, Deadline::never());
@@ -236,8 +242,11 @@ uint32_t zelkmodClsaAttrEndpointAuthRepository(Work& work, Module& module, const
 
 uint32_t zelkmodClsaAttrEndpointUserName(Work& work, Module& module, const Attribute&,
                                          const AttributeCall& call) {
-  return call.is_set ? uint32_t(zelkretPermissions)
-                     : answer_text(work, call, module.get<zelkmodClsaEndpData>().user);
+  if (call.is_set) return zelkretPermissions;
+  const std::string& user = module.get<zelkmodClsaEndpData>().user;
+  const uint32_t code = answer_text(work, call, user);
+  ZELK_TRACE(work, kFieldClsa, 5, "USERNAME %s", user.c_str());
+  return code;
 }
 
 constexpr Attribute kAttributes[] = {

@@ -207,6 +207,8 @@ void zelkmodClscCompleteRequest(Work& work, Module& module, Request& request) {
   ZELK_TRACE(work, kFieldClsc, 4, "[clsc]  started for req %s", request_text(request).c_str());
   auto& end = module.get<zelkmodClscEndp>();
   if (request.top == &module) {  // the first message
+    ZELK_TRACE(work, kFieldClsc, 4, "[clsc]  callback for req %s, endp %p, cookie %p",
+               request_text(request).c_str(), static_cast<void*>(&request.endpoint), nullptr);
     if (request.has_failed()) {
       ZELK_TRACE(work, kFieldClsc, 2, "async request failed req %s", request_text(request).c_str());
       zelkmodClscFailRequest(work, end, request.code, request.error);

@@ -228,9 +228,14 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
 /// Called for each finished request of the shared endpoint, with its lock held.
 void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Request& request) {
   if (request.type == RequestType::accept) {
-    if (request.has_failed() || !request.accepted) return;
     const zelkmodMuxMember& listener = connection->acceptor;
     if (!listener.endpoint) return;
+    if (request.has_failed() && !request.endpoint.is(Endpoint::kDisconnected)) {
+      ZELK_TRACE_CODE(work, kFieldMux, 2, request.code, "internal accept request failed endp %p, child %p",
+                      static_cast<const void*>(listener.endpoint.get()),
+                      static_cast<const void*>(request.accepted.get()));
+    }
+    if (request.has_failed() || !request.accepted) return;
     listener.endpoint->entrust([module = listener.module, shared = request.accepted](Work& work, Endpoint&) {
       zelkmodMuxTransferAccept(work, *module, shared);
     });
@@ -314,6 +319,8 @@ void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
     ZELK_TRACE(work, kFieldMux, 4, "[mux]  Forced disconnect on endp %p",
                static_cast<const void*>(&endpoint));
     zelkInternalDisconnectF(work, endpoint);
+    ZELK_TRACE(work, kFieldMux, 4, "[mux]  Completed transfer disconnect for endp %p",
+               static_cast<const void*>(&endpoint));
   });
   connection.open[*end.id] = {endpoint_of(module).shared(), &module, std::move(ending)};
 }

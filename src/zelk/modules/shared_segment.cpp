@@ -137,7 +137,7 @@ SharedBlock* Segment::block(uint64_t offset) const {
   return block->next == (end < size() ? end : kNoBlock) ? block : nullptr;
 }
 
-char* zelkmodSharedSegAlloc(Work& work, const Module& module, Segment& segment, uint64_t length) {
+char* zelkmodSharedSegAlloc(Work& work, const Module& module, Segment& segment, uint64_t length) try {
   constexpr uint64_t kHeader = sizeof(SharedBlock);
   char* found = nullptr;
   with_lock(work, module, segment, [&] {
@@ -165,9 +165,14 @@ char* zelkmodSharedSegAlloc(Work& work, const Module& module, Segment& segment, 
     }
   });
   return found;
+} catch (const Failure& failure) {
+  ZELK_TRACE_CODE(work, kFieldException, 2, failure.code,
+                  "exception during memory allocation, len %u, smem %s", uint32_t(length),
+                  module.owner.text().c_str());
+  throw;
 }
 
-void zelkmodSharedSegFree(Work& work, Module& module, Segment& segment, uint32_t offset) {
+void zelkmodSharedSegFree(Work& work, Module& module, Segment& segment, uint32_t offset) try {
   constexpr uint64_t kHeader = sizeof(SharedBlock);
   if (offset > segment.size() || offset < segment.first_block() + kHeader) {
     refuse(work, zelkretFail, "offset exceeds segment off %u, max %u, seg %u, smem %s", offset,
@@ -193,6 +198,11 @@ void zelkmodSharedSegFree(Work& work, Module& module, Segment& segment, uint32_t
     if (next) zelkmodSharedSegMerge(segment, at, *block, *next);
     if (previous) zelkmodSharedSegMerge(segment, block->prev, *previous, *block);
   });
+} catch (const Failure& failure) {
+  ZELK_TRACE_CODE(work, kFieldException, 2, failure.code,
+                  "exception during memory free off %u, seg %u, smem %s", offset, segment.number(),
+                  module.owner.text().c_str());
+  throw;
 }
 
 void zelkmodSharedSegDump(const Work& work, const Segment& segment) {

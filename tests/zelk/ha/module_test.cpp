@@ -5,7 +5,7 @@
 #include "zelk/engine/endpoint.h"
 #include "zelk/engine/library.h"
 #include "zelk/ha/mailbox.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/traced.h"
 
 // Endpoints of the library whose connections go over the layer: two hosts in one process.
 
@@ -249,6 +249,50 @@ TEST_F(ModuleTest, EndsWhileThreadsUseIt) {
   zelkDestroyF(ZELK_HERE, at_alpha_, 0);
   beta_.shut_down();
   for (std::thread& thread : threads) thread.join();
+}
+
+TEST(ModuleTraces, FollowRequestsOverTheLayer) {
+  ::setenv("ZELKD_PASSTHROUGH", "False", 1);
+  const std::string lines = traced("5", "0", "", [] {
+    ::unsetenv("ZELKD_PASSTHROUGH");
+    const Town town;
+    const Party alpha("alpha"), beta("beta");
+    const Handle at_alpha = context_of(alpha), at_beta = context_of(beta),
+                 listener = make_listener(at_beta, "zelkha://:server"),
+                 address = make_address(at_alpha, "zelkha://beta:server");
+    Handle client = make_endpoint(at_alpha), server;
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    ASSERT_EQ(send(client, "last"), 0u);
+    EXPECT_EQ(receive(server, 4), "last");
+    client.reset();
+    EXPECT_EQ(receive(server, 1), "");
+    while (!has_traced("[zelk]  Endpoint close for endp ")) std::this_thread::yield();
+    uint64_t second = 0;
+    EXPECT_EQ(zelkEndpointF(ZELK_HERE, at_beta, &second, "zelkha://:server", 0),
+              uint32_t(zelkretAddressInUse));
+  });
+  for (const char* const part : {
+           "[zelk]  Connect ready for req ",
+           "[zelk]  Send ready for req ",
+           "[zelk]  Issuing endpoint close for endp ",
+           ": started work req 0x",
+           ": completed work req 0x",
+           ": work triggering client callback for req 0x",
+           ": work completing async client req 0x",
+           ": daemon completing req 0x",
+           ": completed daemon req 0x",
+           ": completing accept req ",
+           "already tracking an endpoint 0",
+           "adding interface information for inf 0x",
+           " { host 'alpha', haName 'ha', local (nil), ip '127.0.0.2:",
+           "ifname 'lo', numRef 0, numFail 0, idxBoot 0, flags 0x45 }",
+           "created local interface for node 'alpha', haName 'ha', inf 'udp://127.0.0.2:",
+           "completed bootstrap assignment maxInf 1, node 0x",
+           "worker thread ready to terminate with state zelkhaThreadStateDead",
+       }) {
+    EXPECT_NE(lines.find(part), lines.npos) << part;
+  }
 }
 
 /// Whatever fails, nobody waits for ever, and nothing is left.

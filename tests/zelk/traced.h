@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdarg>
+#include <functional>
+#include <mutex>
+#include <string>
+
+#include "platform/environment.h"
+#include "platform/text.h"
+#include "support/temp_dir.h"
+#include "zelk/zelk_fixture.h"
+
+namespace qvx::zelk {
+
+struct TracedLines {
+  std::mutex mutex;
+  std::string text;
+};
+inline TracedLines traced_lines;
+
+QVX_PRINTF(4, 5) inline void keep_line(void*, void*, uint32_t, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::lock_guard guard(traced_lines.mutex);
+  traced_lines.text += vformat(format, arguments) + "\n";
+  va_end(arguments);
+}
+
+inline bool has_traced(const char* part) {
+  const std::lock_guard guard(traced_lines.mutex);
+  return traced_lines.text.find(part) != std::string::npos;
+}
+
+/// What the library traces while `action` runs, with these settings in the environment.
+inline std::string traced(const char* level, const char* mask, const char* components,
+                          const std::function<void()>& action) {
+  const TempDir home;
+  set_env("QUARVEX_HOME", home.path().c_str());
+  set_env("ZELK_TRACE_LEVEL", level);
+  set_env("ZELK_FIELD_LEVEL", mask);
+  set_env("ZELK_COMPONENT_TRACE", components);
+  clscb callbacks{};
+  callbacks.tracef = keep_line;
+  traced_lines.text.clear();
+  EXPECT_EQ(zelkInitializeF(ZELK_HERE, &callbacks, ZELK_THREADED), 0u);
+  action();
+  EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+  const std::lock_guard guard(traced_lines.mutex);
+  return traced_lines.text;
+}
+
+}  // namespace qvx::zelk
