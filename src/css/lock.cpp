@@ -120,6 +120,7 @@ uint32_t clsslsNativeLock(clsssctx* handle, const char* given_name, uint32_t mod
     context->add<Registration>(context->registrations, lock);
     try {
       wait_for_grant(*lock, is_try);
+      if (context->has_ended()) throw Failure(CLSSRET_COMM);  // the lock goes back with it
     } catch (...) {
       context->remove<Registration>(context->registrations, *lock);
       throw;

@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "css/ask.h"
 #include "css/calls.h"
 #include "css/context.h"
@@ -15,6 +17,7 @@ struct Query {
 
   const clsssctx* const owner;
   const Reply reply;
+  std::mutex mutex;  ///< of the place in the list
   uint32_t index = 0;
 
   bool at_end() const { return index >= reply.u32(60); }
@@ -28,6 +31,7 @@ template <class Work>
 uint32_t on_query(const clsssvdquery* handle, const Work& work) {
   return on<Query>(handle, [&](Query& query) -> uint32_t {
     look_up<Context>(query.owner);
+    const std::lock_guard lock(query.mutex);
     return work(query);
   });
 }

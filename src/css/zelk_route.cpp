@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <list>
 #include <mutex>
 
 #include "css/failure.h"
@@ -21,6 +22,7 @@ constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
 constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
 constexpr uint32_t kConnectTime = 120'000;  // milliseconds
 constexpr uint32_t kPause = 100;            // until there may be memory again
+constexpr uint32_t kSendTime = 100;         // after which a message goes without its sender
 
 /// An object of the library, destroyed when it goes out of scope, unless its context has ended before.
 class Object {
@@ -40,6 +42,23 @@ class Object {
 
  private:
   uint64_t id_ = 0;
+};
+
+/// Messages that the daemon has not taken yet. The library reads them until its context ends.
+class Unsent {
+ public:
+  void add(std::list<std::string>& message) noexcept {
+    const std::lock_guard lock(mutex_);
+    messages_.splice(messages_.end(), message);
+  }
+  void remove(const void* bytes) {
+    const std::lock_guard lock(mutex_);
+    messages_.remove_if([&](const std::string& message) { return message.data() == bytes; });
+  }
+
+ private:
+  std::mutex mutex_;
+  std::list<std::string> messages_;
 };
 
 /// What the library receives ends with its context, whoever still reads it. So replies are copies, and none
@@ -82,13 +101,16 @@ bool is_loss(const zelkreqinfo& info) {
 
 class ZelkLink final : public Link {
  public:
-  ZelkLink(Object endpoint, std::shared_ptr<Received> received)
-      : endpoint_(std::move(endpoint)), received_(std::move(received)) {}
+  ZelkLink(Object endpoint, std::shared_ptr<Received> received, std::shared_ptr<Unsent> unsent)
+      : endpoint_(std::move(endpoint)), received_(std::move(received)), unsent_(std::move(unsent)) {}
 
-  void send(std::string message) override {
+  void send(std::string given) override {
+    std::list<std::string> messages;
+    std::string& message = messages.emplace_back(std::move(given));
     const uint32_t result = checked(zelkSendSyncF(ZELK_HERE, endpoint_, 0, message.data(),
                                                   uint32_t(message.size()), nullptr, ZELK_WAIT_IGNORE_POSTS));
     if (result == zelkretSuccess) return;
+    if (result == zelkretTimeout) return unsent_->add(messages);
     uint16_t type = 0;
     std::memcpy(&type, message.data() + 4, sizeof type);
     CSS_FAIL(CLSSRET_COMM, "clsssServerRPC: send failed with err %d, msg type %d\n", int(result), type);
@@ -107,6 +129,10 @@ class ZelkLink final : public Link {
     if (result != zelkretSuccess) throw LinkFailure(CLSSRET_COMM, LinkFailure::kWait, result);
     if (count == 0) return std::nullopt;
     if (info.type == zelkreqtypeRecv && info.ret == zelkretSuccess) return received_->copy(info);
+    if (info.type == zelkreqtypeSend && info.ret == zelkretSuccess) {
+      unsent_->remove(info.buf);
+      return std::nullopt;
+    }
     if (is_loss(info)) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, info.ret);
     throw LinkFailure(CLSSRET_FAILURE, int(info.type), info.ret);
   }
@@ -116,6 +142,7 @@ class ZelkLink final : public Link {
  private:
   const Object endpoint_;
   const std::shared_ptr<Received> received_;
+  const std::shared_ptr<Unsent> unsent_;
 };
 
 /// The library as long as the process is connected.
@@ -171,6 +198,7 @@ class ZelkRoute final : public Route {
   Object make_endpoint(uint32_t flags) const;
 
   const Library library_;
+  const std::shared_ptr<Unsent> unsent_ = std::make_shared<Unsent>();
   Object context_;
   const std::shared_ptr<Received> received_ = std::make_shared<Received>();
   Object share_;  ///< where further links join the connection
@@ -190,6 +218,7 @@ Object ZelkRoute::make_endpoint(uint32_t flags) const {
   Object endpoint;
   const uint32_t result = checked(zelkEndpointF(ZELK_HERE, context_, endpoint.place(), nullptr, flags));
   if (result != zelkretSuccess) CSS_FAIL(CLSSRET_COMM, "clsssConnect: zelkEndpoint error %d", int(result));
+  checked(zelkSetAttributeNativeF(ZELK_HERE, endpoint, "timeout.syncSend", &kSendTime, sizeof kSendTime, 0));
   return endpoint;
 }
 
@@ -256,7 +285,7 @@ std::unique_ptr<Link> ZelkRoute::connect(const std::string& address) {
              static_cast<void*>(this));
   }
   share_ = make_address(share);
-  return std::make_unique<ZelkLink>(std::move(endpoint), received_);
+  return std::make_unique<ZelkLink>(std::move(endpoint), received_, unsent_);
 }
 
 std::unique_ptr<Link> ZelkRoute::connect_further() {
@@ -267,7 +296,7 @@ std::unique_ptr<Link> ZelkRoute::connect_further() {
              static_cast<const void*>(&share_), int(result), static_cast<void*>(this));
   }
   CSS_TRACE(3, "clsssConnectShr: Connect to CSSD completed, endpt %p", static_cast<void*>(this));
-  return std::make_unique<ZelkLink>(std::move(endpoint), received_);
+  return std::make_unique<ZelkLink>(std::move(endpoint), received_, unsent_);
 }
 
 }  // namespace

@@ -93,6 +93,20 @@ TEST_F(ForkWithDaemon, LetsTheChildConnectWhileThreadsDoForTheFirstTime) {
   }
 }
 
+/// A daemon that has stopped reads nothing, so what is sent to it finds no room any more.
+TEST_F(ForkWithDaemon, EndsContextsAndKeepsLimitsWithoutRoomForRequests) {
+  surroundings.patience = 1;
+  TestContext context;
+  EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
+  server_->kill(SIGSTOP);
+  const std::string request = Bytes::request(99, 12 << 20);
+  void* reply = nullptr;
+  uint32_t length = 0;
+  EXPECT_EQ(clsssServerRPC(context, nullptr, request.data(), 99, &reply, &length, 1),
+            uint32_t(CLSSRET_NOMSG));
+  context.end();
+}
+
 /// The sockets that a process has open.
 std::set<std::string> sockets_of(pid_t process) {
   std::set<std::string> sockets;

@@ -85,6 +85,16 @@ TEST(Lock, EndsWithItsContextHeldOrNot) {
   EXPECT_EQ(daemon.members("a"), 0u);
 }
 
+/// The daemon grants it before it reads that the context ends.
+TEST(Lock, IsNotHadWhenItIsGrantedAsItsContextEnds) {
+  ScriptedPeer daemon;
+  daemon.answer(7, [](const auto&) { return std::vector<std::string>{event(1), Bytes::reply(7, 56)}; });
+  TestContext context;
+  clsssctx* const waiting = context;
+  const Waiter thread([&] { EXPECT_EQ(clsslsmutexlock(nullptr, waiting, "a"), kComm); });
+  context.end();
+}
+
 /// Then the connection is cut, so the daemon gives back what it may still grant.
 TEST(Lock, WaitsForASilentDaemonUntilTheLastContextEnds) {
   LockDaemon daemon;

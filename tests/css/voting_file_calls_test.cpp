@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <optional>
+#include <thread>
 
 #include "css/calls.h"
 #include "css/context.h"
@@ -68,6 +70,22 @@ TEST_F(VotingFileCalls, ListThem) {
   context_->end();
   EXPECT_EQ(clsssVoteDiskQueryNotEmpty(query), uint32_t(CLSSRET_BADARG));
   EXPECT_EQ(clsssVoteDiskQueryDone(query), uint32_t(CLSSRET_BADARG));
+}
+
+TEST_F(VotingFileCalls, GiveEachThreadTheNextOne) {
+  constexpr uint32_t kFiles = 20'000;
+  daemon_.answer(38, Bytes::reply(38, 72).u32(60, kFiles).u32(64, 72));
+  clsssvdquery* query = nullptr;
+  ASSERT_EQ(clsssVoteDiskQuery(*context_, &query, 0), 0u);
+  std::atomic<uint32_t> steps = 0;
+  const auto walk = [&] {
+    while (clsssVoteDiskQueryNext(query) == CLSSRET_SUCCESS) ++steps;
+  };
+  {
+    const std::jthread other(walk);
+    walk();
+  }
+  EXPECT_EQ(steps, kFiles - 1);
 }
 
 TEST_F(VotingFileCalls, PassOnWhatTheDaemonSays) {
