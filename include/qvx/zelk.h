@@ -86,7 +86,7 @@ typedef struct zelkreqinfo {
   uint64_t endpA;  ///< accepts: the new endpoint, which belongs to the caller now
   uint64_t addr;   ///< sends and connects: where to
   char name[128];  ///< receives: the sender
-  void* buf;       ///< sends: what was sent; receives: the data, to be given back with zelkReleaseBufferF
+  void* buf;       ///< sends: what was sent; receives: the data, for zelkReleaseBufferF
   uint32_t len;    ///< of the buffer
   uint32_t olen;   ///< bytes sent or received
 } zelkreqinfo;
@@ -97,6 +97,7 @@ QVX_API uint32_t zelkInitializeF(const char* func, const char* file, uint32_t li
                                  uint32_t flags);
 
 /// Ends the use of the library. The last one ends every context and waits until all threads have left them.
+/// In a forked process that ends its parent's connections: there, call it only when the parent is gone.
 QVX_API uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags);
 
 // Objects
@@ -179,6 +180,8 @@ QVX_API uint32_t zelkSendSyncF(const char* func, const char* file, uint32_t line
 /// and `name` (of the sender) may be null.
 QVX_API uint32_t zelkRecvSyncF(const char* func, const char* file, uint32_t line, uint64_t endp, void** buf,
                                uint32_t len, uint32_t* olen, char* name, uint32_t name_size, uint32_t flags);
+
+/// Gives received data back, before its context ends. After that the data is gone.
 QVX_API uint32_t zelkReleaseBufferF(const char* func, const char* file, uint32_t line, void* buf,
                                     uint32_t flags);
 
