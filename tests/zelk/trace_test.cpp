@@ -45,13 +45,9 @@ TEST(Traces, TellWhyTheKernelRefused) {
     EXPECT_EQ(zelkEndpointF(ZELK_HERE, context, &endpoint, "tcp://192.0.2.1:1", 0),
               uint32_t(zelkretAddressNotAvailable));
   });
-  size_t place = 0;
-  for (const char* const part : {": failed to bind endp ", "slos op  :  zelkmodNetworkBind\n",
-                                 "slos dep :  Cannot assign requested address (EADDRNOTAVAIL)\n",
-                                 "slos loc :  bind\n", "slos info:  "}) {
-    place = lines.find(part, place);
-    ASSERT_NE(place, lines.npos) << part << "\n" << lines;
-  }
+  expect_in_order(lines, {": failed to bind endp ", "slos op  :  zelkmodNetworkBind\n",
+                          "slos dep :  Cannot assign requested address (EADDRNOTAVAIL)\n",
+                          "slos loc :  bind\n", "slos info:  "});
 }
 
 TEST(Traces, FollowAMessageThroughTheModules) {
@@ -62,18 +58,14 @@ TEST(Traces, FollowAMessageThroughTheModules) {
     EXPECT_EQ(receive(pair.server, 9), "some data");
     EXPECT_EQ(zelkDumpF(ZELK_HERE, pair.client, 0), 0u);
   });
-  size_t place = 0;
-  for (const char* const part :
-       {"[network]  send enqueued req ",
-        "[network]  send started with sret szelkretSuccess (0), olen 33, req ", "[network]  started for req ",
-        "[network]  Completed send req ", "[packet]  started for req ", "[packet]  Completed send req ",
-        "[network]  started endp ", "[network]  receive started with sret szelkretSuccess (0), olen 33, req ",
-        "[network]  started for req ", "[network]  Completed receive req ", "[packet]  started for req ",
-        "[packet]  Completed receive req ", "partLen   : 0\n", "uid       : 0x",
-        "flags     : 0x00000001\n"}) {
-    place = lines.find(part, place);
-    ASSERT_NE(place, lines.npos) << part << "\n" << lines;
-  }
+  expect_in_order(
+      lines,
+      {"[network]  send enqueued req ",
+       "[network]  send started with sret szelkretSuccess (0), olen 33, req ", "[network]  started for req ",
+       "[network]  Completed send req ", "[packet]  started for req ", "[packet]  Completed send req ",
+       "[network]  started endp ", "[network]  receive started with sret szelkretSuccess (0), olen 33, req ",
+       "[network]  started for req ", "[network]  Completed receive req ", "[packet]  started for req ",
+       "[packet]  Completed receive req ", "partLen   : 0\n", "uid       : 0x", "flags     : 0x00000001\n"});
 
   const std::string shared = traced("4", "0", "", [] {
     const Handle context = make_context();
@@ -203,16 +195,13 @@ TEST(Traces, TellOfPeersThatASharedListenerRefuses) {
 /// Each as an object of its own, in the order in which they are searched.
 TEST(Traces, DumpTheLibrarysModules) {
   const std::string lines = traced("0", "0", "", [] { EXPECT_EQ(zelkDumpF(ZELK_HERE, 0, 0x2000000), 0u); });
-  size_t place = lines.find("type      : zelkManager\n");
-  for (const char* const name :
+  std::vector<std::string> parts = {"type      : zelkManager\n"};
+  for (const std::string name :
        {"base", "head", "network", "null", "example", "packet", "clsc", "clsa", "smem", "zelk", "mux"}) {
-    for (const std::string& part :
-         {std::string("type      : zelkModule\n"), "mod name     : " + std::string(name) + "\n",
-          std::string("Completed Object Dump")}) {
-      place = lines.find(part, place);
-      ASSERT_NE(place, lines.npos) << name << ": " << part;
-    }
+    parts.insert(parts.end(),
+                 {"type      : zelkModule\n", "mod name     : " + name + "\n", "Completed Object Dump"});
   }
+  expect_in_order(lines, parts);
 }
 
 /// An endpoint that came over a shared connection has copied addresses, which are resolved like any other.

@@ -4,6 +4,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "platform/environment.h"
 #include "platform/text.h"
@@ -47,6 +48,16 @@ inline std::string traced(const char* level, const char* mask, const char* compo
   EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
   const std::lock_guard guard(traced_lines.mutex);
   return traced_lines.text;
+}
+
+/// Each part must stand behind the one before.
+inline void expect_in_order(const std::string& lines, const std::vector<std::string>& parts) {
+  size_t end = 0;
+  for (const std::string& part : parts) {
+    const size_t found = lines.find(part, end);
+    ASSERT_NE(found, lines.npos) << part << "\n" << lines;
+    end = found + part.size();
+  }
 }
 
 }  // namespace qvx::zelk
