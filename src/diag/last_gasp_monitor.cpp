@@ -18,6 +18,7 @@
 #include "platform/poller.h"
 #include "platform/regular_file.h"
 #include "platform/text.h"
+#include "platform/thread.h"
 #include "qvx/clsd_alert.h"
 #include "qvx/clslg.h"
 #include "qvx/clsu.h"
@@ -91,7 +92,10 @@ std::optional<std::string> read_record(const std::string& path) {
 class LastGaspMonitor {
  public:
   explicit LastGaspMonitor(const clscb* callbacks)
-      : layer_(callbacks), trace_(callbacks), cluster_(callbacks, trace_), thread_([this] { run(); }) {}
+      : layer_(callbacks),
+        trace_(callbacks),
+        cluster_(callbacks, trace_),
+        thread_(start_thread([this] { run(); })) {}
   LastGaspMonitor(const LastGaspMonitor&) = delete;
   ~LastGaspMonitor() {
     is_stopping_ = true;

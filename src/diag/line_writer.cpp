@@ -1,39 +1,24 @@
 #include "diag/line_writer.h"
 
 #include <pthread.h>
-#include <signal.h>
 
 #include <utility>
 
 #include "diag/patient_lock.h"
 #include "diag/thread_role.h"
+#include "platform/thread.h"
 
 namespace qvx {
 namespace {
 
 using std::chrono::milliseconds;
 
-/// A thread that is started meanwhile gets none of the process's signals.
-class NoSignals {
- public:
-  NoSignals() {
-    sigset_t all;
-    ::sigfillset(&all);
-    ::pthread_sigmask(SIG_SETMASK, &all, &before_);
-  }
-  ~NoSignals() { ::pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
-
- private:
-  sigset_t before_;
-};
-
 }  // namespace
 
 void LineWriter::start(uint32_t limit, std::function<void()> begin) {
   const std::lock_guard lock(mutex_);
-  const NoSignals no_signals;
   limit_ = limit;
-  thread_ = std::thread([this, begin = std::move(begin)] {
+  thread_ = start_thread([this, begin = std::move(begin)] {
     begin();
     run();
   });

@@ -5,11 +5,12 @@
 
 #include "msg/receive.h"
 #include "msg/trace.h"
+#include "platform/thread.h"
 
 namespace qvx {
 
 void Authenticator::start() {
-  thread_ = std::thread([self = shared_from_this()] { self->run(); });
+  thread_ = start_thread([self = shared_from_this()] { self->run(); });
 }
 
 void Authenticator::stop() {

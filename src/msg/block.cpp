@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "msg/connection.h"
+#include "platform/thread.h"
 
 namespace qvx {
 namespace {
@@ -16,7 +17,7 @@ HandleTable<clscugblm, Block>& blocks() { return HandleTable<clscugblm, Block>::
 Block::~Block() { stop(); }
 
 void Block::start() {
-  if (is_threaded_) monitor_ = std::thread([this] { monitor(); });
+  if (is_threaded_) monitor_ = start_thread([this] { monitor(); });
 }
 
 void Block::stop() {

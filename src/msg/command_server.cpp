@@ -10,6 +10,7 @@
 #include "msg/command_clients.h"
 #include "msg/listener.h"
 #include "msg/process_file.h"
+#include "platform/thread.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_server.h"
 
@@ -135,7 +136,7 @@ void CommandServer::serve() {
 }
 
 void CommandServer::serve_in_thread() {
-  thread_ = std::thread([this] {
+  thread_ = start_thread([this] {
     serve();
     const auto last_owner = std::move(itself_);
   });

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <signal.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 
@@ -12,6 +11,7 @@
 #include <string_view>
 
 #include "platform/regular_file.h"
+#include "platform/thread.h"
 
 namespace qvx {
 namespace {
@@ -128,11 +128,8 @@ int LastGaspFile::start_thread() {
     static_cast<LastGaspFile*>(self)->work();
     return nullptr;
   };
-  sigset_t all, before;
-  ::sigfillset(&all);
-  ::pthread_sigmask(SIG_SETMASK, &all, &before);
+  const NoSignals no_signals;
   const int error = ::pthread_create(&thread_, nullptr, body, this);
-  ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
   if (!error) owner_ = ::getpid();
   return error;
 }

@@ -5,12 +5,18 @@
 namespace qvx {
 namespace {
 
-std::atomic<uint32_t> begun = 0, ended = 0;
+std::atomic<uint32_t> begun = 0, ended = 0, depth = 0;
 
-const bool counts_forks =
-    ::pthread_atfork([] { ++begun; }, [] { ++ended; }, [] { ended = begun.load(); }) == 0;
+void begin_in_child() {
+  ended = begun.load();
+  ++depth;
+}
+
+const bool counts_forks = ::pthread_atfork([] { ++begun; }, [] { ++ended; }, begin_in_child) == 0;
 
 }  // namespace
+
+uint32_t fork_depth() { return depth.load(std::memory_order_relaxed); }
 
 ForkWatch::ForkWatch() : ended_(ended) {}
 

@@ -32,6 +32,11 @@ void leave_to_parent(T& variable) {
   new (&variable) T();
 }
 
+/// How many forks lie between this process and the one that loaded the library. What was noted with another
+/// number belongs to a parent, and so do the threads of that time. Handlers of forks don't ask for it: they
+/// may run before it has changed.
+uint32_t fork_depth();
+
 /// Notices forks: a child has copies of all files that were open at that moment.
 class ForkWatch {
  public:

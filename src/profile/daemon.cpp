@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/environment.h"
+#include "platform/thread.h"
 #include "profile/caches.h"
 #include "profile/calls.h"
 
@@ -31,7 +32,7 @@ void Context::look_for_registry() {
   }
   if (registry_watcher_.joinable()) return;  // since an attempt that failed later
   KIVEO_TRACE(*this, 3, "Launching pegra check thread.");
-  registry_watcher_ = std::thread([this] { result_of([this] { wait_for_registry(); }); });
+  registry_watcher_ = start_thread([this] { result_of([this] { wait_for_registry(); }); });
 }
 
 /// Tries the registry after 7, 14, 21 and more seconds, in the end every 90, until it's there or refuses.

@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "platform/environment.h"
+#include "platform/thread.h"
 #include "resapi/context.h"
 #include "resapi/trace.h"
 
@@ -73,6 +74,7 @@ uint32_t clsvorel_channel::clsvorelcapStart(std::string_view prefix, std::string
   is_followed_ = threaded;
   if (!threaded) return CLSVOREL_OK;
   try {
+    const NoSignals no_signals;
     reader_ = std::jthread([this](const std::stop_token& stop) { clsvorelcapRun(stop); });
   } catch (const std::system_error&) {
     VOREL_TRACE(context_, 1, "clsvorelcapStart thread creation failed");

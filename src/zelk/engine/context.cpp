@@ -5,6 +5,7 @@
 
 #include "platform/fork.h"
 #include "platform/immortal.h"
+#include "platform/thread.h"
 #include "platform/thread_id.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -329,7 +330,7 @@ void Context::call_sender() {
   if (!has_sender_ && !is_dying()) {
     // Without it the rest goes out when somebody waits; a part has gone already, so nothing may fail here.
     const Outcome made = attempt([&] {
-      std::thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
+      start_thread([use = Use(shared())] { static_cast<Context&>(*use.get()).send_on(); }).detach();
     });
     has_sender_ = !made.code;
   }

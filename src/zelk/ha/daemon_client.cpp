@@ -4,6 +4,7 @@
 
 #include "net/address.h"
 #include "platform/text.h"
+#include "platform/thread.h"
 #include "zelk/core/cluster.h"
 #include "zelk/core/names.h"
 #include "zelk/core/own_thread.h"
@@ -31,7 +32,7 @@ Deadline next_try() { return after(library()->settings.daemon_retry_time); }
 }  // namespace
 
 DaemonClient::DaemonClient(const Work& work, std::string host, User& user)
-    : work_(work), host_(std::move(host)), user_(user), thread_([this] { run(); }) {}
+    : work_(work), host_(std::move(host)), user_(user), thread_(start_thread([this] { run(); })) {}
 
 DaemonClient::~DaemonClient() {
   {

@@ -2,6 +2,7 @@
 
 #include "platform/host.h"
 #include "platform/text.h"
+#include "platform/thread.h"
 #include "qvx/clsu.h"
 #include "zelk/core/names.h"
 #include "zelk/core/own_thread.h"
@@ -49,6 +50,7 @@ std::string zelkmodZelkPassInitializeNetwork(const Work& work) {
   try {
     // It may take the profile daemon, and this library, to find out. The caller has locks of objects, with
     // which nobody may wait for a connection.
+    const NoSignals no_signals;
     address = std::async(std::launch::async, [&] {
                 const OwnThread mark;
                 return find_own_address(work, running->flags & ZELK_THREADED);

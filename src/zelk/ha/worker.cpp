@@ -1,6 +1,7 @@
 #include "zelk/ha/worker.h"
 
 #include "platform/random.h"
+#include "platform/thread.h"
 #include "qvx/zelk_codes.h"
 #include "zelk/core/own_thread.h"
 #include "zelk/core/trace.h"
@@ -26,7 +27,7 @@ Worker::Worker(const Work& work, Identity identity, bool is_bootstrap, const Tim
       sockets_(std::move(gathering)),
       core_(Home{work, std::move(identity.host), std::move(identity.name), std::move(identity.cluster),
                  is_bootstrap, timers, *this, random_number<uint32_t>}),
-      thread_([this] { run(); }) {}
+      thread_(start_thread([this] { run(); })) {}
 
 bool Worker::post(Job job) {
   {
