@@ -336,6 +336,11 @@ void HaContext::take(const Event& event) {
     return;
   }
   if (!endpoint) return abandon(event.endpoint);  // in case that there was no memory to do it before
+  if (event.type != Event::kReceive && endpoint->is_orphan()) {
+    ZELK_TRACE(work, kFieldHaUpper, 4, "discarding request on destroyed hgroup, hendp %s",
+               endpoint->text().c_str());
+    return;
+  }
 
   zelkhaCbInfo info{};
   put(info.addr, sizeof info.addr, event.sender);

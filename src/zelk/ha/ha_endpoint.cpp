@@ -1,7 +1,9 @@
 #include "zelk/ha/ha_endpoint.h"
 
+#include "base/exception_layer.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
+#include "zelk/core/own_thread.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
 #include "zelk/ha/ha_context.h"
@@ -174,13 +176,27 @@ bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& inf
     if (info.reqType == zelkhaRequestTypeEndpClose) owner_ = {};  // he may be told by two who close
   }
   if (owner.callback) {
-    owner.callback(owner.context, cookie, &info);
+    call_back(work, owner, cookie, info);
     return true;
   }
   if (info.reqType == zelkhaRequestTypeRecv) {
     ZELK_TRACE(work, kFieldHaUpper, 3, "dropping recv for endpoint %s, because no callback", text().c_str());
   }
   return false;
+}
+
+/// A failure that the owner lets out must not end the thread, which serves all others.
+void HaEndpoint::call_back(const Work& work, const HaOwner& owner, uint64_t cookie,
+                           const zelkhaCbInfo& info) const {
+  const Callback mark;
+  // Without memory nothing can be thrown either.
+  if (attempt([] { prepare_thread(); }).code) return owner.callback(owner.context, cookie, &info);
+  const auto report = [&] {
+    ZELK_TRACE(work, kFieldHaUpper, 2, "failure during endpoint callback for hendp %s", text().c_str());
+  };
+  clskTry { owner.callback(owner.context, cookie, &info); }
+  clskCatchAll { report(); }
+  clskEndTry;
 }
 
 void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code) {

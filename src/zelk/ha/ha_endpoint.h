@@ -39,6 +39,7 @@ class HaEndpoint final : public HaObject {
   void join(const Work& work, const std::shared_ptr<HaGroup>& group);
   bool has_callback() const;
   bool is_member() const;  ///< of a group
+  bool is_orphan() const;  ///< its owner has gone before it
   EndpointNames names() const;
 
   const EndpointLimits limits;
@@ -63,7 +64,7 @@ class HaEndpoint final : public HaObject {
  private:
   bool end(Work& work, uint32_t destroy_flags) override;
   void leave_group(const Work& work);
-  bool is_orphan() const;  ///< its owner has gone before it
+  void call_back(const Work& work, const HaOwner& owner, uint64_t cookie, const zelkhaCbInfo& info) const;
 
   const uint32_t user_flags_;
   std::atomic<bool> is_connected_ = false;
