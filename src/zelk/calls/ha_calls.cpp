@@ -23,8 +23,8 @@ uint32_t zelkhaInitializeF(const char* func, const char* file, uint32_t line, ui
         const auto library = zelkFetchGlobal(call.work);
         HA_STARTED(call, "ctx %p, flags 0x%x", static_cast<void*>(hctx), flags);
         check_place(call, hctx, "NULL hctx not allowed");
-        const auto layer =
-            std::make_shared<HaContext>(library->first, call.work.caller, library->settings, flags);
+        const auto layer = std::make_shared<HaContext>(library->first, call.work.caller,
+                                                       Configuration(library->settings), flags);
         layer->enter(call.work);
         *hctx = layer->id;
         HA_TRACE(call, 4, "created new ha context hctx %s", layer->text().c_str());

@@ -12,6 +12,7 @@
 #include "zelk/calls/call.h"
 #include "zelk/calls/modules.h"
 #include "zelk/core/own_thread.h"
+#include "zelk/ha/ha_context.h"
 
 // Start and end of the library.
 
@@ -169,8 +170,19 @@ void start(Call& call, const clscb* callbacks, uint32_t flags) {
              call.work.caller.file, call.work.caller.line);
 }
 
+/// A layer that has lost its daemon stays as it is for those who use it. Others get a new one.
+void replace_failed_layer(Call& call, Library& running) {
+  const Use use = ObjectTable::find(running.high_availability);
+  auto* const layer = static_cast<ha::HaContext*>(use.get());
+  if (!layer || !layer->has_failed()) return;
+  const auto next =
+      std::make_shared<ha::HaContext>(running.first, call.work.caller, layer->configuration_for_next(), 0);
+  next->enter(call.work);
+  running.high_availability = next->id;
+}
+
 /// One more user of a library that runs already.
-uint32_t join(Call& call, const Library& running, uint32_t flags) {
+uint32_t join(Call& call, Library& running, uint32_t flags) {
   const Site& caller = call.work.caller;
   const Site& original = running.first->made_at;
   const bool is_threaded = running.first->context_flags & Context::kThreadSafe;
@@ -185,6 +197,7 @@ uint32_t join(Call& call, const Library& running, uint32_t flags) {
                "possible incompatible non-threaded init from [%s : %u], original from [%s : %u]", caller.file,
                caller.line, original.file, original.line);
   }
+  replace_failed_layer(call, running);
   ++starts;
   ZELK_TRACE(call.work, kFieldLibrary, 4,
              "skipping %s init for already initialized system from [%s : %u], original from [%s : %u]",

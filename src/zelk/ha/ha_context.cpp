@@ -32,12 +32,12 @@ void trace_completed(const Work& work, const char* thread, RequestId request, ui
 
 }  // namespace
 
-HaContext::HaContext(std::shared_ptr<Context> context, const Site& site, const Settings& settings,
+HaContext::HaContext(std::shared_ptr<Context> context, const Site& site, Configuration configuration,
                      uint32_t user_flags)
     : Object(std::move(context), site),
       host(zelklibGetHostName()),
       user_flags_(user_flags),
-      configuration_(settings) {}
+      configuration_(std::move(configuration)) {}
 
 // ---- Start and end
 
@@ -76,7 +76,8 @@ void HaContext::start(const Work& work, const std::string& name) {
   {
     const std::lock_guard lock(settings_mutex_);
     if (!name.empty()) configuration_.name = name.substr(0, kMostName);
-    if (configuration_.name.empty())
+    has_made_name_ = configuration_.name.empty();
+    if (has_made_name_)
       configuration_.name = unique_name(random_number<uint32_t>(), random_number<uint32_t>());
   }
   const Configuration configuration = this->configuration();
@@ -127,6 +128,8 @@ void HaContext::shut_down(Work& work) {
   Errands::visit(shared_from_this());
 }
 
+bool HaContext::has_failed() { return stage_ == kFailed || (stage_ == kRunning && worker_->is_ending()); }
+
 /// A callback can't end the layer. Then the library does that with its own end.
 bool HaContext::end(Work& work, uint32_t) {
   return attempt([&] { shut_down(work); }).code == zelkretSuccess;
@@ -148,6 +151,13 @@ void HaContext::daemon_lost() noexcept {
 Configuration HaContext::configuration() const {
   const std::lock_guard lock(settings_mutex_);
   return configuration_;
+}
+
+Configuration HaContext::configuration_for_next() const {
+  const std::lock_guard lock(settings_mutex_);
+  Configuration next = configuration_;
+  if (has_made_name_) next.name.clear();
+  return next;
 }
 
 bool HaContext::is_bootstrap() const noexcept {

@@ -21,7 +21,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
  public:
   static constexpr const char* kName = "zelkhaContext";
 
-  HaContext(std::shared_ptr<Context> context, const Site& site, const Settings& settings,
+  HaContext(std::shared_ptr<Context> context, const Site& site, Configuration configuration,
             uint32_t user_flags);
 
   const ObjectKind& kind() const override;
@@ -34,6 +34,12 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
 
   /// Ends everything that belongs to the layer, orderly, and waits for that.
   void shut_down(Work& work);
+
+  /// Whether its threads have ended, or never started, so that it can only be shut down.
+  bool has_failed();
+
+  /// For a layer that takes the place of this one.
+  Configuration configuration_for_next() const;
 
   // What stands behind the public calls.
   std::shared_ptr<HaEndpoint> make_endpoint(Work& work, const Site& site, HaOwner owner, uint32_t flags);
@@ -99,6 +105,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
 
   mutable std::mutex settings_mutex_;
   Configuration configuration_;
+  bool has_made_name_ = false;  ///< since the configuration had none
   Gathering gathering_;
 
   std::mutex stage_mutex_;

@@ -69,6 +69,8 @@ class Worker final : private Outside {
   /// The same, and waits for it. Not for the worker's own thread.
   void stop(uint32_t code);
 
+  bool is_ending() { return end_code().has_value(); }  ///< or has ended
+
  private:
   std::optional<Sockets> open(LocalId local, const Interface& what) override {
     return sockets_.open(core_.home().work, local, what);
