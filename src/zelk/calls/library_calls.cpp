@@ -110,7 +110,7 @@ void after_fork() {
 
 void after_fork_in_child() {
   qvx::leave_to_parent(turns());  // others may wait there
-  if (has_turn) return;
+  if (has_turn) return leave_searches_to_parent();
   qvx::leave_to_parent(*ground);
   leave_library_to_parent();
   Context::leave_all_to_parent();

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 #include <string>
 
 #include "qvx/zelkha.h"
@@ -70,7 +69,7 @@ class HaEndpoint final : public HaObject {
   std::atomic<bool> is_connected_ = false;
   std::atomic<uint32_t> sending_ = 0;  ///< requests that have not ended
 
-  mutable std::mutex mutex_;
+  // Guarded by the layer's lock.
   HaOwner owner_;
   EndpointNames names_;
   uint64_t peer_id_ = 0;
