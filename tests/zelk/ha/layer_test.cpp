@@ -310,18 +310,23 @@ TEST(LayerStartTest, StartsAndEndsInCallbacksCount) {
   EXPECT_TRUE(make_context());
 }
 
+/// Whether the layer is the library's own or one that its owner has left open.
 TEST(LayerStartTest, CallbacksNeverWaitForTheEnd) {
   const Town town;
-  static uint32_t codes = 1;
-  ASSERT_EQ(start(), 0u);
-  const uint64_t layer = library()->high_availability;
-  const auto callback = [](uint64_t, uint64_t, const zelkhaCbInfo*) { codes = start() + end(); };
-  uint64_t endpoint = 0;
-  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, 0, callback, 0), 0u);
-  ASSERT_EQ(zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", "server", "ha", 0, 0), 0u);
-  EXPECT_EQ(end(), 0u);
-  EXPECT_EQ(codes, 0u);
-  EXPECT_FALSE(library());
+  static uint32_t codes;
+  for (const bool is_left_open : {false, true}) {
+    codes = 1;
+    ASSERT_EQ(start(), 0u);
+    uint64_t layer = library()->high_availability;
+    if (is_left_open) zelkhaInitializeF(ZELK_HERE, &layer, 0);
+    const auto callback = [](uint64_t, uint64_t, const zelkhaCbInfo*) { codes = start() + end(); };
+    uint64_t endpoint = 0;
+    ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, 0, callback, 0), 0u);
+    ASSERT_EQ(zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", "server", "ha", 0, 0), 0u);
+    EXPECT_EQ(end(), 0u);
+    EXPECT_EQ(codes, 0u);
+    EXPECT_FALSE(library());
+  }
 }
 
 /// A daemon should go into the background before it starts the threads. If not, it learns that they are gone.
