@@ -1,6 +1,7 @@
 // A daemon of a cluster: starts Zelk, goes into the background and only then uses it. `background_daemon`
-// sends back what comes to its port, until its client leaves; `background_daemon HOST` is the client. Prints
-// what has failed, or "done" when it has ended everything.
+// sends back what comes to its port, until its client leaves; `background_daemon HOST` is the client.
+// `background_daemon late` has a port already when it goes into the background, and must begin anew there.
+// Prints what has failed, or "done" when it has ended everything.
 
 #include <unistd.h>
 
@@ -36,10 +37,14 @@ std::string receive(uint64_t endpoint) {
   return code == zelkretSuccess ? std::string(text, length) : "";
 }
 
+uint32_t listen(uint64_t context, uint64_t& listener) {
+  const uint32_t code = zelkEndpointF(ZELK_HERE, context, &listener, "zelkha://:echo", ZELK_FRAMED);
+  return code == zelkretSuccess ? zelkListenF(ZELK_HERE, listener, 0) : code;
+}
+
 void serve(uint64_t context) {
   uint64_t listener = 0, server = 0;
-  if (!check(zelkEndpointF(ZELK_HERE, context, &listener, "zelkha://:echo", ZELK_FRAMED), "endpoint") ||
-      !check(zelkListenF(ZELK_HERE, listener, 0), "listen") ||
+  if (!check(listen(context, listener), "listen") ||
       !check(zelkAcceptSyncF(ZELK_HERE, listener, &server, 0), "accept"))
     return;
   for (std::string text = receive(server); !text.empty(); text = receive(server))
@@ -60,19 +65,38 @@ void talk(uint64_t context, const std::string& host) {
   }
 }
 
+uint32_t start() { return zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED | ZELK_FIRST_COMPONENT); }
+
+void begin_anew(uint64_t old_context) {
+  uint64_t context = 0, listener = 0;
+  const bool is_lost = listen(old_context, listener) == zelkretDaemonLost;
+  check(is_lost ? zelkretSuccess : zelkretFail, "the parent's layer");
+  check(start(), "second start");
+  check(zelkContextF(ZELK_HERE, &context, 0), "second context");
+  check(listen(context, listener), "listen anew");
+  check(zelkShutdownF(ZELK_HERE, 0), "first shutdown");
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (!check(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED | ZELK_FIRST_COMPONENT), "start")) return 1;
-  if (const pid_t child = ::fork(); child != 0) return child < 0;
+  const std::string argument = argc > 1 ? argv[1] : "";
+  const bool is_late = argument == "late";
+  uint64_t context = 0, listener = 0;
+  if (!check(start(), "start")) return 1;
+  if (is_late && !(check(zelkContextF(ZELK_HERE, &context, 0), "context") &&
+                   check(listen(context, listener), "early listen")))
+    return 1;
+  if (const pid_t child = ::fork(); child != 0) ::_exit(child < 0);
   ::setsid();
   ::alarm(kLongestLife);
-  uint64_t context = 0;
-  if (check(zelkContextF(ZELK_HERE, &context, 0), "context")) {
-    if (argc > 1) {
-      talk(context, argv[1]);
-    } else {
+  if (is_late) {
+    begin_anew(context);
+  } else if (check(zelkContextF(ZELK_HERE, &context, 0), "context")) {
+    if (argument.empty()) {
       serve(context);
+    } else {
+      talk(context, argument);
     }
   }
   check(zelkShutdownF(ZELK_HERE, 0), "shutdown");

@@ -1,6 +1,7 @@
 #include "zelk/engine/context.h"
 
 #include <algorithm>
+#include <set>
 #include <thread>
 
 #include "platform/fork.h"
@@ -24,7 +25,7 @@ thread_local const Context* served = nullptr;
 struct Living {
   std::mutex mutex;
   std::condition_variable changed;
-  uint32_t count = 0;
+  std::set<uint64_t> contexts;
   bool is_open = false;
 };
 
@@ -102,7 +103,7 @@ void Context::enter(const Work& work, Object& object) {
     {
       const std::lock_guard guard(living().mutex);
       if (living().is_open) {
-        ++living().count;
+        living().contexts.insert(id);
         is_entered_ = true;
         return;
       }
@@ -122,7 +123,7 @@ void Context::enter(const Work& work, Object& object) {
 void Context::leave(Object& object) {
   if (&object == this) {
     const std::lock_guard guard(living().mutex);
-    if (is_entered_) --living().count;
+    living().contexts.erase(id);
     living().changed.notify_all();
     return;
   }
@@ -140,7 +141,7 @@ void Context::allow_new(bool is_allowed) {
 
 void Context::leave_all_to_parent() {
   leave_to_parent(living().changed);  // its threads may wait there
-  living().count = 0;
+  living().contexts.clear();
   living().is_open = false;
 }
 
@@ -149,13 +150,33 @@ void Context::end_all(Work& work, Context& first, const std::function<void()>& e
     const Locked hold(work, context);
     context.retire(work, 0x80000000);
   };
+  // A thread of the parent may have been between taking an object out of the table and out of its context.
+  const auto forget_those_of_parent = [] {
+    std::unique_lock guard(living().mutex);
+    const std::set<uint64_t> contexts = living().contexts;
+    guard.unlock();
+    for (const uint64_t id : contexts) {
+      if (const Use use = ObjectTable::find(id)) {
+        auto& context = static_cast<Context&>(*use.get());
+        for (const auto& object : context.objects()) {
+          if (!ObjectTable::find(object->id)) context.leave(*object);
+        }
+      } else {
+        guard.lock();
+        living().contexts.erase(id);
+        guard.unlock();
+      }
+    }
+  };
   while (const Use other = ObjectTable::find_living(zelktypeContext, first.id)) end(*other.get());
   end(first);
 
   std::unique_lock guard(living().mutex);
-  while (!living().changed.wait_for(guard, std::chrono::seconds(1), [] { return living().count == 0; })) {
+  while (
+      !living().changed.wait_for(guard, std::chrono::seconds(1), [] { return living().contexts.empty(); })) {
     guard.unlock();
     each_second();
+    if (fork_depth() > 0) attempt(forget_those_of_parent);
     guard.lock();
   }
 }

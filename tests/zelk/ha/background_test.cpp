@@ -61,5 +61,12 @@ TEST(BackgroundTest, DaemonsOfTwoHostsTalkAndEnd) {
   EXPECT_EQ(alpha.run("beta"), "done\n");
 }
 
+TEST(BackgroundTest, DaemonBeginsAnewWhenItIsLate) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  ::setenv("ZELK_BOOTSTRAP_HA", "1", 1);
+  const Node node("alpha");
+  EXPECT_EQ(node.run("late"), "done\n");
+}
+
 }  // namespace
 }  // namespace qvx

@@ -3,7 +3,6 @@
 #include <future>
 
 #include "party.h"
-#include "support/child.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
 #include "zelk/core/failure.h"
@@ -327,34 +326,6 @@ TEST(LayerStartTest, CallbacksNeverWaitForTheEnd) {
     EXPECT_EQ(codes, 0u);
     EXPECT_FALSE(library());
   }
-}
-
-/// A daemon should go into the background before it starts the threads. If not, it learns that they are gone.
-TEST_F(LayerTest, ForkedProcessBeginsAnew) {
-  Caller listener(beta_, "server"), client(alpha_), open(alpha_);
-  ASSERT_EQ(client.connect(beta_, "server"), 0u);
-  ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
-  Caller server(beta_, listener.next().accepted);
-  Child child([&] {
-    ::alarm(20);
-    EXPECT_EQ(zelkhaPublishF(ZELK_HERE, alpha_.context, open.handle, "port", 0), zelkretDaemonLost);
-    EXPECT_EQ(open.connect(beta_, "server"), zelkretDaemonLost);
-    EXPECT_EQ(client.send("x"), zelkretDaemonLost);
-    EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, alpha_.context, "beta", "ha", 0), zelkretDaemonLost);
-    EXPECT_EQ(open.close(), zelkretDaemonLost);
-    EXPECT_TRUE(is(open.next(), zelkhaRequestTypeEndpClose, zelkretDaemonLost));
-    EXPECT_EQ(zelkhaShutdownF(ZELK_HERE, alpha_.context, 0), 0u);
-    {
-      const Party gamma("gamma");
-      const Caller other(gamma, "port");
-    }
-    EXPECT_EQ(end(), 0u);
-    EXPECT_EQ(ObjectTable::size(), 0u);
-    return int(testing::Test::HasFailure());
-  });
-  EXPECT_EQ(child.wait(), 0);
-  ASSERT_EQ(client.send("word"), 0u);
-  EXPECT_EQ(server.next().data, "word");
 }
 
 TEST(LayerStartTest, LayerThatCannotStartCanOnlyEnd) {

@@ -1,0 +1,72 @@
+#include <unistd.h>
+
+#include <thread>
+
+#include "party.h"
+#include "support/child.h"
+#include "zelk/zelk_fixture.h"
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+namespace qvx::zelk::ha {
+namespace {
+
+/// A daemon should go into the background before it starts the threads. If not, it learns that they are gone.
+TEST(ForkTest, ChildBeginsAnewWithoutItsParentsThreads) {
+  const Started library;
+  const Town town;
+  const Party alpha("alpha"), beta("beta");
+  Caller listener(beta, "server"), client(alpha), open(alpha);
+  ASSERT_EQ(client.connect(beta, "server"), 0u);
+  ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
+  Caller server(beta, listener.next().accepted);
+  Child child([&] {
+    ::alarm(20);
+    EXPECT_EQ(zelkhaPublishF(ZELK_HERE, alpha.context, open.handle, "port", 0), zelkretDaemonLost);
+    EXPECT_EQ(open.connect(beta, "server"), zelkretDaemonLost);
+    EXPECT_EQ(client.send("x"), zelkretDaemonLost);
+    EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, alpha.context, "beta", "ha", 0), zelkretDaemonLost);
+    EXPECT_EQ(open.close(), zelkretDaemonLost);
+    EXPECT_TRUE(is(open.next(), zelkhaRequestTypeEndpClose, zelkretDaemonLost));
+    EXPECT_EQ(zelkhaShutdownF(ZELK_HERE, alpha.context, 0), 0u);
+    {
+      const Party gamma("gamma");
+      const Caller other(gamma, "port");
+    }
+    EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+    EXPECT_EQ(ObjectTable::size(), 0u);
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
+  ASSERT_EQ(client.send("word"), 0u);
+  EXPECT_EQ(server.next().data, "word");
+}
+
+/// Each context has a part in the layer.
+TEST(ForkTest, ChildMakesContextsWhileItsParentDoes) {
+  ::setenv("ZELKD_PASSTHROUGH", "false", 1);
+  const Started library;
+  std::atomic<bool> is_over = false;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      while (!is_over) make_context();
+    });
+  }
+  for (int i = 0; i < 100 && !testing::Test::HasFailure(); ++i) {
+    Child child([] {
+      ::alarm(60);
+      make_context();
+      EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+      return int(testing::Test::HasFailure());
+    });
+    EXPECT_EQ(child.wait(), 0);
+  }
+  is_over = true;
+}
+
+}  // namespace
+}  // namespace qvx::zelk::ha
+
+#endif
