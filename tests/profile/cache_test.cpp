@@ -174,6 +174,8 @@ TEST_F(ProfileCaches, are_asked_in_turn) {
   EXPECT_EQ(found(), kNone);
   write_file(home_.folder("profiles/peer/profile.xml"), "file");
   EXPECT_EQ(found(), "file");
+  write_file(home_.folder("profiles/peer/profile.xml"), std::string("file\0", 5));
+  EXPECT_EQ(found(), "file");
   const KeyStore local(3u << 16);
   constexpr char kKey[] = "SYSTEM.Kiveo.profiles.peer.best";
   local.set(kKey, KeyValue::number(1));  // no profile
