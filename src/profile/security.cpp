@@ -81,56 +81,62 @@ KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
       "***LOCAL KIVEO SETUP INVALID***.>");
 }
 
-clsxsecctx& Security::place_of(uint32_t identity) const {
+std::shared_ptr<clsxsecctx> Security::keys_of(uint32_t identity) const {
   if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
-  clsxsecctx* const keys = (identity == CLSKIVEO_PEER ? peer_ : authority_).get();
+  const std::lock_guard lock(mutex_);
+  const Keys& keys = identity == context_.identity ? own_ : other_;
   if (!keys) throw Failure(CLSKIVEO_INIT_FAILED);
-  return *keys;
-}
-
-clsxsecctx& Security::keys_of(uint32_t identity) {
-  constexpr uint32_t kPause = 3000;
-  clsxsecctx& keys = place_of(identity);
-  if (are_loaded_) return keys;
-  const std::lock_guard lock(loading_);
-  if (!are_loaded_ && time_source.tick() - last_attempt_ > kPause) result_of([&] { load_keys(); });
-  if (!are_loaded_) throw Failure(CLSKIVEO_NO_KEY);
   return keys;
 }
 
 clsxsecctx& Security::give_keys(uint32_t identity) {
-  result_of([&] { keys_of(identity); });
-  clsxsecctx& keys = place_of(identity);
   const std::lock_guard lock(loading_);
-  are_loaded_ = true;
+  clsxsecctx& keys = *keys_of(identity);
+  are_callers_ = true;
   return keys;
 }
 
-void Security::load(uint32_t identity, KeyRecord record, const char* label) {
-  const uint64_t result = clsxsec_SetCtxCK(&place_of(identity), record.get());
-  if (result) {
-    KIVEO_FAIL(context_, status_of_xml(result), "Cannot set %s certkey for id=%u", label, identity);
-  }
-}
-
 void Security::start() {
-  peer_ = make_keys(context_);
-  authority_ = make_keys(context_);
+  own_ = make_keys(context_);
+  other_ = make_keys(context_);
+  const std::lock_guard lock(loading_);
   load_keys();
 }
 
+bool Security::renew(uint32_t generation) {
+  constexpr uint32_t kPause = 3000;
+  const std::lock_guard lock(loading_);
+  if (generation != generation_) return true;
+  if (are_callers_ || time_source.tick() - last_loading_ <= kPause) return false;
+  return result_of([&] { load_keys(); }) == CLSKIVEO_OK;
+}
+
+/// Nobody else may be using keys that are still being loaded, so they are new ones each time.
 void Security::load_keys() {
-  last_attempt_ = time_source.tick();
+  last_loading_ = time_source.tick();
   open_providers();
-  const uint32_t own = context_.identity;
-  if (own != CLSKIVEO_PEER && own != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_ERR);
-  load(own, find_key(own, CLSKIVEO_KEY_WALLET), "primary");
-  const uint32_t status = result_of([&] { load_other_side(); });
-  are_loaded_ = true;
+  if (context_.identity != CLSKIVEO_PEER && context_.identity != CLSKIVEO_AUTHORITY)
+    throw Failure(CLSKIVEO_ERR);
+  Keys own = load(find_key(context_.identity, CLSKIVEO_KEY_WALLET), "primary");
+  Keys other = make_keys(context_);
+  const uint32_t status = result_of([&] { other = load_other_side(); });
+  {
+    const std::lock_guard lock(mutex_);
+    own_ = std::move(own);
+    other_ = std::move(other);
+  }
+  ++generation_;
   must(status);
 }
 
-void Security::load_other_side() {
+std::shared_ptr<clsxsecctx> Security::load(KeyRecord record, const char* label) const {
+  Keys keys = make_keys(context_);
+  const uint64_t result = clsxsec_SetCtxCK(keys.get(), record.get());
+  if (result) KIVEO_FAIL(context_, status_of_xml(result), "Cannot set %s certkey", label);
+  return keys;
+}
+
+std::shared_ptr<clsxsecctx> Security::load_other_side() {
   const uint32_t own = context_.identity, other = own == CLSKIVEO_PEER ? CLSKIVEO_AUTHORITY : CLSKIVEO_PEER;
   KeyRecord key;
   try {
@@ -141,10 +147,9 @@ void Security::load_other_side() {
       key = find_key(other, CLSKIVEO_KEY_WALLET);
     } catch (const Failure&) {
       KIVEO_TRACE(context_, 3, "Cannot get stored alt wallet for id=%u", other);
-      return;
     }
   }
-  load(other, std::move(key), "alt");
+  return load(std::move(key), "alt");
 }
 
 }  // namespace qvx::profile
