@@ -81,6 +81,7 @@ Profile sign_once(const Profile& profile, uint32_t identity, CallersKey key) {
   const Context& context = profile.context();
   const auto keys = key ? nullptr : context.security->keys_of(identity);
   Profile copy(profile);
+  copy.set_document(copy.root());  // what others will read: neither a document type nor what stands beside it
   xml::Document& document = copy.document();
   clsxdsig_UtilUnsign(context.xml.get(), &document);
   must(status_of_xml(
