@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "css/scripted_peer.h"
+#include "platform/clock.h"
 #include "profile/announced_daemons.h"
 #include "profile/cluster_node.h"
 #include "profile/context.h"
@@ -114,6 +115,19 @@ TEST_F(DatabaseItemsTest, AreChangedInTheNewestProfile) {
   EXPECT_EQ(was_set, 1u);
   EXPECT_EQ(get(), "old 3");
   EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
+}
+
+/// Nobody finds the daemon of the second node.
+TEST_F(DatabaseItemsTest, StayWhileANodeIsAway) {
+  profile::time_source.tick = [] { return 100 * tick_ms(); };
+  start(Manner::takes);
+  nodes_.push_back(std::make_unique<profile_test::Node>(nodes_[0]->profile(), Manner::takes));
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
+  EXPECT_EQ(was_set, 0u);
+  EXPECT_EQ(get(), "old 3");
 }
 
 /// The first node was alone for a while.
