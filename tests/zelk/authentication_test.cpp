@@ -7,10 +7,12 @@
 
 #include "osd/local_challenge.h"
 #include "platform/local_socket.h"
+#include "platform/text.h"
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
 #include "support/child.h"
 #include "support/short_of_memory.h"
+#include "support/silent_directory.h"
 #include "zelk/modules/clsa.h"
 #include "zelk/zelk_fixture.h"
 
@@ -310,6 +312,41 @@ TEST_P(Authenticated, TakesNobodyForWhoAnsweredForHim) {
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &accepted, 0), uint32_t(zelkretTimeout));
   victim.join();
   EXPECT_EQ(impostor.wait(), 0);
+}
+
+TEST_P(Authenticated, LetsOnlyItsOwnAccountsWaitForASilentDirectory) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  secret_socket_address("");  // makes the folders, as the first program of root does
+  char name[256] = "";
+  const auto connect = [&name](int told) {
+    if (::read(told, name, sizeof name) < 1) return 1;
+    const Started library;
+    const Handle context = make_context(), address = make_address(context, name);
+    const Handle client = make_endpoint(context, text_of(address, "type").c_str(), kFlags);
+    if (zelkConnectSyncF(ZELK_HERE, client, address, 0)) return 2;
+    return receive(client, 6) == "answer" ? 0 : 3;
+  };
+  int nobodys[2], own[2];
+  ASSERT_EQ(::pipe(nobodys) + ::pipe(own), 0);
+  Child nobody([&] { return connect(nobodys[0]); }, "nobody"), root([&] { return connect(own[0]); });
+  std::optional<SilentDirectory> directory(::getpwnam("nobody")->pw_uid);
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, GetParam(), kFlags);
+  challenge_peers(listener);
+  put(name, sizeof name, text_of(listener, "name"));
+  const Bystander serving(context);
+  ASSERT_GT(::write(nobodys[1], name, sizeof name), 0);
+  SilentDirectory::wait_until_asked();
+  ASSERT_GT(::write(own[1], name, sizeof name), 0);
+  for (const char* const user : {"root", "nobody"}) {
+    Handle server;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    EXPECT_EQ(text_of(server, "userName"), user);
+    EXPECT_EQ(send(server, "answer"), 0u);
+    directory.reset();
+  }
+  EXPECT_EQ(nobody.wait(), 0);
+  EXPECT_EQ(root.wait(), 0);
 }
 
 TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
