@@ -373,6 +373,28 @@ TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
   EXPECT_EQ(secure(plain.client), uint32_t(zelkretEndpointInUse));
 }
 
+/// The handshake goes over the logical connection then, and the socket belongs to the shared one.
+TEST(Security, TellsWhoIsThePeerOnASharedConnection) {
+  const Started library;
+  const Handle context = make_context();
+  const auto make = [&](const char* name) {
+    Handle endpoint = make_endpoint(context, name, ZELK_SHARED);
+    EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, endpoint, "security", "clsa", 4, 0), 0u);
+    challenge_peers(endpoint);
+    return endpoint;
+  };
+  const Handle listener = make("ipc://shared"), client = make("ipc");
+  ASSERT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
+  const Handle address = make_address(context, "ipc://shared");
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  Handle server;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  EXPECT_EQ(text_of(client, "userName"), name_of(::getuid()));
+  EXPECT_EQ(text_of(server, "userName"), name_of(::getuid()));
+  EXPECT_EQ(send(client, "hello"), 0u);
+  EXPECT_EQ(receive(server, 5), "hello");
+}
+
 /// Either side may be the one that fails, or both wait for each other.
 TEST(WithoutMemory, AuthenticationsLeaveNothingBehind) {
   for (const bool lasts : {false, true}) {
