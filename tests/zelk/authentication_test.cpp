@@ -377,15 +377,15 @@ TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
 TEST(Security, TellsWhoIsThePeerOnASharedConnection) {
   const Started library;
   const Handle context = make_context();
-  const auto make = [&](const char* name) {
-    Handle endpoint = make_endpoint(context, name, ZELK_SHARED);
+  const auto make = [&] {
+    Handle endpoint = make_endpoint(context, nullptr, ZELK_SHARED);
     EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, endpoint, "security", "clsa", 4, 0), 0u);
     challenge_peers(endpoint);
     return endpoint;
   };
-  const Handle listener = make("ipc://shared"), client = make("ipc");
+  const Handle listener = make(), client = make(), address = make_address(context, "ipc://shared");
+  ASSERT_EQ(zelkBindF(ZELK_HERE, listener, address, 0), 0u);
   ASSERT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
-  const Handle address = make_address(context, "ipc://shared");
   ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
   Handle server;
   ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
