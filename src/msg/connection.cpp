@@ -132,6 +132,7 @@ void Connection::open() {
     throw;
   }
   is_open = true;
+  guest.accept();
   unread_ = 0;
   update_interest();
   for (const auto& [id, handle] : handles) {

@@ -74,7 +74,7 @@ uint32_t Handshake::start(slosError* caller_error, const char* directory, Deadli
   deadline_ = deadline;
   std::string start;
   if (directory) {
-    std::optional<Guest> place = Guest::admit(asker());
+    std::optional<Guest> place = peer_ ? Guest::admit(peer_->number) : Guest();
     if (!place) {  // that account holds too many already
       qvx::fail(error, kSystemCall, EMFILE, "socket", "authstart");
       return fail(clsaretOSD);

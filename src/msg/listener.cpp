@@ -4,6 +4,7 @@
 
 #include "msg/authenticator.h"
 #include "msg/trace.h"
+#include "platform/text.h"
 
 namespace qvx {
 namespace {
@@ -101,13 +102,14 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
       incoming = stream.accept();
       if (!incoming) return;
       user = user_at_the_other_end(*incoming);
-      guest = Guest::admit(user);
+      guest = Guest::admit(user, incoming->fd());
     }
     if (!is_usable()) return;
     if (guest) {
       greet(lock, std::move(*incoming), std::move(*guest), user);
     } else {
-      MSG_TRACE(1, "clsc_answer: (%p) User %u holds too many connections\n", static_cast<void*>(this), *user);
+      MSG_TRACE(1, "clsc_answer: (%p) %s holds too many connections\n", static_cast<void*>(this),
+                user ? format("User %u", *user).c_str() : "A host");
     }
   }
 } catch (const std::exception& failure) {

@@ -13,10 +13,12 @@
 #include "msg/command_messages.h"
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
+#include "msg/message_layer.h"
 #include "qvx/clsdm.h"
 #include "qvx/clsu_level.h"
 #include "support/child.h"
 #include "support/silent_directory.h"
+#include "support/silent_neighbour.h"
 
 namespace qvx {
 namespace {
@@ -109,6 +111,19 @@ TEST_F(Strangers, HaveFewHandles) {
   for (uint16_t id = 2; id <= 16; ++id) peer.write(frame(48, 2, 1, id));
   peer.write(frame(48, 2, 1, 17));
   while (!peer.take().empty()) continue;
+}
+
+/// The kernel knows no accounts on other hosts.
+TEST(Neighbours, LeaveRoomForOthersWhileTheyAreUnknown) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  constexpr const char* kAddress = "(ADDRESS=(PROTOCOL=tcp)(HOST=10.1.0.1)(PORT=7777))";
+  const SilentNeighbour neighbour;
+  set_most_descriptors(100);
+  const LayerUser server(2), client(1);
+  clsccon* listener = nullptr;
+  ASSERT_EQ(clsclisten(server.block(), kAddress, nullptr, &listener, 0), 0u);
+  neighbour.wait();
+  EXPECT_TRUE(client.connect(kAddress));
 }
 
 }  // namespace

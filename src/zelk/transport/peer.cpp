@@ -32,6 +32,10 @@ std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
   return user;
 }
 
+void note_accepted(const Endpoint& endpoint) {
+  if (Module* const transport = endpoint.transport()) transport->get<NetworkEnd>().guest.accept();
+}
+
 bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& look) {
   const Use use = ObjectTable::find(endpoint);
   const auto found = dynamic_cast<Endpoint*>(use.get());
