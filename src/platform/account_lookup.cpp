@@ -132,7 +132,7 @@ void Desk::work(Entries::iterator entry) {
     const std::lock_guard lock(mutex);
     running_.erase(entry);
     entry = next();
-    if (entry == waiting_.end()) return;
+    if (entry == waiting_.end() || running_.size() >= kMostThreads) return;
     running_.splice(running_.end(), waiting_, entry);
   }
 }

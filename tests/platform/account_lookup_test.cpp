@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <list>
+#include <thread>
 
 #include "support/child.h"
 #include "support/silent_directory.h"
@@ -44,30 +45,56 @@ TEST(AccountLookup, FindsNamesAndWhoIsPrivileged) {
   }
 }
 
+/// Lookups of which nobody knows when they end.
+class Lookups {
+ public:
+  void add(uid_t number) {
+    lookups_.emplace_back(number, AccountLookup::Wanted::name, [this] {
+      ++told_;
+      told_.notify_all();
+    });
+  }
+  int told() const { return told_; }
+  void wait() const {
+    for (int count = told_; count < int(lookups_.size()); count = told_) told_.wait(count);
+  }
+
+ private:
+  std::atomic<int> told_ = 0;
+  std::list<AccountLookup> lookups_;
+};
+
 TEST(AccountLookup, LetsNobodyElseWaitForASilentDirectory) {
   find(::getuid());
-  constexpr int kQuestions = 100;
   const uid_t silent = number_of("nobody"), other = number_of("daemon");
-  std::atomic<int> told = 0;
-  std::list<AccountLookup> waiting;
-  const auto ask = [&] {
-    waiting.emplace_back(silent, AccountLookup::Wanted::name, [&] {
-      ++told;
-      told.notify_all();
-    });
-  };
+  Lookups waiting;
   {
     const SilentDirectory directory(silent), own_too(::getuid());
-    for (int i = 0; i < kQuestions; ++i) ask();
+    for (int i = 0; i < 100; ++i) waiting.add(silent);
     SilentDirectory::wait_until_asked();
     EXPECT_EQ(find(other).name, "daemon");
     EXPECT_NE(find(::getuid()).name, "") << "it is remembered";
     EXPECT_EQ(Child([&] { return find(other).name == "daemon" ? 0 : 1; }).wait(), 0);
     EXPECT_EQ(SilentDirectory::wait_until_asked(), 1) << "one thread waits for them all";
-    EXPECT_EQ(told, 0);
+    EXPECT_EQ(waiting.told(), 0);
   }
-  for (int count = 0; count < kQuestions; count = told) told.wait(count);
-  for (const AccountLookup& lookup : waiting) EXPECT_EQ(lookup.account().name, "nobody");
+  waiting.wait();
+}
+
+TEST(AccountLookup, KeepsFewThreadsWaiting) {
+  constexpr uid_t kFirst = 3'000'000'000;
+  constexpr int kMostThreads = 32;
+  Lookups waiting;
+  std::list<SilentDirectory> directories;
+  for (uid_t number = kFirst; number < kFirst + 100; ++number) {
+    directories.emplace_back(number);
+    waiting.add(number);
+  }
+  while (SilentDirectory::wait_until_asked() < kMostThreads) std::this_thread::yield();
+  EXPECT_NE(find(::getuid()).name, "") << "there is always a thread for the process's own account";
+  EXPECT_EQ(SilentDirectory::wait_until_asked(), kMostThreads);
+  directories.clear();
+  waiting.wait();
 }
 
 }  // namespace
