@@ -62,7 +62,7 @@ class Desk {
 
   void work(Entries::iterator entry);
   Entries::iterator next();
-  bool has_thread(uid_t number) const;
+  bool may_start(uid_t number) const;
 
   Entries running_, waiting_;
   uint32_t fork_depth_ = 0;
@@ -87,16 +87,18 @@ void answer(AccountQuestion& question) noexcept {
   question.told();
 }
 
-bool Desk::has_thread(uid_t number) const {
-  return std::any_of(running_.begin(), running_.end(),
-                     [&](const Entry& entry) { return entry.number == number; });
+/// Whether an account may have a thread: one, and not when too many others have theirs.
+bool Desk::may_start(uid_t number) const {
+  return (running_.size() < kMostThreads || is_own(number)) &&
+         std::none_of(running_.begin(), running_.end(),
+                      [&](const Entry& entry) { return entry.number == number; });
 }
 
-/// Whoever came first of those whose account has no thread.
+/// The next question for a thread that is free. Forgets those that were given up.
 Desk::Entries::iterator Desk::next() {
   waiting_.remove_if([](const Entry& entry) { return entry.question.expired(); });
   return std::find_if(waiting_.begin(), waiting_.end(),
-                      [&](const Entry& entry) { return !has_thread(entry.number); });
+                      [&](const Entry& entry) { return may_start(entry.number); });
 }
 
 void Desk::ask(const std::shared_ptr<AccountQuestion>& question) {
@@ -107,10 +109,9 @@ void Desk::ask(const std::shared_ptr<AccountQuestion>& question) {
     running_.clear();
     waiting_.clear();
   }
-  if (has_thread(number) || (running_.size() >= kMostThreads && !is_own(number))) {
-    waiting_.splice(waiting_.end(), entry);
-    next();  // forgets those that were given up
-    return;
+  if (!may_start(number)) {
+    next();  // or those that were given up would pile up
+    return waiting_.splice(waiting_.end(), entry);
   }
   running_.splice(running_.begin(), entry);
   try {
@@ -132,7 +133,7 @@ void Desk::work(Entries::iterator entry) {
     const std::lock_guard lock(mutex);
     running_.erase(entry);
     entry = next();
-    if (entry == waiting_.end() || running_.size() >= kMostThreads) return;
+    if (entry == waiting_.end()) return;
     running_.splice(running_.end(), waiting_, entry);
   }
 }
