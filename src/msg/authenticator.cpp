@@ -29,6 +29,7 @@ void Authenticator::stop() {
 void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
                         uint32_t user_size, Deadline deadline) {
   auto proof = std::make_unique<Proof>(handle, authorise, user_size);
+  if (repository) proof->look_up_peer();
   Listener::Queue report{handle};
   jobs_.push_back({std::move(handle), std::move(report), repository ? repository : "", repository != nullptr,
                    deadline, std::move(proof)});
@@ -37,7 +38,8 @@ void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, 
 
 bool Authenticator::Job::is_due() const {
   const Connection& connection = *handle->connection;
-  return !is_started || !handle->messages.empty() || !connection.is_usable() || proof->deadline().passed();
+  const bool may_go_on = is_started ? !handle->messages.empty() : proof->is_ready();
+  return may_go_on || !connection.is_usable() || deadline.passed();
 }
 
 void Authenticator::run() {
@@ -50,7 +52,7 @@ void Authenticator::run() {
       continue;
     }
     Deadline nearest = Deadline::never();
-    for (const Job& waiting : jobs_) nearest = std::min(nearest, waiting.proof->deadline());
+    for (const Job& waiting : jobs_) nearest = std::min(nearest, waiting.deadline);
     block_->wait(lock, nearest,
                  [&] { return is_stopping_ || std::any_of(jobs_.begin(), jobs_.end(), is_due); });
   }
@@ -65,10 +67,10 @@ void Authenticator::work(Lock& lock, Job& job) {
   char message[1024];
   const bool takes_message =
       job.is_started && take_message(*job.handle, message, sizeof message) == CLSC_DONE;
-  const bool is_late = job.proof->deadline().passed();
+  const bool is_late = job.deadline.passed();
   try {
     const Unlocked unlocked(lock);
-    if (!job.is_started) {
+    if (!job.is_started && job.proof->is_ready()) {
       goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.deadline);
     } else if (takes_message && !is_late) {
       goes_on = job.proof->take({message, reinterpret_cast<clscmsghdr*>(message)->length});

@@ -22,6 +22,7 @@ constexpr uint32_t kLongestCommands = 16 << 20;
 
 /// Any user of the host may connect. This is enough for a request and to be told that it is refused.
 constexpr uint32_t kLongestOfStrangers = 4096;
+constexpr uint32_t kMostHandles = 16;
 constexpr uint32_t kIntroductionSeconds = 10;
 constexpr std::chrono::seconds kMessageLimit{30};
 
@@ -111,7 +112,8 @@ bool CommandServer::listen() {
   terms.message_limit = kMessageLimit;
   terms.longest_message = kLongestCommands;
   terms.longest_of_strangers = kLongestOfStrangers;
-  terms.trusts = CommandClients::may_command;
+  terms.knows_accounts = true;
+  terms.most_handles = kMostHandles;
   return true;
 }
 

@@ -1,7 +1,7 @@
 #include "msg/complaints.h"
 
 #include "diag/tracer.h"
-#include "platform/accounts.h"
+#include "platform/account_lookup.h"
 
 namespace qvx {
 
@@ -12,7 +12,7 @@ void Complaints::add(std::optional<uid_t> user, const std::string& text) {
     ++known->second.count;
     return;
   }
-  Account account{user ? user_name(*user) : "unknown", text, 1, Deadline::never()};
+  Account account{user ? remembered_name(*user) : "unknown", text, 1, Deadline::never()};
   write(accounts_.emplace(user, std::move(account)).first->second);
 }
 

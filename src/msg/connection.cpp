@@ -89,7 +89,7 @@ void Connection::number_message(const Handle& handle, char* message) const {
 
 bool Connection::is_flooded() const { return !is_open && unread_ > kMostUnread; }
 
-bool Connection::wants_reading() const { return !is_flooded(); }
+bool Connection::wants_reading() const { return !is_flooded() && (!peer || peer->has_ended()); }
 
 void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
   fail(CLSC_NETWORK);  // the kernel has no memory to watch it
@@ -132,6 +132,7 @@ void Connection::open() {
     throw;
   }
   is_open = true;
+  guest.accept();
   unread_ = 0;
   update_interest();
   for (const auto& [id, handle] : handles) {

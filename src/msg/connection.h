@@ -9,6 +9,7 @@
 
 #include "msg/handle.h"
 #include "msg/inbound.h"
+#include "platform/account_lookup.h"
 #include "platform/guest.h"
 
 namespace qvx {
@@ -56,13 +57,15 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool marks_first = false;    ///< it does as CLSC_CON_MARK_FIRST says, so this side does too
   uint32_t peer_stamp = 0;
   std::array<uint8_t, 4> peer_version{};
-  std::optional<uid_t> peer_user;  ///< when the connection was new
+  std::optional<uid_t> peer_user;     ///< when the connection was new
+  std::optional<AccountLookup> peer;  ///< for a listener that `knows_accounts`
 
   // Of an answered connection.
   std::weak_ptr<Listener> listener;
   Guest guest;
   Deadline introduction_deadline = Deadline::never();
   std::chrono::seconds message_limit{0};        ///< for the peer to end a message that it began; 0 is none
+  uint32_t most_handles = UINT16_MAX;           ///< the peer that opens more is disconnected
   std::optional<Authenticated> authentication;  ///< in the background, when that has ended
 
   std::map<uint16_t, std::shared_ptr<Handle>> handles;

@@ -4,6 +4,7 @@
 
 #include "msg/authenticator.h"
 #include "msg/trace.h"
+#include "platform/text.h"
 
 namespace qvx {
 namespace {
@@ -96,20 +97,19 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
     std::optional<Stream> incoming;
     std::optional<Guest> guest;
     std::optional<uid_t> user;
-    bool is_trusted = true;
     {
       const Unlocked unlocked(lock);
       incoming = stream.accept();
       if (!incoming) return;
       user = user_at_the_other_end(*incoming);
-      guest = Guest::admit(user);
-      if (guest && terms.trusts) is_trusted = user && terms.trusts(*user);
+      guest = Guest::admit(user, incoming->fd());
     }
     if (!is_usable()) return;
     if (guest) {
-      greet(lock, std::move(*incoming), std::move(*guest), user, is_trusted);
+      greet(lock, std::move(*incoming), std::move(*guest), user);
     } else {
-      MSG_TRACE(1, "clsc_answer: (%p) User %u holds too many connections\n", static_cast<void*>(this), *user);
+      MSG_TRACE(1, "clsc_answer: (%p) %s holds too many connections\n", static_cast<void*>(this),
+                user ? format("User %u", *user).c_str() : "A host");
     }
   }
 } catch (const std::exception& failure) {
@@ -119,14 +119,33 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
   update_interest();
 }
 
-void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, bool is_trusted) {
+void Listener::grant_terms(Connection& connection) const {
+  connection.message_limit = terms.message_limit;
+  connection.most_handles = terms.most_handles;
+  connection.inbound.longest_message =
+      terms.knows_accounts ? terms.longest_of_strangers : terms.longest_message;
+  if (!terms.knows_accounts || !connection.peer_user) return;
+  const auto judge = [longest = terms.longest_message](Connection& connection) {
+    if (connection.peer->account().is_privileged) connection.inbound.longest_message = longest;
+    connection.update_interest();
+  };
+  connection.peer.emplace(*connection.peer_user, AccountLookup::Wanted::privilege,
+                          [judge, waiting = connection.weak_from_this()] {
+                            const auto connection = waiting.lock();
+                            if (!connection) return;
+                            const Lock lock = connection->block->lock();
+                            judge(*connection);
+                          });
+  if (connection.peer->has_ended()) judge(connection);
+}
+
+void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user) {
   const auto connection =
       std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
   connection->listener = itself();
   connection->guest = std::move(guest);
   connection->peer_user = user;
-  connection->inbound.longest_message = is_trusted ? terms.longest_message : terms.longest_of_strangers;
-  connection->message_limit = terms.message_limit;
+  grant_terms(*connection);
   const auto handle = connection->add_handle(0, nullptr);
   try {
     strangers_.push_back(handle);

@@ -16,10 +16,12 @@ struct PeerTerms {
   std::chrono::seconds message_limit{0};       ///< for a peer to end a message that it began; 0 is none
   uint32_t longest_message = kLongestMessage;
 
-  /// Who may send that much. Asked without the lock, once for each new connection, with the account that the
-  /// kernel names; peers without one, as those on other hosts, are strangers. Null: everybody.
-  bool (*trusts)(uid_t user) = nullptr;
+  /// Only privileged accounts (`Account`) may send that much. Nothing is read of a peer before its account is
+  /// known (`Connection::peer`); peers without one, as those on other hosts, are strangers.
+  bool knows_accounts = false;
   uint32_t longest_of_strangers = kLongestMessage;
+
+  uint32_t most_handles = UINT16_MAX;  ///< on a connection; one with more ends
 };
 
 /// The place where connections come in. They go through its queues: peers who did not introduce themselves
@@ -66,7 +68,8 @@ class Listener : public Connection {
  private:
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
   bool wants_reading() const override;
-  void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, bool is_trusted);
+  void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user);
+  void grant_terms(Connection& connection) const;
   void append(Queue& queue, Queue& entry);
   std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
 

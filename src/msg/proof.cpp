@@ -2,7 +2,6 @@
 
 #include "msg/send.h"
 #include "msg/trace.h"
-#include "platform/accounts.h"
 
 namespace qvx {
 
@@ -19,9 +18,21 @@ bool Proof::send(std::string& message) {
   return send_message(lock, *handle_, message.data(), uint32_t(message.size()), deadline()) == CLSC_DONE;
 }
 
+void Proof::look_up_peer() {
+  const Connection& connection = *handle_->connection;
+  if (!connection.peer_user) return;
+  peer_.emplace(*connection.peer_user, AccountLookup::Wanted::name,
+                [waiting = std::weak_ptr(connection.block)] {
+                  const auto block = waiting.lock();
+                  if (!block) return;
+                  const Lock lock = block->lock();
+                  block->changed();
+                });
+}
+
 bool Proof::start(const char* repository, Deadline deadline) {
-  challenges_ = repository != nullptr;
-  handshake_.answer_only(handle_->connection->peer_user.value_or(0));
+  handshake_.expect(peer_ ? peer_->account()
+                          : Account{handle_->connection->peer_user.value_or(Handshake::kUnknownPeer)});
   const uint32_t code = handshake_.start(&error_, repository, deadline);
   steps_.push_back(Clock::now());
   return code == clsaretSUCC || finish(code);
@@ -34,19 +45,13 @@ bool Proof::take(std::string_view message) {
   return code == clsaretSUCC || finish(code);
 }
 
-/// Somebody else may have answered the challenge for the peer: the account must be that of the connection's
-/// other end.
-bool Proof::is_who_connected() const {
-  const auto& user = handle_->connection->peer_user;
-  return !challenges_ || (user && user_name(*user) == handshake_.peer_user());
-}
-
 bool Proof::decide() {
   const std::string& user = handshake_.peer_user();
   const bool fits = user_size_ == 0 || user.size() < user_size_;
   if (!fits) {
     status_ = CLSC_NAME_TOO_LONG;
-  } else if (!is_who_connected() || (authorise_ && authorise_(handle_->user_pointer, user.c_str()) == 0)) {
+  } else if (!handshake_.peer_is_itself() ||
+             (authorise_ && authorise_(handle_->user_pointer, user.c_str()) == 0)) {
     MSG_TRACE(0, "Rejected connect from user %s\n", user.empty() ? "unknown user" : user.c_str());
     status_ = CLSC_NOT_AUTHORISED;
   }

@@ -161,6 +161,11 @@ void Connection::deliver(Frame frame) {
   }
   const auto parent = listener.lock();
   if (!(header.flags & kFirstOfHandle) || header.connection == 0 || !parent) return;
+  if (handles.size() >= most_handles) {
+    MSG_TRACE(1, "clsc_receive: (%p) the peer opens more than %u handles\n", static_cast<void*>(this),
+              most_handles);
+    return fail(CLSC_FAILED);
+  }
   const auto handle = add_handle(header.connection, nullptr);
   handle->is_open = false;  // until a caller has it
   handle->messages.push_back(std::move(frame));

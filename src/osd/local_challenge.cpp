@@ -7,7 +7,6 @@
 #include <optional>
 
 #include "osd/error.h"
-#include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/peer_user.h"
 #include "platform/random.h"
@@ -83,8 +82,8 @@ void LocalChallenge::listen() {
   if (::listen(listener_.get(), 1)) throw_system_error("listen");
 }
 
-bool LocalChallenge::check(slosError* error, Deadline deadline) {
-  if (status_ == Status::waiting) status_ = take_answer(deadline);
+bool LocalChallenge::check(slosError* error, Deadline deadline, const Account* expected) {
+  if (status_ == Status::waiting) status_ = take_answer(deadline, expected);
   if (status_ == Status::waiting) {
     fail(error, kSystemCall, errno, "WaitForSingleObject", "respcheck2", "WaitForSingleObject failed");
   } else if (status_ != Status::answered) {
@@ -94,7 +93,7 @@ bool LocalChallenge::check(slosError* error, Deadline deadline) {
   return status_ == Status::answered;
 }
 
-LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline) {
+LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline, const Account* expected) {
   if (!client_) {
     if (!wait_readable(listener_.get(), deadline)) return Status::waiting;
     client_ = UniqueFd(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -112,16 +111,21 @@ LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline) {
     bytes_.append(more, size_t(got));
   }
   std::memcpy(&answer_, bytes_.data(), sizeof answer_);
-  return take_user();
+  return take_user(expected);
 }
 
-LocalChallenge::Status LocalChallenge::take_user() {
+LocalChallenge::Status LocalChallenge::take_user(const Account* expected) {
   try {
-    const uid_t user = peer_user(client_.get()).value();
-    user_ = user_name(user);
-    // A number, a cut name or a name of somebody else would name the wrong account.
-    const bool is_exact = user_.size() < kUserNameSize && user_id(user_) == user;
-    return is_exact ? Status::answered : Status::no_name;
+    user_number_ = peer_user(client_.get()).value();
+    if (expected && expected->number != user_number_) {
+      user_ = std::to_string(user_number_);
+      return Status::answered;
+    }
+    const Account account = expected ? *expected : look_up_account(user_number_);
+    reason_ = account.error;
+    if (reason_ != 0) return Status::no_account;
+    user_ = account.name;
+    return !user_.empty() && user_.size() < kUserNameSize ? Status::answered : Status::no_name;
   } catch (const std::system_error& failure) {
     reason_ = failure.code().value();
     return Status::no_account;

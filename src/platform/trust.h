@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <optional>
 #include <string>
 
 namespace qvx {
@@ -20,5 +21,17 @@ bool is_in_hands_of(const std::string& path, uid_t account);
 /// the caller's own account, that of the state directory's owner or of an administrator. One that has closed
 /// its end already is a stranger. Servers on other hosts are believed.
 bool is_trusted_server(int socket);
+
+/// The same in two steps: who serves is asked of the kernel, at once; whether to believe him may take as long
+/// as the directory of accounts is silent, but doesn't need the socket any more.
+class Server {
+ public:
+  explicit Server(int socket);
+  bool is_trusted() const;
+
+ private:
+  std::optional<uid_t> user_;
+  bool is_elsewhere_ = false;
+};
 
 }  // namespace qvx

@@ -17,6 +17,7 @@
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
+#include "platform/account_lookup.h"
 #include "platform/accounts.h"
 #include "platform/environment.h"
 #include "platform/stream.h"
@@ -451,6 +452,8 @@ TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
 
 TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   Complaints complaints(nullptr, std::chrono::milliseconds(100));
+  for (const AccountLookup root(0, AccountLookup::Wanted::name, [] {}); !root.has_ended();)
+    std::this_thread::yield();
   complaints.add(0, "first");
   complaints.add({}, "other");
   complaints.add(0, "second");

@@ -41,8 +41,9 @@ TEST(SeveralAddresses, AreTriedWhileSomebodyAsksWhoListens) {
   server.listen("tcp", address);
   address.replace(address.find("127.0.0.1"), 9, "several");
   clsccon* const connection = client.connect(address, CLSC_CON_ASYNC_CONNECT);
-  while (clscwaitconnectcompl(connection, 0, 0) == CLSC_NOT_READY) is_trusted_server(connection);
-  EXPECT_TRUE(is_trusted_server(connection));
+  const Connection& inner = *handles().find(connection)->connection;
+  while (clscwaitconnectcompl(connection, 0, 0) == CLSC_NOT_READY) is_trusted_server(inner);
+  EXPECT_TRUE(is_trusted_server(inner));
 }
 
 INSTANTIATE_TEST_SUITE_P(Modes, SeveralAddresses, testing::Values(1u, 2u));

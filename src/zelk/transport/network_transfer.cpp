@@ -217,7 +217,7 @@ void write(Work& work, Module& module, NetworkEnd& end) {
 }
 
 std::optional<Guest> admit(const Line& line) try {
-  return Guest::admit(peer_user(line.fd()));
+  return Guest::admit(peer_user(line.fd()), line.fd());
 } catch (const std::system_error&) {  // closed already
   return Guest();
 }
