@@ -7,7 +7,7 @@
 
 #include "platform/clock.h"
 #include "platform/local_socket.h"
-#include "platform/unique_fd.h"
+#include "platform/peer_socket.h"
 #include "qvx/slos.h"
 
 namespace qvx {
@@ -52,9 +52,9 @@ class LocalChallenge {
   Status take_user();
 
   std::string text_;
-  UniqueFd listener_;
+  PeerSocket listener_;
   SocketFile file_;
-  UniqueFd client_;
+  PeerSocket client_;
   Status status_ = Status::waiting;
   int reason_ = 0;
   std::string bytes_;
