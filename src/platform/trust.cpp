@@ -78,10 +78,14 @@ bool is_administrator(uid_t user) {
   return group && std::find(groups.begin(), groups.end(), *group) != groups.end();
 }
 
+bool is_trusted_account(uid_t user) {
+  return user == ::geteuid() || owns_state_dir(user) || is_administrator(user);
+}
+
 bool is_trusted_server(int socket) try {
   const auto user = peer_user(socket);
   if (!user) return !peer_is_on_this_host(socket);
-  return *user == ::geteuid() || owns_state_dir(*user) || is_administrator(*user);
+  return is_trusted_account(*user);
 } catch (const std::system_error&) {
   return false;  // nobody says who it is
 }
