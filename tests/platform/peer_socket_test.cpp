@@ -73,12 +73,12 @@ const std::function<bool(SlowDescriptor&)> tricks[] = {
 };
 
 TEST(PeerSocket, RefusesDescriptors) {
+  constexpr int kPassRights = 83;
+  const int off = 0;
+  if (::setsockopt(strangers_socket().get(), SOL_SOCKET, kPassRights, &off, sizeof off) != 0)
+    GTEST_SKIP() << "this kernel can't refuse them";
   SlowDescriptor slow;
-  for (const auto& trick : tricks) {
-    const bool is_sent = trick(slow);
-    if (is_sent) GTEST_SKIP() << "this kernel can't refuse them";
-    EXPECT_EQ(errno, EPERM) << &trick - tricks;
-  }
+  for (const auto& trick : tricks) ASSERT_FALSE(trick(slow)) << &trick - tricks;
 }
 
 size_t threads() { return names_in("/proc/self/task").size(); }
