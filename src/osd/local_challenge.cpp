@@ -39,10 +39,6 @@ std::optional<std::string> challenge_text(const char* name) {
   return text;
 }
 
-UniqueFd stream_socket(int flags = 0) {
-  return UniqueFd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
-}
-
 /// Whether a descriptor became readable in time; if not, errno says why.
 bool wait_readable(int fd, Deadline deadline) {
   pollfd wanted{fd, POLLIN, 0};
@@ -76,7 +72,7 @@ std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const 
 }
 
 void LocalChallenge::listen() {
-  listener_ = stream_socket();
+  listener_ = PeerSocket::open_locally();
   if (!listener_) throw_system_error("socket");
   file_ = SocketFile::bind_secretly(listener_.get(), secret_socket_address(text_));
   if (::listen(listener_.get(), 1)) throw_system_error("listen");
@@ -96,13 +92,14 @@ bool LocalChallenge::check(slosError* error, Deadline deadline, const Account* e
 LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline, const Account* expected) {
   if (!client_) {
     if (!wait_readable(listener_.get(), deadline)) return Status::waiting;
-    client_ = UniqueFd(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    client_ = PeerSocket::local(UniqueFd(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC)));
     if (!client_) return Status::waiting;
   }
   while (bytes_.size() < sizeof answer_) {
     if (!wait_readable(client_.get(), deadline)) return Status::waiting;
     char more[sizeof answer_];
-    const ssize_t got = ::recv(client_.get(), more, sizeof answer_ - bytes_.size(), 0);
+    const iovec room{more, sizeof answer_ - bytes_.size()};
+    const ssize_t got = client_.receive({&room, 1});
     if (got < 0) {
       reason_ = errno;
       return Status::read_failed;
@@ -144,7 +141,7 @@ bool answer_challenge(slosError* error, const char* text, uint32_t answer, std::
   try {
     const sockaddr_un address = secret_socket_address(name);
     // Whoever named the socket must not be able to hold this process up with a full line before it.
-    const UniqueFd socket = stream_socket(SOCK_NONBLOCK);
+    const PeerSocket socket = PeerSocket::open_locally(SOCK_NONBLOCK);
     if (!socket || !connect_to_itself(socket.get(), address)) return refuse(errno);
     const uid_t opener = peer_user(socket.get()).value();
     if (asker && opener != *asker && opener != 0) return refuse(EACCES);

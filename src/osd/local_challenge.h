@@ -8,7 +8,7 @@
 #include "platform/account_lookup.h"
 #include "platform/clock.h"
 #include "platform/local_socket.h"
-#include "platform/unique_fd.h"
+#include "platform/peer_socket.h"
 #include "qvx/slos.h"
 
 namespace qvx {
@@ -55,9 +55,9 @@ class LocalChallenge {
   Status take_user(const Account* expected);
 
   std::string text_;
-  UniqueFd listener_;
+  PeerSocket listener_;
   SocketFile file_;
-  UniqueFd client_;
+  PeerSocket client_;
   Status status_ = Status::waiting;
   int reason_ = 0;
   std::string bytes_;

@@ -37,7 +37,7 @@ class SocketFile {
   static SocketFile bind_secretly(int socket, const sockaddr_un& name);
 
   /// Gives the file, whose socket listens, its name. False when another server has that. What is left of one
-  /// that is gone is replaced.
+  /// that is gone is replaced, and so is a stranger's server if this process has the right.
   bool publish(const sockaddr_un& name);
 
   /// To be called while the socket still listens: else a new server could have taken the name.

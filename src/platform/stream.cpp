@@ -77,7 +77,7 @@ int Stream::connect_to_next(bool& is_pending) {
   int reason = EHOSTUNREACH;
   while (const auto address = untried_) {
     untried_ = {address, address->ai_next};
-    fd_ = UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    fd_ = PeerSocket(UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)));
     if (!fd_) return errno;
     set_no_delay(fd_.get());
     if (::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0) return 0;
@@ -97,10 +97,10 @@ std::optional<Stream> Stream::accept() {
   }
   if (endpoint_.is_local()) {
     set_local_room(fd.get());
-  } else {
-    set_no_delay(fd.get());
+    return Stream(PeerSocket::local(std::move(fd)), endpoint_);
   }
-  return Stream(std::move(fd), endpoint_);
+  set_no_delay(fd.get());
+  return Stream(PeerSocket(std::move(fd)), endpoint_);
 }
 
 int Stream::finish_connect(bool& is_pending) {
@@ -124,7 +124,7 @@ Stream::Moved Stream::receive(void* bytes, size_t size) {
   return receive({&piece, 1});
 }
 
-Stream::Moved Stream::receive(Pieces pieces) { return moved(receive_pieces(fd_.get(), pieces)); }
+Stream::Moved Stream::receive(Pieces pieces) { return moved(fd_.receive(pieces)); }
 
 void Stream::shut_down() {
   socket_file_.remove();
@@ -151,7 +151,7 @@ Stream Stream::listen(const Endpoint& at) {
       ::bind(fd.get(), addresses->ai_addr, addresses->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
     throw_system_error("listen");
   }
-  return Stream(std::move(fd), {});
+  return Stream(PeerSocket(std::move(fd)), {});
 }
 
 }  // namespace qvx

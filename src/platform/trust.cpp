@@ -77,6 +77,10 @@ bool is_administrator(uid_t user) {
   return group && std::find(groups.begin(), groups.end(), *group) != groups.end();
 }
 
+bool is_trusted_account(uid_t user) {
+  return user == ::geteuid() || owns_state_dir(user) || is_administrator(user);
+}
+
 Server::Server(int socket) {
   try {
     user_ = peer_user(socket);
@@ -88,7 +92,7 @@ Server::Server(int socket) {
 
 bool Server::is_trusted() const try {
   if (!user_) return is_elsewhere_;
-  return *user_ == ::geteuid() || owns_state_dir(*user_) || is_administrator(*user_);
+  return is_trusted_account(*user_);
 } catch (const std::system_error&) {
   return false;  // the accounts cannot be read
 }

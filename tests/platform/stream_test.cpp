@@ -144,30 +144,77 @@ TEST(LocalStream, TakesTheNameOfADeadServerButNotOfALivingOne) {
   EXPECT_FALSE(std::filesystem::exists(local_socket_address("server").sun_path));
 }
 
+/// A server by hand, whose line is full.
+void listen_busily(const char* name) {
+  const sockaddr_un address = local_socket_address(name);
+  const auto* const any = reinterpret_cast<const sockaddr*>(&address);
+  static const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM, 0)), client(::socket(AF_UNIX, SOCK_STREAM, 0));
+  EXPECT_EQ(::bind(server.get(), any, sizeof address), 0);
+  EXPECT_EQ(::listen(server.get(), 0), 0);
+  EXPECT_EQ(::connect(client.get(), any, sizeof address), 0);
+}
+
+TEST(LocalStream, LeavesItsNameToAServerThatIsBusy) {
+  listen_busily("server");
+  EXPECT_THROW(Stream::listen(Endpoint::local("server")), std::system_error);
+  EXPECT_TRUE(std::filesystem::exists(local_socket_address("server").sun_path));
+}
+
 /// In a folder where everybody can put files.
 TEST(LocalStream, TakesANameThatAStrangerSpoilt) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
-  const std::string path = local_socket_address("server").sun_path;
+  const Endpoint name = Endpoint::local("server");
+  const sockaddr_un address = local_socket_address("server");
+  const std::string path = address.sun_path;
+  const Stream another = Stream::listen(Endpoint::local("another"));
+  const auto bind = [&](int type) {
+    const int socket = ::socket(AF_UNIX, type, 0);
+    if (::bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) ::close(socket);
+    return socket;
+  };
   const std::function<void()> tricks[] = {
       [&] {
-        const UniqueFd lock(::open((path + ".lock").c_str(), O_RDWR | O_CREAT, 0666));
-        ::flock(lock.get(), LOCK_EX);
-        ::pause();
+        const int lock = ::open((path + ".lock").c_str(), O_RDWR | O_CREAT, 0666);
+        ::flock(lock, LOCK_EX);
       },
       [&] { ::close(::open(path.c_str(), O_WRONLY | O_CREAT, 0600)); },
       [&] { std::filesystem::create_directories(path + "/full"); },
       [&] { ::mkfifo(path.c_str(), 0600); },
       [&] { ::symlink("/nowhere", path.c_str()); },
+      [&] { ::symlink(local_socket_address("another").sun_path, path.c_str()); },
       [&] {
-        Stream::listen(Endpoint::local("server"));
+        const Stream dead = Stream::listen(name);
         std::_Exit(0);
+      },
+      [&] { new Stream(Stream::listen(name)); },
+      [&] { listen_busily("server"); },
+      [&] { bind(SOCK_DGRAM); },
+      [&] {  // as soon as it's free
+        ::listen(bind(SOCK_STREAM), 1);
+        std::thread([&] {
+          for (;;) ::listen(bind(SOCK_STREAM), 1);
+        }).detach();
       }};
   for (const auto& trick : tricks) {
-    Child stranger([&] { return trick(), 0; }, "nobody");
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    const Stream listener = Stream::listen(Endpoint::local("server"));
+    int ready[2];
+    ASSERT_EQ(::pipe(ready), 0);
+    const UniqueFd done(ready[0]);
+    UniqueFd tell(ready[1]);
+    Child stranger(
+        [&] {
+          trick();
+          tell.reset();
+          return ::pause();
+        },
+        "nobody");
+    tell.reset();
+    char byte;
+    EXPECT_EQ(::read(done.get(), &byte, 1), 0);
+    std::optional<Stream> listener;
+    ASSERT_NO_THROW(listener = Stream::listen(name)) << &trick - tricks;
     bool pending;
-    EXPECT_TRUE(Stream::connect(Endpoint::local("server"), Deadline::never(), pending)) << &trick - tricks;
+    EXPECT_TRUE(Stream::connect(name, Deadline::never(), pending)) << &trick - tricks;
+    EXPECT_TRUE(listener->accept()) << &trick - tricks;
   }
 }
 
