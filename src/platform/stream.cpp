@@ -128,10 +128,7 @@ Stream::Moved Stream::receive(Pieces pieces) { return moved(receive_pieces(fd_.g
 
 void Stream::shut_down() {
   socket_file_.remove();
-  ::shutdown(fd_.get(), SHUT_RDWR);
-  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
-  char unread[65536];
-  for (int i = 0; i < 64 && receive(unread, sizeof unread).bytes > 0; ++i) continue;
+  end_connection(fd_.get());
 }
 
 Endpoint Stream::local_end() const {
