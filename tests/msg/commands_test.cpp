@@ -444,7 +444,7 @@ TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
   stop();
   clsdterm();
   const std::string log = read_file(file("test.log"));
-  const size_t line = log.find("Unauthenticated incoming message [nobody][1]\n");
+  const size_t line = log.find("Unauthenticated incoming message [user 65534][1]\n");
   ASSERT_NE(line, log.npos) << log;
   EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 2) << "the end is told, too: " << log;
 }
@@ -460,7 +460,7 @@ TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   clsdterm();
   std::string lines = read_file(file("test.log"));
   lines = std::regex_replace(lines, std::regex("(^|\n)[^\n]*(first|second|third|other)"), "$1$2");
-  EXPECT_TRUE(lines.ends_with("first [root][1]\nother [unknown][1]\nthird [root][2]\n")) << lines;
+  EXPECT_TRUE(lines.ends_with("first [user 0][1]\nother [unknown][1]\nthird [user 0][2]\n")) << lines;
 }
 
 }  // namespace
