@@ -19,6 +19,7 @@
 #include "platform/local_socket.h"
 #include "platform/poller.h"
 #include "support/child.h"
+#include "support/network_namespace.h"
 #include "support/waiter.h"
 
 namespace qvx {
@@ -81,6 +82,8 @@ TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
 }
 
 TEST_P(Streams, TellTheirEndAlsoToWhoIsSending) {
+  // The kernel asks a peer without room by itself, later each time: here it does so after a minute.
+  if (enter_network_namespace()) ip("route change local 127.0.0.1 dev lo table local rto_min 60s");
   Stream listener = Stream::listen(*Endpoint::parse(GetParam()));
   bool pending;
   Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
