@@ -5,11 +5,13 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <thread>
 
 #include "msg/daemon_ports.h"
 #include "msg/message_layer.h"
 #include "platform/environment.h"
 #include "platform/text.h"
+#include "qvx/clsc_send.h"
 #include "qvx/clsc_trace.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_service.h"
@@ -106,6 +108,24 @@ TEST_F(MessageTrace, GoesToTheFirstCallersWriter) {
   EXPECT_NE(clsgGet(6), nullptr);
   clscterm(second);
   EXPECT_EQ(clsgGet(6), nullptr);
+}
+
+TEST_F(MessageTrace, TellsWhoWaitsLongForRoom) {
+  std::string lines, address;
+  clscctx* traced = nullptr;
+  ASSERT_EQ(clscinit(&lines, collect, &traced, 2), 0u);
+  {
+    const LayerUser server(1), client(2);
+    clsccon* const listener = server.listen("IPC", address);
+    std::thread answering([&] { LayerUser::answer(listener); });
+    clsccon* const connection = client.connect(address, CLSC_CON_SEND_THREAD);
+    answering.join();
+    std::string bytes = message(50'000'000);
+    EXPECT_EQ(clscsendtimed(connection, bytes.data(), uint32_t(bytes.size()), 4, 0), CLSC_TIMEOUT);
+  }
+  clscterm(traced);
+  EXPECT_TRUE(has(lines, "clsc_send: waiting for space to write on icon")) << lines;
+  EXPECT_TRUE(has(lines, "/50000000 sent")) << lines;
 }
 
 /// The daemon has no diagnostics of its own.
