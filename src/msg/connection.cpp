@@ -10,9 +10,8 @@
 namespace qvx {
 namespace {
 
-/// What a server's peer may have waiting for callers; more when one of them waits for another message, which
-/// may come behind that.
-constexpr size_t kMostUnread = 1 << 20, kMostBeforeAwaited = 16 << 20;
+/// What a server's peer may leave unread; more while somebody is `Waiting` for the peer.
+constexpr size_t kMostUnread = 1 << 20, kMostWhileWaiting = 16 << 20;
 
 /// What a message takes beside its bytes, with the handle that it may have made.
 constexpr size_t kMessageCost = 500;
@@ -109,8 +108,8 @@ Frame Connection::take_first(Handle& handle) {
   return message;
 }
 
-Connection::Receiver::Receiver(Connection& connection) : connection_(connection) {
-  ++connection.receivers_;
+Connection::Waiting::Waiting(Connection& connection) : connection_(connection) {
+  ++connection.waiting_;
   if (!connection.watches_reading_) connection.update_interest();
 }
 
@@ -118,7 +117,7 @@ Connection::Receiver::Receiver(Connection& connection) : connection_(connection)
 bool Connection::is_flooded() const {
   if (is_open && kind == Kind::outgoing) return false;
   const size_t waiting = is_open ? unread_ : unread_ + unfinished_;
-  const size_t most = is_open && receivers_ > 0 ? kMostBeforeAwaited : kMostUnread;
+  const size_t most = is_open && waiting_ > 0 ? kMostWhileWaiting : kMostUnread;
   return waiting > (watches_reading_ ? most : most / 2);
 }
 

@@ -81,13 +81,13 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void keep(Handle& handle, Frame message);
   Frame take_first(Handle& handle);
 
-  /// Somebody waits for a message that has not come. Until then the peer may leave more unread on other
-  /// handles.
-  class Receiver {
+  /// Somebody waits for the peer: for a message that has not come, or for room to write. Until then the peer
+  /// may leave more unread, or both might wait for each other.
+  class Waiting {
    public:
-    explicit Receiver(Connection& connection);
-    Receiver(const Receiver&) = delete;
-    ~Receiver() { --connection_.receivers_; }
+    explicit Waiting(Connection& connection);
+    Waiting(const Waiting&) = delete;
+    ~Waiting() { --connection_.waiting_; }
 
    private:
     Connection& connection_;
@@ -159,7 +159,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   uint16_t last_id_ = 0;
   size_t unread_ = 0;      ///< what waits for callers, in bytes
   size_t unfinished_ = 0;  ///< what has come of the next message
-  int receivers_ = 0;
+  int waiting_ = 0;
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline message_deadline_ = Deadline::never();  ///< for the end of the message that comes in
 };

@@ -177,6 +177,24 @@ TEST_P(ReadingServer, ReadsOnForWhoWaitsForAnotherHandle) {
   EXPECT_EQ(receive(first, bytes), 0u);
 }
 
+/// Its peer reads the answers when it has sent all its questions.
+TEST_P(ReadingServer, ReadsOnWhileItWaitsForRoom) {
+  constexpr int kQuestions = 1'500;
+  std::jthread answering([&] {
+    clsccon* const connection = LayerUser::answer(listener_);
+    std::string bytes;
+    for (int i = 0; i < kQuestions; ++i) {
+      ASSERT_EQ(receive(connection, bytes), 0u);
+      ASSERT_EQ(send(connection, message(20'000)), 0u);
+    }
+  });
+  HandwritingPeer peer(address_);
+  std::string questions;
+  for (int i = 0; i < kQuestions; ++i) questions += frame(5000, 7, 0);
+  EXPECT_TRUE(peer.write(questions));
+  for (int i = 0; i < kQuestions; ++i) ASSERT_EQ(peer.take().size(), 20'000u);
+}
+
 /// A thread of the server with a small stack ends a connection that nobody has answered.
 TEST_P(ReadingServer, EndsManyHandlesOnASmallStack) {
   std::string messages;
