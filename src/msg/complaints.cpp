@@ -29,11 +29,14 @@ void Complaints::write_due() {
   std::vector<std::string> lines;
   {
     const std::lock_guard guard(mutex_);
-    std::erase_if(accounts_, [](const auto& account) {
-      return account.second.count == 0 && account.second.next_line.passed();
-    });
-    for (auto& account : accounts_) {
-      if (account.second.next_line.passed()) lines.push_back(next_line(account));
+    for (auto next = accounts_.begin(); next != accounts_.end();) {
+      const auto account = next++;
+      if (!account->second.next_line.passed()) continue;
+      if (account->second.count > 0) {
+        lines.push_back(next_line(*account));
+      } else {
+        accounts_.erase(account);
+      }
     }
   }
   for (const std::string& line : lines) write_(line);
