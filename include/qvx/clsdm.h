@@ -107,7 +107,7 @@ typedef struct clsdmcallbacks {
   void (*exit)(const char* text, uint32_t length);
 } clsdmcallbacks;
 
-#define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread; clsdms_init returns when that ends
+#define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread until the process ends
 
 /// Starts a daemon's command server, which takes commands from then on and also writes the daemon's
 /// process-id file. The pointers to contexts are not used, the callbacks may be null; the low 4 bits of

@@ -80,6 +80,22 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// Takes a receiver's buffer back, whatever it holds.
   void take_back(Landing& landing);
 
+  // All messages that wait for a caller come and go here: a peer may not fill a server's memory.
+  void keep(Handle& handle, Frame message);
+  Frame take_first(Handle& handle);
+
+  /// Somebody waits for the peer: for a message that has not come, or for room to write. Until then the peer
+  /// may leave more unread, or both might wait for each other.
+  class Waiting {
+   public:
+    explicit Waiting(Connection& connection);
+    Waiting(const Waiting&) = delete;
+    ~Waiting() { --connection_.waiting_; }
+
+   private:
+    Connection& connection_;
+  };
+
   /// The connection takes traffic: sends the connect message.
   void introduce();
 
@@ -92,6 +108,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// Ends the stream, with a disconnect message if the peer should hear it, and takes the connection out of
   /// the block.
   void close();
+
+  /// Traces what the peer did wrong. Anybody may connect to a listener, so what its peers do is counted and
+  /// leaves room in the log. Says whether there is a line.
+  bool complain(const char* format, ...) const noexcept QVX_PRINTF(2, 3);
 
   /// Tells the poller what is wanted now; the connection fails when the kernel cannot watch it.
   void update_interest();
@@ -118,6 +138,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Completes a request that was taken out of its queue, and hands it to its handle.
   void complete(SendQueue taken, uint32_t with_status);
+
+  /// The status of a send that failed with errno. A connection that the peer has closed goes on for its
+  /// reader.
   uint32_t send_failed(int error);
 
  protected:
@@ -129,6 +152,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void finish_connect();
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);
   void limit_unfinished(bool has_new_message);
+  void start_message_limit();
   void deliver(Frame frame);
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
@@ -136,7 +160,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool is_flooded() const;
 
   uint16_t last_id_ = 0;
-  size_t unread_ = 0;  ///< bytes that wait for a caller who does not have the connection yet
+  size_t unread_ = 0;      ///< what waits for callers, in bytes
+  size_t unfinished_ = 0;  ///< what has come of the next message
+  int waiting_ = 0;
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline message_deadline_ = Deadline::never();  ///< for the end of the message that comes in
 };

@@ -15,6 +15,17 @@ HandleTable<clscctx, Context>& contexts() { return HandleTable<clscctx, Context>
 
 }  // namespace qvx
 
+namespace {
+
+/// Room for one more; those that have ended are forgotten when there is none.
+void make_room(std::vector<clscugblm*>& list) {
+  if (list.size() < list.capacity()) return;
+  std::erase_if(list, [](clscugblm* block) { return !blocks().find(block); });
+  list.reserve(2 * list.size() + 8);
+}
+
+}  // namespace
+
 uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode) try {
   if (!context) return CLSC_BAD_ARGUMENT;
   *context = nullptr;
@@ -59,7 +70,7 @@ uint32_t clscugblmini(clscctx* number, clscugblm** block, uint32_t flags) try {
     return CLSC_FAILED;
   }
   const std::lock_guard lock(context->mutex);
-  context->blocks.reserve(context->blocks.size() + 1);
+  make_room(context->blocks);
   *block = blocks().add(made);
   context->blocks.push_back(*block);
   MSG_TRACE(2, "clscugblmini: (%p) allocated\n", static_cast<void*>(*block));

@@ -208,7 +208,7 @@ uint32_t open_message_global(clsctracefn trace, void* argument) {
   try {
     const uint32_t status = is_first ? begin(global, trace, argument) : CLSC_DONE;
     if (status != CLSC_DONE) return end(global), status;
-    if (!global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
+    if (is_first && !global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
   } catch (const std::bad_alloc&) {
     if (is_first) end(global);
     throw;

@@ -43,14 +43,21 @@ void Listener::open(Stream new_stream) {
   authenticator->start();
 }
 
-void Listener::append(Queue& queue, Queue& entry) {
+void Listener::enter(Queue& queue, Queue& entry) {
+  Handle& handle = *entry.front();
+  handle.queue = &queue;
+  handle.place_in_queue = entry.begin();
   queue.splice(queue.end(), entry);
+}
+
+void Listener::append(Queue& queue, Queue& entry) {
+  enter(queue, entry);
   if (const auto listening = primary()) notice(*listening);
 }
 
 void Listener::offer(const std::shared_ptr<Handle>& handle) {
   Queue entry{handle};
-  std::erase(strangers_, handle);
+  drop(*handle);  // until now a stranger
   append(pending_, entry);
 }
 
@@ -63,20 +70,21 @@ std::shared_ptr<Handle> Listener::take_pending(bool with_authentication) {
     if (next == pending_.end()) next = pending_.begin();
   }
   const auto handle = *next;
-  pending_.erase(next);
+  drop(*handle);
   if (const auto listening = primary()) ++listening->taken;
   return handle;
 }
 
 void Listener::report_authenticated(Queue& entry) { append(authenticated_, entry); }
 
-void Listener::take_authenticated(const std::shared_ptr<Handle>& handle) {
-  if (std::erase(authenticated_, handle) == 0) return;
+void Listener::take_authenticated(Handle& handle) {
+  if (handle.queue != &authenticated_) return;
+  drop(handle);
   if (const auto listening = primary()) ++listening->taken;
 }
 
-void Listener::drop(const std::shared_ptr<Handle>& handle) {
-  for (Queue* const queue : {&strangers_, &pending_, &authenticated_}) std::erase(*queue, handle);
+void Listener::drop(Handle& handle) {
+  if (Queue* const queue = std::exchange(handle.queue, nullptr)) queue->erase(handle.place_in_queue);
 }
 
 void Listener::turn_away(Lock& lock) {
@@ -93,6 +101,7 @@ bool Listener::wants_reading() const { return paused_.is_never(); }
 
 /// Takes what came in. Out of descriptors or memory, a listener pauses; it must not end for that.
 void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landing*) try {
+  complaints.write_due();
   for (int i = 0; i < kMostAtOnce && is_usable(); ++i) {
     std::optional<Stream> incoming;
     std::optional<Guest> guest;
@@ -113,7 +122,8 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
     }
   }
 } catch (const std::exception& failure) {
-  MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
+  complaints.add({},
+                 format("clsc_answer: (%p) Error on accept: %s", static_cast<void*>(this), failure.what()));
   paused_ = Deadline::after(kAcceptPause);
   block->remind(paused_);
   update_interest();
@@ -148,7 +158,8 @@ void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid
   grant_terms(*connection);
   const auto handle = connection->add_handle(0, nullptr);
   try {
-    strangers_.push_back(handle);
+    Queue entry{handle};
+    enter(strangers_, entry);
     connection->introduction_deadline = after(terms.introduction_limit);
     block->remind(connection->introduction_deadline);
     connection->attach(std::move(incoming));
@@ -172,9 +183,9 @@ void Listener::expire(Lock& lock) {
       block->remind(connection.introduction_deadline);
       continue;
     }
-    MSG_TRACE(0,
-              "clsc_disc_orphans: protocol exchange timed out, time limit %u sec, time since connect %u ms\n",
-              unsigned(terms.introduction_limit.count()), tick_ms() - connection.created);
+    connection.complain(
+        "clsc_disc_orphans: protocol exchange timed out, time limit %u sec, time since connect %u ms",
+        unsigned(terms.introduction_limit.count()), tick_ms() - connection.created);
     disconnect(lock, handle);
   }
 }

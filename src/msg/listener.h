@@ -2,7 +2,9 @@
 
 #include <list>
 
+#include "msg/complaints.h"
 #include "msg/connection.h"
+#include "msg/trace.h"
 
 namespace qvx {
 
@@ -50,15 +52,17 @@ class Listener : public Connection {
   /// The authentication of a connection has ended. `entry` holds its handle and was made beforehand: the end
   /// is told without memory, too.
   void report_authenticated(Queue& entry);
-  void take_authenticated(const std::shared_ptr<Handle>& handle);
+  void take_authenticated(Handle& handle);
 
   /// A handle is given up and must not be handed out any more.
-  void drop(const std::shared_ptr<Handle>& handle);
+  static void drop(Handle& handle);
 
   /// The listener has ended: gives up all whom nobody answered.
   void turn_away(Lock& lock);
 
   void expire(Lock& lock) override;
+
+  Complaints complaints{[](const std::string& line) { MSG_TRACE(0, "%s\n", line.c_str()); }};
 
   const Queue& pending() const { return pending_; }
   const Queue& authenticated() const { return authenticated_; }
@@ -70,6 +74,7 @@ class Listener : public Connection {
   bool wants_reading() const override;
   void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user);
   void grant_terms(Connection& connection) const;
+  static void enter(Queue& queue, Queue& entry);
   void append(Queue& queue, Queue& entry);
   std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
 

@@ -14,7 +14,8 @@ namespace {
 
 constexpr int kBacklog = 500;
 
-/// IPv4 addresses of a name that has both kinds, so that clients and servers on one host meet.
+/// IPv4 addresses of a name that has both kinds, so that clients and servers on one host meet. Who can't be
+/// asked is not asked twice: that may take long.
 std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& endpoint, int flags) {
   addrinfo wanted{};
   wanted.ai_socktype = SOCK_STREAM;
@@ -23,8 +24,9 @@ std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& end
   for (const int family : {AF_INET, AF_UNSPEC}) {
     wanted.ai_family = family;
     addrinfo* found = nullptr;
-    if (::getaddrinfo(endpoint.host.c_str(), port.c_str(), &wanted, &found) == 0)
-      return {found, &::freeaddrinfo};
+    const int error = ::getaddrinfo(endpoint.host.c_str(), port.c_str(), &wanted, &found);
+    if (error == 0) return {found, &::freeaddrinfo};
+    if (error != EAI_NONAME && error != EAI_NODATA && error != EAI_ADDRFAMILY) break;
   }
   throw_system_error("host name", EHOSTUNREACH);
 }
@@ -128,10 +130,7 @@ Stream::Moved Stream::receive(Pieces pieces) { return moved(fd_.receive(pieces))
 
 void Stream::shut_down() {
   socket_file_.remove();
-  ::shutdown(fd_.get(), SHUT_RDWR);
-  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
-  char unread[65536];
-  for (int i = 0; i < 64 && receive(unread, sizeof unread).bytes > 0; ++i) continue;
+  end_connection(fd_.get());
 }
 
 Endpoint Stream::local_end() const {

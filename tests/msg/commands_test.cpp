@@ -447,7 +447,7 @@ TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
   const std::string log = read_file(file("test.log"));
   const size_t line = log.find("Unauthenticated incoming message [nobody][1]\n");
   ASSERT_NE(line, log.npos) << log;
-  EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 1) << log;
+  EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 2) << "the end is told, too: " << log;
 }
 
 TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {

@@ -19,6 +19,7 @@
 #include "platform/local_socket.h"
 #include "platform/poller.h"
 #include "support/child.h"
+#include "support/network_namespace.h"
 #include "support/waiter.h"
 
 namespace qvx {
@@ -78,6 +79,37 @@ TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
   EXPECT_EQ(server->receive(buffer, sizeof buffer).bytes, 4u);
   const Stream::Moved end = server->receive(buffer, sizeof buffer);
   EXPECT_EQ(end.bytes + size_t(end.error), 0u);
+}
+
+TEST_P(Streams, TellTheirEndAlsoToWhoIsSending) {
+  // The kernel asks a peer without room by itself, later each time: here it does so after a minute.
+  if (enter_network_namespace()) ip("route change local 127.0.0.1 dev lo table local rto_min 60s");
+  Stream listener = Stream::listen(*Endpoint::parse(GetParam()));
+  bool pending;
+  Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
+  Poller poller;
+  Poller::Event events[4];
+  poller.watch(listener.fd(), 7, true, false);
+  ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
+  std::optional<Stream> server = listener.accept();
+  ASSERT_TRUE(server);
+
+  poller.forget(listener.fd());
+  poller.watch(client.fd(), 8, false, true);
+  const std::string bytes(1 << 20, 'x');
+  const auto send_until = [&](std::chrono::milliseconds pause) {
+    while (poller.wait(events, Deadline::after(pause)) > 0) {
+      const Stream::Moved moved = client.send(bytes.data(), bytes.size());
+      if (moved.error != 0 && moved.error != EAGAIN) return moved.error;
+    }
+    return 0;
+  };
+  ASSERT_EQ(send_until(std::chrono::milliseconds(300)), 0);
+  EXPECT_EQ(server->send("last", 4).bytes, 4u);
+  server->shut_down();
+  EXPECT_NE(send_until(std::chrono::seconds(20)), 0);
+  char buffer[8];
+  EXPECT_EQ(client.receive(buffer, sizeof buffer).bytes, 4u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Transports, Streams,

@@ -219,6 +219,14 @@ TEST_F(SharedWithStranger, OpensAConnectionOnlyWithAFirstMessage) {
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server_, &none, 0), uint32_t(zelkretTimeout));
 }
 
+TEST_F(SharedWithStranger, MayUseAnIdAgainWhileItsOldEndpointIsStillHeld) {
+  write(message("one", 1, 1) + message("old", 2, 1) + message("", 2, 2, 1) + message("new", 2, 1));
+  server_ = accept(listener_);
+  const Handle old = accept(server_), later = accept(server_);
+  EXPECT_EQ(receive(old, 4), "old");
+  EXPECT_EQ(receive(later, 3), "new");
+}
+
 TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
   write(message("one", 1, 1) + message("two", 2, 1));
   server_ = accept(listener_);

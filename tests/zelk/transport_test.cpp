@@ -76,16 +76,19 @@ TEST_P(Transports, TellOfTheEnd) {
 
 /// The peer answers, closes, and only then do we send: its answer isn't lost with our failure.
 TEST_P(Transports, KeepThePeersAnswerWhenASendFails) {
-  Pair pair(context_, name());
-  EXPECT_EQ(send(pair.server, "go away"), 0u);
-  pair.server.reset();
-  uint32_t code = 0;
-  for (int i = 0; i < 100 && code == 0; ++i) {
-    code = send(pair.client, "more");
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (const size_t size : {7, 100'000}) {
+    Pair pair(context_, name(), ZELK_FRAMED);
+    const std::string answer(size, 'x');
+    EXPECT_EQ(send(pair.server, answer), 0u);
+    pair.server.reset();
+    uint32_t code = 0;
+    for (int i = 0; i < 100 && code == 0; ++i) {
+      code = send(pair.client, "more");
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(code, uint32_t(zelkretConnectionLost));
+    EXPECT_TRUE(receive(pair.client, size) == answer);
   }
-  EXPECT_EQ(code, uint32_t(zelkretConnectionLost));
-  EXPECT_EQ(receive(pair.client, 7), "go away");
 }
 
 TEST_P(Transports, RefuseNamesThatAreTakenOrThatNobodyHas) {

@@ -90,8 +90,11 @@ void enqueue(Work& work, Module& module, Request& request, const char* operation
              request_text(request).c_str());
 }
 
-/// Reads for the oldest receive. False when there is no more to read now.
-bool receive(Work& work, const Module& module, NetworkEnd& end) {
+/// What one attempt to read found.
+enum class Found { nothing, all, perhaps_more };
+
+/// Reads for the oldest receive.
+Found receive(Work& work, const Module& module, NetworkEnd& end) {
   Request& request = *end.reads.front();
   if (request.top && request.top->row.operations.make_room)
     request.top->row.operations.make_room(work, *request.top, request);
@@ -103,11 +106,11 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
   if (moved.error == EAGAIN) {
     request.buffer = Buffer();
     trace_attempt(work, request, "receive", moved);
-    return false;
+    return Found::nothing;
   }
   if (moved.error || (moved.bytes == 0 && has_connections(module))) {
     fail(work, request, moved.error, "recv");
-    return false;
+    return Found::nothing;
   }
   request.moved = uint32_t(moved.bytes);
   // What a connection brought would be lost if this needed memory.
@@ -120,35 +123,46 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
   trace_attempt(work, request, "receive", moved);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
-  return !is_lent && moved.bytes == size;
+  return !is_lent && moved.bytes == size ? Found::perhaps_more : Found::all;
 }
 
 /// The next bytes go right to the caller who waits for them. A connection's end is told by a request.
-void read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
+Found read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
   const iovec room{end.reader->buffer, end.reader->size};
   const Moved moved = end.line->receive({&room, 1});
-  if (moved.error == EAGAIN) return;
-  if (moved.error || moved.bytes == 0) return fail(work, *end.reads.front(), moved.error, "recv");
+  if (moved.error == EAGAIN) return Found::nothing;
+  if (moved.error || moved.bytes == 0) {
+    fail(work, *end.reads.front(), moved.error, "recv");
+    return Found::nothing;
+  }
   Context& context = endpoint_of(module).context();
   const Lock guard = context.guard();
   end.reader->sender = end.peer.c_str();
   end.reader->moved = uint32_t(moved.bytes);
   end.reader = nullptr;
   context.tell_waiters();
+  return Found::all;
 }
 
-void read(Work& work, const Module& module, NetworkEnd& end) {
+/// Says whether somebody got something.
+bool read(Work& work, const Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
+  bool has_read = false;
   try {
     if (end.reader && !end.reads.is_empty()) {
-      read_for_caller(work, module, end);
+      has_read = read_for_caller(work, module, end) != Found::nothing;
     } else {
-      while (!end.reads.is_empty() && receive(work, module, end)) continue;
+      for (Found found = Found::perhaps_more; found == Found::perhaps_more && !end.reads.is_empty();) {
+        found = receive(work, module, end);
+        has_read |= found != Found::nothing;
+      }
     }
   } catch (const std::bad_alloc&) {
-    return pause(module, end);
+    pause(module, end);
+    return has_read;
   }
   if (was_paused) watch_or_pause(module, end);
+  return has_read;
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
@@ -198,9 +212,10 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const Moved moved =
         end.line->send(Pieces(bytes + headers.empty(), bytes + 2), destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
-      // The peer's last words may lie in the socket, which closes now. A caller who waits takes the first.
-      if (end.reader) read(work, module, end);
-      read(work, module, end);
+      // The peer's last words may lie in the socket, which closes with this failure. As long as somebody
+      // takes them it is reported again.
+      const bool has_read = read(work, module, end);
+      if (has_read && has_connections(module)) return set_unsent(module, end, true);
       fail(work, *request, moved.error, "send");
       if (has_connections(module)) break;  // nothing may follow a part of a message
       continue;
