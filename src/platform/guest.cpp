@@ -6,6 +6,9 @@
 #include <map>
 #include <mutex>
 
+#include "platform/fork.h"
+#include "platform/immortal.h"
+
 namespace qvx {
 namespace {
 
@@ -17,9 +20,11 @@ struct Places {
 
 /// Never destroyed: connections may end when the process does.
 Places& places() {
-  static auto& places = *new Places;
-  return places;
+  static Immortal<Places> places;
+  return *places;
 }
+
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return places().mutex; });
 
 }  // namespace
 
