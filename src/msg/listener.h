@@ -57,6 +57,7 @@ class Listener : public Connection {
   void turn_away(Lock& lock);
 
   void expire(Lock& lock) override;
+  void begin_anew() override;
 
   const Queue& pending() const { return pending_; }
   const Queue& authenticated() const { return authenticated_; }
