@@ -2,15 +2,15 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "msg/receive.h"
 #include "msg/trace.h"
-#include "platform/thread.h"
 
 namespace qvx {
 
 void Authenticator::start() {
-  thread_ = start_thread([self = shared_from_this()] { self->run(); });
+  thread_.start([self = shared_from_this()] { self->run(); });
 }
 
 void Authenticator::stop() {
@@ -19,11 +19,22 @@ void Authenticator::stop() {
     is_stopping_ = true;
     block_->changed();
   }
-  if (thread_.get_id() == std::this_thread::get_id()) {
+  if (thread_.is_current()) {
     thread_.detach();
-  } else if (thread_.joinable()) {
+  } else {
     thread_.join();
   }
+}
+
+void Authenticator::begin_anew() {
+  if (at_work_) {
+    auto failed = std::make_unique<Proof>(at_work_->handle, nullptr, 0);
+    failed->end(clsaretFAIL);
+    at_work_->proof.swap(failed);
+    static_cast<void>(failed.release());  // nobody knows what state it is in
+    finish(*std::exchange(at_work_, nullptr));
+  }
+  if (!thread_.is_running()) start();
 }
 
 void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
@@ -68,6 +79,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   const bool takes_message =
       job.is_started && take_message(*job.handle, message, sizeof message) == CLSC_DONE;
   const bool is_late = job.deadline.passed();
+  at_work_ = &job;
   try {
     const Unlocked unlocked(lock);
     if (!job.is_started && job.proof->is_ready()) {
@@ -80,6 +92,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   } catch (const std::exception&) {  // no memory, or the accounts cannot be read
     job.proof->end(clsaretFAIL);
   }
+  at_work_ = nullptr;
   job.is_started = true;
   if (!goes_on) finish(job);
 }

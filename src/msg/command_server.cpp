@@ -93,7 +93,7 @@ class CommandServer {
   std::atomic<bool> is_stopping_{false};
   CommandClients clients_;  // holds messages that the layer sends, so it outlives the connections
   Connections connections_;
-  std::thread thread_;
+  OwnedThread thread_;
   std::shared_ptr<CommandServer> itself_;  // when nobody else has it any more
 };
 
@@ -101,7 +101,7 @@ HandleTable<clsdmctx, CommandServer>& servers() { return HandleTable<clsdmctx, C
 
 CommandServer::~CommandServer() {
   is_stopping_ = true;
-  if (!thread_.joinable()) return;
+  if (!thread_.is_running()) return;
   clscpost(connections_.block);
   thread_.join();
 }
@@ -160,14 +160,14 @@ void CommandServer::serve() {
 }
 
 void CommandServer::serve_in_thread() {
-  thread_ = start_thread([this] {
+  thread_.start([this] {
     serve();
     const auto last_owner = std::move(itself_);
   });
 }
 
 void CommandServer::stop(std::shared_ptr<CommandServer> server) {
-  if (server->thread_.get_id() != std::this_thread::get_id()) return;  // the destructor does it
+  if (!server->thread_.is_current()) return;  // the destructor does it
   server->is_stopping_ = true;
   server->thread_.detach();
   CommandServer& self = *server;

@@ -165,6 +165,14 @@ void Connection::fail(uint32_t new_status) {
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 
+void Connection::begin_anew() {
+  if (!writer && !is_reading_ && !inbound.is_in_landing()) return;
+  writer = nullptr;
+  is_reading_ = false;
+  leave_to_parent(inbound);
+  fail(CLSC_FAILED);
+}
+
 void Connection::open() {
   const auto parent = listener.lock();
   try {
@@ -186,8 +194,10 @@ void Connection::open() {
 
 void Connection::close() {
   if (number == 0) return;
-  const bool tells_peer =
-      is_usable() && kind != Kind::listener && !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
+  // A parent may go on with it: then its child only gives up a copy.
+  const bool is_own = process == fork_depth();
+  const bool tells_peer = is_own && is_usable() && kind != Kind::listener &&
+                          !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
   if (tells_peer) {
     clscmsghdr message = own_message(kDisconnectMessage, kDisconnect);
     message.stamp = created;
@@ -199,7 +209,7 @@ void Connection::close() {
   block->remove(*this);
   number = 0;
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());
-  stream.shut_down();
+  if (is_own) stream.shut_down();
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
 }
 

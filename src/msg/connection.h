@@ -35,10 +35,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   const std::shared_ptr<Block> block;
   const Kind kind;
-  const uint32_t created;  ///< tick; sent as the connection's stamp
-  uint64_t number = 0;     ///< in the block; 0 when it is not (or no more) there
-  uint32_t flags;          ///< CLSC_CON_...
-  void* user_pointer;      ///< for handles that are made without one
+  const uint32_t created;                 ///< tick; sent as the connection's stamp
+  const uint32_t process = fork_depth();  ///< that made it
+  uint64_t number = 0;                    ///< in the block; 0 when it is not (or no more) there
+  uint32_t flags;                         ///< CLSC_CON_...
+  void* user_pointer;                     ///< for handles that are made without one
   Stream stream;
   Inbound inbound;
 
@@ -120,6 +121,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   virtual void expire(Lock& lock);
 
+  /// For a forked process. Where a thread of its parent was moving bytes just then, nobody knows how to go
+  /// on.
+  virtual void begin_anew();
+
   // Writing. One thread at a time writes, without the lock.
   const Handle* writer = nullptr;  ///< whose message it is
   bool has_room = true;
@@ -163,6 +168,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   size_t unread_ = 0;      ///< what waits for callers, in bytes
   size_t unfinished_ = 0;  ///< what has come of the next message
   int waiting_ = 0;
+  bool is_reading_ = false;  ///< a thread is, without the lock
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline message_deadline_ = Deadline::never();  ///< for the end of the message that comes in
 };

@@ -33,7 +33,7 @@ uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, ui
   try {
     *context = contexts().add(std::make_shared<Context>(mode & 2));
   } catch (const std::bad_alloc&) {
-    close_message_global();
+    close_message_global(message_global().process);
     throw;
   }
   MSG_TRACE(3, "clsc_init: initializing ctx %p\n", static_cast<void*>(*context));
@@ -52,7 +52,7 @@ void clscterm(clscctx* number) {
     left.swap(context->blocks);
   }
   for (clscugblm* const block : left) clscugblmterm(block);
-  close_message_global();
+  close_message_global(context->counted_in);
 }
 
 uint32_t clscugblmini(clscctx* number, clscugblm** block, uint32_t flags) try {

@@ -40,6 +40,9 @@ class Inbound {
   /// How much there is of a message whose end is missing; 0 when none has begun.
   size_t unfinished() const;
 
+  /// Whether it has begun in a receiver's buffer.
+  bool is_in_landing() const { return std::holds_alternative<InReceiversBuffer>(unfinished_); }
+
   /// The receiver leaves in the middle of its message: what it has goes on as a frame.
   void leave(Landing& landing);
 

@@ -171,6 +171,10 @@ void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid
   if (!connection->is_usable()) disconnect(lock, handle);  // the peer is gone already
 }
 
+void Listener::begin_anew() {
+  if (authenticator) authenticator->begin_anew();
+}
+
 void Listener::expire(Lock& lock) {
   if (paused_.passed()) {
     paused_ = Deadline::never();

@@ -61,6 +61,7 @@ class Listener : public Connection {
   void turn_away(Lock& lock);
 
   void expire(Lock& lock) override;
+  void begin_anew() override;
 
   Complaints complaints{[](const std::string& line) { MSG_TRACE(0, "%s\n", line.c_str()); }};
 

@@ -100,6 +100,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   std::vector<Frame> complete;
   Stream::Moved moved;
   std::string violation;
+  is_reading_ = true;
   try {
     const Unlocked unlocked(lock);
     moved = inbound.read(stream, buffer, landing, complete);
@@ -107,6 +108,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   } catch (const ProtocolError& error) {
     violation = error.what();
   }
+  is_reading_ = false;
   unfinished_ = inbound.unfinished();
   if (!is_introduced && is_flooded()) violation = "msg too long for the first";
   limit_unfinished(!complete.empty());

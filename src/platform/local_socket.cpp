@@ -1,5 +1,6 @@
 #include "platform/local_socket.h"
 
+#define OPENSSL_SUPPRESS_DEPRECATED
 #include <fcntl.h>
 #include <openssl/sha.h>
 #include <sys/socket.h>
@@ -27,9 +28,13 @@ struct Folders {
 };
 
 /// For names that a socket address has no room for. The leading sign keeps digests apart from other names.
+/// Libcrypto's newer functions take locks, which a forked process may find taken for ever.
 std::string digest(std::string_view name) {
   unsigned char hash[SHA256_DIGEST_LENGTH];
-  ::SHA256(reinterpret_cast<const unsigned char*>(name.data()), name.size(), hash);
+  SHA256_CTX work;
+  ::SHA256_Init(&work);
+  ::SHA256_Update(&work, name.data(), name.size());
+  ::SHA256_Final(hash, &work);
   std::string result = "=";
   for (size_t i = 0; i < 16; ++i) result += format("%02x", hash[i]);
   return result;
@@ -113,6 +118,7 @@ SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
   path_ = std::exchange(other.path_, {});
   device_ = other.device_;
   number_ = other.number_;
+  process_ = other.process_;
   return *this;
 }
 
@@ -160,8 +166,8 @@ bool SocketFile::publish(const sockaddr_un& name) {
 
 void SocketFile::remove() {
   struct stat found;
-  const bool is_own = !path_.empty() && ::lstat(path_.c_str(), &found) == 0 && found.st_dev == device_ &&
-                      found.st_ino == number_;
+  const bool is_own = !path_.empty() && process_ == fork_depth() && ::lstat(path_.c_str(), &found) == 0 &&
+                      found.st_dev == device_ && found.st_ino == number_;
   if (is_own) ::unlink(path_.c_str());
   path_.clear();
 }

@@ -198,6 +198,17 @@ TEST_F(Commands, AfterExitAreRefused) {
   EXPECT_EQ(last_words(), "farewell");
 }
 
+/// The server's thread isn't there, and what it has open belongs to the parent, too.
+TEST_F(Commands, GoOnWhenAForkedProcessEndsItsCopyOfTheServer) {
+  start();
+  EXPECT_EQ(Child([&] {
+              ::alarm(60);
+              return int(clsdms_term(daemon_));
+            }).wait(),
+            0);
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
+}
+
 TEST_F(Commands, ReachADaemonThatWasRestarted) {
   start();
   Client client;

@@ -245,7 +245,7 @@ void Context::enter_thread(const Work& work, bool is_post) {
 void Context::leave_thread(bool is_post) {
   if (!(context_flags & kChecksThreads) || is_post) return;
   const Lock guard = this->guard();
-  if (--threads_inside_ == 0) thread_inside_ = 0;
+  if (threads_inside_ > 0 && --threads_inside_ == 0) thread_inside_ = 0;
 }
 
 void Context::remind(const Endpoint& endpoint, Deadline deadline, Action action) {
@@ -324,6 +324,13 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
 
 void Context::vacant() {
   if (unsent_ > 0) call_sender();
+}
+
+void Context::forget_threads() noexcept {
+  new (&sender_wake_) std::condition_variable;
+  has_sender_ = sender_rests_ = false;
+  waiting_ = is_in_kernel();
+  threads_inside_ = 0;
 }
 
 void Context::call_sender() {

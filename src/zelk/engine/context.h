@@ -113,6 +113,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   void serve(Lock& lock, std::span<const Poller::Event> events, void* own) override;
   void expire(Lock& lock) override;
   void vacant() override;
+  void forget_threads() noexcept override;
   void call_sender();
   void wake_sender();
   void send_on();

@@ -81,6 +81,7 @@ class Endpoint final : public Waitable {
   void entrust(std::list<Action>& actions) noexcept;  ///< takes them, and needs no memory
 
   void settle(Work& work) noexcept override;
+  void forget_callers() override;
   bool unlock_if_settled() override;
 
   // Requests, with the lock held ---------------------------------------------------------------------------
