@@ -91,6 +91,7 @@ void Connections::end_all(uint32_t code) {
       fail(*endpoint, code);
     }
   }
+  for (const Nodes::PeerPtr& peer : nodes_.all()) peer->outgoing.forget_dropped();
 }
 
 /// The endpoint has had its only try. When the Connect is on its way, its answer will be a surprise.

@@ -258,7 +258,7 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
 
 void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
   const EndpointPtr listener = find_port(message.to_port);
-  if (!listener)
+  if (!listener || listener->state == Endpoint::kEnded)
     refuse(home_.work, zelkretFail, "dropping Accept to unknown port '%s', node %s",
            std::string(message.to_port).c_str(), from->text().c_str());
   if (from->outgoing.waiting() >= kMostWaiting)

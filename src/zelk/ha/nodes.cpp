@@ -74,7 +74,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
 
   if (header.to == peer->own_id) {
     peer->hear(header, **local, from, now);
-    peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel); });
+    const auto tell = [&](Parcel& parcel) { user_.delivered(parcel); };
+    if (peer->outgoing.acknowledge(header.last_sequence, tell)) message_acknowledged = now;
   }
   if (header.type == PacketType::establish) packet.body = {};  // has been read, and need not wait its turn
   switch (header.type) {

@@ -46,6 +46,8 @@ class Nodes {
   void work(Millis now);
   Millis due() const;
 
+  Millis message_acknowledged = 0;  ///< when a peer last said that it has something of a message
+
   std::vector<Errand> errands;  ///< for whoever calls
 
  private:

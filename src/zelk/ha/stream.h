@@ -81,15 +81,19 @@ class Outgoing {
   /// Numbers what the window takes.
   void fill();
 
-  /// The peer has everything up to `last`. Calls `arrived` for each parcel that is through.
+  /// The peer has everything up to `last`. Calls `arrived` for each parcel that is through. True when there
+  /// was something of a message among it.
   template <class Arrived>
-  void acknowledge(Sequence last, const Arrived& arrived) {
-    if (precedes(last_number_, last)) return;  // never sent
+  bool acknowledge(Sequence last, const Arrived& arrived) {
+    bool has_message = false;
+    if (precedes(last_number_, last)) return false;  // never sent
     while (!in_flight_.empty() && !precedes(last, in_flight_.front().number)) {
       const InFlight& done = in_flight_.front();
+      has_message |= done.parcel->type == PacketType::send;
       if (done.part + 1 == done.parcel->parts) arrived(*done.parcel);
       in_flight_.pop_front();
     }
+    return has_message;
   }
 
   /// Gives up what has no number yet. What lies in the queue goes with the next `forget_dropped`.

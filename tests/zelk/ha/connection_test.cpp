@@ -205,6 +205,54 @@ TEST_F(ConnectionTest, AcceptedEndpointKeepsWhatCameBefore) {
   EXPECT_EQ(told(), "done 2:0 receive 0:0 disconnect 0:12 ");
 }
 
+// Peers have a second to take the last messages, and another one whenever they have taken something.
+TEST_F(ConnectionTest, FarewellLastsAsLongAsMessagesArrive) {
+  connect();
+  establish();
+  answer_connect();
+  const auto rest = [&, begin = alpha_.now] { return alpha_.core.farewell_ends(begin) - alpha_.now; };
+  acknowledge(2);
+  for (int i = 0; i < 3; ++i) send(0);
+  alpha_.core.home().timers.send = 2000;
+  alpha_.core.stop(zelkretConnectionLost);
+  alpha_.take_sent();
+  EXPECT_EQ(rest(), 1000);
+  alpha_.now += 900;
+  acknowledge(3);  // the question for interfaces, no message
+  EXPECT_EQ(rest(), 100);
+  acknowledge(4);
+  EXPECT_EQ(rest(), 1000);
+  EXPECT_FALSE(alpha_.core.is_quiet());
+  alpha_.now += 900;
+  acknowledge(5);
+  alpha_.now += 900;
+  acknowledge(6);
+  EXPECT_EQ(rest(), 300);  // not for ever
+  acknowledge(7);
+  EXPECT_TRUE(alpha_.core.is_quiet());
+}
+
+TEST_F(ConnectionTest, FarewellWaitsForAHostThatHasJustBeenCalled) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit(
+      {Request::kSend, kEndpoint, 0, {"beta", "ha", "server"}, {}, Request::for_sending("x", true)});
+  alpha_.take_sent();
+  alpha_.core.stop(zelkretConnectionLost);
+  EXPECT_FALSE(alpha_.core.is_quiet());
+  establish();
+  acknowledge(3);
+  EXPECT_TRUE(alpha_.core.is_quiet());
+}
+
+TEST_F(ConnectionTest, NobodyConnectsToAProcessThatEnds) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  establish(0);
+  alpha_.core.stop(zelkretConnectionLost);
+  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  EXPECT_EQ(alpha_.core.counts().endpoints, 1u);
+}
+
 // The peer has been told of a connection that nobody here will ever hear of.
 TEST_F(ConnectionTest, ListenerThatClosesEndsWhatItWasTaking) {
   alpha_.submit({Request::kEnter, kEndpoint});
