@@ -36,8 +36,16 @@ class Outside {
   virtual std::string text() const { return {}; }  ///< how traces call the layer
 };
 
+/// The limits of an endpoint, fixed when it is made. Times in milliseconds.
+struct EndpointLimits {
+  uint32_t send = 90000, connect = 90000;
+  uint32_t most_sends = 100;  ///< on their way, before callers wait
+};
+
 /// Times in milliseconds.
 struct Timers {
+  EndpointLimits limits() const { return {send, connect, most_sends}; }
+
   uint32_t retry = 1000;  ///< the longest time between two tries to send a packet
   uint32_t hold = 30000;  ///< for packets that came too early
   uint32_t send = 90000;

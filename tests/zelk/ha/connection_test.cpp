@@ -188,6 +188,24 @@ TEST_F(ConnectionTest, PacketThatComesTwiceIsAcknowledgedAtOnce) {
   EXPECT_EQ(told(), "");
 }
 
+TEST_F(ConnectionTest, AcceptedEndpointHasTheLimitsOfItsOwnTime) {
+  alpha_.submit({Request::kEnter, kEndpoint, 0, {}, {}, {}, {9000, 9000, 100}});
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  alpha_.core.home().timers.send = 5000;
+  alpha_.core.home().timers.most_sends = 2;
+  establish(0);
+  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  alpha_.take_sent();
+  acknowledge(2);
+  told();
+  for (const RequestId id : {2, 3})
+    alpha_.submit({Request::kSend, 1001, id, {}, {}, Request::for_sending("data", false)});
+  EXPECT_EQ(told(), "send 2:0 ");
+  alpha_.submit({Request::kAccept, 1001});
+  wait(5000);
+  EXPECT_EQ(told(), "send 0:16 send 3:12 disconnect 0:12 ");
+}
+
 // Its owner may take his time, and then learns everything that happened.
 TEST_F(ConnectionTest, AcceptedEndpointKeepsWhatCameBefore) {
   alpha_.submit({Request::kEnter, kEndpoint});
