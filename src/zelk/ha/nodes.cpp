@@ -203,10 +203,8 @@ Nodes::PeerPtr Nodes::find(const PacketHeader& header) const {
 }
 
 Nodes::PeerPtr Nodes::find(std::string_view host, std::string_view name) const {
-  const auto found = std::find_if(peers_.begin(), peers_.end(), [&](const PeerPtr& peer) {
-    return peer->host == host && peer->name == name;
-  });
-  return found == peers_.end() ? nullptr : *found;
+  const auto found = by_name_.find(Peer::key_of(host, name));
+  return found == by_name_.end() ? nullptr : found->second;
 }
 
 Nodes::PeerPtr Nodes::reach(const std::string& host, const std::string& name, Millis now) {
@@ -225,8 +223,10 @@ Nodes::PeerPtr Nodes::make(const std::string& host, const std::string& name, Mil
   const PeerPtr peer = std::make_shared<Peer>(home_, host, name, id, now);
   monitor(*peer);
   make_room(peers_, 1);
+  PeerPtr& place = by_name_[peer->key];
   by_id_.emplace(id, peer);
   peers_.push_back(peer);
+  place = peer;
   ZELK_TRACE(work_for_strangers(now), kFieldHa, 0, "adding new node %s", peer->text().c_str());
   return peer;
 }
@@ -241,6 +241,9 @@ void Nodes::monitor(Peer& peer) {
 void Nodes::remove(const PeerPtr& peer) {
   ZELK_TRACE(home_.work, kFieldHa, 5, "performing final delete of node %s", peer->text().c_str());
   by_id_.erase(peer->own_id);
+  const auto named = by_name_.find(peer->key);
+  if (named != by_name_.end() && named->second == peer)
+    by_name_.erase(named);  // its next life may have begun
   std::erase(peers_, peer);
 }
 

@@ -75,7 +75,8 @@ class Nodes {
   User& user_;
   std::vector<PeerPtr> peers_;
   std::unordered_map<uint64_t, PeerPtr> by_id_;
-  std::vector<Ended> ended_;  ///< whose users have not all been told
+  std::unordered_map<std::string, PeerPtr> by_name_;  ///< see `Peer::key_of`
+  std::vector<Ended> ended_;                          ///< whose users have not all been told
   LocalId last_local_ = 0;
   Millis reported_ = 0;
 

@@ -28,6 +28,7 @@ PacketHeader header_of(PacketType type, uint32_t flags = 0) {
 Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Millis now)
     : host(std::move(host)),
       name(std::move(name)),
+      key(key_of(this->host, this->name)),
       own_id(own_id),
       outgoing(home.first_number),
       incoming(home.first_number),
@@ -237,7 +238,7 @@ void Peer::greet(Millis now) {
   if (!is_established) {
     // The cluster's id may be unknown before there are interfaces.
     if (!greeting_.expired() || home_.locals.empty()) return;
-    const auto parcel = make_parcel(PacketType::establish, greeting());
+    const auto parcel = make_parcel(PacketType::establish);
     greeting_ = parcel;
     outgoing.put_first(parcel);
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending establish message for node '%s'", text().c_str());
@@ -305,8 +306,8 @@ bool Peer::send(Outgoing::InFlight& packet, Millis now) {
     header.fragment = uint16_t(packet.part + 1);
   }
 
-  if (parcel.type == PacketType::establish) {
-    if (!send_everywhere(paths_, header, body, now)) return false;
+  if (parcel.type == PacketType::establish) {  // written anew each time: the cluster's id may have changed
+    if (!send_everywhere(paths_, header, greeting(), now)) return false;
     greets_again_ = false;
   } else {
     if (packet.tries > 0) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/text.h"
 #include "zelk/ha/outside.h"
 #include "zelk/ha/paths.h"
 #include "zelk/ha/stream.h"
@@ -50,7 +51,12 @@ class Peer {
 
   std::string text() const;
 
-  const std::string host, name;
+  /// Capital letters make no other peer.
+  static std::string key_of(std::string_view host, std::string_view name) {
+    return lower(host).append(1, '\0').append(lower(name));
+  }
+
+  const std::string host, name, key;
   const uint64_t own_id;        ///< what this side calls the record
   uint64_t peer_id = 0;         ///< what the other side calls its own; 0 until that is known
   bool is_established = false;  ///< the peer has shown that it knows `own_id`

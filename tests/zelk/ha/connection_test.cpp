@@ -75,6 +75,22 @@ TEST_F(ConnectionTest, ConnectToAHostThatIsAwayEndsInTime) {
   EXPECT_EQ(told(), "connect 2:1 ");  // an endpoint has one try
 }
 
+TEST_F(ConnectionTest, HostMayBeCalledInOtherLettersThanItCallsItself) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit({Request::kConnect, kEndpoint, 1, {"Beta", "HA", "server"}});
+  alpha_.take_sent();
+  establish();
+  answer_connect();
+}
+
+TEST_F(ConnectionTest, GreetingTellsTheClusterAsItIsNow) {
+  connect();
+  alpha_.core.home().cluster = "found late";
+  wait(1000);
+  ASSERT_EQ(last_sent_.size(), 1u);
+  EXPECT_EQ(last_sent_[0].substr(80), establish_body("alpha", "beta", "found late"));
+}
+
 TEST_F(ConnectionTest, ConnectIsSentAgainToAPeerThatBeganAnew) {
   connect();
   establish();
