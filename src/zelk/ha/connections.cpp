@@ -50,7 +50,8 @@ std::string Endpoint::text() const {
   return format(
       "%016llx { zelkhaEndpoint : port '%s', peer '%s:%s', srcCid %s,  dstCid %s, numSend %u, maxSend %u }",
       static_cast<unsigned long long>(id), port.c_str(), peer_host.c_str(), peer_port.c_str(),
-      id_text(state == kIdle ? 0 : id).c_str(), id_text(peer_id).c_str(), sending, limits.most_sends);
+      id_text(state == kIdle ? 0 : id).c_str(), id_text(peer_id).c_str(), unsigned(sending.size()),
+      limits.most_sends);
 }
 
 // ---- What callers want
@@ -105,8 +106,8 @@ void Connections::listen(const Request& request) {
 void Connections::unlisten(const Request& request) {
   if (const EndpointPtr endpoint = find(request.endpoint)) {
     ports_.erase(std::exchange(endpoint->port, {}));
-    endpoint->has_published = false;
     stop_taking(*endpoint);
+    endpoint->has_published = false;
   }
   finish(request, zelkretSuccess);
 }
@@ -173,6 +174,7 @@ void Connections::send(Request& request, Millis now) {
   if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
 
   make_room(endpoint->waiting, 1);
+  endpoint->sending.make_room();
   Message message;
   message.type = has_destination ? MessageType::send_to : MessageType::send;
   message.from = endpoint->id;
@@ -188,8 +190,8 @@ void Connections::send(Request& request, Millis now) {
 
   trace_start("send", request, *endpoint);
 
-  ++endpoint->sending;
-  if (endpoint->sending < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
+  endpoint->sending.add(parcel);
+  if (endpoint->sending.size() < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
   parcel->record.waiting = request.id;
   endpoint->waiting.push_back(parcel);
 }
@@ -377,7 +379,7 @@ void Connections::disconnect(const Endpoint& endpoint) {
 
 /// All that may be told of an endpoint until it has ended.
 void Connections::make_room_for_end(Endpoint& endpoint) {
-  make_room(events, 4 + endpoint.waiting.size() + 2 * endpoint.sending);
+  make_room(events, 4 + endpoint.waiting.size() + 2 * endpoint.sending.size());
   make_room(endpoint.held, 2);
 }
 

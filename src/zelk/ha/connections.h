@@ -69,7 +69,8 @@ class Connections final : public Nodes::User {
   void give_up_connect(Endpoint& endpoint, uint32_t code);
   void give_up_send(Parcel& parcel);
   void end_send(Endpoint& endpoint, Parcel& parcel, uint32_t code);
-  void drop_sends(Endpoint& endpoint, uint32_t code);
+  void end_sends(Endpoint& endpoint, uint32_t code);
+  void tell_end(Endpoint& endpoint, Parcel& parcel, uint32_t code);
   void release_waiting(Endpoint& endpoint);
   void leave(Endpoint& endpoint);
   void fail(Endpoint& endpoint, uint32_t code);
@@ -87,8 +88,6 @@ class Connections final : public Nodes::User {
 
   template <class Condition>
   std::vector<EndpointPtr> select(const Condition& condition) const;
-  template <class Visit>
-  void for_each_send(Endpoint& endpoint, const Visit& visit);
   EndpointPtr find_port(std::string_view port) const;
   uint64_t checksum(std::string_view body) const;
 
