@@ -19,8 +19,8 @@ std::vector<Connections::EndpointPtr> Connections::select(const Condition& condi
 }
 
 void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) {
-  for (const EndpointPtr& endpoint :
-       select([&](const Endpoint& endpoint) { return endpoint.peer == peer; })) {
+  const auto is_concerned = [&](const Endpoint& endpoint) { return endpoint.peer == peer; };
+  for (const EndpointPtr& endpoint : peer->users ? select(is_concerned) : std::vector<EndpointPtr>()) {
     if (has_restarted && endpoint->opening && endpoint->state == Endpoint::kConnecting) {
       ZELK_TRACE(home_.work, kFieldHaUpper, 3, "initiated re-connect for node %s hendp %s",
                  peer->text().c_str(), endpoint->text().c_str());
@@ -36,11 +36,6 @@ void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis n
       release_waiting(*endpoint);
     }
   });
-}
-
-bool Connections::uses(const Peer& peer) const {
-  return std::any_of(endpoints_.begin(), endpoints_.end(),
-                     [&](const auto& entry) { return entry.second->peer.get() == &peer; });
 }
 
 void Connections::expire(Millis now) {
@@ -92,7 +87,7 @@ void Connections::give_up_connect(Endpoint& endpoint, uint32_t code) {
   Outgoing::drop(*endpoint.opening);
   endpoint.opening = nullptr;
   endpoint.limit = kNever;
-  endpoint.peer = nullptr;
+  endpoint.use(nullptr);
   finish(Event::kConnect, endpoint.id, endpoint.request, code);
 }
 
@@ -160,7 +155,7 @@ void Connections::fail(Endpoint& endpoint, uint32_t code) {
   tell(endpoint, {Event::kDisconnect, endpoint.id, code});
   endpoint.state = Endpoint::kEnded;
   endpoint.cause = code;
-  endpoint.peer = nullptr;
+  endpoint.use(nullptr);
 }
 
 /// Of an accepted endpoint that nobody knows yet.
@@ -198,7 +193,7 @@ void Connections::limit_held() {
 
 void Connections::remove(Endpoint& endpoint) {
   held_ -= endpoint.held_size;
-  if (endpoint.has_share) shares_.give_back(endpoint.peer_host);
+  if (!endpoint.share.empty()) shares_.give_back(endpoint.share);
   events.push_back({Event::kClosed, endpoint.id});
   const auto port = ports_.find(endpoint.port);
   if (port != ports_.end() && port->second == endpoint.id) ports_.erase(port);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/address.h"
 #include "platform/text.h"
 #include "qvx/zelk_codes.h"
 #include "zelk/core/failure.h"
@@ -35,6 +36,13 @@ Message make_disconnect(EndpointId own, EndpointId its) {
   message.from = own;
   message.to = its;
   return message;
+}
+
+/// Names are anybody's to invent, so what comes over the network is counted by its address.
+std::string address_of(const Peer& peer) {
+  Address host = peer.address;
+  host.port = 0;
+  return net::to_text(host);
 }
 
 }  // namespace
@@ -144,7 +152,7 @@ void Connections::start_connect(Endpoint& endpoint, Millis now) {
   endpoint.state = Endpoint::kConnecting;
   endpoint.cookie = message.cookie;
   endpoint.opening = opening;
-  endpoint.peer = peer;
+  endpoint.use(peer);
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "initiated connect for umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
 }
@@ -265,8 +273,8 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
            std::string(message.to_port).c_str(), from->text().c_str());
   if (from->outgoing.waiting() >= kMostWaiting)
     refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
-  if (!shares_.has_room(from->host, home_.most_accepted)) {
-    from->put(make_parcel(make_disconnect(0, message.from)));
+  if (!shares_.has_room(address_of(*from), home_.most_accepted)) {
+    from->put(make_parcel(make_disconnect(0, message.from), {Record::kDisconnect}));
     refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
   }
   make_room(events, 1);
@@ -297,12 +305,13 @@ void Connections::take_accepted(EndpointId id, const Endpoint& listener, const N
   endpoint->port = listener.port + "/" + unique_name(high, low);
   endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
   ports_.emplace(endpoint->port, id);
-  endpoint->peer = from;
+  endpoint->use(from);
   endpoint->peer_id = message.from;
   endpoint->peer_host = from->host;
   endpoint->peer_port = message.from_port;
-  shares_.take(from->host);
-  endpoint->has_share = true;
+  std::string share = address_of(*from);
+  shares_.take(share);
+  endpoint->share = std::move(share);
   endpoint->listener = listener.id;
   endpoint->limit = now + listener.limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
@@ -327,7 +336,7 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
                message_text(message).c_str(), home_.outside.text().c_str());
     if (from->outgoing.waiting() >= kMostWaiting) return;
     // Or the peer would keep a connection that nobody else has.
-    return from->put(make_parcel(make_disconnect(message.from, message.to)));
+    return from->put(make_parcel(make_disconnect(message.from, message.to), {Record::kDisconnect}));
   }
   make_room(events, 1);
   endpoint->peer_host = from->host;
@@ -370,7 +379,7 @@ void Connections::delivered(Parcel& parcel) {
 
 void Connections::disconnect(const Endpoint& endpoint) {
   const Message message = make_disconnect(endpoint.id, endpoint.peer_id);
-  endpoint.peer->put(make_parcel(message));
+  endpoint.peer->put(make_parcel(message, {Record::kDisconnect}));
   ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
 }

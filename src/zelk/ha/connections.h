@@ -50,7 +50,6 @@ class Connections final : public Nodes::User {
   void arrived(const Nodes::PeerPtr& from, Arrival& message, Millis now) override;
   void delivered(Parcel& parcel) override;
   void ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) override;
-  bool uses(const Peer& peer) const override;
 
   // Messages.
   void take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival);
@@ -95,7 +94,7 @@ class Connections final : public Nodes::User {
   Nodes nodes_;
   std::unordered_map<EndpointId, EndpointPtr> endpoints_;
   std::map<std::string, EndpointId, std::less<>> ports_;
-  Shares shares_;    ///< connections of each host that were accepted and are still there
+  Shares shares_;    ///< connections from each address that were accepted and are still there
   size_t held_ = 0;  ///< bytes that wait for the owners of endpoints
   uint64_t last_cookie_ = 0;
   Millis next_limit_ = kNever;  ///< nothing ends before this moment

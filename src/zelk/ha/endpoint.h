@@ -65,6 +65,16 @@ struct Endpoint : EndpointNames {
   };
 
   explicit Endpoint(EndpointId id) : id(id) {}
+  ~Endpoint() { use(nullptr); }
+  Endpoint(const Endpoint&) = delete;
+  Endpoint& operator=(const Endpoint&) = delete;
+
+  /// Sets `peer`, which knows how many endpoints need it.
+  void use(std::shared_ptr<Peer> whom) {
+    if (peer) --peer->users;
+    peer = std::move(whom);
+    if (peer) ++peer->users;
+  }
 
   std::string text() const;
 
@@ -88,7 +98,7 @@ struct Endpoint : EndpointNames {
   Destination to{};
   uint64_t cookie = 0;
 
-  bool has_share = false;   ///< see `Connections::shares_`
+  std::string share{};      ///< whose it has, see `Connections::shares_`
   EndpointId listener = 0;  ///< that will be told of this accepted endpoint; 0 when it has been
   bool is_delivering = false;
   std::vector<Event> held{};  ///< for an owner who is not ready

@@ -10,7 +10,8 @@
 namespace qvx::zelk::ha {
 namespace {
 
-constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
+constexpr Millis kLeastPatience = 30;      ///< a peer may be busy for so long
+constexpr Millis kLifeWithoutUse = 30000;  ///< of a silent peer's record, where anybody can make one
 
 std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
   return std::make_shared<Parcel>(type, std::move(body));
@@ -59,6 +60,7 @@ void Peer::advance(Millis now, const Step& step) {
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
   due_ = now;
   heard_ = now;
+  address = from;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
   if (precedes(confirmed_, header.last_ack)) confirmed_ = header.last_ack;
   advance(now, [&] { incoming.skip(header.min_ack); });
@@ -219,6 +221,12 @@ void Peer::put(std::shared_ptr<Parcel> parcel) {
 void Peer::work(Millis now) {
   if (starts_over_) start_over();
   greet(now);
+  if (!is_away()) talk(now);
+  report(now);
+  due_ = next_due(now);
+}
+
+void Peer::talk(Millis now) {
   if (is_established) {
     ask_for_interfaces(now);
     outgoing.fill();
@@ -226,8 +234,16 @@ void Peer::work(Millis now) {
   send_due(now);
   answer(now);
   probe(now);
-  report(now);
-  due_ = next_due(now);
+}
+
+/// It gets reminders only, since they go to everyone. What it misses follows when it answers.
+bool Peer::is_away() const { return home_.is_bootstrap && is_established && is_silent_; }
+
+/// How long an established peer may be silent.
+Millis Peer::life() const {
+  if (!home_.is_bootstrap) return kNever;
+  return users > 0 || outgoing.is_missed() ? home_.timers.live
+                                           : std::min<Millis>(home_.timers.live, kLifeWithoutUse);
 }
 
 std::string Peer::greeting() const {
@@ -249,8 +265,13 @@ void Peer::greet(Millis now) {
   if (!is_silent_) {
     if (home_.is_bootstrap) start_over();  // the peer may have other addresses now, or be another process
     is_silent_ = true;
+    reminder_ = kNever;
   }
-  if (now - reminded_ >= home_.timers.retry) remind(now);
+  if (now - reminded_ < home_.timers.retry) return;
+  if (reminder_ == kNever) reminder_ = home_.reminders.next(now);
+  if (now < reminder_) return;
+  reminder_ = kNever;
+  remind(now);
 }
 
 void Peer::remind(Millis now) {
@@ -411,9 +432,11 @@ Millis Peer::next_due(Millis now) const {
   if (!is_established) {
     at(std::max(created_ + timers.connect, now + timers.retry));
   } else if (home_.is_bootstrap) {
-    at(heard_ + timers.live);
+    at(heard_ + life());
   }
   if (!paths_.has_usable()) return due;
+  const Millis next_reminder = reminder_ == kNever ? reminded_ + timers.retry : reminder_;
+  if (is_away()) return std::min(due, next_reminder);
 
   for (const Outgoing::InFlight& packet : outgoing.in_flight()) at(packet.sent + patience(packet));
   for (const Path& path : paths_.all()) {
@@ -422,7 +445,7 @@ Millis Peer::next_due(Millis now) const {
   if (wants_ack_) at(sent_ + timers.ack);
   if (!is_established) return due;
   if (home_.is_bootstrap || !outgoing.in_flight().empty())
-    at(is_silent_ ? reminded_ + timers.retry : known_path_heard_ + timers.idle);
+    at(is_silent_ ? next_reminder : known_path_heard_ + timers.idle);
   if (home_.is_bootstrap) {
     at(sent_ + timers.sign_of_life);
     if (!has_interfaces_ && interface_request_.expired()) at(asked_ + timers.interface_request);
@@ -430,19 +453,19 @@ Millis Peer::next_due(Millis now) const {
   return due;
 }
 
-bool Peer::is_dead(bool is_wanted, Millis now) const {
+bool Peer::is_dead(Millis now) const {
   if (heard_ - lacks_memory_since_ > home_.timers.hold) {
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "no memory for a packet in %u ms, giving up node %s",
                unsigned(heard_ - lacks_memory_since_), text().c_str());
     return true;
   }
   if (!is_established) {
-    if (is_wanted || now - created_ <= home_.timers.connect) return false;
+    if (users > 0 || now - created_ <= home_.timers.connect) return false;
     ZELK_TRACE(home_.work, kFieldHaLower, 0,
                "node considered dead because incomplete establish and no clients node %s ", text().c_str());
     return true;
   }
-  if (!home_.is_bootstrap || now - heard_ < home_.timers.live) return false;
+  if (now - heard_ < life()) return false;
   ZELK_TRACE(home_.work, kFieldHaLower, 0,
              "bootstrap node considered dead because of idle connection time %u ms, node %s",
              unsigned(now - heard_), text().c_str());

@@ -25,7 +25,13 @@ using RequestId = uint64_t;
 
 /// What the endpoints want to know of a message on its way.
 struct Record {
-  enum Kind : uint8_t { kNone, kSend, kSendTo, kConnectAck };
+  enum Kind : uint8_t {
+    kNone,
+    kSend,
+    kSendTo,
+    kConnectAck,
+    kDisconnect,  ///< says no more than the end of all connections
+  };
 
   Kind kind = kNone;
   EndpointId endpoint = 0;
@@ -116,6 +122,7 @@ class Outgoing {
   std::deque<InFlight>& in_flight() { return in_flight_; }
   const std::deque<InFlight>& in_flight() const { return in_flight_; }
   bool is_empty() const { return in_flight_.empty() && waiting_.empty(); }
+  bool is_missed() const;  ///< whether the peer would miss something if all this were forgotten
   size_t waiting() const { return waiting_.size(); }  ///< parcels, not all of which have a number
   Sequence last_number() const { return last_number_; }
   Sequence min_ack() const { return in_flight_.empty() ? last_number_ : in_flight_.front().number; }

@@ -186,8 +186,10 @@ TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
   EXPECT_EQ(told(), "send 2:0 ");
   wait(1);
   EXPECT_EQ(told(), "send 0:16 send 3:12 disconnect 0:12 ");
+  acknowledge(3);  // the peer is there again
+  const std::vector<std::string> sent = alpha_.take_sent();
   const std::string disconnect = little(5, 4) + little(0, 4) + little(kEndpoint, 8) + little(kRemote, 8);
-  EXPECT_TRUE(std::any_of(last_sent_.begin(), last_sent_.end(),
+  EXPECT_TRUE(std::any_of(sent.begin(), sent.end(),
                           [&](const std::string& packet) { return packet.substr(80) == disconnect; }));
   send(4);
   EXPECT_EQ(told(), "send 4:12 ");

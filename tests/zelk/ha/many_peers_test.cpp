@@ -5,11 +5,64 @@
 
 #include "qvx/zelk_codes.h"
 #include "zelk/ha/lone_core.h"
+#include "zelk/ha/simulation.h"
 
 // What a process has to do with many others, of whom most are gone, and what it costs.
 
 namespace qvx::zelk::ha {
 namespace {
+
+/// Three hosts on one network. Processes come and go on the second one, each under a name of its own.
+class ManyClientsTest : public testing::Test {
+ protected:
+  /// Says how long that took.
+  Millis connect_from(unsigned host) {
+    simulation_.run(3);  // so that nothing more comes from before
+    const uint64_t before = simulation_.received;
+    simulation_.connect_from(host);
+    return simulation_.time_until([&] { return simulation_.received > before; });
+  }
+
+  void come(int clients, bool end_orderly) {
+    for (int client = 0; client < clients; ++client) {
+      simulation_.replace_peer(format("client%d", ++last_client_));
+      ASSERT_LE(connect_from(1), 20) << client;
+      if (end_orderly) simulation_.end_peer();
+    }
+    simulation_.replace_peer("idle");
+  }
+
+  uint64_t datagrams_in(Millis time) {
+    const uint64_t before = simulation_.datagrams;
+    simulation_.run(time);
+    return simulation_.datagrams - before;
+  }
+
+  Simulation simulation_{{1, true, 3, 1}};
+  int last_client_ = 0;
+};
+
+TEST_F(ManyClientsTest, ThoseWhoAreGoneMakeRoom) {
+  come(4200, true);
+  EXPECT_LE(simulation_.counts().peers, 2048u);  // all came from one address
+  EXPECT_LE(connect_from(2), 20);
+}
+
+TEST_F(ManyClientsTest, ThoseWhoAreGoneAreSoonForgotten) {
+  come(600, true);
+  simulation_.run(6000);
+  EXPECT_LE(datagrams_in(1000), 620u);
+  simulation_.run(30000);
+  EXPECT_EQ(simulation_.counts().peers, 0u);
+  EXPECT_LE(datagrams_in(1000), 20u);
+}
+
+TEST_F(ManyClientsTest, RemindersGoOutByTurns) {
+  come(2000, false);  // their connections stay
+  simulation_.run(8000);
+  EXPECT_EQ(simulation_.counts().peers, 2000u);
+  EXPECT_LE(datagrams_in(1000), 1020u);
+}
 
 /// A listener with quiet connections to many hosts, whom the test plays. Measured is the process's own time,
 /// so others don't count.
@@ -62,6 +115,17 @@ class CostTest : public testing::Test {
   unsigned last_host_ = 0;
   std::vector<EndpointId> accepted_;
 };
+
+TEST_F(CostTest, QuietConnectionsCostNothing) {
+  const double made = seconds_for([&] { come(2000, 8); });
+  const double lived = seconds_for([&] {
+    for (int second = 0; second < 4; ++second) {
+      alpha_.now += 1000;
+      alpha_.take_sent();
+    }
+  });
+  EXPECT_LT(lived, made);
+}
 
 TEST_F(CostTest, ConnectionsEndAsQuicklyAsTheyBegin) {
   const auto forget_peer = [&] { alpha_.core.invalidate(format("host%u", last_host_), "ha", alpha_.now); };
