@@ -38,7 +38,8 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       acknowledged_(home.first_number),
       confirmed_(home.first_number),
       heard_(now),
-      known_path_heard_(now) {
+      known_path_heard_(now),
+      silence_reported_(now) {
   use_meeting_places();
 }
 
@@ -59,7 +60,7 @@ void Peer::advance(Millis now, const Step& step) {
 
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
   due_ = now;
-  heard_ = now;
+  heard_ = silence_reported_ = now;
   address = from;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
   if (precedes(confirmed_, header.last_ack)) confirmed_ = header.last_ack;
@@ -423,6 +424,11 @@ void Peer::report(Millis now) {
                unsigned(now - sent_), text().c_str());
     reported_ = now;
   }
+  if (!home_.is_bootstrap && is_established && now - silence_reported_ > timers.idle) {
+    ZELK_TRACE(home_.work, kFieldHaLower, 3, "connection to node idle for %u ms, node %s",
+               unsigned(now - heard_), text().c_str());
+    silence_reported_ = now;
+  }
 }
 
 Millis Peer::next_due(Millis now) const {
@@ -433,6 +439,8 @@ Millis Peer::next_due(Millis now) const {
     at(std::max(created_ + timers.connect, now + timers.retry));
   } else if (home_.is_bootstrap) {
     at(heard_ + life());
+  } else {
+    at(silence_reported_ + timers.idle + 1);
   }
   if (!paths_.has_usable()) return due;
   const Millis next_reminder = reminder_ == kNever ? reminded_ + timers.retry : reminder_;

@@ -103,7 +103,7 @@ class Peer {
 
   Millis heard_;
   Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
-  Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0;
+  Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0, silence_reported_;
   Millis lacks_memory_since_ = kNever;  ///< for what comes next
   bool is_silent_ = false;
   Millis reminder_ = kNever;   ///< when it has its turn, see `Home::reminders`

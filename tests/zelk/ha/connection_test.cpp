@@ -2,6 +2,7 @@
 
 #include "qvx/zelk_codes.h"
 #include "zelk/ha/lone_core.h"
+#include "zelk/traced.h"
 
 namespace qvx::zelk::ha {
 namespace {
@@ -302,6 +303,22 @@ TEST_F(ConnectionTest, ListenerThatClosesEndsWhatItWasTaking) {
   EXPECT_EQ(readable(alpha_.take_sent().at(0).substr(80)),
             readable(little(5, 4) + little(0, 4) + little(1001, 8) + little(kRemote, 8)));
   EXPECT_EQ(told(), "");
+}
+
+// There it lives until the daemon says something else.
+TEST_F(ConnectionTest, SilentPeerIsReportedWhereADaemonIs) {
+  const auto output = std::make_shared<TraceOutput>();
+  output->components.fill(reinterpret_cast<clsdcid*>(&alpha_));  // any but null
+  output->writer = keep_line;
+  const LibraryContext library(output, 3, 0);
+  alpha_.core.home().work = Work(library);
+  alpha_.core.home().is_bootstrap = false;
+  establish(0);
+  acknowledge(1);
+  wait(700000);
+  const std::string lines = std::exchange(traced_lines.text, {});
+  expect_in_order(lines, {"connection to node idle for 5001 ms", "connection to node idle for 10002 ms"});
+  EXPECT_EQ(alpha_.core.counts().peers, 1u);
 }
 
 }  // namespace
