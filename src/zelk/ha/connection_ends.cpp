@@ -19,8 +19,9 @@ std::vector<Connections::EndpointPtr> Connections::select(const Condition& condi
 }
 
 void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) {
-  const auto is_concerned = [&](const Endpoint& endpoint) { return endpoint.peer == peer; };
-  for (const EndpointPtr& endpoint : peer->users ? select(is_concerned) : std::vector<EndpointPtr>()) {
+  std::vector<EndpointPtr> users;
+  if (peer->users > 0) users = select([&](const Endpoint& endpoint) { return endpoint.peer == peer; });
+  for (const EndpointPtr& endpoint : users) {
     if (has_restarted && endpoint->opening && endpoint->state == Endpoint::kConnecting) {
       ZELK_TRACE(home_.work, kFieldHaUpper, 3, "initiated re-connect for node %s hendp %s",
                  peer->text().c_str(), endpoint->text().c_str());
