@@ -31,6 +31,10 @@
 // Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
 // shutdown.
 //
+// A daemon goes into the background before it starts the threads. In a process that is forked later, calls on
+// the context answer zelkretDaemonLost; a new context works, also that of endpoints named "zelkha://" when
+// Zelk is started once more.
+//
 // Every call begins with the place that it is made from (ZELK_HERE) and answers a zelkret. With the flag
 // ZELK_RETHROW a failure is thrown.
 

@@ -65,7 +65,7 @@ void end_thread(void*) {
 }
 
 /// Frames that are open stay: they stand on the thread's stack whatever becomes of the context.
-__attribute__((noinline)) clskThr& renew_thread(const clskCtx& context) noexcept {
+clskThr& make_thread(const clskCtx& context) {
   if (!this_thread) {
     this_thread = new clskThr;
     // Unlike a thread_local object this works also for a record that is made while the thread is ending.
@@ -80,6 +80,10 @@ __attribute__((noinline)) clskThr& renew_thread(const clskCtx& context) noexcept
   for (clskFrame* frame = thread.innermost; frame; frame = frame->prev) frame->mark = 0;
   clskTrace(context, 1, "created clskThr %p\n", static_cast<void*>(&thread));
   return thread;
+}
+
+__attribute__((noinline)) clskThr& renew_thread(const clskCtx& context) noexcept {
+  return make_thread(context);
 }
 
 }  // namespace
@@ -123,6 +127,11 @@ clskThr& thread_in(const clskCtx& context) {
   if (this_thread && this_thread->context == context.number) [[likely]]
     return *this_thread;
   return renew_thread(context);
+}
+
+void prepare_thread() {
+  const clskCtx& context = clskGetCtx();
+  if (!this_thread || this_thread->context != context.number) make_thread(context);
 }
 
 void* clskAlloc(size_t size) {

@@ -15,6 +15,10 @@ class ExceptionLayer {
   ~ExceptionLayer() { clskTerm(); }
 };
 
+/// Makes what the started layer keeps of the calling thread. Without memory it throws std::bad_alloc, where
+/// the thread's first try statement would end the process.
+void prepare_thread();
+
 /// The same if somebody has started the layer, else nothing. It may be ending at the same time.
 class StartedLayer {
  public:

@@ -25,8 +25,8 @@ class ProfileHome {
   const TestIdentity& peer() const { return *peer_; }
   const TestIdentity& authority() const { return *authority_; }
 
-  /// `profile_text(content)`, signed by the peer.
-  std::string signed_profile(const std::string& content) const;
+  /// `profile_text(content, attributes)`, signed by the peer.
+  std::string signed_profile(const std::string& content, const std::string& attributes = "") const;
 
  private:
   // Goes with the test's state directory, also when the process ends on the way.

@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "qvx/zelk_memory.h"
+#include "qvx/zelkha.h"
 #include "zelk/traced.h"
 
 namespace qvx::zelk {
@@ -79,6 +80,19 @@ TEST(Traces, FollowAMessageThroughTheModules) {
 }
 
 /// An endpoint keeps what is known of its newest packets, and transfers can be shown with their data.
+TEST(Traces, NameTheCallsOfTheLayer) {
+  const std::string lines = traced("5", "0", "", [] {
+    uint64_t layer = 0;
+    EXPECT_EQ(zelkhaInitializeF("caller", "file", 1, &layer, 0), 0u);
+    EXPECT_NE(zelkhaMonitorF("caller", "file", 2, layer, "host", nullptr, 0), 0u);
+  });
+  expect_in_order(lines, {"zelkhaInitializeF [caller : file : 1]: started with ",
+                          "zelkhaInitializeF [caller : file : 1]: created new ha context hctx ",
+                          "zelkhaMonitorF [caller : file : 2]: started with ",
+                          "zelkhaMonitorF [caller : file : 2]: cannot resolve for ",
+                          "zelkhaMonitorF [caller : file : 2]: failed to resolve "});
+}
+
 TEST(Traces, FollowPackets) {
   const auto count = [](const std::string& lines, const std::string& part) {
     int found = 0;

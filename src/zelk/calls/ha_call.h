@@ -33,16 +33,17 @@ uint32_t run(Call& call, Found<HaContext>& layer, Found<Kind>& object, const Bod
   return run(call, layer, found, report);
 }
 
-inline void check_place(const Work& work, const uint64_t* handle, const char* message) {
-  if (!handle) refuse(work, zelkretInvalidObject, "%s", message);
+inline void check_place(const Call& call, const uint64_t* handle, const char* message) {
+  if (!handle) refuse(call, zelkretInvalidObject, "%s", message);
 }
 
 }  // namespace qvx::zelk::ha
 
 // The lines of these functions belong to the layer.
-#define HA_STARTED(call, ...)                                                       \
-  ZELK_WRITE(trace, (call).work, kFieldHa, 5, (Site{__func__, "zelkha", __LINE__}), \
-             "started with " __VA_ARGS__)
-#define HA_FAILED(call, ...)                                                                          \
-  ZELK_WRITE(trace_code, (call).work, kFieldHa, 2, (Site{__func__, "zelkha", __LINE__}), (call).code, \
+#define HA_TRACE(call, level, ...)                                                                 \
+  ZELK_WRITE(trace, (call).work, kFieldHa, level, (Site{(call).site(0).func, "zelkha", __LINE__}), \
              __VA_ARGS__)
+#define HA_STARTED(call, ...) HA_TRACE(call, 5, "started with " __VA_ARGS__)
+#define HA_FAILED(call, ...)                                                                        \
+  ZELK_WRITE(trace_code, (call).work, kFieldHa, 2, (Site{(call).site(0).func, "zelkha", __LINE__}), \
+             (call).code, __VA_ARGS__)

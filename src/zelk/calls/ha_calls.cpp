@@ -22,12 +22,12 @@ uint32_t zelkhaInitializeF(const char* func, const char* file, uint32_t line, ui
         call.aim_at_library();
         const auto library = zelkFetchGlobal(call.work);
         HA_STARTED(call, "ctx %p, flags 0x%x", static_cast<void*>(hctx), flags);
-        check_place(call.work, hctx, "NULL hctx not allowed");
-        const auto layer =
-            std::make_shared<HaContext>(library->first, call.work.caller, library->settings, flags);
+        check_place(call, hctx, "NULL hctx not allowed");
+        const auto layer = std::make_shared<HaContext>(library->first, call.work.caller,
+                                                       Configuration(library->settings), flags);
         layer->enter(call.work);
         *hctx = layer->id;
-        ZELK_TRACE(call.work, kFieldHa, 4, "created new ha context hctx %s", layer->text().c_str());
+        HA_TRACE(call, 4, "created new ha context hctx %s", layer->text().c_str());
         return uint32_t(zelkretSuccess);
       },
       [&] { HA_FAILED(call, "failed to create ctx %p, flags 0x%x", static_cast<void*>(hctx), flags); });
@@ -75,7 +75,7 @@ uint32_t zelkhaEndpointCreateF(const char* func, const char* file, uint32_t line
         HA_STARTED(call, "ctx %p, endp %p, cookie %p, cback %p, flags 0x%x", layer.pointer(),
                    static_cast<void*>(hendp), reinterpret_cast<void*>(context),
                    reinterpret_cast<void*>(callback), flags);
-        check_place(call.work, hendp, "NULL hendp not allowed");
+        check_place(call, hendp, "NULL hendp not allowed");
         *hendp = layer->make_endpoint(call.work, call.work.caller, {context, callback}, flags)->id;
       },
       [&] { HA_FAILED(call, "failed endp create ctx %s, flags 0x%x", layer.text().c_str(), flags); });
@@ -108,7 +108,7 @@ uint32_t zelkhaPublishF(const char* func, const char* file, uint32_t line, uint6
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, port '%s', flags 0x%x", layer.pointer(), endpoint.pointer(),
                    shown(port), flags);
-        if (given(port).empty()) refuse(call.work, zelkretFail, "cannot resolve a NULL port");
+        if (given(port).empty()) refuse(call, zelkretFail, "cannot resolve a NULL port");
         endpoint->publish(call.work, port);
       },
       [&] {
@@ -129,11 +129,11 @@ uint32_t zelkhaResolveF(const char* func, const char* file, uint32_t line, uint6
                    layer.pointer(), endpoint.pointer(), shown(host), shown(port), static_cast<void*>(haName),
                    len, flags);
         if (given(host).empty() || given(port).empty()) {
-          refuse(call.work, zelkretFail, "cannot resolve for host '%s', port '%s', hctx %s", shown(host),
+          refuse(call, zelkretFail, "cannot resolve for host '%s', port '%s', hctx %s", shown(host),
                  shown(port), layer.text().c_str());
         }
         if (!haName || len == 0) {
-          refuse(call.work, zelkretFail, "nowhere to put resolved name haName %p, len %u",
+          refuse(call, zelkretFail, "nowhere to put resolved name haName %p, len %u",
                  static_cast<void*>(haName), len);
         }
         *haName = '\0';
@@ -155,7 +155,7 @@ uint32_t zelkhaMonitorF(const char* func, const char* file, uint32_t line, uint6
         HA_STARTED(call, "hctx %p, host '%s', haName '%s', flags 0x%x", layer.pointer(), shown(host),
                    shown(haName), flags);
         if (given(host).empty() || given(haName).empty()) {
-          refuse(call.work, zelkretFail, "cannot resolve for host '%s', haName '%s', hctx %s", shown(host),
+          refuse(call, zelkretFail, "cannot resolve for host '%s', haName '%s', hctx %s", shown(host),
                  shown(haName), layer.text().c_str());
         }
         layer->monitor(call.work, host, haName);
@@ -178,9 +178,8 @@ uint32_t zelkhaConnectF(const char* func, const char* file, uint32_t line, uint6
         HA_STARTED(call, "hctx %p, hendp %p, host '%s', port '%s', haName '%s', flags 0x%x", layer.pointer(),
                    endpoint.pointer(), shown(host), shown(port), shown(haName), flags);
         if (given(host).empty() || given(port).empty() || given(haName).empty()) {
-          refuse(call.work, zelkretFail,
-                 "cannot connect to incomplete address host '%s', port '%s', haName '%s'", shown(host),
-                 shown(port), shown(haName));
+          refuse(call, zelkretFail, "cannot connect to incomplete address host '%s', port '%s', haName '%s'",
+                 shown(host), shown(port), shown(haName));
         }
         endpoint->connect(call.work, {host, haName, port}, cookie);
       },
@@ -226,7 +225,7 @@ uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, uint64_t
             reinterpret_cast<void*>(cookie), flags);
         const Destination to{given(host), given(haName), given(port)};
         if (to.host.empty() != to.name.empty() || to.host.empty() != to.port.empty()) {
-          refuse(call.work, zelkretFail,
+          refuse(call, zelkretFail,
                  "must supply all parameters for sendto operations, host '%s', haName '%s', port '%s', hendp "
                  "%s",
                  shown(host), shown(haName), shown(port), endpoint.text().c_str());

@@ -33,7 +33,7 @@ uint32_t zelkhaSetAttributeStringF(const char* func, const char* file, uint32_t 
                    shown(name), static_cast<const void*>(val), len);
         if (object.pointer() != layer.pointer()) {
           read_attribute(call.work, *layer, *object, given(name));  // there may be no such thing
-          refuse(call.work, zelkretFail, "Unrecognized attribute '%s', hctx '%s'", shown(name),
+          refuse(call, zelkretFail, "Unrecognized attribute '%s', hctx '%s'", shown(name),
                  layer.text().c_str());
         }
         layer->set_attribute(call.work, given(name), val ? std::string(val, strnlen(val, len)) : "");
@@ -59,8 +59,7 @@ uint32_t zelkhaGetAttributeStringF(const char* func, const char* file, uint32_t 
                    object.pointer(), shown(name), static_cast<void*>(val), len, static_cast<void*>(olen));
         const std::string text = read_attribute(call.work, *layer, *object, given(name));
         if (olen) *olen = uint32_t(text.size() + 1);
-        if (olen && *olen > len)
-          refuse(call.work, zelkretMoreData, "not enough buffer for '%s'", shown(name));
+        if (olen && *olen > len) refuse(call, zelkretMoreData, "not enough buffer for '%s'", shown(name));
         if (val && len > 0) qvx::put(val, len, text);
       },
       [&] {
@@ -78,12 +77,11 @@ uint32_t zelkhaGroupCreateF(const char* func, const char* file, uint32_t line, u
       call, layer,
       [&] {
         HA_STARTED(call, "hctx %p, flags 0x%x", layer.pointer(), flags);
-        check_place(call.work, hgroup, "NULL hgid not allowed");
+        check_place(call, hgroup, "NULL hgid not allowed");
         const auto group = std::make_shared<HaGroup>(layer.shared(), call.work.caller);
         group->enter(call.work);
         *hgroup = group->id;
-        ZELK_TRACE(call.work, kFieldHa, 4, "created new ha group %s hgid %u", group->text().c_str(),
-                   uint32_t(group->id));
+        HA_TRACE(call, 4, "created new ha group %s hgid %u", group->text().c_str(), uint32_t(group->id));
       },
       [&] {
         HA_FAILED(call, "failed to create a new ha group ctx %s, flags 0x%x", layer.text().c_str(), flags);
@@ -121,8 +119,8 @@ uint32_t zelkhaGroupAssociateF(const char* func, const char* file, uint32_t line
         HA_STARTED(call, "hctx %p, hgroup %p, hendp %p, flags 0x%x", layer.pointer(), group.pointer(),
                    endpoint.pointer(), flags);
         endpoint->join(call.work, group.shared());
-        ZELK_TRACE(call.work, kFieldHa, 4, "Associated hendp %s with hagroup %s", endpoint.text().c_str(),
-                   group.text().c_str());
+        HA_TRACE(call, 4, "Associated hendp %s with hagroup %s", endpoint.text().c_str(),
+                 group.text().c_str());
       },
       [&] {
         HA_FAILED(call, "failed to Associate endpoint ctx %s, group %s, endp %s, flags 0x%x",
@@ -140,7 +138,7 @@ uint32_t zelkhaGroupDissociateF(const char* func, const char* file, uint32_t lin
       [&] {
         HA_STARTED(call, "hctx %p, hendp %p, flags 0x%x", layer.pointer(), endpoint.pointer(), flags);
         if (!endpoint->is_member()) {
-          refuse(call.work, zelkretFail, "hendp %s not associated with any hagroup", endpoint.text().c_str());
+          refuse(call, zelkretFail, "hendp %s not associated with any hagroup", endpoint.text().c_str());
         }
         endpoint->close(call.work, 0);
       },

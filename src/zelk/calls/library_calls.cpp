@@ -1,7 +1,10 @@
 #include <pthread.h>
 
+#include <condition_variable>
+
 #include "platform/fork.h"
 #include "platform/immortal.h"
+#include "platform/thread.h"
 #include "qvx/clsg.h"
 #include "qvx/clsk.h"
 #include "qvx/zelkha.h"
@@ -9,6 +12,7 @@
 #include "zelk/calls/call.h"
 #include "zelk/calls/modules.h"
 #include "zelk/core/own_thread.h"
+#include "zelk/ha/ha_context.h"
 
 // Start and end of the library.
 
@@ -16,11 +20,56 @@ using namespace qvx::zelk;
 
 namespace {
 
-/// Starts and ends take turns.
-std::mutex& turn() {
-  static qvx::Immortal<std::mutex> mutex;
-  return *mutex;
+/// Starts and ends take turns. Who ends the library waits for the layer's threads, so their callbacks never
+/// wait for him.
+class Turns {
+ public:
+  /// False in a callback while the library ends.
+  bool take() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return !is_taken_ || (is_ending_ && OwnThread::is_current()); });
+    return !std::exchange(is_taken_, true);
+  }
+  bool try_take() {
+    const std::lock_guard lock(mutex_);
+    return !std::exchange(is_taken_, true);
+  }
+  void begin_end() {
+    const std::lock_guard lock(mutex_);
+    is_ending_ = true;
+    changed_.notify_all();
+  }
+  void give_back() {
+    const std::lock_guard lock(mutex_);
+    is_taken_ = is_ending_ = false;
+    changed_.notify_all();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool is_taken_ = false, is_ending_ = false;
+};
+
+Turns& turns() {
+  static qvx::Immortal<Turns> turns;
+  return *turns;
 }
+
+/// The turn of a start or an end, which another thread may finish.
+class Turn {
+ public:
+  Turn() : is_ours_(turns().take()) {}
+  Turn(Turn&& other) noexcept : is_ours_(std::exchange(other.is_ours_, false)) {}
+  ~Turn() {
+    if (is_ours_) turns().give_back();
+  }
+  explicit operator bool() const { return is_ours_; }
+
+ private:
+  bool is_ours_;
+};
+
 uint32_t starts = 0;  // that no end has answered yet
 
 const char* kind_of(uint32_t flags) { return flags & 3 ? "threaded" : "non-threaded"; }
@@ -50,18 +99,18 @@ qvx::Immortal<std::optional<Ground>> ground;
 thread_local bool has_turn = false;  // in a thread that forks
 
 void before_fork() try {
-  has_turn = turn().try_lock();
+  has_turn = turns().try_take();
   if (!has_turn) make_modules();
 } catch (const std::bad_alloc&) {  // then the child makes them
 }
 
 void after_fork() {
-  if (has_turn) turn().unlock();
+  if (has_turn) turns().give_back();
 }
 
 void after_fork_in_child() {
-  if (has_turn) return turn().unlock();
-  qvx::leave_to_parent(turn());
+  qvx::leave_to_parent(turns());  // others may wait there
+  if (has_turn) return leave_searches_to_parent();
   qvx::leave_to_parent(*ground);
   leave_library_to_parent();
   Context::leave_all_to_parent();
@@ -70,6 +119,7 @@ void after_fork_in_child() {
 const bool learns_of_forks = ::pthread_atfork(before_fork, after_fork, after_fork_in_child) == 0;
 
 void end(Call& call, Library& running) {
+  turns().begin_end();
   const Site& caller = call.work.caller;
   ZELK_TRACE(call.work, kFieldLibrary, 4, "performing final shutdown from [ %s : %u ]", caller.file,
              caller.line);
@@ -79,8 +129,8 @@ void end(Call& call, Library& running) {
   Context::allow_new(false);
   uint32_t seconds = 0;
   Context::end_all(call.work, *running.first, [&] {
-    ZELK_TRACE(call.work, kFieldLibrary, 4, "waiting for all threads to terminate using ZELK, idx %u",
-               ++seconds);
+    ZELK_WRITE(trace, call.work, kFieldLibrary, 4, call.site(__LINE__),
+               "waiting for all threads to terminate using ZELK, idx %u", ++seconds);
   });
   set_library(nullptr);
 }
@@ -120,8 +170,19 @@ void start(Call& call, const clscb* callbacks, uint32_t flags) {
              call.work.caller.file, call.work.caller.line);
 }
 
+/// A layer that has lost its daemon stays as it is for those who use it. Others get a new one.
+void replace_failed_layer(Call& call, Library& running) {
+  const Use use = ObjectTable::find(running.high_availability);
+  auto* const layer = static_cast<ha::HaContext*>(use.get());
+  if (!layer || !layer->has_failed()) return;
+  const auto next =
+      std::make_shared<ha::HaContext>(running.first, call.work.caller, layer->configuration_for_next(), 0);
+  next->enter(call.work);
+  running.high_availability = next->id;
+}
+
 /// One more user of a library that runs already.
-uint32_t join(Call& call, const Library& running, uint32_t flags) {
+uint32_t join(Call& call, Library& running, uint32_t flags) {
   const Site& caller = call.work.caller;
   const Site& original = running.first->made_at;
   const bool is_threaded = running.first->context_flags & Context::kThreadSafe;
@@ -136,6 +197,7 @@ uint32_t join(Call& call, const Library& running, uint32_t flags) {
                "possible incompatible non-threaded init from [%s : %u], original from [%s : %u]", caller.file,
                caller.line, original.file, original.line);
   }
+  replace_failed_layer(call, running);
   ++starts;
   ZELK_TRACE(call.work, kFieldLibrary, 4,
              "skipping %s init for already initialized system from [%s : %u], original from [%s : %u]",
@@ -143,16 +205,38 @@ uint32_t join(Call& call, const Library& running, uint32_t flags) {
   return zelkretSuccess;
 }
 
+void finish(Call& call, std::shared_ptr<Library> running) {
+  end(call, *running);
+  running.reset();
+  ground->reset();
+}
+
+/// A callback can't wait until its own thread has ended. So another thread ends the library, and whoever
+/// starts it again waits for that.
+void finish_behind(const Site& caller, Turn turn, std::shared_ptr<Library> running) {
+  qvx::start_thread([caller, turn = std::move(turn), running = std::move(running)]() mutable {
+    Call call("zelkShutdownF", caller.func, caller.file, caller.line, 0);
+    call.run(
+        [&] {
+          call.aim_at_library();
+          finish(call, std::move(running));
+          return uint32_t(zelkretSuccess);
+        },
+        [&] { ZELK_FAILED(call, "exception during shutdown"); });
+  }).detach();
+}
+
 }  // namespace
 
 uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, const clscb* callbacks,
                          uint32_t flags) {
-  if (OwnThread::is_current()) return zelkretSuccess;
+  if (OwnThread::is_at_work()) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
   uint32_t joined = zelkretSuccess;  // what is refused there is answered, never thrown
   const uint32_t failed = call.run(
       [&] {
-        const std::lock_guard guard(turn());
+        const Turn turn;
+        if (!turn) return uint32_t(zelkretSuccess);
         call.aim_at_library();
         ZELK_STARTED(call, "cb %p, flags 0x%x", static_cast<const void*>(callbacks), flags);
         if (const auto running = library()) {
@@ -167,22 +251,24 @@ uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, cons
 }
 
 uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags) {
-  if (OwnThread::is_current()) return zelkretSuccess;
+  if (OwnThread::is_at_work()) return zelkretSuccess;
   Call call(__func__, func, file, line, flags);
   return call.run(
       [&] {
-        const std::lock_guard guard(turn());
+        Turn turn;
+        if (!turn) return uint32_t(zelkretSuccess);
         call.aim_at_library();
         auto running = zelkFetchGlobal(call.work);
         ZELK_STARTED(call, "flags 0x%x", flags);
-        if (--starts > 0) {
-          ZELK_TRACE_CODE(call.work, kFieldException, 5, zelkretSuccess,
-                          "skipping shutdown, count %u, from [ %s : %u]", starts, file, line);
-          return uint32_t(zelkretSuccess);
+        if (starts > 1) {
+          --starts;
+          ZELK_WRITE(trace_code, call.work, kFieldException, 5, call.site(__LINE__), zelkretSuccess,
+                     "skipping shutdown, count %u, from [ %s : %u ]", starts, file, line);
+        } else if (OwnThread::is_current()) {
+          finish_behind(call.work.caller, std::move(turn), std::move(running));
+        } else {
+          finish(call, std::move(running));
         }
-        end(call, *running);
-        running.reset();
-        ground->reset();
         return uint32_t(zelkretSuccess);
       },
       [&] { ZELK_FAILED(call, "exception during shutdown 0x%x", flags); });

@@ -29,6 +29,11 @@ struct WorkAt {
          uint32_t line = __builtin_LINE())
       : work(work), site{func, file, line} {}
 
+  /// In an exported function: its lambdas have no name of their own.
+  template <class Call>
+  requires requires(const Call& call) { call.site(0); }
+  WorkAt(const Call& call, uint32_t line = __builtin_LINE()) : work(call.work), site(call.site(line)) {}
+
   const Work& work;
   const Site site;
 };

@@ -1,20 +1,39 @@
 #pragma once
 
+#include <utility>
+
 namespace qvx::zelk {
 
 /// Marks the current thread as one of the library's own as long as it lives. Other components that it calls
 /// may start and end the library, which callers know nothing of: such starts and ends do nothing, since
-/// whoever ends the library waits for this thread.
+/// whoever ends the library waits for this thread. Each must end in the thread that started it.
 class OwnThread {
  public:
-  OwnThread() { ++marks_; }
+  OwnThread() : OwnThread(kWorks) {}
   OwnThread(const OwnThread&) = delete;
-  ~OwnThread() { --marks_; }
+  ~OwnThread() { state_ = before_; }
 
-  static bool is_current() { return marks_ > 0; }
+  /// Whether the thread is marked, also in a callback: then it can't wait for the layer's threads.
+  static bool is_current() { return state_ != kCallers; }
+
+  /// Whether what the thread does is the library's own business.
+  static bool is_at_work() { return state_ == kWorks; }
+
+ protected:
+  enum State { kCallers, kWorks, kCallsBack };
+
+  explicit OwnThread(State state) : before_(std::exchange(state_, state)) {}
+
+  static inline thread_local State state_ = kCallers;
 
  private:
-  static inline thread_local int marks_ = 0;
+  const State before_;
+};
+
+/// Stands around a callback: there the thread acts for the caller, whose starts and ends count.
+class Callback : public OwnThread {
+ public:
+  Callback() : OwnThread(is_current() ? kCallsBack : kCallers) {}
 };
 
 }  // namespace qvx::zelk

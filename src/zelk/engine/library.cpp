@@ -41,6 +41,13 @@ void leave_library_to_parent() {
   clsgSet(kSlot, nullptr);
 }
 
+void leave_searches_to_parent() {
+  if (!place().library) return;
+  Library::OwnAddress& address = place().library->own_address;
+  const std::unique_lock lock(address.mutex, std::try_to_lock);
+  if (!lock) leave_to_parent(address);
+}
+
 std::shared_ptr<Library> zelkFetchGlobal(const Work& work) {
   if (auto found = library()) return found;
   refuse(work, zelkretInitialization, "ZELK initialization has not yet completed; no globals found");

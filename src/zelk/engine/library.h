@@ -23,8 +23,10 @@ struct Library {
   std::string bootstrap_component;              ///< that the layer works for without a daemon; mostly nothing
 
   // What the module "zelk" finds out when it is first needed.
-  std::mutex own_address_mutex;
-  std::string own_address;  ///< of this host in the cluster's private network
+  struct OwnAddress {
+    std::mutex mutex{};  ///< held for as long as it takes
+    std::string text{};
+  } own_address;  ///< of this host in the cluster's private network
 };
 
 /// Null while the library isn't started.
@@ -32,6 +34,8 @@ std::shared_ptr<Library> library();
 void set_library(std::shared_ptr<Library> library);
 /// For the only thread of a forked process: here the library isn't started.
 void leave_library_to_parent();
+/// The same where it goes on: nobody finds out anything for it any more.
+void leave_searches_to_parent();
 
 /// The same, or refused.
 std::shared_ptr<Library> zelkFetchGlobal(const Work& work);

@@ -152,6 +152,7 @@ void DaemonClient::run() noexcept {
   }
   ZELK_TRACE(work_, kFieldHaDaemon, 3, "cleaning daemon thread hctx %s", user_.text().c_str());
   link_.close();
+  finder_ = nullptr;  // may have started the library, in this thread's name
   {
     const std::lock_guard lock(mutex_);
     has_ended_ = true;

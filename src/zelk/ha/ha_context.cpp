@@ -32,16 +32,17 @@ void trace_completed(const Work& work, const char* thread, RequestId request, ui
 
 }  // namespace
 
-HaContext::HaContext(std::shared_ptr<Context> context, const Site& site, const Settings& settings,
+HaContext::HaContext(std::shared_ptr<Context> context, const Site& site, Configuration configuration,
                      uint32_t user_flags)
     : Object(std::move(context), site),
       host(zelklibGetHostName()),
       user_flags_(user_flags),
-      configuration_(settings) {}
+      configuration_(std::move(configuration)) {}
 
 // ---- Start and end
 
 void HaContext::enroll(const Work& work, const std::string& name) {
+  settle_after_fork();
   std::unique_lock lock(stage_mutex_);
   if (stage_ == kStarting) {
     ZELK_TRACE(work, kFieldHa, 2, "other thread is initalizing the haconext and waiting for it to complete");
@@ -53,6 +54,7 @@ void HaContext::enroll(const Work& work, const std::string& name) {
                text().c_str());
     return;
   }
+  if (stage_ == kLeftToParent) refuse_as_ended(work);
   if (stage_ == kFailed)
     refuse(work, kInvalidLayer, "Invalid haContext, Please initiate shutdown of HA layer");
   if (stage_ != kNew) {
@@ -73,11 +75,12 @@ void HaContext::enroll(const Work& work, const std::string& name) {
 void HaContext::start(const Work& work, const std::string& name) {
   ZELK_TRACE(work, kFieldHa, 0, "Initializing HA ZELK");
   const OwnThread mark;  // whoever ends the library waits for this call
+  const std::string new_name = unique_name(random_number<uint32_t>(), random_number<uint32_t>());
   {
-    const std::lock_guard lock(settings_mutex_);
+    const LayerLock lock;
     if (!name.empty()) configuration_.name = name.substr(0, kMostName);
-    if (configuration_.name.empty())
-      configuration_.name = unique_name(random_number<uint32_t>(), random_number<uint32_t>());
+    has_made_name_ = configuration_.name.empty();
+    if (has_made_name_) configuration_.name = new_name;
   }
   const Configuration configuration = this->configuration();
   gathering_ = configuration.is_bootstrap ? find_gathering(work) : Gathering();
@@ -106,6 +109,7 @@ void HaContext::start(const Work& work, const std::string& name) {
 
 void HaContext::shut_down(Work& work) {
   if (OwnThread::is_current()) refuse(work, zelkretNotSupported, "a callback can't end the HA layer");
+  settle_after_fork();
   {
     std::unique_lock lock(stage_mutex_);
     stage_changed_.wait(lock, [&] { return stage_ != kStarting; });
@@ -127,6 +131,39 @@ void HaContext::shut_down(Work& work) {
   Errands::visit(shared_from_this());
 }
 
+bool HaContext::has_failed() {
+  return is_running() ? worker_->is_ending() : stage_ == kFailed || stage_ == kLeftToParent;
+}
+
+/// A forked process has no part in the layer: the threads are its parent's, with all that they may have been
+/// changing just then.
+void HaContext::settle_after_fork() {
+  if (process_ == fork_depth()) return;
+  const LayerLock lock;
+  if (process_ == fork_depth()) return;
+  leave_to_parent(stage_mutex_);
+  leave_to_parent(stage_changed_);
+  leave_to_parent(open_);
+  if (stage_ != kNew && stage_ != kEnded) {
+    if (worker_) worker_->close_sockets();
+    leave_to_parent(worker_);
+    leave_to_parent(names_);
+    is_daemon_lost_ = true;
+    stage_ = kLeftToParent;
+  }
+  process_ = fork_depth();
+}
+
+bool HaContext::is_running() {
+  settle_after_fork();
+  return stage_ == kRunning;
+}
+
+Worker* HaContext::worker() {
+  settle_after_fork();
+  return worker_.get();
+}
+
 /// A callback can't end the layer. Then the library does that with its own end.
 bool HaContext::end(Work& work, uint32_t) {
   return attempt([&] { shut_down(work); }).code == zelkretSuccess;
@@ -146,22 +183,30 @@ void HaContext::daemon_lost() noexcept {
 // ---- Settings
 
 Configuration HaContext::configuration() const {
-  const std::lock_guard lock(settings_mutex_);
+  const LayerLock lock;
   return configuration_;
 }
 
+Configuration HaContext::configuration_for_next() const {
+  const LayerLock lock;
+  Configuration next = configuration_;
+  if (has_made_name_) next.name.clear();
+  return next;
+}
+
 bool HaContext::is_bootstrap() const noexcept {
-  const std::lock_guard lock(settings_mutex_);
+  const LayerLock lock;
   return configuration_.is_bootstrap;
 }
 
 void HaContext::set_attribute(const Work& work, const std::string& name, const std::string& value) {
-  const std::string layer = text();  // takes the lock itself
+  Configuration tried = configuration();
+  ha::set_attribute(work, tried, name, value, text());  // may be refused, which is traced
   {
-    const std::lock_guard lock(settings_mutex_);
-    ha::set_attribute(work, configuration_, name, value, layer);
+    const LayerLock lock;
+    ha::set_attribute(work, configuration_, name, value);
   }
-  if (stage_ == kRunning) pass_on_configuration();
+  if (is_running()) pass_on_configuration();
 }
 
 void HaContext::pass_on_configuration() {
@@ -177,7 +222,7 @@ void HaContext::pass_on_configuration() {
 
 std::shared_ptr<HaEndpoint> HaContext::make_endpoint(Work& work, const Site& site, HaOwner owner,
                                                      uint32_t flags) {
-  if (stage_ != kRunning) enroll(work);
+  if (!is_running()) enroll(work);
   const EndpointLimits limits = configuration().timers.limits();
   const auto endpoint = std::make_shared<HaEndpoint>(shared(), site, limits, owner, flags);
   endpoint->enter(work);
@@ -209,7 +254,7 @@ std::string HaContext::resolve(const Work& work, const std::string& peer_host, c
 }
 
 void HaContext::monitor(const Work& work, const std::string& peer_host, const std::string& name) {
-  if (stage_ != kRunning) enroll(work);
+  if (!is_running()) enroll(work);
   const bool is_posted = worker_->post([=](HaCore& core, Millis now) { core.monitor(peer_host, name, now); });
   if (!is_posted) refuse_as_ended(work);
   ZELK_TRACE(work, kFieldHa, 4, "initiated monitor request host '%s', haName '%s', hctx %s",
@@ -217,11 +262,11 @@ void HaContext::monitor(const Work& work, const std::string& peer_host, const st
 }
 
 void HaContext::abandon(EndpointId endpoint) noexcept {
-  attempt([&] { worker_->submit({Request::kClose, endpoint}); });
+  if (worker()) attempt([&] { worker_->submit({Request::kClose, endpoint}); });
 }
 
 void HaContext::submit(const Work& work, Request request) {
-  if (!worker_->submit(std::move(request))) refuse_as_ended(work);
+  if (!worker() || !worker_->submit(std::move(request))) refuse_as_ended(work);
 }
 
 void HaContext::submit(const Work& work, Request request, const OpenRequests::Asker& asker) {
@@ -256,6 +301,7 @@ uint32_t HaContext::ask(const Work& work, const Question& question, std::string*
 template <class Start>
 void HaContext::start_request(const Work& work, const char* thread, const OpenRequests::Asker& asker,
                               const Start& start) {
+  if (!worker()) refuse_as_ended(work, 0, asker.type);
   const RequestId id = open_.put(asker);
   if (asker.answer) asker.answer->request = id;
   ZELK_TRACE(work, kFieldHa, 5, "started client request %p, hendp %s", pointer(id),
@@ -335,6 +381,11 @@ void HaContext::take(const Event& event) {
     return;
   }
   if (!endpoint) return abandon(event.endpoint);  // in case that there was no memory to do it before
+  if (event.type != Event::kReceive && endpoint->is_orphan()) {
+    ZELK_TRACE(work, kFieldHaUpper, 4, "discarding request on destroyed hgroup, hendp %s",
+               endpoint->text().c_str());
+    return;
+  }
 
   zelkhaCbInfo info{};
   put(info.addr, sizeof info.addr, event.sender);

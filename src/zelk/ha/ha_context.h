@@ -7,6 +7,7 @@
 #include <mutex>
 #include <string>
 
+#include "platform/fork.h"
 #include "zelk/ha/ha_endpoint.h"
 #include "zelk/ha/name_service.h"
 #include "zelk/ha/open_requests.h"
@@ -21,7 +22,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
  public:
   static constexpr const char* kName = "zelkhaContext";
 
-  HaContext(std::shared_ptr<Context> context, const Site& site, const Settings& settings,
+  HaContext(std::shared_ptr<Context> context, const Site& site, Configuration configuration,
             uint32_t user_flags);
 
   const ObjectKind& kind() const override;
@@ -34,6 +35,12 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
 
   /// Ends everything that belongs to the layer, orderly, and waits for that.
   void shut_down(Work& work);
+
+  /// Whether its threads have ended, or never started, so that it can only be shut down.
+  bool has_failed();
+
+  /// For a layer that takes the place of this one.
+  Configuration configuration_for_next() const;
 
   // What stands behind the public calls.
   std::shared_ptr<HaEndpoint> make_endpoint(Work& work, const Site& site, HaOwner owner, uint32_t flags);
@@ -63,11 +70,14 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   Members members;
 
  private:
-  enum Stage { kNew, kStarting, kRunning, kFailed, kEnding, kEnded };
+  enum Stage { kNew, kStarting, kRunning, kFailed, kLeftToParent, kEnding, kEnded };
 
   bool end(Work& work, uint32_t destroy_flags) override;
   void start(const Work& work, const std::string& name);
   void set_stage(Stage stage);
+  void settle_after_fork();
+  bool is_running();
+  Worker* worker();  ///< once it has run; null in a forked process
   void pass_on_configuration();
   const Worker* started_worker() const { return stage_ >= kRunning ? worker_.get() : nullptr; }
   uint32_t flags_word() const;
@@ -97,10 +107,12 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   const uint32_t user_flags_;
   std::atomic<bool> is_daemon_lost_ = false;
 
-  mutable std::mutex settings_mutex_;
+  // Guarded by the layer's lock.
   Configuration configuration_;
+  bool has_made_name_ = false;  ///< since the configuration had none
   Gathering gathering_;
 
+  std::atomic<uint32_t> process_ = fork_depth();  ///< that the threads belong to
   std::mutex stage_mutex_;
   std::condition_variable stage_changed_;
   std::atomic<Stage> stage_ = kNew;

@@ -1,7 +1,9 @@
 #include "zelk/ha/ha_endpoint.h"
 
+#include "base/exception_layer.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
+#include "zelk/core/own_thread.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
 #include "zelk/ha/ha_context.h"
@@ -20,7 +22,7 @@ const ObjectKind& HaEndpoint::kind() const {
 
 std::string HaEndpoint::text() const {
   enum { kNoGroup, kMember, kDead, kZombie };
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   const int list = !group_ ? kNoGroup : kMember + is_closing_ + group_->is_destroyed();
   return format(
       "%p [%s] { %s : port '%s', peer '%s:%s', srcCid %s,  dstCid %s, numSend %u, maxSend %u, groupListType "
@@ -47,7 +49,7 @@ void HaEndpoint::publish(const Work& work, const std::string& port) {
            code_text(code).c_str());
   }
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     names_.port = port.substr(0, kMostPort);
   }
   ZELK_TRACE(work, kFieldHa, 4, "published port '%s' for hendp %s", port.c_str(), text().c_str());
@@ -61,7 +63,7 @@ void HaEndpoint::connect(const Work& work, const Destination& to, uint64_t cooki
 
 void HaEndpoint::accept(const Work& work, HaOwner owner) {
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     owner_ = owner;
   }
   layer().submit(work, {Request::kAccept, id});
@@ -90,7 +92,7 @@ void HaEndpoint::send(const Work& work, const Destination& to, std::string_view 
 void HaEndpoint::close(Work& work, uint32_t close_flags) {
   const bool is_forced = close_flags & kForced;
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     is_deaf_ |= is_forced;
     if (is_closing_) return;
   }
@@ -108,7 +110,7 @@ void HaEndpoint::close(Work& work, uint32_t close_flags) {
 void HaEndpoint::leave_group(const Work& work) {
   std::shared_ptr<HaGroup> group;
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     if (std::exchange(is_closing_, true) || !group_) return;
     group = group_;
     group->let_go();
@@ -120,7 +122,7 @@ void HaEndpoint::leave_group(const Work& work) {
 void HaEndpoint::join(const Work& work, const std::shared_ptr<HaGroup>& group) {
   std::shared_ptr<HaGroup> joined;
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     if (!group_ && !is_closing_) {
       if (group->add()) {
         group_ = group;
@@ -139,27 +141,27 @@ void HaEndpoint::join(const Work& work, const std::shared_ptr<HaGroup>& group) {
 }
 
 std::shared_ptr<HaGroup> HaEndpoint::group_for_connections() const {
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   return is_closing_ || !group_ || group_->is_destroyed() ? nullptr : group_;
 }
 
 bool HaEndpoint::has_callback() const {
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   return owner_.callback != nullptr;
 }
 
 bool HaEndpoint::is_member() const {
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   return group_ && !is_closing_;
 }
 
 EndpointNames HaEndpoint::names() const {
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   return names_;
 }
 
 void HaEndpoint::set_connected(const Endpoint& connected) {
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   names_ = connected;
   peer_id_ = connected.peer_id;
   is_connected_ = true;
@@ -168,19 +170,33 @@ void HaEndpoint::set_connected(const Endpoint& connected) {
 bool HaEndpoint::tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& info) {
   HaOwner owner;
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     if (is_deaf_ && info.reqType == zelkhaRequestTypeRecv) return false;
     owner = owner_;
     if (info.reqType == zelkhaRequestTypeEndpClose) owner_ = {};  // he may be told by two who close
   }
   if (owner.callback) {
-    owner.callback(owner.context, cookie, &info);
+    call_back(work, owner, cookie, info);
     return true;
   }
   if (info.reqType == zelkhaRequestTypeRecv) {
     ZELK_TRACE(work, kFieldHaUpper, 3, "dropping recv for endpoint %s, because no callback", text().c_str());
   }
   return false;
+}
+
+/// A failure that the owner lets out must not end the thread, which serves all others.
+void HaEndpoint::call_back(const Work& work, const HaOwner& owner, uint64_t cookie,
+                           const zelkhaCbInfo& info) const {
+  const Callback mark;
+  // Without memory nothing can be thrown either.
+  if (attempt([] { prepare_thread(); }).code) return owner.callback(owner.context, cookie, &info);
+  const auto report = [&] {
+    ZELK_TRACE(work, kFieldHaUpper, 2, "failure during endpoint callback for hendp %s", text().c_str());
+  };
+  clskTry { owner.callback(owner.context, cookie, &info); }
+  clskCatchAll { report(); }
+  clskEndTry;
 }
 
 void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code) {
@@ -196,7 +212,7 @@ void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t cod
 }
 
 bool HaEndpoint::is_orphan() const {
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   return group_ && group_->is_destroyed();
 }
 
@@ -209,7 +225,7 @@ bool HaEndpoint::end(Work& work, uint32_t) {
   std::shared_ptr<HaGroup> group;
   bool was_let_go;
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     owner_ = {};
     was_let_go = std::exchange(is_closing_, true);
     group = std::exchange(group_, nullptr);

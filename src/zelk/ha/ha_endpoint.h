@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 #include <string>
 
 #include "qvx/zelkha.h"
@@ -39,6 +38,7 @@ class HaEndpoint final : public HaObject {
   void join(const Work& work, const std::shared_ptr<HaGroup>& group);
   bool has_callback() const;
   bool is_member() const;  ///< of a group
+  bool is_orphan() const;  ///< its owner has gone before it
   EndpointNames names() const;
 
   const EndpointLimits limits;
@@ -63,13 +63,13 @@ class HaEndpoint final : public HaObject {
  private:
   bool end(Work& work, uint32_t destroy_flags) override;
   void leave_group(const Work& work);
-  bool is_orphan() const;  ///< its owner has gone before it
+  void call_back(const Work& work, const HaOwner& owner, uint64_t cookie, const zelkhaCbInfo& info) const;
 
   const uint32_t user_flags_;
   std::atomic<bool> is_connected_ = false;
   std::atomic<uint32_t> sending_ = 0;  ///< requests that have not ended
 
-  mutable std::mutex mutex_;
+  // Guarded by the layer's lock.
   HaOwner owner_;
   EndpointNames names_;
   uint64_t peer_id_ = 0;

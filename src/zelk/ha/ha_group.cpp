@@ -14,7 +14,7 @@ const ObjectKind& HaGroup::kind() const {
 
 /// With the group's end its members count as let go, and those that were as gone.
 std::string HaGroup::text() const {
-  const std::lock_guard lock(mutex_);
+  const LayerLock lock;
   return format("%p [%s] { %s : numDead %u, numEndp %u, numZombie %u, flags 0x%x, objFlags 0x%x }",
                 static_cast<const void*>(this), oid_text(id).c_str(), kName,
                 is_destroyed_ ? members_ : leaving_, is_destroyed_ ? 0 : members_,
@@ -22,13 +22,7 @@ std::string HaGroup::text() const {
                 flags.load());
 }
 
-bool HaGroup::is_destroyed() const {
-  const std::lock_guard lock(mutex_);
-  return is_destroyed_;
-}
-
 bool HaGroup::add() {
-  const std::lock_guard lock(mutex_);
   if (is_destroyed_) return false;
   was_used_ = true;
   ++members_;
@@ -36,14 +30,13 @@ bool HaGroup::add() {
 }
 
 void HaGroup::let_go() {
-  const std::lock_guard lock(mutex_);
   --members_;
   ++leaving_;
 }
 
 void HaGroup::remove(bool was_let_go) {
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     --(was_let_go ? leaving_ : members_);
     if (!is_destroyed_ || members_ > 0 || leaving_ > 0) return;
   }
@@ -57,7 +50,7 @@ bool HaGroup::end(Work& work, uint32_t) {
   ZELK_TRACE(work, kFieldHa, 4, "Destroyed hagroup %s", text().c_str());
   bool is_used;
   {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     is_destroyed_ = true;
     is_used = members_ > 0 || leaving_ > 0;
   }

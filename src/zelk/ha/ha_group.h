@@ -1,7 +1,5 @@
 #pragma once
 
-#include <mutex>
-
 #include "zelk/ha/ha_object.h"
 
 namespace qvx::zelk::ha {
@@ -16,18 +14,18 @@ class HaGroup final : public HaObject {
 
   const ObjectKind& kind() const override;
   std::string text() const override;
-  bool is_destroyed() const;
 
-  /// An endpoint comes, is let go by its owner, and has gone. False when the group takes none.
-  bool add();
+  // For its endpoints. The first three are called with the layer's lock held.
+  bool is_destroyed() const { return is_destroyed_; }
+  bool add();  ///< false when the group takes none
   void let_go();
-  void remove(bool was_let_go);
+  void remove(bool was_let_go);  ///< the endpoint has gone
 
  private:
   bool end(Work& work, uint32_t destroy_flags) override;
   void trace_end() const;
 
-  mutable std::mutex mutex_;
+  // Guarded by the layer's lock.
   uint32_t members_ = 0;   ///< whose owners know them
   uint32_t leaving_ = 0;   ///< let go, but not gone
   bool was_used_ = false;  ///< ever had an endpoint

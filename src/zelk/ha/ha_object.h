@@ -1,10 +1,10 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <set>
 
 #include "zelk/engine/object.h"
+#include "zelk/ha/layer_lock.h"
 
 namespace qvx::zelk::ha {
 
@@ -14,21 +14,20 @@ class HaContext;
 class Members {
  public:
   void add(uint64_t id) {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     ids_.insert(id);
   }
   void remove(uint64_t id) {
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     ids_.erase(id);
   }
   uint64_t after(uint64_t id) const {  ///< 0 when there is none
-    const std::lock_guard lock(mutex_);
+    const LayerLock lock;
     const auto next = ids_.upper_bound(id);
     return next == ids_.end() ? 0 : *next;
   }
 
  private:
-  mutable std::mutex mutex_;
   std::set<uint64_t> ids_;
 };
 

@@ -32,13 +32,13 @@ void Mailbox::close() noexcept { Mailboxes::only().remove(reinterpret_cast<Numbe
 void Mailbox::expect(const Request& request) {
   std::list<Expected> one;
   one.push_back({request.number, Asker(request)});
-  const std::lock_guard lock(mutex_);
+  const ha::LayerLock lock;
   expected_.splice(expected_.end(), one);
 }
 
 std::list<Mailbox::Expected> Mailbox::take(uint64_t request) noexcept {
   std::list<Expected> taken;
-  const std::lock_guard lock(mutex_);
+  const ha::LayerLock lock;
   const auto found = std::ranges::find(expected_, request, &Expected::request);
   if (found != expected_.end()) taken.splice(taken.end(), expected_, found);
   return taken;
@@ -51,7 +51,7 @@ void Mailbox::end(uint64_t request, uint32_t code) noexcept {
 void Mailbox::end_all(uint32_t code) noexcept {
   std::list<Expected> ended;
   {
-    const std::lock_guard lock(mutex_);
+    const ha::LayerLock lock;
     ended.swap(expected_);
   }
   for (Expected& one : ended) one.asker.answer(code, 0, 0);
@@ -60,7 +60,7 @@ void Mailbox::end_all(uint32_t code) noexcept {
 void Mailbox::lose(uint32_t code) noexcept {
   std::list<Action> loss;
   {
-    const std::lock_guard lock(mutex_);
+    const ha::LayerLock lock;
     loss.swap(loss_);
   }
   if (loss.empty()) return;

@@ -2,9 +2,9 @@
 
 #include <list>
 #include <memory>
-#include <mutex>
 
 #include "zelk/engine/request.h"
+#include "zelk/ha/layer_lock.h"
 
 namespace qvx::zelk {
 
@@ -54,7 +54,6 @@ class Mailbox {
   const std::weak_ptr<Object> endpoint_;  ///< reports come while it is being made, before it has its handle
   uint64_t number_ = 0;
   uint32_t failures_ = 0;  ///< in a row
-  std::mutex mutex_;
   std::list<Expected> expected_;
   std::list<Action> loss_;  ///< one, until it is told
 };

@@ -30,10 +30,10 @@ void zelkmodZelkTraceCompleted(const Work& work, const Request& request) {
 void zelkmodZelkDumpGlobal(const Work& work) {
   const auto running = zelkFetchGlobal(work);
   const void* const first = zelk_rows().data();
-  const std::lock_guard lock(running->own_address_mutex);
+  const std::lock_guard lock(running->own_address.mutex);
   dump_line(work, "---- Zelk Global %p ----", first);
-  dump_line(work, "hostname      : %s", running->own_address.c_str());
-  dump_line(work, "initialized   : %u", running->own_address.empty() ? 0u : 1u);
+  dump_line(work, "hostname      : %s", running->own_address.text.c_str());
+  dump_line(work, "initialized   : %u", running->own_address.text.empty() ? 0u : 1u);
   dump_line(work, "typeInfo      : %p", first);
   dump_line(work, "numTypes      : %u", uint32_t(zelk_rows().size() + zelkha_rows().size()));
 }

@@ -43,8 +43,8 @@ std::string find_own_address(const Work& work, bool is_threaded) {
 /// The address by which the other nodes reach this host.
 std::string zelkmodZelkPassInitializeNetwork(const Work& work) {
   const auto running = zelkFetchGlobal(work);
-  const std::lock_guard lock(running->own_address_mutex);
-  std::string& address = running->own_address;
+  const std::lock_guard lock(running->own_address.mutex);
+  std::string& address = running->own_address.text;
   if (!address.empty()) return address;
   ZELK_TRACE(work, kFieldZelkha, 0, "Initializing passthrough ZELK");
   try {

@@ -23,6 +23,7 @@ class InterfaceSockets {
   // As `Outside` has them. There is no IPv6.
   std::optional<Outside::Sockets> open(const Work& work, LocalId local, const Interface& what);
   void close(LocalId local);
+  void close_all() { sockets_.clear(); }
   bool send(LocalId local, const Address& to, std::string_view header, std::string_view body);
 
   /// Waits for datagrams and hands out those that are there, but not for ever.

@@ -69,6 +69,11 @@ class Worker final : private Outside {
   /// The same, and waits for it. Not for the worker's own thread.
   void stop(uint32_t code);
 
+  bool is_ending() { return end_code().has_value(); }  ///< or has ended
+
+  /// For a forked process, which has copies of them. Nothing else of its parent's worker may be used there.
+  void close_sockets() { sockets_.close_all(); }
+
  private:
   std::optional<Sockets> open(LocalId local, const Interface& what) override {
     return sockets_.open(core_.home().work, local, what);

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "party.h"
+#include "support/child.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
 #include "zelk/core/failure.h"
@@ -161,14 +164,11 @@ TEST_F(LayerTest, LostDaemonEndsTheLayer) {
 }
 
 TEST_F(LayerTest, NothingWaitsInACallback) {
-  static uint32_t shutdown, published, started, ended;
+  static uint32_t shutdown, published;
   const auto callback = [](uint64_t context, uint64_t endpoint, const zelkhaCbInfo* info) {
     if (info->reqType != zelkhaRequestTypeConnect) return;
     published = zelkhaPublishF(ZELK_HERE, context, endpoint, "port", 0);
     shutdown = zelkhaShutdownF(ZELK_HERE, context, 0);
-    // Others that the threads call may start and end the library. Nobody counts that.
-    started = zelkInitializeF(ZELK_HERE, nullptr, 0);
-    ended = zelkShutdownF(ZELK_HERE, 0) + zelkShutdownF(ZELK_HERE, 0);
     zelkhaEndpointCloseF(ZELK_HERE, context, endpoint, 0);
   };
   Caller listener(beta_, "server");
@@ -179,8 +179,20 @@ TEST_F(LayerTest, NothingWaitsInACallback) {
   ASSERT_TRUE(is(server.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
   EXPECT_EQ(published, zelkretNotSupported);
   EXPECT_EQ(shutdown, zelkretNotSupported);
-  EXPECT_EQ(started, 0u);
-  EXPECT_EQ(ended, 0u);
+}
+
+TEST_F(LayerTest, GoesOnWhenACallbackLetsAFailureOut) {
+  const auto fail = [](uint64_t context, uint64_t, const zelkhaCbInfo*) {
+    zelkhaMonitorF(ZELK_HERE, context, "beta", nullptr, ZELK_RETHROW);
+  };
+  Caller listener(beta_, "server");
+  uint64_t endpoint = 0;
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, alpha_.context, &endpoint, alpha_.context, fail, 0), 0u);
+  ASSERT_EQ(zelkhaConnectF(ZELK_HERE, alpha_.context, endpoint, "beta", "server", "ha", 1, 0), 0u);
+  Caller server(beta_, listener.next().accepted);
+  Caller client(alpha_);
+  ASSERT_EQ(client.connect(beta_, "server"), 0u);
+  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
 }
 
 TEST_F(LayerTest, ThreadsMayDoEverythingAtOnce) {
@@ -259,6 +271,90 @@ TEST(LayerStartTest, FirstCallStartsTheThreadsOnce) {
   EXPECT_EQ(zelkhaGetAttributeStringF(ZELK_HERE, alpha.context, alpha.context, "haName", name, 3, &needed, 0),
             0u);
   EXPECT_STREQ(name, "ha");
+}
+
+uint32_t start() { return zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED); }
+uint32_t end() { return zelkShutdownF(ZELK_HERE, 0); }
+
+/// Has a callback of the layer call `step`.
+uint32_t in_callback(uint32_t (*step)()) {
+  struct Call {
+    uint32_t (*const step)();
+    std::promise<uint32_t> code{};
+  } call{step};
+  std::future<uint32_t> code = call.code.get_future();
+  const auto act = [](uint64_t context, uint64_t, const zelkhaCbInfo*) {
+    auto& call = *reinterpret_cast<Call*>(context);
+    call.code.set_value(call.step());
+  };
+  const uint64_t layer = library()->high_availability;
+  uint64_t endpoint = 0;
+  EXPECT_EQ(zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, uint64_t(&call), act, 0), 0u);
+  EXPECT_EQ(zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0), 0u);
+  return code.get();
+}
+
+TEST(LayerStartTest, StartsAndEndsInCallbacksCount) {
+  const Town town;
+  ASSERT_EQ(start(), 0u);
+  ASSERT_EQ(in_callback(start), 0u);
+  EXPECT_EQ(end(), 0u);
+  EXPECT_TRUE(library());
+  ASSERT_EQ(start(), 0u);
+  EXPECT_EQ(in_callback(end), 0u);
+  EXPECT_TRUE(library());
+
+  // The last end can't wait for its own thread. Whoever comes next does.
+  EXPECT_EQ(in_callback(end), 0u);
+  const Started again;
+  EXPECT_TRUE(make_context());
+}
+
+/// Whether the layer is the library's own or one that its owner has left open.
+TEST(LayerStartTest, CallbacksNeverWaitForTheEnd) {
+  const Town town;
+  static uint32_t codes;
+  for (const bool is_left_open : {false, true}) {
+    codes = 1;
+    ASSERT_EQ(start(), 0u);
+    uint64_t layer = library()->high_availability;
+    if (is_left_open) zelkhaInitializeF(ZELK_HERE, &layer, 0);
+    const auto callback = [](uint64_t, uint64_t, const zelkhaCbInfo*) { codes = start() + end(); };
+    uint64_t endpoint = 0;
+    ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, 0, callback, 0), 0u);
+    ASSERT_EQ(zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", "server", "ha", 0, 0), 0u);
+    EXPECT_EQ(end(), 0u);
+    EXPECT_EQ(codes, 0u);
+    EXPECT_FALSE(library());
+  }
+}
+
+/// A daemon should go into the background before it starts the threads. If not, it learns that they are gone.
+TEST_F(LayerTest, ForkedProcessBeginsAnew) {
+  Caller listener(beta_, "server"), client(alpha_), open(alpha_);
+  ASSERT_EQ(client.connect(beta_, "server"), 0u);
+  ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
+  Caller server(beta_, listener.next().accepted);
+  Child child([&] {
+    ::alarm(20);
+    EXPECT_EQ(zelkhaPublishF(ZELK_HERE, alpha_.context, open.handle, "port", 0), zelkretDaemonLost);
+    EXPECT_EQ(open.connect(beta_, "server"), zelkretDaemonLost);
+    EXPECT_EQ(client.send("x"), zelkretDaemonLost);
+    EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, alpha_.context, "beta", "ha", 0), zelkretDaemonLost);
+    EXPECT_EQ(open.close(), zelkretDaemonLost);
+    EXPECT_TRUE(is(open.next(), zelkhaRequestTypeEndpClose, zelkretDaemonLost));
+    EXPECT_EQ(zelkhaShutdownF(ZELK_HERE, alpha_.context, 0), 0u);
+    {
+      const Party gamma("gamma");
+      const Caller other(gamma, "port");
+    }
+    EXPECT_EQ(end(), 0u);
+    EXPECT_EQ(ObjectTable::size(), 0u);
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
+  ASSERT_EQ(client.send("word"), 0u);
+  EXPECT_EQ(server.next().data, "word");
 }
 
 TEST(LayerStartTest, LayerThatCannotStartCanOnlyEnd) {
@@ -378,6 +474,30 @@ TEST_F(LayerTest, GroupsEndWithTheirLastEndpoint) {
   ASSERT_EQ(zelkhaEndpointCloseF(ZELK_HERE, alpha_.context, endpoint, 1), 0u);
   EXPECT_TRUE(is(server.next(), zelkhaRequestTypeDisconnect, zelkretConnectionLost));
   while (ObjectTable::find(group) || ObjectTable::find(endpoint)) std::this_thread::yield();
+}
+
+TEST_F(LayerTest, NobodyIsToldWhatADestroyedGroupLoses) {
+  Caller listener(beta_, "server"), witness(alpha_);
+  static std::atomic<int> connects, disconnects;
+  const auto count = [](uint64_t, uint64_t, const zelkhaCbInfo* info) {
+    connects += info->reqType == zelkhaRequestTypeConnect;
+    disconnects += info->reqType == zelkhaRequestTypeDisconnect;
+  };
+  uint64_t group = 0, endpoint = 0;
+  ASSERT_EQ(zelkhaGroupCreateF(ZELK_HERE, alpha_.context, &group, 0), 0u);
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, alpha_.context, &endpoint, 0, count, 0), 0u);
+  ASSERT_EQ(zelkhaGroupAssociateF(ZELK_HERE, alpha_.context, group, endpoint, 0), 0u);
+  ASSERT_EQ(zelkhaConnectF(ZELK_HERE, alpha_.context, endpoint, "beta", "server", "ha", 0, 0), 0u);
+  std::optional<Caller> server(std::in_place, beta_, listener.next().accepted);
+  ASSERT_EQ(witness.connect(beta_, "server"), 0u);
+  ASSERT_TRUE(is(witness.next(), zelkhaRequestTypeConnect, 0, 1));
+  const Caller other(beta_, listener.next().accepted);
+  while (connects == 0) std::this_thread::yield();
+  ASSERT_EQ(zelkhaGroupDestroyF(ZELK_HERE, alpha_.context, group, 0), 0u);
+  server.reset();
+  ASSERT_EQ(other.send("later"), 0u);
+  EXPECT_EQ(witness.next().data, "later");
+  EXPECT_EQ(disconnects, 0);
 }
 
 TEST_F(LayerTest, GroupClosesWhatIsTakenOut) {

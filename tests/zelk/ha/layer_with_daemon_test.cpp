@@ -38,5 +38,31 @@ TEST(LayerWithDaemonTest, ServesCallersUntilTheDaemonIsGone) {
   EXPECT_EQ(resolve(client, "server", name), uint32_t(zelkretDaemonLost));
 }
 
+TEST(LayerWithDaemonTest, BeginsAnewWithANewDaemon) {
+  ::setenv("ZELKD_PASSTHROUGH", "false", 1);
+  ::setenv("ZELK_HOST_NAME", "alpha", 1);
+  const Started library;
+  const auto is_served = [](uint64_t context, const char* port) {
+    Handle endpoint = make_endpoint(context);
+    const uint32_t code =
+        zelkBindF(ZELK_HERE, endpoint, make_address(context, std::string("zelkha://:") + port), 0);
+    EXPECT_TRUE(code == 0 || code == zelkretDaemonLost) << code;
+    return code == 0;
+  };
+  const std::map<std::string, std::vector<std::string>> interfaces{{"alpha", {"127.0.0.2"}}};
+  std::optional<PlayedZelkd> daemon(std::in_place, zelklibGetDaemonAddress(), interfaces);
+  const Handle old_context = make_context();
+  EXPECT_TRUE(is_served(old_context, "first"));
+  daemon.reset();
+  while (is_served(old_context, "second")) continue;
+  daemon.emplace(zelklibGetDaemonAddress(), interfaces);
+  EXPECT_FALSE(is_served(make_context(), "third"));
+
+  ASSERT_EQ(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED), 0u);
+  EXPECT_TRUE(is_served(make_context(), "fourth"));
+  EXPECT_FALSE(is_served(old_context, "fifth"));
+  EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+}
+
 }  // namespace
 }  // namespace qvx::zelk::ha

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <latch>
+#include <thread>
+
 #include "platform/environment.h"
 #include "platform/text.h"
+#include "support/child.h"
 #include "support/network_namespace.h"
 #include "support/profile_daemon.h"
 #include "support/profile_home.h"
@@ -137,6 +141,32 @@ TEST_F(PassThroughTest, ProfileTellsTheNetwork) {
                         "IP=\"10.1.0.0\" Adapter=\"eth1\" Use=\"cluster_interconnect\"/>"
                         "</kp:HostNetwork></kp:Network-Profile>")));
   EXPECT_EQ(place_in(resolved(make_context(), "zelk://:svc")), "#10.1.0.1");
+}
+
+TEST_F(PassThroughTest, ForkedProcessWaitsForNoThreadThatAsksForTheNetwork) {
+  add_address();
+  const Started library;
+  unset_env("RUVO_DEVELOPMENT_ENVIRONMENT");
+  ProfileHome home;
+  home.add_wallets();
+  std::latch is_asked(1), is_over(1);
+  const ProfileDaemon daemon([&](clskiveocx*, uint64_t) {
+    is_asked.count_down();
+    is_over.wait();
+  });
+  const std::jthread asker([] {
+    uint64_t address = 0;
+    EXPECT_EQ(zelkAddressF(ZELK_HERE, make_context(), &address, "zelk://:svc", 0), uint32_t(zelkretFail));
+  });
+  is_asked.wait();
+  Child child([] {
+    ::alarm(60);
+    set_env("RUVO_DEVELOPMENT_ENVIRONMENT", "True");
+    EXPECT_EQ(place_in(resolved(make_context(), "zelk://:svc")), "#10.1.0.1");
+    return int(HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
+  is_over.count_down();
 }
 
 /// What has failed once for want of memory works the next time.
