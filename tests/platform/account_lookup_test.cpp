@@ -74,7 +74,9 @@ TEST(AccountLookup, LetsNobodyElseWaitForASilentDirectory) {
     SilentDirectory::wait_until_asked();
     EXPECT_EQ(find(other).name, "daemon");
     EXPECT_NE(find(::getuid()).name, "") << "it is remembered";
+#ifndef __SANITIZE_THREAD__  // it lets no forked process start threads
     EXPECT_EQ(Child([&] { return find(other).name == "daemon" ? 0 : 1; }).wait(), 0);
+#endif
     EXPECT_EQ(SilentDirectory::wait_until_asked(), 1) << "one thread waits for them all";
     EXPECT_EQ(waiting.told(), 0);
   }

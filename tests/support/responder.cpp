@@ -17,10 +17,6 @@
 #include "qvx/export.h"
 #include "support/network_namespace.h"
 
-/// libdbus takes locks of its own in changing order, also where there is one thread only.
-QVX_API const char* __tsan_default_suppressions();
-const char* __tsan_default_suppressions() { return "deadlock:libdbus-1\n"; }
-
 namespace qvx {
 namespace {
 
