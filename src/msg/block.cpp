@@ -73,6 +73,7 @@ void Block::forget_threads() noexcept {
 
 void Block::begin_anew() {
   for (const auto& [number, connection] : connections_) connection->begin_anew();
+  last_visit_ = Clock::now();  // who only gives the block up is quicker than the monitor
   if (!is_stopping_ && !monitor_.is_running()) start();
 }
 

@@ -134,6 +134,26 @@ TEST(Background, LetsAServerServe) {
   }
 }
 
+TEST(ForkedProcess, LeavesItsParentsConnectionsAlone) {
+  LayerUser server(2), user(2);
+  std::string address, bytes;
+  clsccon* const listener = server.listen("IPC", address);
+  clsccon* const connection = user.connect(address);
+  clsccon* const answered = LayerUser::answer(listener);
+  for (int i = 0; i < 20; ++i) {
+    EXPECT_EQ(send(connection, message(100)), 0u);
+    Child child([&] {
+      ::alarm(60);
+      server.end_block();
+      user.end_block();
+      return int(testing::Test::HasFailure());
+    });
+    EXPECT_EQ(child.wait(), 0);
+    ASSERT_EQ(receive(answered, bytes), 0u);
+  }
+  user.connect(address);
+}
+
 TEST(ForkedProcess, LeaveItToTheChildWhetherThreadsHaveStateOfTheirOwn) {
   EXPECT_EQ(Child([] {
               sclsProcessSetAttr(1, 1);
