@@ -55,8 +55,7 @@ bool Endpoint::end(Work& work, uint32_t) {
   if (outcome.code)
     ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "fail to destroy endp %s", text().c_str());
   retire_addresses(work);
-  const Lock guard = context().guard();
-  if (container) container->remove(*this);
+  leave_for_good();
   is_touched_ = true;
   return false;
 }
