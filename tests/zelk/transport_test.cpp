@@ -62,6 +62,28 @@ TEST_P(Transports, SendOnWhileNobodyWaits) {
   }
 }
 
+TEST_P(Transports, AcceptACrowdInParts) {
+  constexpr size_t kClients = 90;
+  const Handle listener = make_endpoint(context_, name()), idle = make_endpoint(context_);
+  set_number(listener, "numAccept", 100);
+  ASSERT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
+  const Handle others = make_context(), address = make_address(others, text_of(listener, "name"));
+  std::vector<Handle> clients;
+  for (size_t i = 0; i < kClients; ++i) {
+    clients.push_back(make_endpoint(others));
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, clients.back(), address, 0), 0u);
+  }
+  const size_t before = ObjectTable::size();
+  const auto accepted_after_a_look = [&] {
+    zelkreqinfo record;
+    uint32_t count;
+    zelkWaitF(ZELK_HERE, idle, &record, 1, &count, 0, 0);
+    return (ObjectTable::size() - before) / 3;  // each has two addresses
+  };
+  EXPECT_LT(accepted_after_a_look(), kClients / 2);
+  while (accepted_after_a_look() < kClients) continue;
+}
+
 TEST_P(Transports, TellOfTheEnd) {
   Pair pair(context_, name());
   EXPECT_EQ(send(pair.server, "last words"), 0u);

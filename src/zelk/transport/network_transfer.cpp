@@ -11,6 +11,8 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr int kMostAcceptedAtOnce = 20;  ///< so that a flood of connections holds up no others
+
 bool has_connections(const Module& module) {
   return transport_of(module).capabilities & Transport::kNeedsConnection;
 }
@@ -222,9 +224,11 @@ std::optional<Guest> admit(const Line& line) try {
   return Guest();
 }
 
+/// What is left is reported again.
 void accept(Work& work, Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
-  while (Request* const request = end.reads.front()) {
+  for (int i = 0; i < kMostAcceptedAtOnce && !end.reads.is_empty(); ++i) {
+    Request* const request = end.reads.front();
     std::unique_ptr<Line> line;
     std::optional<Guest> guest;
     const Outcome outcome = attempt([&] {
