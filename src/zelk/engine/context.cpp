@@ -208,6 +208,8 @@ void Context::tell_waiters() {
   if (served != this) changed();
 }
 
+bool Context::is_served_here() { return served; }
+
 Context::Counts Context::counts() const {
   const Lock guard = this->guard();
   return {uint32_t(objects_.size()), waiting_, uint32_t(threads_inside_)};

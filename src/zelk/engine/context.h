@@ -55,6 +55,9 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// network wakes the others once, at the end.
   void tell_waiters();
 
+  /// Whether this thread works on what the network has reported, to any context.
+  static bool is_served_here();
+
   /// Has the endpoint do something at that time, when it still exists.
   void remind(const Endpoint& endpoint, Deadline deadline, Action action);
 

@@ -7,6 +7,11 @@
 #include "zelk/engine/attempt.h"
 
 namespace qvx::zelk {
+namespace {
+
+constexpr size_t kMostEntrusted = 1000;  ///< before who serves the network waits until it is done
+
+}  // namespace
 
 Endpoint::Endpoint(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags)
     : Waitable(context, site),
@@ -70,6 +75,7 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
   {
     const Lock guard = context().guard();
     entrusted_.splice(entrusted_.end(), actions);
+    is_overrun_ = entrusted_.size() >= kMostEntrusted;
   }
   if (lock.is_mine()) {
     has_entrusted_ = true;
@@ -161,6 +167,7 @@ void Endpoint::run_entrusted(Work& work) {
   {
     const Lock guard = context().guard();
     actions.swap(entrusted_);
+    is_overrun_ = false;
   }
   for (const Action& action : actions) {
     const Outcome outcome = attempt([&] { action(work, *this); });
