@@ -396,8 +396,8 @@ void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request)
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
     request.packet.start(work, request.moved);
-    request.packet.add_os_bytes(work, request.bytes(),
-                                request.lent ? std::min(request.moved, request.length) : request.moved);
+    const std::string_view received = request.bytes_there();
+    request.packet.add_os_bytes(work, received.data(), received.size());
   }
   trace_completed(work, request);
   zelkobj_completeRequest(work, module, request);
