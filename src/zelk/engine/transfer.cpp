@@ -100,6 +100,8 @@ void zelkInternalListen(Work& work, Endpoint& endpoint, uint32_t flags) {
            endpoint.text().c_str());
   }
   if (endpoint.is(Endpoint::kListening)) return;
+  if (endpoint.is(Endpoint::kDisconnected))
+    refuse(work, zelkretFail, "failed to listen on endp %s", endpoint.text().c_str());
   run<&Operations::listen>(work, endpoint, flags);
   ZELK_TRACE(work, kFieldGeneral, 5, "listen mode for endp %s", endpoint.text().c_str());
 }
