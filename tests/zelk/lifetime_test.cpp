@@ -137,6 +137,27 @@ TEST(Lifetime, NothingDyingIsPutIntoAContainer) {
   both.arrive_and_wait();
 }
 
+TEST(Lifetime, AddressesGetTheirNamesWhileSomebodyConnects) {
+  const Started library;
+  const Handle context = make_context();
+  std::barrier both(2);
+  std::atomic<uint64_t> next{0};
+  std::jthread other([&] {
+    for (both.arrive_and_wait(); next; both.arrive_and_wait())
+      zelkSetAttributeStringF(ZELK_HERE, next, "name", "ipc://nobody", 12, 0);
+  });
+  for (int i = 0; i < 500; ++i) {
+    Handle address;
+    ASSERT_EQ(zelkAddressF(ZELK_HERE, context, address.place(), nullptr, 0), 0u);
+    const Handle endpoint = make_endpoint(context);
+    next = address;
+    both.arrive_and_wait();
+    EXPECT_NE(zelkConnectSyncF(ZELK_HERE, endpoint, address, 0), 0u);
+  }
+  next = 0;
+  both.arrive_and_wait();
+}
+
 TEST(Lifetime, SocketsStayOpenWhileSomebodyLooks) {
   const Started library;
   const Handle context = make_context();

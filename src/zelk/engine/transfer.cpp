@@ -36,7 +36,10 @@ std::string name_of(Work& work, Address& address) { return attribute_text(work, 
 void bind_for(Work& work, Endpoint& endpoint, Address& address) {
   std::string local;
   const std::string type = split_type_name(work, name_of(work, address).c_str()).type;
-  run<&Operations::join_name>(work, address, local, type.c_str(), "", "", size_t(kMostName));
+  {
+    const Locked hold(work, address);
+    run<&Operations::join_name>(work, address, local, type.c_str(), "", "", size_t(kMostName));
+  }
   const auto bound_to = make_address(work, endpoint.context(), Site::here(), local.c_str(), 0);
   const Outcome outcome = attempt([&] { zelkInternalBind(work, endpoint, *bound_to, 0); });
   if (outcome.code) {
