@@ -154,9 +154,9 @@ void read(Work& work, const Module& module, NetworkEnd& end) {
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
-void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
+void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent, bool is_awaited = false) {
   if (std::exchange(end.has_unsent, has_unsent) == has_unsent) return;
-  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
+  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent, is_awaited);
 }
 
 /// Keeps what is known of a packet as it goes out, while packets are traced.
@@ -213,7 +213,7 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const bool is_sent = request->header_size == 0 && request->moved == request->length;
     if (is_sent) zelkRequestMarkReadyF(work, *request, zelkretSuccess);
     trace_attempt(work, *request, "send", moved);
-    if (!is_sent) return set_unsent(module, end, true);
+    if (!is_sent) return set_unsent(module, end, true, request->awaited);
   }
   set_unsent(module, end, false);
 }
