@@ -143,8 +143,10 @@ TEST(Lifetime, AddressesGetTheirNamesWhileSomebodyConnects) {
   std::barrier both(2);
   std::atomic<uint64_t> next{0};
   std::jthread other([&] {
-    for (both.arrive_and_wait(); next; both.arrive_and_wait())
+    for (both.arrive_and_wait(); next; both.arrive_and_wait()) {
       zelkSetAttributeStringF(ZELK_HERE, next, "name", "ipc://nobody", 12, 0);
+      both.arrive_and_wait();
+    }
   });
   for (int i = 0; i < 500; ++i) {
     Handle address;
@@ -153,6 +155,7 @@ TEST(Lifetime, AddressesGetTheirNamesWhileSomebodyConnects) {
     next = address;
     both.arrive_and_wait();
     EXPECT_NE(zelkConnectSyncF(ZELK_HERE, endpoint, address, 0), 0u);
+    both.arrive_and_wait();
   }
   next = 0;
   both.arrive_and_wait();
