@@ -257,6 +257,25 @@ TEST(SharedConnection, EndsWithinAMessageOfALostPeer) {
   server.reset();
 }
 
+/// The context's bystander brings what comes as fast as it can.
+TEST_F(SharedWithStranger, GivesReadersTheirMessagesDuringAFlood) {
+  constexpr size_t kMost = 200'000'000;
+  write(message("one", 1, 1));
+  server_ = accept(listener_);
+  std::string many;
+  while (many.size() < 100'000) many += message("x", 1, 2);
+  std::atomic<bool> is_over{false};
+  const std::jthread flood([&] {
+    for (size_t sent = 0; !is_over && sent < kMost;) {
+      const size_t from = sent % many.size();
+      sent += peer_.send(many.data() + from, many.size() - from).bytes;
+    }
+    EXPECT_TRUE(is_over);
+  });
+  for (int i = 0; i < 100; ++i) EXPECT_NE(receive(server_, 1), "");
+  is_over = true;
+}
+
 TEST_F(SharedWithStranger, MayBeSpokenToBeforeItKnowsThatItIsConnected) {
   PlainListener listener;
   const Handle to = make_address(near_, "tcp://127.0.0.1:" + listener.port());

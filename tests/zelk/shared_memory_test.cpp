@@ -147,7 +147,8 @@ TEST_F(SharedBlocks, NeedMemoryThatIsWholeAndHasItsName) {
   EXPECT_EQ(make(kName, uint64_t(1) << 32, 0, 0), uint32_t(zelkretFail));
   EXPECT_EQ(make(kName, UINT64_MAX - 100, 0, 0), uint32_t(zelkretFail));
   EXPECT_EQ(make(kName, 0, UINT64_MAX, 0), uint32_t(zelkretFail));
-  EXPECT_EQ(make("nothing://x", 1, 0, 0), uint32_t(zelkretFail));
+  for (const char* const name : {"nothing://x", "", static_cast<const char*>(nullptr)})
+    EXPECT_EQ(make(name, 1, 0, 0), uint32_t(zelkretFail));
 
   const Handle memory = make_memory(context_, 1000, 8);
   EXPECT_EQ(make(kName, 1000, 8, 0), uint32_t(zelkretFail));

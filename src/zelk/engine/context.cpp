@@ -208,6 +208,8 @@ void Context::tell_waiters() {
   if (served != this) changed();
 }
 
+bool Context::is_served_here() { return served; }
+
 Context::Counts Context::counts() const {
   const Lock guard = this->guard();
   return {uint32_t(objects_.size()), waiting_, uint32_t(threads_inside_)};
@@ -315,10 +317,15 @@ void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own
   served = outer;
 }
 
-void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
+void Context::set_unsent(Endpoint& endpoint, bool has_unsent, bool is_awaited) {
   const Lock guard = this->guard();
   if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
   unsent_ += has_unsent ? 1 : -1;
+  if (unsent_ > 0 && waiting_ == 0 && !is_awaited) call_sender();
+}
+
+void Context::leave_unsent() {
+  const Lock guard = this->guard();
   if (unsent_ > 0 && waiting_ == 0) call_sender();
 }
 

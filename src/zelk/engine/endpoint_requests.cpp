@@ -121,6 +121,7 @@ Request* Endpoint::oldest_finished(uint32_t kinds) {
 void Endpoint::stop_awaiting(Request& request) {
   request.awaited = nullptr;
   if (request.list_ == &awaited_) move(request, Request::State::finished, finished(request.kind()));
+  if (request.type == RequestType::send) context().leave_unsent();
 }
 
 void Endpoint::forget_callers() {

@@ -201,6 +201,12 @@ void Errands::visit(std::shared_ptr<Object> object) noexcept {
   errand.itself_ = std::move(object);
 }
 
+bool Errands::take_lock(const Work& work, Object& object) {
+  if (!object.is_overrun() || !Context::is_served_here()) return object.lock.try_lock(Site::here());
+  object.lock.lock(work, Site::here());
+  return true;
+}
+
 void Errands::run() noexcept {
   if (runs_errands || ObjectLock::holds_any()) return;
   runs_errands = true;
@@ -208,14 +214,14 @@ void Errands::run() noexcept {
     const auto object = std::move(first_errand->itself_);
     first_errand = object->next_errand_;
     object->is_errand_ = false;
-    if (object->lock.try_lock(Site::here())) {
-      Work work(*object->context().library);
+    Work work(*object->context().library);
+    if (take_lock(work, *object)) {
       do object->settle(work);
       while (!object->unlock_if_settled());
     }
     if (!(object->flags & Object::kEnded) || !ObjectTable::remove_unused(*object)) continue;
-    ZELK_TRACE(Work(*object->context().library), kFieldGeneral, 5, "final free of obj %p, oid %s",
-               static_cast<const void*>(object.get()), oid_text(object->id).c_str());
+    ZELK_TRACE(work, kFieldGeneral, 5, "final free of obj %p, oid %s", static_cast<const void*>(object.get()),
+               oid_text(object->id).c_str());
     object->context().leave(*object);
   }
   runs_errands = false;

@@ -72,6 +72,9 @@ class Object : public std::enable_shared_from_this<Object> {
     return true;
   }
 
+  /// Whether more is left to do than whoever has the lock can keep up with.
+  virtual bool is_overrun() const { return false; }
+
   const uint64_t id;  ///< the handle; never used twice
   const Site made_at;
   ObjectLock lock;
@@ -152,11 +155,15 @@ class ObjectTable {
 /// Objects that a thread visits once it holds no object's lock: never earlier, since under another object's
 /// lock such work would change lists that a caller is going through, or wait against the order of locks. The
 /// thread tries their locks (whoever has one finds what there is to do before giving it back), lets them
-/// settle, and ends those that are dying and unused.
+/// settle, and ends those that are dying and unused. Who serves the network waits for the lock of an object
+/// that is overrun: as long as he brings more, nobody else could give it back.
 class Errands {
  public:
   static void visit(std::shared_ptr<Object> object) noexcept;
   static void run() noexcept;
+
+ private:
+  static bool take_lock(const Work& work, Object& object);
 };
 
 /// Holds the lock of an object; what came up meanwhile is done before it is given back.

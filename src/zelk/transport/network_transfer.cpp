@@ -11,6 +11,8 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr int kMostAcceptedAtOnce = 20;  ///< so that a flood of connections holds up no others
+
 bool has_connections(const Module& module) {
   return transport_of(module).capabilities & Transport::kNeedsConnection;
 }
@@ -166,9 +168,9 @@ bool read(Work& work, const Module& module, NetworkEnd& end) {
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
-void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
+void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent, bool is_awaited = false) {
   if (std::exchange(end.has_unsent, has_unsent) == has_unsent) return;
-  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
+  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent, is_awaited);
 }
 
 /// Keeps what is known of a packet as it goes out, while packets are traced.
@@ -226,7 +228,7 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const bool is_sent = request->header_size == 0 && request->moved == request->length;
     if (is_sent) zelkRequestMarkReadyF(work, *request, zelkretSuccess);
     trace_attempt(work, *request, "send", moved);
-    if (!is_sent) return set_unsent(module, end, true);
+    if (!is_sent) return set_unsent(module, end, true, request->awaited);
   }
   set_unsent(module, end, false);
 }
@@ -237,9 +239,11 @@ std::optional<Guest> admit(const Line& line) try {
   return Guest();
 }
 
+/// What is left is reported again.
 void accept(Work& work, Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
-  while (Request* const request = end.reads.front()) {
+  for (int i = 0; i < kMostAcceptedAtOnce && !end.reads.is_empty(); ++i) {
+    Request* const request = end.reads.front();
     std::unique_ptr<Line> line;
     std::optional<Guest> guest;
     const Outcome outcome = attempt([&] {
@@ -407,8 +411,8 @@ void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request)
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
     request.packet.start(work, request.moved);
-    request.packet.add_os_bytes(work, request.bytes(),
-                                request.lent ? std::min(request.moved, request.length) : request.moved);
+    const std::string_view received = request.bytes_there();
+    request.packet.add_os_bytes(work, received.data(), received.size());
   }
   trace_completed(work, request);
   zelkobj_completeRequest(work, module, request);
