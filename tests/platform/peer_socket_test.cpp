@@ -86,6 +86,7 @@ size_t threads() { return names_in("/proc/self/task").size(); }
 TEST(PeerSocket, NeverWaitsForDescriptorsOfAnOlderKernel) {
   SlowDescriptor slow[std::size(tricks)];
   if (!refuse_call(SYS_setsockopt, ENOPROTOOPT)) GTEST_SKIP() << "this machine has no system call filters";
+  std::thread([] {}).join();  // with the first one, the thread sanitizer starts one of its own that stays
   const size_t threads_before = threads();
   const auto begin = Clock::now();
   for (size_t i = 0; i < std::size(tricks); ++i) EXPECT_TRUE(tricks[i](slow[i])) << i;
