@@ -198,7 +198,7 @@ template <class Condition>
 bool Nodes::make_room_for_one(const Address& from, size_t most, const Condition& counts, Millis now) {
   size_t all = 0, own = 0;
   const PeerPtr *quietest = nullptr, *quietest_own = nullptr;
-  const auto compare = [](const PeerPtr*& quietest, const PeerPtr& peer) {
+  const auto keep_quieter = [](const PeerPtr*& quietest, const PeerPtr& peer) {
     if (!quietest || peer->heard() < (*quietest)->heard()) quietest = &peer;
   };
   for (const PeerPtr& peer : peers_) {
@@ -208,8 +208,8 @@ bool Nodes::make_room_for_one(const Address& from, size_t most, const Condition&
     own += is_own;
     const bool is_awaited = !peer->is_stranger && !peer->is_established;
     if (peer->users > 0 || is_awaited) continue;
-    compare(quietest, peer);
-    if (is_own) compare(quietest_own, peer);
+    keep_quieter(quietest, peer);
+    if (is_own) keep_quieter(quietest_own, peer);
   }
   if (all + own < most) return true;
   const PeerPtr* const leaving = own < most / 16 ? quietest : quietest_own;
