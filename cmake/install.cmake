@@ -11,10 +11,11 @@ file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
 configure_file(cmake/qvxruvogen11.pc.in qvxruvogen11.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/qvxruvogen11.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 
-# The state directory, with the folder of local sockets open to every user as /tmp is.
+# The state directory, with the folders of local sockets and of challenges, open to every user as the library
+# itself makes them.
 install(CODE [[
   set(state "$ENV{DESTDIR}/var/lib/qvxruvogen11")
-  execute_process(COMMAND sh -c "install -d -m 755 '${state}' && install -d -m 1777 '${state}/sockets'"
+  execute_process(COMMAND sh -c "install -d -m 755 '${state}' && install -d -m 1777 '${state}/sockets' && install -d -m 1733 '${state}/challenges'"
                   RESULT_VARIABLE result ERROR_QUIET)
   if(result)
     message(WARNING "${state} cannot be made: programs will need QVX_STATE_DIR")

@@ -73,7 +73,9 @@ typedef int (*clscauthfn)(void* user_pointer, const char* user);
 /// Starts the layer for its caller. Mode 1 is plain; in mode 2 each block has a thread that reads for it.
 /// Without a trace function lines go to the diagnostic service, which the layer starts if nobody did: then
 /// all processes share the log "clsc" in log/HOST/client below QUARVEX_HOME. The trace function and its
-/// argument are those of the first context, and serve until the last one has ended: both must last so long.
+/// argument are those of the first context, and serve until the last one has ended: both must last so long. A
+/// daemon starts the diagnostic service itself beforehand, with CLSD_INIT_THREAD: otherwise it stops when the
+/// log's disk hangs.
 QVX_API uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode);
 
 /// Ends a context with all its blocks.
@@ -89,12 +91,13 @@ QVX_API uint32_t clscugblmterm(clscugblm* block);
 QVX_API uint32_t clscserverthrds(clscctx* context, void* unused, uint32_t flags);
 
 /// Connects. The peer has to be a message layer too and introduce itself. `connection` is null unless it
-/// answers 0; 9 nobody there, 2 any other failure, also a refusal.
+/// answers 0; 9 nobody there, 2 any other failure, also a refusal. The name of a host is looked up in the
+/// call, also with CLSC_CON_ASYNC_CONNECT.
 ///
 /// With CLSC_CON_AUTHENTICATE, which both sides must use, the accounts are proved within `seconds` (0: no
 /// limit). A side that gives `repository` learns the peer's account: its name is put into `user`, and
 /// `authorise` decides; without `authorise` everybody may connect. A side that doesn't ask gives null and 0
-/// for all of these. The repository is any path of up to 459 characters, of which slash, backslash, dot and
+/// for all of these. The repository is any path of up to 458 characters, of which slash, backslash, dot and
 /// colon count twice.
 ///
 /// Any user of a host can take the address of a server that is not running. A client that must know whom it
@@ -116,7 +119,8 @@ QVX_API uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, 
 /// Replaces the user pointer that callbacks get.
 QVX_API void clscsetpctx(clsccon* connection, void* user_pointer);
 
-/// Sends a whole message and returns when the network has it, however long the peer doesn't read.
+/// Sends a whole message and returns when the network has it, however long the peer doesn't read. 9 when the
+/// peer has closed: what it sent before that can still be received.
 QVX_API uint32_t clscsend(clsccon* connection, void* message, uint32_t length);
 
 /// Flags of clscreceive.

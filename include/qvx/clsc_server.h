@@ -5,6 +5,10 @@
 
 // The server's side of the message layer. A listening handle gathers the connections that come in; clscanswer
 // hands them out. Port 0 lets the system choose one; clscgetaddr tells it.
+//
+// A peer can't fill the server's memory. When 1 MiB of a connection's messages wait to be taken, on all its
+// handles together, the rest waits in the network; 16 MiB as long as somebody waits for another message, or
+// for room to send. Each message counts 500 bytes more than it has.
 
 QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
                             uint32_t flags);

@@ -107,12 +107,13 @@ typedef struct clsdmcallbacks {
   void (*exit)(const char* text, uint32_t length);
 } clsdmcallbacks;
 
-#define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread; clsdms_init returns when that ends
+#define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread until the process ends
 
 /// Starts a daemon's command server, which takes commands from then on and also writes the daemon's
 /// process-id file. The pointers to contexts are not used, the callbacks may be null; the low 4 bits of
 /// `options` are as for the client. Null with -1 (no memory) or -4 (no such daemon, somebody else has its
-/// port, or no thread). Users who are neither the daemon's own nor administrators are refused.
+/// port, or no thread). Users who are neither the daemon's own nor administrators are refused. A daemon goes
+/// into the background first: a forked process has no part in the server, and clsdms_term only gives it up.
 QVX_API clsdmctx* clsdms_init(void* core, void* format, void* threads, uint32_t daemon, uint32_t options,
                               const clsdmcallbacks* callbacks, void* user, int32_t* error);
 

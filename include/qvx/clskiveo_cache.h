@@ -36,7 +36,8 @@ QVX_API uint32_t clskiveocfProviderDirInit(clskiveocx* context, const char* loca
                                            const clskiveocops** operations, clskiveoc** provider);
 
 /// The same for the node's own (l) and the cluster's (g) registry. With result 59 there is a provider too:
-/// the registry cannot be reached yet, and is tried again every three seconds.
+/// the registry cannot be reached yet, and is tried again every three seconds. Only a context with
+/// clskiveo_InitDaemon ever reaches the cluster's.
 QVX_API uint32_t clskiveocolProviderInit(clskiveocx* context, const char* locator,
                                          const clskiveocops** operations, clskiveoc** provider);
 QVX_API uint32_t clskiveocogProviderInit(clskiveocx* context, const char* locator,

@@ -55,8 +55,9 @@ enum {
 QVX_API uint32_t clskiveo_dbmsGetItem(clskiveocx* context, uint32_t item, uint64_t size, char* buffer,
                                       uint64_t* length);
 
-/// Changes a setting on all nodes, which takes seconds. `*was_set` tells whether it has the value afterwards:
-/// not when a node refused and all have the old one again (result 0). 32 when it had the value already.
+/// Changes a setting on all nodes, in the newest profile that any of them has, which takes seconds.
+/// `*was_set` tells whether it has the value afterwards: not when a node refused and all have the old one
+/// again (result 0). 32 when it had the value already.
 QVX_API uint32_t clskiveo_dbmsSetItem(clskiveocx* context, clsssctx* services, uint32_t item, uint64_t length,
                                       const char* value, uint32_t* was_set);
 

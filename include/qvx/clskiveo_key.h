@@ -68,7 +68,7 @@ typedef struct clskiveokops {
 /// Make a provider: for files with keys (which delivers none), for the wallet files of an identity below the
 /// home, for the wallets of a directory, and for wallets in the node's own (L) and the cluster's (G)
 /// registry. `locator` and `password` may be null. 56 may come with a provider, which tries again when it's
-/// used.
+/// used; only a context with clskiveo_InitDaemon ever reaches the cluster's.
 QVX_API uint32_t clskiveokFProviderInit(clskiveocx* context, uint32_t identity, const char* password,
                                         const char* locator, const clskiveokops** operations,
                                         clskiveok** provider);
@@ -110,10 +110,12 @@ QVX_API uint32_t clskiveokCKCopy(clskiveocx* context, const clsxsecCK* source, c
 QVX_API uint32_t clskiveo_getCK(clskiveocx* context, uint32_t identity, uint32_t type, clsxsecCK** record);
 
 /// The security context of CLSKIVEO_PEER or CLSKIVEO_AUTHORITY, which stays the context's. 9 for others, 3
-/// when there is none.
+/// when there is none. From now on its keys are the caller's affair: otherwise wallets that are renewed, or
+/// made later, are read when a signature needs them.
 QVX_API uint32_t clskiveo_GetSecCtx(clskiveocx* context, uint32_t identity, clsxsecctx** security);
 
-/// Gives an identity other keys; null removes one. No other thread may sign or verify meanwhile.
+/// Gives an identity other keys, which stay also when wallets are renewed; null removes one. No other thread
+/// may sign or verify meanwhile.
 QVX_API uint32_t clskiveo_setAuthority(clskiveocx* context, uint32_t identity, const clsxsecCK* private_key,
                                        const clsxsecCK* public_key);
 

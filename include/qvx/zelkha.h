@@ -78,8 +78,8 @@ QVX_API uint32_t zelkhaInitializeF(const char* func, const char* file, uint32_t 
 QVX_API uint32_t zelkhaRegisterF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                  const char* name, uint32_t flags);
 
-/// Ends all connections and the context with all its endpoints and groups. Peers have a second to learn of
-/// it.
+/// Ends all connections and the context with all its endpoints and groups. Returns when peers have what was
+/// sent to them, when they have taken nothing for a second, or a second after "haSendTime".
 QVX_API uint32_t zelkhaShutdownF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                  uint32_t flags);
 

@@ -1,7 +1,6 @@
 #include "base/exception_context.h"
 
 #include <cxxabi.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <list>
@@ -11,6 +10,8 @@
 #include "base/exception_layer.h"
 #include "base/exception_report.h"
 #include "platform/environment.h"
+#include "platform/fork.h"
+#include "platform/immortal.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
 #include "qvx/clsg.h"
@@ -30,8 +31,8 @@ class SlotLock {
   ~SlotLock() { clsgUnlock(kSlot); }
 };
 
-/// Another thread of a forked process's parent may have held it.
-const bool is_free_in_children = ::pthread_atfork(nullptr, nullptr, [] { clsgUnlock(kSlot); }) == 0;
+constinit std::mutex facilities;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return facilities; });
 
 uint64_t next_number() {
   static std::atomic<uint64_t> last = 0;
@@ -151,14 +152,13 @@ const clskFac* clskFacGet(const char* product, const char* facility) noexcept {
     std::string product, facility;
     clskFac names;
   };
-  static std::mutex mutex;
-  static auto& entries = *new std::list<Entry>;  // never destroyed: error stacks point to them
+  static Immortal<std::list<Entry>> entries;  // error stacks point to them
 
-  const std::lock_guard lock(mutex);
-  for (const Entry& entry : entries) {
+  const std::lock_guard lock(facilities);
+  for (const Entry& entry : *entries) {
     if (entry.product == product && entry.facility == facility) return &entry.names;
   }
-  Entry& entry = entries.emplace_back(Entry{product, facility, {}});
+  Entry& entry = entries->emplace_back(Entry{product, facility, {}});
   entry.names = {entry.product.c_str(), entry.facility.c_str()};
   return &entry.names;
 }

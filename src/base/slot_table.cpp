@@ -40,12 +40,25 @@ constinit thread_local SlotTable thread_table;
 constinit std::mutex life;  // between the first and the last reference
 const bool is_held_over_forks = hold_over_forks([]() -> auto& { return life; });
 
+/// The slots whose locks the library takes itself. Those of callers are theirs.
+constexpr int kOwnLocks[] = {7, 8, 9, 20, 22, 24};
+
+/// Whether any table was opened yet. As long as none was, nobody has to know how many there are: that can
+/// still be decided (`state_is_per_thread`), also in a process that was forked meanwhile.
+constinit std::atomic<bool> is_used = false;
+
 SlotTable& table() { return state_is_per_thread() ? thread_table : process_table; }
 
 SlotTable::Slot* slot_of_live_table(int number) {
+  if (!is_used) return nullptr;
   SlotTable& here = table();
   return here.references != 0 && number >= 0 && number < CLSG_SLOTS ? &here.slots[size_t(number)] : nullptr;
 }
+
+/// They may have been taken by other threads of a forked process's parent.
+const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, [] {
+                               for (const int slot : kOwnLocks) clsgUnlock(slot);
+                             }) == 0;
 
 }  // namespace
 }  // namespace qvx
@@ -53,12 +66,14 @@ SlotTable::Slot* slot_of_live_table(int number) {
 using namespace qvx;
 
 void clsgInit() {
+  is_used = true;
   const std::lock_guard guard(life);
   SlotTable& here = table();
   if (here.references++ == 0) here.open();
 }
 
 void clsgTerm() {
+  if (!is_used) return;
   const std::lock_guard guard(life);
   SlotTable& here = table();
   if (here.references != 0 && --here.references == 0) here.close();

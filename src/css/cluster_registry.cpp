@@ -43,15 +43,16 @@ KeyStore& ClusterRegistry::open() {
 }
 
 KeyStore& ClusterRegistry::fail_over() {
-  if (!store_ || store_->level() == kOnlyReading) throw Failure(CLSSRET_REGISTRY);
-  store_.reset();
-  only_reads_ = true;
+  const bool is_first = store_ && store_->level() != kOnlyReading;
+  store_.reset();  // whoever comes next opens it anew
+  if (!is_first) throw Failure(CLSSRET_REGISTRY);
   try {
     store_.emplace(kOnlyReading);
   } catch (const KeyStoreError& error) {
     CSS_FAIL(CLSSRET_REGISTRY, "clsssPEGRAFailover: error %d initializing PEGRA readonly.%s\n",
              int(error.code()), error.what());
   }
+  only_reads_ = true;
   CSS_TRACE(0, "clsssPEGRAFailover: successful failover to readonly PEGRA. %s\n", "");
   return *store_;
 }

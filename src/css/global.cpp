@@ -77,7 +77,6 @@ void Global::after_fork() {
     const auto parents = static_cast<Global*>(clsgGet(slot));
     if (parents && parents->route_) parents->route_->leave_to_parent();
     clsgSet(slot, nullptr);
-    clsgUnlock(slot);  // another thread of the parent may have held it
   }
 }
 

@@ -22,6 +22,12 @@ bool Authentication::is_complete() const {
 uint32_t authenticate(Lock& lock, Handle& handle, const Authentication& authentication) try {
   Proof proof(handle.shared_from_this(), authentication.authorise, authentication.user_size);
   if (!authentication.is_complete()) return proof.end(clsaretBADPARM), proof.status();
+  const Connection& connection = *handle.connection;
+  if (authentication.repository) proof.look_up_peer();
+  const auto may_go_on = [&] { return proof.is_ready() || !connection.is_usable(); };
+  if (!connection.block->wait(lock, authentication.deadline, may_go_on))
+    return proof.end(clsaretTIMEOUT), proof.status();
+  if (!proof.is_ready()) return proof.end(clsaretNETFAIL), proof.status();
   bool goes_on;
   {
     const Unlocked unlocked(lock);

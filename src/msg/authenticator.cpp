@@ -2,15 +2,15 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "msg/receive.h"
 #include "msg/trace.h"
-#include "platform/thread.h"
 
 namespace qvx {
 
 void Authenticator::start() {
-  thread_ = start_thread([self = shared_from_this()] { self->run(); });
+  thread_.start([self = shared_from_this()] { self->run(); });
 }
 
 void Authenticator::stop() {
@@ -19,16 +19,28 @@ void Authenticator::stop() {
     is_stopping_ = true;
     block_->changed();
   }
-  if (thread_.get_id() == std::this_thread::get_id()) {
+  if (thread_.is_current()) {
     thread_.detach();
-  } else if (thread_.joinable()) {
+  } else {
     thread_.join();
   }
+}
+
+void Authenticator::begin_anew() {
+  if (at_work_) {
+    auto failed = std::make_unique<Proof>(at_work_->handle, nullptr, 0);
+    failed->end(clsaretFAIL);
+    at_work_->proof.swap(failed);
+    static_cast<void>(failed.release());  // nobody knows what state it is in
+    finish(*std::exchange(at_work_, nullptr));
+  }
+  if (!thread_.is_running()) start();
 }
 
 void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
                         uint32_t user_size, Deadline deadline) {
   auto proof = std::make_unique<Proof>(handle, authorise, user_size);
+  if (repository) proof->look_up_peer();
   Listener::Queue report{handle};
   jobs_.push_back({std::move(handle), std::move(report), repository ? repository : "", repository != nullptr,
                    deadline, std::move(proof)});
@@ -37,7 +49,8 @@ void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, 
 
 bool Authenticator::Job::is_due() const {
   const Connection& connection = *handle->connection;
-  return !is_started || !handle->messages.empty() || !connection.is_usable() || proof->deadline().passed();
+  const bool may_go_on = is_started ? !handle->messages.empty() : proof->is_ready();
+  return may_go_on || !connection.is_usable() || deadline.passed();
 }
 
 void Authenticator::run() {
@@ -50,7 +63,7 @@ void Authenticator::run() {
       continue;
     }
     Deadline nearest = Deadline::never();
-    for (const Job& waiting : jobs_) nearest = std::min(nearest, waiting.proof->deadline());
+    for (const Job& waiting : jobs_) nearest = std::min(nearest, waiting.deadline);
     block_->wait(lock, nearest,
                  [&] { return is_stopping_ || std::any_of(jobs_.begin(), jobs_.end(), is_due); });
   }
@@ -65,10 +78,11 @@ void Authenticator::work(Lock& lock, Job& job) {
   char message[1024];
   const bool takes_message =
       job.is_started && take_message(*job.handle, message, sizeof message) == CLSC_DONE;
-  const bool is_late = job.proof->deadline().passed();
+  const bool is_late = job.deadline.passed();
+  at_work_ = &job;
   try {
     const Unlocked unlocked(lock);
-    if (!job.is_started) {
+    if (!job.is_started && job.proof->is_ready()) {
       goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.deadline);
     } else if (takes_message && !is_late) {
       goes_on = job.proof->take({message, reinterpret_cast<clscmsghdr*>(message)->length});
@@ -78,6 +92,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   } catch (const std::exception&) {  // no memory, or the accounts cannot be read
     job.proof->end(clsaretFAIL);
   }
+  at_work_ = nullptr;
   job.is_started = true;
   if (!goes_on) finish(job);
 }

@@ -3,10 +3,10 @@
 #include <list>
 #include <memory>
 #include <string>
-#include <thread>
 
 #include "msg/listener.h"
 #include "msg/proof.h"
+#include "platform/thread.h"
 
 namespace qvx {
 
@@ -18,6 +18,9 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
       : block_(std::move(block)), listener_(std::move(listener)) {}
 
   void start();
+
+  /// For a forked process, with the lock held. The proof that a thread of its parent worked on has failed.
+  void begin_anew();
 
   /// Ends the thread; connections that it still has fail. Called without the lock, also by the thread itself.
   void stop();
@@ -46,8 +49,9 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
   std::shared_ptr<Block> block_;
   std::weak_ptr<Listener> listener_;
   std::list<Job> jobs_;
+  Job* at_work_ = nullptr;  ///< without the lock
   bool is_stopping_ = false;
-  std::thread thread_;
+  OwnedThread thread_;
 };
 
 }  // namespace qvx

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "msg/connection.h"
-#include "platform/thread.h"
 
 namespace qvx {
 namespace {
@@ -17,7 +16,7 @@ HandleTable<clscugblm, Block>& blocks() { return HandleTable<clscugblm, Block>::
 Block::~Block() { stop(); }
 
 void Block::start() {
-  if (is_threaded_) monitor_ = start_thread([this] { monitor(); });
+  if (is_threaded_) monitor_.start([this] { monitor(); });
 }
 
 void Block::stop() {
@@ -28,7 +27,7 @@ void Block::stop() {
     monitor_wake_.notify_all();
     changed();
   }
-  if (monitor_.joinable()) monitor_.join();
+  monitor_.join();
 }
 
 uint64_t Block::add(Connection& connection) {
@@ -65,6 +64,17 @@ void Block::expire(Lock& lock) {
 void Block::vacant() {
   if (!std::exchange(monitor_rests_, false)) return;
   monitor_wake_.notify_one();
+}
+
+void Block::forget_threads() noexcept {
+  new (&monitor_wake_) std::condition_variable;
+  monitor_rests_ = false;
+}
+
+void Block::begin_anew() {
+  for (const auto& [number, connection] : connections_) connection->begin_anew();
+  last_visit_ = Clock::now();  // who only gives the block up is quicker than the monitor
+  if (!is_stopping_ && !monitor_.is_running()) start();
 }
 
 /// Works while no caller waits. While callers come and go it stands aside: each change of the thread in the

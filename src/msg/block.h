@@ -2,11 +2,11 @@
 
 #include <list>
 #include <memory>
-#include <thread>
 #include <unordered_map>
 #include <vector>
 
 #include "platform/handle_table.h"
+#include "platform/thread.h"
 #include "platform/waiting_room.h"
 #include "qvx/clsc.h"
 
@@ -53,13 +53,15 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
   void serve(Lock& lock, std::span<const Poller::Event> events, void* landing) override;
   void expire(Lock& lock) override;
   void vacant() override;
+  void forget_threads() noexcept override;
+  void begin_anew() override;
   void monitor();
 
   const bool is_in_threaded_context_, is_threaded_;
   bool is_ending_ = false, is_stopping_ = false;
   std::vector<char> buffer_ = std::vector<char>(65536);  ///< of the thread in the kernel
 
-  std::thread monitor_;
+  OwnedThread monitor_;
   std::condition_variable monitor_wake_;
   bool monitor_rests_ = false;
   Clock::time_point last_visit_;  ///< to the kernel

@@ -70,10 +70,17 @@ uint32_t connect_to_watch(Client& client, clsccon*& made) {
   const Connection& connection = *handle->connection;
   {
     Lock lock = connection.block->lock();
-    const auto has_end = [&] { return connection.is_introduced || connection.has_ended(); };
-    if (!connection.block->wait(lock, Deadline::after(kTimeToAnswer), has_end)) {
-      connection.block->wait(lock, Deadline::never(), [&] { return has_end() || client.is_posted; });
+    const auto wait_until = [&](const auto& ready) {
+      return connection.block->wait(lock, Deadline::after(kTimeToAnswer), ready) ||
+             (connection.block->wait(lock, Deadline::never(), [&] { return ready() || client.is_posted; }) &&
+              ready());
+    };
+    if (!wait_until([&] { return connection.stage != Connection::Stage::connecting; })) return CLSC_NOT_READY;
+    if (connection.is_usable()) {
+      const Unlocked unlocked(lock);
+      if (!is_trusted_server(connection)) return CLSC_NOT_AUTHORISED;
     }
+    wait_until([&] { return connection.is_introduced || connection.has_ended(); });
   }
   status = clscwaitconnectcompl(made, 0, 0);
   const bool is_plain = status == CLSC_DONE || status == CLSC_NOT_READY || status == CLSC_FAILED;
@@ -233,13 +240,12 @@ uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, uint32_t* 
   if (!client->watched) {
     QVX_TRACE(client->log(), client->trace_offset() + 10, "Connecting to %s", client->address().c_str());
     clsccon* made;
-    uint32_t status = connect_to_watch(*client, made);
+    const uint32_t status = connect_to_watch(*client, made);
     std::unique_ptr<clsccon, decltype(&clscdisc)> connection(made, clscdisc);
     if (status == CLSC_NOT_READY) {
       client->is_posted = false;
       return CLSC_NO_EVENT;
     }
-    if (status == CLSC_DONE && !is_trusted_server(made)) status = CLSC_NOT_AUTHORISED;
     if (status != CLSC_DONE) {
       QVX_TRACE(client->log(), 0, "Fail to connect to %s with status %d", client->address().c_str(),
                 int(status));

@@ -1,15 +1,11 @@
 #include "msg/command_clients.h"
 
-#include <unistd.h>
-
 #include "diag/tracer.h"
 #include "msg/agent_action.h"
 #include "msg/command_error.h"
 #include "msg/command_runner.h"
 #include "msg/receive.h"
-#include "platform/accounts.h"
 #include "platform/text.h"
-#include "platform/trust.h"
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
@@ -24,13 +20,13 @@ constexpr auto kPatience = std::chrono::seconds(30);
 /// Messages that may wait behind one: clients send two and wait for the answer.
 constexpr size_t kMostAhead = 16;
 
-}  // namespace
-
-bool CommandClients::may_command(uid_t user) try {
-  return user == ::getuid() || is_administrator(user);
-} catch (const std::system_error&) {
-  return false;  // the accounts cannot be read
+/// A request names its user, who must be the account at the other end: the server's own or an administrator.
+bool may_command(const std::optional<Account>& peer, const std::string& claimed) {
+  if (!peer || !peer->is_privileged) return false;
+  return claimed == (peer->name.empty() ? std::to_string(peer->number) : peer->name);
 }
+
+}  // namespace
 
 void CommandClients::on_event(clsccon* connection, uint32_t event, clscugblm*, void* clients) {
   static_cast<CommandClients*>(clients)->take_part(connection, event);
@@ -87,11 +83,13 @@ void CommandClients::take_message(clsccon* connection) {
   uint32_t status;
   size_t ahead;
   std::optional<uid_t> user;
+  std::optional<Account> peer;
   {
     Lock lock = handle->connection->block->lock();
     status = receive_frame(lock, *handle, frame, Deadline::after(std::chrono::milliseconds(0)));
     ahead = handle->messages.size();
     user = handle->connection->peer_user;
+    if (const auto& known = handle->connection->peer) peer = known->account();
   }
   if (status != CLSC_DONE) {
     QVX_TRACE(service_.log, 4, "Remote client has been disconnected.");
@@ -104,7 +102,7 @@ void CommandClients::take_message(clsccon* connection) {
       exchanges_.emplace(connection, Exchange{user, Deadline::after(kPatience), read_request(message)});
     } else if (exchange->second.announced && ahead <= kMostAhead) {
       const CommandBatch batch = read_commands(message, *exchange->second.announced);
-      answer(connection, exchange->second, carry_out(user, batch, exchange->second.exit_value));
+      answer(connection, exchange->second, carry_out(peer, batch, exchange->second.exit_value));
     } else {
       throw WireError("Client sends without waiting for answers");
     }
@@ -115,10 +113,11 @@ void CommandClients::take_message(clsccon* connection) {
 }
 
 /// Returns the messages of the answer.
-std::vector<std::string> CommandClients::carry_out(std::optional<uid_t> user, const CommandBatch& batch,
+std::vector<std::string> CommandClients::carry_out(const std::optional<Account>& peer,
+                                                   const CommandBatch& batch,
                                                    std::optional<std::string>& exit_value) {
-  // A request names its user, who must be the account at the other end.
-  if (!user || user_name(*user) != batch.user || !may_command(*user)) {
+  const auto user = peer ? std::optional(peer->number) : std::nullopt;
+  if (!may_command(peer, batch.user)) {
     complaints_.add(user, "Unauthenticated incoming message");
     return {reply_message({not_allowed, 0, 0})};
   }

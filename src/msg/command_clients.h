@@ -27,9 +27,6 @@ class CommandClients {
 
   explicit CommandClients(const Service& service) : service_(service), complaints_(service.log) {}
 
-  /// Whether it is the server's own account or an administrator.
-  static bool may_command(uid_t user);
-
   /// For clscselect. The clients are the user pointer of the listener.
   static void on_event(clsccon* connection, uint32_t event, clscugblm* block, void* clients);
 
@@ -53,7 +50,7 @@ class CommandClients {
   void take_part(clsccon* connection, uint32_t event);
   void welcome(clsccon* listener);
   void take_message(clsccon* connection);
-  std::vector<std::string> carry_out(std::optional<uid_t> user, const CommandBatch& batch,
+  std::vector<std::string> carry_out(const std::optional<Account>& peer, const CommandBatch& batch,
                                      std::optional<std::string>& exit_value);
   void answer(clsccon* connection, Exchange& exchange, std::vector<std::string> messages);
   void note_sent(clsccon* connection);

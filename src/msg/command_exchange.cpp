@@ -6,7 +6,6 @@
 #include "msg/connect.h"
 #include "msg/receive.h"
 #include "msg/send.h"
-#include "msg/trusted_server.h"
 #include "platform/accounts.h"
 #include "platform/wire.h"
 
@@ -91,11 +90,8 @@ void CommandExchange::connect_once(Deadline deadline) {
   if (connection_ && !is_usable()) disconnect();
   if (connection_) return;
   QVX_TRACE(log_, trace_offset_ + 10, "Connecting to %s", address_.c_str());
-  uint32_t status = connect(blocks().find(block_), address_.c_str(), this, 0, {}, deadline, connection_);
-  if (status == CLSC_DONE && !is_trusted_server(connection_->number)) {
-    disconnect();
-    status = CLSC_NOT_AUTHORISED;
-  }
+  const uint32_t status =
+      connect(blocks().find(block_), address_.c_str(), this, kOnlyTrusted, {}, deadline, connection_);
   if (status == CLSC_DONE) return;
   QVX_TRACE(log_, 0, "Fail to connect %s with status %d", address_.c_str(), int(status));
   throw Failure{status == CLSC_TIMEOUT ? timed_out : not_connected, status};

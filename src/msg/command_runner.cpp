@@ -80,25 +80,37 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
   const bool needs_component =
       command.type >= CLSDM_COMMAND_SET_LOG && command.type <= CLSDM_COMMAND_GET_TRACE;
   if (needs_component && !component && !is_default) return no_component;
+  const auto received = [&](uint32_t at_level, const char* what) {
+    QVX_TRACE(log_, at_level, "A %s msg [key=%s][val=%s]]is rcv'd", what, key, command.value.c_str());
+  };
+  const auto called = [&](const char* function) {
+    QVX_TRACE(log_, 4, "%s() is called [%s][%d]", function, key, int(level));
+  };
   const auto show = [&](uint32_t value) { shown = format("%0*u", int(command.value.size()), value); };
   switch (command.type) {
     case CLSDM_COMMAND_TEST:
+      received(0, "test");
       if (callbacks_.notify) callbacks_.notify(user_, key, level, tag_);
       return 0;
     case CLSDM_COMMAND_CHECK:
+      received(4, "Check");
       has_checked_ = true;
       return callbacks_.check ? callbacks_.check(user_, key, level, tag_) : 0;
     case CLSDM_COMMAND_SET_LOG:
+      called("clsdset_loglvl");
       clsdset_loglvl(component, level);
       if (callbacks_.notify) callbacks_.notify(user_, key, level, tag_);
       return 0;
     case CLSDM_COMMAND_SET_TRACE:
+      called("clsdset_tracelvl");
       clsdset_tracelvl(component, uint16_t(level));
       return 0;
     case CLSDM_COMMAND_GET_LOG:
+      called("clsdget_loglvl");
       show(log_level_of(component));
       return 0;
     case CLSDM_COMMAND_GET_TRACE:
+      called("clsdget_trclvl");
       show(component ? component->trace_level : 0);
       return 0;
     case CLSDM_COMMAND_OWN:
@@ -116,6 +128,7 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
       exit_value_ = command.value;
       return 0;
     case CLSDM_COMMAND_CHECK_DATA:
+      received(3, "Check");
       has_checked_ = true;
       return check_with_data(command, level);
     default:

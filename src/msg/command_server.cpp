@@ -22,19 +22,37 @@ constexpr uint32_t kLongestCommands = 16 << 20;
 
 /// Any user of the host may connect. This is enough for a request and to be told that it is refused.
 constexpr uint32_t kLongestOfStrangers = 4096;
+constexpr uint32_t kMostHandles = 16;
 constexpr uint32_t kIntroductionSeconds = 10;
 constexpr std::chrono::seconds kMessageLimit{30};
 
-/// The message layer of a server. Ends with all its connections.
+clsdcid* log_component() {
+  return clsdcompreg("VOREL dynamic server thread  messaging", "clsdmt", 1024, 0, 0, 0);
+}
+
+/// A server's use of the message layer, and its log.
 struct Layer {
-  Layer() = default;
+  Layer() : log(log_component()), status(clscinit(nullptr, nullptr, &context, 2)) {
+    if (!log) log = log_component();  // only the message layer has started the diagnostic service
+  }
   Layer(const Layer&) = delete;
   ~Layer() {
-    if (block) clscugblmterm(block);
     if (context) clscterm(context);
   }
 
+  clsdcid* log;
   clscctx* context = nullptr;
+  uint32_t status;
+};
+
+/// Its connections end with it.
+struct Connections {
+  Connections() = default;
+  Connections(const Connections&) = delete;
+  ~Connections() {
+    if (block) clscugblmterm(block);
+  }
+
   clscugblm* block = nullptr;
 };
 
@@ -44,7 +62,7 @@ class CommandServer {
       : daemon_(*command_daemon(daemon)),
         is_action_(is_agent_action(daemon)),
         callbacks_(callbacks ? *callbacks : clsdmcallbacks{}),
-        log_(clsdcompreg("VOREL dynamic server thread  messaging", "clsdmt", 1024, 0, 0, 0)),
+        log_(layer_.log),
         clients_({daemon, callbacks_, user, log_, is_stopping_}) {}
   CommandServer(const CommandServer&) = delete;
   ~CommandServer();
@@ -70,11 +88,12 @@ class CommandServer {
   const CommandDaemon& daemon_;
   const bool is_action_;
   const clsdmcallbacks callbacks_;
+  const Layer layer_;
   clsdcid* const log_;
   std::atomic<bool> is_stopping_{false};
-  CommandClients clients_;  // holds messages that the layer sends, so it outlives that
-  Layer layer_;
-  std::thread thread_;
+  CommandClients clients_;  // holds messages that the layer sends, so it outlives the connections
+  Connections connections_;
+  OwnedThread thread_;
   std::shared_ptr<CommandServer> itself_;  // when nobody else has it any more
 };
 
@@ -82,16 +101,16 @@ HandleTable<clsdmctx, CommandServer>& servers() { return HandleTable<clsdmctx, C
 
 CommandServer::~CommandServer() {
   is_stopping_ = true;
-  if (!thread_.joinable()) return;
-  clscpost(layer_.block);
+  if (!thread_.is_running()) return;
+  clscpost(connections_.block);
   thread_.join();
 }
 
 bool CommandServer::listen() {
   // Without a thread of its own the block reads nothing while a callback runs: clients wait in the kernel.
   constexpr uint32_t kNoThread = 0x4;
-  uint32_t status = clscinit(nullptr, nullptr, &layer_.context, 2);
-  if (status == CLSC_DONE) status = clscugblmini(layer_.context, &layer_.block, kNoThread);
+  uint32_t status = layer_.status;
+  if (status == CLSC_DONE) status = clscugblmini(layer_.context, &connections_.block, kNoThread);
   if (status == CLSC_MEMORY) throw std::bad_alloc();
   if (status != CLSC_DONE) {
     QVX_TRACE(log_, 0, "Failed to initialize communication layer");
@@ -99,19 +118,22 @@ bool CommandServer::listen() {
   }
   const std::string address = command_address(daemon_);
   clsccon* listener = nullptr;
-  status = clsclistentimed(layer_.block, address.c_str(), &clients_, kIntroductionSeconds, &listener, 0);
+  status =
+      clsclistentimed(connections_.block, address.c_str(), &clients_, kIntroductionSeconds, &listener, 0);
   if (status == CLSC_MEMORY) throw std::bad_alloc();
   if (status != CLSC_DONE) {
     QVX_TRACE(log_, 0, "Fail to listen to %s", address.c_str());
     return false;
   }
+  QVX_TRACE(log_, 0, "Listening to %s", address.c_str());
   const auto listening = listener_of(listener);
   const Lock lock = listening->block->lock();
   PeerTerms& terms = listening->terms;
   terms.message_limit = kMessageLimit;
   terms.longest_message = kLongestCommands;
   terms.longest_of_strangers = kLongestOfStrangers;
-  terms.trusts = CommandClients::may_command;
+  terms.knows_accounts = true;
+  terms.most_handles = kMostHandles;
   return true;
 }
 
@@ -124,26 +146,28 @@ bool CommandServer::record_process() const {
 void CommandServer::serve() {
   while (!is_stopping_) {
     constexpr uint32_t kLookAgain = 1000;
-    const uint32_t status = clients_.need_looking_after()
-                                ? clscselect(layer_.block, CommandClients::on_event, kLookAgain, 0, 0)
-                                : clscselect(layer_.block, CommandClients::on_event, 0, 0, CLSC_SELECT_BLOCK);
+    const uint32_t status =
+        clients_.need_looking_after()
+            ? clscselect(connections_.block, CommandClients::on_event, kLookAgain, 0, 0)
+            : clscselect(connections_.block, CommandClients::on_event, 0, 0, CLSC_SELECT_BLOCK);
     if (status != CLSC_DONE && status != CLSC_NO_EVENT && status != CLSC_TIMEOUT) {
       QVX_TRACE(log_, 0, "connection error [%d] by dynamic control message thread", int(status));
       std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it may be for want of memory
     }
     clients_.look_after();
   }
+  QVX_TRACE(log_, 0, "Terminating clsdm listening thread");
 }
 
 void CommandServer::serve_in_thread() {
-  thread_ = start_thread([this] {
+  thread_.start([this] {
     serve();
     const auto last_owner = std::move(itself_);
   });
 }
 
 void CommandServer::stop(std::shared_ptr<CommandServer> server) {
-  if (server->thread_.get_id() != std::this_thread::get_id()) return;  // the destructor does it
+  if (!server->thread_.is_current()) return;  // the destructor does it
   server->is_stopping_ = true;
   server->thread_.detach();
   CommandServer& self = *server;
@@ -151,6 +175,7 @@ void CommandServer::stop(std::shared_ptr<CommandServer> server) {
 }
 
 void CommandServer::end_action() const {
+  QVX_TRACE(log_, 0, "Terminating process");
   if (callbacks_.exit) callbacks_.exit("clsdms_thdmai", 13);
   std::_Exit(1);
 }

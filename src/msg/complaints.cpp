@@ -1,37 +1,58 @@
 #include "msg/complaints.h"
 
+#include <utility>
+#include <vector>
+
 #include "diag/tracer.h"
-#include "platform/accounts.h"
+#include "platform/account_lookup.h"
+#include "platform/text.h"
 
 namespace qvx {
 
-void Complaints::add(std::optional<uid_t> user, const std::string& text) {
-  const auto known = accounts_.find(user);
-  if (known != accounts_.end()) {
-    known->second.text = text;
-    ++known->second.count;
-    return;
+Complaints::Complaints(clsdcid* log, std::chrono::milliseconds interval)
+    : Complaints([log](const std::string& line) { QVX_TRACE(log, 0, "%s", line.c_str()); }, interval) {}
+
+bool Complaints::add(std::optional<uid_t> user, const std::string& text) {
+  std::string line;
+  {
+    const std::lock_guard guard(mutex_);
+    const auto [account, is_new] = accounts_.try_emplace(user);
+    account->second.text = text;
+    ++account->second.count;
+    if (!is_new) return false;
+    line = next_line(*account);
   }
-  Account account{user ? user_name(*user) : "unknown", text, 1, Deadline::never()};
-  write(accounts_.emplace(user, std::move(account)).first->second);
+  write_(line);
+  return true;
 }
 
 void Complaints::write_due() {
-  for (auto next = accounts_.begin(); next != accounts_.end();) {
-    const auto account = next++;
-    if (!account->second.next_line.passed()) continue;
-    if (account->second.count > 0) {
-      write(account->second);
-    } else {
-      accounts_.erase(account);
+  std::vector<std::string> lines;
+  {
+    const std::lock_guard guard(mutex_);
+    for (auto next = accounts_.begin(); next != accounts_.end();) {
+      const auto account = next++;
+      if (!account->second.next_line.passed()) continue;
+      if (account->second.count > 0) {
+        lines.push_back(next_line(*account));
+      } else {
+        accounts_.erase(account);
+      }
     }
   }
+  for (const std::string& line : lines) write_(line);
 }
 
-void Complaints::write(Account& account) {
-  QVX_TRACE(log_, 0, "%s [%s][%u]", account.text.c_str(), account.name.c_str(), account.count);
-  account.count = 0;
-  account.next_line = Deadline::after(interval_);
+bool Complaints::are_counted() const {
+  const std::lock_guard guard(mutex_);
+  return !accounts_.empty();
+}
+
+std::string Complaints::next_line(Accounts::value_type& account) const {
+  auto& [user, state] = account;
+  const std::string who = user ? remembered_name(*user) : "unknown";
+  state.next_line = Deadline::after(interval_);
+  return format("%s [%s][%u]", state.text.c_str(), who.c_str(), std::exchange(state.count, 0));
 }
 
 }  // namespace qvx

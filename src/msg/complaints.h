@@ -2,7 +2,9 @@
 
 #include <sys/types.h>
 
+#include <functional>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -12,31 +14,37 @@
 namespace qvx {
 
 /// What a server has to say of its clients. Any user can give it reasons without end, and the log is shared:
-/// each account gets one line in an interval, with its name and how often there was a reason.
+/// each account gets one line in an interval, with its number and how often there was a reason. Any thread
+/// may complain.
 class Complaints {
  public:
-  explicit Complaints(clsdcid* log, std::chrono::milliseconds interval = std::chrono::minutes(1))
-      : log_(log), interval_(interval) {}
+  using Writer = std::function<void(const std::string& line)>;
 
-  /// Writes the first one at once and counts what follows.
-  void add(std::optional<uid_t> user, const std::string& text);
+  explicit Complaints(Writer write, std::chrono::milliseconds interval = std::chrono::minutes(1))
+      : write_(std::move(write)), interval_(interval) {}
+  explicit Complaints(clsdcid* log, std::chrono::milliseconds interval = std::chrono::minutes(1));
+
+  /// Writes the first one at once and counts what follows. Says whether it was written.
+  bool add(std::optional<uid_t> user, const std::string& text);
 
   /// Writes what was only counted, when its interval is over.
   void write_due();
 
-  bool are_counted() const { return !accounts_.empty(); }
+  bool are_counted() const;
 
  private:
   struct Account {
-    std::string name, text;
-    uint32_t count;
-    Deadline next_line;
+    std::string text;
+    uint32_t count = 0;
+    Deadline next_line = Deadline::never();
   };
-  void write(Account& account);
+  using Accounts = std::map<std::optional<uid_t>, Account>;
+  std::string next_line(Accounts::value_type& account) const;
 
-  clsdcid* const log_;
+  const Writer write_;
   const std::chrono::milliseconds interval_;
-  std::map<std::optional<uid_t>, Account> accounts_;
+  mutable std::mutex mutex_;
+  Accounts accounts_;
 };
 
 }  // namespace qvx

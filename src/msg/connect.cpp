@@ -7,6 +7,7 @@
 #include "msg/handshake.h"
 #include "msg/network_error.h"
 #include "msg/trace.h"
+#include "msg/trusted_server.h"
 #include "platform/text.h"
 
 namespace qvx {
@@ -50,10 +51,24 @@ bool start_stream(Lock& lock, Connection& connection, const char* address, Deadl
   }
 }
 
+/// Looks who listens, as soon as the stream stands.
+uint32_t check_server(Lock& lock, const Connection& connection, Deadline deadline) {
+  const auto has_end = [&] {
+    return connection.stage != Connection::Stage::connecting || connection.block->is_ending();
+  };
+  if (!connection.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
+  if (!connection.is_usable()) return CLSC_DONE;  // whoever waits for the peer finds out why
+  const Unlocked unlocked(lock);
+  return is_trusted_server(connection) ? CLSC_DONE : CLSC_NOT_AUTHORISED;
+}
+
 /// Waits for the peer's connect message and, if asked, for the handshake.
 uint32_t finish(Lock& lock, Handle& handle, const char* address, const Authentication& authentication,
                 Deadline deadline) {
   Connection& connection = *handle.connection;
+  if (connection.flags & kOnlyTrusted) {
+    if (const uint32_t status = check_server(lock, connection, deadline)) return status;
+  }
   const auto has_end = [&] {
     return connection.is_introduced || connection.has_ended() || connection.block->is_ending();
   };

@@ -16,6 +16,11 @@ struct Authentication {
   bool is_complete() const;
 };
 
+/// Among the flags of a connect: only to a server that the library's own clients may believe (see
+/// platform/trust.h). Any user can take a stopped daemon's place and say nothing, so it is looked at who he
+/// is before anybody waits for him.
+constexpr uint32_t kOnlyTrusted = 0x40000000;
+
 /// Connects and waits until the peer has introduced itself, all within the deadline. The handle is null
 /// unless the status is 0.
 uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void* user_pointer, uint32_t flags,

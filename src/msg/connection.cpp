@@ -5,12 +5,16 @@
 #include "msg/listener.h"
 #include "msg/network_trace.h"
 #include "msg/trace.h"
+#include "platform/text.h"
 
 namespace qvx {
 namespace {
 
-/// What a peer may have waiting here before the caller has the connection.
-constexpr size_t kMostUnread = 1 << 20;
+/// What a server's peer may leave unread; more while somebody is `Waiting` for the peer.
+constexpr size_t kMostUnread = 1 << 20, kMostWhileWaiting = 16 << 20;
+
+/// What a message takes beside its bytes, with the handle that it may have made.
+constexpr size_t kMessageCost = 500;
 
 /// Between two looks whether a local server has room in its line.
 constexpr auto kLinePause = std::chrono::milliseconds(10);
@@ -69,8 +73,11 @@ void Connection::introduce() {
     number_message(*handle, reinterpret_cast<char*>(&message));
     ++handle->sequence;
   }
-  if (const Stream::Moved moved = stream.send(&message, sizeof message); moved.bytes < sizeof message) {
+  const Stream::Moved moved = stream.send(&message, sizeof message);
+  if (moved.error != 0) {
     send_failed(moved.error);
+  } else if (moved.bytes < sizeof message) {
+    fail(CLSC_LOST);
   }
   update_interest();
 }
@@ -87,9 +94,34 @@ void Connection::number_message(const Handle& handle, char* message) const {
   header->stamp = created;
 }
 
-bool Connection::is_flooded() const { return !is_open && unread_ > kMostUnread; }
+void Connection::keep(Handle& handle, Frame message) {
+  const size_t cost = message.size() + kMessageCost;
+  handle.messages.push_back(std::move(message));
+  unread_ += cost;
+}
 
-bool Connection::wants_reading() const { return !is_flooded(); }
+Frame Connection::take_first(Handle& handle) {
+  Frame message = std::move(handle.messages.front());
+  handle.messages.pop_front();
+  unread_ -= message.size() + kMessageCost;
+  if (!watches_reading_) update_interest();
+  return message;
+}
+
+Connection::Waiting::Waiting(Connection& connection) : connection_(connection) {
+  ++connection.waiting_;
+  if (!connection.watches_reading_) connection.update_interest();
+}
+
+/// Goes on when half of it is taken: each change costs a system call.
+bool Connection::is_flooded() const {
+  if (is_open && kind == Kind::outgoing) return false;
+  const size_t waiting = is_open ? unread_ : unread_ + unfinished_;
+  const size_t most = is_open && waiting_ > 0 ? kMostWhileWaiting : kMostUnread;
+  return waiting > (watches_reading_ ? most : most / 2);
+}
+
+bool Connection::wants_reading() const { return !is_flooded() && (!peer || peer->has_ended()); }
 
 void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
   fail(CLSC_NETWORK);  // the kernel has no memory to watch it
@@ -101,6 +133,7 @@ void Connection::watch() {
   const bool wants_writing = (stage == Stage::connecting && !stream.is_in_line()) || !has_room;
   const bool wants_reading = is_usable() && !is_muted && this->wants_reading();
   if (wants_reading == watches_reading_ && wants_writing == watches_writing_) return;
+  if (wants_reading && !watches_reading_ && !message_deadline_.is_never()) start_message_limit();
   watches_reading_ = wants_reading;
   watches_writing_ = wants_writing;
   if (wants_reading || wants_writing) {
@@ -108,6 +141,18 @@ void Connection::watch() {
   } else {
     block->poller().forget(stream.fd());
   }
+}
+
+bool Connection::complain(const char* format, ...) const noexcept try {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string text = vformat(format, arguments);
+  va_end(arguments);
+  if (const auto parent = listener.lock()) return parent->complaints.add(peer_user, text);
+  MSG_TRACE(0, "%s\n", text.c_str());
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 void Connection::fail(uint32_t new_status) {
@@ -120,6 +165,14 @@ void Connection::fail(uint32_t new_status) {
   for (const auto& [id, handle] : handles) notice(*handle);
 }
 
+void Connection::begin_anew() {
+  if (!writer && !is_reading_ && !inbound.is_in_landing()) return;
+  writer = nullptr;
+  is_reading_ = false;
+  leave_to_parent(inbound);
+  fail(CLSC_FAILED);
+}
+
 void Connection::open() {
   const auto parent = listener.lock();
   try {
@@ -128,11 +181,11 @@ void Connection::open() {
       if (id != 1 && parent) parent->offer(handle);
     }
   } catch (const std::bad_alloc&) {  // the connection stays as it was
-    for (const auto& [id, handle] : handles) parent->drop(handle);
+    for (const auto& [id, handle] : handles) Listener::drop(*handle);
     throw;
   }
   is_open = true;
-  unread_ = 0;
+  guest.accept();
   update_interest();
   for (const auto& [id, handle] : handles) {
     if (id == 1 || !parent) handle->open();
@@ -141,8 +194,10 @@ void Connection::open() {
 
 void Connection::close() {
   if (number == 0) return;
-  const bool tells_peer =
-      is_usable() && kind != Kind::listener && !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
+  // A parent may go on with it: then its child only gives up a copy.
+  const bool is_own = process == fork_depth();
+  const bool tells_peer = is_own && is_usable() && kind != Kind::listener &&
+                          !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
   if (tells_peer) {
     clscmsghdr message = own_message(kDisconnectMessage, kDisconnect);
     message.stamp = created;
@@ -154,7 +209,7 @@ void Connection::close() {
   block->remove(*this);
   number = 0;
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());
-  stream.shut_down();
+  if (is_own) stream.shut_down();
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
 }
 

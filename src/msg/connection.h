@@ -9,6 +9,7 @@
 
 #include "msg/handle.h"
 #include "msg/inbound.h"
+#include "platform/account_lookup.h"
 #include "platform/guest.h"
 
 namespace qvx {
@@ -34,10 +35,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   const std::shared_ptr<Block> block;
   const Kind kind;
-  const uint32_t created;  ///< tick; sent as the connection's stamp
-  uint64_t number = 0;     ///< in the block; 0 when it is not (or no more) there
-  uint32_t flags;          ///< CLSC_CON_...
-  void* user_pointer;      ///< for handles that are made without one
+  const uint32_t created;                 ///< tick; sent as the connection's stamp
+  const uint32_t process = fork_depth();  ///< that made it
+  uint64_t number = 0;                    ///< in the block; 0 when it is not (or no more) there
+  uint32_t flags;                         ///< CLSC_CON_...
+  void* user_pointer;                     ///< for handles that are made without one
   Stream stream;
   Inbound inbound;
 
@@ -56,13 +58,15 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool marks_first = false;    ///< it does as CLSC_CON_MARK_FIRST says, so this side does too
   uint32_t peer_stamp = 0;
   std::array<uint8_t, 4> peer_version{};
-  std::optional<uid_t> peer_user;  ///< when the connection was new
+  std::optional<uid_t> peer_user;     ///< when the connection was new
+  std::optional<AccountLookup> peer;  ///< for a listener that `knows_accounts`
 
   // Of an answered connection.
   std::weak_ptr<Listener> listener;
   Guest guest;
   Deadline introduction_deadline = Deadline::never();
   std::chrono::seconds message_limit{0};        ///< for the peer to end a message that it began; 0 is none
+  uint32_t most_handles = UINT16_MAX;           ///< the peer that opens more is disconnected
   std::optional<Authenticated> authentication;  ///< in the background, when that has ended
 
   std::map<uint16_t, std::shared_ptr<Handle>> handles;
@@ -77,6 +81,22 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// Takes a receiver's buffer back, whatever it holds.
   void take_back(Landing& landing);
 
+  // All messages that wait for a caller come and go here: a peer may not fill a server's memory.
+  void keep(Handle& handle, Frame message);
+  Frame take_first(Handle& handle);
+
+  /// Somebody waits for the peer: for a message that has not come, or for room to write. Until then the peer
+  /// may leave more unread, or both might wait for each other.
+  class Waiting {
+   public:
+    explicit Waiting(Connection& connection);
+    Waiting(const Waiting&) = delete;
+    ~Waiting() { --connection_.waiting_; }
+
+   private:
+    Connection& connection_;
+  };
+
   /// The connection takes traffic: sends the connect message.
   void introduce();
 
@@ -90,12 +110,20 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// the block.
   void close();
 
+  /// Traces what the peer did wrong. Anybody may connect to a listener, so what its peers do is counted and
+  /// leaves room in the log. Says whether there is a line.
+  bool complain(const char* format, ...) const noexcept QVX_PRINTF(2, 3);
+
   /// Tells the poller what is wanted now; the connection fails when the kernel cannot watch it.
   void update_interest();
 
   // Called by the thread in the kernel.
   void serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   virtual void expire(Lock& lock);
+
+  /// For a forked process. Where a thread of its parent was moving bytes just then, nobody knows how to go
+  /// on.
+  virtual void begin_anew();
 
   // Writing. One thread at a time writes, without the lock.
   const Handle* writer = nullptr;  ///< whose message it is
@@ -115,6 +143,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Completes a request that was taken out of its queue, and hands it to its handle.
   void complete(SendQueue taken, uint32_t with_status);
+
+  /// The status of a send that failed with errno. A connection that the peer has closed goes on for its
+  /// reader.
   uint32_t send_failed(int error);
 
  protected:
@@ -126,6 +157,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void finish_connect();
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);
   void limit_unfinished(bool has_new_message);
+  void start_message_limit();
   void deliver(Frame frame);
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
@@ -133,7 +165,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool is_flooded() const;
 
   uint16_t last_id_ = 0;
-  size_t unread_ = 0;  ///< bytes that wait for a caller who does not have the connection yet
+  size_t unread_ = 0;      ///< what waits for callers, in bytes
+  size_t unfinished_ = 0;  ///< what has come of the next message
+  int waiting_ = 0;
+  bool is_reading_ = false;  ///< a thread is, without the lock
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline message_deadline_ = Deadline::never();  ///< for the end of the message that comes in
 };

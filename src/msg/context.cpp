@@ -15,6 +15,17 @@ HandleTable<clscctx, Context>& contexts() { return HandleTable<clscctx, Context>
 
 }  // namespace qvx
 
+namespace {
+
+/// Room for one more; those that have ended are forgotten when there is none.
+void make_room(std::vector<clscugblm*>& list) {
+  if (list.size() < list.capacity()) return;
+  std::erase_if(list, [](clscugblm* block) { return !blocks().find(block); });
+  list.reserve(2 * list.size() + 8);
+}
+
+}  // namespace
+
 uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, uint32_t mode) try {
   if (!context) return CLSC_BAD_ARGUMENT;
   *context = nullptr;
@@ -22,7 +33,7 @@ uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, ui
   try {
     *context = contexts().add(std::make_shared<Context>(mode & 2));
   } catch (const std::bad_alloc&) {
-    close_message_global();
+    close_message_global(message_global().process);
     throw;
   }
   MSG_TRACE(3, "clsc_init: initializing ctx %p\n", static_cast<void*>(*context));
@@ -41,7 +52,7 @@ void clscterm(clscctx* number) {
     left.swap(context->blocks);
   }
   for (clscugblm* const block : left) clscugblmterm(block);
-  close_message_global();
+  close_message_global(context->counted_in);
 }
 
 uint32_t clscugblmini(clscctx* number, clscugblm** block, uint32_t flags) try {
@@ -59,7 +70,7 @@ uint32_t clscugblmini(clscctx* number, clscugblm** block, uint32_t flags) try {
     return CLSC_FAILED;
   }
   const std::lock_guard lock(context->mutex);
-  context->blocks.reserve(context->blocks.size() + 1);
+  make_room(context->blocks);
   *block = blocks().add(made);
   context->blocks.push_back(*block);
   MSG_TRACE(2, "clscugblmini: (%p) allocated\n", static_cast<void*>(*block));

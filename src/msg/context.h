@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "msg/block.h"
+#include "msg/global.h"
 
 namespace qvx {
 
@@ -13,6 +14,7 @@ struct Context {
   explicit Context(bool is_threaded) : is_threaded(is_threaded) {}
 
   const bool is_threaded;
+  const uint32_t counted_in = message_global().process;
   std::mutex mutex;
   std::vector<clscugblm*> blocks;
 };

@@ -32,6 +32,7 @@ class Frame {
   }
 
   char* data() { return bytes_.get(); }
+  const char* data() const { return bytes_.get(); }
   uint32_t size() const { return size_; }
   explicit operator bool() const { return size_ > 0; }
 

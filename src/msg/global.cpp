@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <iterator>
-#include <list>
 
 #include "msg/context.h"
 #include "msg/network_trace.h"
 #include "msg/trace.h"
 #include "platform/environment.h"
 #include "platform/home.h"
+#include "platform/immortal.h"
 #include "platform/text.h"
 #include "qvx/clsc_trace.h"
 #include "qvx/clscfp.h"
@@ -27,8 +27,8 @@ Tracer& message_tracer() {
 }
 
 MessageGlobal& message_global() {
-  static auto& global = *new MessageGlobal;
-  return global;
+  static Immortal<MessageGlobal> global;
+  return *global;
 }
 
 namespace {
@@ -37,19 +37,27 @@ constexpr int kSlot = 6;
 constexpr const char* kMessages = "COMMVOREL";
 constexpr const char* kNetwork = "COMMNS";
 
-/// A caller's writer, kept for as long as the process: another thread may still trace while the last context
-/// ends.
-struct CallersWriter {
-  clsctracefn write;
-  void* argument;
+// A start or an end may take long, so a fork doesn't wait for it.
 
-  bool operator==(const CallersWriter&) const = default;
-};
+constinit thread_local bool has_lock = false;  // in a thread that forks
 
-CallersWriter* keep(const CallersWriter& writer) {
-  static auto& kept = *new std::list<CallersWriter>;
-  const auto known = std::ranges::find(kept, writer);
-  return known == kept.end() ? &kept.emplace_back(writer) : &*known;
+void before_fork() { has_lock = message_global().mutex.try_lock(); }
+
+void after_fork() {
+  if (has_lock) message_global().mutex.unlock();
+}
+
+void after_fork_in_child() {
+  if (has_lock) return after_fork();
+  leave_to_parent(message_global());
+}
+
+constinit ForkHandler at_fork{before_fork, after_fork, after_fork_in_child};
+const bool learns_of_forks = add_fork_handler(at_fork);
+
+CallersWriter* keep(MessageGlobal& global, const CallersWriter& writer) {
+  const auto known = std::ranges::find(global.writers, writer);
+  return known == global.writers.end() ? &global.writers.emplace_back(writer) : &*known;
 }
 
 void write_to_caller(void* context, uint32_t, const char* text) {
@@ -138,7 +146,7 @@ uint32_t begin(MessageGlobal& global, clsctracefn trace, void* argument) {
     global.traces_to_diagnostics = !trace;
   }
   if (trace) {
-    tracer.context = keep({trace, argument});
+    tracer.context = keep(global, {trace, argument});
     tracer.writer = write_to_caller;
   }
   if (global.traces_to_diagnostics) set_levels_from_environment(global);
@@ -208,7 +216,7 @@ uint32_t open_message_global(clsctracefn trace, void* argument) {
   try {
     const uint32_t status = is_first ? begin(global, trace, argument) : CLSC_DONE;
     if (status != CLSC_DONE) return end(global), status;
-    if (!global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
+    if (is_first && !global.traces_to_diagnostics) set_levels(global, 0, 0, nullptr, nullptr);
   } catch (const std::bad_alloc&) {
     if (is_first) end(global);
     throw;
@@ -217,9 +225,10 @@ uint32_t open_message_global(clsctracefn trace, void* argument) {
   return CLSC_DONE;
 }
 
-void close_message_global() {
+void close_message_global(uint32_t process) {
   MessageGlobal& global = message_global();
   const std::lock_guard lock(global.mutex);
+  if (global.process != process) return;
   if (--global.contexts == 0) end(global);
 }
 

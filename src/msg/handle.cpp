@@ -50,27 +50,43 @@ void end_if_collected(Handle& handle) {
   handles().remove(handle.number);
 }
 
+namespace {
+
+/// Nobody gets anything through the handle any more.
+void withdraw(Handle& handle) {
+  Connection& connection = *handle.connection;
+  quiesce(handle);
+  handle.is_closing = true;
+  handle.is_active = handle.is_open = false;
+  while (!handle.messages.empty()) connection.take_first(handle);
+  if (connection.listener.lock()) Listener::drop(handle);
+  connection.handles.erase(handle.id);
+  notice(handle);
+}
+
+void give_up(Handle& handle) {
+  handle.is_given_up = true;
+  end_if_collected(handle);
+}
+
+}  // namespace
+
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   if (handle->is_closing) return;
   const auto connection = handle->connection;
-  quiesce(*handle);
-  handle->is_closing = true;
-  handle->is_active = handle->is_open = false;
-  handle->messages.clear();
-  if (const auto listener = connection->listener.lock()) listener->drop(handle);
-  connection->handles.erase(handle->id);
-  notice(*handle);
+  withdraw(*handle);
   // Nobody can get the further handles of a connection that no caller had.
   const bool was_offered = connection->is_open || connection->kind != Connection::Kind::answered;
   while (!was_offered && !connection->handles.empty()) {
-    disconnect(lock, std::shared_ptr(connection->handles.begin()->second));
+    const std::shared_ptr<Handle> further = connection->handles.begin()->second;
+    withdraw(*further);
+    give_up(*further);
   }
   const bool is_last = connection->handles.empty();
   if (is_last) connection->close();
   // The message that another thread writes is its caller's again when this returns.
   connection->block->wait(lock, Deadline::never(), [&] { return connection->writer != handle.get(); });
-  handle->is_given_up = true;
-  end_if_collected(*handle);
+  give_up(*handle);
   if (const auto listener = listener_of(*handle); listener && is_last) listener->turn_away(lock);
 }
 

@@ -60,6 +60,10 @@ struct Handle : std::enable_shared_from_this<Handle> {
   const std::list<Handle*>::iterator place = seat.begin();
   bool is_listed() const { return seat.empty(); }
 
+  /// The queue of its listener in which it waits for the server, and its place there.
+  std::list<std::shared_ptr<Handle>>* queue = nullptr;
+  std::list<std::shared_ptr<Handle>>::iterator place_in_queue;
+
   /// Lets the caller use it.
   void open();
 

@@ -60,6 +60,8 @@ struct Handshake::PeerMessage {
   std::string challenge;
 };
 
+std::optional<uid_t> Handshake::asker() const { return peer_ ? std::optional(peer_->number) : std::nullopt; }
+
 uint32_t Handshake::fail(uint32_t code) {
   last_error_ = code;
   return code;
@@ -72,7 +74,7 @@ uint32_t Handshake::start(slosError* caller_error, const char* directory, Deadli
   deadline_ = deadline;
   std::string start;
   if (directory) {
-    std::optional<Guest> place = Guest::admit(asker_);
+    std::optional<Guest> place = peer_ ? Guest::admit(peer_->number) : Guest();
     if (!place) {  // that account holds too many already
       qvx::fail(error, kSystemCall, EMFILE, "socket", "authstart");
       return fail(clsaretOSD);
@@ -125,7 +127,7 @@ uint32_t Handshake::take_start(slosError* error, const PeerMessage& message) {
   if (message.has_challenge) {
     // A peer that sends back what it was given would have this side vouch for it.
     if (challenge_ && message.challenge == challenge_->text()) return fail(clsaretPROTERR);
-    if (!answer_challenge(error, message.challenge.c_str(), message.value, asker_)) return fail(clsaretOSD);
+    if (!answer_challenge(error, message.challenge.c_str(), message.value, asker())) return fail(clsaretOSD);
     std::string response = qvx::message(kResponse, kShortSize);
     if (!send_(response)) return fail(clsaretNETFAIL);
   } else {
@@ -136,7 +138,9 @@ uint32_t Handshake::take_start(slosError* error, const PeerMessage& message) {
 }
 
 uint32_t Handshake::take_response(slosError* error) {
-  if (!challenge_->check(error, Deadline::after(std::chrono::milliseconds(0)))) return fail(clsaretOSD);
+  const Deadline at_once = Deadline::after(std::chrono::milliseconds(0));
+  if (!challenge_->check(error, at_once, peer_ ? &*peer_ : nullptr)) return fail(clsaretOSD);
+  answered_by_ = challenge_->user_number();
   peer_user_ = challenge_->user();
   const bool is_right = challenge_->answer() == own_number_;
   challenge_.reset();

@@ -24,10 +24,16 @@ class Handshake {
 
   explicit Handshake(Send send) : send_(std::move(send)) {}
 
-  /// From now on only challenges of this account, or of root, are answered. A carrier that knows who is at
-  /// its other end says so: the peer could hand on a challenge that somebody else gave it. The descriptor of
-  /// this side's own challenge counts as that account's, too.
-  void answer_only(uid_t asker) { asker_ = asker; }
+  /// For a carrier that knows who is at its other end, before the start. Only challenges of this account, or
+  /// of root, are answered from now on: the peer could hand on one that somebody else gave it. Nobody is
+  /// asked for names any more. The descriptor of this side's own challenge counts as that account's, too.
+  void expect(Account peer) { peer_ = std::move(peer); }
+
+  /// What to expect when the kernel doesn't know who it is, as on other hosts.
+  static constexpr uid_t kUnknownPeer = uid_t(-1);
+
+  /// Whether nobody else has answered this side's challenge for the expected peer.
+  bool peer_is_itself() const { return !answered_by_ || !peer_ || *answered_by_ == peer_->number; }
 
   /// Sends the start message. With a `directory` the peer is challenged. The deadline is that of the whole
   /// exchange.
@@ -61,6 +67,7 @@ class Handshake {
  private:
   struct PeerMessage;
 
+  std::optional<uid_t> asker() const;
   uint32_t take_start(slosError* error, const PeerMessage& message);
   uint32_t take_response(slosError* error);
   uint32_t take_result(const PeerMessage& message);
@@ -73,7 +80,8 @@ class Handshake {
   Guest place_;                                // that of the challenge among the descriptors
   std::unique_ptr<LocalChallenge> challenge_;  // null when this side sent none, or it has been answered
   uint32_t own_number_ = 0;
-  std::optional<uid_t> asker_;
+  std::optional<Account> peer_;
+  std::optional<uid_t> answered_by_;
   std::string peer_user_;
   uint32_t verdict_ = 0;
 };

@@ -95,9 +95,10 @@ void Inbound::cut(std::span<const char> bytes, std::vector<Frame>& complete) {
   }
 }
 
-bool Inbound::is_halfway() const {
-  const Start* const start = std::get_if<Start>(&unfinished_);
-  return !start || start->size > 0;
+size_t Inbound::unfinished() const {
+  if (const auto* const in_buffer = std::get_if<InReceiversBuffer>(&unfinished_)) return (*in_buffer)->filled;
+  if (const auto* const part = std::get_if<Part>(&unfinished_)) return part->have;
+  return std::get<Start>(unfinished_).size;
 }
 
 void Inbound::leave(Landing& landing) {

@@ -37,8 +37,11 @@ class Inbound {
   /// given.
   Stream::Moved read(Stream& stream, std::span<char> buffer, Landing* landing, std::vector<Frame>& complete);
 
-  /// Whether a message has begun whose end is missing.
-  bool is_halfway() const;
+  /// How much there is of a message whose end is missing; 0 when none has begun.
+  size_t unfinished() const;
+
+  /// Whether it has begun in a receiver's buffer.
+  bool is_in_landing() const { return std::holds_alternative<InReceiversBuffer>(unfinished_); }
 
   /// The receiver leaves in the middle of its message: what it has goes on as a frame.
   void leave(Landing& landing);

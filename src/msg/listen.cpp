@@ -90,7 +90,9 @@ uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* use
   listening->terms.introduction_limit = std::chrono::seconds(seconds);
   const auto handle = listening->add_handle(0, nullptr);
   try {
-    listening->open(open_stream(lock, address));
+    Stream stream = open_stream(lock, address);
+    if (block->is_ending()) return disconnect(lock, handle), CLSC_NOT_ACTIVE;  // nobody would serve it
+    listening->open(std::move(stream));
     MSG_TRACE(1, "clsc_listen: (%p) Listening on %s\n", static_cast<void*>(handle->number),
               listening->stream.local_end().text().c_str());
   } catch (const std::system_error& failure) {
@@ -211,7 +213,7 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) try 
   }
   MSG_TRACE(3, "clscauthcheck: (%p) errret %u, authcode %u\n", static_cast<void*>(connection), status,
             verdict);
-  if (const auto listener = inner.listener.lock()) listener->take_authenticated(handle);
+  if (const auto listener = inner.listener.lock()) listener->take_authenticated(*handle);
   if (user) put(user, user_size, peer);
   // A peer that has gone since may have left messages.
   if (status == CLSC_DONE && !inner.is_open) inner.open();

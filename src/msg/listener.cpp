@@ -4,6 +4,7 @@
 
 #include "msg/authenticator.h"
 #include "msg/trace.h"
+#include "platform/text.h"
 
 namespace qvx {
 namespace {
@@ -42,14 +43,21 @@ void Listener::open(Stream new_stream) {
   authenticator->start();
 }
 
-void Listener::append(Queue& queue, Queue& entry) {
+void Listener::enter(Queue& queue, Queue& entry) {
+  Handle& handle = *entry.front();
+  handle.queue = &queue;
+  handle.place_in_queue = entry.begin();
   queue.splice(queue.end(), entry);
+}
+
+void Listener::append(Queue& queue, Queue& entry) {
+  enter(queue, entry);
   if (const auto listening = primary()) notice(*listening);
 }
 
 void Listener::offer(const std::shared_ptr<Handle>& handle) {
   Queue entry{handle};
-  std::erase(strangers_, handle);
+  drop(*handle);  // until now a stranger
   append(pending_, entry);
 }
 
@@ -62,20 +70,21 @@ std::shared_ptr<Handle> Listener::take_pending(bool with_authentication) {
     if (next == pending_.end()) next = pending_.begin();
   }
   const auto handle = *next;
-  pending_.erase(next);
+  drop(*handle);
   if (const auto listening = primary()) ++listening->taken;
   return handle;
 }
 
 void Listener::report_authenticated(Queue& entry) { append(authenticated_, entry); }
 
-void Listener::take_authenticated(const std::shared_ptr<Handle>& handle) {
-  if (std::erase(authenticated_, handle) == 0) return;
+void Listener::take_authenticated(Handle& handle) {
+  if (handle.queue != &authenticated_) return;
+  drop(handle);
   if (const auto listening = primary()) ++listening->taken;
 }
 
-void Listener::drop(const std::shared_ptr<Handle>& handle) {
-  for (Queue* const queue : {&strangers_, &pending_, &authenticated_}) std::erase(*queue, handle);
+void Listener::drop(Handle& handle) {
+  if (Queue* const queue = std::exchange(handle.queue, nullptr)) queue->erase(handle.place_in_queue);
 }
 
 void Listener::turn_away(Lock& lock) {
@@ -92,44 +101,65 @@ bool Listener::wants_reading() const { return paused_.is_never(); }
 
 /// Takes what came in. Out of descriptors or memory, a listener pauses; it must not end for that.
 void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landing*) try {
+  complaints.write_due();
   for (int i = 0; i < kMostAtOnce && is_usable(); ++i) {
     std::optional<Stream> incoming;
     std::optional<Guest> guest;
     std::optional<uid_t> user;
-    bool is_trusted = true;
     {
       const Unlocked unlocked(lock);
       incoming = stream.accept();
       if (!incoming) return;
       user = user_at_the_other_end(*incoming);
-      guest = Guest::admit(user);
-      if (guest && terms.trusts) is_trusted = user && terms.trusts(*user);
+      guest = Guest::admit(user, incoming->fd());
     }
     if (!is_usable()) return;
     if (guest) {
-      greet(lock, std::move(*incoming), std::move(*guest), user, is_trusted);
+      greet(lock, std::move(*incoming), std::move(*guest), user);
     } else {
-      MSG_TRACE(1, "clsc_answer: (%p) User %u holds too many connections\n", static_cast<void*>(this), *user);
+      MSG_TRACE(1, "clsc_answer: (%p) %s holds too many connections\n", static_cast<void*>(this),
+                user ? format("User %u", *user).c_str() : "A host");
     }
   }
 } catch (const std::exception& failure) {
-  MSG_TRACE(0, "clsc_answer: (%p) Error on accept: %s\n", static_cast<void*>(this), failure.what());
+  complaints.add({},
+                 format("clsc_answer: (%p) Error on accept: %s", static_cast<void*>(this), failure.what()));
   paused_ = Deadline::after(kAcceptPause);
   block->remind(paused_);
   update_interest();
 }
 
-void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, bool is_trusted) {
+void Listener::grant_terms(Connection& connection) const {
+  connection.message_limit = terms.message_limit;
+  connection.most_handles = terms.most_handles;
+  connection.inbound.longest_message =
+      terms.knows_accounts ? terms.longest_of_strangers : terms.longest_message;
+  if (!terms.knows_accounts || !connection.peer_user) return;
+  const auto judge = [longest = terms.longest_message](Connection& connection) {
+    if (connection.peer->account().is_privileged) connection.inbound.longest_message = longest;
+    connection.update_interest();
+  };
+  connection.peer.emplace(*connection.peer_user, AccountLookup::Wanted::privilege,
+                          [judge, waiting = connection.weak_from_this()] {
+                            const auto connection = waiting.lock();
+                            if (!connection) return;
+                            const Lock lock = connection->block->lock();
+                            judge(*connection);
+                          });
+  if (connection.peer->has_ended()) judge(connection);
+}
+
+void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user) {
   const auto connection =
       std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
   connection->listener = itself();
   connection->guest = std::move(guest);
   connection->peer_user = user;
-  connection->inbound.longest_message = is_trusted ? terms.longest_message : terms.longest_of_strangers;
-  connection->message_limit = terms.message_limit;
+  grant_terms(*connection);
   const auto handle = connection->add_handle(0, nullptr);
   try {
-    strangers_.push_back(handle);
+    Queue entry{handle};
+    enter(strangers_, entry);
     connection->introduction_deadline = after(terms.introduction_limit);
     block->remind(connection->introduction_deadline);
     connection->attach(std::move(incoming));
@@ -139,6 +169,10 @@ void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid
     throw;
   }
   if (!connection->is_usable()) disconnect(lock, handle);  // the peer is gone already
+}
+
+void Listener::begin_anew() {
+  if (authenticator) authenticator->begin_anew();
 }
 
 void Listener::expire(Lock& lock) {
@@ -153,9 +187,9 @@ void Listener::expire(Lock& lock) {
       block->remind(connection.introduction_deadline);
       continue;
     }
-    MSG_TRACE(0,
-              "clsc_disc_orphans: protocol exchange timed out, time limit %u sec, time since connect %u ms\n",
-              unsigned(terms.introduction_limit.count()), tick_ms() - connection.created);
+    connection.complain(
+        "clsc_disc_orphans: protocol exchange timed out, time limit %u sec, time since connect %u ms",
+        unsigned(terms.introduction_limit.count()), tick_ms() - connection.created);
     disconnect(lock, handle);
   }
 }

@@ -2,7 +2,9 @@
 
 #include <list>
 
+#include "msg/complaints.h"
 #include "msg/connection.h"
+#include "msg/trace.h"
 
 namespace qvx {
 
@@ -16,10 +18,12 @@ struct PeerTerms {
   std::chrono::seconds message_limit{0};       ///< for a peer to end a message that it began; 0 is none
   uint32_t longest_message = kLongestMessage;
 
-  /// Who may send that much. Asked without the lock, once for each new connection, with the account that the
-  /// kernel names; peers without one, as those on other hosts, are strangers. Null: everybody.
-  bool (*trusts)(uid_t user) = nullptr;
+  /// Only privileged accounts (`Account`) may send that much. Nothing is read of a peer before its account is
+  /// known (`Connection::peer`); peers without one, as those on other hosts, are strangers.
+  bool knows_accounts = false;
   uint32_t longest_of_strangers = kLongestMessage;
+
+  uint32_t most_handles = UINT16_MAX;  ///< on a connection; one with more ends
 };
 
 /// The place where connections come in. They go through its queues: peers who did not introduce themselves
@@ -48,15 +52,18 @@ class Listener : public Connection {
   /// The authentication of a connection has ended. `entry` holds its handle and was made beforehand: the end
   /// is told without memory, too.
   void report_authenticated(Queue& entry);
-  void take_authenticated(const std::shared_ptr<Handle>& handle);
+  void take_authenticated(Handle& handle);
 
   /// A handle is given up and must not be handed out any more.
-  void drop(const std::shared_ptr<Handle>& handle);
+  static void drop(Handle& handle);
 
   /// The listener has ended: gives up all whom nobody answered.
   void turn_away(Lock& lock);
 
   void expire(Lock& lock) override;
+  void begin_anew() override;
+
+  Complaints complaints{[](const std::string& line) { MSG_TRACE(0, "%s\n", line.c_str()); }};
 
   const Queue& pending() const { return pending_; }
   const Queue& authenticated() const { return authenticated_; }
@@ -66,7 +73,9 @@ class Listener : public Connection {
  private:
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
   bool wants_reading() const override;
-  void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, bool is_trusted);
+  void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user);
+  void grant_terms(Connection& connection) const;
+  static void enter(Queue& queue, Queue& entry);
   void append(Queue& queue, Queue& entry);
   std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
 

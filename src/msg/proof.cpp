@@ -2,7 +2,6 @@
 
 #include "msg/send.h"
 #include "msg/trace.h"
-#include "platform/accounts.h"
 
 namespace qvx {
 
@@ -19,9 +18,21 @@ bool Proof::send(std::string& message) {
   return send_message(lock, *handle_, message.data(), uint32_t(message.size()), deadline()) == CLSC_DONE;
 }
 
+void Proof::look_up_peer() {
+  const Connection& connection = *handle_->connection;
+  if (!connection.peer_user) return;
+  peer_.emplace(*connection.peer_user, AccountLookup::Wanted::name,
+                [waiting = std::weak_ptr(connection.block)] {
+                  const auto block = waiting.lock();
+                  if (!block) return;
+                  const Lock lock = block->lock();
+                  block->changed();
+                });
+}
+
 bool Proof::start(const char* repository, Deadline deadline) {
-  challenges_ = repository != nullptr;
-  handshake_.answer_only(handle_->connection->peer_user.value_or(0));
+  handshake_.expect(peer_ ? peer_->account()
+                          : Account{handle_->connection->peer_user.value_or(Handshake::kUnknownPeer)});
   const uint32_t code = handshake_.start(&error_, repository, deadline);
   steps_.push_back(Clock::now());
   return code == clsaretSUCC || finish(code);
@@ -34,20 +45,15 @@ bool Proof::take(std::string_view message) {
   return code == clsaretSUCC || finish(code);
 }
 
-/// Somebody else may have answered the challenge for the peer: the account must be that of the connection's
-/// other end.
-bool Proof::is_who_connected() const {
-  const auto& user = handle_->connection->peer_user;
-  return !challenges_ || (user && user_name(*user) == handshake_.peer_user());
-}
-
 bool Proof::decide() {
   const std::string& user = handshake_.peer_user();
   const bool fits = user_size_ == 0 || user.size() < user_size_;
   if (!fits) {
     status_ = CLSC_NAME_TOO_LONG;
-  } else if (!is_who_connected() || (authorise_ && authorise_(handle_->user_pointer, user.c_str()) == 0)) {
-    MSG_TRACE(0, "Rejected connect from user %s\n", user.empty() ? "unknown user" : user.c_str());
+  } else if (!handshake_.peer_is_itself() ||
+             (authorise_ && authorise_(handle_->user_pointer, user.c_str()) == 0)) {
+    handle_->connection->complain("Rejected connect from user %s",
+                                  user.empty() ? "unknown user" : user.c_str());
     status_ = CLSC_NOT_AUTHORISED;
   }
   const uint32_t code = handshake_.decide(status_ == CLSC_DONE);
@@ -58,9 +64,11 @@ void Proof::trace_timeout() const {
   const auto between = [](Clock::time_point from, Clock::time_point to) {
     return unsigned(std::chrono::duration_cast<std::chrono::milliseconds>(to - from).count());
   };
-  MSG_TRACE(0, "Authorization failed (%p), timed out, start %02d:%02d:%02d.%03d, duration %u\n",
-            static_cast<void*>(handle_->number), started_at_.hour, started_at_.minute, started_at_.second,
-            started_at_.millisecond, between(steps_[0], Clock::now()));
+  const bool has_line = handle_->connection->complain(
+      "Authorization failed (%p), timed out, start %02d:%02d:%02d.%03d, duration %u",
+      static_cast<void*>(handle_->number), started_at_.hour, started_at_.minute, started_at_.second,
+      started_at_.millisecond, between(steps_[0], Clock::now()));
+  if (!has_line) return;
   if (steps_.size() > 1) MSG_TRACE(0, "Authorization prepare time: %u ms\n", between(steps_[0], steps_[1]));
   for (size_t i = 2; i < std::min<size_t>(steps_.size(), 4); ++i) {
     MSG_TRACE(0, "Authorization message %d: %u ms\n", int(i) - 1, between(steps_[i - 1], steps_[i]));
@@ -77,15 +85,16 @@ bool Proof::finish(uint32_t code) {
       status_ = CLSC_DONE;
       break;
     case clsaretPROTERR:
-      MSG_TRACE(0, "Authorization failed, protocol error\n");
+      handle_->connection->complain("Authorization failed, protocol error");
       break;
     case clsaretNETFAIL:
-      MSG_TRACE(0, "Authorization failed, network error\n");
+      handle_->connection->complain("Authorization failed, network error");
       status_ = CLSC_NETWORK;
       break;
     case clsaretREJECT:
-      MSG_TRACE(0, "Connect not authorized for %s: %s\n", user().empty() ? "unknown user" : user().c_str(),
-                clsacode2reason(int32_t(verdict())));
+      handle_->connection->complain("Connect not authorized for %s: %s",
+                                    user().empty() ? "unknown user" : user().c_str(),
+                                    clsacode2reason(int32_t(verdict())));
       status_ = CLSC_NOT_AUTHORISED;
       break;
     case clsaretTIMEOUT:
@@ -93,11 +102,11 @@ bool Proof::finish(uint32_t code) {
       status_ = CLSC_TIMEOUT;
       break;
     case clsaretOSD:
-      MSG_TRACE(0, "Authentication OSD error, op: %s\n loc: %s\n info: %s\ndep: %u", error_.operation,
-                error_.location, error_.other, error_.oserr);
+      handle_->connection->complain("Authentication OSD error, op: %s\n loc: %s\n info: %s\ndep: %u",
+                                    error_.operation, error_.location, error_.other, error_.oserr);
       break;
     default:
-      MSG_TRACE(0, "Authentication failed, rc %d\n", int(code));
+      handle_->connection->complain("Authentication failed, rc %d", int(code));
   }
   return false;
 }

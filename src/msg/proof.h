@@ -15,6 +15,11 @@ class Proof {
   /// `user_size` is that of the caller's buffer for the peer's name, 0 when there is none.
   Proof(std::shared_ptr<Handle> handle, clscauthfn authorise, uint32_t user_size);
 
+  /// Asks who is at the other end, which a peer that is challenged has to prove. The block hears when it is
+  /// known, and the handshake starts then. With the lock held.
+  void look_up_peer();
+  bool is_ready() const { return !peer_ || peer_->has_ended(); }
+
   // Each step says whether the handshake goes on; when it does not, `status` is the outcome.
 
   bool start(const char* repository, Deadline deadline);
@@ -31,14 +36,13 @@ class Proof {
  private:
   bool send(std::string& message);
   bool decide();
-  bool is_who_connected() const;
   bool finish(uint32_t code);
   void trace_timeout() const;
 
   std::shared_ptr<Handle> handle_;
   clscauthfn authorise_;
   uint32_t user_size_;
-  bool challenges_ = false;
+  std::optional<AccountLookup> peer_;
   slosError error_{};
   Handshake handshake_;
   uint32_t status_ = CLSC_DONE;

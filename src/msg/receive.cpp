@@ -14,6 +14,7 @@ bool can_get_more(const Handle& handle) {
 }
 
 bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
+  const Connection::Waiting waiting(*handle.connection);
   return handle.connection->block->wait(lock, deadline,
                                         [&] { return !handle.messages.empty() || !can_get_more(handle); });
 }
@@ -60,10 +61,10 @@ uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
 
 uint32_t take_message(Handle& handle, void* buffer, uint32_t size) {
   if (handle.messages.empty()) return CLSC_NO_MESSAGE;
-  Frame& frame = handle.messages.front();
+  const Frame& frame = handle.messages.front();
   std::copy_n(frame.data(), std::min(size, frame.size()), static_cast<char*>(buffer));
   if (frame.size() > size) return CLSC_TOO_LONG;
-  handle.messages.pop_front();
+  handle.connection->take_first(handle);
   ++handle.taken;
   return CLSC_DONE;
 }
@@ -71,8 +72,7 @@ uint32_t take_message(Handle& handle, void* buffer, uint32_t size) {
 uint32_t receive_frame(Lock& lock, Handle& handle, Frame& frame, Deadline deadline) {
   if (!wait_for_message(lock, handle, deadline)) return CLSC_TIMEOUT;
   if (handle.messages.empty()) return end_of(handle);
-  frame = std::move(handle.messages.front());
-  handle.messages.pop_front();
+  frame = handle.connection->take_first(handle);
   ++handle.taken;
   return CLSC_DONE;
 }
@@ -122,6 +122,7 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
     };
     bool is_over;
     {
+      const Connection::Waiting waiting(*handle->connection);
       const Loan loan{*handle->connection, landing};
       is_over = block.wait(lock, deadline, has_end, &landing);
     }

@@ -79,21 +79,20 @@ class Pass {
 
   void visit_listener(Handle& listening, const Listener& listener) {
     for (const auto& entry : Listener::Queue(listener.pending())) {
-      if (!still_waits(listening, listener.pending(), entry)) continue;
+      if (!still_waits(listening, listener.pending(), *entry)) continue;
       const bool is_new = entry->id == 1;
       tell(listening, is_new ? CLSC_EVENT_CONNECTION : CLSC_EVENT_SHARED,
            is_new ? listening.user_pointer : entry->connection->user_pointer);
     }
     for (const auto& entry : Listener::Queue(listener.authenticated())) {
-      if (still_waits(listening, listener.authenticated(), entry))
+      if (still_waits(listening, listener.authenticated(), *entry))
         tell(*entry, CLSC_EVENT_AUTHENTICATED, entry->user_pointer);
     }
   }
 
   /// Callbacks may have taken the entry, or closed the listener.
-  static bool still_waits(const Handle& listening, const Listener::Queue& queue,
-                          const std::shared_ptr<Handle>& entry) {
-    return !listening.is_closing && std::find(queue.begin(), queue.end(), entry) != queue.end();
+  static bool still_waits(const Handle& listening, const Listener::Queue& queue, const Handle& entry) {
+    return !listening.is_closing && entry.queue == &queue;
   }
 
   Lock& lock_;

@@ -15,6 +15,9 @@ bool sends_later(const Connection& connection) {
   return connection.flags & CLSC_CON_ASYNC_SEND && !(connection.flags & CLSC_CON_SEND_THREAD);
 }
 
+/// After each of these a sender tells that it still waits.
+constexpr auto kLongWait = std::chrono::seconds(4);
+
 /// Why a handle cannot send now; 0 when it can.
 uint32_t obstacle(const Handle& handle) {
   const Connection& connection = *handle.connection;
@@ -22,6 +25,20 @@ uint32_t obstacle(const Handle& handle) {
   const bool can_send =
       handle.is_active && connection.is_usable() && !handle.is_quiesced && !connection.is_quiesced;
   return can_send ? CLSC_DONE : CLSC_NOT_ACTIVE;
+}
+
+/// Waits for the peer to read. False when the deadline has passed.
+bool wait_for_room(Lock& lock, Handle& handle, Deadline deadline, uint32_t written, uint32_t length) {
+  Connection& connection = *handle.connection;
+  const Connection::Waiting waiting(connection);
+  for (;;) {
+    const Deadline pause = std::min(deadline, Deadline::after(kLongWait));
+    if (connection.block->wait(lock, pause, [&] { return connection.has_room || obstacle(handle); }))
+      return true;
+    if (deadline.passed()) return false;
+    connection.complain("clsc_send: waiting for space to write on icon (%p). %d/%d sent",
+                        static_cast<void*>(&connection), int(written), int(length));
+  }
 }
 
 uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length, Deadline deadline) {
@@ -38,7 +55,7 @@ uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length
     connection.writer = &handle;  // nobody else may write before this message is complete
     connection.has_room = false;
     connection.update_interest();
-    const bool goes_on = block.wait(lock, deadline, [&] { return connection.has_room || obstacle(handle); });
+    const bool goes_on = wait_for_room(lock, handle, deadline, written, length);
     connection.writer = nullptr;
     const uint32_t status = goes_on ? obstacle(handle) : CLSC_TIMEOUT;
     if (status == CLSC_DONE) continue;
@@ -107,14 +124,14 @@ int Connection::write(Lock& lock, Handle& handle, char* message, uint32_t length
 uint32_t Connection::send_failed(int error) {
   const NetworkError numbers = network_error(error);
   if (numbers.second == kTransport) {
-    MSG_TRACE(0, "clsc_send_msg: (%p) NS err (%d, %d), transport (%d, %d, %d)\n", static_cast<void*>(this),
-              numbers.first, numbers.second, error, 0, 0);
+    complain("clsc_send_msg: (%p) NS err (%d, %d), transport (%d, %d, %d)", static_cast<void*>(this),
+             numbers.first, numbers.second, error, 0, 0);
     fail(CLSC_LOST);
   } else {
+    // The peer's last words may still lie in the socket: whoever reads them meets the end behind them.
     MSG_TRACE(1, "clsc_send_msg: (%p) connection closed\n", static_cast<void*>(this));
-    fail(CLSC_UNREACHABLE);
   }
-  return status;
+  return has_ended() ? status : uint32_t(CLSC_UNREACHABLE);
 }
 
 void Connection::flush(Lock& lock) {
@@ -131,10 +148,10 @@ void Connection::flush(Lock& lock) {
       block->remind(request->deadline);  // it may have passed meanwhile
     } else if (error == 0) {
       complete(std::move(taken), CLSC_DONE);
+    } else if (error != EAGAIN) {
+      complete(std::move(taken), send_failed(error));
     } else {
-      complete(std::move(taken), error != EAGAIN ? send_failed(error)
-                                 : is_usable()   ? CLSC_NOT_ACTIVE
-                                                 : status);
+      complete(std::move(taken), is_usable() ? CLSC_NOT_ACTIVE : status);
       if (request->written > 0) fail(CLSC_FAILED);
     }
   }

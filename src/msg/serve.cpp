@@ -46,14 +46,14 @@ void Connection::work(Lock& lock, const Poller::Event& event, std::vector<char>&
 
 void Connection::expire(Lock&) {
   if (stage == Stage::connecting && stream.is_in_line()) finish_connect();
-  if (message_deadline_.passed()) {
-    MSG_TRACE(0, "clsc_receive: (%p) the end of a message did not come within %u sec\n",
-              static_cast<void*>(this), unsigned(message_limit.count()));
+  if (message_deadline_.passed() && watches_reading_) {
+    complain("clsc_receive: (%p) the end of a message did not come within %u sec", static_cast<void*>(this),
+             unsigned(message_limit.count()));
     fail(CLSC_FAILED);
     stream.shut_down();
     message_deadline_ = Deadline::never();
   }
-  block->remind(message_deadline_);
+  if (watches_reading_) block->remind(message_deadline_);  // else it begins anew with the reading
   for (const auto& request : SendQueue(outgoing)) {
     if (!request->deadline.passed()) {
       block->remind(request->deadline);
@@ -100,6 +100,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   std::vector<Frame> complete;
   Stream::Moved moved;
   std::string violation;
+  is_reading_ = true;
   try {
     const Unlocked unlocked(lock);
     moved = inbound.read(stream, buffer, landing, complete);
@@ -107,14 +108,15 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   } catch (const ProtocolError& error) {
     violation = error.what();
   }
-  if (!is_open) unread_ += moved.bytes;
+  is_reading_ = false;
+  unfinished_ = inbound.unfinished();
   if (!is_introduced && is_flooded()) violation = "msg too long for the first";
   limit_unfinished(!complete.empty());
   for (Frame& frame : complete) {
     if (is_usable()) deliver(std::move(frame));
   }
   if (!violation.empty()) {
-    MSG_TRACE(0, "clsc_receive: (%p) %s\n", static_cast<void*>(this), violation.c_str());
+    complain("clsc_receive: (%p) %s", static_cast<void*>(this), violation.c_str());
     fail(CLSC_FAILED);
   } else if (moved.bytes == 0 && moved.error != EAGAIN) {
     receive_failed(moved);
@@ -125,12 +127,16 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
 /// The time for the end of a message counts from its beginning.
 void Connection::limit_unfinished(bool has_new_message) {
   if (message_limit.count() == 0) return;
-  if (!inbound.is_halfway()) {
+  if (unfinished_ == 0) {
     message_deadline_ = Deadline::never();
   } else if (has_new_message || message_deadline_.is_never()) {
-    message_deadline_ = Deadline::after(message_limit);
-    block->remind(message_deadline_);
+    start_message_limit();
   }
+}
+
+void Connection::start_message_limit() {
+  message_deadline_ = Deadline::after(message_limit);
+  block->remind(message_deadline_);
 }
 
 void Connection::receive_failed(const Stream::Moved& moved) {
@@ -156,14 +162,19 @@ void Connection::deliver(Frame frame) {
 
   const auto found = handles.find(header.connection);
   if (found != handles.end()) {
-    found->second->messages.push_back(std::move(frame));
+    keep(*found->second, std::move(frame));
     return notice(*found->second);
   }
   const auto parent = listener.lock();
   if (!(header.flags & kFirstOfHandle) || header.connection == 0 || !parent) return;
+  if (handles.size() >= most_handles) {
+    MSG_TRACE(1, "clsc_receive: (%p) the peer opens more than %u handles\n", static_cast<void*>(this),
+              most_handles);
+    return fail(CLSC_FAILED);
+  }
   const auto handle = add_handle(header.connection, nullptr);
   handle->is_open = false;  // until a caller has it
-  handle->messages.push_back(std::move(frame));
+  keep(*handle, std::move(frame));
   if (!is_open) return;  // offered when the caller has the connection
   try {
     parent->offer(handle);
@@ -177,8 +188,8 @@ void Connection::deliver(Frame frame) {
 /// The first message of a peer must be its connect message.
 void Connection::welcome(const clscmsghdr& message) {
   if (message.type != kConnectMessage || !(message.flags & kFirstOfHandle)) {
-    MSG_TRACE(0, "clsc_receive: (%p) initial protocol violation 2, failing connection, type %d, flags 0x%x\n",
-              static_cast<void*>(this), message.type, message.flags);
+    complain("clsc_receive: (%p) initial protocol violation 2, failing connection, type %d, flags 0x%x",
+             static_cast<void*>(this), message.type, message.flags);
     return fail(CLSC_FAILED);
   }
   const auto handle = primary();

@@ -1,22 +1,19 @@
 #include "msg/trusted_server.h"
 
-#include "msg/connection.h"
 #include "msg/trace.h"
 #include "platform/trust.h"
 
 namespace qvx {
 
-bool is_trusted_server(clsccon* connection) {
-  const auto handle = handles().find(connection);
-  if (!handle) return false;
+bool is_trusted_server(const Connection& connection) {
   const int socket = [&] {
-    const Lock lock = handle->connection->block->lock();
-    return handle->connection->stream.fd();
+    const Lock lock = connection.block->lock();
+    return connection.stream.fd();
   }();
   const bool is_trusted = is_trusted_server(socket);
   if (!is_trusted) {
     MSG_TRACE(0, "clscconnect: (%p) a stranger listens in the place of a daemon\n",
-              static_cast<void*>(connection));
+              static_cast<const void*>(&connection));
   }
   return is_trusted;
 }

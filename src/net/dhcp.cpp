@@ -11,6 +11,7 @@
 #include "base/exception_layer.h"
 #include "net/dhcp_message.h"
 #include "platform/datagram.h"
+#include "platform/fork.h"
 #include "platform/name_lookup.h"
 #include "platform/text.h"
 #include "qvx/clsdhcp.h"
@@ -143,10 +144,10 @@ class Patience {
   uint32_t failures_ = 0;
 };
 
-Patience& patience() {
-  static auto& only = *new Patience;
-  return only;
-}
+constinit Patience patience;
+
+/// An exchange may take long, so forks don't wait for it.
+const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, [] { leave_to_parent(patience); }) == 0;
 
 /// A client of one server, as the exported functions name it.
 struct Client {
@@ -157,16 +158,16 @@ struct Client {
 
   /// The answer to a message.
   std::string exchange(std::string_view message, const char* to) const {
-    const auto lock = patience().lock();
-    const Deadline deadline = patience().start();
+    const auto lock = patience.lock();
+    const Deadline deadline = patience.start();
     try {
       Exchange exchange(local_address, to, server_port);
       exchange.send(message);
       std::string reply = exchange.receive(message, deadline);
-      patience().succeed();
+      patience.succeed();
       return reply;
     } catch (const Failure& failure) {
-      if (failure.status == CLSDHCP_NO_ANSWER) patience().note_silence();
+      if (failure.status == CLSDHCP_NO_ANSWER) patience.note_silence();
       throw;
     }
   }
@@ -203,7 +204,7 @@ struct Client {
   uint32_t release(const Lease& lease) const {
     const std::string message = release_message(identifier, lease);
     reach(lease.server, [&](const char* address) {
-      const auto lock = patience().lock();
+      const auto lock = patience.lock();
       Exchange(local_address, address, server_port).send(message);
     });
     return CLSDHCP_DONE;

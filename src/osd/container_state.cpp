@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "osd/context.h"
+#include "platform/fork.h"
 #include "qvx/scls_container.h"
 
 using namespace qvx;
@@ -21,6 +22,7 @@ struct Callback {
 constinit std::atomic<uint32_t> current_state{1};
 
 constinit std::mutex mutex;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
 std::array<Callback, 20> callbacks;
 size_t callback_count = 0;
 

@@ -3,9 +3,9 @@
 #include <filesystem>
 #include <optional>
 
+#include "osd/background_service.h"
 #include "osd/context.h"
 #include "osd/plain_instances.h"
-#include "osd/service.h"
 #include "platform/error.h"
 #include "platform/text.h"
 #include "qvx/scls_container.h"
@@ -52,7 +52,7 @@ bool attempt(slosError* error, const Label& label, Step step) {
   }
 }
 
-int start(slosError* error, Service& service) {
+int start(slosError* error, BackgroundService& service) {
   std::optional<Process> process;
   if (!attempt(error, {kSystemCall, "StartService", "estblshcont8", "StartService failed"}, [&] {
         process = service.process();
@@ -66,7 +66,7 @@ int start(slosError* error, Service& service) {
 
 /// Asks a service to end and says whether it did. One that goes on keeps its place: another one beside it
 /// would work on the same data.
-bool stop(slosError* error, const Service& service) {
+bool stop(slosError* error, const BackgroundService& service) {
   constexpr int kRunning = 4;
   bool has_ended = false;
   if (!attempt(error, {kMisuse, "ControlService", "estblshcont16", "failed to stop service"}, [&] {
@@ -83,7 +83,8 @@ bool stop(slosError* error, const Service& service) {
   return has_ended;
 }
 
-int create(slosError* error, Service& service, const std::string& program, const std::string& instance) {
+int create(slosError* error, BackgroundService& service, const std::string& program,
+           const std::string& instance) {
   try {
     service.create(program, instance);
     return SCLS_SUCCESS;
@@ -99,7 +100,7 @@ bool kill_service(slosError* error, const Container& container) {
   bool is_killed = false;
   attempt(error, {kSystemCall, "OpenSCManager", "sidtopid1", "OpenSCManager failed"}, [&] {
     const UniqueFd services = open_services();
-    const auto process = Service(services.get(), container.service()).process();
+    const auto process = BackgroundService(services.get(), container.service()).process();
     is_killed = process && end_now(error, *process);
   });
   return is_killed;
@@ -137,7 +138,7 @@ int scls_process_establish_container(scls_meta_ctx* context, slosError* error, u
     return start_plain_instance(context, error, program, container->instance, "estblshcont5");
   }
 
-  std::optional<Service> service;
+  std::optional<BackgroundService> service;
   if (!attempt(
           error,
           {kSystemCall, "QueryServiceConfig", "estblshcont14", "failed to get config data of the service"},
@@ -185,7 +186,7 @@ int scls_process_kill_container(scls_meta_ctx* context, slosError* error, uint32
   }
   const Label no_service{kSystemCall, "OpenService", "killcont5", "OpenService failed"};
   if (!attempt(error, no_service, [&] {
-        const Service service(services.get(), container->service());
+        const BackgroundService service(services.get(), container->service());
         if (!service.exists()) throw_system_error("service", ENOENT);
       })) {
     return result;

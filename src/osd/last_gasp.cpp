@@ -61,7 +61,7 @@ struct Setup {
 
 /// Nothing when the arguments are of no use; the complaints say why.
 std::optional<Setup> check(const char* identifier, uint32_t flags, const char* host, const char* cluster_name,
-                           const char* cluster_guid, uint32_t port, Complaints& complaints) {
+                           const char* cluster_guid, uint32_t port, ErrorLines& complaints) {
   constexpr size_t kMostIdentifier = 8, kMostHost = 63, kMostName = 15, kMostGuid = 32, kMostPath = 255;
   const auto text = [](const char* argument) { return std::string_view(argument ? argument : ""); };
   Setup setup{{text(cluster_name), text(cluster_guid), text(host), text(identifier)}, uint16_t(port), ""};
@@ -123,7 +123,7 @@ uint32_t sclslgInit(sclslgctx* context, const char* identifier, uint32_t flags, 
   if (!context) return kFailed;
   *context = {};
   if (!messages || size == 0 || !length) return kFailed;
-  Complaints complaints(messages, size, length);
+  ErrorLines complaints(messages, size, length);
   const auto setup = check(identifier, flags, host, cluster_name, cluster_guid, port, complaints);
   if (!setup) return kFailed;
 
@@ -171,7 +171,7 @@ uint32_t sclslgWrite(sclslgctx* context, uint32_t limit, uint32_t flags, const c
 
 uint32_t sclslgTerm(sclslgctx* context, uint32_t flags, char* messages, uint32_t size, uint32_t* length) {
   if (!messages || size == 0 || !length) return kFailed;
-  Complaints complaints(messages, size, length);
+  ErrorLines complaints(messages, size, length);
   LastGasp* const gasp = usable(context);
   if (!gasp) {
     complaints.add("Last Gasp termination invalid context at %p\n", static_cast<void*>(context));

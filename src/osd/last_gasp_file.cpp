@@ -64,7 +64,7 @@ bool wait_for(const UniqueFd& event) {
 
 }  // namespace
 
-bool LastGaspFile::prepare(const char* path, size_t size, Complaints& complaints) {
+bool LastGaspFile::prepare(const char* path, size_t size, ErrorLines& complaints) {
   file_ = open_own_file(path);
   if (!file_) {
     complaints.add("Last Gasp file %s open failed with error code %d (%s)\n", path, errno,
@@ -100,7 +100,7 @@ LastGaspFile::Outcome LastGaspFile::wait(Deadline limit) {
   return outcome_;
 }
 
-bool LastGaspFile::close(const char* path, Complaints& complaints) {
+bool LastGaspFile::close(const char* path, ErrorLines& complaints) {
   if (has_thread()) {
     stop_ = true;
     const bool hangs = record_ && outcome_ == Outcome::unknown;

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <cstddef>
 
-#include "osd/complaints.h"
+#include "osd/error_lines.h"
 #include "platform/clock.h"
 #include "platform/unique_fd.h"
 
@@ -16,7 +16,7 @@ namespace qvx {
 class LastGaspFile {
  public:
   /// Makes the file ready: `size` bytes of spaces. What was there before is lost.
-  bool prepare(const char* path, size_t size, Complaints& complaints);
+  bool prepare(const char* path, size_t size, ErrorLines& complaints);
   bool is_ready() const { return bool(file_); }
 
   /// Begins to replace the spaces. A process that has forked since `prepare` has no such thread and writes
@@ -29,7 +29,7 @@ class LastGaspFile {
 
   /// Ends the thread and closes the file. False when the disk still hangs: then the thread goes on using this
   /// object and the record.
-  bool close(const char* path, Complaints& complaints);
+  bool close(const char* path, ErrorLines& complaints);
 
  private:
   int start_thread();

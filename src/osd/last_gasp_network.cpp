@@ -21,7 +21,7 @@ std::vector<Interface> known_interfaces() try { return interfaces(); } catch (co
 
 }  // namespace
 
-bool LastGaspNetwork::prepare(uint16_t port, Complaints& complaints) {
+bool LastGaspNetwork::prepare(uint16_t port, ErrorLines& complaints) {
   port_ = port;
   for (const Interface& interface : known_interfaces()) {
     const uint32_t kinds = interface.flags & (IFF_UP | IFF_BROADCAST | IFF_LOOPBACK);
@@ -59,7 +59,7 @@ size_t LastGaspNetwork::send(const char* record, size_t size) {
   return reached;
 }
 
-void LastGaspNetwork::close(Complaints& complaints) {
+void LastGaspNetwork::close(ErrorLines& complaints) {
   if (::close(socket_.release()) == 0) return;
   complaints.add("Last Gasp network termination closesocket failed with socket error code %d (%s)\n", errno,
                  ::strerrordesc_np(errno));

@@ -5,7 +5,7 @@
 #include <array>
 #include <cstddef>
 
-#include "osd/complaints.h"
+#include "osd/error_lines.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -13,13 +13,13 @@ namespace qvx {
 /// Where a last gasp is broadcast: each network that this node is on. To send allocates nothing.
 class LastGaspNetwork {
  public:
-  bool prepare(uint16_t port, Complaints& complaints);
+  bool prepare(uint16_t port, ErrorLines& complaints);
   bool is_ready() const { return bool(socket_); }
 
   /// Sends to all of them without waiting. Returns how many were reached.
   size_t send(const char* record, size_t size);
 
-  void close(Complaints& complaints);
+  void close(ErrorLines& complaints);
 
  private:
   void add(in_addr address);

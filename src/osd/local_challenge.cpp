@@ -7,7 +7,6 @@
 #include <optional>
 
 #include "osd/error.h"
-#include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/peer_user.h"
 #include "platform/random.h"
@@ -38,10 +37,6 @@ std::optional<std::string> challenge_text(const char* name) {
   random_bytes(random, sizeof random);
   for (const uint8_t byte : random) text += format("%x", byte);
   return text;
-}
-
-UniqueFd stream_socket(int flags = 0) {
-  return UniqueFd(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
 }
 
 /// Whether a descriptor became readable in time; if not, errno says why.
@@ -77,14 +72,14 @@ std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const 
 }
 
 void LocalChallenge::listen() {
-  listener_ = stream_socket();
+  listener_ = PeerSocket::open_locally();
   if (!listener_) throw_system_error("socket");
   file_ = SocketFile::bind_secretly(listener_.get(), secret_socket_address(text_));
   if (::listen(listener_.get(), 1)) throw_system_error("listen");
 }
 
-bool LocalChallenge::check(slosError* error, Deadline deadline) {
-  if (status_ == Status::waiting) status_ = take_answer(deadline);
+bool LocalChallenge::check(slosError* error, Deadline deadline, const Account* expected) {
+  if (status_ == Status::waiting) status_ = take_answer(deadline, expected);
   if (status_ == Status::waiting) {
     fail(error, kSystemCall, errno, "WaitForSingleObject", "respcheck2", "WaitForSingleObject failed");
   } else if (status_ != Status::answered) {
@@ -94,16 +89,17 @@ bool LocalChallenge::check(slosError* error, Deadline deadline) {
   return status_ == Status::answered;
 }
 
-LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline) {
+LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline, const Account* expected) {
   if (!client_) {
     if (!wait_readable(listener_.get(), deadline)) return Status::waiting;
-    client_ = UniqueFd(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    client_ = PeerSocket::local(UniqueFd(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC)));
     if (!client_) return Status::waiting;
   }
   while (bytes_.size() < sizeof answer_) {
     if (!wait_readable(client_.get(), deadline)) return Status::waiting;
     char more[sizeof answer_];
-    const ssize_t got = ::recv(client_.get(), more, sizeof answer_ - bytes_.size(), 0);
+    const iovec room{more, sizeof answer_ - bytes_.size()};
+    const ssize_t got = client_.receive({&room, 1});
     if (got < 0) {
       reason_ = errno;
       return Status::read_failed;
@@ -112,16 +108,21 @@ LocalChallenge::Status LocalChallenge::take_answer(Deadline deadline) {
     bytes_.append(more, size_t(got));
   }
   std::memcpy(&answer_, bytes_.data(), sizeof answer_);
-  return take_user();
+  return take_user(expected);
 }
 
-LocalChallenge::Status LocalChallenge::take_user() {
+LocalChallenge::Status LocalChallenge::take_user(const Account* expected) {
   try {
-    const uid_t user = peer_user(client_.get()).value();
-    user_ = user_name(user);
-    // A number, a cut name or a name of somebody else would name the wrong account.
-    const bool is_exact = user_.size() < kUserNameSize && user_id(user_) == user;
-    return is_exact ? Status::answered : Status::no_name;
+    user_number_ = peer_user(client_.get()).value();
+    if (expected && expected->number != user_number_) {
+      user_ = std::to_string(user_number_);
+      return Status::answered;
+    }
+    const Account account = expected ? *expected : look_up_account(user_number_);
+    reason_ = account.error;
+    if (reason_ != 0) return Status::no_account;
+    user_ = account.name;
+    return !user_.empty() && user_.size() < kUserNameSize ? Status::answered : Status::no_name;
   } catch (const std::system_error& failure) {
     reason_ = failure.code().value();
     return Status::no_account;
@@ -140,7 +141,7 @@ bool answer_challenge(slosError* error, const char* text, uint32_t answer, std::
   try {
     const sockaddr_un address = secret_socket_address(name);
     // Whoever named the socket must not be able to hold this process up with a full line before it.
-    const UniqueFd socket = stream_socket(SOCK_NONBLOCK);
+    const PeerSocket socket = PeerSocket::open_locally(SOCK_NONBLOCK);
     if (!socket || !connect_to_itself(socket.get(), address)) return refuse(errno);
     const uid_t opener = peer_user(socket.get()).value();
     if (asker && opener != *asker && opener != 0) return refuse(EACCES);

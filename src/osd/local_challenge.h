@@ -5,9 +5,10 @@
 #include <optional>
 #include <string>
 
+#include "platform/account_lookup.h"
 #include "platform/clock.h"
 #include "platform/local_socket.h"
-#include "platform/unique_fd.h"
+#include "platform/peer_socket.h"
 #include "qvx/slos.h"
 
 namespace qvx {
@@ -25,10 +26,12 @@ class LocalChallenge {
   /// What the prover must be told.
   const std::string& text() const { return text_; }
 
-  /// Waits for the answer; true when it is there. After a time-out it may be asked again.
-  bool check(slosError* error, Deadline deadline);
+  /// Waits for the answer; true when it is there. After a time-out it may be asked again. Asks for the name
+  /// of who answered, unless that is who is `expected`.
+  bool check(slosError* error, Deadline deadline, const Account* expected = nullptr);
 
-  /// The account that answered, and what it said.
+  /// The account that answered, and what it said. Somebody else than was expected has a number for a name.
+  uid_t user_number() const { return user_number_; }
   const std::string& user() const { return user_; }
   uint32_t answer() const { return answer_; }
 
@@ -48,16 +51,17 @@ class LocalChallenge {
   /// Makes the socket. Throws std::system_error.
   void listen();
   /// When it answers `waiting`, errno says why.
-  Status take_answer(Deadline deadline);
-  Status take_user();
+  Status take_answer(Deadline deadline, const Account* expected);
+  Status take_user(const Account* expected);
 
   std::string text_;
-  UniqueFd listener_;
+  PeerSocket listener_;
   SocketFile file_;
-  UniqueFd client_;
+  PeerSocket client_;
   Status status_ = Status::waiting;
   int reason_ = 0;
   std::string bytes_;
+  uid_t user_number_ = 0;
   std::string user_;
   uint32_t answer_ = 0;
 };

@@ -2,7 +2,7 @@
 
 #include <csignal>
 
-#include "osd/service.h"
+#include "osd/background_service.h"
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/scls_process.h"

@@ -6,6 +6,8 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/fork.h"
+
 namespace qvx {
 namespace {
 
@@ -64,6 +66,7 @@ DNSServiceErrorType dns_sd_error(int avahi_error) {
 bool responder_is_stopped() {
   ResponderLoop loop;
   int error = 0;
+  const NoFork no_fork;
   AvahiClient* client = avahi_client_new(
       loop.poll(), AvahiClientFlags(0), [](AvahiClient*, AvahiClientState, void*) {}, nullptr, &error);
   if (client) avahi_client_free(client);
@@ -76,15 +79,21 @@ uint64_t replies_given(DNSServiceRef reference) { return reference->given(); }
 
 using namespace qvx;
 
+// Libdbus has locks of its own, and holds one of them as long as it greets the bus.
+
 _DNSServiceRef_t::~_DNSServiceRef_t() {
+  const NoFork no_fork;
   if (client_) avahi_client_free(client_);
 }
 
 DNSServiceErrorType _DNSServiceRef_t::open() {
   for (int attempts = 4;;) {
     int error = 0;
-    client_ = avahi_client_new(loop_.poll(), AvahiClientFlags(0), client_changed, this, &error);
-    if (client_) return start();
+    {
+      const NoFork no_fork;
+      client_ = avahi_client_new(loop_.poll(), AvahiClientFlags(0), client_changed, this, &error);
+      if (client_) return start();
+    }
     // A responder that doesn't run is not waited for; one that is just busy gets some time.
     error = reason_of(error);
     const DNSServiceErrorType code = dns_sd_error(error);
@@ -125,7 +134,10 @@ DNSServiceErrorType _DNSServiceRef_t::process() {
     _DNSServiceRef_t* self;
   } busy(this);
 
-  if (failure_ == kDNSServiceErr_NoError) loop_.run();
+  if (failure_ == kDNSServiceErr_NoError) {
+    const NoFork no_fork;
+    loop_.run();
+  }
   while (!closed_ && !replies_.empty()) {
     const Reply reply = std::move(replies_.front());
     replies_.pop_front();

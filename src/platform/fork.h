@@ -1,6 +1,7 @@
 #pragma once
 
 #include <pthread.h>
+#include <time.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -13,15 +14,46 @@
 
 namespace qvx {
 
+/// What is done at each fork. One of static life.
+struct ForkHandler {
+  void (*before)();
+  void (*in_parent)();
+  void (*in_child)();
+  ForkHandler* next = nullptr;
+};
+
+/// Locks are taken in this order.
+enum class ForkOrder {
+  objects,  ///< those that are held while work is done on something
+  rooms,    ///< with one of these held, threads take others
+  locks,
+};
+
+/// Called when the library is loaded. Says no when there was no memory for it.
+bool add_fork_handler(ForkHandler& handler, ForkOrder order = ForkOrder::locks);
+
 /// Has every fork hold a lock of static life, so that the child finds it free and what it guards whole. Only
 /// for one that is held for moments: with it held, nobody waits for anything or takes another lock.
 ///
 ///   const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
 template <class Lock>
 bool hold_over_forks(Lock) {
-  const auto unlock = [] { Lock()().unlock(); };
-  return ::pthread_atfork([] { Lock()().lock(); }, unlock, unlock) == 0;
+  constexpr auto unlock = [] { Lock()().unlock(); };
+  static constinit ForkHandler handler{[] { Lock()().lock(); }, unlock, unlock};
+  return add_fork_handler(handler);
 }
+
+/// Has forks wait until this work is over, as its library has locks of its own that we can't reach. They wait
+/// no longer than a second.
+class NoFork {
+ public:
+  NoFork();
+  NoFork(const NoFork&) = delete;
+  ~NoFork();
+};
+
+/// When a fork that waits for other threads gives up: a second from now, of the clock that POSIX takes.
+timespec end_of_patience();
 
 /// For a forked process: begins anew with a variable whose value is its parent's to destroy. The old bytes
 /// are kept, or what they lead to would count as leaked.
@@ -33,8 +65,7 @@ void leave_to_parent(T& variable) {
 }
 
 /// How many forks lie between this process and the one that loaded the library. What was noted with another
-/// number belongs to a parent, and so do the threads of that time. Handlers of forks don't ask for it: they
-/// may run before it has changed.
+/// number belongs to a parent, and so do the threads of that time.
 uint32_t fork_depth();
 
 /// Notices forks: a child has copies of all files that were open at that moment.

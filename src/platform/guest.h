@@ -2,32 +2,50 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <optional>
 #include <utility>
+#include <variant>
 
 namespace qvx {
 
-/// The place among this process's descriptors that is taken for another account: by a connection of it that
-/// was accepted, or by a challenge. No such account holds more than half of those that the others leave: some
-/// are always free.
+/// The place among this process's descriptors that is taken for somebody else: by a connection of his that
+/// was accepted, or by a challenge. No other account, and no other host whose connections nobody knows yet,
+/// holds more than half of those that the others leave: some are always free.
 class Guest {
  public:
   Guest() = default;
-  Guest(Guest&& other) noexcept : user_(std::exchange(other.user_, std::nullopt)) {}
+  Guest(Guest&& other) noexcept : who_(std::exchange(other.who_, {})) {}
   Guest& operator=(Guest&& other) noexcept {
-    std::swap(user_, other.user_);
+    std::swap(who_, other.who_);
     return *this;
   }
-  ~Guest();
+  ~Guest() { leave(); }
 
-  /// Takes a place for this account; nothing when it holds too many. Root, the process's own
-  /// account and peers on other hosts, whose account nobody knows, are not counted.
-  static std::optional<Guest> admit(std::optional<uid_t> user);
+  /// Takes a place for this account; nothing when it holds too many. Root and the process's own account are
+  /// not counted.
+  static std::optional<Guest> admit(uid_t user);
+
+  /// The same for a new connection. Without a `user` the host at its other end is counted.
+  static std::optional<Guest> admit(std::optional<uid_t> user, int socket);
+
+  /// The peer has introduced itself as it should. A host isn't counted for it any more: one address may stand
+  /// for many, and the caller sees the connection.
+  void accept();
 
  private:
-  explicit Guest(std::optional<uid_t> user) : user_(user) {}
+  /// An IPv4 address, or the first half of an IPv6 address: a host may have the whole rest.
+  enum class Host : uint64_t {};
+  using Who = std::variant<std::monostate, uid_t, Host>;
+  struct Places;
+  static const bool is_held_over_forks;
 
-  std::optional<uid_t> user_;  ///< nothing when it is not counted
+  explicit Guest(Who who) : who_(who) {}
+  static std::optional<Guest> take_place(Who who);
+  static Who host_of(int socket);
+  void leave();
+
+  Who who_;  ///< nobody: it is not counted
 };
 
 }  // namespace qvx

@@ -75,9 +75,9 @@ class HandleTable {
   }
 
   /// A fork waits until no other thread has the lock: in the child nobody would give it back.
-  static inline const bool learns_of_forks_ =
-      ::pthread_atfork([] { only().mutex_.lock(); }, [] { only().mutex_.unlock(); }, after_fork_in_child) ==
-      0;
+  static inline constinit ForkHandler at_fork_{[] { only().mutex_.lock(); }, [] { only().mutex_.unlock(); },
+                                               after_fork_in_child};
+  static inline const bool learns_of_forks_ = add_fork_handler(at_fork_);
 
   mutable std::mutex mutex_;
   std::unordered_map<uintptr_t, std::shared_ptr<Object>> objects_;

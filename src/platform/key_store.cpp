@@ -75,9 +75,9 @@ std::vector<std::string> list(int folder) {
   return names;
 }
 
-/// Whether a folder, a pipe or something else that is no value made this error.
+/// Whether a folder, a pipe or something else that is no value made this error, or the owner's lease on it.
 bool is_no_value(const std::error_code& error) {
-  constexpr int kErrors[] = {ELOOP, EISDIR, ESPIPE, ENXIO, ENAMETOOLONG};
+  constexpr int kErrors[] = {ELOOP, EISDIR, ESPIPE, ENXIO, ENAMETOOLONG, EAGAIN};
   return std::find(std::begin(kErrors), std::end(kErrors), error.value()) != std::end(kErrors);
 }
 

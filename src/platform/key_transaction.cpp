@@ -6,9 +6,13 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
+#include <set>
 
 #include "platform/error.h"
 #include "platform/folder.h"
+#include "platform/fork.h"
+#include "platform/immortal.h"
 #include "platform/random.h"
 #include "platform/text.h"
 
@@ -95,6 +99,37 @@ bool write_after_crash(int root, const std::string& path, const KeySlot& slot) t
   return error.code().value() != EBUSY;
 }
 
+/// Where this process has completed what was cut off in a folder that all accounts share. Others can fill
+/// that, so it's looked through once.
+class Recovered {
+ public:
+  static Recovered& only() {
+    static Immortal<Recovered> recovered;
+    return *recovered;
+  }
+
+  bool contains(const std::string& place) {
+    const std::lock_guard lock(mutex_);
+    return places_.contains(place);
+  }
+  void add(const std::string& place) {
+    const std::lock_guard lock(mutex_);
+    places_.insert(place);
+  }
+  /// For a process that has left something behind itself.
+  void forget() {
+    const std::lock_guard lock(mutex_);
+    places_.clear();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::set<std::string> places_;
+  static const bool is_held_over_forks_;
+};
+
+const bool Recovered::is_held_over_forks_ = hold_over_forks([]() -> auto& { return only().mutex_; });
+
 /// What a key without a parent gets.
 const KeyRights top_rights{KeyRights::kAll, KeyRights::kWrite, KeyRights::kRead, {}, {}};
 
@@ -107,8 +142,11 @@ KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
     : root_(root), folder_(std::move(work.first)), work_(std::move(work.second)) {}
 
 KeyTransaction::~KeyTransaction() {
-  if (exists(work_.file(), kJournalFile)) return;
-  remove_tree(folder_.c_str());  // the next opener takes what is left
+  if (exists(work_.file(), kJournalFile)) {
+    Recovered::only().forget();
+  } else {
+    remove_tree(folder_.c_str());  // the next opener takes what is left
+  }
 }
 
 bool KeyTransaction::is_removed(const std::string& path) const {
@@ -275,13 +313,16 @@ std::string KeyTransaction::place_for_changes(int root, const std::string& store
 }
 
 void KeyTransaction::recover(int root, const std::string& store) {
-  const std::string place = own_place(store);
-  if (!place.empty()) return recover_in(root, place);
-  const bool name_is_taken = exists(AT_FDCWD, own_places(store).back().c_str());
-  if (name_is_taken) recover_in(root, store + "/" + kWorkFolder);
+  const std::string place = own_place(store), taken = own_places(store).back();
+  if (!place.empty()) {
+    recover_in(root, place);
+  } else if (exists(AT_FDCWD, taken.c_str()) && !Recovered::only().contains(taken)) {
+    if (recover_in(root, store + "/" + kWorkFolder)) Recovered::only().add(taken);
+  }
 }
 
-void KeyTransaction::recover_in(int root, const std::string& place) {
+bool KeyTransaction::recover_in(int root, const std::string& place) {
+  bool is_done = true;
   for (const std::string& name : names_in(place)) {
     const std::string path = place + "/" + name;
     UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
@@ -290,17 +331,23 @@ void KeyTransaction::recover_in(int root, const std::string& place) {
     // they could make it do anything, or keep it busy.
     if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
     if (name == std::to_string(::geteuid())) {
-      recover_in(root, path);
+      is_done &= recover_in(root, path);
       continue;
     }
     FileLock lock = FileLock::try_lock(std::move(folder));
-    if (!lock) continue;
+    if (!lock) {
+      is_done = false;
+      continue;
+    }
     KeyTransaction(root, {path, std::move(lock)}).finish();
-    // Others may have put into a removed key what only they can delete: it goes where nobody looks again.
-    if (exists(AT_FDCWD, path.c_str()) && !exists(AT_FDCWD, (path + "/" + kJournalFile).c_str())) {
+    if (exists(AT_FDCWD, (path + "/" + kJournalFile).c_str())) {
+      is_done = false;
+    } else if (exists(AT_FDCWD, path.c_str())) {
+      // Others may have put into a removed key what only they can delete: it goes where nobody looks again.
       ::renameat(AT_FDCWD, path.c_str(), root, new_name_in(kWorkFolder).c_str());
     }
   }
+  return is_done;
 }
 
 }  // namespace qvx

@@ -58,7 +58,8 @@ class KeyTransaction {
   /// The folder in which this account prepares its changes: one that it alone can write, so what others put
   /// beside it costs nothing. An account whose name was taken by a stranger works among all others.
   static std::string place_for_changes(int root, const std::string& store);
-  static void recover_in(int root, const std::string& place);
+  /// Says no when something of this account is left there, because somebody works on it or keeps a key.
+  static bool recover_in(int root, const std::string& place);
 
   bool is_removed(const std::string& path) const;
   bool is_done(const Move& move) const;

@@ -1,5 +1,6 @@
 #include "platform/local_socket.h"
 
+#define OPENSSL_SUPPRESS_DEPRECATED
 #include <fcntl.h>
 #include <openssl/sha.h>
 #include <sys/socket.h>
@@ -9,9 +10,12 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "platform/peer_socket.h"
+#include "platform/peer_user.h"
 #include "platform/random.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
+#include "platform/trust.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -24,9 +28,13 @@ struct Folders {
 };
 
 /// For names that a socket address has no room for. The leading sign keeps digests apart from other names.
+/// Libcrypto's newer functions take locks, which a forked process may find taken for ever.
 std::string digest(std::string_view name) {
   unsigned char hash[SHA256_DIGEST_LENGTH];
-  ::SHA256(reinterpret_cast<const unsigned char*>(name.data()), name.size(), hash);
+  SHA256_CTX work;
+  ::SHA256_Init(&work);
+  ::SHA256_Update(&work, name.data(), name.size());
+  ::SHA256_Final(hash, &work);
   std::string result = "=";
   for (size_t i = 0; i < 16; ++i) result += format("%02x", hash[i]);
   return result;
@@ -49,28 +57,46 @@ std::string new_place(const std::string& folder) {
   return folder + format("=%016llx", random_number<unsigned long long>());
 }
 
-/// Whether no server listens there.
-bool is_dead(const sockaddr_un& address) {
-  const UniqueFd probe(::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+/// Whether no server has this name, or only a stranger's, whom no client would believe.
+bool is_vacant(const sockaddr_un& name) {
+  const PeerSocket probe = PeerSocket::open_locally(SOCK_NONBLOCK);
   if (!probe) throw_system_error("socket");
-  const int result = ::connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
-  return result < 0 && (errno == ECONNREFUSED || errno == ENOENT);
+  if (connect_to_itself(probe.get(), name)) return !is_trusted_account(peer_user(probe.get()).value());
+  if (errno == ECONNREFUSED) return true;
+  // One that takes no connection now doesn't tell whose it is. Its file does.
+  struct stat found;
+  return ::lstat(name.sun_path, &found) != 0 ? errno == ENOENT : !is_trusted_account(found.st_uid);
 }
 
-/// Moves a file to a name that must be free.
-bool move_file(const char* from, const char* to) {
-  return ::renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0;
+bool rename_file(const sockaddr_un& from, const sockaddr_un& to, unsigned how) {
+  return ::renameat2(AT_FDCWD, from.sun_path, AT_FDCWD, to.sun_path, how) == 0;
 }
 
-/// Removes what a server left behind. Another one may take the name after the first look: so the file is
-/// looked at again where nobody replaces it, and goes back if it is that one's.
-bool remove_dead(const sockaddr_un& address) {
-  if (!is_dead(address)) return false;
-  const sockaddr_un aside = address_of(new_place(Folders().sockets));
-  if (!move_file(address.sun_path, aside.sun_path)) return errno == ENOENT;
-  if (is_dead(aside)) return ::unlink(aside.sun_path), true;
-  move_file(aside.sun_path, address.sun_path);
-  return false;
+/// Removes what had a name until now. Another server may have taken that since the last look: then it gets
+/// the name back.
+bool remove_vacant(const sockaddr_un& file, const sockaddr_un& name) {
+  struct Return {
+    ~Return() {
+      if (is_due) rename_file(file, name, RENAME_EXCHANGE);
+    }
+    const sockaddr_un &file, &name;
+    bool is_due = true;
+  } to_its_name{file, name};
+  if (!is_vacant(file)) return false;
+  to_its_name.is_due = false;
+  std::remove(file.sun_path);
+  return true;
+}
+
+/// Gives a server's file its name. Answers 0 or why it can't have that: ENOENT when the one that had it has
+/// just gone.
+int take_name(const sockaddr_un& file, const sockaddr_un& name) {
+  if (rename_file(file, name, RENAME_NOREPLACE)) return 0;
+  if (errno != EEXIST) throw_system_error("name of a local socket");
+  if (!is_vacant(name)) return EADDRINUSE;
+  // In one step: a stranger who wants to keep the name would be faster than two.
+  if (!rename_file(file, name, RENAME_EXCHANGE)) return errno;
+  return remove_vacant(file, name) ? 0 : EADDRINUSE;
 }
 
 }  // namespace
@@ -92,6 +118,7 @@ SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
   path_ = std::exchange(other.path_, {});
   device_ = other.device_;
   number_ = other.number_;
+  process_ = other.process_;
   return *this;
 }
 
@@ -128,22 +155,19 @@ SocketFile SocketFile::bind_at(int socket, const std::string& path) {
 
 bool SocketFile::publish(const sockaddr_un& name) {
   constexpr int kAttempts = 10;  // others may take and leave the name meanwhile
+  const sockaddr_un own = address_of(path_);
   std::string path = name.sun_path;
-  for (int i = 0; i < kAttempts; ++i) {
-    if (move_file(path_.c_str(), name.sun_path)) {
-      path_ = std::move(path);
-      return true;
-    }
-    if (errno != EEXIST) throw_system_error("name of a local socket");
-    if (!remove_dead(name)) return false;
-  }
-  return false;
+  int refusal = ENOENT;
+  for (int i = 0; i < kAttempts && refusal == ENOENT; ++i) refusal = take_name(own, name);
+  if (refusal) return false;
+  path_ = std::move(path);
+  return true;
 }
 
 void SocketFile::remove() {
   struct stat found;
-  const bool is_own = !path_.empty() && ::lstat(path_.c_str(), &found) == 0 && found.st_dev == device_ &&
-                      found.st_ino == number_;
+  const bool is_own = !path_.empty() && process_ == fork_depth() && ::lstat(path_.c_str(), &found) == 0 &&
+                      found.st_dev == device_ && found.st_ino == number_;
   if (is_own) ::unlink(path_.c_str());
   path_.clear();
 }

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/fork.h"
+
 namespace qvx {
 
 /// The address of the local socket with this name. All of them lie in one folder of the state directory that
@@ -22,7 +24,7 @@ sockaddr_un secret_socket_address(std::string_view name);
 bool connect_to_itself(int socket, const sockaddr_un& address);
 
 /// The file by which clients find a local server. It goes with its owner, unless somebody else has the name
-/// by then. Functions throw std::system_error when the kernel refuses.
+/// by then, and not with a forked process. Functions throw std::system_error when the kernel refuses.
 class SocketFile {
  public:
   SocketFile() = default;
@@ -37,7 +39,7 @@ class SocketFile {
   static SocketFile bind_secretly(int socket, const sockaddr_un& name);
 
   /// Gives the file, whose socket listens, its name. False when another server has that. What is left of one
-  /// that is gone is replaced.
+  /// that is gone is replaced, and so is a stranger's server if this process has the right.
   bool publish(const sockaddr_un& name);
 
   /// To be called while the socket still listens: else a new server could have taken the name.
@@ -49,6 +51,7 @@ class SocketFile {
   std::string path_;  ///< empty when there is none
   dev_t device_ = 0;
   ino_t number_ = 0;
+  uint32_t process_ = fork_depth();
 };
 
 }  // namespace qvx

@@ -10,8 +10,8 @@
 namespace qvx {
 namespace {
 
-UniqueFd local_socket() {
-  UniqueFd fd(::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+PeerSocket local_socket() {
+  PeerSocket fd = PeerSocket::open_locally(SOCK_NONBLOCK);
   if (!fd) throw_system_error("socket");
   return fd;
 }
@@ -45,7 +45,7 @@ void Stream::set_local_room(int fd) {
 
 Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_pending) {
   const sockaddr_un address = local_socket_address(to.key);
-  UniqueFd fd = local_socket();
+  PeerSocket fd = local_socket();
   if (connect_to(fd.get(), address) < 0) {
     is_pending = errno == EAGAIN && deadline.passed();
     if (!is_pending && (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0))

@@ -65,16 +65,26 @@ std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
   return question.answered<inet_diag_msg>();
 }
 
+/// Whether a process has the socket. One that nobody has shows user 0.
+bool is_held(const inet_diag_msg& socket) { return socket.idiag_inode != 0; }
+
+/// The account of a socket that was held. Older kernels look for the user before they look whether somebody
+/// has it, so one that was just being accepted may have shown user 0, too.
+std::optional<uid_t> holder_of(const inet_diag_msg& found, const End& local, const End& remote) {
+  if (found.idiag_uid != 0) return found.idiag_uid;
+  const auto again = find_socket(local, remote);
+  return again && is_held(*again) ? std::optional(again->idiag_uid) : std::nullopt;
+}
+
 /// The account of a connection's end, if somebody has it. One that waits to be accepted belongs to the
 /// listener.
 std::optional<uid_t> owner_of(const inet_diag_msg& found, const End& local, const End& remote) {
-  const auto is_accepted = [](const inet_diag_msg& socket) { return socket.idiag_inode != 0; };
-  if (found.idiag_state != kEstablished) return std::nullopt;  // closed by its owner, it shows user 0
-  if (is_accepted(found)) return found.idiag_uid;
+  if (is_held(found)) return holder_of(found, local, remote);
+  if (found.idiag_state != kEstablished) return std::nullopt;
   const auto listener = find_socket(local, End(local.family));
   const auto again = find_socket(local, remote);  // else the listener may be a later one
+  if (again && is_held(*again)) return holder_of(*again, local, remote);
   if (!again || again->idiag_state != kEstablished) return std::nullopt;
-  if (is_accepted(*again)) return again->idiag_uid;
   return listener && listener->idiag_state == kListening ? std::optional(listener->idiag_uid) : std::nullopt;
 }
 
@@ -104,16 +114,21 @@ std::string text(const End& end) {
   return result + format(":%04X", ntohs(end.port));
 }
 
-std::optional<uid_t> owner_in(const char* path, const std::string& wanted_local,
-                              const std::string& wanted_remote) {
-  const std::string table = read_kernel_file(path), established = wanted_local + " " + wanted_remote + " 01 ";
-  const size_t place = table.find(established);
+std::optional<uid_t> holder_in(const char* path, const std::string& ends) {
+  const std::string table = read_kernel_file(path);
+  const size_t place = table.find(ends);
   if (place == table.npos) return std::nullopt;
-  std::string_view behind = std::string_view(table).substr(place + established.size());
-  // Queues, timer, retransmits, user, timeout, inode.
+  std::string_view behind = std::string_view(table).substr(place + ends.size());
+  // State, queues, timer, retransmits, user, timeout, inode.
   const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
-  const bool is_accepted = fields.size() > 5 && fields[5] != "0";
-  return is_accepted ? to_number<uid_t>(fields[3]) : std::nullopt;
+  const bool is_held = fields.size() > 6 && fields[6] != "0";
+  return is_held ? to_number<uid_t>(fields[4]) : std::nullopt;
+}
+
+std::optional<uid_t> owner_in(const char* path, const std::string& local, const std::string& remote) {
+  const std::string ends = local + " " + remote + " ";
+  const auto user = holder_in(path, ends);
+  return user == uid_t(0) ? holder_in(path, ends) : user;  // as in `holder_of`
 }
 
 std::optional<uid_t> owner_by_table(const End& local, const End& remote) {

@@ -16,6 +16,13 @@ size_t size_of(Pieces pieces);
 ssize_t send_pieces(int socket, Pieces pieces);
 ssize_t receive_pieces(int socket, Pieces pieces);
 
+/// Receives from a stream nothing that a descriptor was sent along with: ECONNRESET, and it stays unread.
+ssize_t receive_bytes_only(int socket, Pieces pieces);
+
+/// Ends a connection for both sides, so that the peer gets what was sent last, and learns of the end also
+/// while it is sending.
+void end_connection(int socket);
+
 /// Datagrams. A longer one than there is room for is lost, and its whole length returned. `sender` may be
 /// null.
 ssize_t send_datagram(int socket, const sockaddr_in& to, Pieces pieces);

@@ -32,8 +32,14 @@ class Poller {
   /// Ends a wait, or else the next one.
   void wake();
 
+  /// A forked process shares its parent's. From now on it has its own, which watches the same descriptors, so
+  /// neither takes the other's events or changes what it watches. Throws std::system_error; then all is as it
+  /// was.
+  void take_over();
+
  private:
   UniqueFd epoll_, waker_;
+  uint32_t process_;
 };
 
 }  // namespace qvx

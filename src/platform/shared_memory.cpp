@@ -7,7 +7,10 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
+#include <cstdio>
+
 #include "platform/error.h"
+#include "platform/random.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 
@@ -22,6 +25,14 @@ std::string path_of(const std::string& name) {
   const std::string place = state_dir() + "/memory/" + std::to_string(::geteuid()) + "/" + name;
   return std::string(kFolder) + "/" + file_name(place);
 }
+
+/// Leads to an open file, whatever its name is.
+struct PathOfOpen {
+  explicit PathOfOpen(const UniqueFd& file) {
+    std::snprintf(text, sizeof text, "/proc/self/fd/%d", file.get());
+  }
+  char text[32];
+};
 
 /// Whether the file has its name still.
 bool is_there(const UniqueFd& file) {
@@ -38,10 +49,28 @@ UniqueFd open_own(const std::string& path) {
   return {};
 }
 
-/// True when the name is free now. What a stranger put there is removed, if we may.
+bool is_strangers(const std::string& path) {
+  struct stat status {};
+  return ::lstat(path.c_str(), &status) == 0 && !(S_ISREG(status.st_mode) && status.st_uid == ::geteuid());
+}
+
+/// Clears the name of what a stranger put there, if we may. Whatever it is can be moved, but a folder that
+/// isn't empty stays aside. Somebody of our account may have been faster: what is his goes back.
+bool move_strangers(const std::string& path) {
+  const std::string aside = format("%s/=%016llx", kFolder, random_number<unsigned long long>());
+  const auto move = [](const std::string& from, const std::string& to) {
+    return ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0;
+  };
+  if (!is_strangers(path) || !move(path, aside)) return errno == ENOENT;
+  if (!is_strangers(aside)) return move(aside, path), false;
+  std::remove(aside.c_str());
+  return true;
+}
+
+/// True when the name is free now.
 bool remove_abandoned(const std::string& path) {
   const UniqueFd file = open_own(path);
-  if (!file) return errno == ENOENT || ::unlink(path.c_str()) == 0;
+  if (!file) return errno == ENOENT || move_strangers(path);
   if (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) return false;
   return !is_there(file) || ::unlink(path.c_str()) == 0;
 }
@@ -65,26 +94,29 @@ SharedMemory::SharedMemory(SharedMemory&& other) noexcept
 SharedMemory::~SharedMemory() {
   if (!data_) return;
   ::munmap(data_, size_);
-  const bool is_last = ::flock(file_.get(), LOCK_EX | LOCK_NB) == 0;
-  if (is_last && is_there(file_)) ::unlink(path_.c_str());
+  // A forked process has the very lock of its parent. Only one of its own tells whether others are there.
+  const UniqueFd anew(::open(PathOfOpen(file_).text, O_RDWR | O_CLOEXEC));
+  file_.reset();
+  const bool is_last = anew && ::flock(anew.get(), LOCK_EX | LOCK_NB) == 0;
+  if (is_last && is_there(anew)) ::unlink(path_.c_str());
 }
 
 SharedMemory SharedMemory::create(const std::string& name, size_t size) {
-  const std::string path = path_of(name);
   UniqueFd file(::open(kFolder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
   if (!file || ::flock(file.get(), LOCK_SH) != 0) throw_system_error("shared memory");
   // Taken now: else whoever touches it later would be ended when there is no more.
   int error = EINTR;
   while (error == EINTR) error = ::posix_fallocate(file.get(), 0, off_t(size));
   if (error) throw_system_error("shared memory", error);
+  return {path_of(name), std::move(file), size};
+}
 
-  SharedMemory made(path, std::move(file), size);
-  const std::string nameless = "/proc/self/fd/" + std::to_string(made.file_.get());
-  while (::linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+void SharedMemory::publish() {
+  const PathOfOpen nameless(file_);
+  while (::linkat(AT_FDCWD, nameless.text, AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0) {
     if (errno != EEXIST) throw_system_error("shared memory");
-    if (!remove_abandoned(path)) throw_system_error("shared memory", EEXIST);
+    if (!remove_abandoned(path_)) throw_system_error("shared memory", EEXIST);
   }
-  return made;
 }
 
 SharedMemory SharedMemory::open(const std::string& name) {

@@ -11,8 +11,11 @@ namespace qvx {
 /// has closed it or is gone. What the kernel refuses is a std::system_error.
 class SharedMemory {
  public:
-  /// Makes memory full of zeros. EEXIST when the name is taken.
+  /// Makes memory full of zeros, for a name that nobody finds before it is published.
   static SharedMemory create(const std::string& name, size_t size);
+
+  /// EEXIST when the name is taken.
+  void publish();
 
   /// ENOENT when nobody has it.
   static SharedMemory open(const std::string& name);

@@ -94,12 +94,7 @@ void Socket::make_room(int bytes) {
     set_option(SOL_SOCKET, SO_RCVBUF, bytes);
 }
 
-void Socket::shut_down() {
-  ::shutdown(fd(), SHUT_RDWR);
-  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
-  char unread[65536];
-  for (int i = 0; i < 64 && receive(unread, sizeof unread).bytes > 0; ++i) continue;
-}
+void Socket::shut_down() { end_connection(fd()); }
 
 int Socket::option(int level, int name) const {
   int value = 0;

@@ -14,7 +14,8 @@ namespace {
 
 constexpr int kBacklog = 500;
 
-/// IPv4 addresses of a name that has both kinds, so that clients and servers on one host meet.
+/// IPv4 addresses of a name that has both kinds, so that clients and servers on one host meet. Who can't be
+/// asked is not asked twice: that may take long.
 std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& endpoint, int flags) {
   addrinfo wanted{};
   wanted.ai_socktype = SOCK_STREAM;
@@ -23,8 +24,9 @@ std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& end
   for (const int family : {AF_INET, AF_UNSPEC}) {
     wanted.ai_family = family;
     addrinfo* found = nullptr;
-    if (::getaddrinfo(endpoint.host.c_str(), port.c_str(), &wanted, &found) == 0)
-      return {found, &::freeaddrinfo};
+    const int error = ::getaddrinfo(endpoint.host.c_str(), port.c_str(), &wanted, &found);
+    if (error == 0) return {found, &::freeaddrinfo};
+    if (error != EAI_NONAME && error != EAI_NODATA && error != EAI_ADDRFAMILY) break;
   }
   throw_system_error("host name", EHOSTUNREACH);
 }
@@ -77,7 +79,7 @@ int Stream::connect_to_next(bool& is_pending) {
   int reason = EHOSTUNREACH;
   while (const auto address = untried_) {
     untried_ = {address, address->ai_next};
-    fd_ = UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    fd_ = PeerSocket(UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)));
     if (!fd_) return errno;
     set_no_delay(fd_.get());
     if (::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0) return 0;
@@ -97,10 +99,10 @@ std::optional<Stream> Stream::accept() {
   }
   if (endpoint_.is_local()) {
     set_local_room(fd.get());
-  } else {
-    set_no_delay(fd.get());
+    return Stream(PeerSocket::local(std::move(fd)), endpoint_);
   }
-  return Stream(std::move(fd), endpoint_);
+  set_no_delay(fd.get());
+  return Stream(PeerSocket(std::move(fd)), endpoint_);
 }
 
 int Stream::finish_connect(bool& is_pending) {
@@ -124,14 +126,11 @@ Stream::Moved Stream::receive(void* bytes, size_t size) {
   return receive({&piece, 1});
 }
 
-Stream::Moved Stream::receive(Pieces pieces) { return moved(receive_pieces(fd_.get(), pieces)); }
+Stream::Moved Stream::receive(Pieces pieces) { return moved(fd_.receive(pieces)); }
 
 void Stream::shut_down() {
   socket_file_.remove();
-  ::shutdown(fd_.get(), SHUT_RDWR);
-  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
-  char unread[65536];
-  for (int i = 0; i < 64 && receive(unread, sizeof unread).bytes > 0; ++i) continue;
+  end_connection(fd_.get());
 }
 
 Endpoint Stream::local_end() const {
@@ -151,7 +150,7 @@ Stream Stream::listen(const Endpoint& at) {
       ::bind(fd.get(), addresses->ai_addr, addresses->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
     throw_system_error("listen");
   }
-  return Stream(std::move(fd), {});
+  return Stream(PeerSocket(std::move(fd)), {});
 }
 
 }  // namespace qvx

@@ -8,8 +8,8 @@
 #include "platform/clock.h"
 #include "platform/endpoint.h"
 #include "platform/local_socket.h"
+#include "platform/peer_socket.h"
 #include "platform/pieces.h"
-#include "platform/unique_fd.h"
 
 struct addrinfo;
 
@@ -64,7 +64,7 @@ class Stream {
   explicit operator bool() const { return bool(fd_); }
 
  private:
-  Stream(UniqueFd fd, Endpoint endpoint) : fd_(std::move(fd)), endpoint_(std::move(endpoint)) {}
+  Stream(PeerSocket fd, Endpoint endpoint) : fd_(std::move(fd)), endpoint_(std::move(endpoint)) {}
 
   /// Lets large messages go out in few pieces: each stop costs both ends a switch.
   static void set_local_room(int fd);
@@ -73,7 +73,7 @@ class Stream {
   static Stream listen_locally(const Endpoint& at);
   int connect_to_next(bool& is_pending);
 
-  UniqueFd fd_;
+  PeerSocket fd_;
   std::shared_ptr<const addrinfo> untried_;  ///< further addresses of the host
   Endpoint endpoint_;                        ///< of a local stream: the kernel knows its encoded name only
   SocketFile socket_file_;                   ///< of a local listener

@@ -2,8 +2,11 @@
 
 #include <signal.h>
 
+#include <new>
 #include <thread>
 #include <utility>
+
+#include "platform/fork.h"
 
 namespace qvx {
 
@@ -31,5 +34,43 @@ std::thread start_thread(Body&& body) {
   const NoSignals no_signals;
   return std::thread(std::forward<Body>(body));
 }
+
+/// A thread of the library's own, for as long as its owner needs it. A forked process doesn't have its
+/// parent's: there it counts as one that has ended, and another may take its place.
+class OwnedThread {
+ public:
+  OwnedThread() = default;
+  OwnedThread(const OwnedThread&) = delete;
+
+  /// Throws std::system_error.
+  template <class Body>
+  void start(Body&& body) {
+    leave_parents();
+    thread_ = start_thread(std::forward<Body>(body));
+  }
+
+  bool is_running() const { return thread_.joinable() && process_ == fork_depth(); }
+  bool is_current() const { return thread_.get_id() == std::this_thread::get_id(); }
+
+  void join() {
+    leave_parents();
+    if (thread_.joinable()) thread_.join();
+  }
+  void detach() {
+    leave_parents();
+    if (thread_.joinable()) thread_.detach();
+  }
+  ~OwnedThread() { join(); }
+
+ private:
+  void leave_parents() {
+    if (process_ == fork_depth()) return;
+    process_ = fork_depth();
+    new (&thread_) std::thread;
+  }
+
+  std::thread thread_;
+  uint32_t process_ = fork_depth();
+};
 
 }  // namespace qvx

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <optional>
 #include <system_error>
 
 #include "platform/accounts.h"
@@ -78,12 +77,26 @@ bool is_administrator(uid_t user) {
   return group && std::find(groups.begin(), groups.end(), *group) != groups.end();
 }
 
-bool is_trusted_server(int socket) try {
-  const auto user = peer_user(socket);
-  if (!user) return !peer_is_on_this_host(socket);
-  return *user == ::geteuid() || owns_state_dir(*user) || is_administrator(*user);
-} catch (const std::system_error&) {
-  return false;  // nobody says who it is
+bool is_trusted_account(uid_t user) {
+  return user == ::geteuid() || owns_state_dir(user) || is_administrator(user);
 }
+
+Server::Server(int socket) {
+  try {
+    user_ = peer_user(socket);
+    is_elsewhere_ = !user_ && !peer_is_on_this_host(socket);
+  } catch (const std::system_error&) {
+    // Nobody says who it is.
+  }
+}
+
+bool Server::is_trusted() const try {
+  if (!user_) return is_elsewhere_;
+  return is_trusted_account(*user_);
+} catch (const std::system_error&) {
+  return false;  // the accounts cannot be read
+}
+
+bool is_trusted_server(int socket) { return Server(socket).is_trusted(); }
 
 }  // namespace qvx

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <optional>
 #include <string>
 
 namespace qvx {
@@ -15,10 +16,25 @@ bool is_administrator(uid_t user);
 /// file.
 bool is_in_hands_of(const std::string& path, uid_t account);
 
+/// Whether the library believes a server of this account: root's, the caller's own, that of the state
+/// directory's owner, or an administrator's. Throws like `is_administrator`.
+bool is_trusted_account(uid_t user);
+
 /// Whether the library's own clients may believe the server that their new connection led to. Any user can
-/// take the name or the port of a daemon that is not running, so one on this host must run under root's or
-/// the caller's own account, that of the state directory's owner or of an administrator. One that has closed
-/// its end already is a stranger. Servers on other hosts are believed.
+/// take the name or the port of a daemon that is not running, so one on this host must run under a trusted
+/// account. One that has closed its end already is a stranger. Servers on other hosts are believed.
 bool is_trusted_server(int socket);
+
+/// The same in two steps: who serves is asked of the kernel, at once; whether to believe him may take as long
+/// as the directory of accounts is silent, but doesn't need the socket any more.
+class Server {
+ public:
+  explicit Server(int socket);
+  bool is_trusted() const;
+
+ private:
+  std::optional<uid_t> user_;
+  bool is_elsewhere_ = false;
+};
 
 }  // namespace qvx

@@ -1,13 +1,15 @@
 #include "platform/waiting_room.h"
 
 #include <algorithm>
+#include <exception>
 #include <new>
-#include <thread>
+#include <utility>
+
+#include "platform/fork.h"
 
 namespace qvx {
 namespace {
 
-constexpr auto kSleepWithoutMemory = std::chrono::milliseconds(1);
 constexpr auto kMemoryPause = std::chrono::milliseconds(100);
 
 }  // namespace
@@ -25,6 +27,90 @@ class WaitingRoom::Place {
  private:
   WaitingRoom& room_;
 };
+
+/// A thread that sleeps, in the line of all who do. It lies on the thread's stack.
+class WaitingRoom::Sleeper {
+ public:
+  Sleeper(WaitingRoom& room, const Waiter& waiter)
+      : waiter(waiter), room_(room), previous_(room.last_sleeper_) {
+    (previous_ ? previous_->next : room_.first_sleeper_) = this;
+    room_.last_sleeper_ = this;
+  }
+  Sleeper(const Sleeper&) = delete;
+  ~Sleeper() {
+    (previous_ ? previous_->next : room_.first_sleeper_) = next;
+    (next ? next->previous_ : room_.last_sleeper_) = previous_;
+  }
+
+  const Waiter& waiter;
+  std::condition_variable wake;
+  Sleeper* next = nullptr;
+
+ private:
+  WaitingRoom& room_;
+  Sleeper* previous_;
+};
+
+/// All rooms of the process.
+struct WaitingRoom::Rooms {
+  /// Somebody may hold one for long, as a caller's function that writes traces. Then its child is the worse
+  /// off.
+  static void hold() {
+    mutex.lock();
+    const timespec until = end_of_patience();
+    for (WaitingRoom* room = first; room; room = room->next_)
+      room->is_held_by_fork_ = ::pthread_mutex_timedlock(room->mutex_.native_handle(), &until) == 0;
+  }
+
+  static void release() {
+    for (WaitingRoom* room = first; room; room = room->next_) {
+      if (std::exchange(room->is_held_by_fork_, false)) room->mutex_.unlock();
+    }
+    mutex.unlock();
+  }
+
+  static void release_in_child() {
+    for (WaitingRoom* room = first; room; room = room->next_) {
+      if (room->is_held_by_fork_) room->leave_waiters_to_parent();
+    }
+    release();
+  }
+
+  static inline constinit std::mutex mutex;
+  static inline constinit WaitingRoom* first = nullptr;
+  static inline constinit ForkHandler at_fork{hold, release, release_in_child};
+  static inline const bool learn_of_forks = add_fork_handler(at_fork, ForkOrder::rooms);
+};
+
+WaitingRoom::WaitingRoom() {
+  const std::lock_guard guard(Rooms::mutex);
+  next_ = std::exchange(Rooms::first, this);
+  if (next_) next_->previous_ = this;
+}
+
+WaitingRoom::~WaitingRoom() {
+  const std::lock_guard guard(Rooms::mutex);
+  (previous_ ? previous_->next_ : Rooms::first) = next_;
+  if (next_) next_->previous_ = previous_;
+}
+
+/// Their records lie on stacks that the child may use for other threads.
+void WaitingRoom::leave_waiters_to_parent() noexcept {
+  first_sleeper_ = last_sleeper_ = nullptr;
+  if (in_kernel_ && !::pthread_equal(in_kernel_->thread, ::pthread_self())) in_kernel_ = nullptr;
+  is_polling_ = false;
+  is_inherited_ = true;
+  forget_threads();
+}
+
+void WaitingRoom::take_over() try {
+  if (is_polling_) return;
+  poller_.take_over();
+  begin_anew();
+  is_inherited_ = false;
+} catch (const std::exception&) {
+  // No memory, descriptors or threads now. Who waits works for all, and who comes next tries again.
+}
 
 void WaitingRoom::remind(Deadline deadline) {
   if (deadline >= due_) return;
@@ -45,22 +131,14 @@ bool WaitingRoom::wait(Lock& lock, Deadline deadline, const Waiter& self) {
 }
 
 void WaitingRoom::sleep(Lock& lock, Deadline deadline, const Waiter& self) {
-  auto place = sleeping_.end();
-  try {
-    place = sleeping_.emplace(sleeping_.end(), self);
-  } catch (const std::bad_alloc&) {  // nobody can wake this thread, so it looks again by itself
-    const Unlocked unlocked(lock);
-    std::this_thread::sleep_for(kSleepWithoutMemory);
-    return;
-  }
+  Sleeper sleeper(*this, self);
   // Who is in the kernel may wait for nothing but somebody who takes the place.
   if (is_polling_ && in_kernel_->ready()) poller_.wake();
   if (deadline.is_never()) {
-    place->wake.wait(lock);
+    sleeper.wake.wait(lock);
   } else {
-    place->wake.wait_until(lock, deadline.time());
+    sleeper.wake.wait_until(lock, deadline.time());
   }
-  sleeping_.erase(place);
 }
 
 void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self) {
@@ -89,16 +167,16 @@ void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self
 
 /// The place in the kernel is free: somebody else has to take it, else nothing would be read any more.
 void WaitingRoom::leave() {
-  if (sleeping_.empty()) {
-    vacant();
+  if (first_sleeper_) {
+    first_sleeper_->wake.notify_one();
   } else {
-    sleeping_.front().wake.notify_one();
+    vacant();
   }
 }
 
 void WaitingRoom::wake_ready() {
-  for (Sleeper& sleeper : sleeping_) {
-    if (sleeper.waiter.ready()) sleeper.wake.notify_one();
+  for (Sleeper* sleeper = first_sleeper_; sleeper; sleeper = sleeper->next) {
+    if (sleeper->waiter.ready()) sleeper->wake.notify_one();
   }
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <condition_variable>
-#include <list>
 #include <mutex>
 #include <span>
 
@@ -27,9 +28,16 @@ class Unlocked {
 /// One of the threads that wait sits in the kernel and works for everybody; the others sleep until what they
 /// wait for holds, or until the place in the kernel is free. What there is to do is up to who derives from
 /// this.
+///
+/// A fork waits until the lock is free. In the child nobody waits but the thread that forked.
 class WaitingRoom {
  public:
-  Lock lock() { return Lock(mutex_); }
+  Lock lock() {
+    Lock lock(mutex_);
+    if (is_inherited_) [[unlikely]]
+      take_over();
+    return lock;
+  }
   Poller& poller() { return poller_; }
 
   /// Waits until `ready` holds (true) or the deadline has passed (false); a deadline that has passed still
@@ -48,8 +56,8 @@ class WaitingRoom {
   void remind(Deadline deadline);
 
  protected:
-  WaitingRoom() = default;
-  ~WaitingRoom() = default;
+  WaitingRoom();
+  ~WaitingRoom();
 
   // Called with the lock held, which they may give back for a while.
 
@@ -62,8 +70,18 @@ class WaitingRoom {
   /// The place in the kernel is free and nobody sleeps who would take it. Must not give the lock back.
   virtual void vacant() {}
 
+  // In a forked process, called with the lock held, which they must not give back.
+
+  /// Forgets the parent's threads, while the process has no other one than this. Changes memory, no files:
+  /// the parent has the same ones.
+  virtual void forget_threads() noexcept {}
+
+  /// Somebody uses the room here, for the first time: it can have threads again. Tried again later when it
+  /// throws.
+  virtual void begin_anew() {}
+
   bool is_in_kernel() const { return in_kernel_; }  ///< one of the threads
-  bool has_sleepers() const { return !sleeping_.empty(); }
+  bool has_sleepers() const { return first_sleeper_; }
 
  private:
   struct Waiter {
@@ -72,27 +90,31 @@ class WaitingRoom {
     const void* closure;
     bool (*ask)(const void*);
     void* own;
+    const pthread_t thread = ::pthread_self();
   };
-  struct Sleeper {
-    explicit Sleeper(const Waiter& waiter) : waiter(waiter) {}
-
-    const Waiter& waiter;
-    std::condition_variable wake;
-  };
+  class Sleeper;
   class Place;
+  struct Rooms;
 
   bool wait(Lock& lock, Deadline deadline, const Waiter& self);
   void sleep(Lock& lock, Deadline deadline, const Waiter& self);
   void visit_kernel(Lock& lock, Deadline deadline, const Waiter& self);
   void leave();
   void wake_ready();
+  void leave_waiters_to_parent() noexcept;
+  void take_over();
 
   std::mutex mutex_;
   Poller poller_;
-  std::list<Sleeper> sleeping_;
+  Sleeper *first_sleeper_ = nullptr, *last_sleeper_ = nullptr;
   const Waiter* in_kernel_ = nullptr;
   bool is_polling_ = false;  ///< that thread waits for events; else it is at work and looks by itself
   Deadline due_ = Deadline::never();
+
+  // Among all rooms of the process.
+  WaitingRoom *previous_ = nullptr, *next_ = nullptr;
+  bool is_held_by_fork_ = false;
+  bool is_inherited_ = false;  ///< from the parent, and not used here yet
 };
 
 }  // namespace qvx

@@ -32,7 +32,8 @@ std::string Caches::read(uint32_t type) {
   uint32_t status = CLSKIVEO_ERR;
   for (const auto& cache : caches_) {
     try {
-      return cache->read(context_.identity, type);
+      std::string text = cache->read(context_.identity, type);
+      return text.substr(0, text.find('\0'));  // files may hold the zero byte, too
     } catch (const Failure& failure) {
       status = failure.status;
     }

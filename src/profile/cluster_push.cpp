@@ -1,9 +1,10 @@
+#include "profile/cluster_push.h"
+
 #include <algorithm>
 
 #include "base/exception_layer.h"
 #include "platform/text.h"
 #include "profile/profile_call.h"
-#include "profile/remote_hosts.h"
 #include "qvx/clsk_thr.h"
 #include "qvx/clskiveo_cluster.h"
 #include "qvx/clskiveo_daemon.h"
@@ -27,16 +28,17 @@ uint32_t newer(uint32_t a, uint32_t b) {
 struct Versions {
   uint32_t status = CLSKIVEO_OK;  ///< why they aren't known of all hosts
   uint32_t highest = 0;
+  OwnedProfile newest = {};  ///< of one that has the highest
   bool differ = false;
 };
 
 Versions clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   const Context& context = hosts.context();
-  const auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, stops);
+  auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, stops);
   Versions versions;
   std::string summary;
   for (size_t i = 0; i < answers.size(); ++i) {
-    const RemoteHosts::Answer& answer = answers[i];
+    RemoteHosts::Answer& answer = answers[i];
     if (answer.status != CLSKIVEO_OK || answer.left_errors) {
       if (versions.status != CLSKIVEO_OK) continue;
       versions.status = answer.left_errors ? uint32_t(CLSKIVEO_ERR) : answer.status;
@@ -45,7 +47,9 @@ Versions clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
       continue;
     }
     versions.differ |= versions.highest != 0 && answer.sequence != versions.highest;
-    versions.highest = newer(versions.highest, answer.sequence);
+    const uint32_t highest = newer(versions.highest, answer.sequence);
+    if (highest != versions.highest) versions.newest = std::move(answer.profile);
+    versions.highest = highest;
     summary += format("%s%s:%u", summary.empty() ? "" : ",", hosts.names()[i] ? hosts.names()[i] : "",
                       answer.sequence);
   }
@@ -137,14 +141,22 @@ std::unique_ptr<RemoteHosts> find_hosts(const std::shared_ptr<Context>& context,
 }
 
 /// Whether the new profile was taken; if not, all hosts have the old one again. `step` names what is being
-/// done. Throws Failure when it isn't known what they have.
-bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* old_profile,
-                       clskiveop* new_profile, HostNames names, HostErrors errors, const char*& step) {
-  step = "remote kiveod discovery";
-  const auto hosts = find_hosts(context, cluster_of(old_profile), names, errors, kSearchTime);
-  step = "remote kiveod get profile";
-  const Versions versions = clskiveo_vorel_get(*hosts, true);
-  must(versions.status);
+/// done, and nothing while the change is made. Throws Failure when it isn't known what they have.
+bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local,
+                       const MakeChange& make_change, HostNames names, HostErrors errors, const char*& step) {
+  std::unique_ptr<RemoteHosts> hosts;
+  Versions versions;
+  const uint32_t status = result_of([&] {
+    step = "remote kiveod discovery";
+    hosts = find_hosts(context, cluster_of(local), names, errors, kSearchTime);
+    step = "remote kiveod get profile";
+    versions = clskiveo_vorel_get(*hosts, true);
+    return versions.status;
+  });
+  const char* const last_step = std::exchange(step, nullptr);
+  const auto [old_profile, new_profile] = make_change(versions.newest.get());
+  step = last_step;
+  must(status);
   const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, versions.highest, true);
   if (push.status == CLSKIVEO_OK) {
     hosts->errors().clear();  // of hosts that took it all the same
@@ -189,22 +201,21 @@ uint32_t check_hosts(const std::shared_ptr<Context>& context, clskiveop* profile
 
 }  // namespace
 
-uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile, uint32_t count,
-                                           const char* const* hosts, clskErr** errors, uint32_t* pushed) {
+uint32_t qvx::profile::push_change(const std::shared_ptr<Context>& context, clskiveop* local,
+                                   const MakeChange& make_change, HostNames hosts, clskErr** errors,
+                                   uint32_t* pushed) {
   *pushed = 0;
-  if (!new_profile) return CLSKIVEO_ERR;
-  const auto context = look_up<Profile>(new_profile)->shared_context();
   const ExceptionLayer layer;
   clskThrClear();
-  return traced(*context, __func__, [&] {
+  return traced(*context, "clskiveo_vorel_ensuredSignAndPush", [&] {
     KIVEO_TRACE(*context, 3, "Using RD discovery gather delay: %d secs", int(kSearchTime));
-    const HostErrors host_errors(errors, count);
+    const HostErrors host_errors(errors, hosts.size());
     const char* step = "general error";
     const uint32_t status = result_of([&] {
-      if (!old_profile || !hosts || count == 0) throw Failure(CLSKIVEO_ERR);
-      *pushed = push_or_roll_back(context, old_profile, new_profile, {hosts, count}, host_errors, step);
+      if (!local || !hosts.data() || hosts.empty()) throw Failure(CLSKIVEO_ERR);
+      *pushed = push_or_roll_back(context, local, make_change, hosts, host_errors, step);
     });
-    if (status == CLSKIVEO_OK) return status;
+    if (status == CLSKIVEO_OK || !step) return status;
     KIVEO_TRACE_RESULT(
         *context, 0, status,
         "Error(s) occurred while trying to push Kiveo profile op=(%s). State may be inconsistent.", step);
@@ -212,6 +223,18 @@ uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* ne
     context->alert(kPushFailed, {}, true);
     return status;
   });
+}
+
+uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile, uint32_t count,
+                                           const char* const* hosts, clskErr** errors, uint32_t* pushed) {
+  *pushed = 0;
+  if (!new_profile) return CLSKIVEO_ERR;
+  return push_change(
+      look_up<Profile>(new_profile)->shared_context(), old_profile,
+      [&](clskiveop*) {
+        return Change{old_profile, new_profile};
+      },
+      {hosts, count}, errors, pushed);
 }
 
 uint32_t clskiveo_vorel_checkHosts(clskiveocx* handle, clskiveop* profile, uint32_t count,

@@ -24,7 +24,7 @@ void Context::stop() {
   }
   waiting_.notify_all();
   calls.end();
-  if (registry_watcher_.joinable()) registry_watcher_.join();
+  registry_watcher_.join();
 }
 
 bool Context::wait(uint32_t milliseconds) const {

@@ -8,8 +8,8 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <thread>
 
+#include "platform/thread.h"
 #include "profile/daemon_urls.h"
 #include "profile/failure.h"
 #include "profile/open_calls.h"
@@ -116,7 +116,7 @@ class Context {
   std::atomic<bool> stopped_ = false;
   mutable std::mutex wait_mutex_;
   mutable std::condition_variable waiting_;
-  std::thread registry_watcher_;
+  OwnedThread registry_watcher_;
 };
 
 /// How this room measures time. Tests let it pass faster.

@@ -30,9 +30,9 @@ void Context::look_for_registry() {
     KIVEO_TRACE(*this, 3, "Warning: Skipping pegra check thread launch.");
     return;
   }
-  if (registry_watcher_.joinable()) return;  // since an attempt that failed later
+  if (registry_watcher_.is_running()) return;  // since an attempt that failed later
   KIVEO_TRACE(*this, 3, "Launching pegra check thread.");
-  registry_watcher_ = start_thread([this] { result_of([this] { wait_for_registry(); }); });
+  registry_watcher_.start([this] { result_of([this] { wait_for_registry(); }); });
 }
 
 /// Tries the registry after 7, 14, 21 and more seconds, in the end every 90, until it's there or refuses.

@@ -16,6 +16,13 @@ bool is_address(const std::string& host) {
   return clsinet_StrToAddr(host.c_str(), &record, 0) == clsretSuccess;
 }
 
+/// Whether the hosts of the local network know the name themselves.
+bool is_local_name(std::string_view host) {
+  constexpr std::string_view kDomain = ".local";
+  const size_t dot = host.find('.');
+  return dot == host.npos ? !is_address(std::string(host)) : iequals(host.substr(dot), kDomain);
+}
+
 std::span<clsinet_nodeaddr> entries(const clsinet_nodedata& node) { return {node.entries, node.count}; }
 
 std::string text_of(const clsinet_addr& address) {
@@ -47,14 +54,21 @@ DaemonAddress::DaemonAddress(const Context& context, const char* given, const ch
   if (port.size() > kLongestPort) refuse("port");
   port = port.substr(0, port.find('/'));
   if (to_number<uint16_t>(port).value_or(0) == 0) refuse("port range");
-  has_plain_name = host.find('.') == host.npos && !is_address(host);
+  has_local_name = is_local_name(host);
 }
 
 AlternateAddresses::AlternateAddresses(const Context& context, const DaemonAddress& address,
                                        const std::shared_ptr<Profile>& profile)
     : context_(context), address_(address) {
   if (!resolve()) return;
-  mark_primary();
+  const bool is_known = mark_primary();
+  if (is_known && node_.count < 2) {
+    KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_ERR,
+                       "clsinet_GetNodeData DNS-SD resolved \"%s\" to a single IP only - no alt connect",
+                       address_.host.c_str());
+    entries(node_).front().marks |= kTried;
+    return;
+  }
   uses_profile_ = profile && mark_by_profile(profile);
   if (profile && !uses_profile_) {
     KIVEO_TRACE(
@@ -73,26 +87,20 @@ bool AlternateAddresses::resolve() {
   slosError error{};
   const uint32_t result =
       clsinet_GetNodeData(context_.network.get(), &error, host, nullptr, &node_, CLSINET_FLAG_DNSSD);
-  if (result != clsretSuccess) {
-    KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_ERR,
-                       "clsinet_GetNodeData DNS-SD resolution of \"%s\" failed - crv=%d", host, int(result));
-    return false;
-  }
-  if (node_.count >= 2) return true;
+  if (result == clsretSuccess) return true;
   KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_ERR,
-                     "clsinet_GetNodeData DNS-SD resolved \"%s\" to a single IP only - no alt connect", host);
-  clsinet_FreeNodeData(context_.network.get(), &node_);
-  node_ = {};
+                     "clsinet_GetNodeData DNS-SD resolution of \"%s\" failed - crv=%d", host, int(result));
   return false;
 }
 
-/// The first address that the system's resolver gives has been tried already.
-void AlternateAddresses::mark_primary() {
+/// The first address that the system's resolver gives has been tried already. Says whether it gives any.
+bool AlternateAddresses::mark_primary() {
   slosError error{};
   clsinet_nodedata known{};
   const uint32_t result =
       clsinet_GetNodeData(context_.network.get(), &error, address_.host.c_str(), nullptr, &known, 0);
-  if (result != clsretSuccess || known.count == 0) {
+  const bool is_known = result == clsretSuccess && known.count > 0;
+  if (!is_known) {
     KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_ERR,
                        "clsinet_GetNodeData OSD resolution of \"%s\" failed - crv=%d", address_.host.c_str(),
                        int(result));
@@ -104,6 +112,7 @@ void AlternateAddresses::mark_primary() {
     }
   }
   clsinet_FreeNodeData(context_.network.get(), &known);
+  return is_known;
 }
 
 /// Whether any address lies in one of the profile's networks for the host.

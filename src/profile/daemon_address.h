@@ -17,7 +17,7 @@ struct DaemonAddress {
   std::string scheme;
   std::string host, port;  ///< only of "tcp"
   bool is_tcp = false;
-  bool has_plain_name = false;  ///< the host is a name without a domain
+  bool has_local_name = false;  ///< the host's name has no domain, or that of the local network
 };
 
 /// The addresses at which a daemon may be found that cannot be reached under its host's name: first those in
@@ -36,7 +36,7 @@ class AlternateAddresses {
   enum Mark : uint32_t { kPublic = 1, kPrivate = 2, kPrimary = 4, kTried = 8 };
 
   bool resolve();
-  void mark_primary();
+  bool mark_primary();
   bool mark_by_profile(const std::shared_ptr<Profile>& profile);
   bool mark_network(const clskiveox_netintf& network);
   clsinet_nodeaddr* choose(uint32_t mark) const;

@@ -66,6 +66,7 @@ uint32_t get_cached(const std::shared_ptr<Context>& context, uint32_t type, clsk
 }
 
 uint32_t get_offline(const std::shared_ptr<Context>& context, clskiveop** out) {
+  context->daemons.set(Daemon::local, {});  // it may have ended since it was found
   const uint32_t found = result_of([&] { find_local_daemon(*context); });
   if (found == CLSKIVEO_MEMORY) return found;  // a daemon may run all the same
   if (found == CLSKIVEO_OK) {

@@ -39,7 +39,7 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
   } else if (!address.is_tcp || !(flags & CLSKIVEOM_ALTERNATES)) {
     KIVEO_TRACE_RESULT(context_, 3, status, "no alt connect to \"%s\" - not tcp or no req",
                        address.url.c_str());
-  } else if (!address.has_plain_name) {
+  } else if (!address.has_local_name) {
     KIVEO_TRACE_RESULT(context_, 3, status, "no alt connect to \"%s\" - ip or fqdn name",
                        address.url.c_str());
   } else {

@@ -3,8 +3,8 @@
 
 #include "platform/text.h"
 #include "profile/cluster_nodes.h"
+#include "profile/cluster_push.h"
 #include "profile/profile_call.h"
-#include "profile/remote_hosts.h"
 #include "qvx/clskiveo_cluster.h"
 #include "qvx/clskiveo_daemon.h"
 #include "qvx/clssns.h"
@@ -45,11 +45,6 @@ std::string clskiveo_dbmsGetItem_profile(Profile& profile, const Item& item) {
                      value->c_str());
   return *value;
 }
-
-struct DestroyProfile {
-  void operator()(clskiveop* profile) const { clskiveo_profileDestroy(profile); }
-};
-using OwnedProfile = std::unique_ptr<clskiveop, DestroyProfile>;
 
 OwnedProfile current_profile(const Context& context, uint32_t flags) {
   clskiveop* profile = nullptr;
@@ -99,7 +94,9 @@ void trace_errors(const Context& context, const std::vector<const char*>& hosts,
 }
 
 /// Gives the changed profile to all nodes, and says whether they took it.
-bool push(const Context& context, clsssctx* services, clskiveop* current, clskiveop* changed) {
+bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, clskiveop* local,
+          const MakeChange& make_change) {
+  const Context& context = *shared_context;
   const std::vector<std::string> names = cluster_nodes(context, services, CLSSNSQUERY_ACTIVE);
   std::vector<const char*> hosts(names.size());
   std::ranges::transform(names, hosts.begin(), &std::string::c_str);
@@ -109,9 +106,9 @@ bool push(const Context& context, clsssctx* services, clskiveop* current, clskiv
 
   std::vector<clskErr*> given(hosts.size());
   uint32_t pushed = 0;
-  const uint32_t status = clskiveo_vorel_ensuredSignAndPush(current, changed, uint32_t(hosts.size()),
-                                                            hosts.data(), given.data(), &pushed);
+  const uint32_t status = push_change(shared_context, local, make_change, hosts, given.data(), &pushed);
   const std::vector<OwnedErrors> errors(given.begin(), given.end());
+  if (status == CLSKIVEO_DUPLICATE_VAL) throw Failure(status);
   if (status != CLSKIVEO_OK) KIVEO_FAIL(context, status, "Update state unknown! was_changed=%u", 0u);
   if (pushed) {
     KIVEO_TRACE_RESULT(context, 3, status, "Update Succeeded on all hosts was_changed=%u", pushed);
@@ -122,20 +119,31 @@ bool push(const Context& context, clsssctx* services, clskiveop* current, clskiv
   return pushed;
 }
 
-/// Says whether the item has the value now.
-bool set(const Context& context, clsssctx* services, const Item& item, const std::string& value) {
-  const UpdateLock lock(context, services);
-  const OwnedProfile current = current_profile(context, 0);
-  const std::string old = clskiveo_dbmsGetItem_profile(*look_up<Profile>(current.get()), item);
+/// A copy of the profile with another value. Throws Failure when it has that already.
+OwnedProfile change(const Context& context, clskiveop* profile, const Item& item, const std::string& value) {
+  const std::string old = clskiveo_dbmsGetItem_profile(*look_up<Profile>(profile), item);
   if (!old.empty() && old == value) throw Failure(CLSKIVEO_DUPLICATE_VAL);
-
   clskiveop* copy = nullptr;
-  must(clskiveo_profileClone(current.get(), &copy));
-  const OwnedProfile changed(copy);
+  must(clskiveo_profileClone(profile, &copy));
+  OwnedProfile changed(copy);
   KIVEO_TRACE(context, 3, "setting %s.%s='%s'", item.section_name(), item.attribute, value.c_str());
   must(clskiveo_profileSetXmlAttrVal(copy, value.c_str(), item.attribute, item.section, nullptr));
   KIVEO_TRACE(context, 0, "set %s.%s='%s'", item.section_name(), item.attribute, value.c_str());
-  return push(context, services, current.get(), copy);
+  return changed;
+}
+
+/// Says whether the item has the value now.
+bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item& item,
+         const std::string& value) {
+  const UpdateLock lock(*context, services);
+  const OwnedProfile local = current_profile(*context, 0);
+  OwnedProfile changed;
+  return push(context, services, local.get(), [&](clskiveop* newest) {
+    // This node may have missed the last change, which must not be taken back.
+    clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
+    changed = change(*context, current, item, value);
+    return Change{current, changed.get()};
+  });
 }
 
 }  // namespace
@@ -168,7 +176,7 @@ uint32_t clskiveo_dbmsSetItem(clskiveocx* handle, clsssctx* services, uint32_t n
     if (!value) KIVEO_FAIL(*context, CLSKIVEO_ERR, "%s : Invalid input buffer \n", "clskiveo_dbmsSetItem");
     const std::string text(value, ::strnlen(value, length));
     const Item& item = item_of(*context, number);
-    const uint32_t status = result_of([&] { *was_set = set(*context, services, item, text); });
+    const uint32_t status = result_of([&] { *was_set = set(context, services, item, text); });
     if (status == CLSKIVEO_DUPLICATE_VAL) {
       *was_set = 1;
       return status;

@@ -68,7 +68,6 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, b
     if (host_.empty() ? is_generic : !is_generic && iequals(name->value(), host_)) element_ = one;
     if (element_ && has_generic) break;
   }
-  has_own_ = element_ && !host_.empty();
   if (!element_) {
     if (!create) {
       KIVEO_TRACE(context(), has_generic ? 3 : 0, "profile section: no HostNetwork for host '%s'%s",

@@ -31,7 +31,7 @@ class HostNetworks {
   const Context& context() const { return profile_->context(); }
   uint32_t count() const { return uint32_t(networks_.size()); }
   /// Whether the host has networks that replace those of all hosts.
-  bool has_own() const { return has_own_; }
+  bool has_own() const { return !host_.empty(); }
 
   /// The value of an attribute, or null.
   const std::string* value(uint32_t index, const char* name) const;
@@ -66,7 +66,6 @@ class HostNetworks {
   const std::string host_;
   std::shared_ptr<xml::Document> document_;
   xml::Node* taken_out_ = nullptr;  ///< keeps what has left the profile: others may have it open too
-  bool has_own_ = false;
   xml::Node* element_ = nullptr;
   std::vector<xml::Node*> networks_;  ///< with those that are removed, so that indexes hold
   std::vector<bool> removed_;

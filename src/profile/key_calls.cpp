@@ -68,7 +68,7 @@ std::unique_ptr<KeyProvider> provider_at(const Context& context, std::string_vie
     return provider;
   }
   if (!take("file:")) take("w-fs:");
-  return std::make_unique<WalletFiles>(context, std::string(locator),
+  return std::make_unique<WalletFiles>(context, std::vector{std::string(locator)},
                                        password_for(context.identity, password));
 }
 
@@ -91,7 +91,7 @@ uint32_t clskiveokWFProviderDirInit(clskiveocx* context, const char* password, c
                                     const char* directory, const clskiveokops** operations,
                                     clskiveok** provider) {
   return open<WalletFiles>(context, __func__, operations, provider, [&](const Context& owner) {
-    return std::make_unique<WalletFiles>(owner, directory ? directory : "",
+    return std::make_unique<WalletFiles>(owner, std::vector<std::string>{directory ? directory : ""},
                                          password_for(owner.identity, password));
   });
 }
@@ -168,13 +168,14 @@ uint32_t clskiveo_getCK(clskiveocx* handle, uint32_t identity, uint32_t type, cl
 uint32_t clskiveo_GetSecCtx(clskiveocx* handle, uint32_t identity, clsxsecctx** security) {
   *security = nullptr;
   const auto context = look_up<Context>(handle);
-  return traced(*context, __func__, [&] { *security = &context->security->keys_of(identity); });
+  return traced(*context, __func__, [&] { *security = &context->security->give_keys(identity); });
 }
 
 uint32_t clskiveo_setAuthority(clskiveocx* handle, uint32_t identity, const clsxsecCK* private_key,
                                const clsxsecCK* public_key) {
   const auto context = look_up<Context>(handle);
   return traced(*context, __func__, [&] {
-    must(status_of_xml(clsxsec_SetCtxCKPair(&context->security->keys_of(identity), private_key, public_key)));
+    must(status_of_xml(
+        clsxsec_SetCtxCKPair(&context->security->give_keys(identity), private_key, public_key)));
   });
 }

@@ -106,31 +106,38 @@ std::unique_ptr<WalletFiles> WalletFiles::at_home(const Context& context, uint32
   std::vector<std::string> names{name ? name : "."};
   if (identity == CLSKIVEO_PEER) names.emplace_back(identity_name(CLSKIVEO_PRODUCER));
   const std::vector<std::string> places = homes(context);
-  std::string folder;
+  std::vector<std::string> folders;
   for (const std::string& one : names) {
     for (const std::string& home : places) {
-      folder = node_folder(context, home, "wallets", one.c_str());
-      KIVEO_TRACE(context, 1, "Using FS Wallet Location : %s", folder.c_str());
-      std::error_code ignored;
-      if (std::filesystem::exists(folder + "cwallet.sso", ignored)) {
-        return std::make_unique<WalletFiles>(context, folder, password);
-      }
-      KIVEO_TRACE(context, 3, "FSWallet home: '%s' not found or not accessible. ", folder.c_str());
+      folders.push_back(node_folder(context, home, "wallets", one.c_str()));
     }
   }
-  if (places.size() < 2) {
+  auto wallets = std::make_unique<WalletFiles>(context, folders, password);
+  const auto has_wallet = [&](const std::string& folder) { return wallets->has_wallet(folder); };
+  if (places.size() < 2 && std::ranges::none_of(folders, has_wallet)) {
     KIVEO_FAIL(context, CLSKIVEO_WALLET_NONE,
                "Failed to find %s wallet dir in either PEGRA_VOREL_HOME, or QUARVEX_HOME locations.",
                names.back().c_str());
   }
-  return std::make_unique<WalletFiles>(context, folder, password);  // a wallet may come to be there
+  return wallets;
+}
+
+bool WalletFiles::has_wallet(const std::string& directory) const {
+  KIVEO_TRACE(context_, 1, "Using FS Wallet Location : %s", directory.c_str());
+  std::error_code ignored;
+  if (std::filesystem::exists(wallet_file(directory, password_.c_str()), ignored)) return true;
+  KIVEO_TRACE(context_, 3, "FSWallet home: '%s' not found or not accessible. ", directory.c_str());
+  return false;
 }
 
 KeyRecord WalletFiles::read(uint32_t identity, uint32_t type) {
-  KIVEO_TRACE(context_, 3, "req_id=%u wallet path: %s", identity, directory_.c_str());
+  size_t chosen = 0;
+  while (chosen + 1 < directories_.size() && !has_wallet(directories_[chosen])) ++chosen;
+  const std::string& directory = directories_[chosen];
+  KIVEO_TRACE(context_, 3, "req_id=%u wallet path: %s", identity, directory.c_str());
   std::shared_ptr<Wallet> wallet;
   try {
-    wallet = open_wallet_in(context_, directory_, password_.c_str());
+    wallet = open_wallet_in(context_, directory, password_.c_str());
   } catch (const Failure& failure) {
     trace_status(context_, "clskiveowu_walletfopen", failure.status);
     throw Failure(failure.status == CLSKIVEO_MEMORY ? failure.status : uint32_t(CLSKIVEO_WALLET_NONE));

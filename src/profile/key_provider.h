@@ -37,13 +37,13 @@ class KeyFiles : public KeyProvider {
   KeyRecord read(uint32_t identity, uint32_t type) override;
 };
 
-/// The wallet in a directory. It's opened anew for each key.
+/// The wallet in a directory, or in the first one that has any. It's looked for and opened anew for each key.
 class WalletFiles : public KeyProvider {
  public:
   static constexpr uint32_t kTag = 0xf00d9999;
 
-  WalletFiles(const Context& context, std::string directory, std::string password)
-      : context_(context), directory_(std::move(directory)), password_(std::move(password)) {}
+  WalletFiles(const Context& context, std::vector<std::string> directories, std::string password)
+      : context_(context), directories_(std::move(directories)), password_(std::move(password)) {}
 
   /// The wallet of an identity below the home of the profile service, or else of the resource services.
   static std::unique_ptr<WalletFiles> at_home(const Context& context, uint32_t identity,
@@ -52,8 +52,10 @@ class WalletFiles : public KeyProvider {
   KeyRecord read(uint32_t identity, uint32_t type) override;
 
  private:
+  bool has_wallet(const std::string& directory) const;
+
   const Context& context_;
-  const std::string directory_;
+  const std::vector<std::string> directories_;
   const std::string password_;
 };
 

@@ -104,6 +104,7 @@ uint32_t clskiveox_prfGetNetAttrVal(clskiveoxhi* handle, uint32_t index, const c
                                     const char** value) {
   if (value) *value = nullptr;
   return on_networks(handle, __func__, [&](HostNetworks& networks) -> uint32_t {
+    if (!name) return CLSKIVEO_ERR;
     const char* const found = networks.kept_value(index, name);
     if (value) *value = found;
     return found ? CLSKIVEO_OK : CLSKIVEO_NOT_FOUND;
@@ -112,8 +113,10 @@ uint32_t clskiveox_prfGetNetAttrVal(clskiveoxhi* handle, uint32_t index, const c
 
 uint32_t clskiveox_prfSetNetAttrVal(clskiveoxhi* handle, uint32_t index, uint32_t create, const char* name,
                                     const char* value) {
-  return on_networks(handle, __func__,
-                     [&](HostNetworks& networks) { networks.set_value(index, create, name, value); });
+  return on_networks(handle, __func__, [&](HostNetworks& networks) {
+    if (!name) throw Failure(CLSKIVEO_ERR);
+    networks.set_value(index, create, name, value);
+  });
 }
 
 uint32_t clskiveox_prfSetNetIntf(clskiveoxhi* handle, uint32_t index, uint32_t create,

@@ -207,6 +207,7 @@ uint32_t clskiveo_profileSetXmlAttrVal(clskiveop* handle, const char* value, con
   va_list steps;
   va_start(steps, name);
   const uint32_t result = on_profile_with_path(handle, __func__, steps, [&](Profile& profile, Path path) {
+    if (!name) throw Failure(CLSKIVEO_ERR);
     must_have_document(profile, CLSKIVEO_ERR);
     profile.set_value(name, value, path);
   });

@@ -1,5 +1,5 @@
+#include "profile/calls.h"
 #include "profile/profile_cache.h"
-#include "profile/trace.h"
 
 namespace qvx::profile {
 namespace {
@@ -17,6 +17,11 @@ std::string key_of(const Context& context, uint32_t identity, uint32_t type) {
   return key;
 }
 
+/// Other keys hold those of profiles, which would go with them.
+bool has_key_of_its_own(uint32_t identity, uint32_t type) {
+  return profile_folder(identity) && (type == CLSKIVEO_CURRENT || type == CLSKIVEO_PENDING);
+}
+
 }  // namespace
 
 void RegistryCache::write(uint32_t identity, uint32_t type, std::string_view text) {
@@ -24,6 +29,7 @@ void RegistryCache::write(uint32_t identity, uint32_t type, std::string_view tex
   const std::string key = key_of(context_, identity, type);
   if (text.empty()) throw Failure(CLSKIVEO_BAD_PROFILE);
   if (text.size() >= kLargestProfile) {
+    result_of([&] { remove(identity, type); });  // readers would take the old one for the newest
     KIVEO_FAIL(context_, CLSKIVEO_TOO_BIG, "Profile is too big to be read again: %u bytes",
                unsigned(text.size()));
   }
@@ -55,6 +61,7 @@ std::string RegistryCache::read(uint32_t identity, uint32_t type) {
 void RegistryCache::remove(uint32_t identity, uint32_t type) {
   KIVEO_TRACE(context_, 3, "%s DELETE profile id=%u ctyp=%u", client_.name(), identity, type);
   const std::string key = key_of(context_, identity, type);
+  if (!has_key_of_its_own(identity, type)) throw Failure(CLSKIVEO_NO_PROFILE);
   const bool removed = client_.use("prpegra_delete_key_ext", key.c_str(),
                                    [&](const KeyStore& store) { return store.remove(key); });
   if (!removed) throw Failure(CLSKIVEO_NO_PROFILE);

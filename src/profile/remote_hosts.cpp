@@ -192,13 +192,13 @@ RemoteHosts::Answer RemoteHosts::clskiveo_vorel_callHost(const char* host, uint3
     }
     clskiveop* received = nullptr;
     answer.status = clskiveo_profileCallSi(context_->handle, profile, daemon.get(), type, &received);
+    answer.profile.reset(received);
     KIVEO_TRACE_RESULT(*context_, 3, answer.status, "clskiveo_profileCallSi %s from \"%s\" completed",
                        type_text(type), tried.c_str());
     trace_profile(*context_, __func__, received);
     if (received || (answer.status == CLSKIVEO_OK && profile)) {
       answer.sequence = sequence_of(received ? received : profile);
     }
-    if (received) clskiveo_profileDestroy(received);
     if (is_answer(answer.status)) {
       clskThrClear();  // of other daemons that were silent
       return answer;

@@ -29,6 +29,11 @@ struct DestroyErrors {
 };
 using OwnedErrors = std::unique_ptr<clskErr, DestroyErrors>;
 
+struct DestroyProfile {
+  void operator()(clskiveop* profile) const { clskiveo_profileDestroy(profile); }
+};
+using OwnedProfile = std::unique_ptr<clskiveop, DestroyProfile>;
+
 /// An array of the caller's with an error object for each host, or none: then errors stay on the thread's
 /// stack.
 class HostErrors {
@@ -68,7 +73,8 @@ class RemoteHosts {
   /// What a host answered.
   struct Answer {
     uint32_t status = CLSKIVEO_ERR;
-    uint32_t sequence = 0;  ///< the version that it has; 0 when that isn't known
+    uint32_t sequence = 0;      ///< the version that it has; 0 when that isn't known
+    OwnedProfile profile = {};  ///< the one that it sent, if any
     bool left_errors = false;
   };
 

@@ -1,6 +1,6 @@
 #include "profile/security.h"
 
-#include "profile/trace.h"
+#include "profile/calls.h"
 
 namespace qvx::profile {
 namespace {
@@ -26,9 +26,10 @@ clsxsecCK* hand_out(const Context& context, KeyRecord record) {
 
 void Security::open_providers() {
   KIVEO_TRACE(context_, 3, "Init kiveo local security key providers (2) fatal if both fail");
+  std::vector<std::unique_ptr<KeyProvider>> opened;
   const auto open = [&](const char* name, const auto& make) {
     try {
-      providers_.push_back(make());
+      opened.push_back(make());
       KIVEO_TRACE(context_, 3, "Init kiveo local security key provider (%s) OK", name);
     } catch (const Failure& failure) {
       KIVEO_TRACE_RESULT(context_, 0, failure.status, "Error initializing kiveo security key provider (%s).",
@@ -44,7 +45,11 @@ void Security::open_providers() {
     must(wallets->open());
     return wallets;
   });
-  if (!providers_.empty()) return;
+  if (!opened.empty()) {
+    const std::lock_guard lock(mutex_);
+    providers_ = std::move(opened);
+    return;
+  }
   context_.alert(kNoKeys);
   context_.alert(kNoWallets);
   KIVEO_FAIL(context_, CLSKIVEO_WALLET_NONE, "Fatal: No kiveo local security key providers available.");
@@ -53,14 +58,16 @@ void Security::open_providers() {
 KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
   if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
   uint32_t status = CLSKIVEO_ERR;
-  for (const auto& provider : providers_) {
-    try {
-      const std::lock_guard lock(mutex_);
-      return provider->read(identity, type);
-    } catch (const Failure& failure) {
-      status = failure.status;
-      KIVEO_TRACE_RESULT(context_, 3, status, "Get kiveo wallet id:%u,typ:%u", identity, type);
-      if (status == CLSKIVEO_MEMORY) break;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& provider : providers_) {
+      try {
+        return provider->read(identity, type);
+      } catch (const Failure& failure) {
+        status = failure.status;
+        KIVEO_TRACE_RESULT(context_, 3, status, "Get kiveo wallet id:%u,typ:%u", identity, type);
+        if (status == CLSKIVEO_MEMORY) break;
+      }
     }
   }
   if (context_.flags & CLSKIVEO_TOLERANT) {
@@ -74,29 +81,63 @@ KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
       "***LOCAL KIVEO SETUP INVALID***.>");
 }
 
-clsxsecctx& Security::keys_of(uint32_t identity) const {
+std::shared_ptr<clsxsecctx> Security::keys_of(uint32_t identity) const {
   if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
-  clsxsecctx* const keys = (identity == CLSKIVEO_PEER ? peer_ : authority_).get();
+  const std::lock_guard lock(mutex_);
+  const Keys& keys = identity == context_.identity ? own_ : other_;
   if (!keys) throw Failure(CLSKIVEO_INIT_FAILED);
-  return *keys;
+  return keys;
 }
 
-void Security::load(uint32_t identity, KeyRecord record, const char* label) {
-  const uint64_t result = clsxsec_SetCtxCK(&keys_of(identity), record.get());
-  if (result) {
-    KIVEO_FAIL(context_, status_of_xml(result), "Cannot set %s certkey for id=%u", label, identity);
-  }
+clsxsecctx& Security::give_keys(uint32_t identity) {
+  const std::lock_guard lock(loading_);
+  clsxsecctx& keys = *keys_of(identity);
+  are_callers_ = true;
+  return keys;
 }
 
 void Security::start() {
-  open_providers();
-  peer_ = make_keys(context_);
-  authority_ = make_keys(context_);
-  const uint32_t own = context_.identity;
-  if (own != CLSKIVEO_PEER && own != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_ERR);
-  load(own, find_key(own, CLSKIVEO_KEY_WALLET), "primary");
+  own_ = make_keys(context_);
+  other_ = make_keys(context_);
+  const std::lock_guard lock(loading_);
+  load_keys();
+}
 
-  const uint32_t other = own == CLSKIVEO_PEER ? CLSKIVEO_AUTHORITY : CLSKIVEO_PEER;
+bool Security::renew(uint32_t generation) {
+  constexpr uint32_t kPause = 3000;
+  const std::lock_guard lock(loading_);
+  if (generation != generation_) return true;
+  if (are_callers_ || time_source.tick() - last_loading_ <= kPause) return false;
+  return result_of([&] { load_keys(); }) == CLSKIVEO_OK;
+}
+
+/// Nobody else may be using keys that are still being loaded, so they are new ones each time.
+void Security::load_keys() {
+  last_loading_ = time_source.tick();
+  open_providers();
+  if (context_.identity != CLSKIVEO_PEER && context_.identity != CLSKIVEO_AUTHORITY)
+    throw Failure(CLSKIVEO_ERR);
+  Keys own = load(find_key(context_.identity, CLSKIVEO_KEY_WALLET), "primary");
+  Keys other = make_keys(context_);
+  const uint32_t status = result_of([&] { other = load_other_side(); });
+  {
+    const std::lock_guard lock(mutex_);
+    own_ = std::move(own);
+    other_ = std::move(other);
+  }
+  ++generation_;
+  must(status);
+}
+
+std::shared_ptr<clsxsecctx> Security::load(KeyRecord record, const char* label) const {
+  Keys keys = make_keys(context_);
+  const uint64_t result = clsxsec_SetCtxCK(keys.get(), record.get());
+  if (result) KIVEO_FAIL(context_, status_of_xml(result), "Cannot set %s certkey", label);
+  return keys;
+}
+
+std::shared_ptr<clsxsecctx> Security::load_other_side() {
+  const uint32_t own = context_.identity, other = own == CLSKIVEO_PEER ? CLSKIVEO_AUTHORITY : CLSKIVEO_PEER;
   KeyRecord key;
   try {
     key = find_key(own, CLSKIVEO_KEY_TRUSTED_PUBLIC);
@@ -106,10 +147,9 @@ void Security::start() {
       key = find_key(other, CLSKIVEO_KEY_WALLET);
     } catch (const Failure&) {
       KIVEO_TRACE(context_, 3, "Cannot get stored alt wallet for id=%u", other);
-      return;
     }
   }
-  load(other, std::move(key), "alt");
+  return load(std::move(key), "alt");
 }
 
 }  // namespace qvx::profile

@@ -8,7 +8,7 @@
 namespace qvx::profile {
 
 /// The keys with which a context signs and verifies, and the providers that they come from. Threads may share
-/// it as long as nobody changes the keys. Calls throw Failure.
+/// it as long as no caller changes the keys. Calls throw Failure.
 class Security {
  public:
   explicit Security(const Context& context) : context_(context) {}
@@ -20,16 +20,34 @@ class Security {
   KeyRecord find_key(uint32_t identity, uint32_t type);
 
   /// The keys of CLSKIVEO_PEER or CLSKIVEO_AUTHORITY.
-  clsxsecctx& keys_of(uint32_t identity) const;
+  std::shared_ptr<clsxsecctx> keys_of(uint32_t identity) const;
+
+  /// The same for a caller, who may change them: from now on they stay the context's.
+  clsxsecctx& give_keys(uint32_t identity);
+
+  /// Counts how often keys were loaded.
+  uint32_t generation() const { return generation_; }
+
+  /// Says whether there are other keys than those of that generation, which didn't fit: wallets are renewed,
+  /// and made after the context. They are looked for at most every three seconds.
+  bool renew(uint32_t generation);
 
  private:
+  using Keys = std::shared_ptr<clsxsecctx>;
+
   void open_providers();
-  void load(uint32_t identity, KeyRecord record, const char* label);
+  void load_keys();
+  Keys load(KeyRecord record, const char* label) const;
+  Keys load_other_side();
 
   const Context& context_;
-  std::mutex mutex_;  ///< held while a provider is used
+  std::mutex loading_;  ///< held while keys are loaded; comes before the other
+  uint32_t last_loading_ = 0;
+  bool are_callers_ = false;
+  std::atomic<uint32_t> generation_ = 0;
+  mutable std::mutex mutex_;  ///< guards what follows, also while a provider is used
   std::vector<std::unique_ptr<KeyProvider>> providers_;
-  std::shared_ptr<clsxsecctx> peer_, authority_;
+  Keys own_, other_;
 };
 
 /// Gives a caller a record of his own.

@@ -36,15 +36,16 @@ bool holds_nothing_else(const xml::Node& signature) {
 /// Whether this identity signed the profile.
 uint32_t verify_as(Profile& profile, uint32_t identity, CallersKey key) {
   const Context& context = profile.context();
-  clsxsecctx* const keys = key ? nullptr : &context.security->keys_of(identity);
+  const auto keys = key ? nullptr : context.security->keys_of(identity);
   const auto signatures = signatures_in(profile.document());
   if (signatures.empty()) return CLSKIVEO_SIG_UNSIGNED;
   if (signatures.size() > 1) return CLSKIVEO_BAD_PROFILE;
   if (!holds_nothing_else(*signatures.front())) return CLSKIVEO_SIG_INVALID;
 
   uint32_t found = CLSXDSIG_UNDEFINED;
-  must(status_of_xml(key ? clsxdsig_CKVerify(context.signatures.get(), key, signatures.front(), &found)
-                         : clsxdsig_Verify(context.signatures.get(), keys, signatures.front(), &found)));
+  must(
+      status_of_xml(key ? clsxdsig_CKVerify(context.signatures.get(), key, signatures.front(), &found)
+                        : clsxdsig_Verify(context.signatures.get(), keys.get(), signatures.front(), &found)));
   if (found == CLSXDSIG_VALID) {
     return identity == CLSKIVEO_PEER ? CLSKIVEO_SIG_VALPEER : CLSKIVEO_SIG_VALAUTH;
   }
@@ -66,13 +67,7 @@ bool is_final(uint32_t result) {
   }
 }
 
-bool claims_another(const char* claimed, const std::string& real) {
-  return claimed && *claimed && !iequals(claimed, real);
-}
-
-}  // namespace
-
-uint32_t verify(Profile& profile, uint32_t identities, CallersKey key) {
+uint32_t verify_once(Profile& profile, uint32_t identities, CallersKey key) {
   uint32_t result = CLSKIVEO_OK;
   for (const uint32_t identity : {CLSKIVEO_PEER, CLSKIVEO_AUTHORITY}) {
     if (!(identities & identity)) continue;
@@ -80,6 +75,40 @@ uint32_t verify(Profile& profile, uint32_t identities, CallersKey key) {
     if (is_final(result)) break;
   }
   return result;
+}
+
+Profile sign_once(const Profile& profile, uint32_t identity, CallersKey key) {
+  const Context& context = profile.context();
+  const auto keys = key ? nullptr : context.security->keys_of(identity);
+  Profile copy(profile);
+  copy.set_document(copy.root());  // what others will read: neither a document type nor what stands beside it
+  xml::Document& document = copy.document();
+  clsxdsig_UtilUnsign(context.xml.get(), &document);
+  must(status_of_xml(
+      clsxdsig_AddEnvlpdRSASha1Templ(context.xml.get(), &context.callbacks, &document, document.root(), 0)));
+  const auto signatures = signatures_in(document);
+  if (signatures.size() != 1) throw Failure(CLSKIVEO_BAD_PROFILE);
+  must(status_of_xml(key ? clsxdsig_CKSign(context.signatures.get(), key, signatures.front())
+                         : clsxdsig_Sign(context.signatures.get(), keys.get(), signatures.front())));
+  std::string text;
+  write_tree(document, text);
+  if (text.size() > Profile::kLongestText) throw Failure(CLSKIVEO_TOO_BIG);
+  copy.settle(std::move(text));
+  return copy;
+}
+
+bool claims_another(const char* claimed, const std::string& real) {
+  return claimed && *claimed && !iequals(claimed, real);
+}
+
+}  // namespace
+
+uint32_t verify(Profile& profile, uint32_t identities, CallersKey key) {
+  Security& security = *profile.context().security;
+  const uint32_t generation = security.generation();
+  const uint32_t result = verify_once(profile, identities, key);
+  const bool needs_other_keys = !key && (result == CLSKIVEO_SIG_INVALID || result == CLSKIVEO_NO_KEY);
+  return needs_other_keys && security.renew(generation) ? verify_once(profile, identities, key) : result;
 }
 
 void verify_for_call(Profile& profile, const char* cluster, const char* version) {
@@ -106,22 +135,14 @@ void verify_for_call(Profile& profile, const char* cluster, const char* version)
 }
 
 Profile signed_copy(const Profile& profile, uint32_t identity, CallersKey key) {
-  const Context& context = profile.context();
-  clsxsecctx* const keys = key ? nullptr : &context.security->keys_of(identity);
-  Profile copy(profile);
-  xml::Document& document = copy.document();
-  clsxdsig_UtilUnsign(context.xml.get(), &document);
-  must(status_of_xml(
-      clsxdsig_AddEnvlpdRSASha1Templ(context.xml.get(), &context.callbacks, &document, document.root(), 0)));
-  const auto signatures = signatures_in(document);
-  if (signatures.size() != 1) throw Failure(CLSKIVEO_BAD_PROFILE);
-  must(status_of_xml(key ? clsxdsig_CKSign(context.signatures.get(), key, signatures.front())
-                         : clsxdsig_Sign(context.signatures.get(), keys, signatures.front())));
-  std::string text;
-  write_tree(document, text);
-  if (text.size() > Profile::kLongestText) throw Failure(CLSKIVEO_TOO_BIG);
-  copy.settle(std::move(text));
-  return copy;
+  Security& security = *profile.context().security;
+  const uint32_t generation = security.generation();
+  try {
+    return sign_once(profile, identity, key);
+  } catch (const Failure& failure) {
+    if (key || failure.status != CLSKIVEO_NO_KEY || !security.renew(generation)) throw;
+  }
+  return sign_once(profile, identity, key);
 }
 
 }  // namespace qvx::profile

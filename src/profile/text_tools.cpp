@@ -174,6 +174,7 @@ uint32_t clskiveou_isPrivUser(clskiveocx* handle, uint32_t* privileged) {
 uint32_t clskiveou_InitFileLoc(clskiveocx* handle, uint32_t under_home, const char* first, const char* second,
                                char* buffer, uint64_t size) {
   const auto context = look_up<Context>(handle);
+  if (!first) first = std::exchange(second, nullptr);
   const uint32_t status = result_of([&]() -> uint32_t {
     const std::string path = under_home ? own_folder(*context, first, second)
                                         : joined(*context, first ? first : "", second, nullptr);

@@ -79,13 +79,17 @@ std::shared_ptr<Wallet> open_wallet(std::string_view image, const char* password
               [&] { return std::make_shared<Wallet>(Wallet::open(image, password)); });
 }
 
+std::string wallet_file(std::string_view directory, const char* password) {
+  return std::string(directory) + (password && *password ? "/ewallet.p12" : "/cwallet.sso");
+}
+
 std::shared_ptr<Wallet> open_wallet_in(const Context& context, std::string_view directory,
                                        const char* password) {
   constexpr std::string_view kPrefix = "file:";
   if (directory.starts_with(kPrefix)) directory.remove_prefix(kPrefix.size());
   if (directory.size() > kLongestLocation) throw Failure(CLSKIVEO_ERR);
   if (password && !*password) password = nullptr;
-  const std::string path = std::string(directory) + (password ? "/ewallet.p12" : "/cwallet.sso");
+  const std::string path = wallet_file(directory, password);
   auto wallet = open_wallet(read_wallet_file(context, path), password);
   KIVEO_TRACE(context, 3, "Opened %swallet: '%s'", password ? "" : "SSO ", path.c_str());
   return wallet;

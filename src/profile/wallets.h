@@ -44,10 +44,13 @@ class KeyRecord {
 
 std::shared_ptr<Wallet> open_wallet(std::string_view image, const char* password);
 
-/// Opens the wallet in a directory: the one that needs this password or, without one, the one that needs
-/// none.
+/// Opens the wallet in a directory: the one that needs this password or, without one (null or empty), the one
+/// that needs none.
 std::shared_ptr<Wallet> open_wallet_in(const Context& context, std::string_view directory,
                                        const char* password);
+
+/// The file that is opened there.
+std::string wallet_file(std::string_view directory, const char* password);
 
 /// Takes what `type` (CLSKIVEO_KEY_...) names out of a wallet. A record of the wallet itself shares it.
 KeyRecord take_key(const std::shared_ptr<Wallet>& wallet, uint32_t identity, uint32_t type,

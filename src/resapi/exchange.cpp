@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "msg/trusted_server.h"
+#include "msg/connect.h"
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
 #include "resapi/context.h"
@@ -56,11 +56,7 @@ Connection clsvorelconConnect(const clsvorel_ctx* context, clscugblm* block) {
   }
   clsccon* connection = nullptr;
   code = clscconnect(block, address, nullptr, &connection, nullptr, nullptr, nullptr, 0,
-                     kAuthenticationSeconds, CLSC_CON_AUTHENTICATE);
-  if (code == CLSC_DONE && !is_trusted_server(connection)) {
-    clscdisc(std::exchange(connection, nullptr));
-    code = CLSC_NOT_AUTHORISED;
-  }
+                     kAuthenticationSeconds, CLSC_CON_AUTHENTICATE | kOnlyTrusted);
   if (code != CLSC_DONE) {
     VOREL_TRACE(context, 1, "clsvorelconConnect failed with clsc ret %d", int(code));
     VOREL_TRACE(context, 1, "clsvorelconInvokeCmd Could not connect to %s at [%s]. Err = %d", daemon.name,

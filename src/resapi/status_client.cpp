@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "msg/trusted_server.h"
+#include "msg/connect.h"
 #include "qvx/clsu.h"
 #include "resapi/status_exchange.h"
 
@@ -13,6 +13,7 @@ using namespace qvx;
 namespace {
 
 constexpr uint32_t kFailed = 1;
+constexpr std::chrono::seconds kPatience{15};  ///< with a daemon that doesn't introduce itself
 
 /// The tool's side of one exchange, which is over when it goes out of scope.
 class Exchange {
@@ -36,9 +37,10 @@ class Exchange {
     }
     char address[1024];
     vorel_qstat_connstr(nullptr, nullptr, address);
-    if (clscconnect(state_.block, address, nullptr, &state_.connection, nullptr, nullptr, nullptr, 0, 0, 0) ==
-            CLSC_DONE &&
-        is_trusted_server(state_.connection)) {
+    std::shared_ptr<Handle> handle;
+    if (qvx::connect(blocks().find(state_.block), address, nullptr, kOnlyTrusted, {},
+                     Deadline::after(kPatience), handle) == CLSC_DONE) {
+      state_.connection = handle->number;
       return true;
     }
     vorel_qstat_eprintf(state_.query, "error connecting to VORELD at [%s] clsccon %d\n", address,

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "css/scripted_peer.h"
+#include "platform/clock.h"
 #include "profile/announced_daemons.h"
 #include "profile/cluster_node.h"
 #include "profile/context.h"
@@ -13,7 +14,7 @@ namespace {
 
 using profile_test::Manner;
 
-/// A cluster of one node, with its synchronization services and profile daemons.
+/// A cluster, seen from its first node, with its synchronization services and profile daemons.
 class DatabaseItemsTest : public testing::Test, protected profile_test::AnnouncedDaemons {
  protected:
   DatabaseItemsTest() {
@@ -25,27 +26,36 @@ class DatabaseItemsTest : public testing::Test, protected profile_test::Announce
       return std::vector<std::string>{reply.text(56, std::string_view(join.bytes).substr(56, 4)),
                                       Bytes::reply(2, 60).u32(56, 1)};  // the lock is granted
     });
-    peer_.answer(37, Bytes::reply(37, 71).u16(64, 8).u16(66, 70).text(70, "\x02"));
-    peer_.answer(30, Bytes::reply(30, 86).u16(74, 80).u16(76, 6).text(80, "node1"));
+    peer_.answer(37, [this](const ScriptedPeer::Sent&) {
+      const char nodes = char((2u << nodes_.size()) - 2);
+      return std::vector<std::string>{Bytes::reply(37, 71).u16(64, 8).u16(66, 70).text(70, {&nodes, 1})};
+    });
+    peer_.answer(30, [](const ScriptedPeer::Sent& question) {
+      const std::string name = "node" + std::to_string(int(question.bytes[60]));
+      return std::vector<std::string>{Bytes::reply(30, 86).u16(74, 80).u16(76, 6).text(80, name)};
+    });
     services_.emplace();
   }
   ~DatabaseItemsTest() override { clskiveo_Term(context_); }
 
-  void start(Manner manner) {
+  /// Adds a node whose profile has this version and value.
+  void start(Manner manner, uint32_t sequence = 7, const std::string& value = "old") {
     clskiveop* profile = nullptr;
     const char* text = nullptr;
     uint32_t length = 0;
     clskiveo_makeProfile(context_, &profile);
-    clskiveo_profileSetXmlText(profile,
-                               profile_text(R"(<sp:CSS-Profile id="css" DiscoveryString="old"/>)").c_str());
+    clskiveo_profileSetXmlText(
+        profile, profile_text("<sp:CSS-Profile id=\"css\" DiscoveryString=\"" + value + "\"/>").c_str());
+    if (sequence != 7) clskiveo_profileSetSequence(profile, std::to_string(sequence).c_str());
     EXPECT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u);
     clskiveo_profileGetXmlTextRef(profile, &text, &length);
-    node_.emplace(std::string(text, length), manner);
-    announce("clu", "node1", node_->port());
-    here_.emplace(ProfileDaemon::play([this](clskiveocx*, const clskiveom_msgparts&) {
-      return std::pair(uint32_t(CLSKIVEOM_OK), node_->profile());
-    }));
+    nodes_.push_back(std::make_unique<profile_test::Node>(std::string(text, length), manner));
+    announce("clu", "node" + std::to_string(nodes_.size()), nodes_.back()->port());
     clskiveo_profileDestroy(profile);
+    if (here_) return;
+    here_.emplace(ProfileDaemon::play([this](clskiveocx*, const clskiveom_msgparts&) {
+      return std::pair(uint32_t(CLSKIVEOM_OK), nodes_[0]->profile());
+    }));
   }
 
   std::string get(uint32_t expected = CLSKIVEO_OK, uint64_t size = 64) {
@@ -62,7 +72,7 @@ class DatabaseItemsTest : public testing::Test, protected profile_test::Announce
   ScriptedPeer peer_;
   std::optional<TestContext> services_;
   clskiveocx* context_ = nullptr;
-  std::optional<profile_test::Node> node_;
+  std::vector<std::unique_ptr<profile_test::Node>> nodes_;
   std::optional<ProfileDaemon> here_;
 };
 
@@ -89,6 +99,46 @@ TEST_F(DatabaseItemsTest, StayWhenANodeRefuses) {
   EXPECT_EQ(set("new", was_set, 4), CLSKIVEO_BAD_VALUE);
   EXPECT_EQ(set("new", was_set, CLSKIVEO_DB_STORAGE), CLSKIVEO_NOT_FOUND);
   EXPECT_EQ(peer_.sent(6).size(), peer_.sent(7).size());
+}
+
+/// The first node has missed the last change.
+TEST_F(DatabaseItemsTest, AreChangedInTheNewestProfile) {
+  start(Manner::takes, 7, "old");
+  start(Manner::refuses, 9, "last");
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("last", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(get(), "old 3") << "nothing was sent";
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 0u);
+  EXPECT_EQ(get(), "last 4");
+  EXPECT_EQ(set("old", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(get(), "old 3");
+  EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
+}
+
+/// Nobody finds the daemon of the second node.
+TEST_F(DatabaseItemsTest, StayWhileANodeIsAway) {
+  profile::time_source.tick = [] { return 100 * tick_ms(); };
+  start(Manner::takes);
+  nodes_.push_back(std::make_unique<profile_test::Node>(nodes_[0]->profile(), Manner::takes));
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
+  EXPECT_EQ(was_set, 0u);
+  EXPECT_EQ(get(), "old 3");
+}
+
+/// The first node was alone for a while.
+TEST_F(DatabaseItemsTest, AreChangedInTheLocalProfileWhenItIsNewest) {
+  start(Manner::takes, 9, "mine");
+  start(Manner::takes, 7, "old");
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("mine", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
 }
 
 }  // namespace

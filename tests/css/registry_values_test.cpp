@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "css/calls.h"
 #include "css/context.h"
 #include "css/node_lookup.h"
@@ -40,6 +42,18 @@ TEST(RegistryValues, AreReadAfterOneFailure) {
   EXPECT_FALSE(clsssSetPEGRAKeys(registry, kKey, "new"));  // it's open for reading only now
   registry.open().lose_handle();
   EXPECT_EQ(read(registry), "21");
+  EXPECT_EQ(read(registry), "value");
+}
+
+TEST(RegistryValues, StayWritableWhenTheRegistryWasAwayForAMoment) {
+  ClusterRegistry registry(true);
+  EXPECT_TRUE(clsssSetPEGRAKeys(registry, kKey, "value"));
+  const std::string place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/cluster";
+  std::filesystem::rename(place, place + ".away");
+  EXPECT_EQ(read(registry), "21");
+  std::filesystem::rename(place + ".away", place);
+  EXPECT_EQ(read(registry), "value");
+  EXPECT_TRUE(clsssSetPEGRAKeys(registry, kKey, "new"));
 }
 
 TEST(RegistryValues, StayWritableAfterAnImpossibleName) {

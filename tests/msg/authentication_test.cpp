@@ -16,6 +16,7 @@
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
 #include "support/child.h"
+#include "support/silent_directory.h"
 
 namespace qvx {
 namespace {
@@ -106,6 +107,29 @@ TEST_P(Authentication_, ASilentPeerHoldsNobodyBeyondTheLimit) {
   introduction.connection = 1;
   ASSERT_EQ(silent.send(&introduction, 48).bytes, 48u);
   EXPECT_EQ(answer(nullptr, 1).status, CLSC_TIMEOUT);
+}
+
+TEST_P(Authentication_, OnlyItsOwnAccountsWaitForASilentDirectory) {
+  if (!other_user()) GTEST_SKIP() << "needs root, to become another account";
+  std::optional<SilentDirectory> directory(::getpwnam(other_user())->pw_uid);
+  Child stranger([&] { return LayerUser(1).connect(address_, CLSC_CON_AUTHENTICATE, CLSC_FAILED) ? 1 : 0; },
+                 other_user());
+  clsccon* waiting = nullptr;
+  std::thread answering([&] {
+    char user[161];
+    const uint32_t status = clscanswer(listener_, nullptr, &waiting, "/auth", nullptr, user, sizeof user,
+                                       in_background_ ? 0 : 1, CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE);
+    EXPECT_EQ(status, in_background_ ? CLSC_DONE : CLSC_TIMEOUT);
+  });
+  SilentDirectory::wait_until_asked();
+  std::thread client([&] { LayerUser(1).connect(address_, CLSC_CON_AUTHENTICATE); });
+  const Outcome outcome = answer();
+  EXPECT_EQ(outcome.status, 0u);
+  EXPECT_EQ(outcome.user, "root");
+  client.join();
+  answering.join();
+  if (waiting) clscdisc(waiting);
+  EXPECT_EQ(stranger.wait(), 0);
 }
 
 /// Answers the challenge in a start message with the account of the calling process.

@@ -17,6 +17,7 @@
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
+#include "platform/account_lookup.h"
 #include "platform/accounts.h"
 #include "platform/environment.h"
 #include "platform/stream.h"
@@ -195,6 +196,17 @@ TEST_F(Commands, AfterExitAreRefused) {
   EXPECT_EQ(client.results(answer), "pump=0 pump=farewell pump=0(-15) ");
   stop();
   EXPECT_EQ(last_words(), "farewell");
+}
+
+/// The server's thread isn't there, and what it has open belongs to the parent, too.
+TEST_F(Commands, GoOnWhenAForkedProcessEndsItsCopyOfTheServer) {
+  start();
+  EXPECT_EQ(Child([&] {
+              ::alarm(60);
+              return int(clsdms_term(daemon_));
+            }).wait(),
+            0);
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
 }
 
 TEST_F(Commands, ReachADaemonThatWasRestarted) {
@@ -446,11 +458,13 @@ TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
   const std::string log = read_file(file("test.log"));
   const size_t line = log.find("Unauthenticated incoming message [nobody][1]\n");
   ASSERT_NE(line, log.npos) << log;
-  EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 1) << log;
+  EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 2) << "the end is told, too: " << log;
 }
 
 TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   Complaints complaints(nullptr, std::chrono::milliseconds(100));
+  for (const AccountLookup root(0, AccountLookup::Wanted::name, [] {}); !root.has_ended();)
+    std::this_thread::yield();
   complaints.add(0, "first");
   complaints.add({}, "other");
   complaints.add(0, "second");

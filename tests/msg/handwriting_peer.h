@@ -26,6 +26,18 @@ inline Stream connect_to(const std::string& address) {
   return Stream::connect(*Endpoint::parse(address), Deadline::never(), is_pending);
 }
 
+/// Waits until the other side has closed.
+inline void read_to_the_end(Stream& stream) {
+  char rest[200];
+  Poller poller;
+  Poller::Event events[1];
+  poller.watch(stream.fd(), 1, true, false);
+  for (Stream::Moved moved{0, EAGAIN}; moved.error == EAGAIN || moved.bytes > 0;) {
+    poller.wait(events, Deadline::never());
+    moved = stream.receive(rest, sizeof rest);
+  }
+}
+
 /// A peer that writes its messages by hand, and so can say what it likes.
 class HandwritingPeer {
  public:

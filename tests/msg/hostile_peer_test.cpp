@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <sys/socket.h>
 
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 
+#include "diag/service_fixture.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "platform/local_socket.h"
@@ -118,6 +121,120 @@ TEST_P(HostilePeer, WhoSaysNothingDoesNotHoldUpAnAuthentication) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Transports, HostilePeer, testing::Values("tcp", "IPC"));
+
+/// A server whose monitor thread reads, whatever its caller does.
+class ReadingServer : public testing::TestWithParam<const char*> {
+ protected:
+  ReadingServer() : listener_(server_.listen(GetParam(), address_)) {}
+
+  LayerUser server_{2};
+  std::string address_;
+  clsccon* listener_;
+};
+
+TEST_P(ReadingServer, KeepsLittleThatNobodyTakes) {
+  const std::string large = frame(5000, 7, 0);
+  std::string messages;
+  while (messages.size() < 64'000'000) messages += large;
+  for (const bool is_answered : {true, false}) {
+    HandwritingPeer peer(address_);
+    clsccon* const connection = is_answered ? LayerUser::answer(listener_) : nullptr;
+    const size_t taken = peer.offer(messages);
+    EXPECT_LT(taken, 32'000'000u) << "what the kernel keeps counts, too";
+    if (!is_answered) continue;
+    std::string bytes;
+    for (size_t i = 0; i < taken / large.size(); ++i) ASSERT_EQ(receive(connection, bytes, 5000), 0u) << i;
+  }
+}
+
+TEST_P(ReadingServer, GetsFewHandlesThatItDoesNotAnswer) {
+  std::string messages;
+  for (uint16_t id = 2; id < 65'000; ++id) messages += frame(300, 7, 1, id);
+  HandwritingPeer peer(address_);
+  clsccon* const connection = LayerUser::answer(listener_);
+  EXPECT_LT(peer.offer(messages), messages.size());
+  int count = 0;
+  while (count < 1000) LayerUser::answer(listener_), ++count;
+  for (clsccon* further; clscanswer(listener_, nullptr, &further, nullptr, nullptr, nullptr, 0, 0, 0) == 0;) {
+    ++count;
+  }
+  EXPECT_LT(count, 2500);
+  EXPECT_EQ(clscdisc(connection), 0u);
+}
+
+/// What the server waits for may come behind much that it takes later.
+TEST_P(ReadingServer, ReadsOnForWhoWaitsForAnotherHandle) {
+  HandwritingPeer peer(address_);
+  peer.write(frame(60, 7, 1, 2));
+  clsccon* const first = LayerUser::answer(listener_);
+  clsccon* const second = LayerUser::answer(listener_);
+  std::string bytes;
+  ASSERT_EQ(receive(second, bytes), 0u);
+  std::string messages;
+  while (messages.size() < 8'000'000) messages += frame(5000, 7, 0);
+  const std::jthread writer([&] { peer.write(messages + frame(60, 8, 0, 2)); });
+  EXPECT_EQ(receive(second, bytes), 0u);
+  EXPECT_EQ(receive(first, bytes), 0u);
+}
+
+/// Its peer reads the answers when it has sent all its questions.
+TEST_P(ReadingServer, ReadsOnWhileItWaitsForRoom) {
+  constexpr int kQuestions = 1'500;
+  std::jthread answering([&] {
+    clsccon* const connection = LayerUser::answer(listener_);
+    std::string bytes;
+    for (int i = 0; i < kQuestions; ++i) {
+      ASSERT_EQ(receive(connection, bytes), 0u);
+      ASSERT_EQ(send(connection, message(20'000)), 0u);
+    }
+  });
+  HandwritingPeer peer(address_);
+  std::string questions;
+  for (int i = 0; i < kQuestions; ++i) questions += frame(5000, 7, 0);
+  EXPECT_TRUE(peer.write(questions));
+  for (int i = 0; i < kQuestions; ++i) ASSERT_EQ(peer.take().size(), 20'000u);
+}
+
+/// A thread of the server with a small stack ends a connection that nobody has answered.
+TEST_P(ReadingServer, EndsManyHandlesOnASmallStack) {
+  std::string messages;
+  for (uint16_t id = 2; id < 1'900; ++id) messages += frame(48, 7, 1, id);
+  while (messages.size() < 20'000'000) messages += frame(5000, 7, 0);
+  HandwritingPeer peer(address_);
+  EXPECT_LT(peer.offer(messages), messages.size()) << "it has not read all that it takes";
+  pthread_attr_t attributes;
+  ::pthread_attr_init(&attributes);
+  ::pthread_attr_setstacksize(&attributes, 128 << 10);
+  pthread_t thread;
+  const auto end = [](void* user) -> void* { return static_cast<LayerUser*>(user)->end_block(), nullptr; };
+  ASSERT_EQ(::pthread_create(&thread, &attributes, end, &server_), 0);
+  ::pthread_join(thread, nullptr);
+  ::pthread_attr_destroy(&attributes);
+}
+
+INSTANTIATE_TEST_SUITE_P(Transports, ReadingServer, testing::Values("tcp", "IPC"));
+
+class WithLog : public ServiceTest {};
+
+/// Anybody may connect, and the log is shared.
+TEST_F(WithLog, HostilePeersLeaveRoomInIt) {
+  start();
+  {
+    const LayerUser server(2);
+    std::string address;
+    server.listen("IPC", address);
+    for (int i = 0; i < 100; ++i) {
+      Stream peer = connect_to(address);
+      peer.send(frame(48, 3, 1).data(), 48);
+      read_to_the_end(peer);
+    }
+  }
+  clsdterm();
+  std::ifstream file(this->file("test.log"));
+  int lines = 0;
+  for (std::string line; std::getline(file, line);) lines += line.find("clsc_receive") != line.npos;
+  EXPECT_EQ(lines, 1);
+}
 
 /// A server of another program, whose line has one place.
 class ShortLine {

@@ -105,13 +105,7 @@ TEST_F(RawPeer, WhoDoesNotIntroduceHimselfIsNeverHandedOut) {
   write({frame(48, 3, 1)});
   clsccon* connection = nullptr;
   EXPECT_EQ(clscanswer(listener_, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_NOT_READY);
-  char rest[200];
-  Poller poller;
-  Poller::Event events[1];
-  poller.watch(peer_.fd(), 1, true, false);
-  while (peer_.receive(rest, sizeof rest).error == EAGAIN || peer_.receive(rest, sizeof rest).bytes > 0) {
-    poller.wait(events, Deadline::never());
-  }
+  read_to_the_end(peer_);
 }
 
 }  // namespace

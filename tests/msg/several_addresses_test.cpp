@@ -8,8 +8,11 @@
 #include "msg/message_layer.h"
 #include "msg/trusted_server.h"
 
-/// Gives the host "several" two addresses; other names are looked up as ever.
+static int questions = 0;
+
+/// Gives the host "several" two addresses, and has no answer for "silent"; other names are looked up as ever.
 int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
+  if (host && std::string(host) == "silent") return ++questions, EAI_AGAIN;
   static const auto look_up = reinterpret_cast<decltype(&::getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
   if (!host || std::string(host) != "several") return look_up(host, service, wanted, found);
   if (const int error = look_up("127.0.0.2", service, wanted, found)) return error;
@@ -41,8 +44,14 @@ TEST(SeveralAddresses, AreTriedWhileSomebodyAsksWhoListens) {
   server.listen("tcp", address);
   address.replace(address.find("127.0.0.1"), 9, "several");
   clsccon* const connection = client.connect(address, CLSC_CON_ASYNC_CONNECT);
-  while (clscwaitconnectcompl(connection, 0, 0) == CLSC_NOT_READY) is_trusted_server(connection);
-  EXPECT_TRUE(is_trusted_server(connection));
+  const Connection& inner = *handles().find(connection)->connection;
+  while (clscwaitconnectcompl(connection, 0, 0) == CLSC_NOT_READY) is_trusted_server(inner);
+  EXPECT_TRUE(is_trusted_server(inner));
+}
+
+TEST(ASilentNameServer, IsAskedOnce) {
+  LayerUser(1).connect("(ADDRESS=(PROTOCOL=tcp)(HOST=silent)(PORT=1))", 0, CLSC_UNREACHABLE);
+  EXPECT_EQ(questions, 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(Modes, SeveralAddresses, testing::Values(1u, 2u));

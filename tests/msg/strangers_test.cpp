@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -12,9 +13,12 @@
 #include "msg/command_messages.h"
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
+#include "msg/message_layer.h"
 #include "qvx/clsdm.h"
 #include "qvx/clsu_level.h"
 #include "support/child.h"
+#include "support/silent_directory.h"
+#include "support/silent_neighbour.h"
 
 namespace qvx {
 namespace {
@@ -84,6 +88,42 @@ TEST_F(Strangers, HoldUpNoCommandsOfOthers) {
     ::close(ready[0]);
     ::close(ready[1]);
   }
+}
+
+/// Who asks for a stranger's name and groups may have to wait for long.
+TEST_F(Strangers, HoldUpNobodyWithASilentDirectory) {
+  int start[2];
+  ASSERT_EQ(::pipe(start), 0);
+  char byte;
+  Child stranger(
+      [&] {
+        return ::read(start[0], &byte, 1) == 1 ? clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3") : 2;
+      },
+      "nobody");
+  const SilentDirectory directory(::getpwnam("nobody")->pw_uid);
+  ASSERT_EQ(::write(start[1], "", 1), 1);
+  SilentDirectory::wait_until_asked();
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3"), 0);
+}
+
+TEST_F(Strangers, HaveFewHandles) {
+  HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+  for (uint16_t id = 2; id <= 16; ++id) peer.write(frame(48, 2, 1, id));
+  peer.write(frame(48, 2, 1, 17));
+  while (!peer.take().empty()) continue;
+}
+
+/// The kernel knows no accounts on other hosts.
+TEST(Neighbours, LeaveRoomForOthersWhileTheyAreUnknown) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  constexpr const char* kAddress = "(ADDRESS=(PROTOCOL=tcp)(HOST=10.1.0.1)(PORT=7777))";
+  const SilentNeighbour neighbour;
+  set_most_descriptors(100);
+  const LayerUser server(2), client(1);
+  clsccon* listener = nullptr;
+  ASSERT_EQ(clsclisten(server.block(), kAddress, nullptr, &listener, 0), 0u);
+  neighbour.wait();
+  EXPECT_TRUE(client.connect(kAddress));
 }
 
 }  // namespace

@@ -5,13 +5,17 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <thread>
 
+#include "msg/daemon_ports.h"
 #include "msg/message_layer.h"
 #include "platform/environment.h"
 #include "platform/text.h"
+#include "qvx/clsc_send.h"
 #include "qvx/clsc_trace.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_service.h"
+#include "qvx/clsdm.h"
 #include "qvx/clsg.h"
 #include "support/temp_dir.h"
 
@@ -91,6 +95,10 @@ TEST_F(MessageTrace, GoesToTheFirstCallersWriter) {
   ASSERT_EQ(clscinit(nullptr, nullptr, &second, 1), 0u);
   clsctrace(second, 3, 0, 0, nullptr, nullptr);
   EXPECT_TRUE(has(lines, "trace level set to 3")) << lines;
+  clscctx* third = nullptr;
+  ASSERT_EQ(clscinit(nullptr, nullptr, &third, 1), 0u);
+  EXPECT_TRUE(has(lines, format("initializing ctx %p", static_cast<void*>(third)))) << "the level stays";
+  clscterm(third);
 
   lines.clear();
   set_env("CLSC_TRACE_LVL", "abc");
@@ -100,6 +108,37 @@ TEST_F(MessageTrace, GoesToTheFirstCallersWriter) {
   EXPECT_NE(clsgGet(6), nullptr);
   clscterm(second);
   EXPECT_EQ(clsgGet(6), nullptr);
+}
+
+TEST_F(MessageTrace, TellsWhoWaitsLongForRoom) {
+  std::string lines, address;
+  clscctx* traced = nullptr;
+  ASSERT_EQ(clscinit(&lines, collect, &traced, 2), 0u);
+  {
+    const LayerUser server(1), client(2);
+    clsccon* const listener = server.listen("IPC", address);
+    std::thread answering([&] { LayerUser::answer(listener); });
+    clsccon* const connection = client.connect(address, CLSC_CON_SEND_THREAD);
+    answering.join();
+    std::string bytes = message(50'000'000);
+    EXPECT_EQ(clscsendtimed(connection, bytes.data(), uint32_t(bytes.size()), 4, 0), CLSC_TIMEOUT);
+  }
+  clscterm(traced);
+  EXPECT_TRUE(has(lines, "clsc_send: waiting for space to write on icon")) << lines;
+  EXPECT_TRUE(has(lines, "/50000000 sent")) << lines;
+}
+
+/// The daemon has no diagnostics of its own.
+TEST_F(MessageTrace, OfACommandServerHasItsName) {
+  choose_daemon_ports();
+  int32_t error = 0;
+  const clsdmcallbacks callbacks{};
+  clsdms_term(clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, &callbacks, nullptr, &error));
+  EXPECT_EQ(error, 0);
+  const std::string log = content(dir_.path(), "clsc.log");
+  const size_t line = log.find("Listening to ");
+  ASSERT_NE(line, log.npos) << log;
+  EXPECT_NE(log.rfind("clsdmt]", line), log.npos) << log;
 }
 
 TEST_F(MessageTrace, DumpsEveryRecordOnTheWay) {

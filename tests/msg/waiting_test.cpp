@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "msg/context.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
@@ -24,6 +25,57 @@ TEST_P(Waiting, AConnectToNobodyEndsAtOnce) {
   client_.connect(address, 0, CLSC_UNREACHABLE);
   client_.connect("(ADDRESS=(PROTOCOL=IPC)(KEY=nobody))", 0, CLSC_UNREACHABLE);
   client_.connect("nonsense", 0, CLSC_UNREACHABLE);
+}
+
+/// The server refuses a request by its beginning and leaves while its client is still sending.
+TEST_P(Waiting, AnAnswerIsNotLostWithAFailedSend) {
+  for (const char* const transport : {"tcp", "IPC"}) {
+    std::string address;
+    clsccon* const listener = server_.listen(transport, address);
+    for (int i = 0; i < 20; ++i) {
+      std::thread refusing([&] {
+        clsccon* const connection = LayerUser::answer(listener);
+        std::string bytes;
+        EXPECT_EQ(receive(connection, bytes), 0u);
+        EXPECT_EQ(send(connection, message(20'000, 7)), 0u);
+        clscdisc(connection);
+      });
+      clsccon* const connection = client_.connect(address);
+      uint32_t status = 0;
+      while (status == 0) status = send(connection, message(100'000));
+      refusing.join();
+      std::string bytes;
+      EXPECT_EQ(receive(connection, bytes), 0u) << transport << ", send answered " << status;
+      EXPECT_EQ(receive(connection, bytes), CLSC_DISCONNECTED);
+      clscdisc(connection);
+    }
+    clscdisc(listener);
+  }
+}
+
+/// Nobody would serve its clients.
+TEST(AnEndedBlock, TakesNoListener) {
+  constexpr const char* kAddress = "(ADDRESS=(PROTOCOL=IPC)(KEY=late listener))";
+  for (int i = 0; i < 500; ++i) {
+    LayerUser user(1);
+    const std::jthread listening([block = user.block()] {
+      clsccon* listener;
+      clsclisten(block, kAddress, nullptr, &listener, 0);
+    });
+    std::this_thread::sleep_for(std::chrono::microseconds(i % 100));
+    user.end_block();
+  }
+  EXPECT_THROW(connect_to(kAddress), std::system_error);
+}
+
+TEST(AContext, ForgetsItsEndedBlocks) {
+  const LayerUser user(1);
+  for (int i = 0; i < 500; ++i) {
+    clscugblm* block;
+    ASSERT_EQ(clscugblmini(user.context(), &block, 0), 0u);
+    ASSERT_EQ(clscugblmterm(block), 0u);
+  }
+  EXPECT_LT(contexts().find(user.context())->blocks.size(), 20u);
 }
 
 TEST_P(Waiting, WhatIsMissingIsABadArgument) {

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstring>
 #include <functional>
 #include <thread>
@@ -12,6 +13,7 @@
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
 #include "qvx/clsdhcp.h"
+#include "support/child.h"
 #include "support/neighbour_host.h"
 
 namespace qvx {
@@ -126,6 +128,26 @@ struct Dhcp : testing::Test {
     return clsdhcp_request("clu-vip", kPort, kLocal, kLocal, &offered, &server, &mask, &time);
   }
 };
+
+/// A thread of its parent may wait for a server just then.
+TEST_F(Dhcp, AForkedProcessWaitsForNobodyElse) {
+  std::atomic<int> asked = 0;
+  Server stand_in([&](std::string_view) -> std::vector<Reply> {
+    if (++asked == 1) return {};
+    return {{kOffer}};
+  });
+  std::jthread waiter([] {
+    uint32_t offered, server, mask, time;
+    EXPECT_EQ(clsdhcp_discover("other-vip", kPort, kLocal, kLocal, &offered, &server, &mask, &time),
+              CLSDHCP_NO_ANSWER);
+  });
+  while (asked == 0) std::this_thread::yield();
+  EXPECT_EQ(Child([&] {
+              ::alarm(4);  // the other one waits for longer
+              return int(discover());
+            }).wait(),
+            0);
+}
 
 TEST_F(Dhcp, ALeaseIsAskedForRenewedAndReleased) {
   Server stand_in([](std::string_view message) -> std::vector<Reply> {

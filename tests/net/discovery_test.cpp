@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <optional>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/key_store.h"
+#include "profile/context.h"
 #include "qvx/clsinet_netdata.h"
 #include "support/network_namespace.h"
 #include "support/profile_daemon.h"
@@ -127,13 +130,19 @@ TEST_F(Discovery, ReadsTheProfilesNetworks) {
   ASSERT_EQ(clsinet_init(&context, nullptr, CLSINET_INIT_THREADED), 0u);
   EXPECT_EQ(get("", nullptr, {}), "code 1");  // there is no daemon
 
-  const std::string text = home.signed_profile(
+  constexpr char kNetworks[] =
       "<kp:Network-Profile><kp:HostNetwork id=\"gen\" HostName=\"*\">"
       "<kp:Network id=\"n1\" IP=\"10.1.0.0\" Adapter=\"eth1\" Use=\"cluster_interconnect,public\"/>"
       "<kp:Network id=\"n2\" IP=\"10.1.0.0\" Adapter=\"veth1\" Use=\"storage\"/>"
-      "</kp:HostNetwork></kp:Network-Profile>");
-  const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, text));
+      "</kp:HostNetwork></kp:Network-Profile>";
+  std::optional<ProfileDaemon> daemon(ProfileDaemon::reply(CLSKIVEOM_OK, home.signed_profile(kNetworks)));
   EXPECT_EQ(get("", "*", {"private"}), "1.0.1=public,cluster_interconnect 1.0.2=public,cluster_interconnect");
+  EXPECT_EQ(get("", "*", {"storage"}), "1.0.3=storage");
+
+  home.add_wallets();  // they are renewed while the context lives on
+  daemon.reset();
+  daemon.emplace(ProfileDaemon::reply(CLSKIVEOM_OK, home.signed_profile(kNetworks)));
+  profile::time_source.tick = [] { return tick_ms() + 3100; };
   EXPECT_EQ(get("", "*", {"storage"}), "1.0.3=storage");
 }
 

@@ -5,7 +5,7 @@
 #include <csignal>
 #include <filesystem>
 
-#include "osd/service.h"
+#include "osd/background_service.h"
 #include "platform/environment.h"
 #include "platform/process.h"
 #include "platform/state_dir.h"

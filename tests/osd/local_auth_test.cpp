@@ -15,6 +15,7 @@
 #include "platform/state_dir.h"
 #include "qvx/scls_auth.h"
 #include "support/child.h"
+#include "support/slow_descriptor.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -89,6 +90,19 @@ TEST_F(LocalAuth, ASilentClientHoldsNobody) {
   ASSERT_EQ(prepare(), 0);
   const UniqueFd client = connect();
   EXPECT_EQ(cleanup(), 0);
+}
+
+TEST_F(LocalAuth, DescriptorsOfAProverHoldNobody) {
+  SlowDescriptor slow;
+  ASSERT_EQ(prepare(), 0);
+  const UniqueFd prover = connect();
+  const auto begin = std::chrono::steady_clock::now();
+  if (!slow.send_over(prover.get())) {
+    EXPECT_EQ(::send(prover.get(), "1234", 4, 0), 4);
+    EXPECT_EQ(check(), 0);
+  }
+  EXPECT_EQ(cleanup(), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, SlowDescriptor::kLingers / 2);
 }
 
 TEST_F(LocalAuth, ChallengesThatNameFilesAreRefused) {

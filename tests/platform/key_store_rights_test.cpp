@@ -119,16 +119,27 @@ TEST_F(KeyStoreRightsTest, ATakenNameKeepsNoAccountFromItsChanges) {
 
   const std::string cut_off = shared_folder() + "left";
   for (const char* const key : {"VOREL.open.taken", "VOREL.open.free_again"}) {
-    EXPECT_EQ(0, as_stranger(
-                     [&](const KeyStore& mine) {
-                       ::mkdir(cut_off.c_str(), 0700);
-                       mine.create(key, {});
-                     },
-                     "daemon"));
+    EXPECT_EQ(0, as_stranger([&](const KeyStore&) { ::mkdir(cut_off.c_str(), 0700); }, "daemon"));
+    EXPECT_EQ(0, as_stranger([&](const KeyStore& mine) { mine.create(key, {}); }, "daemon"));
     EXPECT_TRUE(store.contains(key));
     EXPECT_FALSE(std::filesystem::exists(cut_off)) << key;
     std::filesystem::remove(taken);
   }
+}
+
+TEST_F(KeyStoreRightsTest, AFolderThatStrangersFillIsLookedThroughOnce) {
+  KeyStore(3).create("VOREL.open", {}, {63, 52, 52, "", ""});
+  const std::string taken = shared_folder() + std::to_string(::getpwnam("daemon")->pw_uid);
+  ASSERT_EQ(0, as_stranger([&](const KeyStore&) { std::filesystem::create_directory(taken); }));
+  const auto change_twice = [&](const KeyStore& store) {
+    const UniqueFd watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ::inotify_add_watch(watch.get(), shared_folder().c_str(), IN_OPEN);
+    store.write("VOREL.open", KeyValue::number(1));
+    KeyStore(3).write("VOREL.open", KeyValue::number(2));
+    char events[1000];
+    if (::read(watch.get(), events, sizeof events) >= 0) throw KeyStoreError(KeyTrouble::io, "looked again");
+  };
+  EXPECT_EQ(0, as_stranger(change_twice, "daemon"));
 }
 
 TEST_F(KeyStoreRightsTest, WhatOnlyOthersCanDeleteIsNotTriedForEver) {

@@ -282,6 +282,13 @@ TEST_F(KeyStoreTest, WhateverAnOwnerMadeOfAKeyItCanBeRemovedAndTheOthersBackedUp
          std::filesystem::remove_all(key);
          std::filesystem::create_directory_symlink("/etc", key);
        }},
+      {"a lease on the value",
+       [](const std::string& key) {
+         static UniqueFd file;
+         file = UniqueFd(::open((key + "/.value").c_str(), O_RDWR | O_CLOEXEC));
+         ASSERT_EQ(::fcntl(file.get(), F_SETLEASE, F_WRLCK), 0);
+         ::signal(SIGIO, SIG_IGN);
+       }},
       {"no value", [](const std::string& key) { std::filesystem::remove(key + "/.value"); }, false},
       {"keys below each other without end",
        [](const std::string& key) { nest(key, std::string(200, 'd'), 50); }},

@@ -37,8 +37,8 @@ TEST(LocalSocket, NoNameLeadsOutOfTheFolder) {
 }
 
 /// A server on 127.0.0.1 or ::1 and a client of it that runs as another user. The client of an IPv4 server
-/// may have an IPv6 socket.
-std::optional<uid_t> user_of_tcp_client(int family, bool has_ipv6_socket = false) {
+/// may have an IPv6 socket. It may end its sending side before it is accepted.
+std::optional<uid_t> user_of_tcp_client(int family, bool has_ipv6_socket = false, bool ends_early = false) {
   const UniqueFd server(::socket(family, SOCK_STREAM, 0));
   sockaddr_storage address{};
   address.ss_family = sa_family_t(family);
@@ -63,11 +63,14 @@ std::optional<uid_t> user_of_tcp_client(int family, bool has_ipv6_socket = false
         }
         const UniqueFd socket(::socket(address.ss_family, SOCK_STREAM, 0));
         if (::connect(socket.get(), any, size)) return 1;
+        if (ends_early) ::shutdown(socket.get(), SHUT_WR);
         ::pause();
         return 0;
       },
       ::getuid() == 0 ? "nobody" : nullptr);
   const UniqueFd connection(::accept(server.get(), nullptr, nullptr));
+  char byte;
+  while (ends_early && ::recv(connection.get(), &byte, 1, 0) != 0) continue;
   const auto user = peer_user(connection.get());
   client.kill(SIGKILL);
   client.wait();
@@ -102,6 +105,7 @@ class TcpServer {
 void expect_owners_of_tcp_clients() {
   const uid_t expected = ::getuid() == 0 ? ::getpwnam("nobody")->pw_uid : ::getuid();
   EXPECT_EQ(user_of_tcp_client(AF_INET), expected);
+  EXPECT_EQ(user_of_tcp_client(AF_INET, false, true), expected);
   const UniqueFd ipv6(::socket(AF_INET6, SOCK_STREAM, 0));
   sockaddr_in6 loopback{};
   loopback.sin6_family = AF_INET6;

@@ -14,24 +14,37 @@
 namespace qvx {
 namespace {
 
-TEST(NoMemory, Registry) {
+TEST(NoMemory, FirstOpeningOfARegistry) {
   run_short_of_memory([] {
     qvx_registry* registry = nullptr;
-    if (!worked(qvx_registry_open(3, &registry, nullptr, 0), 12)) {
+    if (worked(qvx_registry_open(3, &registry, nullptr, 0), 12)) {
+      qvx_registry_close(registry);
+    } else {
       EXPECT_EQ(registry, nullptr);
-      return;
     }
-    constexpr char kKey[] = "VOREL.a_key_with_a_long_name.below", kText[] = "a text that is rather long";
-    char value[100] = "";
-    uint32_t type, length = sizeof value;
-    if (worked(qvx_registry_write(registry, kKey, QVX_REGISTRY_TEXT, kText, sizeof kText - 1), 12) &&
-        worked(qvx_registry_read(registry, kKey, &type, value, &length), 12)) {
-      EXPECT_STREQ(value, kText);
-    }
-    worked(qvx_registry_remove(registry, "VOREL.a_key_with_a_long_name"), 12);
-    qvx_registry_close(registry);
     const EnoughMemory for_the_next_run;
     std::filesystem::remove_all(state_dir() + "/registry");
+  });
+}
+
+TEST(NoMemory, Registry) {
+  const KeyStore store(3);
+  run_short_of_memory([&] {
+    qvx_registry* registry = nullptr;
+    if (!worked(qvx_registry_open(3, &registry, nullptr, 0), 12)) return;
+    constexpr char kAbove[] = "VOREL.a_key_with_a_long_name", kKey[] = "VOREL.a_key_with_a_long_name.below";
+    constexpr char kText[] = "a text that is rather long";
+    char value[100] = "";
+    uint32_t type, length = sizeof value;
+    if (worked(qvx_registry_write(registry, kKey, QVX_REGISTRY_TEXT, kText, sizeof kText - 1), 12)) {
+      if (worked(qvx_registry_read(registry, kKey, &type, value, &length), 12)) {
+        EXPECT_STREQ(value, kText);
+      }
+      worked(qvx_registry_remove(registry, kAbove), 12);
+    }
+    qvx_registry_close(registry);
+    const EnoughMemory for_the_next_run;
+    store.remove(kAbove);
   });
 }
 

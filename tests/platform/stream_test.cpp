@@ -19,6 +19,7 @@
 #include "platform/local_socket.h"
 #include "platform/poller.h"
 #include "support/child.h"
+#include "support/network_namespace.h"
 #include "support/waiter.h"
 
 namespace qvx {
@@ -78,6 +79,37 @@ TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
   EXPECT_EQ(server->receive(buffer, sizeof buffer).bytes, 4u);
   const Stream::Moved end = server->receive(buffer, sizeof buffer);
   EXPECT_EQ(end.bytes + size_t(end.error), 0u);
+}
+
+TEST_P(Streams, TellTheirEndAlsoToWhoIsSending) {
+  // The kernel asks a peer without room by itself, later each time: here it does so after a minute.
+  if (enter_network_namespace()) ip("route change local 127.0.0.1 dev lo table local rto_min 60s");
+  Stream listener = Stream::listen(*Endpoint::parse(GetParam()));
+  bool pending;
+  Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
+  Poller poller;
+  Poller::Event events[4];
+  poller.watch(listener.fd(), 7, true, false);
+  ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
+  std::optional<Stream> server = listener.accept();
+  ASSERT_TRUE(server);
+
+  poller.forget(listener.fd());
+  poller.watch(client.fd(), 8, false, true);
+  const std::string bytes(1 << 20, 'x');
+  const auto send_until = [&](std::chrono::milliseconds pause) {
+    while (poller.wait(events, Deadline::after(pause)) > 0) {
+      const Stream::Moved moved = client.send(bytes.data(), bytes.size());
+      if (moved.error != 0 && moved.error != EAGAIN) return moved.error;
+    }
+    return 0;
+  };
+  ASSERT_EQ(send_until(std::chrono::milliseconds(300)), 0);
+  EXPECT_EQ(server->send("last", 4).bytes, 4u);
+  server->shut_down();
+  EXPECT_NE(send_until(std::chrono::seconds(20)), 0);
+  char buffer[8];
+  EXPECT_EQ(client.receive(buffer, sizeof buffer).bytes, 4u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Transports, Streams,
@@ -144,30 +176,77 @@ TEST(LocalStream, TakesTheNameOfADeadServerButNotOfALivingOne) {
   EXPECT_FALSE(std::filesystem::exists(local_socket_address("server").sun_path));
 }
 
+/// A server by hand, whose line is full.
+void listen_busily(const char* name) {
+  const sockaddr_un address = local_socket_address(name);
+  const auto* const any = reinterpret_cast<const sockaddr*>(&address);
+  static const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM, 0)), client(::socket(AF_UNIX, SOCK_STREAM, 0));
+  EXPECT_EQ(::bind(server.get(), any, sizeof address), 0);
+  EXPECT_EQ(::listen(server.get(), 0), 0);
+  EXPECT_EQ(::connect(client.get(), any, sizeof address), 0);
+}
+
+TEST(LocalStream, LeavesItsNameToAServerThatIsBusy) {
+  listen_busily("server");
+  EXPECT_THROW(Stream::listen(Endpoint::local("server")), std::system_error);
+  EXPECT_TRUE(std::filesystem::exists(local_socket_address("server").sun_path));
+}
+
 /// In a folder where everybody can put files.
 TEST(LocalStream, TakesANameThatAStrangerSpoilt) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
-  const std::string path = local_socket_address("server").sun_path;
+  const Endpoint name = Endpoint::local("server");
+  const sockaddr_un address = local_socket_address("server");
+  const std::string path = address.sun_path;
+  const Stream another = Stream::listen(Endpoint::local("another"));
+  const auto bind = [&](int type) {
+    const int socket = ::socket(AF_UNIX, type, 0);
+    if (::bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) ::close(socket);
+    return socket;
+  };
   const std::function<void()> tricks[] = {
       [&] {
-        const UniqueFd lock(::open((path + ".lock").c_str(), O_RDWR | O_CREAT, 0666));
-        ::flock(lock.get(), LOCK_EX);
-        ::pause();
+        const int lock = ::open((path + ".lock").c_str(), O_RDWR | O_CREAT, 0666);
+        ::flock(lock, LOCK_EX);
       },
       [&] { ::close(::open(path.c_str(), O_WRONLY | O_CREAT, 0600)); },
       [&] { std::filesystem::create_directories(path + "/full"); },
       [&] { ::mkfifo(path.c_str(), 0600); },
       [&] { ::symlink("/nowhere", path.c_str()); },
+      [&] { ::symlink(local_socket_address("another").sun_path, path.c_str()); },
       [&] {
-        Stream::listen(Endpoint::local("server"));
+        const Stream dead = Stream::listen(name);
         std::_Exit(0);
+      },
+      [&] { new Stream(Stream::listen(name)); },
+      [&] { listen_busily("server"); },
+      [&] { bind(SOCK_DGRAM); },
+      [&] {  // as soon as it's free
+        ::listen(bind(SOCK_STREAM), 1);
+        std::thread([&] {
+          for (;;) ::listen(bind(SOCK_STREAM), 1);
+        }).detach();
       }};
   for (const auto& trick : tricks) {
-    Child stranger([&] { return trick(), 0; }, "nobody");
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    const Stream listener = Stream::listen(Endpoint::local("server"));
+    int ready[2];
+    ASSERT_EQ(::pipe(ready), 0);
+    const UniqueFd done(ready[0]);
+    UniqueFd tell(ready[1]);
+    Child stranger(
+        [&] {
+          trick();
+          tell.reset();
+          return ::pause();
+        },
+        "nobody");
+    tell.reset();
+    char byte;
+    EXPECT_EQ(::read(done.get(), &byte, 1), 0);
+    std::optional<Stream> listener;
+    ASSERT_NO_THROW(listener = Stream::listen(name)) << &trick - tricks;
     bool pending;
-    EXPECT_TRUE(Stream::connect(Endpoint::local("server"), Deadline::never(), pending)) << &trick - tricks;
+    EXPECT_TRUE(Stream::connect(name, Deadline::never(), pending)) << &trick - tricks;
+    EXPECT_TRUE(listener->accept()) << &trick - tricks;
   }
 }
 

@@ -135,8 +135,8 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   const std::string most(511'999, 'z');
   EXPECT_EQ(write(most, kPending), 0u);
   EXPECT_TRUE(read(kPending) == most);
-  EXPECT_EQ(remove(kPending), 0u);
   EXPECT_EQ(write(most + "z", kPending), uint32_t(CLSKIVEO_TOO_BIG));  // nobody could read it
+  EXPECT_EQ(read(kPending), kNone);                                    // nor is the old one the newest
 
   // A registry that was replaced is opened again.
   const std::filesystem::path place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/local";
@@ -164,6 +164,19 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   EXPECT_EQ(write("x"), uint32_t(CLSKIVEO_PEGRA_ERR));
 }
 
+TEST_F(ProfileCaches, never_go_with_others) {
+  ASSERT_EQ(open(clskiveocolProviderInit), 0u);
+  ASSERT_EQ(write("mine"), 0u);
+  const std::pair<uint32_t, uint32_t> others[] = {{CLSKIVEO_PRODUCER, kCurrent},
+                                                  {CLSKIVEO_ROOT, kPending},
+                                                  {CLSKIVEO_PEER, 3},
+                                                  {CLSKIVEO_AUTHORITY, kCurrent}};
+  for (const auto& [identity, type] : others) {
+    EXPECT_EQ(clskiveoco_pegradelprofile(cache_.provider, identity, type), uint32_t(CLSKIVEO_NO_PROFILE));
+    EXPECT_EQ(read(), "mine") << identity;
+  }
+}
+
 TEST_F(ProfileCaches, are_asked_in_turn) {
   const auto context = profile::look_up<profile::Context>(context_);
   const auto found = [&] {
@@ -173,6 +186,8 @@ TEST_F(ProfileCaches, are_asked_in_turn) {
   };
   EXPECT_EQ(found(), kNone);
   write_file(home_.folder("profiles/peer/profile.xml"), "file");
+  EXPECT_EQ(found(), "file");
+  write_file(home_.folder("profiles/peer/profile.xml"), std::string("file\0", 5));
   EXPECT_EQ(found(), "file");
   const KeyStore local(3u << 16);
   constexpr char kKey[] = "SYSTEM.Kiveo.profiles.peer.best";

@@ -2,6 +2,7 @@
 
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "support/profile_daemon.h"
 
@@ -18,13 +19,13 @@ enum class Manner { takes, takes_and_fails, refuses, refuses_all };
 /// The profile daemon of another node.
 class Node {
  public:
-  Node(std::string profile, Manner manner)
+  Node(std::string profile, Manner manner, const char* address = "tcp://127.0.0.1")
       : profile_(std::move(profile)),
         manner_(manner),
         daemon_(ProfileDaemon::play([this](clskiveocx* context, const clskiveom_msgparts& request) {
                   return answer(context, request);
                 }),
-                "tcp://127.0.0.1") {}
+                address) {}
 
   int port() const {
     const std::string address = daemon_.address();

@@ -122,10 +122,14 @@ TEST_F(DaemonCallTest, ReadsTheCacheOnlyWhileNoDaemonRuns) {
   write_file(home_.folder("profiles/peer") + "/profile.xml", signed_text());
   ASSERT_EQ(clskiveo_getCachedProfileEx(context_, 1, 0, &profile), 0u);
   keep(profile);
-  const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK));
-  EXPECT_EQ(clskiveo_getCachedProfileEx(context_, 1, 0, &profile), CLSKIVEO_NO_PROFILE);
-  EXPECT_EQ(profile, nullptr);
-  ASSERT_EQ(clskiveo_getCachedProfile(context_, 0, &profile), 0u);
+  {
+    const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK));
+    EXPECT_EQ(clskiveo_getCachedProfileEx(context_, 1, 0, &profile), CLSKIVEO_NO_PROFILE);
+    EXPECT_EQ(profile, nullptr);
+    ASSERT_EQ(clskiveo_getCachedProfile(context_, 0, &profile), 0u);
+    keep(profile);
+  }
+  ASSERT_EQ(clskiveo_getCachedProfileEx(context_, 1, 0, &profile), 0u) << "the daemon has ended";
   keep(profile);
 }
 

@@ -2,6 +2,7 @@
 #include "qvx/clskiveo_daemon.h"
 #include "qvx/clskiveo_discovery.h"
 #include "qvx/clsu.h"
+#include "registrations.h"
 #include "support/responder.h"
 
 using testing::ElementsAre;
@@ -12,37 +13,6 @@ namespace qvx::profile_test {
 namespace {
 
 using Texts = std::vector<std::string>;
-
-/// Profile daemons of several nodes, registered by this process.
-class Registrations {
- public:
-  Registrations() { EXPECT_EQ(rd_cxInit(&context_, nullptr, 0, 0, nullptr, nullptr), 0u); }
-  Registrations(const Registrations&) = delete;
-  ~Registrations() {
-    for (rdoi* instance : instances_) rdoi_Destroy(instance);
-    rd_cxTerm(context_);
-  }
-
-  void add(const std::string& cluster, const std::string& host, int port) {
-    rdsi* identifier = nullptr;
-    const std::string text = "mdns:kiveo://:" + std::to_string(port) + "/cname=" + cluster + ",host=" + host +
-                             "/KiveoD c:" + cluster + " h:" + host;
-    ASSERT_EQ(rd_cxStringToSi(context_, 0, text.c_str(), &identifier), 0u) << text;
-    bool is_done = false;
-    const auto done = [](void* flag, rdoi*, rdsi*, const char*, uint32_t, uint32_t) -> uint32_t {
-      *static_cast<bool*>(flag) = true;
-      return RDRET_OK;
-    };
-    ASSERT_EQ(rd_cxRegister(context_, identifier, RDOP_REGISTER, done, &is_done, &instances_.emplace_back()),
-              0u);
-    for (int i = 0; i < 200 && !is_done; ++i) rd_cxWork(context_, 50);
-    EXPECT_TRUE(is_done) << text;
-  }
-
- private:
-  rd_cx* context_ = nullptr;
-  std::vector<rdoi*> instances_;
-};
 
 class FindTest : public testing::Test {
  protected:

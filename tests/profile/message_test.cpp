@@ -177,11 +177,12 @@ TEST_F(MessageTest, AddressesAreTakenApart) {
   } rows[] = {
       {"ipc://KIVEOD_x", "ipc"},
       {"udp://somewhere", "udp"},
-      {"tcp://node1:9000", "tcp node1 9000 plain"},
-      {"TCP:node1:9000/9010", "TCP node1 9000 plain"},
+      {"tcp://node1:9000", "tcp node1 9000 local"},
+      {"TCP:node1:9000/9010", "TCP node1 9000 local"},
       {"tcp://node1.example:1", "tcp node1.example 1"},
+      {"tcp://node1.local:1", "tcp node1.local 1 local"},
       {"tcp://10.1.2.3:65535", "tcp 10.1.2.3 65535"},
-      {"tcp://node1:" + port30 + "42", "tcp node1 " + port30 + "42 plain"},
+      {"tcp://node1:" + port30 + "42", "tcp node1 " + port30 + "42 local"},
       {"tcp://node1:" + port30 + "042", "port"},
       {"", "address type"},
       {"abcdefghij:x", "address type"},
@@ -196,7 +197,7 @@ TEST_F(MessageTest, AddressesAreTakenApart) {
     try {
       const profile::DaemonAddress address(*context, row.url.c_str(), wrong);
       found = address.scheme + (address.is_tcp ? " " + address.host + " " + address.port : "") +
-              (address.has_plain_name ? " plain" : "");
+              (address.has_local_name ? " local" : "");
     } catch (const profile::Failure&) {
       found = wrong;
     }

@@ -220,11 +220,16 @@ TEST_F(ProfileNetworks, are_not_written_by_halves) {
 
 TEST_F(ProfileNetworks, of_one_host_are_removed_alone) {
   clskiveop* const profile = make(section(host("*", kEth0)));
-  clskiveoxhi* networks = open(profile, "node1", 1);
+  clskiveoxhi* networks;
+  uint32_t count, has_own;
+  EXPECT_EQ(clskiveox_prfGetHostNetInfo(profile, "node1", 1, &networks, &count, &has_own), 0u);
+  EXPECT_EQ(count, 0u);
+  EXPECT_EQ(has_own, 1u);
   EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "ib0"), 0u);
+  EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, nullptr, "ib0"), uint32_t(CLSKIVEO_ERR));
+  EXPECT_EQ(clskiveox_prfGetNetAttrVal(networks, 0, nullptr, nullptr), uint32_t(CLSKIVEO_ERR));
   clskiveox_prfFreeHostNetInfo(networks);
   EXPECT_THAT(text_of(profile), HasSubstr("<kp:HostNetwork id=\"hnet-node1\" HostName=\"node1\">"));
-  uint32_t count, has_own;
   EXPECT_EQ(clskiveox_prfGetHostNetInfo(profile, "NODE1", 0, &networks, &count, &has_own), 0u);
   EXPECT_EQ(count, 1u);
   EXPECT_EQ(has_own, 1u);

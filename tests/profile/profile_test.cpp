@@ -157,6 +157,7 @@ TEST_F(Profiles, make_only_sections_that_are_known) {
   EXPECT_EQ(clskiveo_profileSetXmlAttrVal(profile, "v", "n", &other, nullptr), uint32_t(CLSKIVEO_NOT_FOUND));
   EXPECT_EQ(clskiveo_profileSetXmlAttrVal(profile, nullptr, "n", &kCss, nullptr),
             uint32_t(CLSKIVEO_NOT_FOUND));
+  EXPECT_EQ(clskiveo_profileSetXmlAttrVal(profile, "v", nullptr, &kCss, nullptr), uint32_t(CLSKIVEO_ERR));
   EXPECT_FALSE(clskiveo_profileIsAltered(profile));
   ASSERT_EQ(clskiveo_profileSetXmlAttrVal(profile, "v", "n", &kCss, nullptr), 0u);
   EXPECT_THAT(text_of(profile),

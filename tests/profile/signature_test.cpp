@@ -106,6 +106,19 @@ TEST_F(ProfileSignatures, take_the_place_of_older_ones) {
   EXPECT_EQ(text_of(profile), text_of(copy));
 }
 
+/// Daemons get the element only.
+TEST_F(ProfileSignatures, are_made_for_what_travels) {
+  constexpr char kType[] = "<!DOCTYPE x [<!ATTLIST sp:CSS-Profile Lease CDATA 'disk2'><!ENTITY e 'f'>]>";
+  for (const std::string beside : {kType, "<?beside it?>", "<!-- beside -->"}) {
+    clskiveop* const profile = make(beside + profile_text(kSecret) + "<?behind it?>");
+    ASSERT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u) << beside;
+    EXPECT_EQ(clskiveo_profileVerify(profile, kBoth), CLSKIVEO_SIG_VALPEER) << beside;
+    clskiveop* const received = make();
+    ASSERT_EQ(clskiveo_profileSetXmlDom(received, clskiveo_profileGetXmlElem(profile, &kRoot, nullptr)), 0u);
+    EXPECT_EQ(clskiveo_profileVerify(received, kBoth), CLSKIVEO_SIG_VALPEER) << beside;
+  }
+}
+
 TEST_F(ProfileSignatures, are_not_made_when_that_fails) {
   clskiveop* const profile = make(profile_text(kSecret));
   EXPECT_EQ(clskiveo_profileSign(profile, 3, 0, nullptr), uint32_t(CLSKIVEO_BAD_ID));

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "profile/profile_fixture.h"
+#include "qvx/clskiveo_discovery.h"
 
 using testing::ElementsAre;
 
@@ -42,6 +43,8 @@ TEST_F(ProfileTools, name_folders_of_this_node) {
   EXPECT_EQ(path, home_.folder("profiles/peer/"));
   ASSERT_EQ(clskiveou_InitFileLoc(context_, 0, "/some", "where", path, sizeof path), 0u);
   EXPECT_STREQ(path, "/some/where/");
+  ASSERT_EQ(clskiveou_InitFileLoc(context_, 1, nullptr, "profiles", path, sizeof path), 0u);
+  EXPECT_EQ(path, home_.folder("profiles/"));
   EXPECT_EQ(clskiveou_InitFileLoc(context_, 1, "profiles", "peer", path, 20), uint32_t(CLSKIVEO_ERR));
   EXPECT_STREQ(path, "");
 }
@@ -117,6 +120,31 @@ TEST_F(ProfileLists, hold_each_service_once) {
   EXPECT_EQ(value, nullptr);
   clskiveou_rdlDestroySIL(&services);
   EXPECT_EQ(services, nullptr);
+}
+
+TEST_F(ProfileLists, tell_services_of_a_host_by_their_names) {
+  const struct {
+    const char* name;
+    uint32_t match, local;
+  } rows[] = {{"console on db", 1, 0},
+              {"console on db two", 1, 0},
+              {"console on db:1158", 1, 0},
+              {"console on testdb", 0, 0},
+              {"console on db2", 0, 0},
+              {"console on other db", 0, 0},
+              {"console of db", 0, 0},
+              {"console on localhost (db)", 1, 1},
+              {"console on localhost (testdb)", 0, 1}};
+  for (const auto& row : rows) {
+    rdsi* service = nullptr;
+    uint32_t match = 7, local = 7;
+    ASSERT_EQ(rd_cxStringToSi(discovery_, 0, "mdns:http", &service), 0u);
+    ASSERT_EQ(rdsi_Set(service, RDSIT_UNIVPART, row.name), 0u);
+    EXPECT_EQ(clskiveo_chkHostNameInUnivPart(context_, service, "db", &match, &local), 0u);
+    EXPECT_EQ(match, row.match) << row.name;
+    EXPECT_EQ(local, row.local) << row.name;
+    rdsi_Destroy(service);
+  }
 }
 
 }  // namespace

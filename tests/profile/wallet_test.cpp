@@ -4,8 +4,11 @@
 
 #include <filesystem>
 
+#include "platform/clock.h"
+#include "profile/context.h"
 #include "profile/profile_fixture.h"
 #include "qvx/clskiveo_key.h"
+#include "qvx/clskiveo_signature.h"
 #include "qvx/clsw.h"
 
 namespace qvx::profile_test {
@@ -138,6 +141,26 @@ TEST_F(ProfileKeys, of_a_node_may_be_those_of_its_producer) {
   operations->termf(provider);
 }
 
+/// The first of two homes has the wallet.
+TEST_F(ProfileKeys, of_root_lie_below_the_home_with_a_password) {
+  const TempDir other;
+  ::setenv("QVX_VOREL_HOME", other.path().c_str(), 1);
+  qvx_wallet* wallet = open();
+  void* image = nullptr;
+  uint32_t length = 0;
+  ASSERT_EQ(qvx_wallet_image(wallet, "tarn_quibel7", &image, &length), 0u);
+  qvx_wallet_close(wallet);
+  std::filesystem::create_directory(home_.folder("wallets/root"));
+  write_file(home_.folder("wallets/root/ewallet.p12"), std::string(static_cast<char*>(image), length));
+  ::free(image);
+
+  const clskiveokops* operations;
+  clskiveok* provider;
+  ASSERT_EQ(clskiveokWFProviderInit(context_, CLSKIVEO_ROOT, nullptr, nullptr, &operations, &provider), 0u);
+  EXPECT_EQ(read(operations, provider, CLSKIVEO_PEER, 7), "8 1 7 CN=Kiveo_peer");
+  operations->termf(provider);
+}
+
 TEST_F(ProfileKeys, lie_in_the_registry_too) {
   const clskiveokops* operations;
   clskiveok* provider;
@@ -197,9 +220,16 @@ TEST(ProfileSecurity, is_needed_unless_the_caller_can_do_without) {
   clskiveocx* context;
   EXPECT_EQ(clskiveo_Init(&context, CLSKIVEO_NO_DISCOVERY, 1, 0, nullptr), uint32_t(CLSKIVEO_ERR));
   ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_NO_DISCOVERY | CLSKIVEO_TOLERANT, 1, 0, nullptr), 0u);
+  clskiveop* profile;
+  ASSERT_EQ(clskiveo_makeProfile(context, &profile), 0u);
+  ASSERT_EQ(clskiveo_profileSetXmlText(profile, profile_text().c_str()), 0u);
+  EXPECT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), CLSKIVEO_NO_KEY);
+  home.add_wallets();
+  profile::time_source.tick = [] { return tick_ms() + 3100; };
+  EXPECT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), CLSKIVEO_OK);
+  clskiveo_profileDestroy(profile);
   clskiveo_Term(context);
 
-  home.add_wallets();
   ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_NO_DISCOVERY, CLSKIVEO_AUTHORITY, 0, nullptr), 0u);
   clsxsecctx* keys;
   EXPECT_EQ(clskiveo_GetSecCtx(context, 3, &keys), uint32_t(CLSKIVEO_BAD_ID));

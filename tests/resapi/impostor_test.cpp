@@ -5,10 +5,12 @@
 #include <iterator>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "msg/command_messages.h"
 #include "msg/daemon_ports.h"
 #include "msg/message_layer.h"
+#include "platform/stream.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsdm.h"
 #include "qvx/clsvorel_status.h"
@@ -59,6 +61,20 @@ int pose_as_daemons(int out) {
   for (;;) clscselect(block, serve, 0, 0, CLSC_SELECT_BLOCK);
 }
 
+/// Takes the same ports and never says a word.
+int keep_silent(int out) {
+  char api[256], tool[256];
+  clsvorel_getconnstr(api, "VORELD_UI_SOCKET", 3);
+  vorel_qstat_connstr(nullptr, nullptr, tool);
+  std::vector<Stream> listeners;
+  for (const std::string& address :
+       {std::string(api), std::string(tool), command_address(*command_daemon(CLSDM_TEST))})
+    listeners.push_back(Stream::listen(*Endpoint::parse(address)));
+  if (::write(out, "ready ", 6) < 0) return 2;
+  ::pause();
+  return 0;
+}
+
 uint32_t query_resources() {
   resapi_test::TestContext context;
   clsvorel_splist* names = nullptr;
@@ -71,11 +87,11 @@ uint32_t query_resources() {
   return result;
 }
 
-int32_t send_command(clsdmctx* client) {
+int32_t send_command(clsdmctx* client, uint32_t limit = 10'000) {
   int32_t error = 0;
   clsdmlist* const list =
       clsdmc_msgfab(client, "default", 7, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
-  std::free(clsdmc_send(client, list, 10'000, &error, nullptr, nullptr));
+  std::free(clsdmc_send(client, list, limit, &error, nullptr, nullptr));
   return error;
 }
 
@@ -84,13 +100,15 @@ uint32_t wait_for_end(clsdmctx* client) {
   return clsdmc_select(client, nullptr, nullptr, nullptr);
 }
 
-class WhoTakesAStoppedDaemonsPort : public testing::Test {
+/// The parameter: whether he speaks.
+class WhoTakesAStoppedDaemonsPort : public testing::TestWithParam<bool> {
  protected:
   void SetUp() override {
     if (::getuid() != 0) GTEST_SKIP() << "needs a second account";
     choose_daemon_ports();
     ASSERT_EQ(::pipe(pipe_), 0);
-    stranger_ = std::make_unique<Child>([&] { return pose_as_daemons(pipe_[1]); }, "nobody");
+    stranger_ = std::make_unique<Child>(
+        [&] { return (GetParam() ? pose_as_daemons : keep_silent)(pipe_[1]); }, "nobody");
     ::close(pipe_[1]);
     char told[100];
     ASSERT_EQ(::read(pipe_[0], told, sizeof told), 6) << "the stranger has no port";
@@ -108,15 +126,18 @@ class WhoTakesAStoppedDaemonsPort : public testing::Test {
   std::unique_ptr<Child> stranger_;
 };
 
-TEST_F(WhoTakesAStoppedDaemonsPort, HearsNothingFromClients) {
+INSTANTIATE_TEST_SUITE_P(All, WhoTakesAStoppedDaemonsPort, testing::Bool());
+
+TEST_P(WhoTakesAStoppedDaemonsPort, HearsNothingFromClientsAndHoldsNone) {
   const char* const command_line[] = {"vorelqstat"};
   EXPECT_EQ(query_resources(), CLSVOREL_UNREACHABLE);
   EXPECT_EQ(vorelqstatmai(1, const_cast<char**>(command_line)), 1);
   int32_t error = 0;
   clsdmctx* const client = clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error);
-  EXPECT_EQ(send_command(client), -7);
+  EXPECT_EQ(send_command(client, 0), -7);
   EXPECT_EQ(wait_for_end(client), CLSC_NOT_AUTHORISED);
   clsdmc_term(client);
+  if (!GetParam()) return;
 
   // Neither when memory was short while somebody looked who listens. The ports are the same, so this is no
   // test of its own.

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <thread>
 #include <utility>
 
@@ -200,13 +201,17 @@ TEST(StatusToolTest, RefusesRepliesThatAreNotRight) {
   }
 }
 
-TEST(StatusToolTest, SaysThatThereIsNoDaemon) {
-  { const StatusDaemon gone; }
-  const ToolResult tool = run_tool({"-v"});
-  EXPECT_EQ(1, tool.status);
-  char address[1024];
-  vorel_qstat_connstr(nullptr, nullptr, address);
-  EXPECT_EQ("error connecting to VORELD at [" + std::string(address) + "] clsccon 184\n", tool.errors);
+TEST(StatusToolTest, SaysThatNoDaemonAnswers) {
+  std::optional<StatusDaemon> daemon(std::in_place);
+  for (const char* const it : {"is stopped", "has gone"}) {
+    const ToolResult tool = run_tool({"-v"});
+    EXPECT_EQ(1, tool.status) << it;
+    char address[1024];
+    vorel_qstat_connstr(nullptr, nullptr, address);
+    EXPECT_EQ("error connecting to VORELD at [" + std::string(address) + "] clsccon 184\n", tool.errors)
+        << it;
+    daemon.reset();
+  }
 }
 
 TEST(StatusToolTest, HandsOverLinesWhole) {

@@ -17,10 +17,6 @@
 #include "qvx/export.h"
 #include "support/network_namespace.h"
 
-/// libdbus takes locks of its own in changing order, also where there is one thread only.
-QVX_API const char* __tsan_default_suppressions();
-const char* __tsan_default_suppressions() { return "deadlock:libdbus-1\n"; }
-
 namespace qvx {
 namespace {
 
@@ -59,20 +55,25 @@ bool has_its_name() {
 }  // namespace
 
 std::unique_ptr<Responder> Responder::make() {
-  const bool entered = enter_network_namespace() && ::unshare(CLONE_NEWNS) == 0 &&
-                       ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                       ::mount("none", "/run", "tmpfs", 0, nullptr) == 0;
-  return entered ? std::unique_ptr<Responder>(new Responder) : nullptr;
+  if (!enter_network_namespace()) return nullptr;
+  ip("route add 224.0.0.0/4 dev lo");
+  return make_here("node1");
 }
 
-Responder::Responder() {
-  ip("route add 224.0.0.0/4 dev lo");
+std::unique_ptr<Responder> Responder::make_here(const std::string& host) {
+  const bool entered = ::unshare(CLONE_NEWNS) == 0 &&
+                       ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                       ::mount("none", "/run", "tmpfs", 0, nullptr) == 0;
+  return entered ? std::unique_ptr<Responder>(new Responder(host)) : nullptr;
+}
+
+Responder::Responder(const std::string& host) {
   write_file(folder_.file("bus.conf"),
              "<busconfig><type>system</type><listen>unix:path=" + folder_.file("bus") +
                  "</listen><auth>EXTERNAL</auth><policy context=\"default\"><allow user=\"*\"/>"
                  "<allow own=\"*\"/><allow send_destination=\"*\" eavesdrop=\"true\"/>"
                  "<allow eavesdrop=\"true\"/></policy></busconfig>");
-  write_file(folder_.file("avahi.conf"), "[server]\nhost-name=node1\nuse-ipv6=no\n");
+  write_file(folder_.file("avahi.conf"), "[server]\nhost-name=" + host + "\nuse-ipv6=no\n");
   ::setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + folder_.file("bus")).c_str(), 1);
   bus_ = run({"dbus-daemon", "--config-file=" + folder_.file("bus.conf"), "--nofork", "--nopidfile"});
   wait_for(folder_.file("bus"));

@@ -16,6 +16,9 @@ class Responder {
  public:
   static std::unique_ptr<Responder> make();
 
+  /// The same for a host of that name in the network that this process is in.
+  static std::unique_ptr<Responder> make_here(const std::string& host);
+
   void start();  ///< returns when it answers
   void stop();
   void hang();  ///< until it goes on
@@ -23,7 +26,7 @@ class Responder {
   void stop_with_bus();
 
  private:
-  Responder();
+  explicit Responder(const std::string& host);
 
   TempDir folder_;
   std::unique_ptr<Child> bus_, daemon_;

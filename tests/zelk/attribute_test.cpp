@@ -100,6 +100,19 @@ TEST(Names, AreTakenApartAndJoined) {
   EXPECT_EQ(set("name", "tcp://x"), uint32_t(zelkretPermissions));
 }
 
+TEST(Names, HaveTheNumberThatTheirPortBeginsWith) {
+  const Started library;
+  const Handle context = make_context();
+  const struct {
+    const char *given, *port;
+  } rows[] = {{"5000", "5000"}, {"80x", "80"}, {"65537", "1"}, {"-1", ""}, {"+1", ""}, {" 1", ""}, {"x", ""}};
+  for (const auto& row : rows) {
+    const Handle address = make_address(context, std::string("tcp://127.0.0.1:") + row.given);
+    EXPECT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
+    EXPECT_EQ(text_of(address, "port"), row.port) << row.given;
+  }
+}
+
 TEST(Attributes, SayWhatTheyAllow) {
   const Started library;
   const Handle context = make_context();

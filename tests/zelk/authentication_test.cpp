@@ -7,10 +7,12 @@
 
 #include "osd/local_challenge.h"
 #include "platform/local_socket.h"
+#include "platform/text.h"
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
 #include "support/child.h"
 #include "support/short_of_memory.h"
+#include "support/silent_directory.h"
 #include "zelk/modules/clsa.h"
 #include "zelk/zelk_fixture.h"
 
@@ -312,6 +314,41 @@ TEST_P(Authenticated, TakesNobodyForWhoAnsweredForHim) {
   EXPECT_EQ(impostor.wait(), 0);
 }
 
+TEST_P(Authenticated, LetsOnlyItsOwnAccountsWaitForASilentDirectory) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  secret_socket_address("");  // makes the folders, as the first program of root does
+  char name[256] = "";
+  const auto connect = [&name](int told) {
+    if (::read(told, name, sizeof name) < 1) return 1;
+    const Started library;
+    const Handle context = make_context(), address = make_address(context, name);
+    const Handle client = make_endpoint(context, text_of(address, "type").c_str(), kFlags);
+    if (zelkConnectSyncF(ZELK_HERE, client, address, 0)) return 2;
+    return receive(client, 6) == "answer" ? 0 : 3;
+  };
+  int nobodys[2], own[2];
+  ASSERT_EQ(::pipe(nobodys) + ::pipe(own), 0);
+  Child nobody([&] { return connect(nobodys[0]); }, "nobody"), root([&] { return connect(own[0]); });
+  std::optional<SilentDirectory> directory(::getpwnam("nobody")->pw_uid);
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, GetParam(), kFlags);
+  challenge_peers(listener);
+  put(name, sizeof name, text_of(listener, "name"));
+  const Bystander serving(context);
+  ASSERT_GT(::write(nobodys[1], name, sizeof name), 0);
+  SilentDirectory::wait_until_asked();
+  ASSERT_GT(::write(own[1], name, sizeof name), 0);
+  for (const char* const user : {"root", "nobody"}) {
+    Handle server;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    EXPECT_EQ(text_of(server, "userName"), user);
+    EXPECT_EQ(send(server, "answer"), 0u);
+    directory.reset();
+  }
+  EXPECT_EQ(nobody.wait(), 0);
+  EXPECT_EQ(root.wait(), 0);
+}
+
 TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1", ZELK_FRAMED);
@@ -334,6 +371,28 @@ TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
 
   const Pair plain(context, "tcp://127.0.0.1", ZELK_FRAMED);
   EXPECT_EQ(secure(plain.client), uint32_t(zelkretEndpointInUse));
+}
+
+/// The handshake goes over the logical connection then, and the socket belongs to the shared one.
+TEST(Security, TellsWhoIsThePeerOnASharedConnection) {
+  const Started library;
+  const Handle context = make_context();
+  const auto make = [&] {
+    Handle endpoint = make_endpoint(context, nullptr, ZELK_SHARED);
+    EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, endpoint, "security", "clsa", 4, 0), 0u);
+    challenge_peers(endpoint);
+    return endpoint;
+  };
+  const Handle listener = make(), client = make(), address = make_address(context, "ipc://shared");
+  ASSERT_EQ(zelkBindF(ZELK_HERE, listener, address, 0), 0u);
+  ASSERT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  Handle server;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  EXPECT_EQ(text_of(client, "userName"), name_of(::getuid()));
+  EXPECT_EQ(text_of(server, "userName"), name_of(::getuid()));
+  EXPECT_EQ(send(client, "hello"), 0u);
+  EXPECT_EQ(receive(server, 5), "hello");
 }
 
 /// Either side may be the one that fails, or both wait for each other.

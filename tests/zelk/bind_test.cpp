@@ -61,6 +61,12 @@ TEST_P(Binding, IsTriedAgainWithAnotherName) {
   EXPECT_EQ(stack_of(endpoint_), GetParam().stack);
 }
 
+TEST_P(Binding, IsNoUseAfterADisconnect) {
+  EXPECT_EQ(bind("127.0.0.1"), 0u);
+  EXPECT_EQ(zelkDisconnectF(ZELK_HERE, endpoint_, 0), 0u);
+  EXPECT_EQ(zelkListenF(ZELK_HERE, endpoint_, 0), uint32_t(zelkretFail));
+}
+
 TEST_P(Binding, IsOverOnceAnAddressWasFound) {
   EXPECT_NE(bind(kOtherHost), 0u);
   expect_refusals();

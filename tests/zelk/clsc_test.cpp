@@ -30,6 +30,8 @@ TEST(ClscNames, AreThoseOfTheTransportsInAnotherForm) {
       {"(address=(protocol=ipc)(key=Daemon1))", "clsc_ipc://Daemon1"},
       {"(address=(protocol=tcp)(port=5000))", "tcp://:5000"},
       {"(address=(protocol=tcp)(host=a))", "tcp://a"},
+      {"(address=(port=5000)(host=a)(protocol=tcp))", "tcp://a:5000"},
+      {"(address=(key=Daemon1)(protocol=ipc))", "clsc_ipc://Daemon1"},
       {"clsc", "tcp"},
       {"CLSC", "tcp"},
       {"", "tcp"},

@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <barrier>
 #include <future>
 #include <random>
 #include <thread>
@@ -105,6 +106,59 @@ TEST(Lifetime, ObjectsEndWhileThreadsUseThem) {
     }
   });
   threads.clear();
+}
+
+TEST(Lifetime, NothingDyingIsPutIntoAContainer) {
+  const Started library;
+  const Handle context = make_context();
+  Handle outer;
+  ASSERT_EQ(zelkContainerF(ZELK_HERE, context, outer.place(), 0), 0u);
+  const Use use = ObjectTable::find(outer);
+  std::barrier both(2);
+  std::atomic<uint64_t> next{0};
+  std::jthread other([&] {
+    for (both.arrive_and_wait(); next; both.arrive_and_wait()) {
+      while (zelkAssociateF(ZELK_HERE, outer, next, 0) == 0) zelkDissociateF(ZELK_HERE, next, 0);
+      both.arrive_and_wait();
+    }
+  });
+  size_t members = 0;
+  for (int i = 0; i < 2000 && members == 0; ++i) {
+    Handle member = i % 2 ? make_endpoint(context) : Handle();
+    if (!member) zelkContainerF(ZELK_HERE, context, member.place(), 0);
+    next = member;
+    both.arrive_and_wait();
+    member.reset();
+    both.arrive_and_wait();
+    members = static_cast<const Container&>(*use.get()).count_members();
+  }
+  EXPECT_EQ(members, 0u);
+  next = 0;
+  both.arrive_and_wait();
+}
+
+TEST(Lifetime, AddressesGetTheirNamesWhileSomebodyConnects) {
+  const Started library;
+  const Handle context = make_context();
+  std::barrier both(2);
+  std::atomic<uint64_t> next{0};
+  std::jthread other([&] {
+    for (both.arrive_and_wait(); next; both.arrive_and_wait()) {
+      zelkSetAttributeStringF(ZELK_HERE, next, "name", "ipc://nobody", 12, 0);
+      both.arrive_and_wait();
+    }
+  });
+  for (int i = 0; i < 500; ++i) {
+    Handle address;
+    ASSERT_EQ(zelkAddressF(ZELK_HERE, context, address.place(), nullptr, 0), 0u);
+    const Handle endpoint = make_endpoint(context);
+    next = address;
+    both.arrive_and_wait();
+    EXPECT_NE(zelkConnectSyncF(ZELK_HERE, endpoint, address, 0), 0u);
+    both.arrive_and_wait();
+  }
+  next = 0;
+  both.arrive_and_wait();
 }
 
 TEST(Lifetime, SocketsStayOpenWhileSomebodyLooks) {

@@ -1,7 +1,10 @@
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 
+#include <cstdlib>
 #include <cstring>
+#include <thread>
 
 #include "platform/wire.h"
 #include "qvx/clsc.h"
@@ -109,6 +112,40 @@ TEST(WithoutMemory, SendsThatGoOnAreToldAsTimeOuts) {
     }
   });
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+/// Takes what is left of the process's memory, down to the last small piece.
+void take_all_memory() {
+  const rlimit none{0, RLIM_INFINITY};
+  ::setrlimit(RLIMIT_AS, &none);
+  void* last = nullptr;
+  for (size_t size = 1 << 20; size >= sizeof last; size /= 2) {
+    while (void* const piece = std::malloc(size)) {
+      *static_cast<void**>(piece) = last;
+      last = piece;
+    }
+  }
+}
+
+/// Also when it is the first one that a thread destroys: the C library ends a process that has no memory for
+/// a thread's destructors.
+TEST(WithoutMemory, ObjectsCanBeDestroyed) {
+  Child child([] {
+    uint64_t context = 0, endpoint = 0;
+    zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED);
+    zelkContextF(ZELK_HERE, &context, 0);
+    zelkEndpointF(ZELK_HERE, context, &endpoint, "tcp://127.0.0.1", 0);
+    std::thread([&] {
+      take_all_memory();
+      ::_exit(int(zelkDestroyF(ZELK_HERE, endpoint, 0)));
+    }).join();
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+}
+
+#endif
 
 TEST(WithoutMemory, SharedMemoryRefusesWhatIsWrong) {
   const Started library;

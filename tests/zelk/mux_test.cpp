@@ -219,6 +219,14 @@ TEST_F(SharedWithStranger, OpensAConnectionOnlyWithAFirstMessage) {
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server_, &none, 0), uint32_t(zelkretTimeout));
 }
 
+TEST_F(SharedWithStranger, MayUseAnIdAgainWhileItsOldEndpointIsStillHeld) {
+  write(message("one", 1, 1) + message("old", 2, 1) + message("", 2, 2, 1) + message("new", 2, 1));
+  server_ = accept(listener_);
+  const Handle old = accept(server_), later = accept(server_);
+  EXPECT_EQ(receive(old, 4), "old");
+  EXPECT_EQ(receive(later, 3), "new");
+}
+
 TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
   write(message("one", 1, 1) + message("two", 2, 1));
   server_ = accept(listener_);
@@ -247,6 +255,25 @@ TEST(SharedConnection, EndsWithinAMessageOfALostPeer) {
     ::setsockopt(peer.fd(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
   }
   server.reset();
+}
+
+/// The context's bystander brings what comes as fast as it can.
+TEST_F(SharedWithStranger, GivesReadersTheirMessagesDuringAFlood) {
+  constexpr size_t kMost = 200'000'000;
+  write(message("one", 1, 1));
+  server_ = accept(listener_);
+  std::string many;
+  while (many.size() < 100'000) many += message("x", 1, 2);
+  std::atomic<bool> is_over{false};
+  const std::jthread flood([&] {
+    for (size_t sent = 0; !is_over && sent < kMost;) {
+      const size_t from = sent % many.size();
+      sent += peer_.send(many.data() + from, many.size() - from).bytes;
+    }
+    EXPECT_TRUE(is_over);
+  });
+  for (int i = 0; i < 100; ++i) EXPECT_NE(receive(server_, 1), "");
+  is_over = true;
 }
 
 TEST_F(SharedWithStranger, MayBeSpokenToBeforeItKnowsThatItIsConnected) {

@@ -1,10 +1,12 @@
 #include <sys/wait.h>
 
+#include <barrier>
 #include <csignal>
 #include <cstring>
 #include <list>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "qvx/zelk_memory.h"
 #include "support/child.h"
@@ -145,7 +147,8 @@ TEST_F(SharedBlocks, NeedMemoryThatIsWholeAndHasItsName) {
   EXPECT_EQ(make(kName, uint64_t(1) << 32, 0, 0), uint32_t(zelkretFail));
   EXPECT_EQ(make(kName, UINT64_MAX - 100, 0, 0), uint32_t(zelkretFail));
   EXPECT_EQ(make(kName, 0, UINT64_MAX, 0), uint32_t(zelkretFail));
-  EXPECT_EQ(make("nothing://x", 1, 0, 0), uint32_t(zelkretFail));
+  for (const char* const name : {"nothing://x", "", static_cast<const char*>(nullptr)})
+    EXPECT_EQ(make(name, 1, 0, 0), uint32_t(zelkretFail));
 
   const Handle memory = make_memory(context_, 1000, 8);
   EXPECT_EQ(make(kName, 1000, 8, 0), uint32_t(zelkretFail));
@@ -232,6 +235,26 @@ TEST(SharedMemories, EndWithTheirLastProcess) {
   EXPECT_EQ(allocate(memory, 1, block), 0u);
   memory.reset();
   memory = make_memory(context, 1000, 0);
+}
+
+TEST(SharedMemories, AreOpenToWhoeverCannotMakeThem) {
+  const Started library;
+  const Handle context = make_context();
+  std::barrier both(2);
+  const auto make_or_open = [&] {
+    for (int i = 0; i < 1500; ++i) {
+      both.arrive_and_wait();
+      Handle memory;
+      const auto get = [&](uint32_t flags) {
+        return zelkMemoryF(ZELK_HERE, context, memory.place(), kName, 10'000, 0, flags);
+      };
+      EXPECT_TRUE(get(0) == 0 || get(ZELK_MEMORY_OPEN) == 0) << i;
+      both.arrive_and_wait();
+    }
+  };
+  std::thread other(make_or_open);
+  make_or_open();
+  other.join();
 }
 
 TEST(SharedMemories, AreGoneWithACreatorWhoWasKilled) {

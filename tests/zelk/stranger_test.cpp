@@ -10,6 +10,7 @@
 #include "platform/endpoint.h"
 #include "platform/stream.h"
 #include "support/child.h"
+#include "support/silent_neighbour.h"
 #include "zelk/transport/peer.h"
 #include "zelk/zelk_fixture.h"
 
@@ -99,6 +100,24 @@ TEST_P(Strangers, LeaveRoomForOthers) {
   ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
   EXPECT_EQ(send(client, "hello"), 0u);
   EXPECT_EQ(receive(client, 6), "answer");
+}
+
+/// The kernel knows no accounts on other hosts.
+TEST(Neighbours, LeaveRoomForOthersWhileTheyAreUnknown) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  constexpr uint32_t kFlags = ZELK_FRAMED | ZELK_AUTHENTICATED;
+  constexpr const char* kName = "tcp://10.1.0.1:7777";
+  const SilentNeighbour neighbour;
+  const rlimit few{100, 100};
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+  const Started library;
+  const Handle context = make_context(), address = make_address(context, kName);
+  const Handle client = make_endpoint(context, nullptr, kFlags);
+  const Handle listener = make_listener(context, kName, kFlags);
+  const Bystander serving(context);
+  neighbour.wait();
+  set_number(client, "timeout.syncConnect", 5000);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
 }
 
 /// Anybody can take the name of a daemon that isn't running.

@@ -1,7 +1,9 @@
 #include <thread>
 
+#include "platform/wire.h"
 #include "qvx/zelk_memory.h"
 #include "qvx/zelkha.h"
+#include "zelk/plain_peer.h"
 #include "zelk/traced.h"
 
 namespace qvx::zelk {
@@ -134,6 +136,63 @@ TEST(Traces, FollowPackets) {
     });
     EXPECT_EQ(count(shown, "some data"), 1) << mask << shown;
   }
+}
+
+/// A message of the framing, written by hand.
+std::string framed(const std::string& bytes) {
+  return WireWriter()
+      .bytes("zelkPKHD")
+      .number<uint32_t>(uint32_t(bytes.size()) + 24)
+      .zeros(12)
+      .bytes(bytes)
+      .take();
+}
+
+/// One read brings the rest of a message to its place, and what follows to another one.
+TEST(Traces, ShowOnlyWhatCameToAPlace) {
+  const std::string lines = traced("0", "0x8", "", [] {
+    const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1", ZELK_FRAMED);
+    Socket peer = Socket::open(SOCK_STREAM);
+    peer.connect(place_of(listener));
+    const std::string bytes =
+        framed("first") + framed(std::string(1000, 'b')) + framed(std::string(500, 'c'));
+    peer.send(bytes.data(), 500);
+    Handle server;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    EXPECT_EQ(receive(server, 5), "first");
+    peer.send(bytes.data() + 500, bytes.size() - 500);
+    EXPECT_EQ(receive(server, 1500), std::string(1000, 'b') + std::string(500, 'c'));
+  });
+  EXPECT_NE(lines.find("olen     : 1077\n"), lines.npos) << lines;
+  EXPECT_NE(lines.find(", len 553\n"), lines.npos);
+  EXPECT_EQ(lines.find(", len 1077\n"), lines.npos);
+}
+
+/// The farewell to a peer that is gone fails, which reads its last bytes; by then nobody wants them.
+TEST(Traces, DoNoHarmWhenAPeerIsLost) {
+  traced("6", "0", "", [] {
+    const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1", ZELK_SHARED);
+    Handle server;
+    {
+      Socket peer = Socket::open(SOCK_STREAM);
+      peer.connect(place_of(listener));
+      WireWriter first;
+      first.bytes("zelkMxHD")
+          .number<uint32_t>(31)
+          .number<uint32_t>(1)
+          .number<uint16_t>(1)
+          .zeros(10)
+          .bytes("one");
+      const std::string bytes = framed(first.take());
+      peer.send(bytes.data(), bytes.size());
+      ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+      EXPECT_EQ(receive(server, 3), "one");
+      peer.send(bytes.data(), 20);
+      const linger at_once{1, 0};
+      ::setsockopt(peer.fd(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    }
+    EXPECT_EQ(zelkDisconnectF(ZELK_HERE, server, 0), 0u);
+  });
 }
 
 TEST(Traces, DumpObjectsWithAllThatTheyHold) {

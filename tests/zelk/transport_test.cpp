@@ -39,19 +39,20 @@ TEST_P(Transports, CarryDataBothWaysAtOnce) {
 }
 
 TEST_P(Transports, SendOnWhileNobodyWaits) {
-  const Handle listener = make_listener(context_, name());
+  enum class AtFirst { nobody, somebody, sender };  // who waits
   const std::string text(5'000'000, 'x');
-  for (const bool somebody_waits_at_first : {false, true}) {
+  for (const AtFirst waits : {AtFirst::nobody, AtFirst::somebody, AtFirst::sender}) {
     const Handle own_context = make_context();
-    const Handle address = make_address(own_context, text_of(listener, "name"));
-    const Handle client = make_endpoint(own_context);
-    Handle server;
-    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
-    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
-
+    const Pair pair(context_, name(), 0, own_context);
+    const uint64_t client = pair.client, server = pair.server;
     std::optional<Bystander> bystander;
-    if (somebody_waits_at_first) bystander.emplace(own_context);
-    ASSERT_EQ(zelkSendF(ZELK_HERE, client, 0, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
+    if (waits == AtFirst::somebody) bystander.emplace(own_context);
+    if (waits == AtFirst::sender) {
+      set_number(client, "timeout.syncSend", 10);
+      ASSERT_EQ(send(client, text), uint32_t(zelkretTimeout));
+    } else {
+      ASSERT_EQ(zelkSendF(ZELK_HERE, client, 0, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
+    }
     bystander.reset();
     set_number(server, "timeout.syncRecv", 60'000);
     EXPECT_TRUE(receive(server, text.size()) == text);
@@ -60,6 +61,58 @@ TEST_P(Transports, SendOnWhileNobodyWaits) {
     ASSERT_EQ(zelkWaitF(ZELK_HERE, client, &record, 1, &count, ZELK_INFINITE, ZELK_WAIT_SENDS), 0u);
     EXPECT_EQ(record.olen, text.size());
   }
+}
+
+TEST_P(Transports, SendOnWhereNobodyMayWait) {
+  if (is_tcp()) GTEST_SKIP() << "connecting takes a wait";
+  const Handle own_context = make_context(0x10000000);
+  const Pair pair(context_, name(), 0, own_context);
+  const std::string text(5'000'000, 'x');
+  EXPECT_EQ(send(pair.client, text), uint32_t(zelkretFail));
+  set_number(pair.server, "timeout.syncRecv", 60'000);
+  EXPECT_TRUE(receive(pair.server, text.size()) == text);
+}
+
+/// Who waits for his send serves the network himself.
+TEST_P(Transports, NeedNoThreadForASenderWhoWaits) {
+  const auto threads = [] {
+    const std::filesystem::directory_iterator all("/proc/self/task");
+    return std::distance(begin(all), end(all));
+  };
+  const Handle own_context = make_context();
+  const Pair pair(context_, name(), 0, own_context);
+  const std::string text(5'000'000, 'x');
+  const auto before = threads();
+  {
+    const std::jthread reader([&] { EXPECT_TRUE(receive(pair.server, text.size()) == text); });
+    EXPECT_EQ(send(pair.client, text), 0u);
+  }
+  const auto limit = Clock::now() + std::chrono::seconds(5);  // an ended thread is seen for a moment
+  while (threads() > before && Clock::now() < limit) std::this_thread::yield();
+  EXPECT_EQ(threads(), before);
+}
+
+/// Each look at the network takes some of them only: others have their turn in between.
+TEST_P(Transports, AcceptACrowdInParts) {
+  constexpr size_t kClients = 90;
+  const Handle listener = make_endpoint(context_, name()), idle = make_endpoint(context_);
+  set_number(listener, "numAccept", 100);
+  ASSERT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
+  const Handle others = make_context(), address = make_address(others, text_of(listener, "name"));
+  std::vector<Handle> clients;
+  for (size_t i = 0; i < kClients; ++i) {
+    clients.push_back(make_endpoint(others));
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, clients.back(), address, 0), 0u);
+  }
+  const size_t before = ObjectTable::size();
+  const auto accepted_after_a_look = [&] {
+    zelkreqinfo record;
+    uint32_t count;
+    zelkWaitF(ZELK_HERE, idle, &record, 1, &count, 0, 0);
+    return (ObjectTable::size() - before) / 3;  // each has two addresses
+  };
+  EXPECT_LT(accepted_after_a_look(), kClients / 2);
+  while (accepted_after_a_look() < kClients) continue;
 }
 
 TEST_P(Transports, TellOfTheEnd) {
@@ -76,16 +129,19 @@ TEST_P(Transports, TellOfTheEnd) {
 
 /// The peer answers, closes, and only then do we send: its answer isn't lost with our failure.
 TEST_P(Transports, KeepThePeersAnswerWhenASendFails) {
-  Pair pair(context_, name());
-  EXPECT_EQ(send(pair.server, "go away"), 0u);
-  pair.server.reset();
-  uint32_t code = 0;
-  for (int i = 0; i < 100 && code == 0; ++i) {
-    code = send(pair.client, "more");
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (const size_t size : {7, 100'000}) {
+    Pair pair(context_, name(), ZELK_FRAMED);
+    const std::string answer(size, 'x');
+    EXPECT_EQ(send(pair.server, answer), 0u);
+    pair.server.reset();
+    uint32_t code = 0;
+    for (int i = 0; i < 100 && code == 0; ++i) {
+      code = send(pair.client, "more");
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(code, uint32_t(zelkretConnectionLost));
+    EXPECT_TRUE(receive(pair.client, size) == answer);
   }
-  EXPECT_EQ(code, uint32_t(zelkretConnectionLost));
-  EXPECT_EQ(receive(pair.client, 7), "go away");
 }
 
 TEST_P(Transports, RefuseNamesThatAreTakenOrThatNobodyHas) {

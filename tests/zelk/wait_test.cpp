@@ -100,6 +100,10 @@ TEST_F(Waits, KeepAPostUntilOneReportsIt) {
   }
   const Handle unpostable = make_endpoint(context_);
   EXPECT_EQ(zelkPostF(ZELK_HERE, unpostable, 0), uint32_t(zelkretInvalidObject));
+  Handle deaf;
+  ASSERT_EQ(zelkContainerF(ZELK_HERE, context_, deaf.place(), 0), 0u);
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, deaf, pair_.server, 0), 0u);
+  EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.server, 0), uint32_t(zelkretFail));
 }
 
 TEST_F(Waits, EndWithTheirObject) {

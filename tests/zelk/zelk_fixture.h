@@ -103,12 +103,14 @@ class Bystander {
   const Waiter waiter_;
 };
 
-/// Two connected endpoints in one context.
+/// Two connected endpoints, in one context unless the client gets another one.
 struct Pair {
-  explicit Pair(uint64_t context, const char* name = "tcp://127.0.0.1", uint32_t flags = 0) {
+  explicit Pair(uint64_t context, const char* name = "tcp://127.0.0.1", uint32_t flags = 0,
+                uint64_t clients_context = 0) {
+    if (clients_context == 0) clients_context = context;
     const Handle listener = make_listener(context, name, flags);
-    const Handle address = make_address(context, text_of(listener, "name"));
-    client = make_endpoint(context, nullptr, flags);
+    const Handle address = make_address(clients_context, text_of(listener, "name"));
+    client = make_endpoint(clients_context, nullptr, flags);
     EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
     EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
   }

@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <string_view>
 
+#include "platform/fork.h"
+
 namespace qvx {
 
 /// libcrypto refused: bytes that are no key, for instance. Where only memory was missing, std::bad_alloc is
@@ -27,7 +29,8 @@ auto with_second_look(const Work& work) {
   return work();
 }
 
-/// Stands around calls into libcrypto. Its thread's list of errors is empty before and after them.
+/// Stands around calls into libcrypto. Its thread's list of errors is empty before and after them, and no
+/// fork leaves the locks that they take to a child.
 class CryptoCall {
  public:
   CryptoCall();
@@ -47,6 +50,9 @@ class CryptoCall {
     if (!(result > Result())) fail(what);
     return result;
   }
+
+ private:
+  const NoFork no_fork_;
 };
 
 template <auto release>

@@ -4,11 +4,14 @@
 
 #include <new>
 
+#include "platform/fork.h"
+
 namespace qvx {
 
 std::string digest(Digest kind, std::string_view bytes) {
   char result[EVP_MAX_MD_SIZE];
   unsigned length;
+  const NoFork no_fork;
   // Only memory can be missing here.
   if (!EVP_Digest(bytes.data(), bytes.size(), reinterpret_cast<unsigned char*>(result), &length,
                   kind == Digest::sha1 ? EVP_sha1() : EVP_md5(), nullptr)) {

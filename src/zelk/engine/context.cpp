@@ -229,6 +229,8 @@ void Context::tell_waiters() {
   if (served != this) changed();
 }
 
+bool Context::is_served_here() { return served; }
+
 Context::Counts Context::counts() const {
   const Lock guard = this->guard();
   return {uint32_t(objects_.size()), waiting_, uint32_t(threads_inside_)};
@@ -266,7 +268,7 @@ void Context::enter_thread(const Work& work, bool is_post) {
 void Context::leave_thread(bool is_post) {
   if (!(context_flags & kChecksThreads) || is_post) return;
   const Lock guard = this->guard();
-  if (--threads_inside_ == 0) thread_inside_ = 0;
+  if (threads_inside_ > 0 && --threads_inside_ == 0) thread_inside_ = 0;
 }
 
 void Context::remind(const Endpoint& endpoint, Deadline deadline, Action action) {
@@ -336,15 +338,27 @@ void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own
   served = outer;
 }
 
-void Context::set_unsent(Endpoint& endpoint, bool has_unsent) {
+void Context::set_unsent(Endpoint& endpoint, bool has_unsent, bool is_awaited) {
   const Lock guard = this->guard();
   if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
   unsent_ += has_unsent ? 1 : -1;
+  if (unsent_ > 0 && waiting_ == 0 && !is_awaited) call_sender();
+}
+
+void Context::leave_unsent() {
+  const Lock guard = this->guard();
   if (unsent_ > 0 && waiting_ == 0) call_sender();
 }
 
 void Context::vacant() {
   if (unsent_ > 0) call_sender();
+}
+
+void Context::forget_threads() noexcept {
+  new (&sender_wake_) std::condition_variable;
+  has_sender_ = sender_rests_ = false;
+  waiting_ = is_in_kernel();
+  threads_inside_ = 0;
 }
 
 void Context::call_sender() {

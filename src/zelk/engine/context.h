@@ -55,14 +55,20 @@ class Context final : public ModuleObject, private WaitingRoom {
   /// network wakes the others once, at the end.
   void tell_waiters();
 
+  /// Whether this thread works on what the network has reported, to any context.
+  static bool is_served_here();
+
   /// Has the endpoint do something at that time, when it still exists.
   void remind(const Endpoint& endpoint, Deadline deadline, Action action);
 
   /// Has the endpoint look again soon what there is to do: memory or descriptors were short. Needs none.
   void retry_later(Endpoint& endpoint) noexcept;
 
-  /// Sends that the network hasn't taken must go on while nobody waits.
-  void set_unsent(Endpoint& endpoint, bool has_unsent);
+  /// Sends that the network hasn't taken must go on while nobody waits. `is_awaited`: somebody is about to.
+  void set_unsent(Endpoint& endpoint, bool has_unsent, bool is_awaited = false);
+
+  /// Somebody who was about to wait for a send gives up.
+  void leave_unsent();
 
   /// Counts a thread into a context that checks who is inside; refused when it belongs to another thread.
   void enter_thread(const Work& work, bool is_post);
@@ -113,6 +119,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   void serve(Lock& lock, std::span<const Poller::Event> events, void* own) override;
   void expire(Lock& lock) override;
   void vacant() override;
+  void forget_threads() noexcept override;
   void call_sender();
   void wake_sender();
   void send_on();

@@ -136,11 +136,17 @@ void zelkInternalPost(Work& work, Object& object, uint32_t flags) {
     refuse(work, zelkretInvalidObject, "not enabled for post %s %s",
            object.kind().type == zelktypeEndpoint ? "endp" : "cont", object.text().c_str());
   }
-  if (flags & kWakesOnly) return;  // waits wake by themselves when there is something to do
-  const Lock guard = object.context().guard();
-  const bool is_member = object.kind().type == zelktypeEndpoint && target->container;
-  (is_member ? target->container : target)->is_posted = true;
-  object.context().tell_waiters();
+  {
+    const Lock guard = object.context().guard();
+    const bool is_member = object.kind().type == zelktypeEndpoint && target->container;
+    Waitable& waited_on = is_member ? *target->container : *target;
+    if (waited_on.may_be_posted()) {
+      if (flags & kWakesOnly) return;  // waits wake by themselves when there is something to do
+      waited_on.is_posted = true;
+      return object.context().tell_waiters();
+    }
+  }
+  refuse(work, zelkretFail, "failed to post obj %s", object.text().c_str());
 }
 
 }  // namespace qvx::zelk

@@ -123,7 +123,7 @@ void dump_request_fields(Work& work, const Request& request, uint32_t flags) {
       dump_line(work, "olen     : %u", request.moved);
       dump_line(work, "off      : %u", request.taken);
       if (flags & kDumpData && request.bytes() && !request.has_failed())
-        dump_bytes(work, request.bytes(), request.moved);
+        dump_bytes(work, request.bytes(), uint32_t(request.bytes_there().size()));
       return;
     case RequestType::send:
       dump_line(work, "-- OBJECT zelkSendRequest --");

@@ -7,6 +7,11 @@
 #include "zelk/engine/attempt.h"
 
 namespace qvx::zelk {
+namespace {
+
+constexpr size_t kMostEntrusted = 1000;  ///< before who serves the network waits until it is done
+
+}  // namespace
 
 Endpoint::Endpoint(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags)
     : Waitable(context, site),
@@ -55,8 +60,7 @@ bool Endpoint::end(Work& work, uint32_t) {
   if (outcome.code)
     ZELK_TRACE_CODE(work, kFieldException, 2, outcome.code, "fail to destroy endp %s", text().c_str());
   retire_addresses(work);
-  const Lock guard = context().guard();
-  if (container) container->remove(*this);
+  leave_for_good();
   is_touched_ = true;
   return false;
 }
@@ -71,6 +75,7 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
   {
     const Lock guard = context().guard();
     entrusted_.splice(entrusted_.end(), actions);
+    is_overrun_ = entrusted_.size() >= kMostEntrusted;
   }
   if (lock.is_mine()) {
     has_entrusted_ = true;
@@ -162,6 +167,7 @@ void Endpoint::run_entrusted(Work& work) {
   {
     const Lock guard = context().guard();
     actions.swap(entrusted_);
+    is_overrun_ = false;
   }
   for (const Action& action : actions) {
     const Outcome outcome = attempt([&] { action(work, *this); });

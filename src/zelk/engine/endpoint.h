@@ -81,7 +81,9 @@ class Endpoint final : public Waitable {
   void entrust(std::list<Action>& actions) noexcept;  ///< takes them, and needs no memory
 
   void settle(Work& work) noexcept override;
+  void forget_callers() override;
   bool unlock_if_settled() override;
+  bool is_overrun() const override { return is_overrun_; }
 
   // Requests, with the lock held ---------------------------------------------------------------------------
 
@@ -210,6 +212,7 @@ class Endpoint final : public Waitable {
   uint32_t published_flags_ = 0;          ///< as they were then
   bool has_entrusted_ = false;            ///< somebody entrusted something
   std::atomic<bool> looks_again_{false};  ///< memory or descriptors were short
+  std::atomic<bool> is_overrun_{false};   ///< too much was entrusted since somebody has looked
   Buffer kept_buffer_;
   std::vector<PacketInfo> packets_;
   uint64_t packet_count_ = 0;

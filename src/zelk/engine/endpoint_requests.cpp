@@ -92,11 +92,15 @@ Request* Endpoint::find_request(uint64_t number) {
   return nullptr;
 }
 
+/// A send gets a copy of its data.
+static void keep_data(Request& request) {
+  request.owned.assign(request.data, request.length);
+  request.data = request.owned.data();
+}
+
 void Endpoint::copy_data_for(uint64_t asker) {
   for (Request& request : pending_) {
-    if (request.asker.endpoint() != asker || request.type != RequestType::send) continue;
-    request.owned.assign(request.data, request.length);
-    request.data = request.owned.data();
+    if (request.asker.endpoint() == asker && request.type == RequestType::send) keep_data(request);
   }
 }
 
@@ -117,6 +121,22 @@ Request* Endpoint::oldest_finished(uint32_t kinds) {
 void Endpoint::stop_awaiting(Request& request) {
   request.awaited = nullptr;
   if (request.list_ == &awaited_) move(request, Request::State::finished, finished(request.kind()));
+  if (request.type == RequestType::send) context().leave_unsent();
+}
+
+void Endpoint::forget_callers() {
+  Work work(*context().library);
+  for (Requests* const requests : {&pending_, &ready_, &done_, &awaited_}) {
+    for (auto next = requests->begin(); next != requests->end();) {
+      Request& request = *next++;
+      if (request.lent) request.holder->row.operations.lend(work, *request.holder, request, nullptr, 0);
+      if (!request.awaited) continue;
+      if (request.type == RequestType::send) keep_data(request);
+      stop_awaiting(request);
+    }
+  }
+  const Module* const below = top() ? top()->below : nullptr;
+  if (below && below->row.operations.set_reader) below->row.operations.set_reader(work, *below, nullptr);
 }
 
 void Endpoint::fail_links(Work& work) {

@@ -86,7 +86,7 @@ void ModuleObject::build_stack(Work& work, const char* name, uint32_t creation_f
       }
     } else {
       NameRecord root;
-      root.name = name;
+      root.name = name ? name : "";
       if (creation_flags & 0x10) root.above.push_back("mux");
       if (creation_flags & 0x10000) root.above.push_back("clsa");
       if (creation_flags & 0x20) root.above.push_back("packet");

@@ -1,14 +1,18 @@
 #include "zelk/engine/object.h"
 
+#include <algorithm>
 #include <array>
 #include <mutex>
+#include <thread>
 #include <unordered_map>
 
+#include "platform/clock.h"
 #include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
+#include "zelk/engine/attempt.h"
 #include "zelk/engine/context.h"
 
 namespace qvx::zelk {
@@ -42,12 +46,37 @@ Shards& shards() {
   return *shards;
 }
 
-const bool are_held_over_forks = hold_over_forks([]() -> auto& { return shards(); });
-
 Shard& shard_of(uint64_t id) { return shards()[id % kShards]; }
 
-thread_local std::shared_ptr<Object> first_errand;
-thread_local bool runs_errands = false;
+constinit ForkHandler table_at_fork{[] { shards().lock(); }, [] { shards().unlock(); },
+                                    [] {
+                                      shards().unlock();
+                                      ObjectTable::leave_users_to_parent();
+                                    }};
+const bool is_held_over_forks = add_fork_handler(table_at_fork);
+
+constinit thread_local Object* first_errand = nullptr;  // a plain pointer: others need memory for their end
+constinit thread_local bool runs_errands = false;
+
+bool are_all_free() {
+  return std::ranges::all_of(shards(), [](Shard& shard) {
+    const std::lock_guard guard(shard.mutex);
+    return std::ranges::all_of(shard.objects, [](const auto& entry) { return entry.second->lock.is_free(); });
+  });
+}
+
+/// Objects are changed by whoever has their locks, so a fork waits until nobody has one; but no longer than a
+/// second, since a caller's function may run with it.
+void wait_for_objects() {
+  if (ObjectLock::holds_any()) return;  // such a function forks itself
+  ObjectLock::keep_others_out();
+  constexpr auto kPause = std::chrono::microseconds(50);
+  const Deadline deadline = Deadline::after(std::chrono::seconds(1));
+  while (!are_all_free() && !deadline.passed()) std::this_thread::sleep_for(kPause);
+}
+
+constinit ForkHandler locks_at_fork{wait_for_objects, ObjectLock::let_others_in, ObjectLock::let_others_in};
+const bool are_free_at_forks = add_fork_handler(locks_at_fork, ForkOrder::objects);
 
 }  // namespace
 
@@ -88,7 +117,7 @@ Use::Use(std::shared_ptr<Object> object) : object_(std::move(object)) {
 
 void Use::leave() {
   if (!object_) return;
-  if (--object_->users_ == 0 && object_->is_dying()) {
+  if (process_ == fork_depth() && --object_->users_ == 0 && object_->is_dying()) {
     Errands::visit(std::move(object_));
     Errands::run();
   }
@@ -143,27 +172,56 @@ bool ObjectTable::remove_unused(Object& object) {
   return shard.objects.erase(object.id) > 0;
 }
 
+/// The objects are linked to each other meanwhile, so this needs no memory.
+void ObjectTable::leave_users_to_parent() {
+  if (ObjectLock::holds_any()) return;  // this thread is one of them
+  Object* first = nullptr;
+  for (const Shard& shard : shards()) {
+    for (const auto& [id, object] : shard.objects) {
+      object->itself_ = object;
+      object->next_errand_ = std::exchange(first, object.get());
+    }
+  }
+  while (first) {
+    auto object = std::move(first->itself_);
+    first = std::exchange(object->next_errand_, nullptr);
+    object->lock.begin_anew();
+    object->users_ = 0;
+    object->is_errand_ = false;
+    attempt([&] { object->forget_callers(); });
+    if (object->is_dying()) Errands::visit(std::move(object));
+  }
+}
+
 /// The objects are linked to each other, so this needs no memory.
 void Errands::visit(std::shared_ptr<Object> object) noexcept {
   if (object->is_errand_.exchange(true)) return;  // of another thread, which sees all that was done until now
-  object->next_errand_ = std::move(first_errand);
-  first_errand = std::move(object);
+  object->next_errand_ = std::exchange(first_errand, object.get());
+  Object& errand = *object;
+  errand.itself_ = std::move(object);
+}
+
+bool Errands::take_lock(const Work& work, Object& object) {
+  if (!object.is_overrun() || !Context::is_served_here()) return object.lock.try_lock(Site::here());
+  object.lock.lock(work, Site::here());
+  return true;
 }
 
 void Errands::run() noexcept {
   if (runs_errands || ObjectLock::holds_any()) return;
   runs_errands = true;
-  while (const auto object = std::move(first_errand)) {
-    first_errand = std::move(object->next_errand_);
+  while (first_errand) {
+    const auto object = std::move(first_errand->itself_);
+    first_errand = object->next_errand_;
     object->is_errand_ = false;
-    if (object->lock.try_lock(Site::here())) {
-      Work work(*object->context().library);
+    Work work(*object->context().library);
+    if (take_lock(work, *object)) {
       do object->settle(work);
       while (!object->unlock_if_settled());
     }
     if (!(object->flags & Object::kEnded) || !ObjectTable::remove_unused(*object)) continue;
-    ZELK_TRACE(Work(*object->context().library), kFieldGeneral, 5, "final free of obj %p, oid %s",
-               static_cast<const void*>(object.get()), oid_text(object->id).c_str());
+    ZELK_TRACE(work, kFieldGeneral, 5, "final free of obj %p, oid %s", static_cast<const void*>(object.get()),
+               oid_text(object->id).c_str());
     object->context().leave(*object);
   }
   runs_errands = false;

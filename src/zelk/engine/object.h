@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/fork.h"
 #include "zelk/core/work.h"
 #include "zelk/engine/object_lock.h"
 
@@ -54,6 +55,9 @@ class Object : public std::enable_shared_from_this<Object> {
   /// One line for traces. Takes no object's lock.
   virtual std::string text() const;
 
+  /// For a forked process: the callers of its parent's threads are gone, and so are their buffers.
+  virtual void forget_callers() {}
+
   /// Writes all there is to know to the trace, with the lock held.
   virtual void dump(Work& work, uint32_t dump_flags);
 
@@ -67,6 +71,9 @@ class Object : public std::enable_shared_from_this<Object> {
     lock.unlock();
     return true;
   }
+
+  /// Whether more is left to do than whoever has the lock can keep up with.
+  virtual bool is_overrun() const { return false; }
 
   const uint64_t id;  ///< the handle; never used twice
   const Site made_at;
@@ -92,7 +99,8 @@ class Object : public std::enable_shared_from_this<Object> {
   std::atomic<uint32_t> users_{0};  ///< from 0 upwards only with the table's lock
 
   friend class Errands;
-  std::shared_ptr<Object> next_errand_;
+  Object* next_errand_ = nullptr;
+  std::shared_ptr<Object> itself_;  ///< as long as it's an errand
   std::atomic<bool> is_errand_{false};
 };
 
@@ -105,6 +113,7 @@ class Use {
   Use& operator=(Use&& other) {
     leave();
     object_ = std::move(other.object_);
+    process_ = other.process_;
     return *this;
   }
   ~Use() { leave(); }
@@ -120,6 +129,7 @@ class Use {
   Use(std::shared_ptr<Object> object, Counted) : object_(std::move(object)) {}
 
   std::shared_ptr<Object> object_;
+  uint32_t process_ = fork_depth();  ///< in which it counts
 };
 
 /// All objects of the process by their handles. It's never destroyed.
@@ -137,16 +147,23 @@ class ObjectTable {
 
   /// Takes out an object that has ended and is not in use. True for whoever did it.
   static bool remove_unused(Object& object);
+
+  /// For the only thread of a forked process: what others did with its parent's objects doesn't count.
+  static void leave_users_to_parent();
 };
 
 /// Objects that a thread visits once it holds no object's lock: never earlier, since under another object's
 /// lock such work would change lists that a caller is going through, or wait against the order of locks. The
 /// thread tries their locks (whoever has one finds what there is to do before giving it back), lets them
-/// settle, and ends those that are dying and unused.
+/// settle, and ends those that are dying and unused. Who serves the network waits for the lock of an object
+/// that is overrun: as long as he brings more, nobody else could give it back.
 class Errands {
  public:
   static void visit(std::shared_ptr<Object> object) noexcept;
   static void run() noexcept;
+
+ private:
+  static bool take_lock(const Work& work, Object& object);
 };
 
 /// Holds the lock of an object; what came up meanwhile is done before it is given back.

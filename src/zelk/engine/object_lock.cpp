@@ -1,6 +1,7 @@
 #include "zelk/engine/object_lock.h"
 
 #include <thread>
+#include <utility>
 
 #include "platform/clock.h"
 #include "platform/text.h"
@@ -16,22 +17,49 @@ constexpr auto kReportPause = std::chrono::milliseconds(1);
 std::atomic<bool> reports{false};
 thread_local uint32_t locks_held = 0;
 
+constinit std::atomic<const void*> forking = nullptr;  ///< the thread that keeps the others out
+
 }  // namespace
 
 const void* ObjectLock::me() { return &locks_held; }
 bool ObjectLock::holds_any() { return locks_held > 0; }
 void ObjectLock::set_reports(bool on) { reports = on; }
 
+void ObjectLock::keep_others_out() {
+  const void* other = nullptr;
+  while (!forking.compare_exchange_strong(other, me())) forking.wait(std::exchange(other, nullptr));
+}
+
+void ObjectLock::let_others_in() {
+  if (forking != me()) return;
+  forking = nullptr;
+  forking.notify_all();
+}
+
+/// With the mutex held; false when that had to be given back.
+bool ObjectLock::enter() {
+  owner_ = me();  // before the look at `forking`: that thread does both the other way round
+  const void* const other = forking;
+  if (!other || other == me() || locks_held > 0) [[likely]]
+    return true;
+  owner_ = nullptr;
+  mutex_.unlock();
+  forking.wait(other);
+  return false;
+}
+
 void ObjectLock::lock(const Work& work, const Site& site) {
   if (is_mine()) {
     ++depth_;
     return;
   }
-  if (reports.load(std::memory_order_relaxed)) {
-    lock_with_reports(work, site);
-  } else {
-    mutex_.lock();
-  }
+  do {
+    if (reports.load(std::memory_order_relaxed)) {
+      lock_with_reports(work, site);
+    } else {
+      mutex_.lock();
+    }
+  } while (!enter());
   own(site);
 }
 
@@ -40,13 +68,14 @@ bool ObjectLock::try_lock(const Site& site) {
     ++depth_;
     return true;
   }
-  if (!mutex_.try_lock()) return false;
+  do {
+    if (!mutex_.try_lock()) return false;
+  } while (!enter());
   own(site);
   return true;
 }
 
 void ObjectLock::own(const Site& site) {
-  owner_.store(me(), std::memory_order_relaxed);
   depth_ = 1;
   function_.store(site.func, std::memory_order_relaxed);
   file_.store(site.file, std::memory_order_relaxed);

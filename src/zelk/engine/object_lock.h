@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <new>
 #include <string>
 
 #include "zelk/core/work.h"
@@ -28,11 +29,25 @@ class ObjectLock {
   /// Whether this thread holds any object's lock.
   static bool holds_any();
 
+  /// For a thread that is about to fork: from now on, threads that hold no object's lock wait before they
+  /// take one. Those that hold some go on.
+  static void keep_others_out();
+  static void let_others_in();
+
+  /// Whether nobody holds it. Certain when the others are kept out.
+  bool is_free() const { return !owner_; }
+
+  /// For the only thread of a forked process: another one may have been about to take a free lock.
+  void begin_anew() {
+    if (is_free()) new (&mutex_) std::mutex;
+  }
+
   /// Has threads that wait for a lock report every 5 seconds who holds it.
   static void set_reports(bool on);
 
  private:
   static const void* me();
+  bool enter();
   void own(const Site& site);
   void lock_with_reports(const Work& work, const Site& site);
   std::string text() const;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <functional>
@@ -79,6 +80,9 @@ struct Request {
   /// Received bytes.
   char* bytes() const { return lent ? lent : buffer.data(); }
   uint32_t room_for_bytes() const { return lent ? length : buffer.size(); }
+
+  /// Those that are in that place: a read may have filled another one, too, and a module may have taken them.
+  std::string_view bytes_there() const { return {bytes(), std::min(moved, room_for_bytes())}; }
 
   /// Sends: puts a header in front of the data and of the headers that are there already. Throws Failure when
   /// there is no room: a shared connection and two packet modules fit.

@@ -36,7 +36,10 @@ std::string name_of(Work& work, Address& address) { return attribute_text(work, 
 void bind_for(Work& work, Endpoint& endpoint, Address& address) {
   std::string local;
   const std::string type = split_type_name(work, name_of(work, address).c_str()).type;
-  run<&Operations::join_name>(work, address, local, type.c_str(), "", "", size_t(kMostName));
+  {
+    const Locked hold(work, address);
+    run<&Operations::join_name>(work, address, local, type.c_str(), "", "", size_t(kMostName));
+  }
   const auto bound_to = make_address(work, endpoint.context(), Site::here(), local.c_str(), 0);
   const Outcome outcome = attempt([&] { zelkInternalBind(work, endpoint, *bound_to, 0); });
   if (outcome.code) {
@@ -100,6 +103,8 @@ void zelkInternalListen(Work& work, Endpoint& endpoint, uint32_t flags) {
            endpoint.text().c_str());
   }
   if (endpoint.is(Endpoint::kListening)) return;
+  if (endpoint.is(Endpoint::kDisconnected))
+    refuse(work, zelkretFail, "failed to listen on endp %s", endpoint.text().c_str());
   run<&Operations::listen>(work, endpoint, flags);
   ZELK_TRACE(work, kFieldGeneral, 5, "listen mode for endp %s", endpoint.text().c_str());
 }

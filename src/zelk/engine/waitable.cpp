@@ -17,6 +17,12 @@ std::string Waitable::holder_text() const {
   return holder ? holder->text() : "null";
 }
 
+void Waitable::leave_for_good() {
+  const Lock guard = context().guard();
+  if (container) container->remove(*this);
+  flags |= kDying;
+}
+
 Container::Container(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags)
     : Waitable(std::move(context), site), creation_flags(creation_flags) {
   start_stack(work, ModuleType::container);
@@ -119,10 +125,7 @@ std::shared_ptr<Waitable> Container::take_member() {
 /// What the container holds outlives it, unless the caller wants otherwise.
 bool Container::end(Work& work, uint32_t destroy_flags) {
   ZELK_TRACE(work, kFieldGeneral, 4, "destroying cont %s", text().c_str());
-  {
-    const Lock guard = context().guard();
-    if (container) container->remove(*this);
-  }
+  leave_for_good();
   const uint32_t forced = flags & kForced ? 0x80000000 : 0;
   for (;;) {
     std::shared_ptr<Waitable> member;

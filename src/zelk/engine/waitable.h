@@ -32,6 +32,9 @@ class Waitable : public ModuleObject {
 
  protected:
   using ModuleObject::ModuleObject;
+
+  /// At its end: from now on nobody can put it into a container, or something into it.
+  void leave_for_good();
 };
 
 /// Objects that are waited on together. Members with nothing to report cost a wait nothing.

@@ -18,17 +18,10 @@ std::vector<Connections::EndpointPtr> Connections::select(const Condition& condi
   return selected;
 }
 
-template <class Visit>
-void Connections::for_each_send(Endpoint& endpoint, const Visit& visit) {
-  if (!endpoint.peer || endpoint.sending == 0) return;
-  endpoint.peer->outgoing.for_each([&](const auto& parcel) {
-    if (parcel->record.kind == Record::kSend && parcel->record.endpoint == endpoint.id) visit(*parcel);
-  });
-}
-
 void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) {
-  for (const EndpointPtr& endpoint :
-       select([&](const Endpoint& endpoint) { return endpoint.peer == peer; })) {
+  std::vector<EndpointPtr> users;
+  if (peer->users > 0) users = select([&](const Endpoint& endpoint) { return endpoint.peer == peer; });
+  for (const EndpointPtr& endpoint : users) {
     if (has_restarted && endpoint->opening && endpoint->state == Endpoint::kConnecting) {
       ZELK_TRACE(home_.work, kFieldHaUpper, 3, "initiated re-connect for node %s hendp %s",
                  peer->text().c_str(), endpoint->text().c_str());
@@ -44,11 +37,6 @@ void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis n
       release_waiting(*endpoint);
     }
   });
-}
-
-bool Connections::uses(const Peer& peer) const {
-  return std::any_of(endpoints_.begin(), endpoints_.end(),
-                     [&](const auto& entry) { return entry.second->peer.get() == &peer; });
 }
 
 void Connections::expire(Millis now) {
@@ -91,6 +79,7 @@ void Connections::end_all(uint32_t code) {
       fail(*endpoint, code);
     }
   }
+  for (const Nodes::PeerPtr& peer : nodes_.all()) peer->outgoing.forget_dropped();
 }
 
 /// The endpoint has had its only try. When the Connect is on its way, its answer will be a surprise.
@@ -99,7 +88,7 @@ void Connections::give_up_connect(Endpoint& endpoint, uint32_t code) {
   Outgoing::drop(*endpoint.opening);
   endpoint.opening = nullptr;
   endpoint.limit = kNever;
-  endpoint.peer = nullptr;
+  endpoint.use(nullptr);
   finish(Event::kConnect, endpoint.id, endpoint.request, code);
 }
 
@@ -116,26 +105,35 @@ void Connections::give_up_send(Parcel& parcel) {
   if (record.kind != Record::kSendTo) disconnect(*endpoint);
   end_send(*endpoint, parcel, zelkretTimeout);
   if (record.kind == Record::kSendTo) return release_waiting(*endpoint);
-  drop_sends(*endpoint, zelkretConnectionLost);
+  end_sends(*endpoint, zelkretConnectionLost);
   fail(*endpoint, zelkretConnectionLost);
 }
 
 /// A message has arrived, or never will as far as its sender is concerned.
 void Connections::end_send(Endpoint& endpoint, Parcel& parcel, uint32_t code) {
+  endpoint.sending.remove(parcel);
+  tell_end(endpoint, parcel, code);
+}
+
+/// The same for all on its connection.
+void Connections::end_sends(Endpoint& endpoint, uint32_t code) {
+  endpoint.sending.remove_if([&](Parcel& parcel) {
+    if (parcel.record.kind != Record::kSend) return false;
+    tell_end(endpoint, parcel, code);
+    return true;
+  });
+}
+
+void Connections::tell_end(Endpoint& endpoint, Parcel& parcel, uint32_t code) {
   const Record record = std::exchange(parcel.record, {});
   if (code != zelkretSuccess) Outgoing::drop(parcel);
-  --endpoint.sending;
   if (record.waiting != 0)
     std::erase_if(endpoint.waiting, [&](const auto& waiting) { return waiting.get() == &parcel; });
   finish(Event::kSend, endpoint.id, record.waiting, code);
 }
 
-void Connections::drop_sends(Endpoint& endpoint, uint32_t code) {
-  for_each_send(endpoint, [&](Parcel& parcel) { end_send(endpoint, parcel, code); });
-}
-
 void Connections::release_waiting(Endpoint& endpoint) {
-  if (endpoint.sending >= endpoint.limits.most_sends) return;
+  if (endpoint.sending.size() >= endpoint.limits.most_sends) return;
   for (const auto& parcel : std::exchange(endpoint.waiting, {}))
     finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
 }
@@ -145,8 +143,7 @@ void Connections::leave(Endpoint& endpoint) {
   if (endpoint.state == Endpoint::kConnected) disconnect(endpoint);
   for (const auto& parcel : std::exchange(endpoint.waiting, {}))
     finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
-  if (endpoint.state != Endpoint::kConnected) return;
-  for_each_send(endpoint, [&](Parcel& parcel) { end_send(endpoint, parcel, zelkretSuccess); });
+  if (endpoint.state == Endpoint::kConnected) end_sends(endpoint, zelkretSuccess);
 }
 
 /// The connection is over. The endpoint stays until its owner closes it.
@@ -155,11 +152,11 @@ void Connections::fail(Endpoint& endpoint, uint32_t code) {
   if (endpoint.state == Endpoint::kEnded) return;
   make_room_for_end(endpoint);
   give_up_connect(endpoint, code);
-  drop_sends(endpoint, code);
+  end_sends(endpoint, code);
   tell(endpoint, {Event::kDisconnect, endpoint.id, code});
   endpoint.state = Endpoint::kEnded;
   endpoint.cause = code;
-  endpoint.peer = nullptr;
+  endpoint.use(nullptr);
 }
 
 /// Of an accepted endpoint that nobody knows yet.
@@ -174,6 +171,7 @@ void Connections::discard(Endpoint& endpoint, Farewell farewell) {
 
 /// Nobody can be told any more of connections that a listener was taking.
 void Connections::stop_taking(const Endpoint& listener) {
+  if (!listener.has_published) return;
   for (const EndpointPtr& endpoint :
        select([&](const Endpoint& each) { return each.listener == listener.id; }))
     discard(*endpoint, kTellPeer);
@@ -196,7 +194,7 @@ void Connections::limit_held() {
 
 void Connections::remove(Endpoint& endpoint) {
   held_ -= endpoint.held_size;
-  if (endpoint.has_share) shares_.give_back(endpoint.peer_host);
+  if (!endpoint.share.empty()) shares_.give_back(endpoint.share);
   events.push_back({Event::kClosed, endpoint.id});
   const auto port = ports_.find(endpoint.port);
   if (port != ports_.end() && port->second == endpoint.id) ports_.erase(port);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/address.h"
 #include "platform/text.h"
 #include "qvx/zelk_codes.h"
 #include "zelk/core/failure.h"
@@ -37,6 +38,13 @@ Message make_disconnect(EndpointId own, EndpointId its) {
   return message;
 }
 
+/// Names are anybody's to invent, so what comes over the network is counted by its address.
+std::string address_of(const Peer& peer) {
+  Address host = peer.address;
+  host.port = 0;
+  return net::to_text(host);
+}
+
 }  // namespace
 
 std::string Request::for_sending(std::string_view data, bool has_destination) {
@@ -50,7 +58,8 @@ std::string Endpoint::text() const {
   return format(
       "%016llx { zelkhaEndpoint : port '%s', peer '%s:%s', srcCid %s,  dstCid %s, numSend %u, maxSend %u }",
       static_cast<unsigned long long>(id), port.c_str(), peer_host.c_str(), peer_port.c_str(),
-      id_text(state == kIdle ? 0 : id).c_str(), id_text(peer_id).c_str(), sending, limits.most_sends);
+      id_text(state == kIdle ? 0 : id).c_str(), id_text(peer_id).c_str(), unsigned(sending.size()),
+      limits.most_sends);
 }
 
 // ---- What callers want
@@ -105,8 +114,8 @@ void Connections::listen(const Request& request) {
 void Connections::unlisten(const Request& request) {
   if (const EndpointPtr endpoint = find(request.endpoint)) {
     ports_.erase(std::exchange(endpoint->port, {}));
-    endpoint->has_published = false;
     stop_taking(*endpoint);
+    endpoint->has_published = false;
   }
   finish(request, zelkretSuccess);
 }
@@ -143,7 +152,7 @@ void Connections::start_connect(Endpoint& endpoint, Millis now) {
   endpoint.state = Endpoint::kConnecting;
   endpoint.cookie = message.cookie;
   endpoint.opening = opening;
-  endpoint.peer = peer;
+  endpoint.use(peer);
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "initiated connect for umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
 }
@@ -173,6 +182,7 @@ void Connections::send(Request& request, Millis now) {
   if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
 
   make_room(endpoint->waiting, 1);
+  endpoint->sending.make_room();
   Message message;
   message.type = has_destination ? MessageType::send_to : MessageType::send;
   message.from = endpoint->id;
@@ -188,8 +198,8 @@ void Connections::send(Request& request, Millis now) {
 
   trace_start("send", request, *endpoint);
 
-  ++endpoint->sending;
-  if (endpoint->sending < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
+  endpoint->sending.add(parcel);
+  if (endpoint->sending.size() < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
   parcel->record.waiting = request.id;
   endpoint->waiting.push_back(parcel);
 }
@@ -258,13 +268,13 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
 
 void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
   const EndpointPtr listener = find_port(message.to_port);
-  if (!listener)
+  if (!listener || listener->state == Endpoint::kEnded)
     refuse(home_.work, zelkretFail, "dropping Accept to unknown port '%s', node %s",
            std::string(message.to_port).c_str(), from->text().c_str());
   if (from->outgoing.waiting() >= kMostWaiting)
     refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
-  if (!shares_.has_room(from->host, home_.most_accepted)) {
-    from->put(make_parcel(make_disconnect(0, message.from)));
+  if (!shares_.has_room(address_of(*from), home_.most_accepted)) {
+    from->put(make_parcel(make_disconnect(0, message.from), {Record::kDisconnect}));
     refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
   }
   make_room(events, 1);
@@ -290,17 +300,18 @@ void Connections::take_accepted(EndpointId id, const Endpoint& listener, const N
   const auto endpoint = std::make_shared<Endpoint>(id);
   endpoints_.emplace(id, endpoint);
   endpoint->state = Endpoint::kConnected;
-  endpoint->limits = listener.limits;
+  endpoint->limits = home_.timers.limits();
   const uint32_t high = home_.random(), low = home_.random();
   endpoint->port = listener.port + "/" + unique_name(high, low);
   endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
   ports_.emplace(endpoint->port, id);
-  endpoint->peer = from;
+  endpoint->use(from);
   endpoint->peer_id = message.from;
   endpoint->peer_host = from->host;
   endpoint->peer_port = message.from_port;
-  shares_.take(from->host);
-  endpoint->has_share = true;
+  std::string share = address_of(*from);
+  shares_.take(share);
+  endpoint->share = std::move(share);
   endpoint->listener = listener.id;
   endpoint->limit = now + listener.limits.connect;
   next_limit_ = std::min(next_limit_, endpoint->limit);
@@ -325,7 +336,7 @@ void Connections::take_connect_ack(const Nodes::PeerPtr& from, const Message& me
                message_text(message).c_str(), home_.outside.text().c_str());
     if (from->outgoing.waiting() >= kMostWaiting) return;
     // Or the peer would keep a connection that nobody else has.
-    return from->put(make_parcel(make_disconnect(message.from, message.to)));
+    return from->put(make_parcel(make_disconnect(message.from, message.to), {Record::kDisconnect}));
   }
   make_room(events, 1);
   endpoint->peer_host = from->host;
@@ -368,7 +379,7 @@ void Connections::delivered(Parcel& parcel) {
 
 void Connections::disconnect(const Endpoint& endpoint) {
   const Message message = make_disconnect(endpoint.id, endpoint.peer_id);
-  endpoint.peer->put(make_parcel(message));
+  endpoint.peer->put(make_parcel(message, {Record::kDisconnect}));
   ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
 }
@@ -377,7 +388,7 @@ void Connections::disconnect(const Endpoint& endpoint) {
 
 /// All that may be told of an endpoint until it has ended.
 void Connections::make_room_for_end(Endpoint& endpoint) {
-  make_room(events, 4 + endpoint.waiting.size() + 2 * endpoint.sending);
+  make_room(events, 4 + endpoint.waiting.size() + 2 * endpoint.sending.size());
   make_room(endpoint.held, 2);
 }
 

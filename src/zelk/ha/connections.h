@@ -50,7 +50,6 @@ class Connections final : public Nodes::User {
   void arrived(const Nodes::PeerPtr& from, Arrival& message, Millis now) override;
   void delivered(Parcel& parcel) override;
   void ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) override;
-  bool uses(const Peer& peer) const override;
 
   // Messages.
   void take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival);
@@ -69,7 +68,8 @@ class Connections final : public Nodes::User {
   void give_up_connect(Endpoint& endpoint, uint32_t code);
   void give_up_send(Parcel& parcel);
   void end_send(Endpoint& endpoint, Parcel& parcel, uint32_t code);
-  void drop_sends(Endpoint& endpoint, uint32_t code);
+  void end_sends(Endpoint& endpoint, uint32_t code);
+  void tell_end(Endpoint& endpoint, Parcel& parcel, uint32_t code);
   void release_waiting(Endpoint& endpoint);
   void leave(Endpoint& endpoint);
   void fail(Endpoint& endpoint, uint32_t code);
@@ -87,8 +87,6 @@ class Connections final : public Nodes::User {
 
   template <class Condition>
   std::vector<EndpointPtr> select(const Condition& condition) const;
-  template <class Visit>
-  void for_each_send(Endpoint& endpoint, const Visit& visit);
   EndpointPtr find_port(std::string_view port) const;
   uint64_t checksum(std::string_view body) const;
 
@@ -96,7 +94,7 @@ class Connections final : public Nodes::User {
   Nodes nodes_;
   std::unordered_map<EndpointId, EndpointPtr> endpoints_;
   std::map<std::string, EndpointId, std::less<>> ports_;
-  Shares shares_;    ///< connections of each host that were accepted and are still there
+  Shares shares_;    ///< connections from each address that were accepted and are still there
   size_t held_ = 0;  ///< bytes that wait for the owners of endpoints
   uint64_t last_cookie_ = 0;
   Millis next_limit_ = kNever;  ///< nothing ends before this moment

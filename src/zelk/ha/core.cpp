@@ -15,7 +15,7 @@ void HaCore::tick(Millis now) {
 Millis HaCore::due() const { return std::min(connections_.due(), connections_.nodes().due()); }
 
 void HaCore::add_remote(const std::string& host, const std::string& name, const Interface& what, Millis now) {
-  if (host == home_.host && name == home_.name) {
+  if (is_self(host, name)) {
     ZELK_TRACE(home_.work, kFieldHa, 2, "skipping remote update for local node hctx %s",
                home_.outside.text().c_str());
     return;
@@ -48,9 +48,22 @@ void HaCore::invalidate(const std::string& host, const std::string& name, Millis
 }
 
 bool HaCore::is_quiet() const {
-  const auto& peers = connections_.nodes().all();
-  return std::all_of(peers.begin(), peers.end(),
-                     [](const auto& peer) { return !peer->is_established || peer->outgoing.is_empty(); });
+  return std::ranges::all_of(connections_.nodes().all(), [this](const auto& peer) {
+    if (peer->is_established) return peer->outgoing.is_empty();
+    return peer->outgoing.waiting() == 0 || is_self(peer->host, peer->name);  // who never answers
+  });
+}
+
+bool HaCore::is_self(const std::string& host, const std::string& name) const {
+  return iequals(host, home_.host) && iequals(name, home_.name);
+}
+
+/// Peers get a second, and another one whenever they have taken something. But strangers could go on for
+/// ever.
+Millis HaCore::farewell_ends(Millis stopped) const {
+  constexpr Millis kPatience = 1000;
+  const Millis last_sign = std::max(stopped, connections_.nodes().message_acknowledged);
+  return std::min(last_sign, stopped + home_.timers.send) + kPatience;
 }
 
 std::string HaCore::text() const {

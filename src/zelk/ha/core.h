@@ -50,9 +50,13 @@ class HaCore {
   /// May change at any time; endpoints keep their limits.
   Home& home() { return home_; }
 
-  /// Ends all connections, orderly. The peers know when `is_quiet`; without that, they may have to find out.
+  /// Ends all connections, orderly. The peers have everything when `is_quiet`; without that, they may have to
+  /// find out.
   void stop(uint32_t code) { connections_.end_all(code); }
   bool is_quiet() const;
+
+  /// Until when it is worth while to wait for that, after a stop at the moment `stopped`.
+  Millis farewell_ends(Millis stopped) const;
 
   const Endpoint* find(EndpointId endpoint) const { return connections_.find(endpoint).get(); }
   std::string text() const;  ///< what is left in it
@@ -65,6 +69,8 @@ class HaCore {
   }
 
  private:
+  bool is_self(const std::string& host, const std::string& name) const;
+
   Home home_;
   Connections connections_;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -7,12 +8,51 @@
 
 #include "zelk/ha/peer.h"
 #include "zelk/ha/request.h"
+#include "zelk/ha/room.h"
 
 namespace qvx::zelk::ha {
 
 /// How the two ends of a connection are called.
 struct EndpointNames {
   std::string port{}, peer_host{}, peer_port{};
+};
+
+/// Messages on their way, in their order. Mostly the first one leaves.
+class Sends {
+ public:
+  size_t size() const { return count_; }
+  void make_room() { ha::make_room(parcels_, 1); }
+  void add(std::shared_ptr<Parcel> parcel) {
+    parcels_.push_back(std::move(parcel));
+    ++count_;
+  }
+  void remove(const Parcel& parcel) {
+    const auto is_it = [&](const auto& each) { return each.get() == &parcel; };
+    *std::find_if(parcels_.begin() + ptrdiff_t(first_), parcels_.end(), is_it) = nullptr;
+    --count_;
+    close_gap();
+  }
+  template <class Condition>
+  void remove_if(const Condition& leaves) {
+    for (auto& parcel : parcels_) {
+      if (!parcel || !leaves(*parcel)) continue;
+      parcel = nullptr;
+      --count_;
+    }
+    close_gap();
+  }
+
+ private:
+  void close_gap() {
+    while (first_ < parcels_.size() && !parcels_[first_]) ++first_;
+    if (2 * first_ < parcels_.size()) return;
+    parcels_.erase(parcels_.begin(), parcels_.begin() + ptrdiff_t(first_));
+    first_ = 0;
+  }
+
+  std::vector<std::shared_ptr<Parcel>> parcels_;  ///< null: has left
+  size_t first_ = 0;                              ///< that is still there
+  size_t count_ = 0;
 };
 
 /// One end of a connection, or a port that takes connections and data from anywhere.
@@ -25,6 +65,16 @@ struct Endpoint : EndpointNames {
   };
 
   explicit Endpoint(EndpointId id) : id(id) {}
+  ~Endpoint() { use(nullptr); }
+  Endpoint(const Endpoint&) = delete;
+  Endpoint& operator=(const Endpoint&) = delete;
+
+  /// Sets `peer`, which knows how many endpoints need it.
+  void use(std::shared_ptr<Peer> whom) {
+    if (peer) --peer->users;
+    peer = std::move(whom);
+    if (peer) ++peer->users;
+  }
 
   std::string text() const;
 
@@ -38,7 +88,7 @@ struct Endpoint : EndpointNames {
   EndpointId peer_id = 0;
 
   // Sends on their way, and those of them whose callers wait for room.
-  uint32_t sending = 0;
+  Sends sending{};
   std::vector<std::shared_ptr<Parcel>> waiting{};
 
   // While it connects, or while the peer does not yet know that it was accepted: what was sent for that.
@@ -48,7 +98,7 @@ struct Endpoint : EndpointNames {
   Destination to{};
   uint64_t cookie = 0;
 
-  bool has_share = false;   ///< see `Connections::shares_`
+  std::string share{};      ///< whose it has, see `Connections::shares_`
   EndpointId listener = 0;  ///< that will be told of this accepted endpoint; 0 when it has been
   bool is_delivering = false;
   std::vector<Event> held{};  ///< for an owner who is not ready

@@ -396,8 +396,8 @@ void zelkmodZelkResolve(Work& work, Module& module, const char* name, uint32_t) 
   if (parts.host.empty()) parts.host = own_host;
   if (!has_port) parts.port = zelkmodZelkUniqueName();
   address.set_name({address.name().type, parts.host, parts.port});
-  data.is_local =
-      parts.host == own_host || parts.host == "localhost" || parts.host == "127.0.0.1" || parts.host == "::1";
+  data.is_local = iequals(parts.host, own_host) || parts.host == "localhost" || parts.host == "127.0.0.1" ||
+                  parts.host == "::1";
   if (!has_port || !layer) return;  // nobody can have it
   const Outcome outcome = attempt([&] {
     layer->enroll(work);

@@ -74,7 +74,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
 
   if (header.to == peer->own_id) {
     peer->hear(header, **local, from, now);
-    peer->outgoing.acknowledge(header.last_sequence, [&](Parcel& parcel) { user_.delivered(parcel); });
+    const auto tell = [&](Parcel& parcel) { user_.delivered(parcel); };
+    if (peer->outgoing.acknowledge(header.last_sequence, tell)) message_acknowledged = now;
   }
   if (header.type == PacketType::establish) packet.body = {};  // has been read, and need not wait its turn
   switch (header.type) {
@@ -154,9 +155,10 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
 
   PeerPtr peer = find(greeting.from_host, greeting.from_name);
   if (!peer) {
-    if (!make_room_for_stranger()) return nullptr;
+    if (!make_room_for_stranger(from, now)) return nullptr;
     peer = reach(text(greeting.from_host), text(greeting.from_name), now);
     peer->is_stranger = true;
+    peer->address = from;
     trouble_with_stranger(now);
   }
   if (peer->peer_id == header.from) return peer;
@@ -182,16 +184,37 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   return anew;
 }
 
-/// Anybody can greet under any number of names. Whoever lives answers at once, so the oldest stranger makes
-/// room; but not where the daemon has been asked about each of them.
-bool Nodes::make_room_for_stranger() {
-  constexpr size_t kMostStrangers = 256, kMostPeers = 4096;
-  const auto is_stranger = [](const PeerPtr& peer) { return peer->is_stranger && !peer->is_established; };
-  if (size_t(std::count_if(peers_.begin(), peers_.end(), is_stranger)) < kMostStrangers)
-    return peers_.size() < kMostPeers;
-  if (!home_.is_bootstrap) return false;
-  const PeerPtr oldest = *std::find_if(peers_.begin(), peers_.end(), is_stranger);
-  remove(oldest);
+/// Anybody can greet under any number of names, and answer or not.
+bool Nodes::make_room_for_stranger(const Address& from, Millis now) {
+  constexpr size_t kMostNew = 512, kMostPeers = 4096;
+  const auto is_new = [](const Peer& peer) { return peer.is_stranger && !peer.is_established; };
+  const auto is_any = [](const Peer&) { return true; };
+  return make_room_for_one(from, kMostNew, is_new, now) && make_room_for_one(from, kMostPeers, is_any, now);
+}
+
+/// No address gets more than it leaves to all others. Who has been silent longest makes room unless somebody
+/// uses him; whoever has many replaces his own. But not where the daemon has been asked about each of them.
+template <class Condition>
+bool Nodes::make_room_for_one(const Address& from, size_t most, const Condition& counts, Millis now) {
+  size_t all = 0, own = 0;
+  const PeerPtr *quietest = nullptr, *quietest_own = nullptr;
+  const auto keep_quieter = [](const PeerPtr*& quietest, const PeerPtr& peer) {
+    if (!quietest || peer->heard() < (*quietest)->heard()) quietest = &peer;
+  };
+  for (const PeerPtr& peer : peers_) {
+    if (!counts(*peer)) continue;
+    const bool is_own = is_same_host(peer->address, from);
+    ++all;
+    own += is_own;
+    const bool is_awaited = !peer->is_stranger && !peer->is_established;
+    if (peer->users > 0 || is_awaited) continue;
+    keep_quieter(quietest, peer);
+    if (is_own) keep_quieter(quietest_own, peer);
+  }
+  if (all + own < most) return true;
+  const PeerPtr* const leaving = own < most / 16 ? quietest : quietest_own;
+  if (!leaving || !home_.is_bootstrap) return false;
+  end(*leaving, now);
   return true;
 }
 
@@ -202,10 +225,8 @@ Nodes::PeerPtr Nodes::find(const PacketHeader& header) const {
 }
 
 Nodes::PeerPtr Nodes::find(std::string_view host, std::string_view name) const {
-  const auto found = std::find_if(peers_.begin(), peers_.end(), [&](const PeerPtr& peer) {
-    return peer->host == host && peer->name == name;
-  });
-  return found == peers_.end() ? nullptr : *found;
+  const auto found = by_name_.find(Peer::key_of(host, name));
+  return found == by_name_.end() ? nullptr : found->second;
 }
 
 Nodes::PeerPtr Nodes::reach(const std::string& host, const std::string& name, Millis now) {
@@ -224,8 +245,10 @@ Nodes::PeerPtr Nodes::make(const std::string& host, const std::string& name, Mil
   const PeerPtr peer = std::make_shared<Peer>(home_, host, name, id, now);
   monitor(*peer);
   make_room(peers_, 1);
+  PeerPtr& place = by_name_[peer->key];
   by_id_.emplace(id, peer);
   peers_.push_back(peer);
+  place = peer;
   ZELK_TRACE(work_for_strangers(now), kFieldHa, 0, "adding new node %s", peer->text().c_str());
   return peer;
 }
@@ -240,6 +263,9 @@ void Nodes::monitor(Peer& peer) {
 void Nodes::remove(const PeerPtr& peer) {
   ZELK_TRACE(home_.work, kFieldHa, 5, "performing final delete of node %s", peer->text().c_str());
   by_id_.erase(peer->own_id);
+  const auto named = by_name_.find(peer->key);
+  if (named != by_name_.end() && named->second == peer)
+    by_name_.erase(named);  // its next life may have begun
   std::erase(peers_, peer);
 }
 
@@ -337,7 +363,7 @@ void Nodes::work(Millis now) {
     const PeerPtr peer = peers_[i];
     if (peer->due() > now) continue;
     deliver(peer, now);  // what found no memory before
-    if (peer->is_dead(user_.uses(*peer), now)) {
+    if (peer->is_dead(now)) {
       end(peer, now);
       --i;
     } else {

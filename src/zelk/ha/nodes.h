@@ -25,7 +25,6 @@ class Nodes {
     virtual void delivered(Parcel& parcel) = 0;
     /// The record is gone, and nothing that it still had to send will arrive. A new one may exist already.
     virtual void ended(const PeerPtr& peer, bool has_restarted, Millis now) = 0;
-    virtual bool uses(const Peer& peer) const = 0;
   };
 
   Nodes(Home& home, User& user) : home_(home), user_(user) {}
@@ -46,6 +45,8 @@ class Nodes {
   void work(Millis now);
   Millis due() const;
 
+  Millis message_acknowledged = 0;  ///< when a peer last said that it has something of a message
+
   std::vector<Errand> errands;  ///< for whoever calls
 
  private:
@@ -60,7 +61,9 @@ class Nodes {
   void remove(const PeerPtr& peer);
   PeerPtr find(const PacketHeader& header) const;
   PeerPtr greeted(const Packet& packet, const Address& from, Millis now);
-  bool make_room_for_stranger();
+  bool make_room_for_stranger(const Address& from, Millis now);
+  template <class Condition>
+  bool make_room_for_one(const Address& from, size_t most, const Condition& counts, Millis now);
   const Work& work_for_strangers(Millis now);
   void trouble_with_stranger(Millis now);
   void deliver(const PeerPtr& peer, Millis now);
@@ -73,7 +76,8 @@ class Nodes {
   User& user_;
   std::vector<PeerPtr> peers_;
   std::unordered_map<uint64_t, PeerPtr> by_id_;
-  std::vector<Ended> ended_;  ///< whose users have not all been told
+  std::unordered_map<std::string, PeerPtr> by_name_;  ///< see `Peer::key_of`
+  std::vector<Ended> ended_;                          ///< whose users have not all been told
   LocalId last_local_ = 0;
   Millis reported_ = 0;
 

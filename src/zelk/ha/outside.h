@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -36,8 +37,16 @@ class Outside {
   virtual std::string text() const { return {}; }  ///< how traces call the layer
 };
 
+/// The limits of an endpoint, fixed when it is made. Times in milliseconds.
+struct EndpointLimits {
+  uint32_t send = 90000, connect = 90000;
+  uint32_t most_sends = 100;  ///< on their way, before callers wait
+};
+
 /// Times in milliseconds.
 struct Timers {
+  EndpointLimits limits() const { return {send, connect, most_sends}; }
+
   uint32_t retry = 1000;  ///< the longest time between two tries to send a packet
   uint32_t hold = 30000;  ///< for packets that came too early
   uint32_t send = 90000;
@@ -53,6 +62,15 @@ struct Timers {
   uint32_t most_sends = 100;         ///< of an endpoint, before its callers wait
 };
 
+/// Keeps many from doing the same thing at once: each gets a millisecond of his own.
+class Turns {
+ public:
+  Millis next(Millis now) { return last_ = std::max(last_ + 1, now); }
+
+ private:
+  Millis last_ = 0;
+};
+
 /// What all peers of a process share.
 struct Home {
   Work work;
@@ -64,6 +82,7 @@ struct Home {
   uint32_t instance = random();  ///< the upper half of all identifiers that this process gives to its peers
   Sequence first_number = 0;     ///< the numbers of each stream begin behind this one, on both sides
   Paths::Locals locals{};
+  Turns reminders{};                         ///< to silent peers
   size_t most_unfinished = size_t(1) << 30;  ///< bytes that wait for missing packets of their peers
   size_t most_held = size_t(1) << 28;        ///< bytes for owners who have not accepted their connections yet
   size_t most_accepted = 32768;              ///< connections that others have made, see `Shares`

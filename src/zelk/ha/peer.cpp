@@ -10,7 +10,8 @@
 namespace qvx::zelk::ha {
 namespace {
 
-constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
+constexpr Millis kLeastPatience = 30;      ///< a peer may be busy for so long
+constexpr Millis kLifeWithoutUse = 30000;  ///< of a silent peer's record, where anybody can make one
 
 std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
   return std::make_shared<Parcel>(type, std::move(body));
@@ -28,6 +29,7 @@ PacketHeader header_of(PacketType type, uint32_t flags = 0) {
 Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Millis now)
     : host(std::move(host)),
       name(std::move(name)),
+      key(key_of(this->host, this->name)),
       own_id(own_id),
       outgoing(home.first_number),
       incoming(home.first_number),
@@ -36,7 +38,8 @@ Peer::Peer(Home& home, std::string host, std::string name, uint64_t own_id, Mill
       acknowledged_(home.first_number),
       confirmed_(home.first_number),
       heard_(now),
-      known_path_heard_(now) {
+      known_path_heard_(now),
+      silence_reported_(now) {
   use_meeting_places();
 }
 
@@ -57,7 +60,8 @@ void Peer::advance(Millis now, const Step& step) {
 
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
   due_ = now;
-  heard_ = now;
+  heard_ = silence_reported_ = now;
+  address = from;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
   if (precedes(confirmed_, header.last_ack)) confirmed_ = header.last_ack;
   advance(now, [&] { incoming.skip(header.min_ack); });
@@ -218,6 +222,12 @@ void Peer::put(std::shared_ptr<Parcel> parcel) {
 void Peer::work(Millis now) {
   if (starts_over_) start_over();
   greet(now);
+  if (!is_away()) talk(now);
+  report(now);
+  due_ = next_due(now);
+}
+
+void Peer::talk(Millis now) {
   if (is_established) {
     ask_for_interfaces(now);
     outgoing.fill();
@@ -225,8 +235,16 @@ void Peer::work(Millis now) {
   send_due(now);
   answer(now);
   probe(now);
-  report(now);
-  due_ = next_due(now);
+}
+
+/// It gets reminders only, since they go to everyone. What it misses follows when it answers.
+bool Peer::is_away() const { return home_.is_bootstrap && is_established && is_silent_; }
+
+/// How long an established peer may be silent.
+Millis Peer::life() const {
+  if (!home_.is_bootstrap) return kNever;
+  return users > 0 || outgoing.is_missed() ? home_.timers.live
+                                           : std::min<Millis>(home_.timers.live, kLifeWithoutUse);
 }
 
 std::string Peer::greeting() const {
@@ -237,7 +255,7 @@ void Peer::greet(Millis now) {
   if (!is_established) {
     // The cluster's id may be unknown before there are interfaces.
     if (!greeting_.expired() || home_.locals.empty()) return;
-    const auto parcel = make_parcel(PacketType::establish, greeting());
+    const auto parcel = make_parcel(PacketType::establish);
     greeting_ = parcel;
     outgoing.put_first(parcel);
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "sending establish message for node '%s'", text().c_str());
@@ -248,8 +266,13 @@ void Peer::greet(Millis now) {
   if (!is_silent_) {
     if (home_.is_bootstrap) start_over();  // the peer may have other addresses now, or be another process
     is_silent_ = true;
+    reminder_ = kNever;
   }
-  if (now - reminded_ >= home_.timers.retry) remind(now);
+  if (now - reminded_ < home_.timers.retry) return;
+  if (reminder_ == kNever) reminder_ = home_.reminders.next(now);
+  if (now < reminder_) return;
+  reminder_ = kNever;
+  remind(now);
 }
 
 void Peer::remind(Millis now) {
@@ -305,8 +328,8 @@ bool Peer::send(Outgoing::InFlight& packet, Millis now) {
     header.fragment = uint16_t(packet.part + 1);
   }
 
-  if (parcel.type == PacketType::establish) {
-    if (!send_everywhere(paths_, header, body, now)) return false;
+  if (parcel.type == PacketType::establish) {  // written anew each time: the cluster's id may have changed
+    if (!send_everywhere(paths_, header, greeting(), now)) return false;
     greets_again_ = false;
   } else {
     if (packet.tries > 0) {
@@ -401,6 +424,11 @@ void Peer::report(Millis now) {
                unsigned(now - sent_), text().c_str());
     reported_ = now;
   }
+  if (!home_.is_bootstrap && is_established && now - silence_reported_ > timers.idle) {
+    ZELK_TRACE(home_.work, kFieldHaLower, 3, "connection to node idle for %u ms, node %s",
+               unsigned(now - heard_), text().c_str());
+    silence_reported_ = now;
+  }
 }
 
 Millis Peer::next_due(Millis now) const {
@@ -410,9 +438,13 @@ Millis Peer::next_due(Millis now) const {
   if (!is_established) {
     at(std::max(created_ + timers.connect, now + timers.retry));
   } else if (home_.is_bootstrap) {
-    at(heard_ + timers.live);
+    at(heard_ + life());
+  } else {
+    at(silence_reported_ + timers.idle + 1);
   }
   if (!paths_.has_usable()) return due;
+  const Millis next_reminder = reminder_ == kNever ? reminded_ + timers.retry : reminder_;
+  if (is_away()) return std::min(due, next_reminder);
 
   for (const Outgoing::InFlight& packet : outgoing.in_flight()) at(packet.sent + patience(packet));
   for (const Path& path : paths_.all()) {
@@ -421,7 +453,7 @@ Millis Peer::next_due(Millis now) const {
   if (wants_ack_) at(sent_ + timers.ack);
   if (!is_established) return due;
   if (home_.is_bootstrap || !outgoing.in_flight().empty())
-    at(is_silent_ ? reminded_ + timers.retry : known_path_heard_ + timers.idle);
+    at(is_silent_ ? next_reminder : known_path_heard_ + timers.idle);
   if (home_.is_bootstrap) {
     at(sent_ + timers.sign_of_life);
     if (!has_interfaces_ && interface_request_.expired()) at(asked_ + timers.interface_request);
@@ -429,19 +461,19 @@ Millis Peer::next_due(Millis now) const {
   return due;
 }
 
-bool Peer::is_dead(bool is_wanted, Millis now) const {
+bool Peer::is_dead(Millis now) const {
   if (heard_ - lacks_memory_since_ > home_.timers.hold) {
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "no memory for a packet in %u ms, giving up node %s",
                unsigned(heard_ - lacks_memory_since_), text().c_str());
     return true;
   }
   if (!is_established) {
-    if (is_wanted || now - created_ <= home_.timers.connect) return false;
+    if (users > 0 || now - created_ <= home_.timers.connect) return false;
     ZELK_TRACE(home_.work, kFieldHaLower, 0,
                "node considered dead because incomplete establish and no clients node %s ", text().c_str());
     return true;
   }
-  if (!home_.is_bootstrap || now - heard_ < home_.timers.live) return false;
+  if (now - heard_ < life()) return false;
   ZELK_TRACE(home_.work, kFieldHaLower, 0,
              "bootstrap node considered dead because of idle connection time %u ms, node %s",
              unsigned(now - heard_), text().c_str());

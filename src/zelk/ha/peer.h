@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/text.h"
 #include "zelk/ha/outside.h"
 #include "zelk/ha/paths.h"
 #include "zelk/ha/stream.h"
@@ -41,21 +42,29 @@ class Peer {
   /// Sends what is due, and says when there is more to do.
   void work(Millis now);
   Millis due() const { return due_; }
+  Millis heard() const { return heard_; }  ///< when it last said something
 
-  /// Whether there is no hope left. `is_wanted`: somebody uses this peer.
-  bool is_dead(bool is_wanted, Millis now) const;
+  /// Whether there is no hope left, or nothing more to hope for.
+  bool is_dead(Millis now) const;
 
   /// Traces what went over each path, and counts from 0 again.
   void report_traffic();
 
   std::string text() const;
 
-  const std::string host, name;
+  /// Capital letters make no other peer.
+  static std::string key_of(std::string_view host, std::string_view name) {
+    return lower(host).append(1, '\0').append(lower(name));
+  }
+
+  const std::string host, name, key;
   const uint64_t own_id;        ///< what this side calls the record
   uint64_t peer_id = 0;         ///< what the other side calls its own; 0 until that is known
   bool is_established = false;  ///< the peer has shown that it knows `own_id`
   bool is_monitored = false;    ///< the daemon has been asked about it
   bool is_stranger = false;     ///< it has greeted, and nobody here has asked for it
+  Address address{};            ///< where its last packet came from
+  size_t users = 0;             ///< endpoints, see `Endpoint::use`
   Outgoing outgoing;
   Incoming incoming;
 
@@ -66,6 +75,7 @@ class Peer {
   void use_meeting_places();
   void trace_ways();
   void greet(Millis now);
+  void talk(Millis now);
   void ask_for_interfaces(Millis now);
   void send_due(Millis now);
   void answer(Millis now);
@@ -73,6 +83,8 @@ class Peer {
   void report(Millis now);
   Millis next_due(Millis now) const;
 
+  bool is_away() const;
+  Millis life() const;
   std::string greeting() const;
   Millis patience(const Outgoing::InFlight& packet) const;
   bool send(Outgoing::InFlight& packet, Millis now);
@@ -91,9 +103,10 @@ class Peer {
 
   Millis heard_;
   Millis known_path_heard_;  ///< a peer that is heard from elsewhere may not hear us
-  Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0;
+  Millis sent_ = 0, reminded_ = 0, asked_ = 0, reported_ = 0, silence_reported_;
   Millis lacks_memory_since_ = kNever;  ///< for what comes next
   bool is_silent_ = false;
+  Millis reminder_ = kNever;   ///< when it has its turn, see `Home::reminders`
   bool starts_over_ = false;   ///< with the ways to the peer
   bool greets_again_ = false;  ///< the peer has changed
   bool owes_ack_ = false;      ///< something new has come

@@ -6,18 +6,13 @@
 #include <vector>
 
 #include "zelk/ha/message.h"
+#include "zelk/ha/outside.h"
 #include "zelk/ha/paths.h"
 #include "zelk/ha/stream.h"
 
 namespace qvx::zelk::ha {
 
 // What goes into the core from its callers, and what comes out for them and for the daemon link.
-
-/// The limits of an endpoint, fixed when it is made. Times in milliseconds.
-struct EndpointLimits {
-  uint32_t send = 90000, connect = 90000;
-  uint32_t most_sends = 100;  ///< on their way, before callers wait
-};
 
 /// A port of another process.
 struct Destination {

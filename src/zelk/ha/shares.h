@@ -6,19 +6,19 @@
 
 namespace qvx::zelk::ha {
 
-/// Counts what each host has of something that is limited. No host gets more than it leaves to all others.
+/// Counts what each one has of something that is limited. Nobody gets more than he leaves to all others.
 class Shares {
  public:
-  bool has_room(const std::string& host, size_t most) const {
-    const auto found = taken_.find(host);
+  bool has_room(const std::string& whose, size_t most) const {
+    const auto found = taken_.find(whose);
     return total_ + (found == taken_.end() ? 0 : found->second) < most;
   }
-  void take(const std::string& host) {
-    ++taken_[host];
+  void take(const std::string& whose) {
+    ++taken_[whose];
     ++total_;
   }
-  void give_back(const std::string& host) {
-    const auto found = taken_.find(host);
+  void give_back(const std::string& whose) {
+    const auto found = taken_.find(whose);
     if (--found->second == 0) taken_.erase(found);
     --total_;
   }

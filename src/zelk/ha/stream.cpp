@@ -32,6 +32,14 @@ void Outgoing::fill() {
   }
 }
 
+bool Outgoing::is_missed() const {
+  const auto counts = [](const std::shared_ptr<Parcel>& parcel) {
+    return parcel->type == PacketType::send && !parcel->is_dropped &&
+           parcel->record.kind != Record::kDisconnect;
+  };
+  return std::ranges::any_of(in_flight_, counts, &InFlight::parcel) || std::ranges::any_of(waiting_, counts);
+}
+
 void Outgoing::drop(Parcel& parcel) {
   parcel.is_dropped = true;
   if (parcel.begun == 0) std::string().swap(parcel.body);  // an assignment would keep the memory

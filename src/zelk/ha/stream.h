@@ -25,7 +25,13 @@ using RequestId = uint64_t;
 
 /// What the endpoints want to know of a message on its way.
 struct Record {
-  enum Kind : uint8_t { kNone, kSend, kSendTo, kConnectAck };
+  enum Kind : uint8_t {
+    kNone,
+    kSend,
+    kSendTo,
+    kConnectAck,
+    kDisconnect,  ///< says no more than the end of all connections
+  };
 
   Kind kind = kNone;
   EndpointId endpoint = 0;
@@ -81,15 +87,19 @@ class Outgoing {
   /// Numbers what the window takes.
   void fill();
 
-  /// The peer has everything up to `last`. Calls `arrived` for each parcel that is through.
+  /// The peer has everything up to `last`. Calls `arrived` for each parcel that is through. True when there
+  /// was something of a message among it.
   template <class Arrived>
-  void acknowledge(Sequence last, const Arrived& arrived) {
-    if (precedes(last_number_, last)) return;  // never sent
+  bool acknowledge(Sequence last, const Arrived& arrived) {
+    bool has_message = false;
+    if (precedes(last_number_, last)) return false;  // never sent
     while (!in_flight_.empty() && !precedes(last, in_flight_.front().number)) {
       const InFlight& done = in_flight_.front();
+      has_message |= done.parcel->type == PacketType::send;
       if (done.part + 1 == done.parcel->parts) arrived(*done.parcel);
       in_flight_.pop_front();
     }
+    return has_message;
   }
 
   /// Gives up what has no number yet. What lies in the queue goes with the next `forget_dropped`.
@@ -112,6 +122,7 @@ class Outgoing {
   std::deque<InFlight>& in_flight() { return in_flight_; }
   const std::deque<InFlight>& in_flight() const { return in_flight_; }
   bool is_empty() const { return in_flight_.empty() && waiting_.empty(); }
+  bool is_missed() const;  ///< whether the peer would miss something if all this were forgotten
   size_t waiting() const { return waiting_.size(); }  ///< parcels, not all of which have a number
   Sequence last_number() const { return last_number_; }
   Sequence min_ack() const { return in_flight_.empty() ? last_number_ : in_flight_.front().number; }

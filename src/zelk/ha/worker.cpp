@@ -10,7 +10,6 @@
 namespace qvx::zelk::ha {
 namespace {
 
-constexpr Millis kFarewell = 1000;
 constexpr Millis kLongestWait = 60000;
 constexpr Millis kRest = 10;  ///< until there may be memory again
 constexpr Millis kLongestShortage = 1000;
@@ -91,9 +90,10 @@ void Worker::run() noexcept {
 void Worker::live() {
   bool is_stopped = false;
   Millis lacking_since = kNever;
+  std::optional<Millis> end_began;
   for (Millis end = kNever; now() < end;) {
     const std::optional<uint32_t> end_code = this->end_code();
-    if (end_code && end == kNever) end = now() + kFarewell;
+    if (end_code && !end_began) end_began = now();
     Millis due;
     try {
       begun_jobs_.work_off([this] { return take_jobs(); }, [this](const Job& job) { job(core_, now()); });
@@ -112,6 +112,7 @@ void Worker::live() {
       if (now() - lacking_since > kLongestShortage) throw;  // or callers would wait for ever
       due = now() + kRest;
     }
+    if (end_began) end = core_.farewell_ends(*end_began);
     const Millis wait = std::min({due, end, now() + kLongestWait}) - now();
     sockets_.receive(Deadline::after(std::chrono::milliseconds(std::max<Millis>(wait, 0))),
                      [&](std::string_view datagram, LocalId local, const Address& from) {

@@ -62,8 +62,8 @@ class Worker final : private Outside {
   };
   const Counts& counts() const { return counts_; }
 
-  /// Has the thread end all connections with a code, and then itself. The peers have a second to learn of it,
-  /// or they would believe in their connections for minutes.
+  /// Has the thread end all connections with a code, and then itself, when the peers have taken what was sent
+  /// to them (see `HaCore::farewell_ends`). Otherwise they would believe in their connections for minutes.
   void end(uint32_t code) noexcept;
 
   /// The same, and waits for it. Not for the worker's own thread.

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "msg/frame.h"
-#include "platform/accounts.h"
 #include "platform/text.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
@@ -85,33 +84,12 @@ void limit_time(Module& module) {
   });
 }
 
-void zelkmodClsaAuthInit(Work& work, Module& module, Request& connection) {
-  auto& end = module.get<zelkmodClsaEndpData>();
-  zelkRequestMarkPendingF(work, module, connection);
-  end.held = &connection;
-  end.state = zelkmodClsaAuthState::start;
-  const Outcome outcome = attempt([&] {
-    if (connection.type == RequestType::accept_link) limit_time(module);
-    end.connected = peer_user(endpoint_of(module));
-    end.handshake = std::make_unique<Handshake>(
-        [&module](std::string& message) { return zelkmodClsaSendFn(module, message); });
-    end.handshake->answer_only(end.connected.value_or(0));
-    ZELK_TRACE(work, kFieldClsa, 5, "regular clsa mode, modEndp clsa auth state %s, endp %s",
-               state_text(end.state).c_str(), module.owner.text().c_str());
-    slosError error{};
-    const char* const repository = end.repository ? end.repository->c_str() : nullptr;
-    const uint32_t result = end.handshake->start(&error, repository, Deadline::never());
-    check(work, module, "failed on clsaauthstart", result, error);
-  });
-  if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
-}
-
 /// The peer is known: it's accepted when it has answered for itself. Without a challenge there is nothing to
 /// compare.
 void accept_peer(Work& work, Module& module) {
   auto& end = module.get<zelkmodClsaEndpData>();
   const std::string& user = end.handshake->peer_user();
-  const bool is_itself = !end.repository || (end.connected && user_name(*end.connected) == user);
+  const bool is_itself = end.handshake->peer_is_itself();
   const uint32_t result = end.handshake->decide(is_itself);
   if (!is_itself) {
     refuse(work, zelkretAuthFail, "user %s has answered for the peer of endp %s", user.c_str(),
@@ -122,10 +100,10 @@ void accept_peer(Work& work, Module& module) {
   end.state = zelkmodClsaAuthState::ready;
 }
 
-void take_message(Work& work, Module& module, const Request& message) {
+void take_message(Work& work, Module& module, std::string_view message) {
   auto& end = module.get<zelkmodClsaEndpData>();
   slosError error{};
-  const uint32_t result = end.handshake->take(&error, {message.bytes(), message.moved});
+  const uint32_t result = end.handshake->take(&error, message);
   check(work, module, "failuring during clsaauthmsg", result, error);
   if (result == clsaretAUTHORIZE) accept_peer(work, module);
   if (result != clsaretAUTH) return;
@@ -134,12 +112,62 @@ void take_message(Work& work, Module& module, const Request& message) {
   zelkmodClsaRetireRequest(work, module, zelkretSuccess);
 }
 
+void begin_handshake(Work& work, Module& module, const Account& peer) {
+  auto& end = module.get<zelkmodClsaEndpData>();
+  if (!end.held || end.handshake) return;
+  const Outcome outcome = attempt([&] {
+    end.handshake = std::make_unique<Handshake>(
+        [&module](std::string& message) { return zelkmodClsaSendFn(module, message); });
+    end.handshake->expect(peer);
+    ZELK_TRACE(work, kFieldClsa, 5, "regular clsa mode, modEndp clsa auth state %s, endp %s",
+               state_text(end.state).c_str(), module.owner.text().c_str());
+    slosError error{};
+    const char* const repository = end.repository ? end.repository->c_str() : nullptr;
+    const uint32_t result = end.handshake->start(&error, repository, Deadline::never());
+    check(work, module, "failed on clsaauthstart", result, error);
+    if (const auto message = std::exchange(end.early, std::nullopt)) take_message(work, module, *message);
+  });
+  if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
+}
+
+/// Asks who a peer is that will be challenged. The handshake begins when that is known: nobody waits for it
+/// with the endpoint's lock.
+void look_up_peer(Work& work, Module& module, uid_t user) {
+  const auto begin = [&module](Work& work, Endpoint&) {
+    const auto& peer = module.get<zelkmodClsaEndpData>().peer;
+    if (peer->has_ended()) begin_handshake(work, module, peer->account());
+  };
+  const auto tell = [endpoint = module.owner.id, action = std::list<Action>{begin}]() mutable {
+    if (const Use use = ObjectTable::find(endpoint)) static_cast<Endpoint&>(*use.get()).entrust(action);
+  };
+  module.get<zelkmodClsaEndpData>().peer.emplace(user, AccountLookup::Wanted::name, tell);
+  begin(work, endpoint_of(module));
+}
+
+void zelkmodClsaAuthInit(Work& work, Module& module, Request& connection) {
+  auto& end = module.get<zelkmodClsaEndpData>();
+  zelkRequestMarkPendingF(work, module, connection);
+  end.held = &connection;
+  end.state = zelkmodClsaAuthState::start;
+  const Outcome outcome = attempt([&] {
+    if (connection.type == RequestType::accept_link) limit_time(module);
+    const std::optional<uid_t> user = peer_user(work, endpoint_of(module));
+    if (user && end.repository) return look_up_peer(work, module, *user);
+    begin_handshake(work, module, Account{user.value_or(Handshake::kUnknownPeer)});
+  });
+  if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
+}
+
 /// Until the handshake has ended, all that comes belongs to it. What follows a failure is dropped.
 void zelkmodClsaCompleteRecv(Work& work, Module& module, Request& request) {
-  const auto& end = module.get<zelkmodClsaEndpData>();
+  auto& end = module.get<zelkmodClsaEndpData>();
   if (end.state == zelkmodClsaAuthState::done) return zelkobj_completeRequest(work, module, request);
   const Outcome outcome = attempt([&] {
-    if (end.held) take_message(work, module, request);
+    const std::string_view message(request.bytes(), request.moved);
+    if (!end.held) return;
+    if (end.handshake) return take_message(work, module, message);
+    if (end.early) refuse(work, zelkretAuthFail, "endp %s speaks out of turn", module.owner.text().c_str());
+    end.early = message;
   });
   endpoint_of(module).retire_request(work, request);
   if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);

@@ -29,9 +29,10 @@ struct zelkmodClsaEndpData final : ModuleData {
   std::string user;                       ///< the peer's account, when it has answered
   uint32_t timeout = 30000;               ///< of the handshake on the accepting side, in milliseconds
   zelkmodClsaAuthState state = zelkmodClsaAuthState::init;
+  std::optional<AccountLookup> peer;  ///< who is at the connection's other end, as the kernel says
   std::unique_ptr<Handshake> handshake;
-  std::optional<uid_t> connected;  ///< the account at the connection's other end, as the kernel says
-  Request* held = nullptr;         ///< what tells of the connection
+  std::optional<std::string> early;  ///< the peer's first message, when it came before the handshake began
+  Request* held = nullptr;           ///< what tells of the connection
 };
 
 }  // namespace qvx::zelk

@@ -7,7 +7,7 @@ namespace {
 
 constexpr size_t kMostName = 1024;
 
-/// Takes the values out of "(ADDRESS=(PROTOCOL=tcp)(HOST=h)(PORT=p))", one after the other.
+/// Takes the values out of "(ADDRESS=(PROTOCOL=tcp)(HOST=h)(PORT=p))", in whatever order they stand.
 class Values {
  public:
   Values(const Work& work, std::string_view name) : work_(work), name_(name), lower_(lower(name)) {}
@@ -16,7 +16,8 @@ class Values {
 
   /// What stands between `key` and its closing brace; nothing without that key.
   std::optional<std::string> take(const std::string& key) {
-    const size_t found = lower_.find(key + "=", at_);
+    size_t found = lower_.find(key + "=", at_);
+    if (found == lower_.npos) found = lower_.find(key + "=");
     if (found == lower_.npos) return std::nullopt;
     const size_t begin = found + key.size() + 1, end = lower_.find(')', begin);
     if (end == lower_.npos) {

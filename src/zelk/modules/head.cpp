@@ -5,6 +5,7 @@
 #include "zelk/core/value.h"
 #include "zelk/engine/endpoint.h"
 #include "zelk/modules/rows.h"
+#include "zelk/transport/peer.h"
 
 // The top of every stack: it keeps an endpoint's state in step with what the modules below did, ends
 // requests, and has the names of endpoints and addresses.
@@ -59,6 +60,7 @@ void zelkmodHeadCompleteRequest(Work& work, Module& module, Request& request) {
       if (is_success) {
         endpoint.disconnect_code = zelkretSuccess;
         endpoint.set(Endpoint::kBound | Endpoint::kConnected);
+        note_accepted(endpoint);
         ZELK_TRACE(work, kFieldHead, 5, "completed accept link on endp %s", endpoint.text().c_str());
       }
       break;

@@ -186,7 +186,12 @@ void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection,
   Arrival arrival = read_message(work, *connection, message);
   if (arrival.id == 0) return;
   const auto found = connection->open.find(arrival.id);
-  if (found != connection->open.end()) return hand_over(found->second, std::move(arrival));
+  if (found != connection->open.end()) {
+    const bool is_last = arrival.is_disconnect;
+    hand_over(found->second, std::move(arrival));
+    if (is_last) connection->open.erase(found);  // the peer may use the id again before this side is done
+    return;
+  }
   // Others are late: for an endpoint that has ended, or from one that was turned away.
   if (!arrival.is_first || connection->used.contains(arrival.id)) return;
   if (!connection->acceptor.endpoint || !connection->model) return turn_away(work, *connection, arrival.id);

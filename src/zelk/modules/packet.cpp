@@ -248,7 +248,7 @@ void zelkmodPacketCompleteRecv(Work& work, Module& module, Request& own) {
   if (!own.has_failed()) {
     const uint32_t in_place = own.lent ? std::min(own.moved, own.length) : 0;
     if (in_place > 0 && message) message->moved += in_place;  // it may have ended with the connection
-    end.unread = {own.buffer.data(), own.moved - in_place};
+    end.unread = std::string_view(own.buffer.data(), own.buffer.size()).substr(0, own.moved - in_place);
   } else if (message && !is_stream(module)) {
     zelkRequestMarkReadyF(work, *message, own.code, own.error);
   } else {

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "platform/error.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
@@ -51,14 +52,14 @@ void zelkmodSharedSegCreate(Work& work, Module& module) {
   const auto number = uint32_t(data.segments.size());
   const std::string name = section_name(data, number);
   const uint64_t size = Segment::size_for(data.length, data.header_length);
-  std::optional<SharedMemory> memory;
-  Outcome outcome{zelkretFail, EFBIG};
-  if (size > 0) outcome = attempt([&] { memory.emplace(SharedMemory::create(name, size)); });
+  const Outcome outcome = attempt([&] {
+    if (size == 0) throw_system_error("shared memory", EFBIG);
+    data.segments.emplace_back(SharedMemory::create(name, size), number, data.length, data.header_length);
+  });
   if (outcome.code) {
     refuse(work, code_of(outcome), "failed create smem %s, name '%s', len %u, errno %d", text(module).c_str(),
            name.c_str(), uint32_t(size), outcome.error);
   }
-  data.segments.emplace_back(std::move(*memory), number, data.length, data.header_length);
 }
 
 void zelkmodSharedSegOpen(Work& work, Module& module) {

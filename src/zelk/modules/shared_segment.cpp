@@ -105,6 +105,7 @@ Segment::Segment(SharedMemory memory, uint32_t number, uint64_t length, uint64_t
   begin_block(*this, first_block_, length, kNoBlock, kNoBlock);
   lock_of(*this).store(kFree);
   std::atomic_ref<uint32_t>(header.valid).store(1, std::memory_order_release);
+  memory_.publish();
 }
 
 Segment::Segment(const Work& work, SharedMemory memory, uint32_t number)

@@ -34,7 +34,7 @@ static_assert(sizeof(SharedBlock) == 40);
 /// and blocks are looked at before they are believed.
 class Segment {
  public:
-  /// Fills new memory; `valid` comes last.
+  /// Fills new memory, `valid` last, and gives it its name: others find whole segments only.
   Segment(SharedMemory memory, uint32_t number, uint64_t length, uint64_t header_length);
 
   /// Memory that another process has filled. Refused when that is not a whole segment.

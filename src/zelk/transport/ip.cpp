@@ -44,7 +44,10 @@ in_addr resolve_host(const std::string& host) {
 }
 
 in_port_t port_from(std::string_view text) {
-  return htons(uint16_t(std::strtoul(std::string(text).c_str(), nullptr, 10)));
+  uint16_t port = 0;
+  for (const char digit : text.substr(0, text.find_first_not_of("0123456789")))
+    port = uint16_t(port * 10 + (digit - '0'));
+  return htons(port);
 }
 
 OsAddress resolve_host_and_port(const std::string& text) {

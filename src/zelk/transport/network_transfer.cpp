@@ -11,6 +11,8 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr int kMostAcceptedAtOnce = 20;  ///< so that a flood of connections holds up no others
+
 bool has_connections(const Module& module) {
   return transport_of(module).capabilities & Transport::kNeedsConnection;
 }
@@ -90,8 +92,11 @@ void enqueue(Work& work, Module& module, Request& request, const char* operation
              request_text(request).c_str());
 }
 
-/// Reads for the oldest receive. False when there is no more to read now.
-bool receive(Work& work, const Module& module, NetworkEnd& end) {
+/// What one attempt to read found.
+enum class Found { nothing, all, perhaps_more };
+
+/// Reads for the oldest receive.
+Found receive(Work& work, const Module& module, NetworkEnd& end) {
   Request& request = *end.reads.front();
   if (request.top && request.top->row.operations.make_room)
     request.top->row.operations.make_room(work, *request.top, request);
@@ -103,11 +108,11 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
   if (moved.error == EAGAIN) {
     request.buffer = Buffer();
     trace_attempt(work, request, "receive", moved);
-    return false;
+    return Found::nothing;
   }
   if (moved.error || (moved.bytes == 0 && has_connections(module))) {
     fail(work, request, moved.error, "recv");
-    return false;
+    return Found::nothing;
   }
   request.moved = uint32_t(moved.bytes);
   // What a connection brought would be lost if this needed memory.
@@ -120,41 +125,52 @@ bool receive(Work& work, const Module& module, NetworkEnd& end) {
   trace_attempt(work, request, "receive", moved);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
-  return !is_lent && moved.bytes == size;
+  return !is_lent && moved.bytes == size ? Found::perhaps_more : Found::all;
 }
 
 /// The next bytes go right to the caller who waits for them. A connection's end is told by a request.
-void read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
+Found read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
   const iovec room{end.reader->buffer, end.reader->size};
   const Moved moved = end.line->receive({&room, 1});
-  if (moved.error == EAGAIN) return;
-  if (moved.error || moved.bytes == 0) return fail(work, *end.reads.front(), moved.error, "recv");
+  if (moved.error == EAGAIN) return Found::nothing;
+  if (moved.error || moved.bytes == 0) {
+    fail(work, *end.reads.front(), moved.error, "recv");
+    return Found::nothing;
+  }
   Context& context = endpoint_of(module).context();
   const Lock guard = context.guard();
   end.reader->sender = end.peer.c_str();
   end.reader->moved = uint32_t(moved.bytes);
   end.reader = nullptr;
   context.tell_waiters();
+  return Found::all;
 }
 
-void read(Work& work, const Module& module, NetworkEnd& end) {
+/// Says whether somebody got something.
+bool read(Work& work, const Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
+  bool has_read = false;
   try {
     if (end.reader && !end.reads.is_empty()) {
-      read_for_caller(work, module, end);
+      has_read = read_for_caller(work, module, end) != Found::nothing;
     } else {
-      while (!end.reads.is_empty() && receive(work, module, end)) continue;
+      for (Found found = Found::perhaps_more; found == Found::perhaps_more && !end.reads.is_empty();) {
+        found = receive(work, module, end);
+        has_read |= found != Found::nothing;
+      }
     }
   } catch (const std::bad_alloc&) {
-    return pause(module, end);
+    pause(module, end);
+    return has_read;
   }
   if (was_paused) watch_or_pause(module, end);
+  return has_read;
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
-void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent) {
+void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent, bool is_awaited = false) {
   if (std::exchange(end.has_unsent, has_unsent) == has_unsent) return;
-  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent);
+  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent, is_awaited);
 }
 
 /// Keeps what is known of a packet as it goes out, while packets are traced.
@@ -198,9 +214,10 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const Moved moved =
         end.line->send(Pieces(bytes + headers.empty(), bytes + 2), destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
-      // The peer's last words may lie in the socket, which closes now. A caller who waits takes the first.
-      if (end.reader) read(work, module, end);
-      read(work, module, end);
+      // The peer's last words may lie in the socket, which closes with this failure. As long as somebody
+      // takes them it is reported again.
+      const bool has_read = read(work, module, end);
+      if (has_read && has_connections(module)) return set_unsent(module, end, true);
       fail(work, *request, moved.error, "send");
       if (has_connections(module)) break;  // nothing may follow a part of a message
       continue;
@@ -211,20 +228,22 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const bool is_sent = request->header_size == 0 && request->moved == request->length;
     if (is_sent) zelkRequestMarkReadyF(work, *request, zelkretSuccess);
     trace_attempt(work, *request, "send", moved);
-    if (!is_sent) return set_unsent(module, end, true);
+    if (!is_sent) return set_unsent(module, end, true, request->awaited);
   }
   set_unsent(module, end, false);
 }
 
 std::optional<Guest> admit(const Line& line) try {
-  return Guest::admit(peer_user(line.fd()));
+  return Guest::admit(peer_user(line.fd()), line.fd());
 } catch (const std::system_error&) {  // closed already
   return Guest();
 }
 
+/// What is left is reported again.
 void accept(Work& work, Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
-  while (Request* const request = end.reads.front()) {
+  for (int i = 0; i < kMostAcceptedAtOnce && !end.reads.is_empty(); ++i) {
+    Request* const request = end.reads.front();
     std::unique_ptr<Line> line;
     std::optional<Guest> guest;
     const Outcome outcome = attempt([&] {
@@ -392,8 +411,8 @@ void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request)
   if (is_new && request.code == zelkretSuccess) establish(work, module);
   if (request.type == RequestType::receive && !request.has_failed()) {
     request.packet.start(work, request.moved);
-    request.packet.add_os_bytes(work, request.bytes(),
-                                request.lent ? std::min(request.moved, request.length) : request.moved);
+    const std::string_view received = request.bytes_there();
+    request.packet.add_os_bytes(work, received.data(), received.size());
   }
   trace_completed(work, request);
   zelkobj_completeRequest(work, module, request);

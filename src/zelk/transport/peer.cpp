@@ -15,11 +15,25 @@ int own_socket(const Endpoint& endpoint) {
   return end.line && end.flags & NetworkEnd::kConnected ? end.line->fd() : -1;
 }
 
+/// Lets `look` see the socket of the endpoint, or of that whose connection it shares.
+bool look_at_socket(Work& work, const Endpoint& endpoint, const std::function<void(int socket)>& look) {
+  std::optional<Locked> hold_carrier;
+  if (endpoint.carrier) hold_carrier.emplace(work, *endpoint.carrier);
+  const int socket = own_socket(endpoint.carrier ? *endpoint.carrier : endpoint);
+  if (socket >= 0) look(socket);
+  return socket >= 0;
+}
+
 }  // namespace
 
-std::optional<uid_t> peer_user(const Endpoint& endpoint) {
-  const int socket = own_socket(endpoint);
-  return socket < 0 ? std::nullopt : qvx::peer_user(socket);
+std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
+  std::optional<uid_t> user;
+  look_at_socket(work, endpoint, [&](int socket) { user = qvx::peer_user(socket); });
+  return user;
+}
+
+void note_accepted(const Endpoint& endpoint) {
+  if (Module* const transport = endpoint.transport()) transport->get<NetworkEnd>().guest.accept();
 }
 
 bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& look) {
@@ -28,18 +42,13 @@ bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& lo
   if (!found) return false;
   Work work(*found->context().library);
   const Locked hold(work, *found);
-  std::optional<Locked> hold_carrier;
-  if (found->carrier) hold_carrier.emplace(work, *found->carrier);
-  const int socket = own_socket(found->carrier ? *found->carrier : *found);
-  if (socket < 0) return false;
-  look(socket);
-  return true;
+  return look_at_socket(work, *found, look);
 }
 
 bool is_trusted_server(uint64_t endpoint) {
-  bool is_trusted = false;
-  look_at_socket(endpoint, [&](int socket) { is_trusted = qvx::is_trusted_server(socket); });
-  return is_trusted;
+  std::optional<Server> server;  // judged without the lock: that may ask the directory of accounts
+  look_at_socket(endpoint, [&](int socket) { server.emplace(socket); });
+  return server && server->is_trusted();
 }
 
 }  // namespace qvx::zelk

@@ -13,7 +13,11 @@ namespace qvx::zelk {
 
 /// The account at the other end; nothing when that is on another host, or there is no connection. With the
 /// endpoint's lock held.
-std::optional<uid_t> peer_user(const Endpoint& endpoint);
+std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint);
+
+/// All modules are content with the peer of an accepted connection: see `Guest::accept`. With the endpoint's
+/// lock held.
+void note_accepted(const Endpoint& endpoint);
 
 /// Whether the library's own clients may believe the server that their new connection led to (see
 /// platform/trust.h). Each of them asks before it sends or shows anything, and gives the endpoint up when

@@ -2,6 +2,7 @@
 
 #include "qvx/zelk_codes.h"
 #include "zelk/ha/lone_core.h"
+#include "zelk/traced.h"
 
 namespace qvx::zelk::ha {
 namespace {
@@ -73,6 +74,22 @@ TEST_F(ConnectionTest, ConnectToAHostThatIsAwayEndsInTime) {
   EXPECT_EQ(told(), "connect 1:16 ");
   alpha_.submit({Request::kConnect, kEndpoint, 2, {"beta", "ha", "server"}});
   EXPECT_EQ(told(), "connect 2:1 ");  // an endpoint has one try
+}
+
+TEST_F(ConnectionTest, HostMayBeCalledInOtherLettersThanItCallsItself) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit({Request::kConnect, kEndpoint, 1, {"Beta", "HA", "server"}});
+  alpha_.take_sent();
+  establish();
+  answer_connect();
+}
+
+TEST_F(ConnectionTest, GreetingTellsTheClusterAsItIsNow) {
+  connect();
+  alpha_.core.home().cluster = "found late";
+  wait(1000);
+  ASSERT_EQ(last_sent_.size(), 1u);
+  EXPECT_EQ(last_sent_[0].substr(80), establish_body("alpha", "beta", "found late"));
 }
 
 TEST_F(ConnectionTest, ConnectIsSentAgainToAPeerThatBeganAnew) {
@@ -170,8 +187,10 @@ TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {
   EXPECT_EQ(told(), "send 2:0 ");
   wait(1);
   EXPECT_EQ(told(), "send 0:16 send 3:12 disconnect 0:12 ");
+  acknowledge(3);  // the peer is there again
+  const std::vector<std::string> sent = alpha_.take_sent();
   const std::string disconnect = little(5, 4) + little(0, 4) + little(kEndpoint, 8) + little(kRemote, 8);
-  EXPECT_TRUE(std::any_of(last_sent_.begin(), last_sent_.end(),
+  EXPECT_TRUE(std::any_of(sent.begin(), sent.end(),
                           [&](const std::string& packet) { return packet.substr(80) == disconnect; }));
   send(4);
   EXPECT_EQ(told(), "send 4:12 ");
@@ -186,6 +205,24 @@ TEST_F(ConnectionTest, PacketThatComesTwiceIsAcknowledgedAtOnce) {
   say("");
   EXPECT_EQ(alpha_.take_sent().size(), 1u);
   EXPECT_EQ(told(), "");
+}
+
+TEST_F(ConnectionTest, AcceptedEndpointHasTheLimitsOfItsOwnTime) {
+  alpha_.submit({Request::kEnter, kEndpoint, 0, {}, {}, {}, {9000, 9000, 100}});
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  alpha_.core.home().timers.send = 5000;
+  alpha_.core.home().timers.most_sends = 2;
+  establish(0);
+  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  alpha_.take_sent();
+  acknowledge(2);
+  told();
+  for (const RequestId id : {2, 3})
+    alpha_.submit({Request::kSend, 1001, id, {}, {}, Request::for_sending("data", false)});
+  EXPECT_EQ(told(), "send 2:0 ");
+  alpha_.submit({Request::kAccept, 1001});
+  wait(5000);
+  EXPECT_EQ(told(), "send 0:16 send 3:12 disconnect 0:12 ");
 }
 
 // Its owner may take his time, and then learns everything that happened.
@@ -205,6 +242,54 @@ TEST_F(ConnectionTest, AcceptedEndpointKeepsWhatCameBefore) {
   EXPECT_EQ(told(), "done 2:0 receive 0:0 disconnect 0:12 ");
 }
 
+// Peers have a second to take the last messages, and another one whenever they have taken something.
+TEST_F(ConnectionTest, FarewellLastsAsLongAsMessagesArrive) {
+  connect();
+  establish();
+  answer_connect();
+  const auto rest = [&, begin = alpha_.now] { return alpha_.core.farewell_ends(begin) - alpha_.now; };
+  acknowledge(2);
+  for (int i = 0; i < 3; ++i) send(0);
+  alpha_.core.home().timers.send = 2000;
+  alpha_.core.stop(zelkretConnectionLost);
+  alpha_.take_sent();
+  EXPECT_EQ(rest(), 1000);
+  alpha_.now += 900;
+  acknowledge(3);  // the question for interfaces, no message
+  EXPECT_EQ(rest(), 100);
+  acknowledge(4);
+  EXPECT_EQ(rest(), 1000);
+  EXPECT_FALSE(alpha_.core.is_quiet());
+  alpha_.now += 900;
+  acknowledge(5);
+  alpha_.now += 900;
+  acknowledge(6);
+  EXPECT_EQ(rest(), 300);  // not for ever
+  acknowledge(7);
+  EXPECT_TRUE(alpha_.core.is_quiet());
+}
+
+TEST_F(ConnectionTest, FarewellWaitsForAHostThatHasJustBeenCalled) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit(
+      {Request::kSend, kEndpoint, 0, {"beta", "ha", "server"}, {}, Request::for_sending("x", true)});
+  alpha_.take_sent();
+  alpha_.core.stop(zelkretConnectionLost);
+  EXPECT_FALSE(alpha_.core.is_quiet());
+  establish();
+  acknowledge(3);
+  EXPECT_TRUE(alpha_.core.is_quiet());
+}
+
+TEST_F(ConnectionTest, NobodyConnectsToAProcessThatEnds) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  establish(0);
+  alpha_.core.stop(zelkretConnectionLost);
+  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  EXPECT_EQ(alpha_.core.counts().endpoints, 1u);
+}
+
 // The peer has been told of a connection that nobody here will ever hear of.
 TEST_F(ConnectionTest, ListenerThatClosesEndsWhatItWasTaking) {
   alpha_.submit({Request::kEnter, kEndpoint});
@@ -218,6 +303,22 @@ TEST_F(ConnectionTest, ListenerThatClosesEndsWhatItWasTaking) {
   EXPECT_EQ(readable(alpha_.take_sent().at(0).substr(80)),
             readable(little(5, 4) + little(0, 4) + little(1001, 8) + little(kRemote, 8)));
   EXPECT_EQ(told(), "");
+}
+
+// There it lives until the daemon says something else.
+TEST_F(ConnectionTest, SilentPeerIsReportedWhereADaemonIs) {
+  const auto output = std::make_shared<TraceOutput>();
+  output->components.fill(reinterpret_cast<clsdcid*>(&alpha_));  // any but null
+  output->writer = keep_line;
+  const LibraryContext library(output, 3, 0);
+  alpha_.core.home().work = Work(library);
+  alpha_.core.home().is_bootstrap = false;
+  establish(0);
+  acknowledge(1);
+  wait(700000);
+  const std::string lines = std::exchange(traced_lines.text, {});
+  expect_in_order(lines, {"connection to node idle for 5001 ms", "connection to node idle for 10002 ms"});
+  EXPECT_EQ(alpha_.core.counts().peers, 1u);
 }
 
 }  // namespace

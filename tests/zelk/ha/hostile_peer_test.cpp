@@ -55,6 +55,10 @@ std::string send(EndpointId from, EndpointId to, const std::string& data, uint32
   return little(1, 4) + little(offset, 4) + little(from, 8) + little(to, 8) + data;
 }
 
+std::string connect(EndpointId from) {
+  return little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(from, 8) + little(1, 8);
+}
+
 TEST_F(HostilePeerTest, BrokenMessagesAreDropped) {
   const std::string port(64, 'p');
   const std::pair<std::string, std::string> cases[] = {
@@ -202,6 +206,22 @@ TEST_F(HostilePeerTest, StrangersAreForgottenForNewOnes) {
   EXPECT_EQ(told(), "1:0:still here ");
 }
 
+// He answers for all of them, and keeps a connection on each.
+TEST_F(HostilePeerTest, HostWithManyNamesLeavesRoomForOthers) {
+  const auto greet = [&](uint64_t id, const std::string& from) {
+    const size_t known = alpha_.core.counts().peers;
+    const std::string body = establish_body(format("host%u", unsigned(id)), "alpha");
+    alpha_.hear(packet({.type = 4, .sequence = 1, .from = id}, body), from);
+    const uint64_t own = LoneCore::kInstance | alpha_.numbers * 0x11111111;
+    alpha_.hear(packet({.type = 1, .sequence = 2, .to = own, .from = id}, connect(kRemote)), from);
+    return alpha_.core.counts().peers > known;
+  };
+  uint64_t id = 1;
+  while (id < 5000 && greet(id, "10.0.0.4:2000")) ++id;
+  EXPECT_LE(id, 2048u);
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(greet(++id, "10.0.0.5:2000")) << i;
+}
+
 TEST_F(HostilePeerTest, ChangingIdentifiersAreNotAnsweredOneByOne) {
   for (int i = 0; i < 100; ++i) {
     alpha_.establish(0, 0xdddd000000000001 + uint64_t(i), "delta");
@@ -233,11 +253,7 @@ TEST_F(HostilePeerTest, QuestionsWithoutAcknowledgementsAddUpToLittle) {
   EXPECT_EQ(alpha_.core.counts().endpoints, 2u);
 }
 
-std::string connect(EndpointId from) {
-  return little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(from, 8) + little(1, 8);
-}
-
-TEST_F(HostilePeerTest, NoHostTakesAllConnections) {
+TEST_F(HostilePeerTest, NoAddressTakesAllConnections) {
   alpha_.core.home().most_accepted = 8;
   const auto endpoints = [&] { return alpha_.core.counts().endpoints - 1; };
   for (EndpointId id = 1; id < 10; ++id) from_beta(connect(id));
@@ -245,7 +261,8 @@ TEST_F(HostilePeerTest, NoHostTakesAllConnections) {
   for (uint32_t id = 1; id < 10; ++id)
     alpha_.hear(
         packet({.type = 1, .sequence = 1 + id, .last_sequence = 1, .to = kOwnForGamma, .from = kGamma},
-               connect(id)));
+               connect(id)),
+        id < 5 ? "10.0.0.2:3000" : "10.0.0.3:2000");  // first it is another name of the same host
   EXPECT_EQ(endpoints(), 6u);
 
   const auto beta = alpha_.core.find(kAccepted)->peer;

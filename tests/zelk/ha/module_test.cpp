@@ -118,7 +118,7 @@ TEST_F(ModuleTest, AddressesSayWhatTheyAreGoodFor) {
   // Nobody can have the port of a name without one.
   const Handle nameless = make_address(at_alpha_, "zelkha://beta"), client = make_endpoint(at_alpha_);
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, nameless, 0), uint32_t(zelkretAddressNotFound));
-  for (const char* const host : {"", "alpha", "localhost", "127.0.0.1", "::1"}) {
+  for (const char* const host : {"", "alpha", "Alpha", "localhost", "127.0.0.1", "::1"}) {
     Handle own;
     EXPECT_EQ(zelkEndpointF(ZELK_HERE, at_alpha_, own.place(), format("zelkha://%s:port", host).c_str(), 0),
               0u)

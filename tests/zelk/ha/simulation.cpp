@@ -48,21 +48,20 @@ bool Simulation::has_memory_for(const Step& step) {
 
 class Simulation::Process final : public Outside {
  public:
-  Process(Simulation& world, unsigned host)
+  Process(Simulation& world, unsigned host, const std::string& host_name)
       : world_(world),
         host_(host),
+        host_name_(host_name),
         start_(++world.starts_),
         name_(world.plan_.is_bootstrap ? "ha" : format("ha-%u", start_)),
-        core_(Home{Work(LibraryContext::silent()), host_name(host), name_, "cluster",
-                   world.plan_.is_bootstrap, timers(world.plan_), *this,
-                   [this] { return uint32_t(world_.random_()); }, uint32_t(world.random_()),
-                   world.plan_.first_number}) {
+        core_(Home{Work(LibraryContext::silent()), host_name_, name_, "cluster", world.plan_.is_bootstrap,
+                   timers(world.plan_), *this, [this] { return uint32_t(world_.random_()); },
+                   uint32_t(world.random_()), world.plan_.first_number}) {
     for (unsigned subnet = 0; subnet < world.plan_.subnets; ++subnet) core_.add_local(interface(subnet));
     listener_ = make_endpoint();
     submit({Request::kListen, listener_, 0, {}, "server"});
   }
 
-  static std::string host_name(unsigned host) { return format("host%u", host); }
   static Timers timers(const Plan& plan) {
     Timers timers;
     timers.send = timers.connect = kLimit;
@@ -140,7 +139,7 @@ class Simulation::Process final : public Outside {
     return id;
   }
 
-  Destination server() const { return {host_name(host_), name_, "server"}; }
+  Destination server() const { return {host_name_, name_, "server"}; }
 
   void connect(const Process& to) {
     const EndpointId id = make_endpoint();
@@ -196,8 +195,8 @@ class Simulation::Process final : public Outside {
   }
 
   void settle() {
-    for (const auto& [id, end] : std::map<EndpointId, End>(ends_)) {
-      if (end.is_accepted && !end.is_ready && !end.is_closed) make_ready(id);
+    for (const EndpointId id : std::exchange(accepted_, {})) {
+      if (const End& end = ends_.at(id); !end.is_ready && !end.is_closed) make_ready(id);
     }
   }
 
@@ -212,7 +211,7 @@ class Simulation::Process final : public Outside {
   void check_agreement() {
     for (const auto& [id, end] : ends_) {
       if (!end.is_live) continue;
-      const std::string who = format("endpoint %u of %s", unsigned(id), host_name(host_).c_str());
+      const std::string who = format("endpoint %u of %s", unsigned(id), host_name_.c_str());
       const Process* const other = world_.find(end.peer);
       const auto partner = other ? other->ends_.find(EndpointId(uint32_t(end.peer))) : ends_.end();
       if (end.peer == 0 || !other || partner == other->ends_.end() || !partner->second.is_live ||
@@ -291,6 +290,7 @@ class Simulation::Process final : public Outside {
         End& accepted = ends_.at(event.accepted);
         accepted.is_hidden = false;
         accepted.is_accepted = accepted.is_live = true;
+        accepted_.push_back(event.accepted);
         return;
       }
       case Event::kReceive:
@@ -324,17 +324,19 @@ class Simulation::Process final : public Outside {
     const std::vector<uint32_t>& sizes = world_.sent_[end.peer];
     if (end.received >= sizes.size() || event.data() != content(end.peer, end.received, sizes[end.received]))
       world_.fault(format("message %u for endpoint %u of %s is not what was sent", unsigned(end.received),
-                          unsigned(event.endpoint), host_name(host_).c_str()));
+                          unsigned(event.endpoint), host_name_.c_str()));
     ++end.received;
     ++world_.received;
   }
 
   Simulation& world_;
   const unsigned host_;
+  const std::string host_name_;
   const uint32_t start_;
   const std::string name_;
   std::map<LocalId, Socket> sockets_;
   std::map<EndpointId, End> ends_;
+  std::vector<EndpointId> accepted_;      ///< since everything was settled
   std::map<RequestId, Millis> requests_;  ///< that have not ended, and when they must have
   EndpointId last_endpoint_ = 0, listener_ = 0;
   RequestId last_request_ = 0;
@@ -352,13 +354,13 @@ void Simulation::fault(const std::string& text) {
   faults.push_back(format("seed %u, %lld ms: ", plan_.seed, static_cast<long long>(now_)) + text);
 }
 
-void Simulation::start(unsigned host) {
+void Simulation::start(unsigned host, const std::string& name) {
   const Destination before = processes_[host] ? processes_[host]->server() : Destination();
   processes_[host].reset();
   for (const auto& other : processes_) {
     if (other && !plan_.is_bootstrap) other->core().invalidate(before.host, before.name, now_);
   }
-  processes_[host] = std::make_unique<Process>(*this, host);
+  processes_[host] = std::make_unique<Process>(*this, host, name.empty() ? format("host%u", host) : name);
 }
 
 const Simulation::Process* Simulation::find(uint64_t end) const {
@@ -440,7 +442,17 @@ Millis Simulation::time_until(const std::function<bool()>& condition) {
 
 void Simulation::connect() { processes_[0]->connect(*processes_[1]); }
 
-void Simulation::connect_back() { processes_[1]->connect(*processes_[0]); }
+void Simulation::connect_back() { connect_from(1); }
+
+void Simulation::connect_from(unsigned host) { processes_[host]->connect(*processes_[0]); }
+
+void Simulation::end_peer() {
+  HaCore& core = processes_[1]->core();
+  core.stop(zelkretConnectionLost);
+  time_until([&] { return core.is_quiet(); });
+}
+
+HaCore::Counts Simulation::counts() const { return processes_[0]->core().counts(); }
 
 void Simulation::say() { processes_[0]->say_first(); }
 

@@ -51,6 +51,12 @@ class Simulation {
   void take_down(unsigned subnet) { down_.insert({subnet, 0}); }  ///< the first host's interface
   void restart_peer() { start(1); }
 
+  /// Another process takes the second host's place, with a name of its own.
+  void replace_peer(const std::string& host) { start(1, host); }
+  void end_peer();                   ///< orderly
+  void connect_from(unsigned host);  ///< to the first one
+  HaCore::Counts counts() const;     ///< of the first one
+
   void close_everything();
 
   /// All that must hold when nothing happens any more. Complaints end up in `faults`.
@@ -91,7 +97,7 @@ class Simulation {
     while (!has_memory_for(step)) continue;
   }
 
-  void start(unsigned host);
+  void start(unsigned host, const std::string& name = {});
   const Process* find(uint64_t end) const;  ///< null when it is gone
   void act();
   void step(Millis end);

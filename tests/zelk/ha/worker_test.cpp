@@ -51,6 +51,7 @@ class Host final : public WorkerOwner {
     // What comes to an accepted endpoint goes back.
     if (event.type == Event::kReceive && event.endpoint > kAccepted)
       worker.submit({Request::kSend, event.endpoint, 0, {}, {}, Request::for_sending(event.data(), false)});
+    if (event.type == Event::kReceive) std::this_thread::sleep_for(pause.load());
     const std::lock_guard lock(mutex_);
     if (event.type == Event::kReceive) bytes_ += event.data().size();
     ++counts_[event.type];
@@ -78,6 +79,7 @@ class Host final : public WorkerOwner {
   }
 
   std::atomic<bool> has_ended = false;
+  std::atomic<std::chrono::milliseconds> pause = 0ms;  ///< after each message
   Worker worker;
 
  private:
@@ -113,6 +115,17 @@ TEST_F(WorkerTest, PeerLearnsOfAnOrderlyEnd) {
   EXPECT_TRUE(alpha_.has_ended);
   EXPECT_TRUE(beta_.wait_for(Event::kDisconnect, 1));
   EXPECT_FALSE(alpha_.worker.submit({Request::kEnter, 3}));
+}
+
+// Its callers have been told that all went well.
+TEST_F(WorkerTest, SlowPeerGetsTheLastMessages) {
+  alpha_.connect(2, "beta");
+  ASSERT_TRUE(alpha_.wait_for(Event::kConnect, 1));
+  beta_.pause = 10ms;
+  for (int i = 0; i < 150; ++i) alpha_.send(2, "x");
+  alpha_.worker.stop(zelkretConnectionLost);
+  EXPECT_TRUE(beta_.wait_for(Event::kDisconnect, 1));
+  EXPECT_EQ(beta_.bytes(), 150u);
 }
 
 TEST_F(WorkerTest, ManyThreadsMayAsk) {

@@ -19,10 +19,10 @@ UniqueFd open_services();
 
 /// A program that runs in the background under a name of its own, whoever started it. Who has the object has
 /// the service for itself; others wait.
-class Service {
+class BackgroundService {
  public:
   /// It need not exist. `folder` stays open as long.
-  Service(int folder, const std::string& name);
+  BackgroundService(int folder, const std::string& name);
 
   bool exists() const { return !program_.empty(); }
   const std::string& program() const { return program_; }

@@ -11,9 +11,9 @@
 namespace qvx {
 
 /// Lines about what went wrong, in a buffer of the caller's. What has no room is cut. Allocates nothing.
-class Complaints {
+class ErrorLines {
  public:
-  Complaints(char* buffer, uint32_t size, uint32_t* length) : buffer_(buffer), size_(size), length_(length) {
+  ErrorLines(char* buffer, uint32_t size, uint32_t* length) : buffer_(buffer), size_(size), length_(length) {
     *buffer_ = '\0';
     *length_ = 0;
   }

@@ -1,4 +1,4 @@
-#include "osd/service.h"
+#include "osd/background_service.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -44,12 +44,12 @@ UniqueFd open_services() {
   return folder;
 }
 
-Service::Service(int folder, const std::string& name)
+BackgroundService::BackgroundService(int folder, const std::string& name)
     : folder_(folder), file_(file_name(lower(name))), lock_(lock_file(folder, file_ + ".lock")) {
   read();
 }
 
-void Service::read() {
+void BackgroundService::read() {
   const UniqueFd file(::openat(folder_, file_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
   if (!file && errno == ENOENT) return;
   std::array<char, 2 * PATH_MAX> room;
@@ -59,7 +59,7 @@ void Service::read() {
   for (std::string* text : {&program_, &argument_, &account_, &mark_}) *text = take_field(rest, '\0');
 }
 
-void Service::save() {
+void BackgroundService::save() {
   std::string texts;
   for (const std::string* text : {&program_, &argument_, &account_, &mark_}) texts.append(*text) += '\0';
   const std::string next = file_ + ".new";
@@ -73,7 +73,7 @@ void Service::save() {
   }
 }
 
-void Service::create(const std::string& program, const std::string& argument) {
+void BackgroundService::create(const std::string& program, const std::string& argument) {
   struct stat status {};
   if (::stat(program.c_str(), &status) != 0) throw_system_error(program.c_str());
   insist_on_safety(program, status.st_uid);
@@ -84,12 +84,12 @@ void Service::create(const std::string& program, const std::string& argument) {
   save();
 }
 
-void Service::remove() {
+void BackgroundService::remove() {
   if (::unlinkat(folder_, file_.c_str(), 0) != 0) throw_system_error("remove a service");
   program_.clear();
 }
 
-Process Service::start() {
+Process BackgroundService::start() {
   const auto account = to_number<uid_t>(account_);
   if (!account) throw_system_error("account of a service", EINVAL);
   insist_on_safety(program_, *account);

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <utility>
+
+#include "platform/pieces.h"
+#include "platform/unique_fd.h"
+
+namespace qvx {
+
+/// Owns the socket of a connection or a listener. A peer on this host can send descriptors along with his
+/// bytes. Nobody asks for them, but whoever closes the last copy of one may have to wait for hours.
+/// Linux 6.16 refuses them for us; on an older kernel they stay unread, and who sent them has lost his
+/// connection.
+class PeerSocket {
+ public:
+  PeerSocket() = default;
+  explicit PeerSocket(UniqueFd tcp) : socket_(std::move(tcp)) {}
+  PeerSocket(PeerSocket&&) = default;
+  PeerSocket& operator=(PeerSocket&& other) noexcept {
+    close();
+    socket_ = std::move(other.socket_);
+    may_get_descriptors_ = other.may_get_descriptors_;
+    return *this;
+  }
+  ~PeerSocket() { close(); }
+
+  /// A new local stream socket, or none, with the reason in errno.
+  static PeerSocket open_locally(int flags = 0);
+
+  /// Takes over a local socket, if it is one.
+  static PeerSocket local(UniqueFd socket);
+
+  /// Like recv.
+  ssize_t receive(Pieces pieces) const {
+    return may_get_descriptors_ ? receive_bytes_only(get(), pieces) : receive_pieces(get(), pieces);
+  }
+
+  int get() const { return socket_.get(); }
+  explicit operator bool() const { return bool(socket_); }
+
+ private:
+  void close() noexcept;
+
+  UniqueFd socket_;
+  bool may_get_descriptors_ = false;
+};
+
+}  // namespace qvx

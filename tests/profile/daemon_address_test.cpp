@@ -1,0 +1,37 @@
+#include "profile_fixture.h"
+#include "support/profile_daemon.h"
+#include "support/responder.h"
+
+namespace qvx::profile_test {
+namespace {
+
+/// The system's resolver knows none of these names.
+TEST(DaemonAddressTest, HostsOfTheLocalNetworkAreAskedForTheirs) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  ProfileHome home;
+  home.add_wallets();
+  clskiveocx* context = nullptr;
+  ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_THREADED | CLSKIVEO_NO_DISCOVERY, CLSKIVEO_PEER, 0, nullptr),
+            0u);
+  const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK), "tcp://127.0.0.1");
+  const std::string address = daemon.address(), port = address.substr(address.rfind(':'));
+  const std::pair<const char*, uint32_t> rows[] = {{"node1", CLSKIVEO_OK},
+                                                   {"node1.local", CLSKIVEO_OK},
+                                                   {"Node1.Local", CLSKIVEO_OK},
+                                                   {"node1.invalid", CLSKIVEO_NO_DAEMON},
+                                                   {"absent.local", CLSKIVEO_NO_DAEMON}};
+  for (const auto& [host, status] : rows) {
+    const std::string url = "tcp://" + std::string(host) + port;
+    const auto connect = [&] {
+      return clskiveom_connect(context, url.c_str(), nullptr, CLSKIVEOM_ALTERNATES, nullptr, nullptr);
+    };
+    uint32_t found = connect();
+    for (int i = 0; i < 20 && status == CLSKIVEO_OK && found != status; ++i) found = connect();  // it's busy
+    EXPECT_EQ(found, status) << host;
+  }
+  clskiveo_Term(context);
+}
+
+}  // namespace
+}  // namespace qvx::profile_test

@@ -1,0 +1,49 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "qvx/dns_sd.h"
+#include "support/responder.h"
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+namespace qvx {
+namespace {
+
+int greet_responder() {
+  DNSServiceRef reference;
+  const DNSServiceErrorType error = DNSServiceCreateConnection(&reference);
+  if (error == kDNSServiceErr_NoError) DNSServiceRefDeallocate(reference);
+  return error != kDNSServiceErr_NoError;
+}
+
+/// Whose parent's other threads do just that.
+TEST(Fork, LetsTheChildGreetTheResponder) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  responder->start();
+  std::atomic<bool> is_over = false;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      while (!is_over) EXPECT_EQ(greet_responder(), 0);
+    });
+  }
+  for (int i = 0; i < 50 && !testing::Test::HasFailure(); ++i) {
+    Child child([] {
+      ::alarm(60);
+      return greet_responder();
+    });
+    EXPECT_EQ(child.wait(), 0);
+  }
+  is_over = true;
+}
+
+}  // namespace
+}  // namespace qvx
+
+#endif

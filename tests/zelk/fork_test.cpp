@@ -1,0 +1,111 @@
+#include <poll.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "support/background.h"
+#include "zelk/plain_peer.h"
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+namespace qvx::zelk {
+namespace {
+
+constexpr uint32_t kLarge = 12 << 20;  ///< more than the sockets take
+
+void send_large(uint64_t endpoint) {
+  static const std::string data(kLarge, 'x');
+  EXPECT_EQ(zelkSendF(ZELK_HERE, endpoint, 0, data.data(), kLarge, nullptr, 0), 0u);
+}
+
+void read_large(Socket& peer) {
+  std::vector<char> place(1 << 20);
+  for (size_t left = kLarge; left > 0;) {
+    const Socket::Moved moved = peer.receive(place.data(), std::min(left, place.size()));
+    left -= moved.bytes;
+    pollfd readable{peer.fd(), POLLIN, 0};
+    const bool goes_on = moved.bytes > 0 || (moved.error == EAGAIN && ::poll(&readable, 1, 30'000) == 1);
+    ASSERT_TRUE(goes_on) << left << " bytes are missing";
+  }
+}
+
+/// Whose thread has sent for it already, or waits, when it goes into the background.
+TEST(Fork, LetsADaemonSendAndEnd) {
+  for (const bool has_waiter : {false, true}) {
+    SCOPED_TRACE(has_waiter ? "a thread waited" : "the sender's thread rested");
+    PlainListener listener;
+    int has_all[2];
+    ASSERT_EQ(::pipe(has_all), 0);
+    Started* library = nullptr;
+    Handle context, endpoint;
+    std::optional<Socket> peer;
+    std::jthread reader([&] {
+      peer = listener.accept();
+      read_large(*peer);
+    });
+    Background daemon(
+        [&] {
+          library = new Started;
+          context = make_context();
+          endpoint = make_endpoint(context);
+          const Handle address = make_address(context, "tcp://127.0.0.1:" + listener.port());
+          EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, endpoint, address, 0), 0u);
+          send_large(endpoint);
+          zelkreqinfo record;
+          uint32_t count;
+          EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 30'000, ZELK_WAIT_SENDS), 0u);
+          if (has_waiter) new Bystander(context);
+        },
+        [&] {
+          send_large(endpoint);
+          char all;  // has arrived
+          EXPECT_EQ(::read(has_all[0], &all, 1), 1);
+          delete library;
+        });
+    reader.join();
+    read_large(*peer);
+    EXPECT_EQ(::write(has_all[1], "", 1), 1);
+    EXPECT_TRUE(daemon.ends_well());
+  }
+}
+
+/// Its threads may be anywhere, with any object, when the process forks.
+TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
+  const Started library;
+  const Handle context = make_context();
+  std::atomic<bool> is_over = false;
+  std::vector<Pair> pairs;
+  for (int i = 0; i < 4; ++i) pairs.emplace_back(context);
+  std::vector<std::jthread> threads;
+  for (const Pair& pair : pairs) {
+    threads.emplace_back([&] {
+      while (!is_over) {
+        EXPECT_EQ(send(pair.client, "abc"), 0u);
+        EXPECT_EQ(receive(pair.server, 3), "abc");
+      }
+    });
+  }
+  for (int i = 0; i < 100 && !testing::Test::HasFailure(); ++i) {
+    Child child([&] {
+      ::alarm(60);
+      const Handle own_context = make_context();  // what comes in the other one is the parent's
+      const Pair own(own_context);
+      EXPECT_EQ(send(own.client, "abc"), 0u);
+      EXPECT_EQ(receive(own.server, 3), "abc");
+      EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);  // with all that the threads were using
+      EXPECT_EQ(ObjectTable::size(), 0u);
+      std::fflush(nullptr);
+      ::_exit(testing::Test::HasFailure());
+      return 0;
+    });
+    EXPECT_EQ(child.wait(), 0);
+  }
+  is_over = true;
+}
+
+}  // namespace
+}  // namespace qvx::zelk
+
+#endif
