@@ -119,10 +119,14 @@ bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, cl
   return pushed;
 }
 
-/// A copy of the profile with another value. Throws Failure when it has that already.
+bool has_value(clskiveop* profile, const Item& item, const std::string& value) {
+  const std::string* const found = look_up<Profile>(profile)->value(item.attribute, {&item.section, 1});
+  return found && !found->empty() && *found == value;
+}
+
+/// A copy of the profile with another value. It must have one already.
 OwnedProfile change(const Context& context, clskiveop* profile, const Item& item, const std::string& value) {
-  const std::string old = clskiveo_dbmsGetItem_profile(*look_up<Profile>(profile), item);
-  if (!old.empty() && old == value) throw Failure(CLSKIVEO_DUPLICATE_VAL);
+  clskiveo_dbmsGetItem_profile(*look_up<Profile>(profile), item);
   clskiveop* copy = nullptr;
   must(clskiveo_profileClone(profile, &copy));
   OwnedProfile changed(copy);
@@ -141,6 +145,8 @@ bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item
   return push(context, services, local.get(), [&](clskiveop* newest) {
     // This node may have missed the last change, which must not be taken back.
     clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
+    if (has_value(current, item, value) && has_value(local.get(), item, value))
+      throw Failure(CLSKIVEO_DUPLICATE_VAL);
     changed = change(*context, current, item, value);
     return Change{current, changed.get()};
   });

@@ -106,8 +106,6 @@ TEST_F(DatabaseItemsTest, AreChangedInTheNewestProfile) {
   start(Manner::takes, 7, "old");
   start(Manner::refuses, 9, "last");
   uint32_t was_set = 7;
-  EXPECT_EQ(set("last", was_set), CLSKIVEO_DUPLICATE_VAL);
-  EXPECT_EQ(get(), "old 3") << "nothing was sent";
   EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
   EXPECT_EQ(was_set, 0u);
   EXPECT_EQ(get(), "last 4");
@@ -115,6 +113,17 @@ TEST_F(DatabaseItemsTest, AreChangedInTheNewestProfile) {
   EXPECT_EQ(was_set, 1u);
   EXPECT_EQ(get(), "old 3");
   EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
+}
+
+/// The first node gets it with the others.
+TEST_F(DatabaseItemsTest, AreSetToTheValueThatOnlyThisNodeHasMissed) {
+  start(Manner::takes, 7, "old");
+  start(Manner::takes, 9, "last");
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("last", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(get(), "last 4");
+  EXPECT_EQ(set("last", was_set), CLSKIVEO_DUPLICATE_VAL);
 }
 
 /// Nobody finds the daemon of the second node.
