@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <filesystem>
 #include <map>
 
 #include "net/address.h"
@@ -21,6 +22,10 @@ namespace {
 using namespace std::chrono_literals;
 
 Address address(const std::string& text) { return *net::parse_address(text); }
+
+ptrdiff_t open_descriptors() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+}
 
 class Host final : public WorkerOwner {
  public:
@@ -111,8 +116,10 @@ TEST_F(WorkerTest, HostsFindEachOtherAndTalk) {
 TEST_F(WorkerTest, PeerLearnsOfAnOrderlyEnd) {
   alpha_.connect(2, "beta");
   ASSERT_TRUE(beta_.wait_for(Event::kAccept, 1));
+  const ptrdiff_t before = open_descriptors();
   alpha_.worker.stop(zelkretDaemonLost);
   EXPECT_TRUE(alpha_.has_ended);
+  EXPECT_LT(open_descriptors(), before);
   EXPECT_TRUE(beta_.wait_for(Event::kDisconnect, 1));
   EXPECT_FALSE(alpha_.worker.submit({Request::kEnter, 3}));
 }
