@@ -109,6 +109,7 @@ void after_fork() {
 }
 
 void after_fork_in_child() {
+  OwnThread::leave_callback_to_parent();
   qvx::leave_to_parent(turns());  // others may wait there
   if (has_turn) return leave_searches_to_parent();
   qvx::leave_to_parent(*ground);

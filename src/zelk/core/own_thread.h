@@ -19,6 +19,11 @@ class OwnThread {
   /// Whether what the thread does is the library's own business.
   static bool is_at_work() { return state_ == kWorks; }
 
+  /// For a process that was forked in a callback: it has none of the threads that this one would hold up.
+  static void leave_callback_to_parent() {
+    if (state_ == kCallsBack) state_ = kCallers;
+  }
+
  protected:
   enum State { kCallers, kWorks, kCallsBack };
 

@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <future>
 #include <thread>
 
 #include "party.h"
@@ -41,6 +42,32 @@ TEST(ForkTest, ChildBeginsAnewWithoutItsParentsThreads) {
   EXPECT_EQ(child.wait(), 0);
   ASSERT_EQ(client.send("word"), 0u);
   EXPECT_EQ(server.next().data, "word");
+}
+
+/// What forks there is one of the threads that the child hasn't got.
+TEST(ForkTest, ChildOfACallbackBeginsAnewToo) {
+  const Started library;
+  const Town town;
+  const Party alpha("alpha");
+  std::promise<int> status;
+  const auto fork = [](uint64_t place, uint64_t, const zelkhaCbInfo*) {
+    Child child([] {
+      ::alarm(20);
+      {
+        const Party gamma("gamma");
+        const Caller other(gamma, "port");
+      }
+      EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+      return int(testing::Test::HasFailure());
+    });
+    reinterpret_cast<std::promise<int>*>(place)->set_value(child.wait());
+  };
+  uint64_t endpoint = 0;
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, alpha.context, &endpoint, reinterpret_cast<uint64_t>(&status),
+                                  fork, 0),
+            0u);
+  ASSERT_EQ(zelkhaEndpointCloseF(ZELK_HERE, alpha.context, endpoint, 0), 0u);
+  EXPECT_EQ(status.get_future().get(), 0);
 }
 
 /// Each context has a part in the layer.
