@@ -40,6 +40,7 @@ void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis n
 }
 
 void Connections::expire(Millis now) {
+  constexpr Millis kPause = 20;  // anybody can have thousands of limits end one by one
   if (now < next_limit_) return;
   for (const EndpointPtr& endpoint :
        select([&](const Endpoint& endpoint) { return endpoint.limit <= now; })) {
@@ -66,6 +67,7 @@ void Connections::expire(Millis now) {
     peer->outgoing.for_each(
         [&](const auto& parcel) { next_limit_ = std::min(next_limit_, parcel->record.limit); });
   }
+  next_limit_ = std::max(next_limit_, now + kPause);
 }
 
 void Connections::end_all(uint32_t code) {

@@ -75,6 +75,10 @@ class CostTest : public testing::Test {
     alpha_.submit({Request::kListen, kListener, 0, {}, "server"});
   }
 
+  static std::string connect(uint32_t id) {
+    return little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(id, 8) + little(1, 8);
+  }
+
   /// Each connection has its own number of the host's messages.
   void come(unsigned hosts, uint32_t connections) {
     for (const unsigned end = last_host_ + hosts; last_host_ < end;) {
@@ -84,10 +88,8 @@ class CostTest : public testing::Test {
       alpha_.establish(0, other, format("host%u", host));
       const uint64_t own = LoneCore::kInstance | alpha_.numbers * 0x11111111;
       for (uint32_t id = 1; id <= connections; ++id) {
-        const std::string connect =
-            little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(id, 8) + little(1, 8);
         alpha_.hear(packet({.type = 1, .sequence = 1 + id, .last_sequence = last, .to = own, .from = other},
-                           connect));
+                           connect(id)));
         for (const std::string& sent : alpha_.take_sent()) last = std::max(last, sequence_of(sent));
       }
       alpha_.hear(packet({.type = 3, .last_sequence = last, .to = own, .from = other}));
@@ -125,6 +127,27 @@ TEST_F(CostTest, QuietConnectionsCostNothing) {
     }
   });
   EXPECT_LT(lived, made);
+}
+
+/// A stranger connects in each millisecond, and never says that he has the answer.
+TEST_F(CostTest, HalfOpenConnectionsEndAsQuicklyAsTheyBegin) {
+  constexpr uint32_t kConnections = 16000;
+  constexpr uint64_t kOther = 0xbbbb00000001;
+  alpha_.establish(0, kOther, "stranger");
+  const uint64_t own = LoneCore::kInstance | alpha_.numbers * 0x11111111;
+  const double made = seconds_for([&] {
+    for (uint32_t id = 1; id <= kConnections; ++id, ++alpha_.now) {
+      alpha_.hear(packet({.type = 1, .sequence = 1 + id, .to = own, .from = kOther}, connect(id)));
+      alpha_.take_sent();
+    }
+  });
+  ASSERT_EQ(alpha_.core.counts().endpoints, 1 + kConnections);
+  alpha_.now += Timers().connect - kConnections;
+  const double ended = seconds_for([&] {
+    for (uint32_t passed = 0; passed <= kConnections; ++passed, ++alpha_.now) alpha_.take_sent();
+  });
+  EXPECT_LE(alpha_.core.counts().endpoints, 21u);
+  EXPECT_LT(ended, 4 * made);
 }
 
 TEST_F(CostTest, ConnectionsEndAsQuicklyAsTheyBegin) {
