@@ -7,7 +7,6 @@
 
 #include <map>
 #include <tuple>
-#include <vector>
 
 #include "platform/dns_sd_calls.h"
 
@@ -150,10 +149,8 @@ class Resolution : public _DNSServiceRef_t {
 
       const StringList entries(avahi_string_list_reverse(avahi_string_list_copy(txt)),
                                &avahi_string_list_free);
-      std::vector<unsigned char> record(avahi_string_list_serialize(entries.get(), nullptr, 0));
-      record.resize(avahi_string_list_serialize(entries.get(), record.data(), record.size()));
       self->queue([self, interface, port, full_name = std::string(full_name), host = std::string(host) + ".",
-                   record = std::move(record)](DNSServiceFlags more) {
+                   record = txt_record_of(entries)](DNSServiceFlags more) {
         self->callback_(self, more, static_cast<uint32_t>(interface), kDNSServiceErr_NoError,
                         full_name.c_str(), host.c_str(), htons(port), static_cast<uint16_t>(record.size()),
                         record.data(), self->context_);
