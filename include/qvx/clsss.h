@@ -24,7 +24,7 @@
 // threads do.
 //
 // Who starts the communication library first decides whether it is for threads. A program that calls
-// clskiveo_Init with CLSKIVEO_THREADED, or zelkInitialize with ZELK_THREADED, after clsssinit gives that
+// clskiveo_Init with CLSKIVEO_THREADED, or zelkInitializeF with ZELK_THREADED, after clsssinit gives that
 // CLSSS_THREADED.
 
 /// What the functions of the client answer, unless they say otherwise. The codes without an explanation here

@@ -241,7 +241,9 @@ class DomainSearch : public Search {
 
  protected:
   DNSServiceErrorType start() override {
-    default_domain_ = avahi_client_get_domain_name(client_);
+    const char* const domain = avahi_client_get_domain_name(client_);
+    if (!domain) return last_error();
+    default_domain_ = domain;
     report(0, kDNSServiceFlagsAdd, default_domain_);  // Avahi's search finds the others
     return avahi_domain_browser_new(client_, interface_, AVAHI_PROTO_UNSPEC, nullptr, type_,
                                     AvahiLookupFlags(0), event, this)

@@ -69,7 +69,11 @@ class Registration : public _DNSServiceRef_t {
 
  protected:
   DNSServiceErrorType start() override {
-    if (name_.empty()) name_ = avahi_client_get_host_name(client_);
+    if (name_.empty()) {
+      const char* const host = avahi_client_get_host_name(client_);
+      if (!host) return last_error();
+      name_ = host;
+    }
     group_ = avahi_entry_group_new(client_, group_changed, this);
     return group_ ? add() : last_error();
   }
@@ -113,7 +117,7 @@ class Registration : public _DNSServiceRef_t {
   int add_single_records() {
     constexpr uint32_t kHostTime = 120, kTime = 75 * 60;  // seconds, as Avahi has them
     constexpr uint16_t kPointer = 12, kText = 16, kServer = 33;
-    const std::string domain = domain_.empty() ? avahi_client_get_domain_name(client_) : domain_;
+    const std::string domain = domain_.empty() ? "local" : domain_;
     const std::string type = type_ + "." + domain, all_types = "_services._dns-sd._udp." + domain;
     char service[AVAHI_DOMAIN_NAME_MAX];
     if (const int error =
