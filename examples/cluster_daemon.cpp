@@ -1,3 +1,5 @@
+// c++ -std=c++20 cluster_daemon.cpp -lqvxruvogen11 -o cluster_daemon
+//
 // A small synchronization-services daemon for one node: groups with their members' data, and locks
 // (qvx/clssgs.h, qvx/clssls.h). Programs of the same account find it when QVX_VOREL_BASEPORT is the same for
 // both. It serves until it is killed.
@@ -147,8 +149,12 @@ bool is_free(const Group& lock, bool is_exclusive) {
 }
 
 void let_in(uint64_t client, const Message& request) {
-  const auto refuse = [&](Status status) { send(client, Message(join, status, 56)); };
-  if (find(client).first) return refuse(taken);  // he would leave only once
+  const auto answer_with = [&](Status status) { send(client, Message(join, status, 56)); };
+  if (find(client).first) return answer_with(taken);  // he would leave only once
+  const auto refuse = [&](Status status) {
+    answer_with(status);
+    zelkDestroyF(ZELK_HERE, client, 0);  // he closes his end without a word, as when he leaves
+  };
 
   constexpr uint32_t kLock = 3, kExclusive = 2, kTry = 16;
   const auto kind = request.get<uint32_t>(56), flags = request.get<uint32_t>(60);

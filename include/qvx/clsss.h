@@ -22,6 +22,10 @@
 // of them must end before the process can connect again. Any number of threads may use a context. A forked
 // process has no part in its parent's contexts, groups and locks: it makes its own, whatever its parent's
 // threads do.
+//
+// Who starts the communication library first decides whether it is for threads. A program that calls
+// clskiveo_Init with CLSKIVEO_THREADED, or zelkInitializeF with ZELK_THREADED, after clsssinit gives that
+// CLSSS_THREADED.
 
 /// What the functions of the client answer, unless they say otherwise. The codes without an explanation here
 /// mean something else in each call.

@@ -64,7 +64,8 @@ QVX_API uint32_t rd_cxInit(rd_cx** context, void* user, uint32_t flags, uint32_t
 QVX_API uint32_t rd_cxTerm(rd_cx* context);
 
 /// Both start an operation (RDOP_...). The identifier stays the caller's; the provider may bring its fields
-/// into a standard form. The caller ends the instance with rdoi_Destroy. `callback` may be null.
+/// into a standard form. The caller ends the instance with rdoi_Destroy. `callback` may be null. A responder
+/// that hangs holds them for 25 seconds, which is the time limit of its bus; now and then rd_cxWork, too.
 QVX_API uint32_t rd_cxRegister(rd_cx* context, rdsi* identifier, uint32_t operation, rdoi_callback callback,
                                void* user, rdoi** instance);
 QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback,

@@ -49,18 +49,32 @@ void clsssConfigLockRecover(LockCluster& cluster, LockStructure& lock, const Gro
            *contradiction == Hold::shared ? "shared" : "exclusive", int(lock.state));
 }
 
+/// How long somebody who only tries for the lock awaits his turn. Turns take milliseconds, unless the member
+/// that has one is stopped.
+constexpr std::chrono::seconds kTryTime(1);
+
 /// One call's way to the structure.
 class Visit {
  public:
+  enum Patience { waits, tries };
+
   Visit(LockCluster& cluster, LockGroup& group, const char* caller, const GroupState& group_state,
-        bool may_create = false)
-      : cluster_(cluster), group_(group), caller_(caller), may_create_(may_create), state_(group_state) {}
+        bool may_create = false, Patience patience = waits)
+      : cluster_(cluster),
+        group_(group),
+        caller_(caller),
+        may_create_(may_create),
+        patience_(patience),
+        state_(group_state) {}
 
   /// Waits for the member's turn, lets `change` work on the structure and writes that back. From the second
-  /// time on it first waits for a change of the membership: who gives the lock back leaves the group.
+  /// time on it first waits for a change of the membership: who gives the lock back leaves the group. Who
+  /// only tries may get no turn; then `change` isn't called.
   template <class Change>
   void with_structure(const Change& change) {
-    LockStructure lock = read();
+    std::optional<LockStructure> found = read();
+    if (!found) return;
+    LockStructure& lock = *found;
     change(lock);
     must(code_of_vital([&] { group_.write(lock.bytes()); }));
     end_turn();
@@ -74,11 +88,17 @@ class Visit {
   }
 
  private:
-  LockStructure read() {
+  std::optional<LockStructure> read() {
+    Deadline limit = Deadline::never();
     for (;;) {
-      read_membership();
+      read_membership(limit);
       if (!has_turn_) has_turn_ = group_.take_turn();
-      if (!has_turn_) continue;
+      if (!has_turn_) {
+        if (limit.passed()) return std::nullopt;
+        if (patience_ == tries && limit.is_never()) limit = Deadline::after(kTryTime);
+        continue;
+      }
+      limit = Deadline::never();
       LockStructure lock = fetch();
       const bool is_ahead_of_report =
           lock.instantiation == state_.instantiation && lock.incarnation > state_.incarnation;
@@ -88,10 +108,10 @@ class Visit {
     }
   }
 
-  void read_membership() {
+  void read_membership(Deadline limit) {
     using Report = LockGroup::Report;
     for (;;) {
-      const Report report = group_.status(is_up_to_date_);
+      const Report report = group_.status(is_up_to_date_ ? limit : Deadline::after({}));
       if (report.kind == Report::for_members && report.members.has(group_.member())) continue;
       if (report.kind == Report::nothing_new) is_up_to_date_ = true;
       if (report.kind == Report::nothing_new || report.kind == Report::members_changed) {
@@ -136,6 +156,7 @@ class Visit {
   LockGroup& group_;
   const char* const caller_;
   const bool may_create_;
+  const Patience patience_;
   GroupState state_;
   bool is_up_to_date_ = false;  ///< all that had happened before this call has been reported
   bool is_queued_ = false;      ///< only a member that leaves can make a difference
@@ -172,7 +193,8 @@ uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
       CSS_FAIL(CLSSRET_BADARG, "clsssConfigLock: invalid flag option specified, flag(0x%x)", flags);
     const Hold wanted = flags & kShared ? Hold::shared : Hold::exclusive;
     const uint32_t member = group_->member();
-    Visit visit(cluster, *group_, "clsssConfigLock", identity, true);
+    Visit visit(cluster, *group_, "clsssConfigLock", identity, true,
+                flags & kTry ? Visit::tries : Visit::waits);
     do {
       visit.with_structure([&](LockStructure& lock) {
         if (attempts++ == 0) lock.forget(member);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "css/lock_structure.h"
+#include "platform/clock.h"
 
 namespace qvx::css {
 
@@ -27,9 +28,9 @@ class LockGroup {
   /// Tells the group from all others, and from earlier ones of its name. Membership is not filled in.
   virtual GroupState identity() = 0;
 
-  /// What has come first of what was not yet reported; when nothing has, the present membership or, with
-  /// `may_wait`, whatever comes next.
-  virtual Report status(bool may_wait) = 0;
+  /// What has come first of what was not yet reported, or else what comes until the deadline; when nothing
+  /// does, the present membership.
+  virtual Report status(Deadline deadline) = 0;
 
   /// Takes the right to change the group's data, which one member at a time has. Says no when it's another.
   virtual bool take_turn() = 0;

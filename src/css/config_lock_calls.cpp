@@ -33,9 +33,8 @@ class JoinedGroup : public LockGroup {
     return {.id = id, .instantiation = instantiation, .incarnation = 0, .members = {}};
   }
 
-  Report status(bool may_wait) override {
+  Report status(Deadline deadline) override {
     const auto group = joined();
-    const Deadline deadline = may_wait ? Deadline::never() : Deadline::after({});
     while (const auto event = group->receive(deadline)) {
       // A stale change of the group's lock is another member's, whose turn may be over.
       const bool is_news = !event->is_stale || event->type == CLSSGS_LOCK_CHANGED;
@@ -78,6 +77,7 @@ struct Cluster : LockCluster {
   explicit Cluster(clsssctx* handle) : context(look_up<Context>(handle)) {}
 
   std::unique_ptr<LockGroup> join() override {
+    if (!context->global->is_connected()) throw Failure(CLSSRET_FAILURE);
     auto group = std::make_unique<JoinedGroup>(context);
     group->join();
     return group;

@@ -56,8 +56,8 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
     }
   }();
   if (reply.status() != 0) return reply;
-  is_joined_ = true;
-  member = reply.u32(60);
+  if (reply.all().size() >= 64) member = reply.u32(60);
+  is_joined_ = true;  // from here on another thread may end this, and names the member
   at_join = {.incarnation = reply.u32(64), .members = reply.u32(68), .master = reply.u32(72)};
   const uint32_t heartbeat = reply.u32(336);
   unique = {reply.u32(340), reply.u32(344)};

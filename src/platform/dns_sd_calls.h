@@ -10,6 +10,7 @@
 #include <new>
 #include <string>
 #include <system_error>
+#include <vector>
 
 #include "platform/dns_sd_reference.h"
 #include "platform/xml/characters.h"
@@ -43,6 +44,13 @@ DNSServiceErrorType open_reference(DNSServiceRef* out, Make make) {
 }
 
 using StringList = std::unique_ptr<AvahiStringList, decltype(&avahi_string_list_free)>;
+
+/// The TXT record of entries, which stand in the reversed order.
+inline std::vector<unsigned char> txt_record_of(const StringList& entries) {
+  std::vector<unsigned char> record(avahi_string_list_serialize(entries.get(), nullptr, 0));
+  record.resize(avahi_string_list_serialize(entries.get(), record.data(), record.size()));
+  return record;
+}
 
 /// Whether all of these are UTF-8, or null. libdbus ends the process when it is to send something else.
 inline bool are_texts(std::initializer_list<const char*> texts) {

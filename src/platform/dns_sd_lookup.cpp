@@ -7,7 +7,6 @@
 
 #include <map>
 #include <tuple>
-#include <vector>
 
 #include "platform/dns_sd_calls.h"
 
@@ -150,10 +149,8 @@ class Resolution : public _DNSServiceRef_t {
 
       const StringList entries(avahi_string_list_reverse(avahi_string_list_copy(txt)),
                                &avahi_string_list_free);
-      std::vector<unsigned char> record(avahi_string_list_serialize(entries.get(), nullptr, 0));
-      record.resize(avahi_string_list_serialize(entries.get(), record.data(), record.size()));
       self->queue([self, interface, port, full_name = std::string(full_name), host = std::string(host) + ".",
-                   record = std::move(record)](DNSServiceFlags more) {
+                   record = txt_record_of(entries)](DNSServiceFlags more) {
         self->callback_(self, more, static_cast<uint32_t>(interface), kDNSServiceErr_NoError,
                         full_name.c_str(), host.c_str(), htons(port), static_cast<uint16_t>(record.size()),
                         record.data(), self->context_);
@@ -244,7 +241,9 @@ class DomainSearch : public Search {
 
  protected:
   DNSServiceErrorType start() override {
-    default_domain_ = avahi_client_get_domain_name(client_);
+    const char* const domain = avahi_client_get_domain_name(client_);
+    if (!domain) return last_error();
+    default_domain_ = domain;
     report(0, kDNSServiceFlagsAdd, default_domain_);  // Avahi's search finds the others
     return avahi_domain_browser_new(client_, interface_, AVAHI_PROTO_UNSPEC, nullptr, type_,
                                     AvahiLookupFlags(0), event, this)

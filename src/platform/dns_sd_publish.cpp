@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <avahi-client/publish.h>
 #include <avahi-common/alternative.h>
+#include <avahi-common/domain.h>
 #include <avahi-common/error.h>
 #include <avahi-common/malloc.h>
 
@@ -25,6 +26,18 @@ std::optional<StringList> entries_of(uint16_t length, const void* data) {
   AvahiStringList* list = nullptr;
   if (length > 0 && data && avahi_string_list_parse(data, length, &list) < 0) return std::nullopt;
   return StringList(list, &avahi_string_list_free);
+}
+
+/// A domain name as records hold it. Nothing when it is none.
+std::optional<std::string> name_in_record(const char* name) {
+  if (!avahi_is_valid_domain_name(name)) return std::nullopt;
+  std::string bytes;
+  char label[AVAHI_LABEL_MAX];
+  while (*name && avahi_unescape_label(&name, label, sizeof label)) {
+    bytes += static_cast<char>(std::char_traits<char>::length(label));
+    bytes += label;
+  }
+  return bytes + '\0';
 }
 
 class Registration : public _DNSServiceRef_t {
@@ -56,7 +69,11 @@ class Registration : public _DNSServiceRef_t {
 
  protected:
   DNSServiceErrorType start() override {
-    if (name_.empty()) name_ = avahi_client_get_host_name(client_);
+    if (name_.empty()) {
+      const char* const host = avahi_client_get_host_name(client_);
+      if (!host) return last_error();
+      name_ = host;
+    }
     group_ = avahi_entry_group_new(client_, group_changed, this);
     return group_ ? add() : last_error();
   }
@@ -74,10 +91,8 @@ class Registration : public _DNSServiceRef_t {
  private:
   DNSServiceErrorType add() {
     int error;
-    while ((error = avahi_entry_group_add_service_strlst(
-                group_, interface_, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(0), name_.c_str(), type_.c_str(),
-                text_or_null(domain_), text_or_null(host_), port_, txt_.get())) == AVAHI_ERR_COLLISION &&
-           may_rename_) {
+    while ((error = add_service()) == AVAHI_ERR_COLLISION && may_rename_) {
+      avahi_entry_group_reset(group_);
       rename();
     }
     std::string_view subtypes = subtypes_;
@@ -89,6 +104,47 @@ class Registration : public _DNSServiceRef_t {
     }
     if (error >= 0) error = avahi_entry_group_commit(group_);
     return dns_sd_error(error);
+  }
+
+  /// Avahi takes whole services only for hosts with a domain.
+  int add_service() {
+    if (!host_.empty() && !avahi_is_valid_fqdn(host_.c_str())) return add_single_records();
+    return avahi_entry_group_add_service_strlst(group_, interface_, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(0),
+                                                name_.c_str(), type_.c_str(), text_or_null(domain_),
+                                                text_or_null(host_), port_, txt_.get());
+  }
+
+  int add_single_records() {
+    constexpr uint32_t kHostTime = 120, kTime = 75 * 60;  // seconds, as Avahi has them
+    constexpr uint16_t kPointer = 12, kText = 16, kServer = 33;
+    const std::string domain = domain_.empty() ? "local" : domain_;
+    const std::string type = type_ + "." + domain, all_types = "_services._dns-sd._udp." + domain;
+    char service[AVAHI_DOMAIN_NAME_MAX];
+    if (const int error =
+            avahi_service_name_join(service, sizeof service, name_.c_str(), type_.c_str(), domain.c_str())) {
+      return error;
+    }
+    const auto host = name_in_record(host_.c_str());
+    if (!host) return AVAHI_ERR_INVALID_HOST_NAME;
+    const char server[] = {0, 0, 0, 0, static_cast<char>(port_ >> 8), static_cast<char>(port_)};
+    const auto text = txt_record_of(txt_);
+    const struct {
+      const char* name;
+      uint16_t type;
+      uint32_t time;
+      std::string data;
+    } records[] = {{service, kServer, kHostTime, std::string(server, sizeof server) + *host},
+                   {service, kText, kTime, std::string(text.begin(), text.end())},
+                   {type.c_str(), kPointer, kTime, name_in_record(service).value()},
+                   {all_types.c_str(), kPointer, kTime, name_in_record(type.c_str()).value()}};
+    for (const auto& record : records) {
+      const auto flags = record.type == kPointer ? AvahiPublishFlags(0) : AVAHI_PUBLISH_UNIQUE;
+      const int error =
+          avahi_entry_group_add_record(group_, interface_, AVAHI_PROTO_UNSPEC, flags, record.name, 1,
+                                       record.type, record.time, record.data.data(), record.data.size());
+      if (error < 0) return error;
+    }
+    return AVAHI_OK;
   }
 
   void rename() {

@@ -174,6 +174,14 @@ void ResponderLoop::give_back() {
 }
 
 void ResponderLoop::run() {
+  constexpr int kMostPasses = 100;  // libdbus hands out one message in each
+  for (int i = 0; i < kMostPasses && run_once(); ++i) {
+  }
+}
+
+/// Says whether there was anything to do.
+bool ResponderLoop::run_once() {
+  bool called = false;
   in_pass_ = true;
   epoll_event ready[8];
   const int count = ::epoll_wait(epoll_.get(), ready, std::size(ready), 0);
@@ -182,6 +190,7 @@ void ResponderLoop::run() {
       if (watch.fd != ready[i].data.fd || watch.freed) continue;
       watch.happened = ready[i].events & (watch.wanted | EPOLLERR | EPOLLHUP);
       if (watch.happened == 0) continue;
+      called = true;
       watch.callback(&watch, watch.fd, static_cast<AvahiWatchEvent>(watch.happened), watch.argument);
       watch.happened = 0;
     }
@@ -190,6 +199,7 @@ void ResponderLoop::run() {
   const int64_t now = wall_clock();
   for (AvahiTimeout& timeout : timeouts_) {
     if (!timeout.due || *timeout.due > now) continue;
+    called = true;
     timeout.due.reset();
     timeout.callback(&timeout, timeout.argument);
   }
@@ -197,6 +207,7 @@ void ResponderLoop::run() {
   in_pass_ = false;
   give_back();
   set_timer();
+  return called;
 }
 
 void ResponderLoop::raise() noexcept { ::eventfd_write(flag_.get(), 1); }

@@ -19,7 +19,8 @@ class ResponderLoop {
   const AvahiPoll* poll() const { return &poll_; }
   int fd() const { return epoll_.get(); }
 
-  /// Calls back for all that is due, without waiting.
+  /// Calls back for all that is due, and for what becomes due meanwhile, without waiting. What never ends is
+  /// left for the next time.
   void run();
 
   /// Makes the descriptor readable until `lower` is called.
@@ -30,6 +31,7 @@ class ResponderLoop {
   friend struct Hooks;
   struct Hooks;
 
+  bool run_once();
   void watch_descriptor(int fd);
   void set_timer();
   void give_back();

@@ -210,10 +210,13 @@ Errors& Context::errors_of(Provider* provider, const char* location) {
   return errors;
 }
 
+/// Why a provider could not start stays known: each later failure tells it.
 void Context::drop_errors() {
   errors_.reset();
   error_text_.clear();
-  for (const auto& provider : providers) provider->errors.reset();
+  for (const auto& provider : providers) {
+    if (provider->state != Provider::State::failed) provider->errors.reset();
+  }
 }
 
 void Context::clear_errors() {

@@ -104,7 +104,6 @@ class Context {
   rdcb callbacks;
   clsdcid* component = nullptr;
   std::atomic<bool> stopped = false, looping = false;
-  uint32_t time_remaining = 0;
   uint32_t handling_error = 0;
   uint32_t (*clock)() = tick_ms;
 

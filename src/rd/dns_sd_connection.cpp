@@ -112,7 +112,7 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
     case Link::down:
       if (event == Event::replayed) return;  // the connection was lost again meanwhile
       if (event == Event::needed && retries()) return connect_patiently();
-      if (event == Event::tick && int32_t(context_.clock() - next_attempt_) < 0) return;
+      if (event == Event::tick && !may_try()) return;
       if (event != Event::connected) return srd_apple_contry();
       link_ = std::exchange(after_connecting_, Link::up);
       if (link_ != Link::replaying) return;
@@ -123,7 +123,8 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
       if (event != Event::lost) return;
       link_ = Link::down;
       after_connecting_ = Link::replaying;
-      return srd_apple_contry();
+      if (may_try()) srd_apple_contry();
+      return;
     case Link::replaying:
       if (event == Event::replayed) link_ = Link::up;
       if (event != Event::lost) return;
@@ -146,10 +147,16 @@ void DnsSdProvider::srd_apple_contry() {
   context_.record_for(this, "RDE", kFunction, kCannotReach);
   record_dns_sd(nullptr, error);
   last_error_ = error;
-  // A responder that hangs holds an attempt for long. Most of the time shall be the caller's.
-  const uint32_t now = context_.clock(), seconds = (now - start) / 1000;
+  leave_time_after(start);
+}
+
+/// A responder that hangs holds each call for long. Most of the time shall be the caller's.
+void DnsSdProvider::leave_time_after(uint32_t start_of_call) {
+  const uint32_t now = context_.clock(), seconds = (now - start_of_call) / 1000;
   next_attempt_ = now + 10'000 * seconds;
 }
+
+bool DnsSdProvider::may_try() const { return int32_t(context_.clock() - next_attempt_) >= 0; }
 
 void DnsSdProvider::connect_patiently() {
   uint32_t wait = srd_apple_cxGetNextTime(0, false, false);
@@ -210,7 +217,7 @@ void DnsSdProvider::srd_apple_replay() {
     const DNSServiceErrorType error = issue(*operation);
     if (error == kDNSServiceErr_NoError) continue;
     complete = false;
-    srd_apple_concheck(error, kFunction, "4752");
+    srd_apple_concheck(error, now, kFunction, "4752");
     if (losses == losses_) operation->replay_error = error;
   }
   srd_apple_conevent(Event::replayed);
@@ -239,11 +246,15 @@ void DnsSdProvider::report_failed_replays() {
 
 /// Looks what a refused call means. Only a lost responder touches other operations. Says whether to try
 /// again.
-bool DnsSdProvider::srd_apple_concheck(DNSServiceErrorType error, const char* location, const char* tag) {
+bool DnsSdProvider::srd_apple_concheck(DNSServiceErrorType error, uint32_t start_of_call,
+                                       const char* location, const char* tag) {
   const bool lost = error == kDNSServiceErr_Unknown;
   context_.trace(__func__, 0, "*** Got error %s (%d) from mdns in %s:%s\n", dns_sd_error_name(error).c_str(),
                  int(error), location, tag);
-  if (lost) srd_apple_conevent(Event::lost);
+  if (lost) {
+    leave_time_after(start_of_call);
+    srd_apple_conevent(Event::lost);
+  }
   return lost && retries();
 }
 

@@ -278,10 +278,11 @@ uint32_t DnsSdProvider::request(Operation& operation, Request request) {
     if (last_error_ != kDNSServiceErr_NoError) return RDRET_PROVIDER_NOT_FOUND;
     if (!has_room(row.location)) return RDRET_PROVIDER_ERR;  // others were begun again meanwhile
     operation.request = request;
+    const uint32_t start = context_.clock();
     const DNSServiceErrorType error = issue(operation);
     if (error == kDNSServiceErr_NoError) return RDRET_OK;
     operation.request = Request::none;  // so that a new connection doesn't make it too
-    if (!srd_apple_concheck(error, row.location, row.tag)) return srd_applePDErr(error, row.call);
+    if (!srd_apple_concheck(error, start, row.location, row.tag)) return srd_applePDErr(error, row.call);
   }
 }
 
@@ -305,7 +306,7 @@ void DnsSdProvider::process(Operation& operation) {
   context_.trace("srd_apple_cxWork", 6, "POI %p DNSServiceProcessResult %d\n", static_cast<void*>(&operation),
                  int(error));
   const bool lost = error == kDNSServiceErr_Unknown;
-  const bool again = srd_apple_concheck(error, "srd_apple_cxWork", "1227");
+  const bool again = srd_apple_concheck(error, context_.clock(), "srd_apple_cxWork", "1227");
   if (lost) {
     if (!again) srd_applePDErr(error, "DNSServiceProcessResult");
     return;

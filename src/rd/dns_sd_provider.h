@@ -86,7 +86,10 @@ class DnsSdProvider : public Provider {
   void srd_appleAllClean();
   void srd_apple_replay();
   bool retries() const;
-  bool srd_apple_concheck(DNSServiceErrorType error, const char* location, const char* tag);
+  void leave_time_after(uint32_t start_of_call);
+  bool may_try() const;
+  bool srd_apple_concheck(DNSServiceErrorType error, uint32_t start_of_call, const char* location,
+                          const char* tag);
   uint32_t srd_applePDErr(DNSServiceErrorType error, const char* call);
   void record_dns_sd(Provider* provider, DNSServiceErrorType error);
   void wait_for_withdrawal();
@@ -113,15 +116,16 @@ class DnsSdProvider : public Provider {
   static void DNSSD_API srd_appleDCB(DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType,
                                      const char*, const char*, uint16_t, uint16_t, const unsigned char*,
                                      void*);
-  void srd_appleComplete(const char* location, Operation& operation, Identifier* found, const char* text,
-                         uint32_t status);
+  uint32_t srd_appleComplete(const char* location, Operation& operation, Identifier* found, const char* text,
+                             uint32_t status);
+  void record_refusal(uint32_t callback_result);
   void fail(Operation& operation, DNSServiceErrorType error);
 
   Link link_ = Link::idle;
   Link after_connecting_ = Link::up;
   DNSServiceErrorType last_error_ = kDNSServiceErr_NoError;  // of the connection
   DNSServiceRef connection_ = nullptr;
-  uint32_t next_attempt_ = 0;  // the tick from which work steps may try to connect
+  uint32_t next_attempt_ = 0;  // the tick from which to connect again, unless an operation needs it
   bool ever_connected_ = false;
   bool in_callback_ = false;
   uint32_t references_ = 0;

@@ -60,8 +60,8 @@ void read_txt_record(std::string_view record, Identifier& identifier) {
 
 }  // namespace
 
-void DnsSdProvider::srd_appleComplete(const char* location, Operation& operation, Identifier* found,
-                                      const char* text, uint32_t status) {
+uint32_t DnsSdProvider::srd_appleComplete(const char* location, Operation& operation, Identifier* found,
+                                          const char* text, uint32_t status) {
   // The caller has heard of a registration already when it is made again after a lost connection.
   const bool is_known = operation.active && operation.replays > 0;
   void *const instance = operation.instance->handle, *const address = &operation, *const self = this;
@@ -83,9 +83,18 @@ void DnsSdProvider::srd_appleComplete(const char* location, Operation& operation
         operation.instance->rdoi_Complete(found, operation.operated ? this : nullptr, text, status, is_known);
   }
   context_.trace(location, 3, "appleComple si %p, poi %p cx %p, rv=%u\n", identifier, address, self, result);
-  if (result == RDRET_OK || result == RDRET_INUSE) return;
-  context_.trace(__func__, 0, "RD OI completion failed with error %u. oi=%p poi=%p\n", result, instance,
-                 address);
+  if (result != RDRET_OK && result != RDRET_INUSE) {
+    context_.trace(__func__, 0, "RD OI completion failed with error %u. oi=%p poi=%p\n", result, instance,
+                   address);
+  }
+  return result;
+}
+
+/// Keeps the failure with which a caller's callback has ended a search.
+void DnsSdProvider::record_refusal(uint32_t callback_result) {
+  if (callback_result == RDRET_OK || callback_result == RDRET_INUSE) return;
+  record_dns_sd(this, kDNSServiceErr_Unknown);
+  context_.record("srd_apple", callback_result);
 }
 
 void DnsSdProvider::fail(Operation& operation, DNSServiceErrorType error) {
@@ -147,7 +156,8 @@ void DnsSdProvider::srd_appleICB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   fields[RDSIT_HOST].reset();
   fields[RDSIT_PORT].reset();
   identifier->clear_attributes();
-  self.srd_appleComplete(__func__, operation, identifier.get(), found ? "found" : "lost", RDRET_INUSE);
+  self.record_refusal(
+      self.srd_appleComplete(__func__, operation, identifier.get(), found ? "found" : "lost", RDRET_INUSE));
 }
 
 void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t interface_index,
@@ -160,7 +170,8 @@ void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
                       flags & kDNSServiceFlagsAdd ? "found" : "lost", shown(name), shown(type),
                       shown(domain));
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
-  if (!is_proper("", name, type)) return;
+  if (!(flags & kDNSServiceFlagsAdd) || !is_proper("", name, type))
+    return;  // callers hear only what there is
   const FromInterface from(operation.interface_index, interface_index);
 
   // "_ipp" of "_tcp.local." is service type "ipp" and protocol "tcp.local.".
@@ -198,7 +209,7 @@ void DnsSdProvider::srd_appleDCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
   fields[RDSIT_PORT] = std::to_string(ntohs(port));
   identifier->clear_attributes();
   if (txt_record) read_txt_record({reinterpret_cast<const char*>(txt_record), txt_length}, *identifier);
-  self.srd_appleComplete(__func__, operation, identifier.get(), nullptr, RDRET_OK);
+  self.record_refusal(self.srd_appleComplete(__func__, operation, identifier.get(), nullptr, RDRET_OK));
 }
 
 }  // namespace qvx::rd

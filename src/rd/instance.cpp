@@ -104,7 +104,8 @@ uint32_t Instance::rdoi_Complete(Identifier* found, const Provider* provider, co
     const bool others_work =
         std::any_of(parts.begin(), parts.end(), [](const Part& part) { return part.state == RDRET_INUSE; });
     const bool waits = new_state == RDRET_OK && state == RDRET_INUSE && others_work;
-    if (new_state != RDRET_INUSE && !waits) state = new_state;
+    const bool has_failed = state != RDRET_INUSE && state != RDRET_OK;
+    if (new_state != RDRET_INUSE && !waits && !has_failed) state = new_state;
   }
   if (old_state != RDRET_INUSE || no_callback || !callback) return RDRET_OK;
   if (in_callback) context->stop("rdoi_Complete", "Callback in callback!?\n");

@@ -314,7 +314,9 @@ uint32_t rd_cxValidateUniverse(rd_cx* handle, const rdtext* universe, uint32_t r
     context.clear_errors();
     Provider* provider;
     const uint32_t result = rdp_FindProvider(context, text, &provider);
-    return record == 1 ? context.rd_vProcessRetval(result, true, result, text.c_str()) : result;
+    if (record != 1 || result == RDRET_OK) return result;
+    if (!(context.flags & RD_THROW)) return context.record("rd_cxValidateUniverse", result, text);
+    return context.rd_vProcessRetval(result, true, result, text.c_str());
   });
 }
 

@@ -15,17 +15,15 @@ namespace {
 constexpr uint32_t kLongestWait = 500;  // so that stops are seen soon
 constexpr uint32_t kNoProviderWorked = 55;
 
-uint32_t work(Context& context, uint32_t limit) {
+uint32_t work(Context& context, uint32_t remaining) {
   constexpr char kFunction[] = "rd_cxWork";
-  const bool limited = limit != RD_NO_LIMIT;
+  const bool limited = remaining != RD_NO_LIMIT;
   if (limited) {
-    context.trace(kFunction, 6, "Maximum time: %u ms.\n", limit);
+    context.trace(kFunction, 6, "Maximum time: %u ms.\n", remaining);
   } else {
     context.trace(kFunction, 6, "Unlimited work time.\n");
   }
   uint32_t next = limited ? 0 : RD_NO_LIMIT;
-  uint32_t& remaining = context.time_remaining;
-  remaining = limit;
   bool found_any = false;
   uint32_t result = RDRET_OK;
   do {
@@ -72,7 +70,6 @@ uint32_t work(Context& context, uint32_t limit) {
     }
     if (context.stopped) result = RDRET_INTR;
   } while (result == RDRET_OK);
-  remaining = 0;
   return found_any || (result != RDRET_OK && result != RDRET_INTR)
              ? result
              : context.record(kFunction, kNoProviderWorked);

@@ -43,15 +43,17 @@ class Group {
     const auto lock = lock_for(member);
     return {.id = state_.id, .instantiation = state_.instantiation, .incarnation = 0, .members = {}};
   }
-  Report status(uint32_t member, bool may_wait) {
+  Report status(uint32_t member, Deadline deadline) {
     auto lock = lock_for(member);
     auto& reports = reports_[member];
-    if (reports.empty() && !may_wait) return report(Report::nothing_new);
+    if (reports.empty() && deadline.passed()) return report(Report::nothing_new);
     waiting_ = member;
     changed_.notify_all();
-    changed_.wait(lock, [&] { return !reports.empty() || !state_.members.has(member); });
+    changed_.wait_until(lock, deadline.time(),
+                        [&] { return !reports.empty() || !state_.members.has(member); });
     waiting_.reset();
     if (!state_.members.has(member)) throw Failure(CLSSRET_COMM);
+    if (reports.empty()) return report(Report::nothing_new);
     const Report first = reports.front();
     reports.pop_front();
     return first;
@@ -136,7 +138,7 @@ class Member : public LockGroup {
 
   uint32_t member() const override { return number_; }
   GroupState identity() override { return group_.identity(number_); }
-  Report status(bool may_wait) override { return group_.status(number_, may_wait); }
+  Report status(Deadline deadline) override { return group_.status(number_, deadline); }
   bool take_turn() override { return group_.take_turn(number_); }
   void end_turn() override { group_.end_turn(number_); }
   std::string read() override { return group_.read(number_); }
@@ -200,6 +202,17 @@ TEST_F(ConfigLockTest, is_held_by_one_or_shared_by_several) {
   EXPECT_EQ(a.lock(kShared | kTry), 1u);
   EXPECT_EQ(c.unlock(), 0u);
   EXPECT_EQ(group.structure().state, Hold::none);
+}
+
+TEST_F(ConfigLockTest, is_refused_to_who_tries_only_while_a_stopped_member_keeps_its_turn) {
+  const uint32_t stopped = group.join();
+  ASSERT_TRUE(group.take_turn(stopped));
+  EXPECT_EQ(a.lock(kShared | kTry), 1u);
+
+  auto later = a.lock_later(kShared | kTry);
+  group.await_waiting();
+  group.end_turn(stopped);
+  EXPECT_EQ(later.get(), 0u);
 }
 
 TEST_F(ConfigLockTest, is_had_twice_only_when_shared) {

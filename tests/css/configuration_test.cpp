@@ -226,6 +226,13 @@ TEST_F(ConfigurationTest, HasNoPlaceForAnImpossibleMember) {
   EXPECT_EQ(daemon_.sent(7).size(), 1u);
 }
 
+TEST_F(ConfigurationTest, HasNoLockWithoutTheDaemon) {
+  context_.end();
+  daemon_.set_running(false);
+  const TestContext context(CLSSS_MAY_CONNECT);
+  EXPECT_EQ(clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE), 1u);
+}
+
 TEST_F(ConfigurationTest, EndsWithItsContextWhateverItHolds) {
   ASSERT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
   context_.end();

@@ -90,26 +90,37 @@ TEST_F(ClusterDaemon, LetsTheNextOneWorkWhenTheFirstIsKilled) {
   EXPECT_EQ(second.line(), "Member 1 works\n");
 }
 
-/// Who asks twice over one connection is a member once, and leaves nobody behind in the lock.
-TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
+/// Asks for lock "a" over the context's own connection. Answers the daemon's status, or 1 without an answer.
+int32_t ask_for_lock(clsssctx* context, uint32_t member = CLSSGS_ANY_MEMBER) {
   struct {
     uint32_t size = sizeof *this;
     uint16_t type = 6;
     char header[50] = {};
-    uint32_t kind = 3, flags = CLSSLS_EXCLUSIVE, member = CLSSGS_ANY_MEMBER;
+    uint32_t kind = 3, flags = CLSSLS_EXCLUSIVE, member;
     char name[280] = "a";
-  } join;
+  } join{.member = member};
   static_assert(sizeof join == 348);
-  clsssctx* const asking_twice = connect();
-  for (const int32_t expected : {0, -10}) {
-    char reply[540];
-    void* place = reply;
-    uint32_t length = sizeof reply;
-    int32_t status = 1;
-    EXPECT_EQ(clsssServerRPC(asking_twice, nullptr, &join, join.type, &place, &length, 0xffffffff), 0u);
+  char reply[540];
+  void* place = reply;
+  uint32_t length = sizeof reply;
+  int32_t status = 1;
+  if (clsssServerRPC(context, nullptr, &join, join.type, &place, &length, 0xffffffff) == 0)
     std::memcpy(&status, reply + 52, sizeof status);
-    ASSERT_EQ(status, expected);
-  }
+  return status;
+}
+
+TEST_F(ClusterDaemon, HangsUpOnWhomItRefuses) {
+  clsssctx* const context = connect();
+  EXPECT_EQ(ask_for_lock(context, 512), -15);
+  EXPECT_EQ(ask_for_lock(context), 1);
+  EXPECT_EQ(clsssterm(nullptr, context), 0u);
+}
+
+/// Who asks twice over one connection is a member once, and leaves nobody behind in the lock.
+TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
+  clsssctx* const asking_twice = connect();
+  EXPECT_EQ(ask_for_lock(asking_twice), 0);
+  EXPECT_EQ(ask_for_lock(asking_twice), -10);
   EXPECT_EQ(clsssterm(nullptr, asking_twice), 0u);
   clsssctx* const context = connect();
   EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);

@@ -27,6 +27,7 @@ struct Script {
   std::vector<uint32_t> wishes;  // how long each wants to wait, in turn
   uint32_t start_result = RDRET_OK;
   uint32_t work_result = RDRET_OK;
+  bool works_inside = false;  // as a caller's callback may, in the first pass
 };
 Script scripts[2];
 
@@ -43,6 +44,7 @@ class FakeProvider : public Provider {
   void terminate() override {}
   uint32_t work(uint32_t& wait) override {
     wait = script_.wishes[std::min(works_++, script_.wishes.size() - 1)];
+    if (script_.works_inside && works_ == 1) rd_cxWork(context_.handle, 0);
     return script_.work_result;
   }
   uint32_t find_domains(uint32_t, List&) override { return RDRET_ERR; }
@@ -119,14 +121,17 @@ TEST_F(Discovery, WorksWithinItsTime) {
   const struct {
     uint32_t limit, wish;
     std::vector<uint32_t> waits;
+    bool works_inside = false;
   } cases[] = {{0, 10, {}},
                {0, 9, {}},
                {300, 2000, {300}},
                {300, 4000, {}},
                {1200, 2000, {500, 500, 200}},
+               {1200, 2000, {500, 500, 200}, true},
                {100, 40, {40, 40, 20}}};
-  for (const auto& [limit, wish, expected] : cases) {
+  for (const auto& [limit, wish, expected, works_inside] : cases) {
     scripts[0].wishes = scripts[1].wishes = {wish};
+    scripts[0].works_inside = works_inside;
     open();
     waits.clear();
     EXPECT_EQ(rd_cxWork(context_, limit), 0u);
@@ -161,6 +166,7 @@ TEST_F(Discovery, StopsAndSaysWhenNobodyWorks) {
   EXPECT_THAT(waits, ElementsAre(500, 200));
   const char* errors = rd_cxGetErrStr(context_);
   EXPECT_THAT(errors, HasSubstr("RDE-00055"));
+  EXPECT_THAT(errors, HasSubstr("The provider \"first\" failed"));
   EXPECT_STREQ(rd_cxGetErrStr(context_), errors);
 
   // An operation that nobody takes on fails.
@@ -173,6 +179,17 @@ TEST_F(Discovery, StopsAndSaysWhenNobodyWorks) {
     EXPECT_EQ(rd_cxFind(context_, RDOP_FIND_SERVERS, identifier, nullptr, nullptr, &instance),
               uint32_t{result});
     EXPECT_EQ(instance, nullptr);
+  }
+}
+
+TEST_F(Discovery, RecordsThatNobodyServesAUniverseWhenAsked) {
+  open();
+  const rdtext universe = {"three!", 5};
+  for (const uint32_t record : {0u, 1u}) {
+    rd_cxClearError(context_);
+    EXPECT_EQ(rd_cxValidateUniverse(context_, &universe, record), uint32_t{RDRET_NO_PROVIDERS_FOR_UNIVERSE});
+    EXPECT_STREQ(rd_cxGetErrStr(context_),
+                 record ? "RDE-00021: No provider serves universe \"three\"" : nullptr);
   }
 }
 
@@ -432,6 +449,27 @@ TEST_F(Discovery, InstancesEndWithTheirLastProvider) {
     EXPECT_EQ(expired, result);
   }
   EXPECT_EQ(rdoi_Destroy(handle), 0u);
+}
+
+TEST_F(Discovery, InstancesKeepTheFirstFailure) {
+  open();
+  const struct {
+    uint32_t answer, later, state;
+  } cases[] = {{RDRET_NAMEBUSY, RDRET_OK, RDRET_NAMEBUSY},
+               {RDRET_NAMEBUSY, RDRET_PROVIDER_ERR, RDRET_NAMEBUSY},
+               {RDRET_OK, RDRET_PROVIDER_ERR, RDRET_PROVIDER_ERR}};  // refused after a reconnection
+  for (const auto& [answer, later, expected] : cases) {
+    Report report;
+    report.answer = answer;
+    rdoi* handle;
+    ASSERT_EQ(rd_cxFind(context_, RDOP_FIND_SERVERS, parse("one:kiveo"), take, &report, &handle), 0u);
+    for (const uint32_t state : {uint32_t{RDRET_OK}, later}) {
+      look_up<Instance>(handle)->rdoi_Complete(nullptr, context().providers[0].get(), nullptr, state, false);
+    }
+    uint32_t state;
+    rdoi_GetState(handle, &state);
+    EXPECT_EQ(state, expected);
+  }
 }
 
 TEST_F(Discovery, ThrowsWhenAsked) {

@@ -122,6 +122,52 @@ TEST(DnsSdClient, FindsWhatIsRegisteredUntilItIsWithdrawn) {
   }
 }
 
+/// Hosts without a domain, of which Avahi takes no whole services.
+TEST(DnsSdClient, OffersServicesOnAnyHost) {
+  NEED_RESPONDER();
+  for (const std::string host : {"node2", "localhost", "10.1.2.3", "node2.example.com"}) {
+    Lines first, second, found, types, details;
+    const std::string txt =
+                          "\x03"
+                          "a=1"
+                          "\x01"
+                          "b",
+                      other =
+                          "\x03"
+                          "a=2";
+    const auto offer_on_host = [&](uint16_t port, Lines& lines) {
+      DNSServiceRef reference = nullptr;
+      EXPECT_EQ(DNSServiceRegister(&reference, 0, 0, "a.b", "_kiveo._tcp", nullptr, host.c_str(), htons(port),
+                                   txt.size(), txt.data(), registered, &lines),
+                0);
+      EXPECT_EQ(process(reference, [&] { return !lines.empty(); }), 0);
+      return reference;
+    };
+    DNSServiceRef const service = offer_on_host(2016, first), same_name = offer_on_host(2017, second);
+    EXPECT_THAT(first, ElementsAre("0 a.b _kiveo._tcp. local."));
+    EXPECT_THAT(second, ElementsAre("0 a.b #2 _kiveo._tcp. local."));
+
+    DNSServiceRef search, type_search, resolution;
+    ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, browsed, &found), 0);
+    EXPECT_EQ(process(search, [&] { return found.size() == 2; }), 0);
+    EXPECT_THAT(found, Contains("+a.b _kiveo._tcp. local."));
+    ASSERT_EQ(DNSServiceBrowse(&type_search, 0, 0, "_services._dns-sd._udp", nullptr, browsed, &types), 0);
+    EXPECT_EQ(process(type_search, [&] { return !types.empty(); }), 0);
+
+    ASSERT_EQ(DNSServiceResolve(&resolution, 0, 0, "a.b", "_kiveo._tcp", "local.", resolved, &details), 0);
+    EXPECT_EQ(process(resolution, [&] { return !details.empty(); }), 0);
+    EXPECT_THAT(details, ElementsAre("a\\.b._kiveo._tcp.local.", host + ".", "2016", txt));
+    EXPECT_EQ(DNSServiceUpdateRecord(service, nullptr, 0, other.size(), other.data(), 0), 0);
+    EXPECT_EQ(process(resolution, [&] { return details.back() == other; }), 0);
+    EXPECT_EQ(details.back(), other);
+
+    DNSServiceRefDeallocate(same_name);
+    DNSServiceRefDeallocate(service);
+    EXPECT_EQ(process(search, [&] { return found.size() == 4; }), 0);
+    for (DNSServiceRef reference : {search, type_search, resolution}) DNSServiceRefDeallocate(reference);
+  }
+}
+
 TEST(DnsSdClient, TellsBadArgumentsFromALostResponder) {
   NEED_RESPONDER();
   Lines lines;

@@ -99,6 +99,7 @@ void play_responder() {
 }
 
 struct Results {
+  uint32_t answer = RDRET_OK;
   Lines lines;
   std::function<void(rdoi*)> then;
 };
@@ -114,7 +115,7 @@ uint32_t take(void* user, rdoi* instance, rdsi* found, const char* text, uint32_
   }
   results->lines.push_back(line);
   if (results->then) results->then(instance);
-  return RDRET_OK;
+  return results->answer;
 }
 
 class DnsSdOperations : public testing::Test {
@@ -180,10 +181,10 @@ void confirm_registration() {
   });
 }
 
-void find(const char* type, const char* name) {
+void find(const char* type, const char* name, DNSServiceFlags flags = kDNSServiceFlagsAdd) {
   Reference* reference = request_of(std::string("browse ") + type);
   reference->push([=, type = std::string(type) + ".", name = std::string(name)] {
-    reference->browsed(reference->handle(), kDNSServiceFlagsAdd, 1, 0, name.c_str(), type.c_str(), "local.",
+    reference->browsed(reference->handle(), flags, 1, 0, name.c_str(), type.c_str(), "local.",
                        reference->argument);
   });
 }
@@ -333,6 +334,45 @@ TEST_F(DnsSdOperations, LeaveTheCallerMostOfTheTimeWhenTheResponderHangs) {
   ::eventfd_write(request_of("browse _kiveo")->fd, 1);
   for (int i = 0; i < 1000; ++i, now += 500) work();
   EXPECT_EQ(attempts, 2u);
+}
+
+TEST_F(DnsSdOperations, AskAResponderThatHangsOnce) {
+  start(true);
+  static uint32_t now, calls;
+  now = calls = 0;
+  look_up<Context>(context_)->clock = [] { return now; };
+  static const auto hang = [] {
+    ++calls;
+    now += 25'000;
+    return DNSServiceErrorType{kDNSServiceErr_Unknown};
+  };
+  dns_sd().create_connection = [](DNSServiceRef*) { return hang(); };
+  dns_sd().browse = [](DNSServiceRef*, DNSServiceFlags, uint32_t, const char*, const char*,
+                       DNSServiceBrowseReply, void*) { return hang(); };
+  Results search;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", search, RDRET_PROVIDER_ERR);
+  work();
+  EXPECT_EQ(calls, 1u);
+}
+
+TEST_F(DnsSdOperations, TellOnlyOfServiceTypesThatAreThere) {
+  start(true);
+  Results types;
+  begin(RDOP_FIND_SERVICE_TYPES, "mdns:any", types);
+  find("_services._dns-sd._udp", "_ipp");
+  find("_services._dns-sd._udp", "_http", 0);
+  work();
+  EXPECT_EQ(types.lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, KeepWhatACallbackFailedWith) {
+  start(true);
+  Results search;
+  search.answer = RDRET_NAMEBUSY;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
+  find("_kiveo._tcp", "x");
+  work();
+  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("RDE-00013"));
 }
 
 TEST_F(DnsSdOperations, BrowsingThatFailsEnds) {
