@@ -66,5 +66,7 @@ add_test(NAME interface/exports COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/ex
          $<TARGET_FILE:qvxruvogen11>)
 add_test(NAME interface/headers COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/headers.sh)
 add_test(NAME interface/one_definition COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/one_definition.sh)
+add_test(NAME interface/stays_loaded COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/stays_loaded.sh
+         $<TARGET_FILE:qvxruvogen11>)
 add_test(NAME interface/thread_storage COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/thread_storage.sh
          $<TARGET_FILE:qvxruvogen11>)

@@ -1,5 +1,7 @@
 #include "css/backup.h"
 
+#include <algorithm>
+#include <span>
 #include <system_error>
 
 #include "css/ask.h"
@@ -14,6 +16,9 @@ namespace {
 
 constexpr char kConfigurationKey[] = "SYSTEM.css.backup_cin", kLeasesKey[] = "SYSTEM.css.backup_lease";
 
+/// Of the keys that a backup lacks. Their owners may have made any number.
+constexpr size_t kMostNamed = 20;
+
 /// Says whether the copy is whole.
 bool copy_registry(ClusterRegistry& registry) {
   const DateStamp now = local_now();
@@ -23,10 +28,13 @@ bool copy_registry(ClusterRegistry& registry) {
   uint32_t code = uint32_t(KeyTrouble::io);
   try {
     const std::lock_guard lock(registry.mutex);
-    if (registry.open().back_up(folder).empty()) {
+    const std::vector<std::string> missing = registry.open().back_up(folder);
+    if (missing.empty()) {
       CSS_TRACE(0, "clsssBackupVDPEGRA:backup of voting file and pegra succeeded");
       return true;
     }
+    for (const std::string& key : std::span(missing).first(std::min(missing.size(), kMostNamed)))
+      CSS_TRACE(0, "clsssBackupVDPEGRA: %s has no value in the backup", key.c_str());
   } catch (const KeyStoreError& error) {
     code = error.code();
   }

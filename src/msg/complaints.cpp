@@ -1,58 +1,63 @@
 #include "msg/complaints.h"
 
-#include <utility>
-#include <vector>
+#include <mutex>
 
 #include "diag/tracer.h"
 #include "platform/account_lookup.h"
+#include "platform/fork.h"
 #include "platform/text.h"
 
 namespace qvx {
+namespace {
+
+constinit std::mutex mutex;  // of all complaints
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
+
+}  // namespace
 
 Complaints::Complaints(clsdcid* log, std::chrono::milliseconds interval)
     : Complaints([log](const std::string& line) { QVX_TRACE(log, 0, "%s", line.c_str()); }, interval) {}
 
 bool Complaints::add(std::optional<uid_t> user, const std::string& text) {
-  std::string line;
   {
-    const std::lock_guard guard(mutex_);
-    const auto [account, is_new] = accounts_.try_emplace(user);
-    account->second.text = text;
-    ++account->second.count;
-    if (!is_new) return false;
-    line = next_line(*account);
+    const std::lock_guard guard(mutex);
+    const auto [account, is_new] = accounts_.try_emplace(user, Account{Deadline::after(interval_)});
+    if (!is_new) {
+      account->second.text = text;
+      ++account->second.count;
+      return false;
+    }
   }
-  write_(line);
+  write(user, text, 1);
   return true;
 }
 
 void Complaints::write_due() {
-  std::vector<std::string> lines;
+  Accounts due;
   {
-    const std::lock_guard guard(mutex_);
+    const std::lock_guard guard(mutex);
     for (auto next = accounts_.begin(); next != accounts_.end();) {
       const auto account = next++;
       if (!account->second.next_line.passed()) continue;
       if (account->second.count > 0) {
-        lines.push_back(next_line(*account));
+        due.insert(*account);
+        account->second = {Deadline::after(interval_)};
       } else {
         accounts_.erase(account);
       }
     }
   }
-  for (const std::string& line : lines) write_(line);
+  for (const auto& [user, account] : due) write(user, account.text, account.count);
 }
 
 bool Complaints::are_counted() const {
-  const std::lock_guard guard(mutex_);
+  const std::lock_guard guard(mutex);
   return !accounts_.empty();
 }
 
-std::string Complaints::next_line(Accounts::value_type& account) const {
-  auto& [user, state] = account;
+void Complaints::write(std::optional<uid_t> user, const std::string& text, uint32_t count) const {
   const std::string who = user ? remembered_name(*user) : "unknown";
-  state.next_line = Deadline::after(interval_);
-  return format("%s [%s][%u]", state.text.c_str(), who.c_str(), std::exchange(state.count, 0));
+  write_(format("%s [%s][%u]", text.c_str(), who.c_str(), count));
 }
 
 }  // namespace qvx

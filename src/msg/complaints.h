@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -14,8 +13,8 @@
 namespace qvx {
 
 /// What a server has to say of its clients. Any user can give it reasons without end, and the log is shared:
-/// each account gets one line in an interval, with its number and how often there was a reason. Any thread
-/// may complain.
+/// each account gets one line in an interval, with its name, if that is known, and how often there was a
+/// reason. Any thread may complain.
 class Complaints {
  public:
   using Writer = std::function<void(const std::string& line)>;
@@ -34,16 +33,15 @@ class Complaints {
 
  private:
   struct Account {
-    std::string text;
+    Deadline next_line;
+    std::string text = {};
     uint32_t count = 0;
-    Deadline next_line = Deadline::never();
   };
   using Accounts = std::map<std::optional<uid_t>, Account>;
-  std::string next_line(Accounts::value_type& account) const;
+  void write(std::optional<uid_t> user, const std::string& text, uint32_t count) const;
 
   const Writer write_;
   const std::chrono::milliseconds interval_;
-  mutable std::mutex mutex_;
   Accounts accounts_;
 };
 

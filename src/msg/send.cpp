@@ -35,7 +35,7 @@ bool wait_for_room(Lock& lock, Handle& handle, Deadline deadline, uint32_t writt
     const Deadline pause = std::min(deadline, Deadline::after(kLongWait));
     if (connection.block->wait(lock, pause, [&] { return connection.has_room || obstacle(handle); }))
       return true;
-    if (deadline.passed()) return false;
+    if (pause == deadline) return false;
     connection.complain("clsc_send: waiting for space to write on icon (%p). %d/%d sent",
                         static_cast<void*>(&connection), int(written), int(length));
   }

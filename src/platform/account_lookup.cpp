@@ -123,11 +123,6 @@ void Desk::ask(const std::shared_ptr<AccountQuestion>& question) {
 }
 
 void Desk::work(Entries::iterator entry) {
-  // As long as a thread has something of a library to destroy, the C library doesn't unload it.
-  struct Anchor {
-    ~Anchor() {}
-  };
-  static thread_local Anchor anchor;
   for (;;) {
     if (const auto question = entry->question.lock()) answer(*question);
     const std::lock_guard lock(mutex);

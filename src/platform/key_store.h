@@ -165,8 +165,8 @@ class KeyStore {
   void run(const KeyBatch& batch) const;
 
   /// Copies the whole store, all of which the caller must be able to read, to a new folder. Answers the names
-  /// of the keys whose value is missing there: it's damaged, or the owner put something else in its place or
-  /// the key's, and then the subkeys are missing too.
+  /// of the keys whose value is missing there: it's damaged, or the owner keeps it with a lease or put
+  /// something else in its place or the key's, and then the subkeys are missing too.
   std::vector<std::string> back_up(const std::string& folder) const;
 
   /// For tests of a fail-over: the next call finds the handle gone.

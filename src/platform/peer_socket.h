@@ -33,14 +33,16 @@ class PeerSocket {
   static PeerSocket local(UniqueFd socket);
 
   /// Like recv.
-  ssize_t receive(Pieces pieces) const {
-    return may_get_descriptors_ ? receive_bytes_only(get(), pieces) : receive_pieces(get(), pieces);
-  }
+  ssize_t receive(Pieces pieces) const { return receiver()(get(), pieces); }
+
+  /// Ends the connection (see `end_connection`).
+  void shut_down() const { end_connection(get(), receiver()); }
 
   int get() const { return socket_.get(); }
   explicit operator bool() const { return bool(socket_); }
 
  private:
+  Receive receiver() const { return may_get_descriptors_ ? receive_bytes_only : receive_pieces; }
   void close() noexcept;
 
   UniqueFd socket_;

@@ -19,9 +19,12 @@ ssize_t receive_pieces(int socket, Pieces pieces);
 /// Receives from a stream nothing that a descriptor was sent along with: ECONNRESET, and it stays unread.
 ssize_t receive_bytes_only(int socket, Pieces pieces);
 
+/// One of these two.
+using Receive = ssize_t (*)(int socket, Pieces pieces);
+
 /// Ends a connection for both sides, so that the peer gets what was sent last, and learns of the end also
 /// while it is sending.
-void end_connection(int socket);
+void end_connection(int socket, Receive receive);
 
 /// Datagrams. A longer one than there is room for is lost, and its whole length returned. `sender` may be
 /// null.

@@ -130,7 +130,7 @@ Stream::Moved Stream::receive(Pieces pieces) { return moved(fd_.receive(pieces))
 
 void Stream::shut_down() {
   socket_file_.remove();
-  end_connection(fd_.get());
+  fd_.shut_down();
 }
 
 Endpoint Stream::local_end() const {

@@ -81,7 +81,7 @@ bool is_trusted_account(uid_t user) {
   return user == ::geteuid() || owns_state_dir(user) || is_administrator(user);
 }
 
-Server::Server(int socket) {
+ServerIdentity::ServerIdentity(int socket) {
   try {
     user_ = peer_user(socket);
     is_elsewhere_ = !user_ && !peer_is_on_this_host(socket);
@@ -90,13 +90,11 @@ Server::Server(int socket) {
   }
 }
 
-bool Server::is_trusted() const try {
+bool ServerIdentity::is_trusted() const try {
   if (!user_) return is_elsewhere_;
   return is_trusted_account(*user_);
 } catch (const std::system_error&) {
   return false;  // the accounts cannot be read
 }
-
-bool is_trusted_server(int socket) { return Server(socket).is_trusted(); }
 
 }  // namespace qvx

@@ -20,16 +20,15 @@ bool is_in_hands_of(const std::string& path, uid_t account);
 /// directory's owner, or an administrator's. Throws like `is_administrator`.
 bool is_trusted_account(uid_t user);
 
-/// Whether the library's own clients may believe the server that their new connection led to. Any user can
-/// take the name or the port of a daemon that is not running, so one on this host must run under a trusted
-/// account. One that has closed its end already is a stranger. Servers on other hosts are believed.
-bool is_trusted_server(int socket);
-
-/// The same in two steps: who serves is asked of the kernel, at once; whether to believe him may take as long
-/// as the directory of accounts is silent, but doesn't need the socket any more.
-class Server {
+/// Who serves a new connection of the library's own clients. The kernel tells that at once.
+class ServerIdentity {
  public:
-  explicit Server(int socket);
+  explicit ServerIdentity(int socket);
+
+  /// Whether they may believe him. Any user can take the name or the port of a daemon that is not running, so
+  /// one on this host must run under a trusted account. One that has closed its end already is a stranger.
+  /// Servers on other hosts are believed. Takes as long as the directory of accounts is silent, but doesn't
+  /// need the socket any more.
   bool is_trusted() const;
 
  private:

@@ -170,6 +170,10 @@ TEST_F(VotingFileCalls, BackThemUp) {
   const auto copies = std::filesystem::directory_iterator(state_dir() + "/registry_backups");
   EXPECT_EQ(std::distance(begin(copies), end(copies)), 1);
 
+  std::filesystem::resize_file(state_dir() + "/registry/cluster/SYSTEM/css/backup_cin/.value", 0);
+  EXPECT_EQ(clsssBackupVDPEGRA(*context_, 0), 1u);
+  EXPECT_NE(logged().find("SYSTEM.css.backup_cin has no value in the backup"), std::string::npos) << logged();
+
   for (const Bytes& bad :
        {Bytes(reply).u32(72, 10), Bytes(reply).u32(76, 0xffffffff), Bytes::reply(44, 72)}) {
     daemon_.answer(44, bad);

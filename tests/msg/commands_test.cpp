@@ -477,5 +477,24 @@ TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   EXPECT_TRUE(lines.ends_with("first [root][1]\nother [unknown][1]\nthird [root][2]\n")) << lines;
 }
 
+#ifndef __SANITIZE_THREAD__  // it has locks of its own, which a child may never get
+TEST(ComplaintsOfAServer, GoOnInAForkedProcess) {
+  Complaints complaints([](const std::string&) {});
+  std::atomic<bool> is_over = false;
+  std::jthread complaining([&] {
+    while (!is_over) complaints.add(0, "a reason that is long enough to be allocated");
+  });
+  for (int i = 0; i < 100 && !HasFailure(); ++i) {
+    Child child([&] {
+      ::alarm(60);
+      complaints.add({}, "another");
+      return 0;
+    });
+    EXPECT_EQ(child.wait(), 0);
+  }
+  is_over = true;
+}
+#endif
+
 }  // namespace
 }  // namespace qvx

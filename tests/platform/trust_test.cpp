@@ -52,7 +52,7 @@ class ServerOf {
     EXPECT_EQ(::read(connection_.get(), &accepted, 1), 1);
   }
 
-  bool is_trusted() const { return is_trusted_server(connection_.get()); }
+  bool is_trusted() const { return ServerIdentity(connection_.get()).is_trusted(); }
   void leave() {
     process_->kill(SIGKILL);
     process_->wait();
@@ -126,7 +126,7 @@ TEST(TrustedServer, MayBeSlowToAccept) {
   EXPECT_EQ(peer_user(connection.get()), expected);
   server.kill(SIGKILL);
   server.wait();
-  EXPECT_FALSE(is_trusted_server(connection.get()));
+  EXPECT_FALSE(ServerIdentity(connection.get()).is_trusted());
 }
 
 /// The kernel doesn't know who serves elsewhere. Datagram sockets stand in for connections: they have ends,
@@ -136,7 +136,7 @@ TEST(TrustedServer, MayBeOnAnotherHost) {
     const UniqueFd socket(::socket(AF_INET, SOCK_DGRAM, 0));
     const sockaddr_in peer{AF_INET, htons(9), address, {}};
     if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&peer), sizeof peer)) return -1;
-    return int(is_trusted_server(socket.get()));
+    return int(ServerIdentity(socket.get()).is_trusted());
   };
   EXPECT_EQ(is_trusted({htonl(0x7f010203)}), 0) << "127.1.2.3 is here, but belongs to no interface";
   const int elsewhere = is_trusted({htonl(0xc0000201)});

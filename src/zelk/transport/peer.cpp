@@ -46,7 +46,7 @@ bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& lo
 }
 
 bool is_trusted_server(uint64_t endpoint) {
-  std::optional<Server> server;  // judged without the lock: that may ask the directory of accounts
+  std::optional<ServerIdentity> server;  // judged without the lock: that may ask the directory of accounts
   look_at_socket(endpoint, [&](int socket) { server.emplace(socket); });
   return server && server->is_trusted();
 }
