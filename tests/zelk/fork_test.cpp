@@ -105,6 +105,26 @@ TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
   is_over = true;
 }
 
+/// A fork is no start or end of the library, for which the child would find it ended.
+TEST(Fork, LeavesTheLibraryStartedWhenOthersForkToo) {
+  const Started library;
+  std::atomic<int> failures = 0;
+  const auto fork_often = [&] {
+    for (int i = 0; i < 50; ++i) {
+      Child child([] {
+        uint64_t context;
+        return int(zelkContextF(ZELK_HERE, &context, 0));
+      });
+      failures += child.wait() != 0;
+    }
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(fork_often);
+  }
+  EXPECT_EQ(failures, 0);
+}
+
 }  // namespace
 }  // namespace qvx::zelk
 
