@@ -1,4 +1,5 @@
 #include <poll.h>
+#include <sys/resource.h>
 
 #include <string>
 #include <thread>
@@ -123,6 +124,22 @@ TEST(Fork, LeavesTheLibraryStartedWhenOthersForkToo) {
     for (int i = 0; i < 4; ++i) threads.emplace_back(fork_often);
   }
   EXPECT_EQ(failures, 0);
+}
+
+/// Daemons with many connections start programs, and must not copy all of them for each.
+TEST(Fork, WritesToNoObjectThatIsAtRest) {
+  const Started library;
+  const Handle context = make_context();
+  constexpr long kEndpoints = 3000;
+  std::vector<Handle> endpoints;
+  for (long i = 0; i < kEndpoints; ++i) endpoints.push_back(make_endpoint(context));
+  Child child([] {
+    rusage used;
+    ::getrusage(RUSAGE_SELF, &used);
+    EXPECT_LT(used.ru_minflt, kEndpoints / 3) << "pages were copied";
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
 }
 
 }  // namespace
