@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <span>
 #include <stdexcept>
 #include <variant>
@@ -46,8 +47,9 @@ class Inbound {
   /// The receiver leaves in the middle of its message: what it has goes on as a frame.
   void leave(Landing& landing);
 
-  /// What a peer may send. Set before the first read.
-  uint32_t longest_message = kLongestMessage;
+  /// What a peer may send. Another thread may raise it during a read, when the peer turns out to be
+  /// privileged.
+  std::atomic<uint32_t> longest_message = kLongestMessage;
 
  private:
   // Where the message lies whose end is missing.

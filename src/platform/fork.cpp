@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <mutex>
 #include <utility>
 
 namespace qvx {
@@ -20,6 +21,9 @@ void run(void (*ForkHandler::*step)()) {
     for (; next; next = next->next) (next->*step)();
   }
 }
+
+/// Held by a fork from its first step to its last: what one holds would seem to another to be in use.
+constinit std::mutex turn;
 
 /// Taken together by all who mustn't be disturbed, and alone by a fork.
 constinit pthread_rwlock_t work = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
@@ -43,6 +47,7 @@ void let_work_in_child() {
 
 void before_fork() {
   ++begun;
+  turn.lock();
   wait_for_work();
   for (size_t order = 0; order < handlers.size(); ++order) taking_part[order] = handlers[order];
   run(&ForkHandler::before);
@@ -51,6 +56,7 @@ void before_fork() {
 void in_parent() {
   run(&ForkHandler::in_parent);
   let_work();
+  turn.unlock();
   ++ended;
 }
 
@@ -59,6 +65,7 @@ void in_child() {
   ++depth;
   run(&ForkHandler::in_child);
   let_work_in_child();
+  turn.unlock();
 }
 
 bool learn_of_forks() {

@@ -1,4 +1,5 @@
 #include <poll.h>
+#include <sys/resource.h>
 
 #include <string>
 #include <thread>
@@ -103,6 +104,42 @@ TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
     EXPECT_EQ(child.wait(), 0);
   }
   is_over = true;
+}
+
+/// A fork is no start or end of the library, for which the child would find it ended.
+TEST(Fork, LeavesTheLibraryStartedWhenOthersForkToo) {
+  const Started library;
+  std::atomic<int> failures = 0;
+  const auto fork_often = [&] {
+    for (int i = 0; i < 50; ++i) {
+      Child child([] {
+        uint64_t context;
+        return int(zelkContextF(ZELK_HERE, &context, 0));
+      });
+      failures += child.wait() != 0;
+    }
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(fork_often);
+  }
+  EXPECT_EQ(failures, 0);
+}
+
+/// Daemons with many connections start programs, and must not copy all of them for each.
+TEST(Fork, WritesToNoObjectThatIsAtRest) {
+  const Started library;
+  const Handle context = make_context();
+  constexpr long kEndpoints = 3000;
+  std::vector<Handle> endpoints;
+  for (long i = 0; i < kEndpoints; ++i) endpoints.push_back(make_endpoint(context));
+  Child child([] {
+    rusage used;
+    ::getrusage(RUSAGE_SELF, &used);
+    EXPECT_LT(used.ru_minflt, kEndpoints / 3) << "pages were copied";
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
 }
 
 }  // namespace

@@ -1,5 +1,3 @@
-#include <pthread.h>
-
 #include <condition_variable>
 
 #include "platform/fork.h"
@@ -117,7 +115,8 @@ void after_fork_in_child() {
   Context::leave_all_to_parent();
 }
 
-const bool learns_of_forks = ::pthread_atfork(before_fork, after_fork, after_fork_in_child) == 0;
+constinit qvx::ForkHandler at_fork{before_fork, after_fork, after_fork_in_child};
+const bool learns_of_forks = qvx::add_fork_handler(at_fork, qvx::ForkOrder::objects);
 
 void end(Call& call, Library& running) {
   turns().begin_end();

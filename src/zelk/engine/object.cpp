@@ -172,24 +172,32 @@ bool ObjectTable::remove_unused(Object& object) {
   return shard.objects.erase(object.id) > 0;
 }
 
-/// The objects are linked to each other meanwhile, so this needs no memory.
+/// Whether a thread of a forked process's parent was at work on it. Whoever waits for an object uses it.
+bool ObjectTable::was_at_work_on(const Object& object) {
+  return object.users_ > 0 || object.is_errand_ || object.is_dying() || !object.lock.is_untouched();
+}
+
+/// The objects are linked to each other meanwhile, so this needs no memory. The others aren't written to: the
+/// kernel would copy them all, also for a child that only starts a program.
 void ObjectTable::leave_users_to_parent() {
   if (ObjectLock::holds_any()) return;  // this thread is one of them
   Object* first = nullptr;
   for (const Shard& shard : shards()) {
     for (const auto& [id, object] : shard.objects) {
+      if (!was_at_work_on(*object)) continue;
       object->itself_ = object;
       object->next_errand_ = std::exchange(first, object.get());
     }
   }
+  first_errand = nullptr;
   while (first) {
     auto object = std::move(first->itself_);
     first = std::exchange(object->next_errand_, nullptr);
     object->lock.begin_anew();
     object->users_ = 0;
-    object->is_errand_ = false;
+    const bool was_errand = object->is_errand_.exchange(false);
     attempt([&] { object->forget_callers(); });
-    if (object->is_dying()) Errands::visit(std::move(object));
+    if (was_errand || object->is_dying()) Errands::visit(std::move(object));
   }
 }
 

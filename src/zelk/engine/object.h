@@ -150,6 +150,9 @@ class ObjectTable {
 
   /// For the only thread of a forked process: what others did with its parent's objects doesn't count.
   static void leave_users_to_parent();
+
+ private:
+  static bool was_at_work_on(const Object& object);
 };
 
 /// Objects that a thread visits once it holds no object's lock: never earlier, since under another object's

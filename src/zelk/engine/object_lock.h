@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstring>
 #include <mutex>
 #include <new>
 #include <string>
@@ -36,6 +37,12 @@ class ObjectLock {
 
   /// Whether nobody holds it. Certain when the others are kept out.
   bool is_free() const { return !owner_; }
+
+  /// For a forked process: whether no thread of its parent had it or was about to take it.
+  bool is_untouched() const {
+    static constinit std::mutex untouched;
+    return std::memcmp(static_cast<const void*>(&mutex_), &untouched, sizeof mutex_) == 0;
+  }
 
   /// For the only thread of a forked process: another one may have been about to take a free lock.
   void begin_anew() {
