@@ -15,6 +15,7 @@
 #include "platform/accounts.h"
 #include "platform/fork.h"
 #include "platform/immortal.h"
+#include "platform/keep_loaded.h"
 #include "platform/thread.h"
 #include "platform/trust.h"
 
@@ -123,11 +124,7 @@ void Desk::ask(const std::shared_ptr<AccountQuestion>& question) {
 }
 
 void Desk::work(Entries::iterator entry) {
-  // As long as a thread has something of a library to destroy, the C library doesn't unload it.
-  struct Anchor {
-    ~Anchor() {}
-  };
-  static thread_local Anchor anchor;
+  keep_library_loaded();
   for (;;) {
     if (const auto question = entry->question.lock()) answer(*question);
     const std::lock_guard lock(mutex);

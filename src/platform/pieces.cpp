@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "platform/farewell.h"
+
 namespace qvx {
 namespace {
 
@@ -58,13 +60,10 @@ ssize_t receive_bytes_only(int socket, Pieces pieces) {
 }
 
 void end_connection(int socket) {
-  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
-  // They are read while the peer may still send: after that the kernel would not tell it that there is room
-  // again, and it would wait for minutes.
+  // What came is read while the peer may still send: after that the kernel would not tell it that there is
+  // room again, and it would wait for minutes.
   ::shutdown(socket, SHUT_WR);
-  char unread[65536];
-  const iovec piece{unread, sizeof unread};
-  for (int i = 0; i < 64 && receive_pieces(socket, {&piece, 1}) > 0; ++i) continue;
+  if (read_what_came(socket) && see_off(socket)) return;
   ::shutdown(socket, SHUT_RDWR);
 }
 
