@@ -1,3 +1,5 @@
+#include "zelk/modules/mux.h"
+
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -227,6 +229,25 @@ TEST_F(SharedWithStranger, MayUseAnIdAgainWhileItsOldEndpointIsStillHeld) {
   EXPECT_EQ(receive(later, 3), "new");
 }
 
+TEST_F(SharedWithStranger, OpensOnlyAsManyAsThereAreIdsAlsoWithTheSameId) {
+  write(message("one", 1, 1));
+  server_ = accept(listener_);
+  const auto connection =
+      zelkmodMuxConn::find(std::stoull(text_of(server_, "shareName").substr(6), nullptr, 16));
+  ASSERT_TRUE(connection);
+  constexpr uint32_t kOthers = 0x7ffe - 2;
+  const auto count_others = [&](uint32_t number) {
+    const Work work(LibraryContext::silent());
+    connection->shared->lock.lock(work, Site::here());
+    connection->attached += number;
+    connection->shared->lock.unlock();
+  };
+  count_others(kOthers);
+  write(message("two", 2, 1) + message("", 2, 2, 1) + message("three", 2, 1));
+  EXPECT_EQ(read(), std::pair(1u, uint16_t(2)));
+  count_others(-kOthers);
+}
+
 TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
   write(message("one", 1, 1) + message("two", 2, 1));
   server_ = accept(listener_);
@@ -236,6 +257,28 @@ TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
   write(message("three", 3, 1) + message("late", 1, 2) + message("", 3, 2, 1) + message("two", 2, 2));
   EXPECT_EQ(read(), std::pair(1u, uint16_t(3)));
   EXPECT_EQ(receive(accepted, 6), "twotwo");
+}
+
+TEST_F(SharedWithStranger, GetsFewAnswersThatItDoesNotRead) {
+  write(message("one", 1, 1) + message("two", 2, 1));
+  server_ = accept(listener_);
+  const Handle accepted = accept(server_);
+  const auto connection =
+      zelkmodMuxConn::find(std::stoull(text_of(accepted, "shareName").substr(6), nullptr, 16));
+  server_.reset();
+  const int least = 1;
+  ::setsockopt(peer_.fd(), SOL_SOCKET, SO_RCVBUF, &least, sizeof least);
+  const auto pending = [&] { return connection->shared->shown_counts().pending; };
+  std::string many;
+  for (int i = 0; i < 10'000; ++i) many += message("", 3, 1);
+  const auto write_many = [&] {
+    for (size_t sent = 0; sent < many.size();)
+      sent += peer_.send(many.data() + sent, many.size() - sent).bytes;
+  };
+  for (int i = 0; i < 100 && pending() < 1000; ++i) write_many();
+  EXPECT_GE(pending(), 1000u);
+  write_many();
+  EXPECT_LT(pending(), 1100u);
 }
 
 /// The last bytes are read when the farewell to the peer fails.
