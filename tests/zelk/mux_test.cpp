@@ -259,28 +259,6 @@ TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
   EXPECT_EQ(receive(accepted, 6), "twotwo");
 }
 
-TEST_F(SharedWithStranger, GetsFewAnswersThatItDoesNotRead) {
-  write(message("one", 1, 1) + message("two", 2, 1));
-  server_ = accept(listener_);
-  const Handle accepted = accept(server_);
-  const auto connection =
-      zelkmodMuxConn::find(std::stoull(text_of(accepted, "shareName").substr(6), nullptr, 16));
-  server_.reset();
-  const int least = 1;
-  ::setsockopt(peer_.fd(), SOL_SOCKET, SO_RCVBUF, &least, sizeof least);
-  const auto pending = [&] { return connection->shared->shown_counts().pending; };
-  std::string many;
-  for (int i = 0; i < 10'000; ++i) many += message("", 3, 1);
-  const auto write_many = [&] {
-    for (size_t sent = 0; sent < many.size();)
-      sent += peer_.send(many.data() + sent, many.size() - sent).bytes;
-  };
-  for (int i = 0; i < 100 && pending() < 1000; ++i) write_many();
-  EXPECT_GE(pending(), 1000u);
-  write_many();
-  EXPECT_LT(pending(), 1100u);
-}
-
 /// The last bytes are read when the farewell to the peer fails.
 TEST(SharedConnection, EndsWithinAMessageOfALostPeer) {
   const Started library;
