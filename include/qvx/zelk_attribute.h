@@ -21,7 +21,7 @@
 // The first three arguments are the place of the call (ZELK_HERE in qvx/zelk.h), and the result is a zelkret.
 
 /// Reads a value as it is stored: a number as 4 bytes. `olen` (may be null) gets the size that the value
-/// needs, also when the buffer is too small (zelkretMoreData).
+/// needs, also when the buffer is too small or null (zelkretMoreData).
 QVX_API uint32_t zelkGetAttributeNativeF(const char* func, const char* file, uint32_t line, uint64_t obj,
                                          const char* name, void* val, uint32_t len, uint32_t* olen,
                                          uint32_t flags);
@@ -31,7 +31,7 @@ QVX_API uint32_t zelkGetAttributeStringF(const char* func, const char* file, uin
                                          const char* name, char* val, uint32_t len, uint32_t* olen,
                                          uint32_t flags);
 
-/// zelkretPermissions when the value can only be read.
+/// zelkretPermissions when the value can only be read, zelkretFail for a null one with a length.
 QVX_API uint32_t zelkSetAttributeNativeF(const char* func, const char* file, uint32_t line, uint64_t obj,
                                          const char* name, const void* val, uint32_t len, uint32_t flags);
 

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "platform/farewell.h"
 #include "platform/pieces.h"
 #include "platform/unique_fd.h"
 

@@ -57,17 +57,6 @@ ssize_t receive_bytes_only(int socket, Pieces pieces) {
   return seen;
 }
 
-void end_connection(int socket, Receive receive) {
-  // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
-  // They are read while the peer may still send: after that the kernel would not tell it that there is room
-  // again, and it would wait for minutes.
-  ::shutdown(socket, SHUT_WR);
-  char unread[65536];
-  const iovec piece{unread, sizeof unread};
-  for (int i = 0; i < 64 && receive(socket, {&piece, 1}) > 0; ++i) continue;
-  ::shutdown(socket, SHUT_RDWR);
-}
-
 ssize_t send_datagram(int socket, const sockaddr_in& to, Pieces pieces) {
   const msghdr message = message_of(pieces, &to);
   return TEMP_FAILURE_RETRY(::sendmsg(socket, &message, MSG_NOSIGNAL));

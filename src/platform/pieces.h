@@ -22,10 +22,6 @@ ssize_t receive_bytes_only(int socket, Pieces pieces);
 /// One of these two.
 using Receive = ssize_t (*)(int socket, Pieces pieces);
 
-/// Ends a connection for both sides, so that the peer gets what was sent last, and learns of the end also
-/// while it is sending.
-void end_connection(int socket, Receive receive);
-
 /// Datagrams. A longer one than there is room for is lost, and its whole length returned. `sender` may be
 /// null.
 ssize_t send_datagram(int socket, const sockaddr_in& to, Pieces pieces);

@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "platform/error.h"
+#include "platform/farewell.h"
 
 namespace qvx {
 namespace {

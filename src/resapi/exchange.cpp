@@ -65,12 +65,12 @@ Connection clsvorelconConnect(const clsvorel_ctx* context, clscugblm* block) {
   return Connection(connection);
 }
 
-bool clsvorelmsgWriteMsg(const clsvorel_ctx* context, clsccon* connection, const Message& message) {
+uint32_t clsvorelmsgWriteMsg(const clsvorel_ctx* context, clsccon* connection, const Message& message) {
   std::string bytes = encode(message);
   if (find(context)->debug_level != 0) clsvorelmsgDump(context, "Sent", bytes);
   const uint32_t code = clscsend(connection, bytes.data(), uint32_t(bytes.size()));
   if (code != CLSC_DONE) VOREL_TRACE(context, 1, "clsvorelmsgWriteMsg send error=%d", int(code));
-  return code == CLSC_DONE;
+  return code;
 }
 
 uint32_t receive(clsccon* connection, std::string& buffer) {
@@ -147,11 +147,15 @@ class Progress {
 
 ExchangeStatus clsvorelconRequestReply(const clsvorel_ctx* context, clscugblm* block, clsccon* connection,
                                        const Message& request, const Display& display, Message& reply) {
-  if (!clsvorelmsgWriteMsg(context, connection, request)) {
+  const bool is_answered = !request.has_tag("ASYNC");
+  const uint32_t written = clsvorelmsgWriteMsg(context, connection, request);
+  if (written != CLSC_DONE) {
     clsvorelDebugMsg(context, "Error writing request\n");
-    return ExchangeStatus::not_written;
+    // A daemon that refuses a request by its beginning has answered before it left.
+    const bool has_left = written == CLSC_UNREACHABLE || written == CLSC_DISCONNECTED;
+    if (!has_left || !is_answered) return ExchangeStatus::not_written;
   }
-  if (request.has_tag("ASYNC")) {
+  if (!is_answered) {
     clsvorelDebugMsg(context, "request_reply: ASYNC: Returning immediately\n");
     return ExchangeStatus::done;
   }
@@ -160,6 +164,7 @@ ExchangeStatus clsvorelconRequestReply(const clsvorel_ctx* context, clscugblm* b
   Progress progress(context, display);
   for (;;) {
     std::optional<Message> message = clsvorelmsgReadMsg(context, connection, buffer);
+    if (!message && written != CLSC_DONE) return ExchangeStatus::not_written;
     if (!message) {
       clsvorelDebugMsg(context, "Error reading response\n");
       return ExchangeStatus::not_read;

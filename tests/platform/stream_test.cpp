@@ -112,6 +112,41 @@ TEST_P(Streams, TellTheirEndAlsoToWhoIsSending) {
   EXPECT_EQ(client.receive(buffer, sizeof buffer).bytes, 4u);
 }
 
+/// The peer reads only when it has sent what it wants to say, and has no room for all of the answer before.
+TEST_P(Streams, EndBehindALongAnswer) {
+  Stream listener = Stream::listen(*Endpoint::parse(GetParam()));
+  bool pending;
+  Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
+  Poller poller;
+  Poller::Event events[4];
+  poller.watch(listener.fd(), 7, true, false);
+  ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
+  const std::string bytes(1 << 20, 'x');
+  size_t answered = 0;
+  {
+    std::optional<Stream> server = listener.accept();
+    ASSERT_TRUE(server);
+    for (size_t sent = 1; sent > 0; answered += sent) sent = server->send(bytes.data(), bytes.size()).bytes;
+    server->shut_down();
+  }
+  poller.forget(listener.fd());
+  poller.watch(client.fd(), 8, false, true);
+  for (size_t sent = 0; sent < bytes.size();) {
+    ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
+    const Stream::Moved moved = client.send(bytes.data(), bytes.size() - sent);
+    if (moved.error != 0 && moved.error != EAGAIN) break;  // a local peer is gone at once
+    sent += moved.bytes;
+  }
+  poller.watch(client.fd(), 8, true, false);
+  std::string buffer(1 << 20, '\0');
+  size_t received = 0;
+  for (Stream::Moved moved{1, 0}; moved.bytes > 0 || moved.error == EAGAIN; received += moved.bytes) {
+    ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
+    moved = client.receive(buffer.data(), buffer.size());
+  }
+  EXPECT_EQ(received, answered);
+}
+
 INSTANTIATE_TEST_SUITE_P(Transports, Streams,
                          testing::Values("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))",
                                          "(ADDRESS=(PROTOCOL=ipc)(KEY=a/../b))"));

@@ -225,6 +225,15 @@ TEST_P(Exchanges, DaemonThatFailsIsUnreachable) {
   EXPECT_EQ(184u, clsvorel_stop_all(context, 0, nullptr, nullptr, 0));
 }
 
+TEST_P(Exchanges, RefusalIsHeardThoughTheRequestWasNotTaken) {
+  StandInDaemon daemon({message("REPLY", {nested("ERROR", {attribute("r1", "213")})})},
+                       StandInDaemon::End::refusal);
+  clsvorel_splist_create_and_set(context, "r1", nullptr, &names);
+  const std::string host(30'000'000, 'x');
+  EXPECT_EQ(200u, clsvorel_start_resource2(names, host.c_str(), nullptr, nullptr, nullptr, 0, results));
+  EXPECT_EQ((Texts{"r1 unknown 213 VOREL-0213" + kMissing}), describe(results));
+}
+
 TEST_P(Exchanges, LongReplyIsTakenWhole) {
   constexpr int kCount = 2000;
   std::string body = number(kCount) + text("REPLY");

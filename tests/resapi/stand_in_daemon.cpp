@@ -124,6 +124,10 @@ void StandInDaemon::serve() {
 }
 
 void StandInDaemon::serve_connection(clsccon* connection) {
+  const auto answer = [&](std::vector<std::string> script) {
+    for (std::string& message : script) clscsend(connection, message.data(), uint32_t(message.size()));
+  };
+  if (end_ == End::refusal) return answer(script_);
   std::string buffer(1 << 20, '\0');
   if (clscreceive(connection, buffer.data(), uint32_t(buffer.size()), 0, 0, CLSC_RECEIVE_BLOCK) != CLSC_DONE)
     return;
@@ -136,7 +140,7 @@ void StandInDaemon::serve_connection(clsccon* connection) {
     request_came_.notify_one();
     script = script_;
   }
-  for (std::string& message : script) clscsend(connection, message.data(), uint32_t(message.size()));
+  answer(std::move(script));
   if (end_ == End::wait_for_client) {
     clscreceive(connection, buffer.data(), uint32_t(buffer.size()), 0, 0, CLSC_RECEIVE_BLOCK);
   }

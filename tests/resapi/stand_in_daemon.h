@@ -23,6 +23,7 @@ class StandInDaemon {
     wait_for_client,  // stay silent after the last message
     disconnect,       // go away after it
     before_request,   // go away without reading anything
+    refusal,          // the same behind the messages of the script
   };
 
   explicit StandInDaemon(std::vector<std::string> script = {}, End end = End::wait_for_client);

@@ -51,6 +51,8 @@ TEST(Values, Convert) {
       {zelktypeString, 12, zelktypeCLSINET, record.data(), 28, 0, 12, text("10.0.0.5:80")},
       {zelktypeCLSINET, 27, zelktypeNumber, &kMinus, 4, zelkretMoreData, 28, ""},
       {zelktypeType, 9, zelktypeNumber, &kMinus, 4, zelkretNotSupported, 0, ""},
+      {zelktypeNumber, 4, zelktypeNative, nullptr, 4, zelkretFail, 0, ""},
+      {zelktypeNumber, 4, zelktypeNative, nullptr, 0, 0, 0, ""},
   };
   const Work work(LibraryContext::silent());
   for (const auto& row : rows) {
@@ -110,6 +112,20 @@ TEST(Names, HaveTheNumberThatTheirPortBeginsWith) {
     const Handle address = make_address(context, std::string("tcp://127.0.0.1:") + row.given);
     EXPECT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
     EXPECT_EQ(text_of(address, "port"), row.port) << row.given;
+  }
+}
+
+TEST(Attributes, TellTheirSizeWithoutABuffer) {
+  const Started library;
+  const Handle context = make_context(), endpoint = make_endpoint(context, "clsc");
+  for (const char* const name : {"type", "cookie", "numRecv", "clsc.id"}) {
+    SCOPED_TRACE(name);
+    uint32_t needed = 0, length = 0;
+    EXPECT_EQ(zelkGetAttributeNativeF(ZELK_HERE, endpoint, name, nullptr, 100, &needed, 0),
+              uint32_t(zelkretMoreData));
+    char value[100];
+    EXPECT_EQ(zelkGetAttributeNativeF(ZELK_HERE, endpoint, name, value, sizeof value, &length, 0), 0u);
+    EXPECT_EQ(needed, length);
   }
 }
 

@@ -1,3 +1,5 @@
+#include "zelk/modules/mux.h"
+
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -225,6 +227,25 @@ TEST_F(SharedWithStranger, MayUseAnIdAgainWhileItsOldEndpointIsStillHeld) {
   const Handle old = accept(server_), later = accept(server_);
   EXPECT_EQ(receive(old, 4), "old");
   EXPECT_EQ(receive(later, 3), "new");
+}
+
+TEST_F(SharedWithStranger, OpensOnlyAsManyAsThereAreIdsAlsoWithTheSameId) {
+  write(message("one", 1, 1));
+  server_ = accept(listener_);
+  const auto connection =
+      zelkmodMuxConn::find(std::stoull(text_of(server_, "shareName").substr(6), nullptr, 16));
+  ASSERT_TRUE(connection);
+  constexpr uint32_t kOthers = 0x7ffe - 2;
+  const auto count_others = [&](uint32_t number) {
+    const Work work(LibraryContext::silent());
+    connection->shared->lock.lock(work, Site::here());
+    connection->attached += number;
+    connection->shared->lock.unlock();
+  };
+  count_others(kOthers);
+  write(message("two", 2, 1) + message("", 2, 2, 1) + message("three", 2, 1));
+  EXPECT_EQ(read(), std::pair(1u, uint16_t(2)));
+  count_others(-kOthers);
 }
 
 TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {

@@ -230,6 +230,7 @@ uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, uint64_t
                  "%s",
                  shown(host), shown(haName), shown(port), endpoint.text().c_str());
         }
+        if (!data && len > 0) refuse(call, zelkretFail, "cannot send empty buffer buf %p, len %u", data, len);
         endpoint->send(call.work, to, {static_cast<const char*>(data), len}, cookie);
       },
       [&] {

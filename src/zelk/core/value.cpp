@@ -110,11 +110,13 @@ uint32_t zelkTypeConvert(const Work& work, uint32_t to_kind, void* to, uint32_t 
     return code;
   };
 
+  if (!to) to_size = 0;
   if (to_kind == zelktypeNative || from_kind == zelktypeNative || to_kind == from_kind) {
     const uint32_t deciding = to_kind == zelktypeNative ? from_kind : to_kind;
     const bool is_pointer = deciding == zelktypePointer;
     const uint32_t size = is_pointer ? uint32_t(sizeof from) : from_size;
     if (size > to_size) return finish(zelkretMoreData, size);
+    if (size > 0 && !is_pointer && !from) return finish(zelkretFail, 0);
     if (size > 0) std::memcpy(to, is_pointer ? static_cast<const void*>(&from) : from, size);
     return finish(zelkretSuccess, size);
   }

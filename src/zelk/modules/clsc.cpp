@@ -286,7 +286,7 @@ uint32_t clsc_id(Work& work, Module& module, const Attribute&, const AttributeCa
     refuse(work, zelkretInvalidType, "cannot convert non native type %s, %s %s", type_text(call.kind).c_str(),
            kind_of(module), module.owner.text().c_str());
   }
-  if (call.length < sizeof id) {
+  if (!call.value || call.length < sizeof id) {
     refuse(work, zelkretMoreData, "buffer too small to hold clsc id len %u, need %u, %s %s", call.length,
            uint32_t(sizeof id), kind_of(module), module.owner.text().c_str());
   }

@@ -21,6 +21,8 @@ constexpr uint16_t kMostId = 0x7ffe;
 
 constexpr uint32_t kDisconnects = 1;  ///< flag of messages
 
+constexpr size_t kMostAnswers = 1000;  ///< to those who are turned away, as long as the peer reads none
+
 struct Living {
   std::mutex mutex;
   std::map<uint64_t, std::weak_ptr<zelkmodMuxConn>> connections;
@@ -176,6 +178,8 @@ void turn_away(Work& work, const zelkmodMuxConn& connection, uint16_t id) {
   ZELK_TRACE_CODE(work, kFieldMux, 2, zelkretFail, "accept endpoint has been cleaned for endp %s",
                   connection.shared->text().c_str());
   if (keeps_clsc_headers(*connection.shared)) return;  // that would end the whole connection
+  if (connection.shared->shown_counts().pending > kMostAnswers)
+    return;  // who reads none would have them pile up
   const std::string header = zelkmodMuxHeader(0, 1, id, 0, true);
   Request& request = connection.shared->add_request(RequestType::send, nullptr);
   request.add_header(header);
@@ -194,7 +198,9 @@ void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection,
   }
   // Others are late: for an endpoint that has ended, or from one that was turned away.
   if (!arrival.is_first || connection->used.contains(arrival.id)) return;
-  if (!connection->acceptor.endpoint || !connection->model) return turn_away(work, *connection, arrival.id);
+  // Each id can be used again while its old endpoint is still held, so these are counted.
+  const bool may_come = connection->acceptor.endpoint && connection->model && connection->attached < kMostId;
+  if (!may_come) return turn_away(work, *connection, arrival.id);
   hand_over(open_for_peer(work, connection, arrival.id), std::move(arrival));
 }
 

@@ -366,6 +366,7 @@ TEST_F(LayerTest, CallsRefuseWhatIsNotThere) {
       {zelkhaConnectF(ZELK_HERE, layer, endpoint, "beta", nullptr, "ha", 0, 0), zelkretFail},
       {zelkhaResolveF(ZELK_HERE, layer, endpoint, "beta", "", name, sizeof name, 0), zelkretFail},
       {zelkhaResolveF(ZELK_HERE, layer, endpoint, "beta", "server", name, 0, 0), zelkretFail},
+      {zelkhaSendF(ZELK_HERE, layer, endpoint, "beta", "ha", "server", nullptr, 1, 0, 0), zelkretFail},
       {zelkhaSetAttributeStringF(ZELK_HERE, layer, endpoint, "name", "x", 1, 0), zelkretFail},
       {zelkhaGetAttributeStringF(ZELK_HERE, layer, alpha_.group, "name", name, 8, nullptr, 0), zelkretFail},
   };
