@@ -8,6 +8,13 @@
 #include "platform/text.h"
 
 namespace qvx {
+namespace {
+
+/// With lines of their own in an interval; further ones share that of the unknown. One user may have
+/// thousands.
+constexpr size_t kMostAccounts = 32;
+
+}  // namespace
 
 Complaints::Complaints(clsdcid* log, std::chrono::milliseconds interval)
     : Complaints([log](const std::string& line) { QVX_TRACE(log, 0, "%s", line.c_str()); }, interval) {}
@@ -16,6 +23,7 @@ bool Complaints::add(std::optional<uid_t> user, const std::string& text) {
   std::string line;
   {
     const std::lock_guard guard(mutex_);
+    if (accounts_.size() >= kMostAccounts && !accounts_.contains(user)) user = std::nullopt;
     const auto [account, is_new] = accounts_.try_emplace(user);
     account->second.text = text;
     ++account->second.count;

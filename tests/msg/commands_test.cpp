@@ -477,5 +477,13 @@ TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   EXPECT_TRUE(lines.ends_with("first [root][1]\nother [unknown][1]\nthird [root][2]\n")) << lines;
 }
 
+/// One user may have thousands, and the log is shared.
+TEST(Complaints, OfManyAccountsShareTheirLines) {
+  size_t lines = 0;
+  Complaints complaints([&](const std::string&) { ++lines; });
+  for (uid_t user = 1000; user < 2000; ++user) complaints.add(user, "again");
+  EXPECT_LT(lines, 50u);
+}
+
 }  // namespace
 }  // namespace qvx
