@@ -60,11 +60,12 @@ ssize_t receive_bytes_only(int socket, Pieces pieces) {
 void end_connection(int socket) {
   // Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
   // They are read while the peer may still send: after that the kernel would not tell it that there is room
-  // again, and it would wait for minutes.
+  // again, and it would wait for minutes. Descriptors that were sent along stay there: closing one may take
+  // hours.
   ::shutdown(socket, SHUT_WR);
   char unread[65536];
   const iovec piece{unread, sizeof unread};
-  for (int i = 0; i < 64 && receive_pieces(socket, {&piece, 1}) > 0; ++i) continue;
+  for (int i = 0; i < 64 && receive_bytes_only(socket, {&piece, 1}) > 0; ++i) continue;
   ::shutdown(socket, SHUT_RDWR);
 }
 
