@@ -13,6 +13,10 @@ namespace {
 constinit std::mutex mutex;  // of all complaints
 const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
 
+/// With lines of their own in an interval; further ones share that of the unknown. One user may have
+/// thousands.
+constexpr size_t kMostAccounts = 32;
+
 }  // namespace
 
 Complaints::Complaints(clsdcid* log, std::chrono::milliseconds interval)
@@ -21,6 +25,7 @@ Complaints::Complaints(clsdcid* log, std::chrono::milliseconds interval)
 bool Complaints::add(std::optional<uid_t> user, const std::string& text) {
   {
     const std::lock_guard guard(mutex);
+    if (accounts_.size() >= kMostAccounts && !accounts_.contains(user)) user = std::nullopt;
     const auto [account, is_new] = accounts_.try_emplace(user, Account{Deadline::after(interval_)});
     if (!is_new) {
       account->second.text = text;

@@ -13,6 +13,18 @@
 #include "platform/immortal.h"
 
 namespace qvx {
+namespace {
+
+/// Part of the descriptors that no guest gets. One user may have thousands of accounts.
+constexpr rlim_t kReserved = 8;
+
+/// This host has 16 million addresses for itself.
+uint64_t number_of(in_addr ipv4) {
+  const in_addr_t number = ntohl(ipv4.s_addr);
+  return number >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET ? IN_LOOPBACKNET : number;
+}
+
+}  // namespace
 
 struct Guest::Places {
   static Places& all() {
@@ -43,11 +55,13 @@ Guest::Who Guest::host_of(int socket) {
   if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) < 0) return {};  // gone already
   uint64_t host = 0;
   if (peer.ss_family == AF_INET) {
-    host = reinterpret_cast<const sockaddr_in&>(peer).sin_addr.s_addr;
+    host = number_of(reinterpret_cast<const sockaddr_in&>(peer).sin_addr);
   } else if (peer.ss_family == AF_INET6) {
     const in6_addr& address = reinterpret_cast<const sockaddr_in6&>(peer).sin6_addr;
     if (IN6_IS_ADDR_V4MAPPED(&address)) {
-      std::memcpy(&host, address.s6_addr + 12, 4);
+      in_addr ipv4;
+      std::memcpy(&ipv4, address.s6_addr + 12, sizeof ipv4);
+      host = number_of(ipv4);
     } else {
       std::memcpy(&host, address.s6_addr, sizeof host);
     }
@@ -62,7 +76,9 @@ std::optional<Guest> Guest::take_place(Who who) {
   const std::lock_guard lock(places.mutex);
   const auto known = places.taken.find(who);
   const rlim_t own = known == places.taken.end() ? 0 : known->second, others = places.all_taken - own;
-  if (others + 2 * (own + 1) > descriptors.rlim_cur) return std::nullopt;
+  const bool is_greedy = others + 2 * (own + 1) > descriptors.rlim_cur;
+  if (is_greedy || places.all_taken >= descriptors.rlim_cur - descriptors.rlim_cur / kReserved)
+    return std::nullopt;
   ++places.taken[who];
   ++places.all_taken;
   return Guest(who);

@@ -11,7 +11,7 @@ namespace qvx {
 
 /// The place among this process's descriptors that is taken for somebody else: by a connection of his that
 /// was accepted, or by a challenge. No other account, and no other host whose connections nobody knows yet,
-/// holds more than half of those that the others leave: some are always free.
+/// holds more than half of those that the others leave, and all together leave an eighth.
 class Guest {
  public:
   Guest() = default;

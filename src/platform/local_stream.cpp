@@ -16,24 +16,20 @@ PeerSocket local_socket() {
   return fd;
 }
 
-int connect_to(int fd, const sockaddr_un& address) {
-  return ::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-}
-
 /// A connect that waits for room in the server's line.
-int connect_in_line(int fd, const sockaddr_un& address, Deadline deadline) {
+bool connect_in_line(int fd, const sockaddr_un& address, Deadline deadline) {
   ::fcntl(fd, F_SETFL, 0);
-  int result;
+  bool is_connected;
   do {
     const int left = deadline.poll_timeout();
     const timeval limit = left < 0 ? timeval{} : timeval{left / 1000, std::max(1, left % 1000 * 1000)};
     ::setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-    result = connect_to(fd, address);
-  } while (result < 0 && errno == EINTR);
+    is_connected = connect_to_itself(fd, address);
+  } while (!is_connected && errno == EINTR);
   const int reason = errno == EAGAIN ? ETIMEDOUT : errno;
   ::fcntl(fd, F_SETFL, O_NONBLOCK);
   errno = reason;
-  return result;
+  return is_connected;
 }
 
 }  // namespace
@@ -46,9 +42,9 @@ void Stream::set_local_room(int fd) {
 Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_pending) {
   const sockaddr_un address = local_socket_address(to.key);
   PeerSocket fd = local_socket();
-  if (connect_to(fd.get(), address) < 0) {
+  if (!connect_to_itself(fd.get(), address)) {
     is_pending = errno == EAGAIN && deadline.passed();
-    if (!is_pending && (errno != EAGAIN || connect_in_line(fd.get(), address, deadline) < 0))
+    if (!is_pending && (errno != EAGAIN || !connect_in_line(fd.get(), address, deadline)))
       throw_system_error("connect");
   }
   set_local_room(fd.get());
@@ -59,7 +55,7 @@ Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_p
 
 int Stream::connect_locally_again(bool& is_pending) {
   int reason = 0;
-  if (is_in_line_ && connect_to(fd_.get(), local_socket_address(endpoint_.key)) < 0) reason = errno;
+  if (is_in_line_ && !connect_to_itself(fd_.get(), local_socket_address(endpoint_.key))) reason = errno;
   is_in_line_ = is_pending = reason == EAGAIN;
   return is_pending ? 0 : reason;
 }

@@ -496,5 +496,13 @@ TEST(ComplaintsOfAServer, GoOnInAForkedProcess) {
 }
 #endif
 
+/// One user may have thousands, and the log is shared.
+TEST(Complaints, OfManyAccountsShareTheirLines) {
+  size_t lines = 0;
+  Complaints complaints([&](const std::string&) { ++lines; });
+  for (uid_t user = 1000; user < 2000; ++user) complaints.add(user, "again");
+  EXPECT_LT(lines, 50u);
+}
+
 }  // namespace
 }  // namespace qvx

@@ -41,9 +41,12 @@ TEST(Guest, OfAHostIsCountedUntilItIsAccepted) {
   EXPECT_EQ(fill(same), 0u) << "a host has many addresses in its network";
   EXPECT_EQ(fill(other), 25u);
   EXPECT_EQ(fill(ipv4), 12u);
+  EXPECT_EQ(fill(connect_to("::ffff:192.0.2.2")), 1u) << "some stay free";
   EXPECT_TRUE(Guest::admit(0));
   for (Guest& guest : guests) guest.accept();
   EXPECT_EQ(fill(same), 50u);
+  EXPECT_EQ(fill(connect_to("::ffff:127.0.0.1")), 25u);
+  EXPECT_EQ(fill(connect_to("::ffff:127.1.2.3")), 0u) << "this host has many addresses, too";
 }
 
 }  // namespace

@@ -227,6 +227,14 @@ TEST(LocalStream, LeavesItsNameToAServerThatIsBusy) {
   EXPECT_TRUE(std::filesystem::exists(local_socket_address("server").sun_path));
 }
 
+/// A stranger could put one into a stopped daemon's place, to another one that its clients trust as well.
+TEST(LocalStream, FollowsNoLinkToAnotherServer) {
+  const Stream another = Stream::listen(Endpoint::local("another"));
+  ASSERT_EQ(::symlink(local_socket_address("another").sun_path, local_socket_address("server").sun_path), 0);
+  bool pending;
+  EXPECT_THROW(Stream::connect(Endpoint::local("server"), Deadline::never(), pending), std::system_error);
+}
+
 /// In a folder where everybody can put files.
 TEST(LocalStream, TakesANameThatAStrangerSpoilt) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";

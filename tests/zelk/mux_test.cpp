@@ -297,6 +297,29 @@ TEST_F(SharedWithStranger, GivesReadersTheirMessagesDuringAFlood) {
   is_over = true;
 }
 
+TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {
+  constexpr uint16_t kLastId = 10'000;
+  constexpr size_t kMost = 200'000'000, kLarge = 100'000;
+  std::string opening = message("one", 1, 1);
+  for (uint16_t id = 2; id <= kLastId; ++id) opening += message("x", id, 1);
+  const std::string large = message(std::string(kLarge, 'x'), 1, 2);
+  size_t sent = 0;
+  for (pollfd writable{peer_.fd(), POLLOUT, 0}; sent < kMost && ::poll(&writable, 1, 1000) == 1;) {
+    const bool is_opening = sent < opening.size();
+    const std::string& bytes = is_opening ? opening : large;
+    const size_t from = is_opening ? sent : (sent - opening.size()) % large.size();
+    sent += peer_.send(bytes.data() + from, bytes.size() - from).bytes;
+  }
+  EXPECT_LT(sent, kMost / 2);
+  EXPECT_LT(ObjectTable::size(), 2u * kLastId);
+
+  // All of it is there for who takes it.
+  server_ = accept(listener_);
+  for (uint16_t id = 2; id <= kLastId; ++id) EXPECT_EQ(receive(accept(server_), 1), "x");
+  const size_t whole = (sent - opening.size()) / large.size() * kLarge;
+  EXPECT_EQ(receive(server_, 3 + whole).size(), 3 + whole);
+}
+
 TEST_F(SharedWithStranger, MayBeSpokenToBeforeItKnowsThatItIsConnected) {
   PlainListener listener;
   const Handle to = make_address(near_, "tcp://127.0.0.1:" + listener.port());

@@ -67,6 +67,7 @@ void Endpoint::retire_request(Work& work, Request& request) {
   request.buffer = Buffer();
   request.asker = Asker();
   request.address.reset();
+  request.origin.reset();
   request.holder = request.top = nullptr;
   request.awaited = nullptr;
   request.data = nullptr;

@@ -103,8 +103,9 @@ struct Request {
   void* cookie = nullptr;
   Asker asker;
   Awaited* awaited = nullptr;
-  bool is_counted = false;   ///< among the endpoint's outstanding receives or accepts
-  uint64_t finished_as = 0;  ///< number in the order in which requests finished
+  bool is_counted = false;             ///< among the endpoint's outstanding receives or accepts
+  uint64_t finished_as = 0;            ///< number in the order in which requests finished
+  std::shared_ptr<const void> origin;  ///< what it was made of; goes when its caller has the outcome
 
   // Sends, connects
   std::shared_ptr<Address> address;

@@ -5,6 +5,7 @@
 
 #include "platform/random.h"
 #include "zelk/engine/endpoint.h"
+#include "zelk/modules/backlog.h"
 #include "zelk/modules/clsc.h"
 
 // Many logical endpoints on one connection. Each message has a header that says to which of them it belongs.
@@ -41,6 +42,7 @@ class zelkmodMuxConn {
   void take_id(uint16_t id);
 
   const std::shared_ptr<Endpoint> shared;
+  const std::shared_ptr<Backlog> backlog;
   const bool is_accepted;
   std::unordered_map<uint16_t, zelkmodMuxMember> open;  ///< who gets messages
   std::unordered_set<uint16_t> taken;                   ///< ids of endpoints that exist

@@ -23,6 +23,9 @@ constexpr uint32_t kDisconnects = 1;  ///< flag of messages
 
 constexpr size_t kMostAnswers = 1000;  ///< to those who are turned away, as long as the peer reads none
 
+/// What a message and a new endpoint take beside their bytes while nobody has them.
+constexpr size_t kMessageCost = 600, kEndpointCost = 4000;
+
 struct Living {
   std::mutex mutex;
   std::map<uint64_t, std::weak_ptr<zelkmodMuxConn>> connections;
@@ -37,8 +40,9 @@ const bool is_held_over_forks = hold_over_forks([]() -> auto& { return living().
 
 /// What came for a logical endpoint.
 struct Arrival {
-  Buffer bytes;
-  std::string sender;
+  Backlog::Part part;
+  Buffer bytes = {};
+  std::string sender = {};
   uint32_t sequence = 0, uid = 0;
   uint16_t id = 0;
   bool is_first = false, is_disconnect = false;
@@ -46,8 +50,8 @@ struct Arrival {
 
 /// Reads the header of a message, and takes it off when it is ours. Refused when it isn't sound.
 Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request& message) {
-  Arrival arrival;
   const uint32_t size = message.moved;
+  Arrival arrival{connection.backlog->add(size + kMessageCost)};
   if (keeps_clsc_headers(*connection.shared)) {  // the framing has checked it
     clscmsghdr header;
     std::memcpy(&header, message.bytes(), sizeof header);
@@ -82,7 +86,8 @@ Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request
 }
 
 /// Runs with the logical endpoint's lock: the message becomes a receive.
-void deliver(Work& work, Module& module, Arrival& arrival) {
+void deliver(Work& work, Module& module, const std::shared_ptr<Arrival>& whole) {
+  Arrival& arrival = *whole;
   Endpoint& endpoint = endpoint_of(module);
   auto& end = module.get<zelkmodMuxEndp>();
   if (!end.connection || endpoint.is(Endpoint::kDisconnected)) return;
@@ -100,6 +105,7 @@ void deliver(Work& work, Module& module, Arrival& arrival) {
   Request& request = endpoint.add_request(RequestType::receive, nullptr);
   request.buffer = std::move(arrival.bytes);
   request.moved = request.buffer.size();
+  request.origin = whole;
   put(request.name, sizeof request.name, arrival.sender);
   zelkRequestMarkPendingF(work, module, request);
   zelkRequestMarkReadyF(work, request, zelkretSuccess);
@@ -116,7 +122,7 @@ void break_connection(Work& work, Module& module) {
 void hand_over(const zelkmodMuxMember& member, Arrival arrival) {
   member.endpoint->entrust([module = member.module, arrival = std::make_shared<Arrival>(std::move(arrival))](
                                Work& work, Endpoint& endpoint) {
-    const Outcome outcome = attempt([&] { deliver(work, *module, *arrival); });
+    const Outcome outcome = attempt([&] { deliver(work, *module, arrival); });
     if (!outcome.code) return;
     ZELK_TRACE_CODE(work, kFieldMux, 1, outcome.code, "error during recv on endp %p",
                     static_cast<const void*>(&endpoint));
@@ -131,10 +137,12 @@ void zelkmodMuxConnDisconnect(zelkmodMuxConn& connection) {
 }
 
 /// Runs with the lock of the endpoint that accepts: the new one is offered to its caller.
-void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted) {
+void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted,
+           const std::shared_ptr<const Backlog::Part>& part) {
   Request* accept = nullptr;
   const Outcome outcome = attempt([&] {
     accept = &endpoint_of(module).add_request(RequestType::accept, nullptr);
+    accept->origin = part;
     zelkAcceptLinkStart(work, module, *accept, accepted);
   });
   if (!outcome.code) return;
@@ -145,9 +153,12 @@ void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted
   accepted->retire(work, 0);
 }
 
-void entrust_offer(const zelkmodMuxMember& acceptor, std::shared_ptr<Endpoint> accepted) {
-  acceptor.endpoint->entrust([module = acceptor.module, accepted = std::move(accepted)](
-                                 Work& work, Endpoint&) { offer(work, *module, accepted); });
+void entrust_offer(const zelkmodMuxConn& connection, std::shared_ptr<Endpoint> accepted) {
+  const zelkmodMuxMember& acceptor = connection.acceptor;
+  auto part = std::make_shared<const Backlog::Part>(connection.backlog->add(kEndpointCost));
+  acceptor.endpoint->entrust(
+      [module = acceptor.module, accepted = std::move(accepted), part = std::move(part)](
+          Work& work, Endpoint&) { offer(work, *module, accepted, part); });
 }
 
 /// Undoes what was set up of an endpoint that nobody knows yet: its lock can be taken under any other.
@@ -165,7 +176,7 @@ zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connecti
   zelkmodMuxConnAttach(work, module, connection);
   try {
     zelkmodMuxOpen(work, module, id);
-    entrust_offer(connection->acceptor, made);
+    entrust_offer(*connection, made);
   } catch (...) {
     give_up(work, *made);
     throw;
@@ -233,7 +244,7 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
       return first ? give_up(work, *first) : shared->retire(work, 0);
     }
   }
-  offer(work, module, first);
+  offer(work, module, first, nullptr);
 }
 
 /// Called for each finished request of the shared endpoint, with its lock held.
@@ -267,7 +278,7 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
 }  // namespace
 
 zelkmodMuxConn::zelkmodMuxConn(std::shared_ptr<Endpoint> shared, bool is_accepted)
-    : shared(std::move(shared)), is_accepted(is_accepted) {
+    : shared(std::move(shared)), backlog(std::make_shared<Backlog>(this->shared)), is_accepted(is_accepted) {
   this->shared->taken_off = keeps_clsc_headers(*this->shared) ? 0 : kOwnHeader;
 }
 

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <atomic>
+#include <list>
+#include <memory>
+#include <utility>
+
+#include "zelk/engine/endpoint.h"
+
+namespace qvx::zelk {
+
+/// What came over a shared connection and no caller has taken yet. A peer could fill the memory with it, so
+/// above a limit nothing more is read until half of that is taken.
+class Backlog : public std::enable_shared_from_this<Backlog> {
+ public:
+  explicit Backlog(const std::shared_ptr<Endpoint>& shared) : shared_(shared) {}
+
+  /// One thing that waits for a caller. It counts until its record ends, in whatever thread that is.
+  class Part {
+   public:
+    Part() = default;
+    Part(Part&& other) noexcept = default;
+    Part& operator=(Part&&) = delete;
+    ~Part() {
+      if (backlog_) backlog_->remove(size_);
+    }
+
+   private:
+    friend class Backlog;
+    Part(std::shared_ptr<Backlog> backlog, size_t size) : backlog_(std::move(backlog)), size_(size) {
+      backlog_->size_ += size;
+    }
+
+    std::shared_ptr<Backlog> backlog_;
+    size_t size_ = 0;
+  };
+
+  /// Called with the shared endpoint's lock held.
+  Part add(size_t size);
+
+ private:
+  enum class Reading { goes_on, rests, begins_anew };
+
+  void rest(Endpoint& shared);
+  void remove(size_t size) noexcept;
+  void read_on_if_taken() noexcept;
+
+  const std::weak_ptr<Endpoint> shared_;
+  std::atomic<size_t> size_{0};
+  std::atomic<Reading> reading_{Reading::goes_on};
+  std::list<Action> reading_on_;  ///< prepared while it rests
+};
+
+}  // namespace qvx::zelk
