@@ -381,8 +381,8 @@ void HaContext::take(const Event& event) {
     return;
   }
   if (!endpoint) return abandon(event.endpoint);  // in case that there was no memory to do it before
-  const auto dead_group = endpoint->destroyed_group();
-  if (event.type != Event::kReceive && dead_group) {
+  const auto dead_group = event.type == Event::kReceive ? nullptr : endpoint->destroyed_group();
+  if (dead_group) {
     const MessageType type = event.type == Event::kSend ? MessageType::send : MessageType::disconnect;
     ZELK_TRACE(work, kFieldHaUpper, 4, "discarding request on destroyed hgroup %s, hendp %s umsg %s",
                dead_group->text().c_str(), endpoint->text().c_str(),
