@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <mutex>
-#include <new>
 #include <string>
 
 #include "zelk/core/work.h"
@@ -36,11 +35,6 @@ class ObjectLock {
 
   /// Whether nobody holds it. Certain when the others are kept out.
   bool is_free() const { return !owner_; }
-
-  /// For the only thread of a forked process: another one may have been about to take a free lock.
-  void begin_anew() {
-    if (is_free()) new (&mutex_) std::mutex;
-  }
 
   /// Has threads that wait for a lock report every 5 seconds who holds it.
   static void set_reports(bool on);
