@@ -104,11 +104,17 @@ bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, cl
   KIVEO_TRACE(context, 0, "Using RD recommended discovery gather delay: %d secs",
               int(rd_cxGetGatherDelay(context.discovery.get())));
 
+  bool is_made = false;
+  const auto make = [&](clskiveop* newest) {
+    const Change change = make_change(newest);
+    is_made = true;
+    return change;
+  };
   std::vector<clskErr*> given(hosts.size());
   uint32_t pushed = 0;
-  const uint32_t status = push_change(shared_context, local, make_change, hosts, given.data(), &pushed);
+  const uint32_t status = push_change(shared_context, local, make, hosts, given.data(), &pushed);
   const std::vector<OwnedErrors> errors(given.begin(), given.end());
-  if (status == CLSKIVEO_DUPLICATE_VAL) throw Failure(status);
+  if (!is_made) throw Failure(status);  // all have what they had
   if (status != CLSKIVEO_OK) KIVEO_FAIL(context, status, "Update state unknown! was_changed=%u", 0u);
   if (pushed) {
     KIVEO_TRACE_RESULT(context, 3, status, "Update Succeeded on all hosts was_changed=%u", pushed);

@@ -84,7 +84,7 @@ KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
 std::shared_ptr<clsxsecctx> Security::keys_of(uint32_t identity) const {
   if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
   const std::lock_guard lock(mutex_);
-  const Keys& keys = identity == context_.identity ? own_ : other_;
+  const Keys& keys = identity == CLSKIVEO_PEER ? peer_ : authority_;
   if (!keys) throw Failure(CLSKIVEO_INIT_FAILED);
   return keys;
 }
@@ -97,8 +97,8 @@ clsxsecctx& Security::give_keys(uint32_t identity) {
 }
 
 void Security::start() {
-  own_ = make_keys(context_);
-  other_ = make_keys(context_);
+  peer_ = make_keys(context_);
+  authority_ = make_keys(context_);
   const std::lock_guard lock(loading_);
   load_keys();
 }
@@ -115,41 +115,44 @@ bool Security::renew(uint32_t generation) {
 void Security::load_keys() {
   last_loading_ = time_source.tick();
   open_providers();
-  if (context_.identity != CLSKIVEO_PEER && context_.identity != CLSKIVEO_AUTHORITY)
-    throw Failure(CLSKIVEO_ERR);
-  Keys own = load(find_key(context_.identity, CLSKIVEO_KEY_WALLET), "primary");
-  Keys other = make_keys(context_);
-  const uint32_t status = result_of([&] { other = load_other_side(); });
+  const uint32_t own = context_.identity;
+  if (own != CLSKIVEO_PEER && own != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_ERR);
+  const uint32_t other = own == CLSKIVEO_PEER ? CLSKIVEO_AUTHORITY : CLSKIVEO_PEER;
+  Keys own_keys = load(own, find_key(own, CLSKIVEO_KEY_WALLET), "primary");
+  Keys other_keys = make_keys(context_);
+  const uint32_t status = result_of([&] { other_keys = load(other, find_key_of_other(own, other), "alt"); });
+  if (own == CLSKIVEO_AUTHORITY) std::swap(own_keys, other_keys);
   {
     const std::lock_guard lock(mutex_);
-    own_ = std::move(own);
-    other_ = std::move(other);
+    peer_ = std::move(own_keys);
+    authority_ = std::move(other_keys);
   }
   ++generation_;
   must(status);
 }
 
-std::shared_ptr<clsxsecctx> Security::load(KeyRecord record, const char* label) const {
+std::shared_ptr<clsxsecctx> Security::load(uint32_t identity, KeyRecord record, const char* label) const {
   Keys keys = make_keys(context_);
   const uint64_t result = clsxsec_SetCtxCK(keys.get(), record.get());
-  if (result) KIVEO_FAIL(context_, status_of_xml(result), "Cannot set %s certkey", label);
+  if (result) {
+    KIVEO_FAIL(context_, status_of_xml(result), "Cannot set %s certkey for id=%u", label, identity);
+  }
   return keys;
 }
 
-std::shared_ptr<clsxsecctx> Security::load_other_side() {
-  const uint32_t own = context_.identity, other = own == CLSKIVEO_PEER ? CLSKIVEO_AUTHORITY : CLSKIVEO_PEER;
-  KeyRecord key;
+/// An empty record when there is none.
+KeyRecord Security::find_key_of_other(uint32_t own, uint32_t other) {
   try {
-    key = find_key(own, CLSKIVEO_KEY_TRUSTED_PUBLIC);
+    return find_key(own, CLSKIVEO_KEY_TRUSTED_PUBLIC);
   } catch (const Failure&) {
     KIVEO_TRACE(context_, 3, "No TP alt certificate in the wallet of id=%u", own);
-    try {
-      key = find_key(other, CLSKIVEO_KEY_WALLET);
-    } catch (const Failure&) {
-      KIVEO_TRACE(context_, 3, "Cannot get stored alt wallet for id=%u", other);
-    }
   }
-  return load(std::move(key), "alt");
+  try {
+    return find_key(other, CLSKIVEO_KEY_WALLET);
+  } catch (const Failure&) {
+    KIVEO_TRACE(context_, 3, "Cannot get stored alt wallet for id=%u", other);
+    return {};
+  }
 }
 
 }  // namespace qvx::profile

@@ -37,8 +37,8 @@ class Security {
 
   void open_providers();
   void load_keys();
-  Keys load(KeyRecord record, const char* label) const;
-  Keys load_other_side();
+  Keys load(uint32_t identity, KeyRecord record, const char* label) const;
+  KeyRecord find_key_of_other(uint32_t own, uint32_t other);
 
   const Context& context_;
   std::mutex loading_;  ///< held while keys are loaded; comes before the other
@@ -47,7 +47,7 @@ class Security {
   std::atomic<uint32_t> generation_ = 0;
   mutable std::mutex mutex_;  ///< guards what follows, also while a provider is used
   std::vector<std::unique_ptr<KeyProvider>> providers_;
-  Keys own_, other_;
+  Keys peer_, authority_;
 };
 
 /// Gives a caller a record of his own.

@@ -239,6 +239,14 @@ TEST(ProfileSecurity, is_needed_unless_the_caller_can_do_without) {
   EXPECT_EQ(clskiveo_setAuthority(context, CLSKIVEO_PEER, nullptr, nullptr), 0u);
   EXPECT_NE(clsxsec_CheckCtxDSigReady(keys, CLSXSEC_METHOD, CLSXSEC_VERIFY), 0u);
   clskiveo_Term(context);
+
+  const uint32_t tolerant = CLSKIVEO_NO_DISCOVERY | CLSKIVEO_TOLERANT;
+  ASSERT_EQ(clskiveo_Init(&context, tolerant, CLSKIVEO_PRODUCER, 0, nullptr), 0u);
+  clsxsecctx* others_keys;
+  ASSERT_EQ(clskiveo_GetSecCtx(context, CLSKIVEO_PEER, &keys), 0u);
+  ASSERT_EQ(clskiveo_GetSecCtx(context, CLSKIVEO_AUTHORITY, &others_keys), 0u);
+  EXPECT_NE(keys, others_keys) << "who is neither of them can give keys to both";
+  clskiveo_Term(context);
 }
 
 }  // namespace

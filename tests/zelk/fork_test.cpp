@@ -7,6 +7,7 @@
 
 #include "support/background.h"
 #include "zelk/plain_peer.h"
+#include "zelk/traced.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -140,6 +141,45 @@ TEST(Fork, WritesToNoObjectThatIsAtRest) {
     return int(testing::Test::HasFailure());
   });
   EXPECT_EQ(child.wait(), 0);
+}
+
+std::atomic<bool> is_held_up, may_go_on;
+
+/// Writes to a disk that hangs.
+QVX_PRINTF(4, 5) void hold_up(void*, void*, uint32_t, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string line = vformat(format, arguments);
+  va_end(arguments);
+  if (line.find("listen mode") == line.npos) return;
+  is_held_up = true;
+  is_held_up.notify_all();
+  may_go_on.wait(false);
+}
+
+/// With an object's lock, for longer than a fork waits.
+TEST(Fork, LetsTheChildEndWhatAThreadIsHeldUpWith) {
+  const TempDir home;
+  set_env("QUARVEX_HOME", home.path().c_str());
+  set_env("ZELK_TRACE_LEVEL", "5");
+  clscb callbacks{};
+  callbacks.tracef = hold_up;
+  ASSERT_EQ(zelkInitializeF(ZELK_HERE, &callbacks, ZELK_THREADED), 0u);
+  {
+    const Handle context = make_context();
+    std::jthread thread([&] { make_listener(context, "tcp://127.0.0.1"); });
+    is_held_up.wait(false);
+    Child child([] {
+      ::alarm(20);
+      EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+      EXPECT_EQ(ObjectTable::size(), 0u);
+      return int(testing::Test::HasFailure());
+    });
+    EXPECT_EQ(child.wait(), 0);
+    may_go_on = true;
+    may_go_on.notify_all();
+  }
+  EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
 }
 
 }  // namespace

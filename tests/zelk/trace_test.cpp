@@ -81,7 +81,6 @@ TEST(Traces, FollowAMessageThroughTheModules) {
     EXPECT_NE(shared.find(part), shared.npos) << part;
 }
 
-/// An endpoint keeps what is known of its newest packets, and transfers can be shown with their data.
 TEST(Traces, NameTheCallsOfTheLayer) {
   const std::string lines = traced("5", "0", "", [] {
     uint64_t layer = 0;
@@ -95,6 +94,7 @@ TEST(Traces, NameTheCallsOfTheLayer) {
                           "zelkhaMonitorF [caller : file : 2]: failed to resolve "});
 }
 
+/// An endpoint keeps what is known of its newest packets, and transfers can be shown with their data.
 TEST(Traces, FollowPackets) {
   const auto count = [](const std::string& lines, const std::string& part) {
     int found = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <new>
 #include <thread>
 #include <unordered_map>
 
@@ -193,7 +194,7 @@ void ObjectTable::leave_users_to_parent() {
   while (first) {
     auto object = std::move(first->itself_);
     first = std::exchange(object->next_errand_, nullptr);
-    object->lock.begin_anew();
+    new (&object->lock) ObjectLock(object->made_at);  // whoever has it isn't here
     object->users_ = 0;
     const bool was_errand = object->is_errand_.exchange(false);
     attempt([&] { object->forget_callers(); });

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstring>
 #include <mutex>
-#include <new>
 #include <string>
 
 #include "zelk/core/work.h"
@@ -42,11 +41,6 @@ class ObjectLock {
   bool is_untouched() const {
     static constinit std::mutex untouched;
     return std::memcmp(static_cast<const void*>(&mutex_), &untouched, sizeof mutex_) == 0;
-  }
-
-  /// For the only thread of a forked process: another one may have been about to take a free lock.
-  void begin_anew() {
-    if (is_free()) new (&mutex_) std::mutex;
   }
 
   /// Has threads that wait for a lock report every 5 seconds who holds it.

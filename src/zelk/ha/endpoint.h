@@ -30,7 +30,7 @@ class Sends {
     const auto is_it = [&](const auto& each) { return each.get() == &parcel; };
     *std::find_if(parcels_.begin() + ptrdiff_t(first_), parcels_.end(), is_it) = nullptr;
     --count_;
-    close_gap();
+    close_gaps();
   }
   template <class Condition>
   void remove_if(const Condition& leaves) {
@@ -39,14 +39,15 @@ class Sends {
       parcel = nullptr;
       --count_;
     }
-    close_gap();
+    close_gaps();
   }
 
  private:
-  void close_gap() {
+  /// One that stays long must not leave room for all that pass it.
+  void close_gaps() {
     while (first_ < parcels_.size() && !parcels_[first_]) ++first_;
-    if (2 * first_ < parcels_.size()) return;
-    parcels_.erase(parcels_.begin(), parcels_.begin() + ptrdiff_t(first_));
+    if (parcels_.size() <= 2 * count_) return;
+    std::erase(parcels_, nullptr);
     first_ = 0;
   }
 

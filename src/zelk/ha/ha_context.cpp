@@ -381,9 +381,12 @@ void HaContext::take(const Event& event) {
     return;
   }
   if (!endpoint) return abandon(event.endpoint);  // in case that there was no memory to do it before
-  if (event.type != Event::kReceive && endpoint->is_orphan()) {
-    ZELK_TRACE(work, kFieldHaUpper, 4, "discarding request on destroyed hgroup, hendp %s",
-               endpoint->text().c_str());
+  const auto dead_group = event.type == Event::kReceive ? nullptr : endpoint->destroyed_group();
+  if (dead_group) {
+    const MessageType type = event.type == Event::kSend ? MessageType::send : MessageType::disconnect;
+    ZELK_TRACE(work, kFieldHaUpper, 4, "discarding request on destroyed hgroup %s, hendp %s umsg %s",
+               dead_group->text().c_str(), endpoint->text().c_str(),
+               message_type_text(uint32_t(type)).c_str());
     return;
   }
 

@@ -201,7 +201,7 @@ void HaEndpoint::call_back(const Work& work, const HaOwner& owner, uint64_t cook
 
 void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code) {
   const bool is_last = type == zelkhaRequestTypeEndpClose;
-  if (!is_last || !is_orphan()) {
+  if (!is_last || !destroyed_group()) {
     zelkhaCbInfo info{};
     info.reqType = type;
     info.ret = code;
@@ -211,9 +211,9 @@ void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t cod
   if (is_last) discard(work);
 }
 
-bool HaEndpoint::is_orphan() const {
+std::shared_ptr<HaGroup> HaEndpoint::destroyed_group() const {
   const LayerLock lock;
-  return group_ && group_->is_destroyed();
+  return group_ && group_->is_destroyed() ? group_ : nullptr;
 }
 
 void HaEndpoint::discard(Work& work) {

@@ -38,7 +38,6 @@ class HaEndpoint final : public HaObject {
   void join(const Work& work, const std::shared_ptr<HaGroup>& group);
   bool has_callback() const;
   bool is_member() const;  ///< of a group
-  bool is_orphan() const;  ///< its owner has gone before it
   EndpointNames names() const;
 
   const EndpointLimits limits;
@@ -47,6 +46,9 @@ class HaEndpoint final : public HaObject {
 
   /// Where connections that come to this endpoint belong; null when it takes none.
   std::shared_ptr<HaGroup> group_for_connections() const;
+
+  /// The group of an owner who has gone before the endpoint; else null.
+  std::shared_ptr<HaGroup> destroyed_group() const;
 
   /// The endpoint has a connection, between ends of these names.
   void set_connected(const Endpoint& connected);

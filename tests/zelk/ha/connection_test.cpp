@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "qvx/zelk_codes.h"
+#include "support/short_of_memory.h"
 #include "zelk/ha/lone_core.h"
 #include "zelk/traced.h"
 
@@ -319,6 +320,23 @@ TEST_F(ConnectionTest, SilentPeerIsReportedWhereADaemonIs) {
   const std::string lines = std::exchange(traced_lines.text, {});
   expect_in_order(lines, {"connection to node idle for 5001 ms", "connection to node idle for 10002 ms"});
   EXPECT_EQ(alpha_.core.counts().peers, 1u);
+}
+
+/// One for a host that is away, for instance.
+TEST(SendsTest, MessageThatStaysLeavesNoRoomForThoseThatPassIt) {
+  Sends sends;
+  const auto pass = [&, other = std::make_shared<Parcel>(PacketType::send, "")] {
+    sends.make_room();
+    sends.add(other);
+    sends.remove(*other);
+  };
+  sends.make_room();
+  sends.add(std::make_shared<Parcel>(PacketType::send, ""));
+  for (int i = 0; i < 10; ++i) pass();
+  const std::function<bool()> always = [] { return true; };
+  const LittleMemory none(always);
+  for (int i = 0; i < 1000; ++i) EXPECT_NO_THROW(pass());
+  EXPECT_EQ(sends.size(), 1u);
 }
 
 }  // namespace
