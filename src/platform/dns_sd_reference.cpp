@@ -66,7 +66,7 @@ DNSServiceErrorType dns_sd_error(int avahi_error) {
 bool responder_is_stopped() {
   ResponderLoop loop;
   int error = 0;
-  const NoFork no_fork;
+  const NoFork no_fork(ForeignLibrary::dbus);
   AvahiClient* client = avahi_client_new(
       loop.poll(), AvahiClientFlags(0), [](AvahiClient*, AvahiClientState, void*) {}, nullptr, &error);
   if (client) avahi_client_free(client);
@@ -82,7 +82,7 @@ using namespace qvx;
 // Libdbus has locks of its own, and holds one of them as long as it greets the bus.
 
 _DNSServiceRef_t::~_DNSServiceRef_t() {
-  const NoFork no_fork;
+  const NoFork no_fork(ForeignLibrary::dbus);
   if (client_) avahi_client_free(client_);
 }
 
@@ -90,7 +90,7 @@ DNSServiceErrorType _DNSServiceRef_t::open() {
   for (int attempts = 4;;) {
     int error = 0;
     {
-      const NoFork no_fork;
+      const NoFork no_fork(ForeignLibrary::dbus);
       client_ = avahi_client_new(loop_.poll(), AvahiClientFlags(0), client_changed, this, &error);
       if (client_) return start();
     }
@@ -135,7 +135,7 @@ DNSServiceErrorType _DNSServiceRef_t::process() {
   } busy(this);
 
   if (failure_ == kDNSServiceErr_NoError) {
-    const NoFork no_fork;
+    const NoFork no_fork(ForeignLibrary::dbus);
     loop_.run();
   }
   while (!closed_ && !replies_.empty()) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <iterator>
 #include <mutex>
 #include <utility>
 
@@ -25,24 +26,36 @@ void run(void (*ForkHandler::*step)()) {
 /// Held by a fork from its first step to its last: what one holds would seem to another to be in use.
 constinit std::mutex turn;
 
-/// Taken together by all who mustn't be disturbed, and alone by a fork.
-constinit pthread_rwlock_t work = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
-constinit thread_local uint32_t works = 0;  ///< of this thread
-constinit thread_local bool has_waited = false;
+/// Taken together by all who work in a library, and alone by a fork.
+constinit pthread_rwlock_t libraries[] = {PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP,
+                                          PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP};
+
+/// What this thread does in each of them.
+struct Work {
+  uint32_t depth = 0;
+  bool was_waited_for = false;  ///< that of the others, by this thread's fork
+};
+constinit thread_local std::array<Work, std::size(libraries)> works{};
 
 void wait_for_work() {
-  const timespec end = end_of_patience();
-  has_waited = works == 0 && ::pthread_rwlock_timedwrlock(&work, &end) == 0;
+  for (size_t i = 0; i < works.size(); ++i) {
+    const timespec end = end_of_patience();
+    works[i].was_waited_for = works[i].depth == 0 && ::pthread_rwlock_timedwrlock(&libraries[i], &end) == 0;
+  }
 }
 
 void let_work() {
-  if (std::exchange(has_waited, false)) ::pthread_rwlock_unlock(&work);
+  for (size_t i = 0; i < works.size(); ++i) {
+    if (std::exchange(works[i].was_waited_for, false)) ::pthread_rwlock_unlock(&libraries[i]);
+  }
 }
 
 void let_work_in_child() {
-  work = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
-  if (works > 0) ::pthread_rwlock_rdlock(&work);
-  has_waited = false;
+  for (size_t i = 0; i < works.size(); ++i) {
+    libraries[i] = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
+    if (works[i].depth > 0) ::pthread_rwlock_rdlock(&libraries[i]);
+    works[i].was_waited_for = false;
+  }
 }
 
 void before_fork() {
@@ -84,12 +97,12 @@ bool add_fork_handler(ForkHandler& handler, ForkOrder order) {
   return learn_of_forks();
 }
 
-NoFork::NoFork() {
-  if (works++ == 0) ::pthread_rwlock_rdlock(&work);
+NoFork::NoFork(ForeignLibrary library) : library_(library) {
+  if (works[size_t(library)].depth++ == 0) ::pthread_rwlock_rdlock(&libraries[size_t(library)]);
 }
 
 NoFork::~NoFork() {
-  if (--works == 0) ::pthread_rwlock_unlock(&work);
+  if (--works[size_t(library_)].depth == 0) ::pthread_rwlock_unlock(&libraries[size_t(library_)]);
 }
 
 timespec end_of_patience() {

@@ -43,13 +43,19 @@ bool hold_over_forks(Lock) {
   return add_fork_handler(handler);
 }
 
-/// Has forks wait until this work is over, as its library has locks of its own that we can't reach. They wait
-/// no longer than a second.
+/// Libraries with locks of their own that we can't reach, in the order in which forks wait for them: those
+/// that may take long first, as nobody can begin work in a library that a fork waits for.
+enum class ForeignLibrary { dbus, crypto };
+
+/// Has forks wait until this work inside of a library is over, but no longer than a second for each library.
 class NoFork {
  public:
-  NoFork();
+  explicit NoFork(ForeignLibrary library);
   NoFork(const NoFork&) = delete;
   ~NoFork();
+
+ private:
+  const ForeignLibrary library_;
 };
 
 /// When a fork that waits for other threads gives up: a second from now, of the clock that POSIX takes.

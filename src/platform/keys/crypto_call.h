@@ -52,7 +52,7 @@ class CryptoCall {
   }
 
  private:
-  const NoFork no_fork_;
+  const NoFork no_fork_{ForeignLibrary::crypto};
 };
 
 template <auto release>
