@@ -48,14 +48,17 @@ void Security::open_providers() {
   if (!opened.empty()) {
     const std::lock_guard lock(mutex_);
     providers_ = std::move(opened);
+    lacks_wallets_ = false;
     return;
   }
-  context_.alert(kNoKeys);
-  context_.alert(kNoWallets);
+  if (!std::exchange(lacks_wallets_, true)) {
+    context_.alert(kNoKeys);
+    context_.alert(kNoWallets);
+  }
   KIVEO_FAIL(context_, CLSKIVEO_WALLET_NONE, "Fatal: No kiveo local security key providers available.");
 }
 
-KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
+KeyRecord Security::find_key(uint32_t identity, uint32_t type, bool tells) {
   if (identity != CLSKIVEO_PEER && identity != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_BAD_ID);
   uint32_t status = CLSKIVEO_ERR;
   {
@@ -74,11 +77,18 @@ KeyRecord Security::find_key(uint32_t identity, uint32_t type) {
     KIVEO_TRACE(context_, 1, "Note: no valid local kiveo security setup detected (no wallet).");
     throw Failure(status);
   }
-  context_.alert(kNoKeys);
+  if (tells) context_.alert(kNoKeys);
   KIVEO_FAIL(
       context_, status,
       "Fatal error: failed to get local kiveo security keys (wallet). Kiveo profiles cannot be verified. "
       "***LOCAL KIVEO SETUP INVALID***.>");
+}
+
+KeyRecord Security::find_for_loading(uint32_t identity, uint32_t type) {
+  const auto [key, is_news] = missing_.emplace(identity, type);
+  KeyRecord record = find_key(identity, type, is_news);
+  missing_.erase(key);
+  return record;
 }
 
 std::shared_ptr<clsxsecctx> Security::keys_of(uint32_t identity) const {
@@ -118,7 +128,7 @@ void Security::load_keys() {
   const uint32_t own = context_.identity;
   if (own != CLSKIVEO_PEER && own != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_ERR);
   const uint32_t other = own == CLSKIVEO_PEER ? CLSKIVEO_AUTHORITY : CLSKIVEO_PEER;
-  Keys own_keys = load(own, find_key(own, CLSKIVEO_KEY_WALLET), "primary");
+  Keys own_keys = load(own, find_for_loading(own, CLSKIVEO_KEY_WALLET), "primary");
   Keys other_keys = make_keys(context_);
   const uint32_t status = result_of([&] { other_keys = load(other, find_key_of_other(own, other), "alt"); });
   if (own == CLSKIVEO_AUTHORITY) std::swap(own_keys, other_keys);
@@ -143,12 +153,12 @@ std::shared_ptr<clsxsecctx> Security::load(uint32_t identity, KeyRecord record, 
 /// An empty record when there is none.
 KeyRecord Security::find_key_of_other(uint32_t own, uint32_t other) {
   try {
-    return find_key(own, CLSKIVEO_KEY_TRUSTED_PUBLIC);
+    return find_for_loading(own, CLSKIVEO_KEY_TRUSTED_PUBLIC);
   } catch (const Failure&) {
     KIVEO_TRACE(context_, 3, "No TP alt certificate in the wallet of id=%u", own);
   }
   try {
-    return find_key(other, CLSKIVEO_KEY_WALLET);
+    return find_for_loading(other, CLSKIVEO_KEY_WALLET);
   } catch (const Failure&) {
     KIVEO_TRACE(context_, 3, "Cannot get stored alt wallet for id=%u", other);
     return {};

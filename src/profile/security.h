@@ -1,6 +1,8 @@
 #pragma once
 
 #include <mutex>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "profile/key_provider.h"
@@ -17,7 +19,7 @@ class Security {
   void start();
 
   /// Asks the providers in turn.
-  KeyRecord find_key(uint32_t identity, uint32_t type);
+  KeyRecord find_key(uint32_t identity, uint32_t type) { return find_key(identity, type, true); }
 
   /// The keys of CLSKIVEO_PEER or CLSKIVEO_AUTHORITY.
   std::shared_ptr<clsxsecctx> keys_of(uint32_t identity) const;
@@ -36,6 +38,8 @@ class Security {
   using Keys = std::shared_ptr<clsxsecctx>;
 
   void open_providers();
+  KeyRecord find_key(uint32_t identity, uint32_t type, bool tells);
+  KeyRecord find_for_loading(uint32_t identity, uint32_t type);
   void load_keys();
   Keys load(uint32_t identity, KeyRecord record, const char* label) const;
   KeyRecord find_key_of_other(uint32_t own, uint32_t other);
@@ -44,6 +48,9 @@ class Security {
   std::mutex loading_;  ///< held while keys are loaded; comes before the other
   uint32_t last_loading_ = 0;
   bool are_callers_ = false;
+  // What the last loading missed. It was told then: a node without keys looks for them again and again.
+  bool lacks_wallets_ = false;
+  std::set<std::pair<uint32_t, uint32_t>> missing_;  ///< identities and types of keys
   std::atomic<uint32_t> generation_ = 0;
   mutable std::mutex mutex_;  ///< guards what follows, also while a provider is used
   std::vector<std::unique_ptr<KeyProvider>> providers_;

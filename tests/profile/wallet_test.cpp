@@ -249,5 +249,37 @@ TEST(ProfileSecurity, is_needed_unless_the_caller_can_do_without) {
   clskiveo_Term(context);
 }
 
+TEST(ProfileSecurity, tells_once_that_its_wallets_went) {
+  ProfileHome home;
+  home.add_wallets();
+  std::string text = home.signed_profile("honest");
+  text.replace(text.find("honest"), 6, "forged");
+  clskiveocx* context;
+  ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_NO_DISCOVERY | CLSKIVEO_STDERR, CLSKIVEO_PEER, 0, nullptr), 0u);
+  clskiveop* forged;
+  ASSERT_EQ(clskiveo_makeProfile(context, &forged), 0u);
+  ASSERT_EQ(clskiveo_profileSetXmlText(forged, text.c_str()), 0u);
+
+  static uint32_t now;
+  now = tick_ms();
+  profile::time_source.tick = [] { return now += 3100; };
+  testing::internal::CaptureStderr();
+  for (int times = 0; times < 2; ++times) {
+    for (const char* folder : {"wallets/peer", "wallets/pa"})
+      std::filesystem::remove(home.folder(folder) + "/cwallet.sso");
+    for (int i = 0; i < 3; ++i)
+      EXPECT_EQ(clskiveo_profileVerify(forged, CLSKIVEO_PEER), uint32_t(CLSKIVEO_SIG_INVALID));
+    home.add_wallets();
+    EXPECT_EQ(clskiveo_profileVerify(forged, CLSKIVEO_PEER), uint32_t(CLSKIVEO_SIG_INVALID));
+  }
+  const std::string alerts = testing::internal::GetCapturedStderr();
+  size_t count = 0;
+  for (size_t at = 0; (at = alerts.find("There are no keys to verify", at)) != std::string::npos; ++at)
+    ++count;
+  EXPECT_EQ(count, 2u) << alerts;
+  clskiveo_profileDestroy(forged);
+  clskiveo_Term(context);
+}
+
 }  // namespace
 }  // namespace qvx::profile_test
