@@ -34,6 +34,7 @@ void Authenticator::begin_anew() {
     static_cast<void>(failed.release());  // nobody knows what state it is in
     finish(*std::exchange(at_work_, nullptr));
   }
+  for (const Job& job : jobs_) job.proof->begin_anew();
   if (!thread_.is_running()) start();
 }
 

@@ -166,6 +166,7 @@ void Connection::fail(uint32_t new_status) {
 }
 
 void Connection::begin_anew() {
+  if (peer) peer->begin_anew();
   if (!writer && !is_reading_ && !inbound.is_in_landing()) return;
   writer = nullptr;
   is_reading_ = false;

@@ -18,6 +18,9 @@ class Proof {
   /// Asks who is at the other end, which a peer that is challenged has to prove. The block hears when it is
   /// known, and the handshake starts then. With the lock held.
   void look_up_peer();
+  void begin_anew() {  ///< in a forked process
+    if (peer_) peer_->begin_anew();
+  }
   bool is_ready() const { return !peer_ || peer_->has_ended(); }
 
   // Each step says whether the handshake goes on; when it does not, `status` is the outcome.

@@ -25,6 +25,8 @@ struct AccountQuestion {
   const AccountLookup::Wanted wanted;
   const std::function<void()> told;
   std::atomic<bool> has_ended{false};
+  std::atomic<bool> is_settled{false};  ///< and who asked has heard of it
+  const uint32_t process = fork_depth();
 };
 
 namespace {
@@ -85,6 +87,7 @@ void answer(AccountQuestion& question) noexcept {
   }
   question.has_ended = true;
   question.told();
+  question.is_settled = true;
 }
 
 /// Whether an account may have a thread: one, and not when too many others have theirs.
@@ -166,15 +169,25 @@ AccountLookup::AccountLookup(uid_t number, Wanted wanted, std::function<void()> 
   if (is_own(number)) {
     question_->account.name = Desk::only().name_of(number);
     question_->account.is_privileged = true;
-    question_->has_ended = !question_->account.name.empty();
+    question_->has_ended = question_->is_settled = !question_->account.name.empty();
   }
   if (question_->has_ended) return;
   try {
     Desk::only().ask(question_);
   } catch (const std::system_error& failure) {  // there is no thread
     question_->account.error = failure.code().value();
-    question_->has_ended = true;
+    question_->has_ended = question_->is_settled = true;
   }
+}
+
+/// The parent's thread may have been writing its answer, so that question is left alone: the thread's share
+/// in it is never given back.
+void AccountLookup::begin_anew() {
+  if (question_->is_settled || question_->process == fork_depth()) return;
+  std::shared_ptr<AccountQuestion> anew(
+      new AccountQuestion{{question_->account.number}, question_->wanted, question_->told});
+  Desk::only().ask(anew);
+  question_ = std::move(anew);
 }
 
 bool AccountLookup::has_ended() const { return question_->has_ended; }

@@ -33,6 +33,10 @@ class AccountLookup {
   /// has the lookup any more. It may take locks, but not throw.
   AccountLookup(uid_t number, Wanted wanted, std::function<void()> told);
 
+  /// For a forked process, which never hears what its parent's threads look up: asks anew, and `told` is
+  /// called. Throws std::system_error when there is no thread for that.
+  void begin_anew();
+
   bool has_ended() const;
 
   /// Not before it has ended.

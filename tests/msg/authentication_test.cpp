@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstring>
 #include <functional>
+#include <optional>
 #include <string>
 #include <thread>
 
@@ -15,6 +19,7 @@
 #include "platform/stream.h"
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
+#include "support/background.h"
 #include "support/child.h"
 #include "support/silent_directory.h"
 
@@ -263,6 +268,61 @@ INSTANTIATE_TEST_SUITE_P(Forms, Authentication_,
                            return std::string(std::get<0>(info.param) == 1 ? "plain_" : "threaded_") +
                                   std::get<1>(info.param) + (std::get<2>(info.param) ? "_background" : "");
                          });
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(Background, LetsAServerLookItsClientsUp) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  struct Place {
+    std::atomic<bool> is_known;
+    char address[512];
+  };
+  auto* const place = static_cast<Place*>(
+      ::mmap(nullptr, sizeof(Place), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  Child user(
+      [&] {
+        while (!place->is_known) std::this_thread::yield();
+        return LayerUser(1).connect(place->address, CLSC_CON_AUTHENTICATE) ? 0 : 1;
+      },
+      "nobody");
+  std::optional<SilentDirectory> directory;
+  LayerUser* server = nullptr;
+  clsccon* client = nullptr;
+  pid_t first = 0;
+  Background daemon(
+      [&] {
+        first = ::getpid();
+        directory.emplace(::getpwnam("nobody")->pw_uid);
+        server = new LayerUser(2);
+        std::string address;
+        clsccon* const listener = server->listen("tcp", address, CLSC_CON_AUTH_BACKGROUND);
+        std::strcpy(place->address, address.c_str());
+        place->is_known = true;
+        EXPECT_EQ(clscanswer(listener, nullptr, &client, "/auth", nullptr, nullptr, 0, 0,
+                             CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+                  0u);
+        SilentDirectory::wait_until_asked();
+        // A connection that another thread reads at the fork would fail: now only this one reads.
+        clscselect(
+            server->block(), [](clsccon*, uint32_t, clscugblm*, void*) {}, 100, 0, CLSC_SELECT_BLOCK);
+      },
+      [&] {
+        while (::getppid() == first) std::this_thread::yield();  // it would read the same stream
+        directory.reset();
+        char name[161] = "";
+        uint32_t status;
+        while ((status = clscauthcheck(client, name, sizeof name)) == CLSC_NOT_READY)
+          std::this_thread::yield();
+        EXPECT_EQ(status, 0u);
+        EXPECT_STREQ(name, "nobody");
+        std::string bytes;
+        EXPECT_EQ(receive(client, bytes), CLSC_DISCONNECTED);
+        delete server;
+      });
+  EXPECT_TRUE(daemon.ends_well());
+  EXPECT_EQ(user.wait(), 0);
+}
+#endif
 
 }  // namespace
 }  // namespace qvx
