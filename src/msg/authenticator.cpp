@@ -107,8 +107,8 @@ void Authenticator::finish(Job& job) {
   const auto count = std::count_if(left.begin(), left.end(),
                                    [](const Frame& frame) { return frame.header().flags & kHandshake; });
   if (count > 0 && outcome.status == CLSC_DONE) {
-    MSG_TRACE(0, "clsc_authent_thrd: (%p) con (%p) has %d msgs at compl\n", static_cast<void*>(this),
-              static_cast<void*>(job.handle->number), int(count));
+    connection.complain("clsc_authent_thrd: (%p) con (%p) has %d msgs at compl", static_cast<void*>(this),
+                        static_cast<void*>(job.handle->number), int(count));
     outcome.status = CLSC_FAILED;
   }
   try {

@@ -1,5 +1,6 @@
 #include "msg/complaints.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "diag/tracer.h"
@@ -53,6 +54,13 @@ void Complaints::write_due() {
     }
   }
   for (const auto& [user, account] : due) write(user, account.text, account.count);
+}
+
+Deadline Complaints::due() const {
+  const std::lock_guard guard(mutex);
+  Deadline first = Deadline::never();
+  for (const auto& [user, account] : accounts_) first = std::min(first, account.next_line);
+  return first;
 }
 
 bool Complaints::are_counted() const {

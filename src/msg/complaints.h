@@ -29,6 +29,9 @@ class Complaints {
   /// Writes what was only counted, when its interval is over.
   void write_due();
 
+  /// When that is worth a call; never as long as nobody has complained.
+  Deadline due() const;
+
   bool are_counted() const;
 
  private:

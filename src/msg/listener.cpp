@@ -38,6 +38,7 @@ void Listener::open(Stream new_stream) {
   is_open = true;
   for (const auto& [id, handle] : handles) handle->is_active = handle->is_open = true;
   attach(std::move(new_stream));
+  write_complaints();
   if (!(flags & CLSC_CON_AUTH_BACKGROUND)) return;
   authenticator = std::make_shared<Authenticator>(block, itself());
   authenticator->start();
@@ -101,7 +102,6 @@ bool Listener::wants_reading() const { return paused_.is_never(); }
 
 /// Takes what came in. Out of descriptors or memory, a listener pauses; it must not end for that.
 void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landing*) try {
-  complaints.write_due();
   for (int i = 0; i < kMostAtOnce && is_usable(); ++i) {
     std::optional<Stream> incoming;
     std::optional<Guest> guest;
@@ -175,6 +175,12 @@ void Listener::begin_anew() {
   if (authenticator) authenticator->begin_anew();
 }
 
+/// Looks again when an interval is over. Threads complain without the lock, so none of them can ask for that.
+void Listener::write_complaints() {
+  complaints.write_due();
+  block->remind(std::min(complaints.due(), Deadline::after(complaint_interval)));
+}
+
 void Listener::expire(Lock& lock) {
   if (paused_.passed()) {
     paused_ = Deadline::never();
@@ -192,6 +198,7 @@ void Listener::expire(Lock& lock) {
         unsigned(terms.introduction_limit.count()), tick_ms() - connection.created);
     disconnect(lock, handle);
   }
+  write_complaints();
 }
 
 }  // namespace qvx

@@ -26,6 +26,9 @@ struct PeerTerms {
   uint32_t most_handles = UINT16_MAX;  ///< on a connection; one with more ends
 };
 
+/// How long a listener counts what its peers do before it writes the next line about them. Tests shorten it.
+inline constinit std::chrono::milliseconds complaint_interval = std::chrono::minutes(1);
+
 /// The place where connections come in. They go through its queues: peers who did not introduce themselves
 /// yet are `strangers`, then they are `pending` until clscanswer hands them out, and after an authentication
 /// in the background `authenticated` until clscauthcheck opens them. Guarded by the block's lock.
@@ -63,7 +66,8 @@ class Listener : public Connection {
   void expire(Lock& lock) override;
   void begin_anew() override;
 
-  Complaints complaints{[](const std::string& line) { MSG_TRACE(0, "%s\n", line.c_str()); }};
+  Complaints complaints{[](const std::string& line) { MSG_TRACE(0, "%s\n", line.c_str()); },
+                        complaint_interval};
 
   const Queue& pending() const { return pending_; }
   const Queue& authenticated() const { return authenticated_; }
@@ -74,6 +78,7 @@ class Listener : public Connection {
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
   bool wants_reading() const override;
   void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user);
+  void write_complaints();
   void grant_terms(Connection& connection) const;
   static void enter(Queue& queue, Queue& entry);
   void append(Queue& queue, Queue& entry);

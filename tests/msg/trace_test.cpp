@@ -1,13 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdarg>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <list>
 #include <string>
 #include <thread>
 
 #include "msg/daemon_ports.h"
+#include "msg/handwriting_peer.h"
+#include "msg/listener.h"
 #include "msg/message_layer.h"
 #include "platform/environment.h"
 #include "platform/text.h"
@@ -160,6 +165,36 @@ TEST(ReturnCode, HasAName) {
   EXPECT_STREQ(clsret_translate(9), "clsretSystem");
   EXPECT_STREQ(clsret_translate(10), "(uknown)");
   EXPECT_STREQ(clsret_translate(0x7fffffff), "clsretUnknown");
+}
+
+/// Adds up how many complaints the lines tell of.
+QVX_PRINTF(2, 3) void count_complaints(void* count, const char* text, ...) {
+  va_list arguments;
+  va_start(arguments, text);
+  const std::string line = vformat(text, arguments);
+  va_end(arguments);
+  if (const size_t end = line.rfind("]["); end != line.npos)
+    *static_cast<std::atomic<int>*>(count) += std::atoi(line.c_str() + end + 2);
+}
+
+TEST_F(MessageTrace, TellsOfAllComplaintsThoughNobodyElseConnects) {
+  std::atomic<int> count = 0;
+  complaint_interval = std::chrono::milliseconds(100);
+  clscctx* first = nullptr;
+  ASSERT_EQ(clscinit(&count, count_complaints, &first, 2), 0u);
+  {
+    const LayerUser user(2);
+    std::string address;
+    user.listen("tcp", address);
+    constexpr int kStrangers = 5;
+    std::list<HandwritingPeer> strangers;
+    for (int i = 0; i < kStrangers; ++i) strangers.emplace_back(address).write(frame(1, 100, 0));
+    const Deadline limit = Deadline::after(std::chrono::seconds(20));
+    while (count < kStrangers && !limit.passed()) std::this_thread::yield();
+    EXPECT_EQ(count, kStrangers);
+  }
+  clscterm(first);
+  complaint_interval = std::chrono::minutes(1);
 }
 
 }  // namespace
