@@ -107,6 +107,26 @@ TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
   is_over = true;
 }
 
+/// A child has copies of its parent's connections.
+TEST(Fork, LeavesTheParentItsConnections) {
+  const Started library;
+  const Handle context = make_context();
+  for (const uint32_t flags : {0u, ZELK_FRAMED, ZELK_SHARED}) {
+    for (const bool closes_first : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "flags " << flags << (closes_first ? ", closed" : ""));
+      Pair pair(context, "tcp://127.0.0.1", flags);
+      Child child([&] {
+        ::alarm(60);
+        if (closes_first) pair.client.reset();
+        return int(zelkShutdownF(ZELK_HERE, 0));
+      });
+      EXPECT_EQ(child.wait(), 0);
+      EXPECT_EQ(send(pair.client, "abc"), 0u);
+      EXPECT_EQ(receive(pair.server, 3), "abc");
+    }
+  }
+}
+
 /// A fork is no start or end of the library, for which the child would find it ended.
 TEST(Fork, LeavesTheLibraryStartedWhenOthersForkToo) {
   const Started library;

@@ -151,7 +151,7 @@ void DaemonClient::run() noexcept {
     user_.daemon_lost();
   }
   ZELK_TRACE(work_, kFieldHaDaemon, 3, "cleaning daemon thread hctx %s", user_.text().c_str());
-  link_.close();
+  link_.end();        // the layer may stay for long
   finder_ = nullptr;  // may have started the library, in this thread's name
   {
     const std::lock_guard lock(mutex_);

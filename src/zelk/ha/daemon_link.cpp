@@ -23,14 +23,19 @@ void destroy(uint64_t& object) {
 
 DaemonLink::DaemonLink(const Work& work) : work_(work) {
   check(work, zelkContextF(ZELK_HERE, &context_, 0), "no context for the daemon link");
-  const uint32_t code = zelkContainerF(ZELK_HERE, context_, &container_, ZELK_POSTABLE);
+  uint64_t container = 0;
+  const uint32_t code = zelkContainerF(ZELK_HERE, context_, &container, ZELK_POSTABLE);
+  container_ = container;
   if (code != zelkretSuccess) destroy(context_);
   check(work, code, "no container for the daemon link");
 }
 
-DaemonLink::~DaemonLink() {
+DaemonLink::~DaemonLink() { end(); }
+
+void DaemonLink::end() noexcept {
   close();
-  destroy(container_);
+  uint64_t container = container_.exchange(0);
+  destroy(container);
   destroy(context_);
 }
 
@@ -118,6 +123,8 @@ DaemonLink::Event DaemonLink::received(const zelkreqinfo& record) {
   return event;
 }
 
-void DaemonLink::wake() const { zelkPostF(ZELK_HERE, container_, 0); }
+void DaemonLink::wake() const {
+  if (const uint64_t container = container_) zelkPostF(ZELK_HERE, container, 0);
+}
 
 }  // namespace qvx::zelk::ha

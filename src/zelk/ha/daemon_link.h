@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <list>
 #include <string>
 
@@ -20,6 +21,9 @@ class DaemonLink {
   /// Begins anew. A wait tells how it went.
   void connect(const std::string& address);
   void close() noexcept;
+
+  /// Gives up the context, too. A wake that comes later does nothing.
+  void end() noexcept;
 
   /// Copies the record. A wait tells how it went, unless a failure is returned (zelkret).
   uint32_t send(const DaemonRecord& record);
@@ -57,7 +61,8 @@ class DaemonLink {
   Event received(const zelkreqinfo& record);
 
   const Work& work_;
-  uint64_t context_ = 0, container_ = 0, endpoint_ = 0;
+  uint64_t context_ = 0, endpoint_ = 0;
+  std::atomic<uint64_t> container_ = 0;
   bool is_connected_ = false;  ///< and the daemon may be believed
   std::list<DaemonRecord> sending_;
 };

@@ -99,9 +99,9 @@ std::optional<Outside::Sockets> InterfaceSockets::open(const Work& work, LocalId
     throw std::system_error(EAFNOSUPPORT, std::generic_category(), "interface");
   Outside::Sockets addresses;
   Sockets sockets = make(work, what, addresses);
-  poller_.watch(sockets.own.fd(), number_of(local, 0), true, false);
+  poller_->watch(sockets.own.fd(), number_of(local, 0), true, false);
   for (size_t i = 0; i < sockets.everyone.size(); ++i)
-    poller_.watch(sockets.everyone[i].fd(), number_of(local, i + 1), true, false);
+    poller_->watch(sockets.everyone[i].fd(), number_of(local, i + 1), true, false);
   sockets_.emplace(local, std::move(sockets));
   return addresses;
 } catch (const std::system_error& error) {
@@ -129,7 +129,7 @@ Socket* InterfaceSockets::socket_at(uint64_t number) {
 
 void InterfaceSockets::receive(Deadline deadline, const Receiver& receiver) {
   std::array<Poller::Event, 32> events;
-  const size_t count = poller_.wait(events, deadline);
+  const size_t count = poller_->wait(events, deadline);
   for (size_t i = 0; i < count; ++i) {
     for (int datagrams = 0; datagrams < kMostAtOnce; ++datagrams) {
       Socket* const socket = socket_at(events[i].number);

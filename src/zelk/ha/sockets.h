@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -31,7 +32,17 @@ class InterfaceSockets {
   void receive(Deadline deadline, const Receiver& receiver);
 
   /// Ends a wait, or else the next one. For other threads.
-  void wake() { poller_.wake(); }
+  void wake() {
+    const std::lock_guard lock(waking_);
+    if (poller_) poller_->wake();
+  }
+
+  /// Gives up all descriptors. There is no wait any more.
+  void end() {
+    close_all();
+    const std::lock_guard lock(waking_);
+    poller_.reset();
+  }
 
  private:
   static constexpr uint16_t kMeetingPort = 42424;
@@ -48,7 +59,8 @@ class InterfaceSockets {
   Gathering gathering_;
   std::map<LocalId, Sockets> sockets_;
   std::vector<char> buffer_ = std::vector<char>(65536);
-  Poller poller_;
+  std::mutex waking_;  ///< held by whoever wakes, and while the poller ends
+  std::optional<Poller> poller_{std::in_place};
 };
 
 }  // namespace qvx::zelk::ha

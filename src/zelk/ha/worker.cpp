@@ -82,7 +82,7 @@ void Worker::run() noexcept {
     });
   }
   end(zelkretConnectionLost);
-  sockets_.close_all();  // the layer may stay for long
+  sockets_.end();  // the layer may stay for long
   ZELK_TRACE(core_.home().work, kFieldHaWorker, 3, "cleaning worker thread hctx %s", text().c_str());
   owner_.worker_ended();
   ZELK_TRACE(core_.home().work, kFieldHaWorker, 0, "worker thread exiting state %s", state_);

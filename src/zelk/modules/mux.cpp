@@ -170,7 +170,7 @@ void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
   Endpoint& shared = *end.connection->shared;
   const bool is_up = shared.is(Endpoint::kConnected) && !shared.is(Endpoint::kDisconnected);
-  if (!is_up || keeps_clsc_headers(shared) || !end.id) return;
+  if (!is_up || keeps_clsc_headers(shared) || !end.id || end.connection->ends_as_copy()) return;
   ZELK_TRACE(work, kFieldMux, 4, "sending disconnect message on endp %s", module.owner.text().c_str());
   const Outcome outcome = attempt([&] {
     const std::string header = zelkmodMuxHeader(0, end.sequence++, *end.id, end.uid, true);

@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "platform/fork.h"
 #include "platform/random.h"
 #include "zelk/engine/endpoint.h"
 #include "zelk/modules/backlog.h"
@@ -38,12 +39,17 @@ class zelkmodMuxConn {
   /// An id that no endpoint has; refused when all are taken.
   uint16_t new_id(const Work& work);  // zelkmodMuxConnIdGet
 
+  /// Whether the next end of an endpoint only gives up a forked process's copy of the connection. Its parent
+  /// may go on using it; if not, the peer learns the end from the socket.
+  bool ends_as_copy() const;
+
   /// Notes an id that the peer has chosen.
   void take_id(uint16_t id);
 
   const std::shared_ptr<Endpoint> shared;
   const std::shared_ptr<Backlog> backlog;
   const bool is_accepted;
+  const uint32_t process = fork_depth();                ///< that made it
   std::unordered_map<uint16_t, zelkmodMuxMember> open;  ///< who gets messages
   std::unordered_set<uint16_t> taken;                   ///< ids of endpoints that exist
   std::unordered_set<uint16_t> used;                    ///< ids that this side ever gave out

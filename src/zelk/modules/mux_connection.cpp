@@ -304,6 +304,10 @@ uint16_t zelkmodMuxConn::new_id(const Work& work) {
   refuse(work, zelkretFail, "failed to find free shared connection id for endp %s", shared->text().c_str());
 }
 
+bool zelkmodMuxConn::ends_as_copy() const {
+  return process != fork_depth() && (active == 1 || shared->context().is_dying());
+}
+
 void zelkmodMuxConn::take_id(uint16_t id) {
   taken.insert(id);
   last_id = std::max(last_id, uint16_t(id & ~kAcceptedSide));

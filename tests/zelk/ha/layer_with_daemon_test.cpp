@@ -1,3 +1,6 @@
+#include <filesystem>
+#include <thread>
+
 #include "support/played_zelkd.h"
 #include "zelk/core/cluster.h"
 #include "zelk/ha/party.h"
@@ -55,12 +58,28 @@ TEST(LayerWithDaemonTest, BeginsAnewWithANewDaemon) {
   EXPECT_TRUE(is_served(old_context, "first"));
   daemon.reset();
   while (is_served(old_context, "second")) continue;
+  const auto descriptors = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  const size_t objects = ObjectTable::size();
+  const auto open = descriptors();
   daemon.emplace(zelklibGetDaemonAddress(), interfaces);
   EXPECT_FALSE(is_served(make_context(), "third"));
 
   ASSERT_EQ(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED), 0u);
   EXPECT_TRUE(is_served(make_context(), "fourth"));
   EXPECT_FALSE(is_served(old_context, "fifth"));
+
+  {
+    const Handle context = make_context();
+    daemon.reset();
+    while (is_served(context, "sixth")) continue;
+  }
+  // A lost layer leaves only itself, once its threads have ended.
+  const Deadline deadline = Deadline::after(std::chrono::seconds(20));
+  const auto is_released = [&] { return ObjectTable::size() <= objects + 1 && descriptors() <= open; };
+  while (!is_released() && !deadline.passed()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_TRUE(is_released()) << ObjectTable::size() - objects << " objects, " << descriptors() - open;
   EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
 }
 
