@@ -54,12 +54,15 @@ foreach(folder ${test_folders})
   string(REPLACE / _ name test_${folder})
   file(GLOB files CONFIGURE_DEPENDS tests/${folder}/*.cpp)
   add_executable(${name} ${files})
+  set(properties TIMEOUT 300)
   if(folder STREQUAL interface)
     target_link_libraries(${name} PRIVATE test_support qvxruvogen11)
+    # A fork of a program with the whole library takes more locks than the thread sanitizer can compare.
+    list(APPEND properties ENVIRONMENT TSAN_OPTIONS=detect_deadlocks=0)
   else()
     target_link_libraries(${name} PRIVATE test_support inside)
   endif()
-  gtest_discover_tests(${name} TEST_PREFIX ${folder}/ DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+  gtest_discover_tests(${name} TEST_PREFIX ${folder}/ DISCOVERY_MODE PRE_TEST PROPERTIES ${properties})
 endforeach()
 
 add_test(NAME interface/exports COMMAND ${PROJECT_SOURCE_DIR}/tests/interface/exports.sh

@@ -477,7 +477,8 @@ TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   EXPECT_TRUE(lines.ends_with("first [root][1]\nother [unknown][1]\nthird [root][2]\n")) << lines;
 }
 
-#ifndef __SANITIZE_THREAD__  // it has locks of its own, which a child may never get
+// The sanitizers have locks of their own, which a child may never get while other threads work.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST(ComplaintsOfAServer, GoOnInAForkedProcess) {
   Complaints complaints([](const std::string&) {});
   std::atomic<bool> is_over = false;
