@@ -51,10 +51,10 @@ void let_work() {
 }
 
 void let_work_in_child() {
+  let_work();  // not enough: other threads, which aren't here, may be at work or wait for it
   for (size_t i = 0; i < works.size(); ++i) {
     libraries[i] = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
     if (works[i].depth > 0) ::pthread_rwlock_rdlock(&libraries[i]);
-    works[i].was_waited_for = false;
   }
 }
 

@@ -82,6 +82,7 @@ TEST_P(Transports, NeedNoThreadForASenderWhoWaits) {
   const Handle own_context = make_context();
   const Pair pair(context_, name(), 0, own_context);
   const std::string text(5'000'000, 'x');
+  std::thread([] {}).join();  // with the first one, the thread sanitizer starts one of its own that stays
   const auto before = threads();
   {
     const std::jthread reader([&] { EXPECT_TRUE(receive(pair.server, text.size()) == text); });

@@ -11,6 +11,9 @@
 
 // Daemons as they run in a cluster: on two hosts, each with its wallets, its profile and its profile daemon.
 
+// The thread sanitizer lets no process that was forked beside threads have any of its own.
+#ifndef __SANITIZE_THREAD__
+
 namespace qvx {
 namespace {
 
@@ -70,3 +73,5 @@ TEST(BackgroundTest, DaemonBeginsAnewWhenItIsLate) {
 
 }  // namespace
 }  // namespace qvx
+
+#endif

@@ -143,6 +143,7 @@ TEST_F(PassThroughTest, ProfileTellsTheNetwork) {
   EXPECT_EQ(place_in(resolved(make_context(), "zelk://:svc")), "#10.1.0.1");
 }
 
+#ifndef __SANITIZE_THREAD__  // which lets no process that was forked beside threads have any of its own
 TEST_F(PassThroughTest, ForkedProcessWaitsForNoThreadThatAsksForTheNetwork) {
   add_address();
   const Started library;
@@ -168,6 +169,7 @@ TEST_F(PassThroughTest, ForkedProcessWaitsForNoThreadThatAsksForTheNetwork) {
   EXPECT_EQ(child.wait(), 0);
   is_over.count_down();
 }
+#endif
 
 /// What has failed once for want of memory works the next time.
 TEST_F(PassThroughTest, NamesStayWholeWithoutMemory) {
