@@ -67,7 +67,7 @@ TEST_P(Transports, SendOnWhereNobodyMayWait) {
   if (is_tcp()) GTEST_SKIP() << "connecting takes a wait";
   const Handle own_context = make_context(0x10000000);
   const Pair pair(context_, name(), 0, own_context);
-  const std::string text(5'000'000, 'x');
+  static const std::string text(5'000'000, 'x');  // the sender may need it a moment longer than the reader
   EXPECT_EQ(send(pair.client, text), uint32_t(zelkretFail));
   set_number(pair.server, "timeout.syncRecv", 60'000);
   EXPECT_TRUE(receive(pair.server, text.size()) == text);
