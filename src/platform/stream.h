@@ -53,8 +53,7 @@ class Stream {
   Moved receive(void* bytes, size_t size);
   Moved receive(Pieces pieces);
 
-  /// Ends the stream for both sides and wakes whoever waits for it; the descriptor stays until the object
-  /// goes.
+  /// Ends the stream for both sides (see `end_connection`); the descriptor stays until the object goes.
   void shut_down();
 
   Endpoint local_end() const;

@@ -50,32 +50,40 @@ TEST(Endpoint, ReadsNestedPairsInAnyCase) {
   EXPECT_FALSE(Endpoint::parse(std::string(1'000'000, '(') + "A=")) << "deep nesting ends";
 }
 
-class Streams : public testing::TestWithParam<const char*> {};
+class Streams : public testing::TestWithParam<const char*> {
+ protected:
+  /// Makes a client that the listener can accept, and is told so as number 7.
+  void connect() {
+    listener_ = Stream::listen(*Endpoint::parse(GetParam()));
+    client_ = Stream::connect(listener_.local_end(), Deadline::never(), pending_);
+    poller_.watch(listener_.fd(), 7, true, false);
+    ASSERT_EQ(poller_.wait(events_, Deadline::never()), 1u);
+  }
+
+  Stream listener_, client_;
+  bool pending_ = false;
+  Poller poller_;
+  Poller::Event events_[4];
+};
 
 TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
-  Stream listener = Stream::listen(*Endpoint::parse(GetParam()));
-  bool pending;
-  Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
-  Poller poller;
-  Poller::Event events[4];
-  poller.watch(listener.fd(), 7, true, false);
-  ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
-  EXPECT_EQ(events[0].number, 7u);
-  std::optional<Stream> server = listener.accept();
+  ASSERT_NO_FATAL_FAILURE(connect());
+  EXPECT_EQ(events_[0].number, 7u);
+  std::optional<Stream> server = listener_.accept();
   ASSERT_TRUE(server);
-  EXPECT_FALSE(listener.accept());
-  EXPECT_EQ(client.finish_connect(pending), 0);
-  EXPECT_EQ(client.peers_end().text(), server->local_end().text());
+  EXPECT_FALSE(listener_.accept());
+  EXPECT_EQ(client_.finish_connect(pending_), 0);
+  EXPECT_EQ(client_.peers_end().text(), server->local_end().text());
 
   char buffer[8];
   EXPECT_EQ(server->receive(buffer, sizeof buffer).error, EAGAIN);
-  EXPECT_EQ(client.send("last", 4).bytes, 4u);
+  EXPECT_EQ(client_.send("last", 4).bytes, 4u);
   EXPECT_EQ(server->send("unread", 6).bytes, 6u);
-  client.shut_down();
-  poller.forget(listener.fd());
-  poller.watch(server->fd(), 8, true, false);
-  ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
-  EXPECT_TRUE(events[0].readable);
+  client_.shut_down();
+  poller_.forget(listener_.fd());
+  poller_.watch(server->fd(), 8, true, false);
+  ASSERT_EQ(poller_.wait(events_, Deadline::never()), 1u);
+  EXPECT_TRUE(events_[0].readable);
   EXPECT_EQ(server->receive(buffer, sizeof buffer).bytes, 4u);
   const Stream::Moved end = server->receive(buffer, sizeof buffer);
   EXPECT_EQ(end.bytes + size_t(end.error), 0u);
@@ -84,22 +92,16 @@ TEST_P(Streams, CarryBytesBothWaysAndTellTheEnd) {
 TEST_P(Streams, TellTheirEndAlsoToWhoIsSending) {
   // The kernel asks a peer without room by itself, later each time: here it does so after a minute.
   if (enter_network_namespace()) ip("route change local 127.0.0.1 dev lo table local rto_min 60s");
-  Stream listener = Stream::listen(*Endpoint::parse(GetParam()));
-  bool pending;
-  Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
-  Poller poller;
-  Poller::Event events[4];
-  poller.watch(listener.fd(), 7, true, false);
-  ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
-  std::optional<Stream> server = listener.accept();
+  ASSERT_NO_FATAL_FAILURE(connect());
+  std::optional<Stream> server = listener_.accept();
   ASSERT_TRUE(server);
 
-  poller.forget(listener.fd());
-  poller.watch(client.fd(), 8, false, true);
+  poller_.forget(listener_.fd());
+  poller_.watch(client_.fd(), 8, false, true);
   const std::string bytes(1 << 20, 'x');
   const auto send_until = [&](std::chrono::milliseconds pause) {
-    while (poller.wait(events, Deadline::after(pause)) > 0) {
-      const Stream::Moved moved = client.send(bytes.data(), bytes.size());
+    while (poller_.wait(events_, Deadline::after(pause)) > 0) {
+      const Stream::Moved moved = client_.send(bytes.data(), bytes.size());
       if (moved.error != 0 && moved.error != EAGAIN) return moved.error;
     }
     return 0;
@@ -109,40 +111,34 @@ TEST_P(Streams, TellTheirEndAlsoToWhoIsSending) {
   server->shut_down();
   EXPECT_NE(send_until(std::chrono::seconds(20)), 0);
   char buffer[8];
-  EXPECT_EQ(client.receive(buffer, sizeof buffer).bytes, 4u);
+  EXPECT_EQ(client_.receive(buffer, sizeof buffer).bytes, 4u);
 }
 
 /// The peer reads only when it has sent what it wants to say, and has no room for all of the answer before.
 TEST_P(Streams, EndBehindALongAnswer) {
-  Stream listener = Stream::listen(*Endpoint::parse(GetParam()));
-  bool pending;
-  Stream client = Stream::connect(listener.local_end(), Deadline::never(), pending);
-  Poller poller;
-  Poller::Event events[4];
-  poller.watch(listener.fd(), 7, true, false);
-  ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
+  ASSERT_NO_FATAL_FAILURE(connect());
   const std::string bytes(1 << 20, 'x');
   size_t answered = 0;
   {
-    std::optional<Stream> server = listener.accept();
+    std::optional<Stream> server = listener_.accept();
     ASSERT_TRUE(server);
     for (size_t sent = 1; sent > 0; answered += sent) sent = server->send(bytes.data(), bytes.size()).bytes;
     server->shut_down();
   }
-  poller.forget(listener.fd());
-  poller.watch(client.fd(), 8, false, true);
+  poller_.forget(listener_.fd());
+  poller_.watch(client_.fd(), 8, false, true);
   for (size_t sent = 0; sent < bytes.size();) {
-    ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
-    const Stream::Moved moved = client.send(bytes.data(), bytes.size() - sent);
+    ASSERT_EQ(poller_.wait(events_, Deadline::never()), 1u);
+    const Stream::Moved moved = client_.send(bytes.data(), bytes.size() - sent);
     if (moved.error != 0 && moved.error != EAGAIN) break;  // a local peer is gone at once
     sent += moved.bytes;
   }
-  poller.watch(client.fd(), 8, true, false);
+  poller_.watch(client_.fd(), 8, true, false);
   std::string buffer(1 << 20, '\0');
   size_t received = 0;
   for (Stream::Moved moved{1, 0}; moved.bytes > 0 || moved.error == EAGAIN; received += moved.bytes) {
-    ASSERT_EQ(poller.wait(events, Deadline::never()), 1u);
-    moved = client.receive(buffer.data(), buffer.size());
+    ASSERT_EQ(poller_.wait(events_, Deadline::never()), 1u);
+    moved = client_.receive(buffer.data(), buffer.size());
   }
   EXPECT_EQ(received, answered);
 }
