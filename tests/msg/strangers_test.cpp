@@ -90,6 +90,7 @@ TEST_F(Strangers, HoldUpNoCommandsOfOthers) {
   }
 }
 
+#ifndef __SANITIZE_THREAD__  // it lets no forked process start threads
 /// Who asks for a stranger's name and groups may have to wait for long.
 TEST_F(Strangers, HoldUpNobodyWithASilentDirectory) {
   int start[2];
@@ -105,6 +106,7 @@ TEST_F(Strangers, HoldUpNobodyWithASilentDirectory) {
   SilentDirectory::wait_until_asked();
   EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=3"), 0);
 }
+#endif
 
 TEST_F(Strangers, HaveFewHandles) {
   HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
