@@ -132,7 +132,8 @@ TEST_F(Signatures, FailForAnythingElse) {
       {"URI=\"\"", "URI=\"#a\"", "10001 0"},
       {"xmldsig#rsa-sha1", "xmldsig#hmac-sha1", "10001 0"},
       {"xmldsig#rsa-sha1", "xmldsig#sha1", "0"},
-      {"xmldsig#sha1", "xmldsig#rsa-sha1", "10002 0"},
+      // No digest is made before the signature fits.
+      {"xmldsig#sha1", "xmldsig#rsa-sha1", "2"},
       {"xmldsig#rsa-sha1", "xmldsig#other", "10008 0"},
       {"<ds:DigestValue>", "<ds:DigestValue/><ds:DigestValue>", "10007 0"},
       {"xml-exc-c14n#\"> <", "xml-exc-c14n#\"> <b/> <", "10007 0"},
@@ -141,6 +142,10 @@ TEST_F(Signatures, FailForAnythingElse) {
     EXPECT_EQ(result, verify(replaced(text, from, to))) << from << " -> " << to;
   }
   EXPECT_EQ("none", verify(kProfile));
+
+  const OwnedDocument document = load(replaced(text, "xmldsig#sha1", "xmldsig#rsa-sha1"));
+  EXPECT_EQ(0u, clsxdsig_CKSign(context, &own_key().private_key, signature_in(document)));
+  EXPECT_EQ("10002 0", verify(written(document.get())));
 }
 
 // Two equal mistakes in signing and verifying would cancel each other out.
