@@ -73,20 +73,19 @@ std::string replaced(std::string text, const std::string& from, const std::strin
   return text.replace(place, from.size(), to);
 }
 
-std::string repeated(size_t count, const std::string& text) {
-  std::string all;
-  for (size_t i = 0; i < count; ++i) all += text;
-  return all;
-}
-
 constexpr char kProfile[] =
     "<?xml version=\"1.0\" encoding=\"UTF-8\"?><p:profile xmlns:p=\"urn:p\" xmlns=\"urn:d\" "
     "xmlns:b=\"urn:b\" "
     "name=\"one&#10;two&#9;&quot;\"><b:list>a &amp; b&#13;</b:list><!--note--><item id=\"1\"/></p:profile>";
 
+constexpr char kWithType[] =
+    "<!DOCTYPE a [<!--note--><?do it?><!ENTITY e '<b/>&amp;'><!ATTLIST b c CDATA '1' xmlns:p CDATA 'urn:p' "
+    "p:d CDATA '2'>]><a><b c='3'/>&e;<!--note--></a>";
+
 TEST_F(Signatures, HoldForTheDocumentThatWasSigned) {
   const Key stranger;
-  for (const char* text : {"<a/>", kProfile, "<a xmlns=\"urn:a\"><b c=\"1\"><d xmlns=\"\"/></b></a>"}) {
+  for (const char* text :
+       {"<a/>", kProfile, kWithType, "<a xmlns=\"urn:a\"><b c=\"1\"><d xmlns=\"\"/></b></a>"}) {
     for (const bool inclusive : {false, true}) {
       const std::string text_with_signature = sign(text, inclusive);
       EXPECT_EQ("1", verify(text_with_signature));
