@@ -21,8 +21,8 @@ constexpr size_t kMostLevels = 1000;
 constexpr size_t kMostEntities = 1000;
 // A document type can give each element more attributes than the document is long.
 constexpr size_t kMostDefaults = 8 << 20;
-// Entities can do the same, and a node takes far more room than its text. No node has less than four bytes of
-// that, but for texts, which need others around them.
+// Entities can do the same with nodes, each of which takes far more room than its source. That has at least
+// four bytes, but for texts, which aren't counted: there are no more of them than of the others.
 constexpr size_t kMostExtraNodes = 10'000;
 constexpr size_t kShortestNode = 4;
 
@@ -214,7 +214,7 @@ class Builder {
 
   void start_element(const char* name, const char** attributes) {
     if (++levels_ > kMostLevels) throw ParseError(kTooDeep, "There are more than 1000 levels.");
-    if (has_type_) XML_DefaultCurrent(parser_.get());
+    if (has_type_) XML_DefaultCurrent(parser_.get());  // calls add_source
     scope_.enter();
     finish_text();
     OwnedNode element = document_.element(check_name(name), {});
