@@ -5,6 +5,11 @@
 #include <string_view>
 #include <vector>
 
+/// May stand in front of such a document: its elements get more attributes.
+inline const std::string kDocumentType =
+    "<!DOCTYPE r SYSTEM 'r' [<!--note--><?do it?><!ENTITY e '&lt;1'>"
+    "<!ATTLIST a a CDATA '&e;' xmlns CDATA 'd'><!ATTLIST p:a q:c CDATA '2' xmlns:q CDATA 'v'>]>";
+
 /// A document, mostly a sound one: each byte chooses the next piece, and open elements are closed at the end.
 /// Raw bytes alone hardly ever get beyond the parser.
 inline std::string document_from(std::string_view bytes) {

@@ -125,7 +125,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) try {
   if (!size) return 0;
   const std::string_view input(data + 1, size - 1);
   const size_t length = std::min<size_t>(uint8_t(data[0]), input.size());
-  const auto document = xml::parse(document_from(input.substr(0, length)));
+  const auto document = xml::parse(kDocumentType + document_from(input.substr(0, length)));
   if (!signer.sign(*document)) return 0;
   std::string text;
   write_tree(*document, text);

@@ -29,11 +29,7 @@ void copy(const xml::Document& document) noexcept {
   }
 }
 
-void read(std::string_view text) try {
-  const auto document = xml::parse(text);
-  // A document type is not written, and what it adds to elements is lost with it.
-  if (!document->type()) copy(*document);
-} catch (const xml::ParseError&) {
+void read(std::string_view text) try { copy(*xml::parse(text)); } catch (const xml::ParseError&) {
 }
 
 }  // namespace
@@ -41,5 +37,6 @@ void read(std::string_view text) try {
 extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) {
   read({data, size});
   read(document_from({data, size}));
+  read(kDocumentType + document_from({data, size}));
   return 0;
 }

@@ -48,8 +48,8 @@ QVX_API uint32_t clsw_Initialize(clswctx** context, void* security_context, char
 QVX_API uint32_t clsw_Terminate(clswctx* context, uint32_t flags);
 
 /// Opens a wallet, which the caller closes with qvx_wallet_close. It's a copy: what is put into it stays only
-/// when it's saved. A password is needed for one that was stored with it. A name has at most 255 characters,
-/// of which all but letters, digits, "-" and "_" count three times, and no dot.
+/// when it's saved. A password is needed for one that was stored with it. A name has no dot and at most 255
+/// bytes, of which all but ASCII letters, digits, "-" and "_" count three times.
 ///
 /// With CLSW_CREATE a missing wallet is made. The answer is then CLSW_EXISTS for one that was there, and
 /// CLSW_REGISTRY in place of CLSW_NO_RIGHT for one that the caller may not read. The owner of a new wallet

@@ -62,7 +62,7 @@ QVX_API qvx_xml_node* qvx_xml_parent(const qvx_xml_node* node);
 QVX_API qvx_xml_node* qvx_xml_first_child(const qvx_xml_node* node);
 QVX_API qvx_xml_node* qvx_xml_next_sibling(const qvx_xml_node* node);
 
-// Results of the setters: 0 done; 10000 not a name, or not a text that XML can hold; 10004 no memory; 10007
+// Results of the setters: 0 done; 10000 a name or text that could not be read back; 10004 no memory; 10007
 // not an element.
 
 /// Sets an attribute or adds it. Its prefix, if any, must be declared. Declarations cannot be set.

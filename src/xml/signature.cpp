@@ -10,7 +10,7 @@ using xml::NodeType;
 
 namespace {
 
-// Each costs as much as the whole document, and has to be paid before it is known who signed it.
+// Each costs as much as the whole document.
 constexpr size_t kMostReferences = 30;
 constexpr size_t kMostTransforms = 10;
 
@@ -77,8 +77,15 @@ TransformChain read_transforms(const Node* transforms) {
   return chain;
 }
 
-/// Writes the digest of what a reference stands for, or says whether it is the one that stands there.
-bool process_reference(const Node& reference, SignatureRun& run) {
+/// What is signed beside SignedInfo itself: the digest of what a chain of transforms makes of the document.
+struct Reference {
+  TransformChain chain;
+  Node& value;
+
+  std::string digest(SignatureRun& run) const { return chain.run(run.signature.document(), run); }
+};
+
+Reference read_reference(const Node& reference) {
   Parts parts(reference);
   TransformChain chain = read_transforms(parts.take_if("Transforms"));
   const Node& method = parts.take("DigestMethod");
@@ -88,14 +95,27 @@ bool process_reference(const Node& reference, SignatureRun& run) {
   parts.end();
   const Node* const uri = reference.find_attribute("URI");
   if (uri && !uri->value().empty()) throw Failure(CLSXERR_UNIMPLEMENTED);
+  return {std::move(chain), value};
+}
 
-  const std::string digest = chain.run(run.signature.document(), run);
-  if (run.signing) {
-    if (digest.empty()) throw Failure(CLSXERR_INTERNAL);
-    value.set_text(digest);
-    return true;
+struct SignedInfo {
+  const Node& element;
+  TransformChain chain;  ///< from the element to the signature's value
+  std::vector<Reference> references;
+};
+
+SignedInfo read_info(const Node& element) {
+  SignedInfo info{element, {}, {}};
+  Parts parts(element);
+  info.chain.add(transform_of(parts.take("CanonicalizationMethod")));
+  info.chain.add(transform_of(parts.take("SignatureMethod")));
+  const Node* reference = &parts.take("Reference");
+  for (; reference; reference = parts.take_if("Reference")) {
+    if (info.references.size() == kMostReferences) throw Failure(CLSXERR_WRONG_NODE);
+    info.references.push_back(read_reference(*reference));
   }
-  return !digest.empty() && digest == first_text(value);
+  parts.end();
+  return info;
 }
 
 /// Beside SignedInfo nothing in a signature is signed. So it must not bring in what a reader of the document
@@ -130,40 +150,43 @@ SignatureParts read_signature(const Node& signature) {
   return {info, value};
 }
 
+/// Writes a digest or signature in the place where it's kept.
+void keep(const std::string& text, Node& value) {
+  if (text.empty()) throw Failure(CLSXERR_INTERNAL);
+  value.set_text(text);
+}
+
+void sign(SignedInfo& info, Node& value, SignatureRun& run) {
+  for (const Reference& reference : info.references) keep(reference.digest(run), reference.value);
+  info.chain.add_base64();
+  keep(info.chain.run(info.element, run), value);
+}
+
+/// Each digest may cost far more than the document is long, so none is made for who has no key.
+void verify(const SignedInfo& info, const Node& value, SignatureRun& run) {
+  run.signature_value = first_text(value);
+  if (run.signature_value.empty()) throw Failure(CLSXERR_WRONG_NODE);
+  info.chain.run(info.element, run);
+  run.signature_value.clear();  // it isn't that of a reference
+  for (const Reference& reference : info.references) {
+    if (run.result != CLSXDSIG_VALID) return;
+    const std::string digest = reference.digest(run);
+    if (digest.empty() || digest != first_text(reference.value)) run.result = CLSXDSIG_INVALID;
+  }
+}
+
 }  // namespace
 
 void process_signature(SignatureRun& run) {
   if (!run.signature.is_element(kSignatureUri, "Signature")) throw Failure(CLSXERR_WRONG_NODE);
   // A document type isn't signed either, but says which attributes are identifiers.
   if (!run.signing && run.signature.document().type()) throw Failure(CLSXERR_WRONG_NODE);
-  const auto [info, value] = read_signature(run.signature);
-
-  Parts parts(info);
-  const Node& canonical_form = parts.take("CanonicalizationMethod");
-  const Node& method = parts.take("SignatureMethod");
-  std::vector<const Node*> references{&parts.take("Reference")};
-  while (const Node* const reference = parts.take_if("Reference")) references.push_back(reference);
-  parts.end();
-  if (references.size() > kMostReferences) throw Failure(CLSXERR_WRONG_NODE);
-  for (const Node* reference : references) {
-    if (process_reference(*reference, run)) continue;
-    run.result = CLSXDSIG_INVALID;
-    return;
-  }
-
-  TransformChain chain;
-  chain.add(transform_of(canonical_form));
-  chain.add(transform_of(method));
-  if (run.signing) {
-    chain.add_base64();
-    const std::string signature = chain.run(info, run);
-    if (signature.empty()) throw Failure(CLSXERR_INTERNAL);
-    value.set_text(signature);
-    return;
-  }
-  run.signature_value = first_text(value);
-  if (run.signature_value.empty()) throw Failure(CLSXERR_WRONG_NODE);
-  chain.run(info, run);
+  const auto [element, value] = read_signature(run.signature);
+  SignedInfo info = read_info(element);
+  if (run.signing)
+    sign(info, value, run);
+  else
+    verify(info, value, run);
 }
 
 }  // namespace qvx

@@ -60,7 +60,6 @@ void write_node(const Node& node, std::string& out) {
       out += node.first_child() ? ">" : "/>";
       break;
     case NodeType::attribute:
-      if (!node.is_specified()) break;
       out.append(*node.name()->qualified).append("=\"");
       escape(node.value(), true, out);
       out += '"';

@@ -14,12 +14,7 @@ struct Case {
   uint32_t error;
 };
 
-std::string levels(size_t count) {
-  std::string text;
-  for (size_t i = 0; i < count; ++i) text += "<a>";
-  for (size_t i = 0; i < count; ++i) text += "</a>";
-  return text;
-}
+std::string levels(size_t count) { return repeated(count, "<a>") + repeated(count, "</a>"); }
 
 std::string nested_entities(int count) {
   std::string text = "<!DOCTYPE a [<!ENTITY e0 'x'>";
@@ -36,8 +31,9 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
     for (int j = 0; j < 10; ++j) laughs += "&e" + std::to_string(i - 1) + ";";
     laughs += "'>";
   }
-  std::string defaults = "<!DOCTYPE a [<!ATTLIST b x CDATA '" + std::string(100'000, 'x') + "'>]><a>";
-  for (int i = 0; i < 1000; ++i) defaults += "<b/>";
+  const std::string defaults =
+      "<!DOCTYPE a [<!ATTLIST b x CDATA '" + std::string(100'000, 'x') + "'>]><a>" + repeated(1000, "<b/>");
+  const std::string elements = "<!DOCTYPE a [<!ENTITY e '" + repeated(1000, "<b/>") + "'>]><a>";
   const Case cases[] = {
       {"", 202},
       {"<a>", 229},
@@ -54,6 +50,12 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
       {"<a>\x01</a>", 204},
       {"<a>\xc3</a>", 204},
       {"<!DOCTYPE a SYSTEM 'file:///etc/passwd'><a>&b;</a>", 226},
+      // Where something else might declare an entity, it is unknown all the same.
+      {"<!DOCTYPE a SYSTEM 'x'><a c='1&b;2'/>", 226},
+      {"<!DOCTYPE a [<!ENTITY % p SYSTEM 'x'>%p;]><a c='1&b;2'/>", 226},
+      {"<!DOCTYPE a SYSTEM 'x' [<!ENTITY d '&b;'>]><a c='&d;'/>", 226},
+      {"<!DOCTYPE a SYSTEM 'x' [<!ENTITY d '<e c=\"&b;\"/>'>]><a>&d;</a>", 226},
+      {"<!DOCTYPE a SYSTEM 'x' [<!ATTLIST a c CDATA '1&b;2'>]><a/>", 226},
       {"<!DOCTYPE a [<!ENTITY b SYSTEM 'file:///etc/passwd'>]><a>&b;</a>", 223},
       {"<!DOCTYPE a [<!ENTITY b SYSTEM 'file:///etc/passwd'>]><a c='&b;'/>", 223},
       {levels(1001), 286},
@@ -61,6 +63,7 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
       {laughs + "]><a>&e11;</a>", 252},
       {nested_entities(100'000), 252},
       {defaults + "</a>", 252},
+      {elements + repeated(12, "&e;") + "</a>", 252},
   };
   for (const auto& [text, error] : cases) {
     Traces traces;
@@ -72,6 +75,8 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
     EXPECT_EQ(error == 202 ? 10005u : 10006u, result);
     EXPECT_EQ(nullptr, document);
   }
+  load(elements + repeated(10, "&e;") + "</a>");
+  load("<a>" + repeated(50'000, "<b/>") + "</a>");
   load(levels(1000));
   load(nested_entities(1000));
 }
@@ -89,6 +94,9 @@ TEST(Loading, WritesWhatItReads) {
        "<a b=\"&lt;&#9;&#10;&#13;\">x &amp; &lt;&#13;\n\t&gt;</a>"},
       {"<a><![CDATA[<&]]>&#65;</a>", "<a>&lt;&amp;A</a>"},
       {"<!DOCTYPE a [<!ENTITY e 'x<b/>'>]><a>1&e;&e;2</a>", "<a>1x<b/>x<b/>2</a>"},
+      {"<!DOCTYPE p:a SYSTEM 'x' [<!-- c --><?i d?><!ENTITY e '&lt;'><!ATTLIST p:a b CDATA 'x&e;' xmlns:p "
+       "CDATA 'u'>]><!--c--><p:a c='&e;&#65;'/>",
+       "<!--c--><p:a c=\"&lt;A\" b=\"x&lt;\" xmlns:p=\"u\"/>"},
   };
   for (const auto& [text, expected] : cases) {
     const OwnedDocument document = load(text);

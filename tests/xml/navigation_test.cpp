@@ -96,13 +96,25 @@ TEST_F(Navigation, SetsOnlyWhatCanBeWritten) {
   struct {
     const char *name, *value;
     uint64_t result;
-  } const attributes[] = {{"id", "a\n\"<", 0},      {"q:new", "1", 0},
-                          {"p:new", "2", 10000},    {"none:new", "1", 10000},
-                          {"a b", "1", 10000},      {"a='' b", "1", 10000},
-                          {"xmlns:p", "v", 10000},  {"xmlns", "v", 10000},
-                          {"", "1", 10000},         {"1a", "1", 10000},
-                          {"b", "\x01", 10000},     {"b", "\xed\xa0\x80", 10000},
-                          {"b", "\xc0\x80", 10000}, {"\xc3\xa4", "\xf0\x9f\x98\x80", 0}};
+  } const attributes[] = {{"id", "a\n\"<", 0},
+                          {"q:new", "1", 0},
+                          {"p:new", "2", 10000},
+                          {"none:new", "1", 10000},
+                          {"a b", "1", 10000},
+                          {"a='' b", "1", 10000},
+                          {"xmlns:p", "v", 10000},
+                          {"xmlns", "v", 10000},
+                          {"", "1", 10000},
+                          {"1a", "1", 10000},
+                          {"b", "\x01", 10000},
+                          {"b", "\xed\xa0\x80", 10000},
+                          {"b", "\xc0\x80", 10000},
+                          {"\xc3\xa4", "\xf0\x9f\x98\x80", 0},
+                          // Letters in today's XML, but not for the parser.
+                          {"\xc4\xb2", "1", 10000},
+                          {"q:\xf0\x90\x80\x80", "1", 10000},
+                          {"q:", "1", 10000},
+                          {":a", "1", 10000}};
   for (const auto& [name, value, result] : attributes) {
     EXPECT_EQ(result, qvx_xml_set_attribute(root, name, value)) << name << "=" << value;
   }

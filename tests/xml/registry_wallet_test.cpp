@@ -85,9 +85,11 @@ TEST_F(RegistryWallet, changes_its_password_and_needs_it) {
 }
 
 TEST_F(RegistryWallet, refuses_wrong_arguments) {
-  for (const std::string& name : {std::string(), std::string("a.b"), std::string(256, 'a')}) {
+  for (const std::string& name :
+       {std::string(), std::string("a.b"), std::string(256, 'a'), std::string(86, ' ')}) {
     EXPECT_EQ(open(name.c_str(), nullptr, CLSW_CREATE), CLSW_INVALID) << name;
   }
+  EXPECT_EQ(open(std::string(85, ' ').c_str(), nullptr, CLSW_CREATE), CLSW_OK);
   EXPECT_EQ(open("both", nullptr, CLSW_CREATE | CLSW_GROUP_READ | CLSW_GROUP_WRITE), CLSW_INVALID);
   KeyStore(3).set("SYSTEM.WALLET.text", KeyValue::text("no wallet"));
   EXPECT_EQ(open("text"), CLSW_WRONG_TYPE);

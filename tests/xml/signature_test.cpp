@@ -73,20 +73,19 @@ std::string replaced(std::string text, const std::string& from, const std::strin
   return text.replace(place, from.size(), to);
 }
 
-std::string repeated(size_t count, const std::string& text) {
-  std::string all;
-  for (size_t i = 0; i < count; ++i) all += text;
-  return all;
-}
-
 constexpr char kProfile[] =
     "<?xml version=\"1.0\" encoding=\"UTF-8\"?><p:profile xmlns:p=\"urn:p\" xmlns=\"urn:d\" "
     "xmlns:b=\"urn:b\" "
     "name=\"one&#10;two&#9;&quot;\"><b:list>a &amp; b&#13;</b:list><!--note--><item id=\"1\"/></p:profile>";
 
+constexpr char kWithType[] =
+    "<!DOCTYPE a [<!--note--><?do it?><!ENTITY e '<b/>&amp;'><!ATTLIST b c CDATA '1' xmlns:p CDATA 'urn:p' "
+    "p:d CDATA '2'>]><a><b c='3'/>&e;<!--note--></a>";
+
 TEST_F(Signatures, HoldForTheDocumentThatWasSigned) {
   const Key stranger;
-  for (const char* text : {"<a/>", kProfile, "<a xmlns=\"urn:a\"><b c=\"1\"><d xmlns=\"\"/></b></a>"}) {
+  for (const char* text :
+       {"<a/>", kProfile, kWithType, "<a xmlns=\"urn:a\"><b c=\"1\"><d xmlns=\"\"/></b></a>"}) {
     for (const bool inclusive : {false, true}) {
       const std::string text_with_signature = sign(text, inclusive);
       EXPECT_EQ("1", verify(text_with_signature));
@@ -132,7 +131,8 @@ TEST_F(Signatures, FailForAnythingElse) {
       {"URI=\"\"", "URI=\"#a\"", "10001 0"},
       {"xmldsig#rsa-sha1", "xmldsig#hmac-sha1", "10001 0"},
       {"xmldsig#rsa-sha1", "xmldsig#sha1", "0"},
-      {"xmldsig#sha1", "xmldsig#rsa-sha1", "10002 0"},
+      // No digest is made before the signature fits.
+      {"xmldsig#sha1", "xmldsig#rsa-sha1", "2"},
       {"xmldsig#rsa-sha1", "xmldsig#other", "10008 0"},
       {"<ds:DigestValue>", "<ds:DigestValue/><ds:DigestValue>", "10007 0"},
       {"xml-exc-c14n#\"> <", "xml-exc-c14n#\"> <b/> <", "10007 0"},
@@ -141,6 +141,10 @@ TEST_F(Signatures, FailForAnythingElse) {
     EXPECT_EQ(result, verify(replaced(text, from, to))) << from << " -> " << to;
   }
   EXPECT_EQ("none", verify(kProfile));
+
+  const OwnedDocument document = load(replaced(text, "xmldsig#sha1", "xmldsig#rsa-sha1"));
+  EXPECT_EQ(0u, clsxdsig_CKSign(context, &own_key().private_key, signature_in(document)));
+  EXPECT_EQ("10002 0", verify(written(document.get())));
 }
 
 // Two equal mistakes in signing and verifying would cancel each other out.

@@ -57,6 +57,12 @@ inline OwnedDocument load(const std::string& text, bool discard_whitespace = fal
   return OwnedDocument(document);
 }
 
+inline std::string repeated(size_t count, const std::string& text) {
+  std::string all;
+  for (size_t i = 0; i < count; ++i) all += text;
+  return all;
+}
+
 inline std::string written(const qvx_xml_node* node) {
   uint64_t size = 0;
   clsxutil_XML2Text(kCallbacks, nullptr, node, nullptr, &size);

@@ -1,8 +1,11 @@
 #include "platform/xml/characters.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 #include "platform/text.h"
+#include "platform/xml/parser.h"
 
 namespace qvx::xml {
 
@@ -35,26 +38,20 @@ bool is_character(char32_t c) {
          (c >= 0x10000 && c < 0x110000);
 }
 
-bool is_name_character(char32_t c, bool first) {
-  if (c < 0x80)
-    return is_letter(char(c)) || c == '_' || (!first && (is_digit(char(c)) || c == '-' || c == '.'));
-  if (!first && (c == 0xb7 || (c >= 0x300 && c < 0x370) || c == 0x203f || c == 0x2040)) return true;
-  constexpr struct {
-    char32_t first, last;
-  } kRanges[] = {{0xc0, 0xd6},     {0xd8, 0xf6},     {0xf8, 0x2ff},    {0x370, 0x37d},
-                 {0x37f, 0x1fff},  {0x200c, 0x200d}, {0x2070, 0x218f}, {0x2c00, 0x2fef},
-                 {0x3001, 0xd7ff}, {0xf900, 0xfdcf}, {0xfdf0, 0xfffd}, {0x10000, 0xeffff}};
-  for (const auto& range : kRanges) {
-    if (c >= range.first && c <= range.last) return true;
-  }
-  return false;
-}
-
+/// The parser knows fewer letters than today's XML, so it is asked about all that aren't ASCII.
 bool is_part_of_name(std::string_view text) {
-  for (bool first = true; !text.empty(); first = false) {
-    if (!is_name_character(take(text), first)) return false;
+  const auto is_ascii = [](char c) { return uint8_t(c) < 0x80; };
+  const auto can_name = [&](char c) {
+    return !is_ascii(c) || is_letter(c) || is_digit(c) || std::strchr("_-.", c);
+  };
+  if (text.empty() || !std::ranges::all_of(text, can_name)) return false;
+  if (std::ranges::all_of(text, is_ascii)) return is_letter(text[0]) || text[0] == '_';
+  try {
+    parse("<" + std::string(text) + "/>");
+    return true;
+  } catch (const ParseError&) {
+    return false;
   }
-  return true;
 }
 
 }  // namespace
@@ -68,7 +65,6 @@ bool is_text(std::string_view text) {
 
 bool is_name(std::string_view text) {
   const size_t colon = text.find(':');
-  if (colon == 0 || text.empty() || colon + 1 == text.size()) return false;
   return colon == text.npos
              ? is_part_of_name(text)
              : is_part_of_name(text.substr(0, colon)) && is_part_of_name(text.substr(colon + 1));

@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <climits>
 #include <exception>
+#include <map>
 #include <new>
 #include <unordered_map>
+#include <utility>
 
 #include "platform/text.h"
 
@@ -19,6 +21,10 @@ constexpr size_t kMostLevels = 1000;
 constexpr size_t kMostEntities = 1000;
 // A document type can give each element more attributes than the document is long.
 constexpr size_t kMostDefaults = 8 << 20;
+// Entities can do the same with nodes, each of which takes far more room than its source. That has at least
+// four bytes, but for texts, which aren't counted: there are no more of them than of the others.
+constexpr size_t kMostExtraNodes = 10'000;
+constexpr size_t kShortestNode = 4;
 
 enum : uint32_t {
   kInternal = 4,
@@ -158,10 +164,11 @@ class Builder {
     XML_SetProcessingInstructionHandler(parser, on<&Builder::add_instruction, const char*, const char*>);
     XML_SetCommentHandler(parser, on<&Builder::add_comment, const char*>);
     XML_SetXmlDeclHandler(parser, on<&Builder::set_declaration, const char*, const char*, int>);
-    XML_SetStartDoctypeDeclHandler(parser,
-                                   on<&Builder::add_type, const char*, const char*, const char*, int>);
-    XML_SetEntityDeclHandler(parser, on<&Builder::count_entity, const char*, int, const char*, int,
-                                        const char*, const char*, const char*, const char*>);
+    XML_SetDoctypeDeclHandler(parser, on<&Builder::start_type, const char*, const char*, const char*, int>,
+                              on<&Builder::end_type>);
+    XML_SetEntityDeclHandler(parser, on<&Builder::add_entity, const char*, int, const char*, int, const char*,
+                                        const char*, const char*, const char*>);
+    XML_SetDefaultHandlerExpand(parser, on<&Builder::add_source, const char*, int>);
     XML_SetSkippedEntityHandler(parser, on<&Builder::refuse_entity, const char*, int>);
     XML_SetExternalEntityRefHandler(
         parser, [](XML_Parser, const char*, const char*, const char*, const char*) { return 0; });
@@ -169,6 +176,7 @@ class Builder {
 
   void read(std::string_view text) {
     if (text.empty()) throw ParseError(kOpenInput, "There is no text.");
+    most_nodes_ = kMostExtraNodes + text.size() / kShortestNode;
     // expat counts in int.
     for (bool last = false; !last;) {
       const std::string_view piece = text.substr(0, INT_MAX / 2);
@@ -206,6 +214,7 @@ class Builder {
 
   void start_element(const char* name, const char** attributes) {
     if (++levels_ > kMostLevels) throw ParseError(kTooDeep, "There are more than 1000 levels.");
+    if (has_type_) XML_DefaultCurrent(parser_.get());  // calls add_source
     scope_.enter();
     finish_text();
     OwnedNode element = document_.element(check_name(name), {});
@@ -219,6 +228,7 @@ class Builder {
   void read_attributes(Node& element, const char** attributes) {
     const int specified = XML_GetSpecifiedAttributeCount(parser_.get());
     const int identifier = XML_GetIdAttributeIndex(parser_.get());
+    count_nodes(1 + size_t(specified) / 2);
     for (int i = 0; attributes[i]; i += 2) {
       Node& attribute = element.add_attribute(check_name(attributes[i]), {}, attributes[i + 1]);
       attribute.specified_ = i < specified;
@@ -288,6 +298,7 @@ class Builder {
   }
 
   void start_cdata() {
+    count_nodes(1);
     finish_text();
     current_->insert(document_.cdata({}));
     in_cdata_ = true;
@@ -295,31 +306,66 @@ class Builder {
   void end_cdata() { in_cdata_ = false; }
 
   void add_instruction(const char* target, const char* data) {
-    finish_text();
-    current_->insert(document_.instruction(target, data));
+    add_remark([&] { return document_.instruction(target, data); });
   }
-
   void add_comment(const char* text) {
-    finish_text();
-    current_->insert(document_.comment(text));
+    add_remark([&] { return document_.comment(text); });
   }
 
-  void add_type(const char* name, const char*, const char*, int) {
+  /// The document type's own remarks are no part of the document.
+  template <class Make>
+  void add_remark(const Make& make) {
+    if (in_type_) return;
+    count_nodes(1);
+    finish_text();
+    current_->insert(make());
+  }
+
+  void count_nodes(size_t count) {
+    if ((nodes_ += count) > most_nodes_) throw ParseError(kEntityNesting, "Entities make too many nodes.");
+  }
+
+  void start_type(const char* name, const char*, const char*, int) {
+    has_type_ = in_type_ = true;
     if (&top_ == &document_) document_.insert(document_.document_type(name));
   }
+  void end_type() { in_type_ = false; }
 
   void set_declaration(const char* version, const char* encoding, int) {
     if (&top_ != &document_) return;
     document_.declaration = {.version = version ? version : "", .encoding = encoding ? encoding : ""};
   }
 
-  void count_entity(const char*, int, const char*, int, const char*, const char*, const char*, const char*) {
-    if (++entities_ > kMostEntities) throw ParseError(kEntityNesting, "There are more than 1000 entities.");
+  void add_entity(const char* name, int is_parameter, const char* value, int length, const char*, const char*,
+                  const char*, const char*) {
+    if (++entity_count_ > kMostEntities)
+      throw ParseError(kEntityNesting, "There are more than 1000 entities.");
+    if (!is_parameter) entities_.emplace(name, std::string_view(value, value ? size_t(length) : 0));
   }
 
   /// Its text would be missing.
   void refuse_entity(const char* name, int is_parameter) {
     if (!is_parameter) throw ParseError(kUnknownEntity, format("The entity %s is not known.", name));
+  }
+
+  /// Gets the source of start tags, and that of declarations in pieces. Where an entity may be declared in a
+  /// text that isn't read, expat leaves it out of the value of an attribute without a word.
+  void add_source(const char* text, int length) {
+    const std::string_view piece(text, size_t(length));
+    if (piece.starts_with('<')) source_.clear();
+    source_ += piece;
+    const bool has_values = !source_.starts_with("<!") || source_.starts_with("<!ATTLIST");
+    if (has_values && piece.ends_with('>')) refuse_unknown_entities(source_);
+  }
+
+  void refuse_unknown_entities(std::string_view source) {
+    for (size_t at = source.find('&'); at != source.npos; at = source.find('&', at + 1)) {
+      const std::string name(source.substr(at + 1, source.find(';', at) - at - 1));
+      if (name.starts_with('#')) continue;
+      const auto entity = entities_.find(name);
+      if (entity == entities_.end()) refuse_entity(name.c_str(), false);
+      refuse_unknown_entities(std::exchange(entity->second, {}));  // once is enough
+    }
   }
 
   Node& top_;
@@ -328,8 +374,15 @@ class Builder {
   Node* current_ = &top_;
   bool in_cdata_ = false;
   size_t levels_ = 0;
-  size_t entities_ = 0;
   size_t defaults_ = 0;
+  size_t nodes_ = 0;
+  size_t most_nodes_ = 0;
+  bool has_type_ = false;
+  bool in_type_ = false;
+  size_t entity_count_ = 0;
+  std::map<std::string, std::string> entities_{
+      {"amp", ""}, {"lt", ""}, {"gt", ""}, {"quot", ""}, {"apos", ""}};
+  std::string source_;
   Scope scope_;
   std::exception_ptr failure_;
   std::unique_ptr<XML_ParserStruct, FreeParser> parser_;
