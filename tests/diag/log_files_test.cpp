@@ -165,6 +165,18 @@ TEST_F(LogFiles, are_rotated_though_a_reader_keeps_them_locked) {
   EXPECT_THAT(read_file(file("test.log")), EndsWith("ccc\n"));
 }
 
+TEST_F(LogFiles, are_made_where_an_operators_link_leads) {
+  std::filesystem::create_symlink("large_disk/own.log", file("test.log"));
+  std::filesystem::create_directory(file("large_disk"));
+  for (int i = 0; i < 2; ++i) {
+    start();
+    EXPECT_GT(clsdwrft("line %d", i), 0);
+    clsdterm();
+  }
+  EXPECT_THAT(read_file(file("large_disk/own.log")),
+              AllOf(StartsWith("Diagnostics"), HasSubstr("]line 0\n"), EndsWith("]line 1\n")));
+}
+
 TEST_F(LogFiles, go_on_in_a_new_line_behind_one_that_was_cut_off) {
   write_file(file("test.log"), "whole\nhalf a li");
   start();
