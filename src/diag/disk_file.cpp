@@ -79,13 +79,14 @@ bool DiskFile::open(Troubles& troubles) {
 /// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
 int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   constexpr int kFlags = O_WRONLY | O_APPEND;
+  constexpr mode_t kUsualMode = 0644;
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   if (!folder) return errno;
   const char* const name = name_of(path_);
   UniqueFd file;
   bool made = false;
   for (int tries = 0; !file && tries < 100; ++tries) {  // another process may rotate the file in between
-    file = open_regular_file(folder.get(), name, kFlags | O_CREAT | O_EXCL, 0644);
+    file = open_regular_file(folder.get(), name, kFlags | O_CREAT | O_EXCL, mode_ ? mode_ : kUsualMode);
     made = bool(file);
     if (made || errno != EEXIST || !reuse) break;
     file = open_regular_file(folder.get(), name, kFlags);
@@ -96,7 +97,7 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   locked_since_.reset();
   begun_ = begun_ || made;
   if (!made && is_cut_off(folder.get(), name)) write("\n");
-  if (const int error = made ? set_mode(mode_) : 0) {
+  if (const int error = made ? set_mode(mode_) : keep_private()) {
     troubles.push_back(
         file_system_trouble(23, "change access permissions and privileges for", phase, names(), error));
   }
@@ -215,9 +216,25 @@ LogStore::Rotation DiskFile::keep_file(Troubles& troubles) {
 
 int DiskFile::set_mode(uint32_t mode) {
   mode_ = mode;
+  return mode == 0 ? 0 : change_mode(07777, mode);
+}
+
+/// Takes a log that was there from the group, or from others, when they are to have no right at all. An
+/// operator may have given them more rights than were asked for, which stay.
+int DiskFile::keep_private() {
+  if (mode_ == 0 || place_.kind != FileKind::log) return 0;
+  mode_t shut_out = 0;
+  for (const mode_t who : {S_IRWXG, S_IRWXO}) {
+    if ((mode_ & who) == 0) shut_out |= who;
+  }
+  return change_mode(shut_out, 0);
+}
+
+/// Sets those of the file's rights that `which` names. Returns 0 or the reason why not.
+int DiskFile::change_mode(mode_t which, mode_t mode) {
   struct stat status {};
-  if (mode == 0 || ::fstat(file_.get(), &status) != 0 || (status.st_mode & 07777) == mode) return 0;
-  return ::fchmod(file_.get(), mode) == 0 ? 0 : errno;
+  if (::fstat(file_.get(), &status) != 0 || (status.st_mode & which) == mode) return 0;
+  return ::fchmod(file_.get(), (status.st_mode & 07777 & ~which) | mode) == 0 ? 0 : errno;
 }
 
 }  // namespace qvx

@@ -30,6 +30,8 @@ class DiskFile : public LogStore {
  private:
   int open_path(bool reuse, Phase phase, Troubles& troubles);
   bool is_live();
+  int keep_private();
+  int change_mode(mode_t which, mode_t mode);
   bool others_rotate();
   Rotation take_back(int folder, Troubles& troubles);
   Rotation keep_file(Troubles& troubles);

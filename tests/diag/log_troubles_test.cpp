@@ -130,6 +130,33 @@ TEST_F(LogTroubles, rights_that_cannot_be_changed_are_told) {
   EXPECT_EQ(result, 0);
 }
 
+TEST_F(LogTroubles, without_the_right_to_change_rights_new_files_are_private_and_old_ones_told) {
+  Child child([this] {
+    if (!refuse_call(SYS_fchmod, EPERM)) return 77;
+    const auto log_privately = [this] {
+      testing::internal::CaptureStderr();
+      start(0, [] {
+        clsdset_logperm(6, 0, 0);
+        clsdset_logrollover(1);
+        clsdset_maxlogfilesz(1000);
+      });
+      for (int i = 0; i < 2; ++i) clsdwrf("%s", std::string(900, 'x').c_str());
+      clsdterm();
+      return count(testing::internal::GetCapturedStderr(), "change access permissions");
+    };
+    const auto rights = [this](const char* name) {
+      return unsigned(std::filesystem::status(file(name)).permissions());
+    };
+    if (log_privately() != 0 || rights("test.l01") != 0600 || rights("test.log") != 0600) return 1;
+    write_file(file("test.log"), "");
+    std::filesystem::permissions(file("test.log"), std::filesystem::perms(0644));
+    return log_privately() == 1 ? 0 : 2;
+  });
+  const int result = child.wait();
+  if (result == 77) GTEST_SKIP() << "no system call filters";
+  EXPECT_EQ(result, 0);
+}
+
 TEST_F(LogTroubles, of_a_folder_name_the_reason_once) {
   if (::access("/sys/kernel", F_OK) != 0) GTEST_SKIP() << "/sys is not mounted";
   // Nobody can make a folder there, not even root.
