@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "diag/alerts.h"
+#include "diag/log_file.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
 #include "support/child.h"
@@ -212,6 +213,35 @@ TEST_F(LogTroubles, rotation_waits_for_free_descriptors) {
   write('c');
   EXPECT_THAT(read_file(file("test.l01")), EndsWith("b\n"));
   EXPECT_THAT(log(), EndsWith("c\n"));
+}
+
+TEST_F(LogTroubles, of_a_full_disk_tear_no_lines_of_others_who_share_the_log) {
+  struct Sharer {
+    explicit Sharer(const std::string& directory) {
+      log.set_place(FilePlace::in(directory, FileKind::log, "test", true));
+      log.open({}, troubles);
+      write("begin");
+    }
+    void write(std::string line) { log.write(Message(line += '\n'), troubles); }
+
+    LogFile log;
+    Troubles troubles;
+  };
+  const std::string cut_off(100, 'x');
+  for (const bool next_was_refused : {true, false}) {
+    std::filesystem::remove(file("test.log"));
+    Sharer first(dir_.path()), next(dir_.path());
+    {
+      const FullDisk full(file("test.log"), 30);
+      first.write(cut_off);
+      if (next_was_refused) next.write("lost");
+    }
+    if (!next_was_refused) std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a tick of the clock
+    next.write("next");
+    first.write("last");
+    EXPECT_THAT(log(),
+                EndsWith("begin\nbegin\n" + cut_off.substr(0, 30) + "\nnext\n" + cut_off + "\nlast\n"));
+  }
 }
 
 TEST_F(LogTroubles, a_line_that_is_being_written_is_not_cut_off) {
