@@ -40,7 +40,7 @@ bool is_cut_off(int file) {
   return ::fstat(file, &after) == 0 && after.st_size == before.st_size;
 }
 
-/// Opens a file that is there, also one that its writers can't read.
+/// Opens a file that is there; for reading, too, if its rights allow that, so that its end can be looked at.
 UniqueFd open_existing(int folder, const char* name) {
   UniqueFd file = open_regular_file(folder, name, O_RDWR | O_APPEND);
   if (!file && errno == EACCES) file = open_regular_file(folder, name, O_WRONLY | O_APPEND);
