@@ -36,7 +36,7 @@ QVX_API int32_t vorelwconfig(void* config, uint32_t value, uint32_t threaded);
 /// Settings of clscfpinit, with their defaults.
 typedef struct clscfpcfg {
   uint32_t value;          ///< 0: for the configuration callback
-  clsdconfigfn configure;  ///< null: vorelwconfig
+  clsdconfigfn configure;  ///< null: vorelwconfig; another one also chooses the files' rights
   uint32_t flags;          ///< 3
   uint32_t log_copies;     ///< 10
   uint32_t trace_copies;   ///< 10

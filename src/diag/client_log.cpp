@@ -143,8 +143,10 @@ int32_t clscfpinit(const char* program, const char* name, const char* extra, con
     tell_what_is_missing(result, status);
     if (result != 2) return result;
   }
-  clsdset_trcperm(6, 4, 4);
-  clsdset_logperm(6, 4, 4);
+  if (result != 1 && config.configure == vorelwconfig) {  // else their rights are somebody else's choice
+    clsdset_trcperm(6, 4, 4);
+    clsdset_logperm(6, 4, 4);
+  }
   if (options & CLSCFP_BANNER) log_start(program_name, name, extra);
   return result;
 } catch (const std::bad_alloc&) {

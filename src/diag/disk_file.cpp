@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -28,16 +29,22 @@ nanoseconds since_epoch(const timespec& time) {
 }
 
 /// Whether the last line of the file is cut off, as a full disk or a killed process leaves it.
-bool is_cut_off(int folder, const char* name) {
-  const UniqueFd file = open_regular_file(folder, name, O_RDWR);
+bool is_cut_off(int file) {
   struct stat before {
   }, after{};
   char last = '\n';
-  if (!file || ::fstat(file.get(), &before) != 0 || before.st_size == 0) return false;
-  if (::pread(file.get(), &last, 1, before.st_size - 1) != 1 || last == '\n') return false;
+  if (::fstat(file, &before) != 0 || before.st_size == 0) return false;
+  if (::pread(file, &last, 1, before.st_size - 1) != 1 || last == '\n') return false;
   // A write that is still under way shows its beginning already. To set the times waits until it is done.
-  ::futimens(file.get(), nullptr);
-  return ::fstat(file.get(), &after) == 0 && after.st_size == before.st_size;
+  ::futimens(file, nullptr);
+  return ::fstat(file, &after) == 0 && after.st_size == before.st_size;
+}
+
+/// Opens a file that is there; for reading, too, if its rights allow that, so that its end can be looked at.
+UniqueFd open_existing(int folder, const char* name) {
+  UniqueFd file = open_regular_file(folder, name, O_RDWR | O_APPEND);
+  if (!file && errno == EACCES) file = open_regular_file(folder, name, O_WRONLY | O_APPEND);
+  return file;
 }
 
 /// Gives the others time to notice that the file was moved the last time, before its oldest copy goes: what
@@ -78,25 +85,26 @@ bool DiskFile::open(Troubles& troubles) {
 
 /// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
 int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
-  constexpr int kFlags = O_WRONLY | O_APPEND;
+  constexpr mode_t kUsualMode = 0644;
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   if (!folder) return errno;
   const char* const name = name_of(path_);
   UniqueFd file;
   bool made = false;
   for (int tries = 0; !file && tries < 100; ++tries) {  // another process may rotate the file in between
-    file = open_regular_file(folder.get(), name, kFlags | O_CREAT | O_EXCL, 0644);
+    file = open_regular_file(folder.get(), name, O_RDWR | O_APPEND | O_CREAT | O_EXCL,
+                             mode_ ? mode_ : kUsualMode);
     made = bool(file);
     if (made || errno != EEXIST || !reuse) break;
-    file = open_regular_file(folder.get(), name, kFlags);
+    file = open_existing(folder.get(), name);
     if (!file && errno != ENOENT) break;
   }
   if (!file) return errno;
   file_ = std::move(file);
   locked_since_.reset();
   begun_ = begun_ || made;
-  if (!made && is_cut_off(folder.get(), name)) write("\n");
-  if (const int error = made ? set_mode(mode_) : 0) {
+  end_is_whole_ = made;
+  if (const int error = made ? set_mode(mode_) : keep_private()) {
     troubles.push_back(
         file_system_trouble(23, "change access permissions and privileges for", phase, names(), error));
   }
@@ -105,17 +113,29 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
 }
 
 size_t DiskFile::write(std::string_view text) {
-  size_t written = 0;
-  while (written < text.size()) {
-    const ssize_t result = ::write(file_.get(), text.data() + written, text.size() - written);
-    if (result > 0) {
-      written += size_t(result);
-    } else if (result == 0 || errno != EINTR) {
-      break;
-    }
-  }
+  if (!end_is_whole_ && is_cut_off(file_.get()) && append("\n") == 0) return 0;
+  return append(text);
+}
+
+size_t DiskFile::append(std::string_view text) {
+  const ssize_t result = TEMP_FAILURE_RETRY(::write(file_.get(), text.data(), text.size()));
+  const size_t written = result > 0 ? size_t(result) : 0;
+  end_is_whole_ = written == text.size();
   size_ += written;
   return written;
+}
+
+/// The rest belongs behind the beginning only. Others may write until the last moment, so the kernel is asked
+/// where it went.
+size_t DiskFile::finish(std::string_view message, size_t written) {
+  const auto own_end = [this] { return ::lseek(file_.get(), 0, SEEK_CUR); };
+  const off_t end = own_end();
+  struct stat status {};
+  if (written > 0 && ::fstat(file_.get(), &status) == 0 && status.st_size == end) {
+    const size_t more = append(message.substr(written));
+    if (own_end() == end + off_t(more)) return written + more;
+  }
+  return write(message);
 }
 
 /// Whether the file has its name still. Then its size is known again, too.
@@ -133,6 +153,7 @@ bool DiskFile::look_again(Troubles& troubles) {
   const timespec time = now(CLOCK_MONOTONIC_COARSE);
   if (time.tv_nsec == looked_.tv_nsec && time.tv_sec == looked_.tv_sec) return false;
   looked_ = time;
+  end_is_whole_ = false;
   if (is_live()) return false;
   if (open_path(true, Phase::opening, troubles) == 0) return true;
   // Lines go on in the old file, unless it was deleted: nobody would ever read them there.
@@ -215,9 +236,25 @@ LogStore::Rotation DiskFile::keep_file(Troubles& troubles) {
 
 int DiskFile::set_mode(uint32_t mode) {
   mode_ = mode;
+  return mode == 0 ? 0 : change_mode(07777, mode);
+}
+
+/// Takes a log that was there from the group, or from others, when they are to have no right at all. An
+/// operator may have given them more rights than were asked for, which stay.
+int DiskFile::keep_private() {
+  if (mode_ == 0 || place_.kind != FileKind::log) return 0;
+  mode_t shut_out = 0;
+  for (const mode_t who : {S_IRWXG, S_IRWXO}) {
+    if ((mode_ & who) == 0) shut_out |= who;
+  }
+  return change_mode(shut_out, 0);
+}
+
+/// Sets those of the file's rights that `which` names. Returns 0 or the reason why not.
+int DiskFile::change_mode(mode_t which, mode_t mode) {
   struct stat status {};
-  if (mode == 0 || ::fstat(file_.get(), &status) != 0 || (status.st_mode & 07777) == mode) return 0;
-  return ::fchmod(file_.get(), mode) == 0 ? 0 : errno;
+  if (::fstat(file_.get(), &status) != 0 || (status.st_mode & which) == mode) return 0;
+  return ::fchmod(file_.get(), (status.st_mode & 07777 & ~which) | mode) == 0 ? 0 : errno;
 }
 
 }  // namespace qvx

@@ -21,6 +21,7 @@ class DiskFile : public LogStore {
 
   bool open(Troubles& troubles) override;
   size_t write(std::string_view text) override;
+  size_t finish(std::string_view message, size_t written) override;
   Rotation rotate(uint32_t copies, Troubles& troubles) override;
   bool look_again(Troubles& troubles) override;
   int set_mode(uint32_t mode) override;
@@ -30,6 +31,9 @@ class DiskFile : public LogStore {
  private:
   int open_path(bool reuse, Phase phase, Troubles& troubles);
   bool is_live();
+  size_t append(std::string_view text);
+  int keep_private();
+  int change_mode(mode_t which, mode_t mode);
   bool others_rotate();
   Rotation take_back(int folder, Troubles& troubles);
   Rotation keep_file(Troubles& troubles);
@@ -42,6 +46,7 @@ class DiskFile : public LogStore {
   mode_t mode_;
   std::string path_;
   UniqueFd file_;
+  bool end_is_whole_ = true;  // false: somebody may have left half a line there
   timespec looked_{};
   std::optional<std::chrono::nanoseconds> locked_since_;  // since when others hold the lock of the file
 };

@@ -47,10 +47,16 @@ bool LineWriter::push(std::string_view line) {
   return true;
 }
 
-bool LineWriter::push_alert(std::string_view alert) {
+bool LineWriter::push_alert(const Messages& alert) {
+  constexpr size_t kMostAlerts = 4096;
   std::unique_lock lock(mutex_);
   if (!accepts(lock)) return false;
-  alerts_.waiting.add(alert);
+  if (alerts_.waiting.count() >= kMostAlerts) {
+    lock.unlock();
+    alerts_.sink.give_up(alert);
+    return true;
+  }
+  alerts_.waiting.add(alert.text());
   ++taken_;
   wake_.notify_one();
   return true;

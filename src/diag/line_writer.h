@@ -39,7 +39,8 @@ class LineWriter {
   /// Takes a line with its line end, or refuses it when too many wait. False when there is no thread; while
   /// it is being stopped, this waits until it has written everything.
   bool push(std::string_view line);
-  bool push_alert(std::string_view alert);
+  /// The same for an alert, which the sink has to give up at once when too many wait.
+  bool push_alert(const Messages& alert);
 
   /// Waits until everything that was taken before is written, at most for the given time. Says whether it is.
   bool flush(std::chrono::milliseconds limit);

@@ -91,7 +91,7 @@ bool LogFile::finish() {
     written_ = 0;
   }
   if (unfinished_.empty()) return true;
-  written_ += store_->write(std::string_view(unfinished_).substr(written_));
+  written_ = store_->finish(unfinished_, written_);
   if (written_ < unfinished_.size()) return false;
   unfinished_.clear();
   written_ = 0;
@@ -107,6 +107,7 @@ size_t LogFile::write_now(const Messages& messages) {
   if (end == written) return count;
   unfinished_ = text.substr(end, messages.lengths()[count]);
   written_ = written - end;
+  finish();
   return count + 1;
 }
 

@@ -23,6 +23,12 @@ class LogStore {
   /// Writes behind what is there. Returns how many bytes were taken.
   virtual size_t write(std::string_view text) = 0;
 
+  /// Writes the rest of a message of which `written` bytes were taken, or all of it anew. Returns how many of
+  /// its bytes stand together now.
+  virtual size_t finish(std::string_view message, size_t written) {
+    return written + write(message.substr(written));
+  }
+
   /// Makes the file the first of at most `copies` numbered ones, and begins a new one.
   virtual Rotation rotate(uint32_t copies, Troubles& troubles) = 0;
 

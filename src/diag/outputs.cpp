@@ -146,8 +146,8 @@ bool Outputs::write_trace(std::string text) {
 
 void Outputs::write_alert(std::string_view text) {
   std::string line = std::string(text) + "\n";
-  if (writer_.push_alert(line)) return;
   const Message message(line);
+  if (writer_.push_alert(message)) return;
   if (alert_sink_.write(message) == 0) alert_sink_.give_up(message);
 }
 

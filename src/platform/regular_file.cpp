@@ -19,14 +19,25 @@ UniqueFd refuse(int error) {
   return {};
 }
 
-/// Reads a link into `target` (PATH_MAX bytes). Returns 0, or why it is not followed; `not_a_link` when it is
-/// none.
-int read_link(int folder, const char* name, char* target, int not_a_link) {
+bool is_trusted(const struct stat& status) { return status.st_uid == 0 || status.st_uid == ::geteuid(); }
+
+/// Whether a new file may be made where the links of a folder lead: its owner can bring links of others
+/// there.
+bool may_make_behind_links_of(int folder) {
+  struct stat status {};
+  return ::fstatat(folder, ".", &status, 0) == 0 && is_trusted(status);
+}
+
+/// Reads the link that `refusal` to open a name may be due to into `target` (PATH_MAX bytes). Returns 0, or
+/// why it is not followed.
+int read_link(int folder, const char* name, char* target, int refusal) {
+  const bool may_be_link = refusal == ELOOP || refusal == ENOTDIR || refusal == EEXIST;
+  if (!may_be_link || (refusal == EEXIST && !may_make_behind_links_of(folder))) return refusal;
   const UniqueFd link(::openat(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
   struct stat status {};
   if (!link || ::fstat(link.get(), &status) != 0) return errno;
-  if (!S_ISLNK(status.st_mode)) return not_a_link;
-  if (status.st_uid != 0 && status.st_uid != ::geteuid()) return EACCES;
+  if (!S_ISLNK(status.st_mode)) return refusal;
+  if (!is_trusted(status)) return EACCES;
   const ssize_t length = ::readlinkat(link.get(), "", target, PATH_MAX - 1);
   if (length < 0) return errno;
   target[length] = '\0';
@@ -70,8 +81,9 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
       std::memmove(rest, behind, std::strlen(behind) + 1);
       continue;
     }
-    if (errno != ELOOP && errno != ENOTDIR) return {};
-    if (const int error = read_link(folder, name, target, errno)) return refuse(error);
+    const int refusal = errno;
+    const int error = read_link(folder, name, target, refusal);
+    if (error) return refuse(refusal == EEXIST ? EEXIST : error);
     ++links;
     if (std::strlen(target) + 1 + std::strlen(behind) >= sizeof target) return refuse(ENAMETOOLONG);
     if (!is_last) std::strcat(std::strcat(target, "/"), behind);

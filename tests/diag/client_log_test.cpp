@@ -62,6 +62,26 @@ TEST_F(ClientLog, StaysInItsFolderWhenNamedByAPath) {
   clscfpterm("/proc/app");
 }
 
+/// Settings of a program that keeps its log to itself.
+int32_t configure_privately(void* config, uint32_t value, uint32_t threaded) {
+  const int32_t result = vorelwconfig(config, value, threaded);
+  clsdset_logperm(6, 0, 0);
+  return result;
+}
+
+TEST_F(ClientLog, OfOneWhoComesLaterLeavesAPrivateLogPrivate) {
+  clscfpcfg config{};
+  config.configure = configure_privately;
+  ASSERT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, &config), 0);
+  clsdwrft("a line");
+  const auto rights = [this] {
+    return unsigned(std::filesystem::status(logs_ + "/client/app.log").permissions());
+  };
+  EXPECT_EQ(rights(), 0600u);
+  EXPECT_EQ(clscfpinit("tool", "tool", nullptr, nullptr, 0, 0, nullptr), 1);
+  EXPECT_EQ(rights(), 0600u);
+}
+
 TEST_F(ClientLog, LongNamesAreCut) {
   EXPECT_EQ(clscfpinit(std::string(200, 'x').c_str(), "tool", nullptr, nullptr, 0, 0, nullptr), 0);
   clsdwrft("a line");

@@ -165,6 +165,45 @@ TEST_F(LogFiles, are_rotated_though_a_reader_keeps_them_locked) {
   EXPECT_THAT(read_file(file("test.log")), EndsWith("ccc\n"));
 }
 
+TEST_F(LogFiles, that_were_there_keep_no_rights_of_a_group_that_is_to_have_none) {
+  const struct {
+    unsigned before, after;
+    uint16_t group, others;
+  } cases[] = {
+      {0644, 0600, 0, 0}, {0664, 0660, 4, 0}, {0606, 0606, 0, 4}, {0664, 0604, 0, 4}, {0666, 0666, 4, 4}};
+  const auto rights = [this](const char* name) {
+    return unsigned(std::filesystem::status(file(name)).permissions());
+  };
+  for (const auto& row : cases) {
+    for (const char* const name : {"test.log", "test.trc"}) {
+      write_file(file(name), "old\n");
+      std::filesystem::permissions(file(name), std::filesystem::perms(row.before));
+    }
+    start(0, [&] {
+      clsdset_traceloc(dir_.path().c_str(), "test", 1);
+      clsdset_logperm(6, row.group, row.others);
+      clsdset_trcperm(6, row.group, row.others);
+    });
+    clsdwrft("x");
+    EXPECT_EQ(Service::current().outputs().open_trace(), LogFile::State::open);
+    clsdterm();
+    EXPECT_EQ(rights("test.log"), row.after);
+    EXPECT_EQ(rights("test.trc"), row.before);
+  }
+}
+
+TEST_F(LogFiles, are_made_where_an_operators_link_leads) {
+  std::filesystem::create_symlink("large_disk/own.log", file("test.log"));
+  std::filesystem::create_directory(file("large_disk"));
+  for (int i = 0; i < 2; ++i) {
+    start();
+    EXPECT_GT(clsdwrft("line %d", i), 0);
+    clsdterm();
+  }
+  EXPECT_THAT(read_file(file("large_disk/own.log")),
+              AllOf(StartsWith("Diagnostics"), HasSubstr("]line 0\n"), EndsWith("]line 1\n")));
+}
+
 TEST_F(LogFiles, go_on_in_a_new_line_behind_one_that_was_cut_off) {
   write_file(file("test.log"), "whole\nhalf a li");
   start();

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "diag/alerts.h"
+#include "diag/log_file.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
 #include "support/child.h"
@@ -130,6 +131,33 @@ TEST_F(LogTroubles, rights_that_cannot_be_changed_are_told) {
   EXPECT_EQ(result, 0);
 }
 
+TEST_F(LogTroubles, without_the_right_to_change_rights_new_files_are_private_and_old_ones_told) {
+  Child child([this] {
+    if (!refuse_call(SYS_fchmod, EPERM)) return 77;
+    const auto log_privately = [this] {
+      testing::internal::CaptureStderr();
+      start(0, [] {
+        clsdset_logperm(6, 0, 0);
+        clsdset_logrollover(1);
+        clsdset_maxlogfilesz(1000);
+      });
+      for (int i = 0; i < 2; ++i) clsdwrf("%s", std::string(900, 'x').c_str());
+      clsdterm();
+      return count(testing::internal::GetCapturedStderr(), "change access permissions");
+    };
+    const auto rights = [this](const char* name) {
+      return unsigned(std::filesystem::status(file(name)).permissions());
+    };
+    if (log_privately() != 0 || rights("test.l01") != 0600 || rights("test.log") != 0600) return 1;
+    write_file(file("test.log"), "");
+    std::filesystem::permissions(file("test.log"), std::filesystem::perms(0644));
+    return log_privately() == 1 ? 0 : 2;
+  });
+  const int result = child.wait();
+  if (result == 77) GTEST_SKIP() << "no system call filters";
+  EXPECT_EQ(result, 0);
+}
+
 TEST_F(LogTroubles, of_a_folder_name_the_reason_once) {
   if (::access("/sys/kernel", F_OK) != 0) GTEST_SKIP() << "/sys is not mounted";
   // Nobody can make a folder there, not even root.
@@ -185,6 +213,35 @@ TEST_F(LogTroubles, rotation_waits_for_free_descriptors) {
   write('c');
   EXPECT_THAT(read_file(file("test.l01")), EndsWith("b\n"));
   EXPECT_THAT(log(), EndsWith("c\n"));
+}
+
+TEST_F(LogTroubles, of_a_full_disk_tear_no_lines_of_others_who_share_the_log) {
+  struct Sharer {
+    explicit Sharer(const std::string& directory) {
+      log.set_place(FilePlace::in(directory, FileKind::log, "test", true));
+      log.open({}, troubles);
+      write("begin");
+    }
+    void write(std::string line) { log.write(Message(line += '\n'), troubles); }
+
+    LogFile log;
+    Troubles troubles;
+  };
+  const std::string cut_off(100, 'x');
+  for (const bool next_was_refused : {true, false}) {
+    std::filesystem::remove(file("test.log"));
+    Sharer first(dir_.path()), next(dir_.path());
+    {
+      const FullDisk full(file("test.log"), 30);
+      first.write(cut_off);
+      if (next_was_refused) next.write("lost");
+    }
+    if (!next_was_refused) std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a tick of the clock
+    next.write("next");
+    first.write("last");
+    EXPECT_THAT(log(),
+                EndsWith("begin\nbegin\n" + cut_off.substr(0, 30) + "\nnext\n" + cut_off + "\nlast\n"));
+  }
 }
 
 TEST_F(LogTroubles, a_line_that_is_being_written_is_not_cut_off) {

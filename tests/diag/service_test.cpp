@@ -108,6 +108,18 @@ TEST_F(Service_, is_stopped_and_started_again_while_its_thread_hangs) {
   release_writer.count_down();
 }
 
+TEST_F(Service_, tells_alerts_at_once_that_find_no_room) {
+  clsdusrcbk callbacks{};
+  callbacks.alert_line = hang;
+  testing::internal::CaptureStderr();
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  for (int i = 0; i < 10'000; ++i) write_alert({}, format("alert %d.", i));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              AllOf(HasSubstr("]alert 9999.\n"), testing::Not(HasSubstr("]alert 4000."))));
+  release_writer.count_down();
+}
+
 TEST_F(Service_, runs_until_its_last_user_leaves) {
   EXPECT_EQ(clsdinited(), 0);
   uint32_t status = 0;

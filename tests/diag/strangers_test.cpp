@@ -89,6 +89,8 @@ TEST_F(HomeOfAnother, leads_nowhere) {
   } const cases[] = {
       {"a link for the log", [&] { link(secret, log); }},
       {"a link to a log that is to be made", [&] { link(roots_.file("new"), log); }},
+      {"somebody else's link to a log that is to be made",
+       [&] { std::filesystem::create_symlink(roots_.file("new"), log); }},
       {"a fifo for the log", [&] { ASSERT_EQ(::mkfifo(log.c_str(), 0666), 0); }},
       {"a link for the settings", [&] { link(secret, settings); }},
       {"a link for the process file", [&] { link(secret, home_.file("host.pid")); }},
