@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "msg/frame.h"
+#include "platform/ancestors.h"
 #include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
@@ -305,7 +306,8 @@ uint16_t zelkmodMuxConn::new_id(const Work& work) {
 }
 
 bool zelkmodMuxConn::ends_as_copy() const {
-  return process != fork_depth() && (active == 1 || shared->context().is_dying());
+  if (process == fork_depth()) return false;
+  return active == 1 || shared->context().is_dying() || has_living_ancestor(process);
 }
 
 void zelkmodMuxConn::take_id(uint16_t id) {
