@@ -73,6 +73,37 @@ TEST(Fork, LetsADaemonSendAndEnd) {
   }
 }
 
+/// What the sockets haven't taken yet lies in both processes.
+TEST(Fork, SendsNothingOfTheParentWhenTheChildClosesCopies) {
+  const Started library;
+  const Handle context = make_context();
+  PlainListener listener;
+  const Handle address = make_address(context, "tcp://127.0.0.1:" + listener.port());
+  std::vector<Handle> endpoints;
+  std::vector<Socket> peers;
+  for (int i = 0; i < 2; ++i) {
+    endpoints.push_back(make_endpoint(context));
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, endpoints.back(), address, 0), 0u);
+    peers.push_back(listener.accept());
+    send_large(endpoints.back());
+  }
+  int has_closed[2];
+  ASSERT_EQ(::pipe(has_closed), 0);
+  Child child([&] {
+    endpoints[0].reset();
+    return ::write(has_closed[1], "", 1) == 1 ? ::pause() : 1;
+  });
+  char closed;
+  ASSERT_EQ(::read(has_closed[0], &closed, 1), 1);
+  read_large(peers[1]);
+  EXPECT_EQ(send(endpoints[1], "end"), 0u);
+  pollfd readable{peers[1].fd(), POLLIN, 0};
+  EXPECT_EQ(::poll(&readable, 1, 30'000), 1);
+  char last[4] = "";
+  EXPECT_EQ(peers[1].receive(last, 3).bytes, 3u);
+  EXPECT_STREQ(last, "end");
+}
+
 /// Its threads may be anywhere, with any object, when the process forks.
 TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
   const Started library;
