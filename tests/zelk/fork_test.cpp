@@ -73,6 +73,37 @@ TEST(Fork, LetsADaemonSendAndEnd) {
   }
 }
 
+/// What the sockets haven't taken yet lies in both processes.
+TEST(Fork, SendsNothingOfTheParentWhenTheChildClosesCopies) {
+  const Started library;
+  const Handle context = make_context();
+  PlainListener listener;
+  const Handle address = make_address(context, "tcp://127.0.0.1:" + listener.port());
+  std::vector<Handle> endpoints;
+  std::vector<Socket> peers;
+  for (int i = 0; i < 2; ++i) {
+    endpoints.push_back(make_endpoint(context));
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, endpoints.back(), address, 0), 0u);
+    peers.push_back(listener.accept());
+    send_large(endpoints.back());
+  }
+  int has_closed[2];
+  ASSERT_EQ(::pipe(has_closed), 0);
+  Child child([&] {
+    endpoints[0].reset();
+    return ::write(has_closed[1], "", 1) == 1 ? ::pause() : 1;
+  });
+  char closed;
+  ASSERT_EQ(::read(has_closed[0], &closed, 1), 1);
+  read_large(peers[1]);
+  EXPECT_EQ(send(endpoints[1], "end"), 0u);
+  pollfd readable{peers[1].fd(), POLLIN, 0};
+  EXPECT_EQ(::poll(&readable, 1, 30'000), 1);
+  char last[4] = "";
+  EXPECT_EQ(peers[1].receive(last, 3).bytes, 3u);
+  EXPECT_STREQ(last, "end");
+}
+
 /// Its threads may be anywhere, with any object, when the process forks.
 TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
   const Started library;
@@ -111,7 +142,8 @@ TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
 TEST(Fork, LeavesTheParentItsConnections) {
   const Started library;
   const Handle context = make_context();
-  for (const uint32_t flags : {0u, ZELK_FRAMED, ZELK_SHARED}) {
+  for (const uint32_t flags :
+       {0u, ZELK_FRAMED, ZELK_SHARED, ZELK_FRAMED | ZELK_AUTHENTICATED, ZELK_SHARED | ZELK_AUTHENTICATED}) {
     for (const bool closes_first : {false, true}) {
       SCOPED_TRACE(testing::Message() << "flags " << flags << (closes_first ? ", closed" : ""));
       Pair pair(context, "tcp://127.0.0.1", flags);
@@ -125,6 +157,59 @@ TEST(Fork, LeavesTheParentItsConnections) {
       EXPECT_EQ(receive(pair.server, 3), "abc");
     }
   }
+}
+
+/// Two logical endpoints on one connection.
+struct TwoPairs {
+  explicit TwoPairs(uint64_t context)
+      : first(context, "tcp://127.0.0.1", ZELK_SHARED), client(make_endpoint(context, nullptr, ZELK_SHARED)) {
+    const Handle address = make_address(context, text_of(first.client, "shareName"));
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    EXPECT_EQ(send(client, "x"), 0u);
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, first.server, server.place(), 0), 0u);
+    EXPECT_EQ(receive(server, 1), "x");
+  }
+
+  Pair first;
+  Handle client, server;
+};
+
+TEST(Fork, LeavesTheParentAllThatShareAConnection) {
+  const Started library;
+  const Handle context = make_context();
+  TwoPairs pairs(context);
+  Child child([&] {
+    pairs.client.reset();
+    pairs.first.client.reset();
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
+  EXPECT_EQ(send(pairs.client, "abc"), 0u);
+  EXPECT_EQ(receive(pairs.server, 3), "abc");
+  EXPECT_EQ(send(pairs.first.client, "def"), 0u);
+  EXPECT_EQ(receive(pairs.first.server, 3), "def");
+}
+
+/// Nobody else goes on with the connection then.
+TEST(Fork, LetsADaemonEndOneOfThoseThatShareAConnection) {
+  int has_gone[2];
+  ASSERT_EQ(::pipe(has_gone), 0);
+  TwoPairs* pairs = nullptr;
+  Background daemon(
+      [&] {
+        new Started;
+        pairs = new TwoPairs(*new Handle(make_context()));
+      },
+      [&] {
+        char parent;
+        EXPECT_EQ(::read(has_gone[0], &parent, 1), 1);
+        pairs->client.reset();
+        EXPECT_EQ(receive(pairs->server, 1), "");
+        EXPECT_EQ(send(pairs->first.client, "abc"), 0u);
+        EXPECT_EQ(receive(pairs->first.server, 3), "abc");
+      });
+  EXPECT_EQ(::write(has_gone[1], "", 1), 1);
+  EXPECT_TRUE(daemon.ends_well());
 }
 
 /// A fork is no start or end of the library, for which the child would find it ended.

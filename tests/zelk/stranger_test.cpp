@@ -102,18 +102,33 @@ TEST_P(Strangers, LeaveRoomForOthers) {
   EXPECT_EQ(receive(client, 6), "answer");
 }
 
+/// The flags of endpoints. Those without authentication get it by attribute: on a shared connection each
+/// logical one proves itself then.
+class Neighbours : public testing::TestWithParam<uint32_t> {
+ protected:
+  static void secure(uint64_t endpoint) {
+    if (GetParam() & ZELK_AUTHENTICATED) return;
+    EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, endpoint, "security", "clsa", 4, 0), 0u);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(All, Neighbours,
+                         testing::Values(ZELK_FRAMED | ZELK_AUTHENTICATED, ZELK_SHARED | ZELK_AUTHENTICATED,
+                                         ZELK_SHARED));
+
 /// The kernel knows no accounts on other hosts.
-TEST(Neighbours, LeaveRoomForOthersWhileTheyAreUnknown) {
+TEST_P(Neighbours, LeaveRoomForOthersWhileTheyAreUnknown) {
   if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
-  constexpr uint32_t kFlags = ZELK_FRAMED | ZELK_AUTHENTICATED;
-  constexpr const char* kName = "tcp://10.1.0.1:7777";
   const SilentNeighbour neighbour;
   const rlimit few{100, 100};
   ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
   const Started library;
-  const Handle context = make_context(), address = make_address(context, kName);
-  const Handle client = make_endpoint(context, nullptr, kFlags);
-  const Handle listener = make_listener(context, kName, kFlags);
+  const Handle context = make_context(), address = make_address(context, "tcp://10.1.0.1:7777");
+  const Handle client = make_endpoint(context, nullptr, GetParam());
+  const Handle listener = make_endpoint(context, nullptr, GetParam());
+  secure(client);
+  secure(listener);
+  ASSERT_EQ(zelkBindF(ZELK_HERE, listener, address, 0), 0u);
+  ASSERT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
   const Bystander serving(context);
   neighbour.wait();
   set_number(client, "timeout.syncConnect", 5000);

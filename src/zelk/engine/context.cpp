@@ -342,7 +342,8 @@ void Context::set_unsent(Endpoint& endpoint, bool has_unsent, bool is_awaited) {
   const Lock guard = this->guard();
   if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
   unsent_ += has_unsent ? 1 : -1;
-  if (unsent_ > 0 && waiting_ == 0 && !is_awaited) call_sender();
+  // The end of one calls nobody: in a forked process the others are the parent's to send.
+  if (has_unsent && waiting_ == 0 && !is_awaited) call_sender();
 }
 
 void Context::leave_unsent() {

@@ -4,14 +4,20 @@ namespace qvx::zelk {
 namespace {
 
 constexpr size_t kMost = 16 << 20;
+constexpr size_t kMostUnasked = 1 << 30;  ///< of what is handed up unasked: more than one message has
 
 }  // namespace
 
-Backlog::Part Backlog::add(size_t size) {
+Backlog::Part Backlog::add(const Work& work, size_t size) {
   Part part(shared_from_this(), size);
   const auto shared = shared_.lock();
-  const bool may_rest = shared && !shared->is(Endpoint::kNoReceives);  // some layers hand up all unasked
-  if (may_rest && size_ > kMost && reading_ == Reading::goes_on) rest(*shared);
+  if (!shared || size_ <= kMost || reading_ != Reading::goes_on) return part;
+  if (!shared->is(Endpoint::kNoReceives)) {
+    rest(*shared);
+  } else if (size_ > kMostUnasked) {
+    refuse(work, zelkretFail, "%zu bytes wait for the callers of endp %s", size_.load(),
+           shared->text().c_str());
+  }
   return part;
 }
 

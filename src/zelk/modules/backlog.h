@@ -11,6 +11,9 @@ namespace qvx::zelk {
 
 /// What came over a shared connection and no caller has taken yet. A peer could fill the memory with it, so
 /// above a limit nothing more is read until half of that is taken.
+///
+/// The high-availability layer has acknowledged what it hands up, and can't hold back one connection alone.
+/// There the limit is so high that only a reader who has given up reaches it, and the connection ends.
 class Backlog : public std::enable_shared_from_this<Backlog> {
  public:
   explicit Backlog(const std::shared_ptr<Endpoint>& shared) : shared_(shared) {}
@@ -35,8 +38,8 @@ class Backlog : public std::enable_shared_from_this<Backlog> {
     size_t size_ = 0;
   };
 
-  /// Called with the shared endpoint's lock held.
-  Part add(size_t size);
+  /// Called with the shared endpoint's lock held. Refused when the connection has to end.
+  Part add(const Work& work, size_t size);
 
  private:
   enum class Reading { goes_on, rests, begins_anew };

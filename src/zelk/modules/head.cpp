@@ -60,7 +60,7 @@ void zelkmodHeadCompleteRequest(Work& work, Module& module, Request& request) {
       if (is_success) {
         endpoint.disconnect_code = zelkretSuccess;
         endpoint.set(Endpoint::kBound | Endpoint::kConnected);
-        note_accepted(endpoint);
+        note_accepted(work, endpoint);
         ZELK_TRACE(work, kFieldHead, 5, "completed accept link on endp %s", endpoint.text().c_str());
       }
       break;

@@ -39,8 +39,8 @@ class zelkmodMuxConn {
   /// An id that no endpoint has; refused when all are taken.
   uint16_t new_id(const Work& work);  // zelkmodMuxConnIdGet
 
-  /// Whether the next end of an endpoint only gives up a forked process's copy of the connection. Its parent
-  /// may go on using it; if not, the peer learns the end from the socket.
+  /// Whether the next end of an endpoint only gives up a forked process's copy of it: its parent may go on
+  /// using the connection. With the last one the peer learns the end from the socket, if that is one.
   bool ends_as_copy() const;
 
   /// Notes an id that the peer has chosen.

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "msg/frame.h"
+#include "platform/ancestors.h"
 #include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
@@ -51,7 +52,7 @@ struct Arrival {
 /// Reads the header of a message, and takes it off when it is ours. Refused when it isn't sound.
 Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request& message) {
   const uint32_t size = message.moved;
-  Arrival arrival{connection.backlog->add(size + kMessageCost)};
+  Arrival arrival{connection.backlog->add(work, size + kMessageCost)};
   if (keeps_clsc_headers(*connection.shared)) {  // the framing has checked it
     clscmsghdr header;
     std::memcpy(&header, message.bytes(), sizeof header);
@@ -153,9 +154,9 @@ void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted
   accepted->retire(work, 0);
 }
 
-void entrust_offer(const zelkmodMuxConn& connection, std::shared_ptr<Endpoint> accepted) {
+void entrust_offer(const Work& work, const zelkmodMuxConn& connection, std::shared_ptr<Endpoint> accepted) {
   const zelkmodMuxMember& acceptor = connection.acceptor;
-  auto part = std::make_shared<const Backlog::Part>(connection.backlog->add(kEndpointCost));
+  auto part = std::make_shared<const Backlog::Part>(connection.backlog->add(work, kEndpointCost));
   acceptor.endpoint->entrust(
       [module = acceptor.module, accepted = std::move(accepted), part = std::move(part)](
           Work& work, Endpoint&) { offer(work, *module, accepted, part); });
@@ -176,7 +177,7 @@ zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connecti
   zelkmodMuxConnAttach(work, module, connection);
   try {
     zelkmodMuxOpen(work, module, id);
-    entrust_offer(*connection, made);
+    entrust_offer(work, *connection, made);
   } catch (...) {
     give_up(work, *made);
     throw;
@@ -305,7 +306,8 @@ uint16_t zelkmodMuxConn::new_id(const Work& work) {
 }
 
 bool zelkmodMuxConn::ends_as_copy() const {
-  return process != fork_depth() && (active == 1 || shared->context().is_dying());
+  if (process == fork_depth()) return false;
+  return active == 1 || shared->context().is_dying() || has_living_ancestor(process);
 }
 
 void zelkmodMuxConn::take_id(uint16_t id) {

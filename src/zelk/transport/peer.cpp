@@ -32,8 +32,12 @@ std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
   return user;
 }
 
-void note_accepted(const Endpoint& endpoint) {
-  if (Module* const transport = endpoint.transport()) transport->get<NetworkEnd>().guest.accept();
+void note_accepted(Work& work, const Endpoint& endpoint) {
+  if (endpoint.is(Endpoint::kSharesConnection)) return;  // its logical endpoints may ask for more
+  std::optional<Locked> hold_carrier;
+  if (endpoint.carrier) hold_carrier.emplace(work, *endpoint.carrier);
+  Module* const transport = (endpoint.carrier ? *endpoint.carrier : endpoint).transport();
+  if (transport) transport->get<NetworkEnd>().guest.accept();
 }
 
 bool look_at_socket(uint64_t endpoint, const std::function<void(int socket)>& look) {

@@ -15,9 +15,9 @@ namespace qvx::zelk {
 /// endpoint's lock held.
 std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint);
 
-/// All modules are content with the peer of an accepted connection: see `Guest::accept`. With the endpoint's
-/// lock held.
-void note_accepted(const Endpoint& endpoint);
+/// All modules are content with the peer of an accepted connection: see `Guest::accept`. On a shared one it
+/// is known with the first logical endpoint of which that is true. With the endpoint's lock held.
+void note_accepted(Work& work, const Endpoint& endpoint);
 
 /// Whether the library's own clients may believe the server that their new connection led to (see
 /// platform/trust.h). Each of them asks before it sends or shows anything, and gives the endpoint up when

@@ -5,6 +5,7 @@
 #include "zelk/engine/endpoint.h"
 #include "zelk/engine/library.h"
 #include "zelk/ha/mailbox.h"
+#include "zelk/modules/mux.h"
 #include "zelk/traced.h"
 
 // Endpoints of the library whose connections go over the layer: two hosts in one process.
@@ -78,6 +79,31 @@ TEST_F(ModuleTest, FlagsThatFrameMessagesWork) {
       ASSERT_EQ(receive(client, text.size()), text);
     }
   }
+}
+
+/// What came has been acknowledged, so nothing of it may be dropped without a word.
+TEST_F(ModuleTest, SharedConnectionsEndWhenNobodyReadsThem) {
+  const Handle listener = make_listener(at_beta_, "zelkha://:server", ZELK_SHARED);
+  const Handle address = make_address(at_alpha_, "zelkha://beta:server");
+  const Handle client = make_endpoint(at_alpha_, nullptr, ZELK_SHARED);
+  Handle server;
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  const auto connection =
+      zelkmodMuxConn::find(std::stoull(text_of(server, "shareName").substr(6), nullptr, 16));
+  ASSERT_TRUE(connection);
+  const auto leave_unread = [&](size_t size) {
+    Work work(LibraryContext::silent());
+    const Locked hold(work, *connection->shared);
+    return connection->backlog->add(work, size);
+  };
+  const Backlog::Part much = leave_unread(1'000'000'000);
+  EXPECT_EQ(send(client, "abc"), 0u);
+  EXPECT_EQ(receive(server, 3), "abc");
+  const Backlog::Part too_much = leave_unread((1 << 30) - 1'000'000'000);
+  EXPECT_EQ(send(client, "abc"), 0u);
+  ASSERT_EQ(receive(server, 3), "");
+  EXPECT_EQ(receive(client, 3), "");
 }
 
 TEST_F(ModuleTest, PortTakesDataWithoutConnection) {
