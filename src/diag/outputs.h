@@ -39,7 +39,10 @@ class Outputs {
 
   bool shows_threads() const { return shows_threads_.load(std::memory_order_relaxed); }
 
-  /// CLSD_STATUS_... of what the caller asked for and there isn't: places of outputs, the thread.
+  /// Whether the caller asked for an output (CLSD_OUTPUT_...) that has neither a place nor a function.
+  bool lack(uint32_t output) const;
+
+  /// CLSD_STATUS_... of what the caller asked for and there isn't: outputs, the thread.
   uint32_t missing() const;
 
   // These open an output if need be and say in which state it is; it counts as open when a function of the
