@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <string>
 
+#include "diag/alerts.h"
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/clscfp.h"
@@ -67,6 +68,24 @@ TEST_F(ClientLog, LongNamesAreCut) {
   clsdwrft("a line");
   EXPECT_TRUE(std::filesystem::exists(logs_ + "/tool/" + std::string(127, 'x') + ".log"));
   clscfpterm("tool");
+}
+
+TEST_F(ClientLog, IsNamedAfterAProgramWithAPath) {
+  for (const std::string& path : {std::string("bin/short"), home_.file(std::string(127, 'd') + "/long")}) {
+    EXPECT_EQ(clscfpinit(path.c_str(), nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+    clsdwrft("a line");
+    const std::string name = path.substr(path.rfind('/'));
+    EXPECT_TRUE(std::filesystem::exists(logs_ + "/client" + name + ".log")) << path;
+    clscfpterm(nullptr);
+  }
+}
+
+TEST_F(ClientLog, LiesBelowAHomeWithALongName) {
+  set_env("QUARVEX_HOME", home_.file(std::string(200, 'h')).c_str());
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  EXPECT_GT(clsdwrft("a line"), 0);
+  EXPECT_EQ(alerts_have_place(), 1);
+  clscfpterm(nullptr);
 }
 
 TEST_F(ClientLog, WithoutAHomeAllDirectoriesMustBeGiven) {
