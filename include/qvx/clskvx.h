@@ -27,7 +27,8 @@ typedef struct clskvxctx {
   uint32_t flags;
   clscb callbacks;
   clsdcid* component;
-  uint64_t reserved[2];
+  uint64_t has_log;
+  uint64_t reserved;
   uint32_t allocated;
   char log_name[260];
 } clskvxctx;

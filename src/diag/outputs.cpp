@@ -53,10 +53,13 @@ void Outputs::close() {
   callbacks.end_files();
 }
 
-bool Outputs::lack(uint32_t output) const {
-  if (!(callbacks->callback_mode & output) || callbacks.serve(output)) return false;
+bool Outputs::has(uint32_t output) const {
   const LogFile& file = output == CLSD_OUTPUT_LOG ? log : output == CLSD_OUTPUT_ALERT ? alert : trace;
-  return file.state() == LogFile::State::none;
+  return callbacks.serve(output) || file.state() != LogFile::State::none;
+}
+
+bool Outputs::has_any() const {
+  return has(CLSD_OUTPUT_ALERT) || has(CLSD_OUTPUT_LOG) || has(CLSD_OUTPUT_TRACE) || callbacks->trace_line;
 }
 
 uint32_t Outputs::missing() const {

@@ -39,8 +39,12 @@ class Outputs {
 
   bool shows_threads() const { return shows_threads_.load(std::memory_order_relaxed); }
 
-  /// Whether the caller asked for an output (CLSD_OUTPUT_...) that has neither a place nor a function.
-  bool lack(uint32_t output) const;
+  /// Whether an output (CLSD_OUTPUT_...) has a place or a function of the caller.
+  bool has(uint32_t output) const;
+  bool has_any() const;
+
+  /// Whether the caller asked for an output that there isn't.
+  bool lack(uint32_t output) const { return callbacks->callback_mode & output && !has(output); }
 
   /// CLSD_STATUS_... of what the caller asked for and there isn't: outputs, the thread.
   uint32_t missing() const;

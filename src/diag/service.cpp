@@ -19,6 +19,7 @@ using std::chrono::milliseconds;
 constexpr uint32_t kUsualWaitingLines = 4096;
 constexpr milliseconds kPatience(4000);  // longer than the writer tries lines that the log doesn't take
 constexpr milliseconds kShortPatience(1000);
+constexpr int32_t kNotStarted = -1;
 
 }  // namespace
 
@@ -39,6 +40,11 @@ Service* Service::existing() {
 }
 
 Service* Service::running() { return thread_role == ThreadRole::locked_out ? nullptr : existing(); }
+
+Service* Service::with_components() {
+  Service* const service = made();
+  return service && service->found_no_output_ ? service : running();
+}
 
 bool Service::in_settings() { return thread_role == ThreadRole::worker && current().state_ == settings; }
 
@@ -62,11 +68,16 @@ int32_t Service::start(const Start& start, std::string_view user, uint32_t& stat
 
 int32_t Service::start_run(const Start& start, uint32_t& status) {
   traces.clear();
-  components.begin_run();
+  if (!found_no_output_.exchange(false)) components.begin_run();
   outputs().begin(start.callbacks, start.flags);
   waiting_lines_ = kUsualWaitingLines;
   int32_t result = configure(start);
   if (result != 0) status |= CLSD_STATUS_CONFIG;
+  if (result == kNotStarted && !outputs().has_any()) {
+    end_run(kPatience);
+    found_no_output_ = true;
+    return result;
+  }
   if (start.flags & CLSD_INIT_THREAD) outputs().start_writer(waiting_lines_);
   status |= outputs().missing();
   if (status & ~CLSD_STATUS_CONFIG) result = 2;

@@ -88,6 +88,22 @@ TEST_F(ClientLog, LiesBelowAHomeWithALongName) {
   clscfpterm(nullptr);
 }
 
+TEST_F(ClientLog, IsStartedWhenItsHomeIsFound) {
+  unset_env("QUARVEX_HOME");
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), -1);
+  EXPECT_EQ(clsdinited(), 0);
+  clsdcid* const early = clsdcompreg(nullptr, "EARLY", 0, 0, 2, 0);
+  ASSERT_TRUE(early) << "others go by its level";
+  clsdset_loglvl(early, 3);
+
+  set_env("QUARVEX_HOME", home_.path().c_str());
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  EXPECT_GT(clsdprintft(early, 3, "a line"), 0);
+  EXPECT_EQ(clsdgetcompid("EARLY"), early);
+  clscfpterm(nullptr);
+  EXPECT_EQ(clsdinited(), 0);
+}
+
 TEST_F(ClientLog, WithoutAHomeAllDirectoriesMustBeGiven) {
   unset_env("QUARVEX_HOME");
   vorelwcfg config{};
