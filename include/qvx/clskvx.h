@@ -34,8 +34,9 @@ typedef struct clskvxctx {
 } clskvxctx;
 
 /// Starts the client log `name` (null: "kiveo"; at most 259 characters, made lower case) and registers the
-/// component KIVEO. `callbacks` may be null. `extra` (may be null) goes into the banner. `*context` is a
-/// record to fill, or null for a new one; then it's null again after a failure. 0, 2 no memory, 3 no log.
+/// component KIVEO. Without a log, which is told on standard error, it works all the same. `callbacks` may be
+/// null. `extra` (may be null) goes into the banner. `*context` is a record to fill, or null for a new one;
+/// then it's null again after a failure. 0, 2 no memory, 3 no component.
 QVX_API uint32_t clskvxInitialize(uint32_t flags, const char* name, const char* extra, const clscb* callbacks,
                                   clskvxctx** context);
 
