@@ -48,9 +48,9 @@ typedef struct clscfpcfg {
 #define CLSCFP_SETTINGS 2u  ///< the last five settings of the record count
 #define CLSCFP_BANNER 4u    ///< log that the program started
 
-/// Starts the diagnostic service with files named after the program. `name` is the user of the service and
-/// the files' folder, null for "client"; `extra` goes into the banner. Every pointer may be null. Answers
-/// what clsdinitx does, and says on standard error what is missing.
+/// Starts the diagnostic service with files named after the program, which may be given with its path. `name`
+/// is the user of the service and the files' folder, null for "client"; `extra` goes into the banner. Every
+/// pointer may be null. Answers what clsdinitx does, and says on standard error what is missing.
 QVX_API int32_t clscfpinit(const char* program, const char* name, const char* extra,
                            const clsdusrcbk* callbacks, uint32_t init_flags, uint32_t options,
                            const clscfpcfg* config);

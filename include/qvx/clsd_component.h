@@ -26,8 +26,8 @@ typedef struct clsdcid {
 
 /// Registers a component, or finds the one whose name has the same first 8 characters: then the other
 /// arguments are ignored. `buffer_size` is that of its binary trace buffer in bytes. Levels of the
-/// initialisation file go before the given ones. Null while the service is not running, and for an empty
-/// name.
+/// initialisation file go before the given ones. Null for an empty name, and while the service is not
+/// running, unless its start found no output.
 QVX_API clsdcid* clsdcompreg(const char* description, const char* name, uint64_t buffer_size,
                              uint32_t trace_level, uint32_t log_level, uint64_t caller_value);
 

@@ -62,7 +62,10 @@ typedef struct clsdusrcbk {
 typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded);
 
 // Flags of clsdinitx. 0x100, 0x200, 0x400 and 0x800 are accepted and change nothing.
-#define CLSD_INIT_THREAD 2        ///< log calls leave their lines to a thread that writes them
+
+/// Log calls leave their lines to a thread that writes them. Daemons need it: without it they stop when the
+/// log's disk hangs.
+#define CLSD_INIT_THREAD 2
 #define CLSD_INIT_NO_THREAD_ID 8  ///< lines carry no thread number
 
 // What is amiss after a start with result 2.
@@ -78,7 +81,9 @@ typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded
 ///   1   it ran already, or is being configured by this thread
 ///   2   it runs, and `*status` says what is missing
 ///   -1  no resources
-/// or what the configuration callback returned when that was not 0: the service runs all the same.
+/// or what the configuration callback returned when that was not 0: the service runs all the same. Only when
+/// that is -1, and there is no output, it doesn't run: whoever comes next starts it with settings of his own.
+/// Until then components (qvx/clsd_component.h) can be registered.
 QVX_API int32_t clsdinitx(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
                           uint32_t value, uint32_t* status, const char* name);
 

@@ -27,14 +27,16 @@ typedef struct clskvxctx {
   uint32_t flags;
   clscb callbacks;
   clsdcid* component;
-  uint64_t reserved[2];
+  uint64_t has_log;
+  uint64_t reserved;
   uint32_t allocated;
   char log_name[260];
 } clskvxctx;
 
 /// Starts the client log `name` (null: "kiveo"; at most 259 characters, made lower case) and registers the
-/// component KIVEO. `callbacks` may be null. `extra` (may be null) goes into the banner. `*context` is a
-/// record to fill, or null for a new one; then it's null again after a failure. 0, 2 no memory, 3 no log.
+/// component KIVEO. Without a log, which is told on standard error, it works all the same. `callbacks` may be
+/// null. `extra` (may be null) goes into the banner. `*context` is a record to fill, or null for a new one;
+/// then it's null again after a failure. 0, 2 no memory, 3 no component.
 QVX_API uint32_t clskvxInitialize(uint32_t flags, const char* name, const char* extra, const clscb* callbacks,
                                   clskvxctx** context);
 

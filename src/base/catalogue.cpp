@@ -2,7 +2,6 @@
 
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
 
 #include "platform/text.h"
 #include "qvx/clsem_gen.h"
@@ -35,9 +34,6 @@ clsemcx* make(const clscb* callbacks, uint32_t flags) noexcept {
   char host[256];
   clsuhost(host, sizeof host, nullptr);
   catalogue->host = host;
-  char* id = nullptr;
-  if (clsugetpidstring(&id, nullptr)) catalogue->process_id = id;
-  std::free(id);
   return catalogues().add(std::move(catalogue));
 }
 

@@ -21,7 +21,7 @@ struct Catalogue {
 
   mutable std::mutex mutex;  // of the two texts that can change
   std::string prefix, process_name;
-  std::string process_id, host;
+  std::string host;
   bool is_threaded = false;
   clscb callbacks;
   std::atomic<uint32_t> trace_level{0};

@@ -224,6 +224,7 @@ uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char
   }
   result |= generate_numbered({context, time, header, flags, behind()},
                               subject_of(kProduct, kFacility, 201, kInfo, druid), {});
+  if (result != CLSEM_OK) return too_short(whole);
   if (length) *length = std::string_view(buffer).size();
   return result;
 } catch (const std::bad_alloc&) {

@@ -101,7 +101,7 @@ constexpr Word kWords[] = {
        return upper(from.catalogue.text(&Catalogue::process_name).substr(0, kLongestName));
      },
      kOwnLength},
-    {"Pid", [](const Source& from) { return from.catalogue.process_id; }, kOwnLength},
+    {"Pid", [](const Source&) { return std::to_string(process_id()); }, kOwnLength},
     {"Tid",
      [](const Source& from) { return from.catalogue.is_threaded ? std::to_string(thread_id()) : "00000000"; },
      kOwnLength},

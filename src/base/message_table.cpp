@@ -9,8 +9,10 @@ namespace qvx {
 namespace {
 
 constexpr MessageFacility kFacilities[] = {
-    {"ruvo", "CLSU", kClsuMessages}, {"ruvo", "CLSW", kWalletMessages},    {"VOREL", "VOREL", kVorelMessages},
-    {"ruvo", "RDE", kRdeMessages},   {"ruvo", "CLSDNSSD", kDnsSdMessages},
+    {"ruvo", "CLSU", kClsuMessages},       {"ruvo", "CLSW", kWalletMessages},
+    {"VOREL", "VOREL", kVorelMessages},    {"ruvo", "RDE", kRdeMessages},
+    {"ruvo", "CLSDNSSD", kDnsSdMessages},  {"ruvo", "ZELK", kZelkMessages},
+    {"ruvo", "CLSINET", kNetworkMessages},
 };
 
 constexpr bool is_ascending(const MessageFacility& facility) {

@@ -41,7 +41,7 @@ Diagnostics::Diagnostics(uint32_t level) {
   settings.flags = 3;  // all programs share the files
   uint32_t status = 0;
   const int32_t result = clsdinit(vorelwconfig, &settings, nullptr, 0, 0, &status);
-  is_started_ = result != -1 || status & CLSD_STATUS_CONFIG;
+  is_started_ = result != -1;
   if (result == -1 || (result == 2 && status & CLSD_STATUS_NO_LOG)) return;
   trace_component = clsdcompreg("CSSCLNT", "CSSCLNT", 3200, level, level, 0);
 }

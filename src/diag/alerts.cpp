@@ -40,7 +40,7 @@ std::string alert_head(const AlertHead& head) {
 
 int32_t alerts_have_place() {
   Service* const service = Service::running();
-  if (!service || service->outputs().callbacks.lacks(CLSD_OUTPUT_ALERT)) return -4;
+  if (!service || service->outputs().lack(CLSD_OUTPUT_ALERT)) return -4;
   return service->outputs().open_alerts() == LogFile::State::open ? 1 : 0;
 }
 

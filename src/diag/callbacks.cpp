@@ -47,11 +47,10 @@ void Callbacks::add(const clsdusrcbk& more) {
   set(merged);
 }
 
-bool Callbacks::lacks(uint32_t output) const {
+bool Callbacks::serve(uint32_t output) const {
   const clsdusrcbk& callbacks = *current_;
-  if (!(callbacks.callback_mode & output)) return false;
-  if (output == CLSD_OUTPUT_LOG) return !callbacks.log_line;
-  return output == CLSD_OUTPUT_ALERT ? !callbacks.alert_line : !callbacks.binary_trace;
+  if (output == CLSD_OUTPUT_TRACE) return callbacks.binary_trace;
+  return output == CLSD_OUTPUT_LOG ? callbacks.log_line : callbacks.alert_line;
 }
 
 void Callbacks::begin_files() {

@@ -20,8 +20,8 @@ class Callbacks {
 
   const clsdusrcbk* operator->() const { return current_.load(std::memory_order_acquire); }
 
-  /// Whether the caller's functions must serve an output (CLSD_OUTPUT_...) and there is none for it.
-  bool lacks(uint32_t output) const;
+  /// Whether a function of the caller serves an output (CLSD_OUTPUT_...).
+  bool serve(uint32_t output) const;
 
   // The file functions can be used only after the settings are made.
   void begin_files();

@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <new>
 
+#include "diag/places.h"
+#include "diag/service.h"
 #include "platform/home.h"
 #include "platform/text.h"
 #include "qvx/clscfp.h"
@@ -83,18 +85,18 @@ int32_t vorelwconfig(void* config, uint32_t, uint32_t) try {
   const std::filesystem::path host_logs =
       home ? std::filesystem::path(*home) / "log" / host : std::filesystem::path();
   const std::string process_logs = host_logs / below(wanted.process_name);
-  const auto choose = [](const char* given, const std::string& usual) {
-    return given ? given : usual.c_str();
+  const auto place = [](FileKind kind, const char* given, const std::string& usual, const char* name,
+                        bool append) {
+    given ? set_place(kind, given, name, append, kLongestDirectory) : set_place(kind, usual, name, append);
   };
 
   if (wanted.log_name) {
-    clsdset_logloc(choose(wanted.log_directory, process_logs), wanted.log_name, wanted.flags & 1 ? 1 : 0);
+    place(FileKind::log, wanted.log_directory, process_logs, wanted.log_name, wanted.flags & 1);
   }
   if (wanted.trace_name) {
-    clsdset_traceloc(choose(wanted.trace_directory, process_logs), wanted.trace_name,
-                     wanted.flags & 2 ? 1 : 0);
+    place(FileKind::trace, wanted.trace_directory, process_logs, wanted.trace_name, wanted.flags & 2);
   }
-  if (wanted.alerts) clsdset_alertloc(choose(wanted.alert_directory, host_logs), host);
+  if (wanted.alerts) place(FileKind::alert, wanted.alert_directory, host_logs, host, true);
   if (wanted.process_name) clsdset_procname(wanted.process_name);
   if (wanted.settings_file) {
     clsdset_ifile(wanted.settings_file);
@@ -110,6 +112,7 @@ int32_t vorelwconfig(void* config, uint32_t, uint32_t) try {
   if (wanted.trace_copies) clsdset_trcrollover(wanted.trace_copies);
   return 0;
 } catch (const std::bad_alloc&) {
+  Service::current().lose_setting();
   return -1;
 }
 
@@ -122,7 +125,7 @@ int32_t clscfpinit(const char* program, const char* name, const char* extra, con
     config.value = given->value;
     config.configure = given->configure ? given->configure : vorelwconfig;
   }
-  const std::string program_name = program ? program : "";
+  const std::string path = program ? program : "", program_name = path.substr(path.rfind('/') + 1);
   std::string file = program_name.substr(0, kLongestFileName);
   if (options & CLSCFP_PID) file = (file + "_" + process_id()).substr(0, kLongestFileName);
   const char* const user = name ? name : kClient;

@@ -11,7 +11,7 @@ namespace {
 /// Makes a change to a component, the default one for null, or to all of them for "allcomp".
 template <class Change>
 void change(clsdcid* component, Change change) {
-  Service* const service = Service::running();
+  Service* const service = Service::with_components();
   if (!service) return;
   if (!component) component = service->components.standard();
   if (!is_component(component)) return;
@@ -33,7 +33,7 @@ void set_switch(clsdcid* component, uint16_t flag, int on) {
 
 clsdcid* clsdcompreg(const char* description, const char* name, uint64_t buffer_size, uint32_t trace_level,
                      uint32_t log_level, uint64_t caller_value) try {
-  Service* const service = Service::running();
+  Service* const service = Service::with_components();
   if (!service || !name || !*name) return nullptr;
   return service->components.add(description, name, buffer_size, {trace_level, log_level}, caller_value);
 } catch (const std::bad_alloc&) {
@@ -43,17 +43,17 @@ clsdcid* clsdcompreg(const char* description, const char* name, uint64_t buffer_
 void clsdcompunreg(clsdcid*) {}
 
 clsdcid* clsdgetcompid(const char* name) {
-  Service* const service = Service::running();
+  Service* const service = Service::with_components();
   return service && name ? service->components.find(name) : nullptr;
 }
 
 clsdcid* clsdallcomp(void) {
-  Service* const service = Service::running();
+  Service* const service = Service::with_components();
   return service ? service->components.all() : nullptr;
 }
 
 int32_t clsdget_complist(const char** names, uint32_t* count) {
-  Service* const service = Service::running();
+  Service* const service = Service::with_components();
   if (!service) return -1;
   const uint32_t room = std::exchange(*count, 0);
   service->components.for_each([&](const clsdcid& component) {
@@ -65,7 +65,7 @@ int32_t clsdget_complist(const char** names, uint32_t* count) {
 
 uint32_t clsdget_regcomp(void) {
   uint32_t count = 0;
-  if (Service* const service = Service::running()) {
+  if (Service* const service = Service::with_components()) {
     service->components.for_each([&](const clsdcid&) { ++count; });
   }
   return count;
@@ -85,7 +85,7 @@ void clsdset_loglvl(clsdcid* component, uint32_t level) {
 }
 
 void clsdset_buflvl(clsdcid* component, uint32_t level) {
-  Service* const service = Service::running();
+  Service* const service = Service::with_components();
   if (!service) return;
   const clsdcid* const source = component ? component : service->components.standard();
   const uint32_t buffer_level = std::max(load(source->log_level), level);
@@ -101,7 +101,7 @@ void clsdset_msglvl(uint32_t level) {
 }
 
 void clsdset_trcbufsize(clsdcid* component, uint32_t size) {
-  Service* const service = Service::running();
+  Service* const service = Service::with_components();
   if (!service) return;
   const uint64_t bytes = trace_buffer_size(size);
   if (component == service->components.all() && !Service::in_settings()) {

@@ -1,6 +1,5 @@
 #include "diag/components.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "platform/text.h"
@@ -40,13 +39,13 @@ uint64_t trace_buffer_size(uint64_t size) {
 
 Components::Components() {
   begin_run();
-  all_ = &records_[0];
-  standard_ = &records_[1];
+  all_ = registered_[0];
+  standard_ = registered_[1];
 }
 
 void Components::begin_run() {
   const std::lock_guard lock(mutex_);
-  for (Record& record : records_) record.registered = false;
+  for (auto& [name, record] : records_) record.registered = false;
   registered_.clear();
   file_log_levels_.clear();
   file_trace_levels_.clear();
@@ -69,44 +68,32 @@ clsdcid* Components::add(const char* description, std::string_view name, uint64_
 clsdcid* Components::add_locked(const char* description, std::string_view name, uint64_t buffer_size,
                                 Levels levels, uint64_t caller_value) {
   name = name.substr(0, kLongestName);
-  Record* record = find_record(name);
-  if (record && record->registered) return record;
-  registered_.reserve(registered_.size() + 1);
+  const auto [entry, is_new] = records_.try_emplace(std::string(name));
+  Record& record = entry->second;
+  if (record.registered) return &record;
+  if (is_new) put(record.name, sizeof record.name, name);
   const char* kept_description = description ? descriptions_.insert(description).first->c_str() : nullptr;
-  if (!record) {
-    record = &records_.emplace_back();
-    put(record->name, sizeof record->name, name);
-  }
 
   levels.log = level_of(name, file_log_levels_).value_or(levels.log);
   levels.trace = level_of(name, file_trace_levels_).value_or(levels.trace);
-  store(record->description, kept_description);
-  store(record->caller_value, caller_value);
-  store(record->log_level, levels.log);
-  store(record->buffer_level, levels.log);
-  store(record->trace_level, uint16_t(levels.trace));
-  store(record->trace_buffer_size, trace_buffer_size(buffer_size));
+  store(record.description, kept_description);
+  store(record.caller_value, caller_value);
+  store(record.log_level, levels.log);
+  store(record.buffer_level, levels.log);
+  store(record.trace_level, uint16_t(levels.trace));
+  store(record.trace_buffer_size, trace_buffer_size(buffer_size));
   uint16_t switches = CLSD_COMPONENT_LOG | CLSD_COMPONENT_TRACE;
   if (!registered_.empty()) switches &= load(registered_.front()->flags);  // as "allcomp" has them
-  store(record->flags, uint16_t(CLSD_COMPONENT_MARKS | switches));
-  record->registered = true;
-  registered_.push_back(record);
-  return record;
+  store(record.flags, uint16_t(CLSD_COMPONENT_MARKS | switches));
+  registered_.push_back(&record);
+  record.registered = true;
+  return &record;
 }
 
-Components::Record* Components::find_record(std::string_view name) {
-  const auto found = std::find_if(records_.begin(), records_.end(),
-                                  [&](const Record& record) { return name == record.name; });
-  return found == records_.end() ? nullptr : &*found;
-}
-
-clsdcid* Components::find(std::string_view name) const {
-  name = name.substr(0, kLongestName);
+clsdcid* Components::find(std::string_view name) {
   const std::lock_guard lock(mutex_);
-  for (clsdcid* component : registered_) {
-    if (name == component->name) return component;
-  }
-  return nullptr;
+  const auto entry = records_.find(name.substr(0, kLongestName));
+  return entry != records_.end() && entry->second.registered ? &entry->second : nullptr;
 }
 
 }  // namespace qvx

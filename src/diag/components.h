@@ -1,11 +1,12 @@
 #pragma once
 
 #include <deque>
+#include <functional>
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "qvx/clsd_component.h"
 
@@ -43,7 +44,7 @@ class Components {
 
   clsdcid* add(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
                uint64_t caller_value);
-  clsdcid* find(std::string_view name) const;
+  clsdcid* find(std::string_view name);
   /// Calls `use` with each component that is registered, in that order.
   template <class Use>
   void for_each(Use use) const {
@@ -56,16 +57,15 @@ class Components {
 
  private:
   struct Record : clsdcid {
-    bool registered;
+    bool registered = false;
   };
 
-  Record* find_record(std::string_view name);
   clsdcid* add_locked(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
                       uint64_t caller_value);
 
   mutable std::mutex mutex_;
-  std::deque<Record> records_;
-  std::vector<clsdcid*> registered_;
+  std::map<std::string, Record, std::less<>> records_;  // by name
+  std::deque<clsdcid*> registered_;
   std::set<std::string> descriptions_;
   std::string file_log_levels_, file_trace_levels_;
   clsdcid* all_ = nullptr;

@@ -12,6 +12,7 @@
 #include "diag/last_gasp_reporter.h"
 #include "diag/line_prefix.h"
 #include "diag/monitor_trace.h"
+#include "diag/report_limit.h"
 #include "osd/error.h"
 #include "platform/datagram.h"
 #include "platform/handle_table.h"
@@ -109,6 +110,7 @@ class LastGaspMonitor {
   void scan(const char* host);
   std::optional<Socket> listen();
   void take_datagrams(const Socket& socket);
+  void begin_minute();
 
   const ExceptionLayer layer_;
   const MonitorTrace trace_;
@@ -116,6 +118,7 @@ class LastGaspMonitor {
   Poller poller_;
   std::atomic<bool> is_stopping_ = false;
   LastGaspReporter reporter_;
+  ReportLimit limit_;
   std::thread thread_;  // the last one: it uses all of them
 };
 
@@ -140,7 +143,9 @@ void LastGaspMonitor::watch() {
   while (!is_stopping_) {
     std::array<Poller::Event, 1> event;
     if (poller_.wait(event, Deadline::after(kLongestWait)) > 0) take_datagrams(*socket);
+    if (limit_.minute_is_over()) begin_minute();
   }
+  begin_minute();
   trace_.write(0, "Last Gasp Monitor thread requested to terminate");
 }
 
@@ -195,13 +200,21 @@ std::optional<Socket> LastGaspMonitor::listen() try {
 
 void LastGaspMonitor::take_datagrams(const Socket& socket) {
   std::array<char, kLongestRecord> buffer;
-  while (!is_stopping_) {
+  while (!is_stopping_ && !limit_.minute_is_over()) {
     const auto datagram = receive_datagram(socket, buffer, Deadline::after(std::chrono::milliseconds(0)));
     if (!datagram) return;
+    const in_addr sender = datagram->sender.sin_addr;
+    if (!limit_.allows(sender)) continue;
     const auto [outcome, stage] = reporter_.take(datagram->bytes, cluster_.filter());
-    if (outcome == LastGaspReporter::Outcome::malformed)
-      clsd_alertprintft(8010, int(datagram->bytes.size()), stage);
+    const bool is_malformed = outcome == LastGaspReporter::Outcome::malformed;
+    if (is_malformed) clsd_alertprintft(8010, int(datagram->bytes.size()), stage);
+    if (is_malformed || outcome == LastGaspReporter::Outcome::reported) limit_.add_report(sender);
   }
+}
+
+void LastGaspMonitor::begin_minute() {
+  if (const uint32_t left_out = limit_.begin_minute())
+    trace_.write(2, "%u more datagrams were left out of the last minute's reports", left_out);
 }
 
 using Monitors = HandleTable<clslgctx, LastGaspMonitor>;

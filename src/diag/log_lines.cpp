@@ -130,7 +130,7 @@ QVX_PRINTF(5, 0)
 int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, const char* format,
                    va_list arguments) try {
   Service* const service = Service::running();
-  if (!service || service->outputs().callbacks.lacks(CLSD_OUTPUT_LOG)) return -4;
+  if (!service || service->outputs().lack(CLSD_OUTPUT_LOG)) return -4;
   int32_t refusal = 0;
   component = writer_of_line(service->components, component, level, refusal);
   if (!component) return refusal;

@@ -13,6 +13,7 @@ FilePlace FilePlace::in(std::string_view directory, FileKind kind, std::string_v
   } else if (place.is_relative()) {
     place = std::filesystem::current_path() / place;
   }
+  if (name.starts_with('/')) name.remove_prefix(name.rfind('/') + 1);  // it would lead out of the directory
   return {kind, place.string(), std::string(name), append};
 }
 

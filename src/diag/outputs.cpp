@@ -53,14 +53,20 @@ void Outputs::close() {
   callbacks.end_files();
 }
 
+bool Outputs::has(uint32_t output) const {
+  const LogFile& file = output == CLSD_OUTPUT_LOG ? log : output == CLSD_OUTPUT_ALERT ? alert : trace;
+  return callbacks.serve(output) || file.state() != LogFile::State::none;
+}
+
+bool Outputs::has_any() const {
+  return has(CLSD_OUTPUT_ALERT) || has(CLSD_OUTPUT_LOG) || has(CLSD_OUTPUT_TRACE) || callbacks->trace_line;
+}
+
 uint32_t Outputs::missing() const {
   uint32_t result = lacks_writer_ ? CLSD_STATUS_NO_THREAD : 0;
-  const auto look = [&](uint32_t output, const LogFile& file, uint32_t status) {
-    if (callbacks.lacks(output) && file.state() == LogFile::State::none) result |= status;
-  };
-  look(CLSD_OUTPUT_ALERT, alert, CLSD_STATUS_NO_ALERT);
-  look(CLSD_OUTPUT_LOG, log, CLSD_STATUS_NO_LOG);
-  look(CLSD_OUTPUT_TRACE, trace, CLSD_STATUS_NO_TRACE);
+  if (lack(CLSD_OUTPUT_ALERT)) result |= CLSD_STATUS_NO_ALERT;
+  if (lack(CLSD_OUTPUT_LOG)) result |= CLSD_STATUS_NO_LOG;
+  if (lack(CLSD_OUTPUT_TRACE)) result |= CLSD_STATUS_NO_TRACE;
   return result;
 }
 

@@ -39,7 +39,14 @@ class Outputs {
 
   bool shows_threads() const { return shows_threads_.load(std::memory_order_relaxed); }
 
-  /// CLSD_STATUS_... of what the caller asked for and there isn't: places of outputs, the thread.
+  /// Whether an output (CLSD_OUTPUT_...) has a place or a function of the caller.
+  bool has(uint32_t output) const;
+  bool has_any() const;
+
+  /// Whether the caller asked for an output that there isn't.
+  bool lack(uint32_t output) const { return callbacks->callback_mode & output && !has(output); }
+
+  /// CLSD_STATUS_... of what the caller asked for and there isn't: outputs, the thread.
   uint32_t missing() const;
 
   // These open an output if need be and say in which state it is; it counts as open when a function of the

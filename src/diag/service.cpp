@@ -1,10 +1,10 @@
 #include "diag/service.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <new>
 
 #include "diag/init_file.h"
+#include "diag/places.h"
 #include "diag/standard_streams.h"
 #include "diag/thread_role.h"
 #include "platform/text.h"
@@ -19,6 +19,7 @@ using std::chrono::milliseconds;
 constexpr uint32_t kUsualWaitingLines = 4096;
 constexpr milliseconds kPatience(4000);  // longer than the writer tries lines that the log doesn't take
 constexpr milliseconds kShortPatience(1000);
+constexpr int32_t kNotStarted = -1;
 
 }  // namespace
 
@@ -39,6 +40,11 @@ Service* Service::existing() {
 }
 
 Service* Service::running() { return thread_role == ThreadRole::locked_out ? nullptr : existing(); }
+
+Service* Service::with_components() {
+  Service* const service = made();
+  return service && service->found_no_output_ ? service : running();
+}
 
 bool Service::in_settings() { return thread_role == ThreadRole::worker && current().state_ == settings; }
 
@@ -62,11 +68,16 @@ int32_t Service::start(const Start& start, std::string_view user, uint32_t& stat
 
 int32_t Service::start_run(const Start& start, uint32_t& status) {
   traces.clear();
-  components.begin_run();
+  if (!found_no_output_.exchange(false)) components.begin_run();
   outputs().begin(start.callbacks, start.flags);
   waiting_lines_ = kUsualWaitingLines;
   int32_t result = configure(start);
   if (result != 0) status |= CLSD_STATUS_CONFIG;
+  if (result == kNotStarted && !outputs().has_any()) {
+    end_run(kPatience);
+    found_no_output_ = true;
+    return result;
+  }
   if (start.flags & CLSD_INIT_THREAD) outputs().start_writer(waiting_lines_);
   status |= outputs().missing();
   if (status & ~CLSD_STATUS_CONFIG) result = 2;
@@ -163,21 +174,6 @@ std::string Service::process_name() const {
 
 using namespace qvx;
 
-namespace {
-
-/// Gives log and trace file their places. Only the name has a limit, unlike in clsdset_logloc.
-bool place_files(Outputs& outputs, std::string_view directory, const char* name) try {
-  constexpr size_t kLongestFileName = 127;
-  if (!name || std::string_view(name).size() > kLongestFileName) return false;
-  outputs.log.set_place(FilePlace::in(directory, FileKind::log, name, true));
-  outputs.trace.set_place(FilePlace::in(directory, FileKind::trace, name, true));
-  return true;
-} catch (const std::filesystem::filesystem_error&) {  // there is no current directory
-  return false;
-}
-
-}  // namespace
-
 int32_t clsdinitx(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
                   uint32_t value, uint32_t* status, const char* name) try {
   uint32_t nobody_asks;
@@ -199,12 +195,16 @@ int32_t clsdini(const char* settings, const char* directory, const char* file) {
   } files{settings, directory, file};
   const auto configure = [](void* context, uint32_t, uint32_t) -> int32_t {
     const Files& files = *static_cast<Files*>(context);
-    Outputs& outputs = Service::current().outputs();
-    const bool placed = place_files(outputs, files.directory ? files.directory : "", files.name);
-    if (!placed) clsdcwe("CLSD Initialization error: [102] [clsdfcreatedefault]");
+    const std::string_view directory = files.directory ? files.directory : "";
+    int32_t result = 0;
+    if (set_place(FileKind::log, directory, files.name, true) != 0) {
+      result = -2;
+    } else if (set_place(FileKind::trace, directory, files.name, true) != 0) {
+      result = -3;
+    }
+    if (result != 0) clsdcwe("CLSD Initialization error: [102] [clsdfcreatedefault]");
     clsdset_ifile(files.settings);
-    if (placed) return 0;
-    return outputs.log.state() == LogFile::State::none ? -2 : -3;
+    return result;
   };
   uint32_t status = 0;
   return clsdinitx(configure, &files, nullptr, 0, 0, &status, "clsdini");

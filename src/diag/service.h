@@ -42,6 +42,10 @@ class Service {
   /// The same for a thread that is in a file function of the caller, which must not log.
   static Service* existing();
 
+  /// The service, if it has components: it is running, or was started and found no output. Then others go by
+  /// the levels of their components all the same.
+  static Service* with_components();
+
   /// Whether the calling thread makes the settings of a first start now.
   static bool in_settings();
 
@@ -79,7 +83,8 @@ class Service {
   uint32_t uses_ = 0;
   std::deque<std::string> users_;  // newest first; a use may be ended under another name
   std::atomic<State> state_{stopped};
-  uint32_t waiting_lines_ = 0;  // how many may wait for the writer
+  std::atomic<bool> found_no_output_{false};  // when it was started, so it is stopped
+  uint32_t waiting_lines_ = 0;                // how many may wait for the writer
   bool lost_setting_ = false;
 
   mutable std::mutex name_mutex_;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <filesystem>
 
 #include "base/message_table.h"
 #include "diag/service.h"
@@ -13,26 +12,6 @@
 using namespace qvx;
 
 namespace {
-
-constexpr size_t kLongestText = 127;  // of names and directories that callers give
-
-int32_t set_place(LogFile Outputs::*file, int32_t already_set, FileKind kind, const char* directory,
-                  const char* name, bool append) try {
-  Service* const service = Service::running();
-  if (!service) return -4;
-  LogFile& log_file = service->outputs().*file;
-  if (log_file.state() != LogFile::State::none) return already_set;
-  if (!Service::in_settings() || !name) return -1;
-  const std::string_view name_text = name, directory_text = directory ? directory : "";
-  if (name_text.size() > kLongestText || directory_text.size() > kLongestText) return -12;
-  log_file.set_place(FilePlace::in(directory_text, kind, name_text, append));
-  return 0;
-} catch (const std::bad_alloc&) {
-  Service::current().lose_setting();
-  return -1;
-} catch (const std::filesystem::filesystem_error&) {  // there is no current directory
-  return -1;
-}
 
 template <class Change>
 void change(bool only_in_settings, Change change) {
@@ -79,16 +58,6 @@ int32_t get(char* buffer, uint32_t size, LogFile Outputs::*file,
 }
 
 }  // namespace
-
-int32_t clsdset_logloc(const char* directory, const char* name, int append) {
-  return set_place(&Outputs::log, -7, FileKind::log, directory, name, append != 0);
-}
-int32_t clsdset_traceloc(const char* directory, const char* name, int append) {
-  return set_place(&Outputs::trace, -5, FileKind::trace, directory, name, append != 0);
-}
-int32_t clsdset_alertloc(const char* directory, const char* name) {
-  return set_place(&Outputs::alert, -9, FileKind::alert, directory, name, true);
-}
 
 void clsdset_procname(const char* name) {
   if (name) change(true, [=](Service& service) { service.set_process_name(name); });

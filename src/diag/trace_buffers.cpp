@@ -119,7 +119,7 @@ std::string line_of(const clsdcid& component, const TraceRecord& record, size_t 
     std::memcpy(now, record.data, sizeof now);
     line += format("%04d-%02d-%02d %02d:%02d:%02d (%d msec)", now[0], now[1], now[2], now[3], now[4], now[5],
                    now[6]);
-  } else if (const auto formatter = reinterpret_cast<clsdformatter>(component.caller_value)) {
+  } else if (const auto formatter = reinterpret_cast<clsdformatter>(load(component.caller_value))) {
     char text[kMostText] = "";
     formatter(record.id, record.data, text, uint32_t(room - line.size()));
     line += text;
@@ -141,10 +141,10 @@ bool dump(Service& service, const clsdcid& component) {
   return lines.empty() || service.outputs().write_trace(std::move(lines));
 }
 
-/// The running service, if it takes binary traces: a caller who wants to have them must have said how.
+/// The running service, unless it lacks an output for binary traces that its caller asked for.
 Service* tracing_service() {
   Service* const service = Service::running();
-  return service && !service->outputs().callbacks.lacks(CLSD_OUTPUT_TRACE) ? service : nullptr;
+  return service && !service->outputs().lack(CLSD_OUTPUT_TRACE) ? service : nullptr;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "diag/components.h"
 #include "diag/tracer.h"
 #include "msg/command_error.h"
 #include "platform/text.h"
@@ -111,7 +112,7 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
       return 0;
     case CLSDM_COMMAND_GET_TRACE:
       called("clsdget_trclvl");
-      show(component ? component->trace_level : 0);
+      show(component ? load(component->trace_level) : 0);
       return 0;
     case CLSDM_COMMAND_OWN:
       if (callbacks_.own) callbacks_.own();

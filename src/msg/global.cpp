@@ -75,7 +75,7 @@ bool start_diagnostics(MessageGlobal& global) {
   settings.flags = 3;  // all programs share the files, or there would soon be thousands of them
   uint32_t status = 0;
   const int32_t result = clsdinit(vorelwconfig, &settings, nullptr, 0, 0, &status);
-  global.has_started_diagnostics = result != -1 || status & CLSD_STATUS_CONFIG;
+  global.has_started_diagnostics = result != -1;
   if (result != -1 && !(result == 2 && status & CLSD_STATUS_NO_LOG)) return true;
   clsdserr("clsc_ginit: CLSD initialization failed, rc %d, ecode %d\n", result, int(status));
   return false;

@@ -11,18 +11,13 @@
 
 #include "platform/fork.h"
 #include "platform/immortal.h"
+#include "platform/interfaces.h"
 
 namespace qvx {
 namespace {
 
 /// Part of the descriptors that no guest gets. One user may have thousands of accounts.
 constexpr rlim_t kReserved = 8;
-
-/// This host has 16 million addresses for itself.
-uint64_t number_of(in_addr ipv4) {
-  const in_addr_t number = ntohl(ipv4.s_addr);
-  return number >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET ? IN_LOOPBACKNET : number;
-}
 
 }  // namespace
 
@@ -55,13 +50,13 @@ Guest::Who Guest::host_of(int socket) {
   if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) < 0) return {};  // gone already
   uint64_t host = 0;
   if (peer.ss_family == AF_INET) {
-    host = number_of(reinterpret_cast<const sockaddr_in&>(peer).sin_addr);
+    host = host_number(reinterpret_cast<const sockaddr_in&>(peer).sin_addr);
   } else if (peer.ss_family == AF_INET6) {
     const in6_addr& address = reinterpret_cast<const sockaddr_in6&>(peer).sin6_addr;
     if (IN6_IS_ADDR_V4MAPPED(&address)) {
       in_addr ipv4;
       std::memcpy(&ipv4, address.s6_addr + 12, sizeof ipv4);
-      host = number_of(ipv4);
+      host = host_number(ipv4);
     } else {
       std::memcpy(&host, address.s6_addr, sizeof host);
     }

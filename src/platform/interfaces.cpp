@@ -87,6 +87,11 @@ std::string dotted(in_addr address) {
   return ::inet_ntop(AF_INET, &address, text, sizeof text);
 }
 
+uint32_t host_number(in_addr address) {
+  const in_addr_t number = ntohl(address.s_addr);
+  return number >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET ? IN_LOOPBACKNET : number;
+}
+
 std::string Interface::mac_text() const {
   std::string text;
   for (const uint8_t byte : mac) text += format("%s%02x", text.empty() ? "" : "-", byte);

@@ -13,6 +13,9 @@ namespace qvx {
 /// "10.0.0.1".
 std::string dotted(in_addr address);
 
+/// What to count a host by. This host has 16 million addresses for itself, which are one.
+uint32_t host_number(in_addr address);
+
 /// An address that an interface has.
 struct InterfaceAddress {
   sa_family_t family = AF_INET;

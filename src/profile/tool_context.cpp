@@ -92,9 +92,8 @@ clscb default_callbacks(uint32_t flags, clskvxctx* context) {
   return callbacks;
 }
 
-/// The name under which the log was started, as its end needs it.
-const char* log_user(const clskvxctx& context) {
-  return context.flags & CLSKVX_OWN_NAME ? context.log_name : nullptr;
+void end_log(const clskvxctx& context) {
+  if (context.has_log) clscfpterm(context.flags & CLSKVX_OWN_NAME ? context.log_name : nullptr);
 }
 
 uint32_t start_log(const char* name, const char* extra, clskvxctx& context) {
@@ -104,14 +103,12 @@ uint32_t start_log(const char* name, const char* extra, clskvxctx& context) {
   const int32_t result =
       clscfpinit(context.log_name, context.flags & CLSKVX_OWN_NAME ? name : nullptr, extra, nullptr,
                  context.flags & CLSKVX_THREADED ? CLSD_INIT_THREAD : 0, options, nullptr);
-  if (result < 0 || result > 2) {
-    clsdserr("%s: clscfpinit() failed with err=%d.\n", kFunction, int(result));
-    if (!clsdinited()) return CLSKIVEO_INIT_FAILED;
-  }
+  context.has_log = result >= 0 && result <= 2;
+  if (!context.has_log) clsdserr("%s: clscfpinit() failed with err=%d.\n", kFunction, int(result));
   context.component = clsdcompreg("Kiveo", "KIVEO", 1024, 0, 0, 0);
   if (context.component) return CLSKIVEO_OK;
   clsdsout("%s: kiveo component registration failed.\n", kFunction);
-  clscfpterm(log_user(context));
+  end_log(context);
   return CLSKIVEO_INIT_FAILED;
 }
 
@@ -144,7 +141,7 @@ uint32_t clskvxInitialize(uint32_t flags, const char* name, const char* extra, c
 
 uint32_t clskvxTerminate(clskvxctx* context) {
   if (!context || context->magic1 != kAlive || context->magic2 != kContext) return CLSKIVEO_OK;
-  clscfpterm(log_user(*context));
+  end_log(*context);
   const bool allocated = context->allocated;
   *context = {};
   context->magic1 = kDead;

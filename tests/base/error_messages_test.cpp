@@ -70,6 +70,7 @@ TEST_F(ErrorMessages, LongStacksReachTheLineFunctionWhole) {
 TEST_F(ErrorMessages, AMissingRecordIsNoSuccess) {
   clskErrRecordCode(stack_, "ruvo", "TEST", "", "", 7, 1, CLSK_ZSTR, std::string(300, 'x').c_str());
   EXPECT_EQ(CLSEM_TOO_SHORT, tell(200, false));
+  EXPECT_STREQ("", buffer_.c_str()) << "no half of a text";
 }
 
 TEST_F(ErrorMessages, OperatingSystemErrorsKeepAllTheirLines) {

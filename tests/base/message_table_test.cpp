@@ -4,6 +4,9 @@
 
 #include <string>
 
+#include "qvx/clsret.h"
+#include "qvx/zelk_codes.h"
+
 namespace qvx {
 namespace {
 
@@ -15,6 +18,15 @@ TEST(MessageTable, FindsWithoutRegardToCaseAndTellsWhatIsMissing) {
   EXPECT_FALSE(clsu->find(913));
   EXPECT_FALSE(find_messages("ruvo", "CLSX"));
   EXPECT_FALSE(find_messages("VOREL", "CLSU"));
+}
+
+TEST(MessageTable, HasATextForEachResultThatIsThrown) {
+  for (const auto& [facility, last] :
+       {std::pair("zelk", int(zelkretHostUnreachable)), std::pair("clsinet", int(clsretSystem))}) {
+    const MessageFacility* const messages = find_messages("ruvo", facility);
+    ASSERT_TRUE(messages) << facility;
+    for (int code = 1; code <= last; ++code) EXPECT_TRUE(messages->find(code)) << facility << code;
+  }
 }
 
 TEST(MessageTable, TextsHaveNoOtherPlaceholders) {

@@ -11,6 +11,7 @@
 #include "qvx/clsk.h"
 #include "qvx/clsn.h"
 #include "qvx/clsu_message.h"
+#include "support/child.h"
 
 namespace qvx {
 namespace {
@@ -89,6 +90,11 @@ TEST_F(Messages, StylesAreHeadersByNumber) {
               0u);
     EXPECT_EQ(text, cases[style] + "7");
   }
+}
+
+TEST_F(Messages, TellTheProcessAlsoInAForkedOne) {
+  Child child([this] { return print("Pid", 0, "") == std::to_string(::getpid()) ? 0 : 1; });
+  EXPECT_EQ(child.wait(), 0);
 }
 
 TEST_F(Messages, DruidsFillFifteenPlaces) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <string>
 
+#include "diag/alerts.h"
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/clscfp.h"
@@ -87,6 +88,40 @@ TEST_F(ClientLog, LongNamesAreCut) {
   clsdwrft("a line");
   EXPECT_TRUE(std::filesystem::exists(logs_ + "/tool/" + std::string(127, 'x') + ".log"));
   clscfpterm("tool");
+}
+
+TEST_F(ClientLog, IsNamedAfterAProgramWithAPath) {
+  for (const std::string& path : {std::string("bin/short"), home_.file(std::string(127, 'd') + "/long")}) {
+    EXPECT_EQ(clscfpinit(path.c_str(), nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+    clsdwrft("a line");
+    const std::string name = path.substr(path.rfind('/'));
+    EXPECT_TRUE(std::filesystem::exists(logs_ + "/client" + name + ".log")) << path;
+    clscfpterm(nullptr);
+  }
+}
+
+TEST_F(ClientLog, LiesBelowAHomeWithALongName) {
+  set_env("QUARVEX_HOME", home_.file(std::string(200, 'h')).c_str());
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  EXPECT_GT(clsdwrft("a line"), 0);
+  EXPECT_EQ(alerts_have_place(), 1);
+  clscfpterm(nullptr);
+}
+
+TEST_F(ClientLog, IsStartedWhenItsHomeIsFound) {
+  unset_env("QUARVEX_HOME");
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), -1);
+  EXPECT_EQ(clsdinited(), 0);
+  clsdcid* const early = clsdcompreg(nullptr, "EARLY", 0, 0, 2, 0);
+  ASSERT_TRUE(early) << "others go by its level";
+  clsdset_loglvl(early, 3);
+
+  set_env("QUARVEX_HOME", home_.path().c_str());
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  EXPECT_GT(clsdprintft(early, 3, "a line"), 0);
+  EXPECT_EQ(clsdgetcompid("EARLY"), early);
+  clscfpterm(nullptr);
+  EXPECT_EQ(clsdinited(), 0);
 }
 
 TEST_F(ClientLog, WithoutAHomeAllDirectoriesMustBeGiven) {

@@ -4,10 +4,12 @@
 
 #include <array>
 #include <chrono>
+#include <cstdarg>
 #include <cstdlib>
 #include <filesystem>
 #include <regex>
 #include <thread>
+#include <utility>
 
 #include "diag/last_gasp_parser.h"
 #include "platform/clock.h"
@@ -85,8 +87,15 @@ TEST(LastGaspParser, FindsTheParts) {
   EXPECT_EQ(parse_last_gasp(next_day).date - parsed.date, std::chrono::days(1));
 }
 
-void drop_trace(void*, void*, uint32_t, const char*, ...) QVX_PRINTF(4, 5);
-void drop_trace(void*, void*, uint32_t, const char*, ...) {}
+/// Keeps the lines for who gives a string as the context.
+void trace(void* lines, void*, uint32_t, const char*, ...) QVX_PRINTF(4, 5);
+void trace(void* lines, void*, uint32_t, const char* format, ...) {
+  if (!lines) return;
+  va_list arguments;
+  va_start(arguments, format);
+  static_cast<std::string*>(lines)->append(vformat(format, arguments)).append("\n");
+  va_end(arguments);
+}
 
 /// In a network of its own, so that nothing is heard of others or broadcast to them.
 struct LastGaspMonitorTest : testing::Test {
@@ -98,14 +107,21 @@ struct LastGaspMonitorTest : testing::Test {
   }
   void TearDown() override { clslg_term(monitor); }
 
-  void send(const std::string& datagram) {
+  void send(const std::string& datagram, const char* from = "127.0.0.1") {
     const UniqueFd sender(::socket(AF_INET, SOCK_DGRAM, 0));
     sockaddr_in address{};
     address.sin_family = AF_INET;
+    ::inet_pton(AF_INET, from, &address.sin_addr);
+    ASSERT_EQ(::bind(sender.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     address.sin_port = htons(uint16_t(clslgGetPort()));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     ::sendto(sender.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&address),
              sizeof address);
+  }
+
+  static void wait_for_listener() {
+    const std::string port = format(":%04X ", clslgGetPort());
+    while (read_file("/proc/self/net/udp").find(port) == std::string::npos) std::this_thread::sleep_for(1ms);
   }
 
   /// What the alert log says of last gasps, without time stamps, once it holds `last`.
@@ -155,6 +171,7 @@ TEST_F(LastGaspMonitorTest, ReportsEachRecordOnce) {
   EXPECT_NE(found.find("16: 37383930"), found.npos) << found;
   EXPECT_EQ(found.find("ancient"), found.npos) << found;
 
+  wait_for_listener();
   send(own);
   send(make(today(",,other,ident", "second"), "123", "01", 9));
   send(make(today(",,OTHER,ident", "second")));
@@ -188,9 +205,9 @@ TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
   {
     const ProfileDaemon daemon(ProfileDaemon::reply(CLSKIVEOM_OK, text));
     clscb callbacks{};  // without an allocator
-    callbacks.tracef = drop_trace;
+    callbacks.tracef = trace;
     ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
-    std::this_thread::sleep_for(200ms);  // until it listens
+    wait_for_listener();
     send(make(today("elsewhere,,other,one", "of others")));
     send(make(today(upper(name) + ",,other,two", "of ours")));
     send(make(today(",,other,three", "of nobody")));
@@ -201,6 +218,25 @@ TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
   }
   clskiveo_profileDestroy(profile);
   clskiveo_Term(service);
+}
+
+TEST_F(LastGaspMonitorTest, HearsOthersBesideAHostThatSendsWithoutEnd) {
+  ip("address add 10.1.1.1/24 dev lo");
+  std::string lines;
+  clscb callbacks{};
+  callbacks.tracef = trace;
+  callbacks.tracectx = &lines;
+  ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
+  wait_for_listener();
+  for (int i = 0; i < 30; ++i) {
+    const std::string from = i % 2 ? "127.0.0.1" : "127.0.0." + std::to_string(i + 2);
+    send(i % 3 ? make(today(",,mad,id" + std::to_string(i), "flood")) : "QLG01,", from.c_str());
+  }
+  send(make(today(",,other,ident", "the end")), "10.1.1.1");
+  const std::string heard = alerts_until("the end");
+  EXPECT_EQ(count(heard, "flood") + count(heard, "no valid record"), 20) << heard;
+  EXPECT_EQ(clslg_term(std::exchange(monitor, nullptr)), 0u);
+  EXPECT_NE(lines.find("\n10 more datagrams were left out"), lines.npos) << lines;
 }
 
 TEST_F(LastGaspMonitorTest, EndsAtOnce) {

@@ -9,6 +9,7 @@
 #include "diag/alerts.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
+#include "qvx/clsd_trace.h"
 #include "qvx/scls_attribute.h"
 #include "support/child.h"
 
@@ -173,6 +174,21 @@ TEST_F(Service_, says_what_is_missing) {
   EXPECT_EQ(clsdinitcheck(&status), 2);
   EXPECT_EQ(clsdwrft("x"), -4);
   EXPECT_EQ(alerts_have_place(), -4);
+}
+
+TEST_F(Service_, needs_no_functions_for_outputs_that_have_a_place) {
+  clsdusrcbk callbacks{};
+  callbacks.callback_mode = CLSD_OUTPUT_LOG | CLSD_OUTPUT_TRACE | CLSD_OUTPUT_ALERT;
+  const auto places = [this] {
+    clsdset_traceloc(dir_.path().c_str(), "test", 1);
+    clsdset_alertloc(dir_.path().c_str(), "s");
+  };
+  EXPECT_EQ(start(0, places, &callbacks), 0) << status_;
+  EXPECT_GT(clsdwrft("x"), 0);
+  EXPECT_EQ(alerts_have_place(), 1);
+  clsdtrace(nullptr, 1, 0, "text", 5);
+  clsdflush(nullptr);
+  EXPECT_THAT(read_file(file("test.trc")), HasSubstr(" default "));
 }
 
 TEST_F(Service_, writes_alerts_that_no_text_can_forge) {

@@ -43,6 +43,13 @@ TEST_F(Settings, of_places_are_refused_for_a_reason) {
   EXPECT_EQ(clsdset_alertloc(nullptr, "late"), -1);
 }
 
+TEST_F(Settings, of_places_lead_out_of_no_directory) {
+  start(0, [this] { clsdset_traceloc(dir_.path().c_str(), "/nowhere/test", 1); });
+  char name[300];
+  clsdget_trcname(name, sizeof name);
+  EXPECT_EQ(name, file("test.trc"));
+}
+
 TEST_F(Settings, can_be_read_back) {
   start(0, [] { clsdset_procname("first"), clsdset_procname("second"); });
   char text[300] = "x";

@@ -18,6 +18,7 @@
 #include "platform/text.h"
 #include "qvx/clsc_send.h"
 #include "qvx/clsc_trace.h"
+#include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_service.h"
 #include "qvx/clsdm.h"
@@ -113,6 +114,17 @@ TEST_F(MessageTrace, GoesToTheFirstCallersWriter) {
   EXPECT_NE(clsgGet(6), nullptr);
   clscterm(second);
   EXPECT_EQ(clsgGet(6), nullptr);
+}
+
+TEST_F(MessageTrace, LeavesTheLogToAProgramThatFindsItsHomeLater) {
+  unset_env("QUARVEX_HOME");
+  clscctx* layer = nullptr;
+  ASSERT_EQ(clscinit(nullptr, nullptr, &layer, 1), 0u);
+  set_env("QUARVEX_HOME", dir_.path().c_str());
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  clscterm(layer);
+  EXPECT_GT(clsdwrft("a line"), 0);
+  clscfpterm(nullptr);
 }
 
 TEST_F(MessageTrace, TellsWhoWaitsLongForRoom) {

@@ -7,7 +7,8 @@
 
 #include "platform/clock.h"
 #include "profile/profile_fixture.h"
-#include "qvx/clsd_service.h"
+#include "qvx/clscfp.h"
+#include "qvx/clsd.h"
 #include "qvx/clsk.h"
 #include "qvx/zelk.h"
 
@@ -83,6 +84,25 @@ TEST(ProfileContext, needs_a_home) {
   EXPECT_EQ(clskiveo_Init(&context, kAlone | CLSKIVEO_NO_ALERTS, CLSKIVEO_PEER, 0, &parameters),
             uint32_t(CLSKIVEO_INIT_FAILED));
   EXPECT_THAT(written, testing::Not(HasSubstr("could not be started")));
+}
+
+TEST(ProfileContext, works_without_a_log_and_ends_none_that_the_program_starts_later) {
+  const std::string home = std::getenv("QUARVEX_HOME");
+  ::unsetenv("QUARVEX_HOME");
+  ::setenv("QVX_VOREL_HOME", home.c_str(), 1);
+  written.clear();
+  const clscb callbacks = own_callbacks();
+  clskiveoinitparams parameters{};
+  parameters.callbacks = &callbacks;
+  clskiveocx* context;
+  ASSERT_EQ(clskiveo_Init(&context, kAlone, CLSKIVEO_PEER, 3, &parameters), 0u);
+  EXPECT_THAT(written, HasSubstr("in effect as Kiveo home base"));
+
+  ::setenv("QUARVEX_HOME", home.c_str(), 1);
+  EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  clskiveo_Term(context);
+  EXPECT_GT(clsdwrft("a line"), 0);
+  clscfpterm(nullptr);
 }
 
 TEST(ProfileContext, leaves_what_it_shares_and_ends_what_it_started) {
