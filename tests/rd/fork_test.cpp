@@ -25,7 +25,6 @@ int greet_responder() {
 TEST(Fork, LetsTheChildGreetTheResponder) {
   const auto responder = Responder::make();
   if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
-  responder->start();
   std::atomic<bool> is_over = false;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) {
