@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -40,6 +41,24 @@ TEST(Fork, LetsTheChildGreetTheResponder) {
     EXPECT_EQ(child.wait(), 0);
   }
   is_over = true;
+}
+
+/// A thread that greets it holds locks of the bus's library, if anything waits there.
+TEST(Fork, LetsTheChildGreetABusThatHungMeanwhile) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  responder->hang_with_bus();
+  const std::jthread greeting(greet_responder);
+  std::vector<std::unique_ptr<Child>> children;
+  for (int i = 0; i < 3; ++i) {
+    ::usleep(10'000);  // so that one comes while the thread waits
+    children.push_back(std::make_unique<Child>([] {
+      ::alarm(60);
+      return greet_responder();
+    }));
+  }
+  responder->go_on();
+  for (const auto& child : children) EXPECT_EQ(child->wait(), 0);
 }
 
 }  // namespace

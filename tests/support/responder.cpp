@@ -92,7 +92,14 @@ void Responder::start() {
 }
 
 void Responder::hang() { daemon_->kill(SIGSTOP); }
-void Responder::go_on() { daemon_->kill(SIGCONT); }
+void Responder::hang_with_bus() {
+  hang();
+  bus_->kill(SIGSTOP);
+}
+void Responder::go_on() {
+  bus_->kill(SIGCONT);
+  daemon_->kill(SIGCONT);
+}
 
 void Responder::stop_with_bus() {
   stop();

@@ -22,6 +22,7 @@ class Responder {
   void start();  ///< returns when it answers
   void stop();
   void hang();  ///< until it goes on
+  void hang_with_bus();
   void go_on();
   void stop_with_bus();
 
