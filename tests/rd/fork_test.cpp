@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -59,6 +60,29 @@ TEST(Fork, LetsTheChildGreetABusThatHungMeanwhile) {
   }
   responder->go_on();
   for (const auto& child : children) EXPECT_EQ(child->wait(), 0);
+}
+
+TEST(Fork, LeavesTheParentItsRequestsWhenTheChildEndsThem) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  const auto found = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                        const char*, const char*, void* is_found) { *static_cast<bool*>(is_found) = true; };
+  bool is_found = false;
+  DNSServiceRef search, service;
+  ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, found, &is_found), 0);
+  Child child([&] {
+    DNSServiceRefDeallocate(search);
+    return 0;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  ASSERT_EQ(DNSServiceRegister(&service, 0, 0, "one", "_kiveo._tcp", nullptr, nullptr, 1, 0, nullptr, nullptr,
+                               nullptr),
+            0);
+  for (pollfd socket = {DNSServiceRefSockFD(search), POLLIN, 0}; !is_found;) {
+    ASSERT_EQ(::poll(&socket, 1, 30'000), 1);
+    ASSERT_EQ(DNSServiceProcessResult(search), 0);
+  }
+  for (DNSServiceRef reference : {search, service}) DNSServiceRefDeallocate(reference);
 }
 
 }  // namespace
