@@ -141,7 +141,7 @@ int ResponderLoop::fd() noexcept {
   return epoll_.get();
 }
 
-/// Without one of the descriptors errno says why.
+/// Says no, with the reason in errno, when one of the descriptors is missing.
 bool ResponderLoop::open() {
   epoll_.reset(::epoll_create1(EPOLL_CLOEXEC));
   timer_.reset(::timerfd_create(CLOCK_REALTIME, TFD_CLOEXEC | TFD_NONBLOCK));
