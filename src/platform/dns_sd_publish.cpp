@@ -61,18 +61,16 @@ class Registration : public _DNSServiceRef_t {
 
   DNSServiceErrorType update(StringList txt) {
     txt_ = std::move(txt);
-    const int error = avahi_entry_group_update_service_txt_strlst(
-        group_, interface_, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(0), name_.c_str(), type_.c_str(),
-        text_or_null(domain_), txt_.get());
+    const int error = avahi_entry_group_update_service_txt_strlst(group_, interface_, AVAHI_PROTO_UNSPEC,
+                                                                  AvahiPublishFlags(0), name_.c_str(),
+                                                                  type_.c_str(), domain_.c_str(), txt_.get());
     return dns_sd_error(error);
   }
 
  protected:
   DNSServiceErrorType start() override {
-    if (name_.empty()) {
-      const char* const host = avahi_client_get_host_name(client_);
-      if (!host) return last_error();
-      name_ = host;
+    if (!complete(name_, avahi_client_get_host_name) || !complete(domain_, avahi_client_get_domain_name)) {
+      return last_error();
     }
     group_ = avahi_entry_group_new(client_, group_changed, this);
     return group_ ? add() : last_error();
@@ -89,6 +87,14 @@ class Registration : public _DNSServiceRef_t {
   }
 
  private:
+  /// Takes what the caller left out from the responder, if that tells it.
+  bool complete(std::string& text, const char* (*own)(AvahiClient*)) {
+    if (!text.empty()) return true;
+    const char* const name = own(client_);
+    if (name) text = name;
+    return name;
+  }
+
   DNSServiceErrorType add() {
     int error;
     while ((error = add_service()) == AVAHI_ERR_COLLISION && may_rename_) {
@@ -100,7 +106,7 @@ class Registration : public _DNSServiceRef_t {
       const std::string subtype = std::string(take_field(subtypes, ',')) + "._sub." + type_;
       error = avahi_entry_group_add_service_subtype(group_, interface_, AVAHI_PROTO_UNSPEC,
                                                     AvahiPublishFlags(0), name_.c_str(), type_.c_str(),
-                                                    text_or_null(domain_), subtype.c_str());
+                                                    domain_.c_str(), subtype.c_str());
     }
     if (error >= 0) error = avahi_entry_group_commit(group_);
     return dns_sd_error(error);
@@ -110,18 +116,17 @@ class Registration : public _DNSServiceRef_t {
   int add_service() {
     if (!host_.empty() && !avahi_is_valid_fqdn(host_.c_str())) return add_single_records();
     return avahi_entry_group_add_service_strlst(group_, interface_, AVAHI_PROTO_UNSPEC, AvahiPublishFlags(0),
-                                                name_.c_str(), type_.c_str(), text_or_null(domain_),
+                                                name_.c_str(), type_.c_str(), domain_.c_str(),
                                                 text_or_null(host_), port_, txt_.get());
   }
 
   int add_single_records() {
     constexpr uint32_t kHostTime = 120, kTime = 75 * 60;  // seconds, as Avahi has them
     constexpr uint16_t kPointer = 12, kText = 16, kServer = 33;
-    const std::string domain = domain_.empty() ? "local" : domain_;
-    const std::string type = type_ + "." + domain, all_types = "_services._dns-sd._udp." + domain;
+    const std::string type = type_ + "." + domain_, all_types = "_services._dns-sd._udp." + domain_;
     char service[AVAHI_DOMAIN_NAME_MAX];
     if (const int error =
-            avahi_service_name_join(service, sizeof service, name_.c_str(), type_.c_str(), domain.c_str())) {
+            avahi_service_name_join(service, sizeof service, name_.c_str(), type_.c_str(), domain_.c_str())) {
       return error;
     }
     const auto host = name_in_record(host_.c_str());
@@ -179,16 +184,15 @@ class Registration : public _DNSServiceRef_t {
 
   void report(DNSServiceErrorType error) {
     if (!callback_) return;
-    queue([this, error, name = name_, type = type_ + ".",
-           domain = (domain_.empty() ? "local" : domain_) + "."](DNSServiceFlags) {
+    queue([this, error, name = name_, type = type_ + ".", domain = domain_ + "."](DNSServiceFlags) {
       callback_(this, 0, error, name.c_str(), type.c_str(), domain.c_str(), context_);
     });
   }
 
   const bool may_rename_;
   const AvahiIfIndex interface_;
-  std::string name_, type_, subtypes_;
-  const std::string domain_, host_;
+  std::string name_, type_, subtypes_, domain_;
+  const std::string host_;
   const uint16_t port_;
   StringList txt_;
   const DNSServiceRegisterReply callback_;

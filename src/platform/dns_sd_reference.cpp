@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/fork.h"
+#include "platform/system_bus.h"
 
 namespace qvx {
 namespace {
@@ -17,6 +18,16 @@ bool means_stopped(int avahi_error) {
 
 /// Why there is no client. Avahi takes a want of descriptors for a missing bus.
 int reason_of(int avahi_error) { return UniqueFd(::eventfd(0, EFD_CLOEXEC)) ? avahi_error : AVAHI_ERR_OS; }
+
+/// Null with Avahi's reason when there is no responder to talk to.
+AvahiClient* make_client(const ResponderLoop& loop, AvahiClientCallback changed, void* argument, int& error) {
+  if (system_bus_hangs()) {
+    error = AVAHI_ERR_DBUS_ERROR;
+    return nullptr;
+  }
+  const NoFork no_fork(ForeignLibrary::dbus);
+  return avahi_client_new(loop.poll(), AvahiClientFlags(0), changed, argument, &error);
+}
 
 }  // namespace
 
@@ -66,9 +77,9 @@ DNSServiceErrorType dns_sd_error(int avahi_error) {
 bool responder_is_stopped() {
   ResponderLoop loop;
   int error = 0;
+  AvahiClient* client = make_client(
+      loop, [](AvahiClient*, AvahiClientState, void*) {}, nullptr, error);
   const NoFork no_fork(ForeignLibrary::dbus);
-  AvahiClient* client = avahi_client_new(
-      loop.poll(), AvahiClientFlags(0), [](AvahiClient*, AvahiClientState, void*) {}, nullptr, &error);
   if (client) avahi_client_free(client);
   return !client && means_stopped(reason_of(error));
 }
@@ -89,10 +100,10 @@ _DNSServiceRef_t::~_DNSServiceRef_t() {
 DNSServiceErrorType _DNSServiceRef_t::open() {
   for (int attempts = 4;;) {
     int error = 0;
-    {
+    client_ = make_client(loop_, client_changed, this, error);
+    if (client_) {
       const NoFork no_fork(ForeignLibrary::dbus);
-      client_ = avahi_client_new(loop_.poll(), AvahiClientFlags(0), client_changed, this, &error);
-      if (client_) return start();
+      return start();
     }
     // A responder that doesn't run is not waited for; one that is just busy gets some time.
     error = reason_of(error);

@@ -38,7 +38,7 @@ struct _DNSServiceRef_t {
   DNSServiceErrorType process();
   void close();
 
-  int fd() const { return loop_.fd(); }
+  int fd() { return loop_.fd(); }
   uint64_t given() const { return given_; }
 
  protected:

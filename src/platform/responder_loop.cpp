@@ -1,5 +1,6 @@
 #include "platform/responder_loop.h"
 
+#include <fcntl.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/timerfd.h>
@@ -9,6 +10,7 @@
 #include <optional>
 
 #include "platform/error.h"
+#include "platform/fork.h"
 
 // The types that Avahi leaves to whoever runs its clients.
 
@@ -126,22 +128,46 @@ ResponderLoop::ResponderLoop()
             Hooks::timeout_new,
             Hooks::timeout_update,
             Hooks::timeout_free},
-      epoll_(::epoll_create1(EPOLL_CLOEXEC)),
-      timer_(::timerfd_create(CLOCK_REALTIME, TFD_CLOEXEC | TFD_NONBLOCK)),
-      flag_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
       spare_watches_(kSpare),
-      spare_timeouts_(kSpare) {
-  if (!epoll_ || !timer_ || !flag_) throw_system_error("epoll_create1");
-  for (const int fd : {timer_.get(), flag_.get()}) {
-    epoll_event event = {.events = EPOLLIN, .data = {.fd = fd}};
-    if (::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event) < 0) throw_system_error("epoll_ctl");
-  }
+      spare_timeouts_(kSpare),
+      process_(fork_depth()) {
+  if (!open()) throw_system_error("epoll_create1");
 }
 
 ResponderLoop::~ResponderLoop() = default;
 
+int ResponderLoop::fd() noexcept {
+  take_over();
+  return epoll_.get();
+}
+
+/// Says no, with the reason in errno, when one of the descriptors is missing.
+bool ResponderLoop::open() {
+  epoll_.reset(::epoll_create1(EPOLL_CLOEXEC));
+  timer_.reset(::timerfd_create(CLOCK_REALTIME, TFD_CLOEXEC | TFD_NONBLOCK));
+  flag_.reset(::eventfd(is_raised_, EFD_CLOEXEC | EFD_NONBLOCK));
+  if (!epoll_ || !timer_ || !flag_) return false;
+  for (const int fd : {timer_.get(), flag_.get()}) {
+    epoll_event event = {.events = EPOLLIN, .data = {.fd = fd}};
+    if (::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event) < 0) return false;
+  }
+  return true;
+}
+
+/// A forked process shares its parent's descriptors, and would change what the parent waits for. From now on
+/// it has its own, under the same number for callers.
+void ResponderLoop::take_over() noexcept {
+  if (process_ == fork_depth()) return;
+  process_ = fork_depth();
+  UniqueFd parents(epoll_.release());
+  if (open() && ::dup3(epoll_.get(), parents.get(), O_CLOEXEC) >= 0) epoll_ = std::move(parents);
+  for (const AvahiWatch& watch : watches_) watch_descriptor(watch.fd);
+  set_timer();
+}
+
 /// The kernel knows a descriptor once, however many watches there are for it.
 void ResponderLoop::watch_descriptor(int fd) {
+  take_over();
   uint32_t events = 0;
   for (const AvahiWatch& watch : watches_) {
     if (watch.fd == fd && !watch.freed) events |= watch.wanted;
@@ -155,6 +181,7 @@ void ResponderLoop::watch_descriptor(int fd) {
 }
 
 void ResponderLoop::set_timer() {
+  take_over();
   std::optional<int64_t> first;
   for (const AvahiTimeout& timeout : timeouts_) {
     if (timeout.due && (!first || *timeout.due < *first)) first = timeout.due;
@@ -181,6 +208,7 @@ void ResponderLoop::run() {
 
 /// Says whether there was anything to do.
 bool ResponderLoop::run_once() {
+  take_over();
   bool called = false;
   in_pass_ = true;
   epoll_event ready[8];
@@ -210,9 +238,15 @@ bool ResponderLoop::run_once() {
   return called;
 }
 
-void ResponderLoop::raise() noexcept { ::eventfd_write(flag_.get(), 1); }
+void ResponderLoop::raise() noexcept {
+  take_over();
+  is_raised_ = true;
+  ::eventfd_write(flag_.get(), 1);
+}
 
 void ResponderLoop::lower() noexcept {
+  take_over();
+  is_raised_ = false;
   eventfd_t count;
   ::eventfd_read(flag_.get(), &count);
 }

@@ -2,6 +2,7 @@
 
 #include <avahi-common/watch.h>
 
+#include <cstdint>
 #include <list>
 
 #include "platform/unique_fd.h"
@@ -9,7 +10,8 @@
 namespace qvx {
 
 /// Runs an Avahi client without a thread of its own: everything that the client waits for makes one
-/// descriptor readable, and `run` then does what is due.
+/// descriptor readable, and `run` then does what is due. A forked process may use it in its parent's place,
+/// or end it.
 class ResponderLoop {
  public:
   ResponderLoop();
@@ -17,7 +19,7 @@ class ResponderLoop {
   ~ResponderLoop();
 
   const AvahiPoll* poll() const { return &poll_; }
-  int fd() const { return epoll_.get(); }
+  int fd() noexcept;
 
   /// Calls back for all that is due, and for what becomes due meanwhile, without waiting. What never ends is
   /// left for the next time.
@@ -31,6 +33,8 @@ class ResponderLoop {
   friend struct Hooks;
   struct Hooks;
 
+  bool open();
+  void take_over() noexcept;
   bool run_once();
   void watch_descriptor(int fd);
   void set_timer();
@@ -42,7 +46,8 @@ class ResponderLoop {
   // Avahi crashes when it gets none.
   std::list<AvahiWatch> watches_, spare_watches_;
   std::list<AvahiTimeout> timeouts_, spare_timeouts_;
-  bool in_pass_ = false;
+  bool in_pass_ = false, is_raised_ = false;
+  uint32_t process_;
 };
 
 }  // namespace qvx

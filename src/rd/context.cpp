@@ -305,7 +305,8 @@ namespace {
 uint32_t rd_cxTermInternal(std::shared_ptr<Context> context, uint32_t message, uint32_t result) {
   context->trace(__func__, 6, "called.\n");
   Errors pending;
-  if (context->flags & RD_THROW) pending = context->all_errors(message, nullptr, true);
+  const bool has_failed = result != RDRET_OK;  // only then it matters why a provider could not start
+  if (context->flags & RD_THROW) pending = context->all_errors(message, nullptr, has_failed);
   context->stopped = true;
   context->looping = false;
   Contexts::only().remove(context->handle);

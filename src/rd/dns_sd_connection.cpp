@@ -147,13 +147,13 @@ void DnsSdProvider::srd_apple_contry() {
   context_.record_for(this, "RDE", kFunction, kCannotReach);
   record_dns_sd(nullptr, error);
   last_error_ = error;
-  leave_time_after(start);
+  leave_time_after(start, 10);  // most of it shall be the caller's
 }
 
-/// A responder that hangs holds each call for long. Most of the time shall be the caller's.
-void DnsSdProvider::leave_time_after(uint32_t start_of_call) {
+/// A responder that hangs holds each call for long. The next attempt comes after some times as long.
+void DnsSdProvider::leave_time_after(uint32_t start_of_call, uint32_t times) {
   const uint32_t now = context_.clock(), seconds = (now - start_of_call) / 1000;
-  next_attempt_ = now + 10'000 * seconds;
+  next_attempt_ = now + times * 1000 * seconds;
 }
 
 bool DnsSdProvider::may_try() const { return int32_t(context_.clock() - next_attempt_) >= 0; }
@@ -252,7 +252,7 @@ bool DnsSdProvider::srd_apple_concheck(DNSServiceErrorType error, uint32_t start
   context_.trace(__func__, 0, "*** Got error %s (%d) from mdns in %s:%s\n", dns_sd_error_name(error).c_str(),
                  int(error), location, tag);
   if (lost) {
-    leave_time_after(start_of_call);
+    leave_time_after(start_of_call, 1);  // services are withdrawn until then
     srd_apple_conevent(Event::lost);
   }
   return lost && retries();

@@ -86,7 +86,7 @@ class DnsSdProvider : public Provider {
   void srd_appleAllClean();
   void srd_apple_replay();
   bool retries() const;
-  void leave_time_after(uint32_t start_of_call);
+  void leave_time_after(uint32_t start_of_call, uint32_t times);
   bool may_try() const;
   bool srd_apple_concheck(DNSServiceErrorType error, uint32_t start_of_call, const char* location,
                           const char* tag);

@@ -170,8 +170,8 @@ void DnsSdProvider::srd_appleTCB(DNSServiceRef, DNSServiceFlags flags, uint32_t 
                       flags & kDNSServiceFlagsAdd ? "found" : "lost", shown(name), shown(type),
                       shown(domain));
   if (error != kDNSServiceErr_NoError) return self.fail(operation, error);
-  if (!(flags & kDNSServiceFlagsAdd) || !is_proper("", name, type))
-    return;  // callers hear only what there is
+  const bool is_there = flags & kDNSServiceFlagsAdd;  // callers hear of nothing else
+  if (!is_there || !is_proper("", name, type)) return;
   const FromInterface from(operation.interface_index, interface_index);
 
   // "_ipp" of "_tcp.local." is service type "ipp" and protocol "tcp.local.".

@@ -501,6 +501,13 @@ TEST_F(Discovery, EndsWithWhatIsPending) {
   clskEndTry;
   EXPECT_EQ(error, "PENDING");
 
+  // That a provider could not start is no failure of the end.
+  scripts[1].start_result = RDRET_PROVIDER_ERR;
+  open(RD_THROW);
+  clskTry { rd_cxTerm(std::exchange(context_, nullptr)); }
+  clskCatchAll { ADD_FAILURE() << clskThrGetMsg(); }
+  clskEndTry;
+
   provider_table().clear();
   clskTry { rd_cxInit(&context_, nullptr, RD_THROW, 0, nullptr, nullptr); }
   clskCatchAll { error = clskThrGetEx(); }

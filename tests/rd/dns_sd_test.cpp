@@ -6,6 +6,7 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdarg>
 #include <string>
@@ -165,6 +166,25 @@ TEST(DnsSdClient, OffersServicesOnAnyHost) {
     DNSServiceRefDeallocate(service);
     EXPECT_EQ(process(search, [&] { return found.size() == 4; }), 0);
     for (DNSServiceRef reference : {search, type_search, resolution}) DNSServiceRefDeallocate(reference);
+  }
+}
+
+TEST(DnsSdClient, OffersServicesInTheDomainOfTheResponder) {
+  const auto responder = Responder::make("lan");
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  for (const char* host : {"node2", "node2.lan"}) {
+    Lines lines, found;
+    DNSServiceRef service, search;
+    ASSERT_EQ(DNSServiceRegister(&service, 0, 0, host, "_kiveo._tcp", nullptr, host, htons(2016), 0, nullptr,
+                                 registered, &lines),
+              0);
+    EXPECT_EQ(process(service, [&] { return !lines.empty(); }), 0);
+    const std::string whole_name = host + std::string(" _kiveo._tcp. lan.");
+    EXPECT_THAT(lines, ElementsAre("0 " + whole_name));
+    ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, browsed, &found), 0);
+    EXPECT_EQ(process(search, [&] { return std::ranges::count(found, "+" + whole_name) > 0; }), 0);
+    EXPECT_THAT(found, Contains("+" + whole_name));
+    for (DNSServiceRef reference : {service, search}) DNSServiceRefDeallocate(reference);
   }
 }
 

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -25,7 +27,6 @@ int greet_responder() {
 TEST(Fork, LetsTheChildGreetTheResponder) {
   const auto responder = Responder::make();
   if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
-  responder->start();
   std::atomic<bool> is_over = false;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) {
@@ -41,6 +42,47 @@ TEST(Fork, LetsTheChildGreetTheResponder) {
     EXPECT_EQ(child.wait(), 0);
   }
   is_over = true;
+}
+
+/// A thread that greets it holds locks of the bus's library, if anything waits there.
+TEST(Fork, LetsTheChildGreetABusThatHungMeanwhile) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  responder->hang_with_bus();
+  const std::jthread greeting(greet_responder);
+  std::vector<std::unique_ptr<Child>> children;
+  for (int i = 0; i < 3; ++i) {
+    ::usleep(10'000);  // so that one comes while the thread waits
+    children.push_back(std::make_unique<Child>([] {
+      ::alarm(60);
+      return greet_responder();
+    }));
+  }
+  responder->go_on();
+  for (const auto& child : children) EXPECT_EQ(child->wait(), 0);
+}
+
+TEST(Fork, LeavesTheParentItsRequestsWhenTheChildEndsThem) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  const auto found = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                        const char*, const char*, void* is_found) { *static_cast<bool*>(is_found) = true; };
+  bool is_found = false;
+  DNSServiceRef search, service;
+  ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, found, &is_found), 0);
+  Child child([&] {
+    DNSServiceRefDeallocate(search);
+    return 0;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  ASSERT_EQ(DNSServiceRegister(&service, 0, 0, "one", "_kiveo._tcp", nullptr, nullptr, 1, 0, nullptr, nullptr,
+                               nullptr),
+            0);
+  for (pollfd socket = {DNSServiceRefSockFD(search), POLLIN, 0}; !is_found;) {
+    ASSERT_EQ(::poll(&socket, 1, 30'000), 1);
+    ASSERT_EQ(DNSServiceProcessResult(search), 0);
+  }
+  for (DNSServiceRef reference : {search, service}) DNSServiceRefDeallocate(reference);
 }
 
 }  // namespace

@@ -353,6 +353,9 @@ TEST_F(DnsSdOperations, AskAResponderThatHangsOnce) {
   begin(RDOP_FIND_SERVERS, "mdns:kiveo", search, RDRET_PROVIDER_ERR);
   work();
   EXPECT_EQ(calls, 1u);
+  now += 25'000;  // what is registered has gone with the connection, and shall soon be back
+  work();
+  EXPECT_EQ(calls, 2u);
 }
 
 TEST_F(DnsSdOperations, TellOnlyOfServiceTypesThatAreThere) {

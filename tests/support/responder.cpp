@@ -54,26 +54,27 @@ bool has_its_name() {
 
 }  // namespace
 
-std::unique_ptr<Responder> Responder::make() {
+std::unique_ptr<Responder> Responder::make(const std::string& domain) {
   if (!enter_network_namespace()) return nullptr;
   ip("route add 224.0.0.0/4 dev lo");
-  return make_here("node1");
+  return make_here("node1", domain);
 }
 
-std::unique_ptr<Responder> Responder::make_here(const std::string& host) {
+std::unique_ptr<Responder> Responder::make_here(const std::string& host, const std::string& domain) {
   const bool entered = ::unshare(CLONE_NEWNS) == 0 &&
                        ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
                        ::mount("none", "/run", "tmpfs", 0, nullptr) == 0;
-  return entered ? std::unique_ptr<Responder>(new Responder(host)) : nullptr;
+  return entered ? std::unique_ptr<Responder>(new Responder(host, domain)) : nullptr;
 }
 
-Responder::Responder(const std::string& host) {
+Responder::Responder(const std::string& host, const std::string& domain) {
   write_file(folder_.file("bus.conf"),
              "<busconfig><type>system</type><listen>unix:path=" + folder_.file("bus") +
                  "</listen><auth>EXTERNAL</auth><policy context=\"default\"><allow user=\"*\"/>"
                  "<allow own=\"*\"/><allow send_destination=\"*\" eavesdrop=\"true\"/>"
                  "<allow eavesdrop=\"true\"/></policy></busconfig>");
-  write_file(folder_.file("avahi.conf"), "[server]\nhost-name=" + host + "\nuse-ipv6=no\n");
+  write_file(folder_.file("avahi.conf"),
+             "[server]\nhost-name=" + host + "\ndomain-name=" + domain + "\nuse-ipv6=no\n");
   ::setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + folder_.file("bus")).c_str(), 1);
   bus_ = run({"dbus-daemon", "--config-file=" + folder_.file("bus.conf"), "--nofork", "--nopidfile"});
   wait_for(folder_.file("bus"));
@@ -91,7 +92,14 @@ void Responder::start() {
 }
 
 void Responder::hang() { daemon_->kill(SIGSTOP); }
-void Responder::go_on() { daemon_->kill(SIGCONT); }
+void Responder::hang_with_bus() {
+  hang();
+  bus_->kill(SIGSTOP);
+}
+void Responder::go_on() {
+  bus_->kill(SIGCONT);
+  daemon_->kill(SIGCONT);
+}
 
 void Responder::stop_with_bus() {
   stop();

@@ -14,19 +14,20 @@ namespace qvx {
 ///   if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
 class Responder {
  public:
-  static std::unique_ptr<Responder> make();
+  static std::unique_ptr<Responder> make(const std::string& domain = "local");
 
   /// The same for a host of that name in the network that this process is in.
-  static std::unique_ptr<Responder> make_here(const std::string& host);
+  static std::unique_ptr<Responder> make_here(const std::string& host, const std::string& domain = "local");
 
   void start();  ///< returns when it answers
   void stop();
   void hang();  ///< until it goes on
+  void hang_with_bus();
   void go_on();
   void stop_with_bus();
 
  private:
-  explicit Responder(const std::string& host);
+  Responder(const std::string& host, const std::string& domain);
 
   TempDir folder_;
   std::unique_ptr<Child> bus_, daemon_;
