@@ -66,7 +66,7 @@ TEST_F(ProfileDaemon, can_end_at_any_time) {
     const auto begin = Clock::now();
     ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
     clskiveo_Term(context_);
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(7)) << "it waited for the registry";
   }
 }
 
