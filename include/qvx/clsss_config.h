@@ -54,7 +54,7 @@ QVX_API uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* config
 QVX_API uint32_t clsssConfigSetDiskTimeout(clsssctx* context, clssscfg* configuration, uint32_t value);
 QVX_API uint32_t clsssConfigSetDiagwait(clsssctx* context, clssscfg* configuration, uint32_t value);
 
-#define CLSSS_LOCK_TRY 1u  ///< don't wait, or a second at most when another client is stopped
+#define CLSSS_LOCK_TRY 1u  ///< don't wait, or a second at most while other calls are under way
 #define CLSSS_LOCK_EXCLUSIVE 2u
 #define CLSSS_LOCK_SHARED 4u
 

@@ -49,8 +49,8 @@ void clsssConfigLockRecover(LockCluster& cluster, LockStructure& lock, const Gro
            *contradiction == Hold::shared ? "shared" : "exclusive", int(lock.state));
 }
 
-/// How long somebody who only tries for the lock awaits his turn. Turns take milliseconds, unless the member
-/// that has one is stopped.
+/// How long somebody who only tries for the lock awaits his turn, and other calls on his context. Turns take
+/// milliseconds, unless the member that has one is stopped.
 constexpr std::chrono::seconds kTryTime(1);
 
 /// One call's way to the structure.
@@ -181,7 +181,13 @@ void trace_refusal(uint32_t code, bool is_failure, bool has_lock, uint32_t flags
 }  // namespace
 
 uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
-  const std::lock_guard guard(mutex_);
+  std::unique_lock guard(mutex_, std::defer_lock);
+  if (!(flags & kTry)) {
+    guard.lock();
+  } else if (!guard.try_lock_for(kTryTime)) {
+    trace_refusal(CLSSRET_FAILURE, false, false, flags, 0);
+    return CLSSRET_FAILURE;
+  }
   if (group_) return lock_again(flags);
 
   bool is_granted = false;

@@ -58,7 +58,8 @@ class ConfigLock {
  public:
   static constexpr uint32_t kTry = 1, kExclusive = 2, kShared = 4;
 
-  // As clsssConfigLock, clsssConfigUnlock and clsssConfigPush. A waiting call holds up the others.
+  // As clsssConfigLock, clsssConfigUnlock and clsssConfigPush. A waiting call holds up the others,
+  // but who only tries for the lock no longer than a second.
   uint32_t lock(LockCluster& cluster, uint32_t flags);
   uint32_t unlock(LockCluster& cluster, uint32_t flags);
   uint32_t push(LockCluster& cluster, const ConfigBlock* block, uint32_t limit, uint32_t flags);
@@ -66,7 +67,7 @@ class ConfigLock {
  private:
   uint32_t lock_again(uint32_t flags);
 
-  std::mutex mutex_;
+  std::timed_mutex mutex_;
   std::unique_ptr<LockGroup> group_;  ///< while the lock is taken
   uint32_t shared_holds_ = 0;
 };

@@ -50,6 +50,7 @@ class OwnedThread {
   }
 
   bool is_running() const { return thread_.joinable() && process_ == fork_depth(); }
+  bool is_parents() const { return process_ != fork_depth() && thread_.joinable(); }
   bool is_current() const { return thread_.get_id() == std::this_thread::get_id(); }
 
   void join() {

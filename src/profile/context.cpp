@@ -18,19 +18,14 @@ namespace qvx::profile {
 Time time_source{tick_ms, [](uint32_t milliseconds) { return milliseconds; }};
 
 void Context::stop() {
-  {
-    const std::lock_guard lock(wait_mutex_);
-    stopped_ = true;
-  }
-  waiting_.notify_all();
+  stop_.give();
   calls.end();
   registry_watcher_.join();
 }
 
 bool Context::wait(uint32_t milliseconds) const {
-  std::unique_lock lock(wait_mutex_);
   const std::chrono::milliseconds length(time_source.length(milliseconds));
-  return !waiting_.wait_for(lock, length, [&] { return stopped_.load(); });
+  return !stop_.await(Deadline::after(length));
 }
 
 void* Context::allocate(uint64_t size, const char* function) const {

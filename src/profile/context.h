@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdarg>
 #include <initializer_list>
 #include <memory>
@@ -9,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/stop_sign.h"
 #include "platform/thread.h"
 #include "profile/daemon_urls.h"
 #include "profile/failure.h"
@@ -39,7 +39,7 @@ class Context {
 
   /// Ends all waits and the thread in the background.
   void stop();
-  bool is_stopped() const { return stopped_; }
+  bool is_stopped() const { return stop_.is_given(); }
 
   /// Waits, and says whether the context is still in use then.
   bool wait(uint32_t milliseconds) const;
@@ -95,8 +95,10 @@ class Context {
   mutable OpenCalls calls;
 
   std::atomic<bool> is_daemon = false;
-  std::atomic<bool> has_registry = false;  ///< the cluster's registry can be used
 
+  /// Whether the cluster's registry can be used. A daemon that has gone into the background may try: it has
+  /// no thread there that looks for it.
+  bool has_registry() const { return has_registry_ || registry_watcher_.is_parents(); }
   /// Finds out whether the cluster's registry can be used, if need be in the background. Throws Failure.
   void look_for_registry();
 
@@ -113,9 +115,8 @@ class Context {
   void wait_for_registry();
 
   bool owns_zelk_ = false;
-  std::atomic<bool> stopped_ = false;
-  mutable std::mutex wait_mutex_;
-  mutable std::condition_variable waiting_;
+  std::atomic<bool> has_registry_ = false;
+  StopSign stop_;
   OwnedThread registry_watcher_;
 };
 

@@ -26,7 +26,7 @@ void Context::look_for_registry() {
     return;
   }
   if (!(flags & CLSKIVEO_THREADS)) {
-    has_registry = true;
+    has_registry_ = true;
     KIVEO_TRACE(*this, 3, "Warning: Skipping pegra check thread launch.");
     return;
   }
@@ -45,13 +45,13 @@ void Context::wait_for_registry() {
     KIVEO_TRACE(*this, 4, "PEGRA init check after %u secs sleep", seconds);
     try {
       const KeyStore probe(kLevel);
-      has_registry = true;
+      has_registry_ = true;
     } catch (const KeyStoreError& error) {
       KIVEO_TRACE(*this, 3, "PEGRA init returned error rc=%u (at %u secs sleep)", error.code(), seconds);
       if (error.trouble() != KeyTrouble::unreachable) return;
     } catch (const std::bad_alloc&) {  // there may be memory next time
     }
-  } while (!has_registry);
+  } while (!has_registry_);
   KIVEO_TRACE(*this, 1, "PEGRA client init SUCCEEDED. PEGRA shared cache is now available");
 }
 

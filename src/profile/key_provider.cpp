@@ -148,7 +148,7 @@ KeyRecord WalletFiles::read(uint32_t identity, uint32_t type) {
 uint32_t WalletsInRegistry::open() {
   last_attempt_ = time_source.tick();
   const bool is_local = registry_ == Registry::local;
-  if (!is_local && !context_.has_registry) {
+  if (!is_local && !context_.has_registry()) {
     KIVEO_TRACE(context_, 3, "PEGRA is not ready yet - not trying to open CLSW at DEFAULT level");
     return CLSKIVEO_PEGRA_INIT;
   }

@@ -18,7 +18,7 @@ uint32_t status_of_registry(const KeyStoreError& error) {
 uint32_t RegistryClient::open() {
   last_attempt_ = time_source.tick();
   store_.reset();
-  if (registry_ == Registry::cluster && !context_.has_registry) {
+  if (registry_ == Registry::cluster && !context_.has_registry()) {
     KIVEO_TRACE(context_, 3, "%s is not ready yet - not trying to open at DEFAULT level", name());
     return CLSKIVEO_PEGRA_NOSRV;
   }

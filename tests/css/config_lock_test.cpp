@@ -215,6 +215,15 @@ TEST_F(ConfigLockTest, is_refused_to_who_tries_only_while_a_stopped_member_keeps
   EXPECT_EQ(later.get(), 0u);
 }
 
+TEST_F(ConfigLockTest, is_refused_to_who_tries_while_another_thread_of_its_context_waits) {
+  EXPECT_EQ(a.lock(kExclusive), 0u);
+  auto waiting = b.lock_later(kExclusive);
+  group.await_waiting();
+  EXPECT_EQ(b.lock(kExclusive | kTry), 1u);
+  EXPECT_EQ(a.unlock(), 0u);
+  EXPECT_EQ(waiting.get(), 0u);
+}
+
 TEST_F(ConfigLockTest, is_had_twice_only_when_shared) {
   EXPECT_EQ(a.lock(kShared), 0u);
   EXPECT_EQ(a.lock(kShared), 0u);

@@ -20,7 +20,7 @@ struct Messages {
   const AvahiPoll* poll = nullptr;
 };
 
-bool is_readable(const ResponderLoop& loop) {
+bool is_readable(ResponderLoop& loop) {
   pollfd socket = {loop.fd(), POLLIN, 0};
   return ::poll(&socket, 1, 1000) == 1;
 }

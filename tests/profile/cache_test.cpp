@@ -199,7 +199,7 @@ TEST_F(ProfileCaches, are_asked_in_turn) {
   // The cluster's registry counts when it's known to be there, and is tried every three seconds.
   KeyStore(3).set(kKey, KeyValue::bytes("cluster"));
   EXPECT_EQ(found(), "local");
-  context->has_registry = true;
+  context->look_for_registry();
   EXPECT_EQ(found(), "local");
   static uint32_t now;
   now = tick_ms() + 3100;

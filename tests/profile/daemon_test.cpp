@@ -7,9 +7,11 @@
 #include <mutex>
 
 #include "platform/clock.h"
+#include "profile/caches.h"
 #include "profile/calls.h"
 #include "profile/context.h"
 #include "profile/profile_fixture.h"
+#include "support/background.h"
 
 using testing::ElementsAre;
 
@@ -51,8 +53,8 @@ TEST_F(ProfileDaemon, waits_for_the_registry) {
   EXPECT_EQ(clskiveo_InitDaemon(context_), uint32_t(CLSKIVEO_ERR));
   EXPECT_EQ(clskiveo_getInDaemon(context_), 1u);
   const Deadline limit = Deadline::after(std::chrono::seconds(20));
-  while (!context->has_registry && !limit.passed()) std::this_thread::yield();
-  EXPECT_TRUE(context->has_registry);
+  while (!context->has_registry() && !limit.passed()) std::this_thread::yield();
+  EXPECT_TRUE(context->has_registry());
   context.reset();
   clskiveo_Term(context_);
   EXPECT_THAT(waits, ElementsAre(7, 14, 21, 28));
@@ -64,22 +66,49 @@ TEST_F(ProfileDaemon, can_end_at_any_time) {
     const auto begin = Clock::now();
     ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
     clskiveo_Term(context_);
-    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(7)) << "it waited for the registry";
   }
 }
 
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST_F(ProfileDaemon, may_go_into_the_background_while_it_waits) {
+  static uint32_t (*const tick)() = profile::time_source.tick;
+  std::shared_ptr<profile::Context> context;
+  Background daemon(
+      [&] {
+        static std::atomic<bool> is_waiting = false;
+        profile::time_source.length = [](uint32_t milliseconds) {
+          is_waiting = true;
+          return milliseconds;
+        };
+        context = start(kThreads);
+        EXPECT_EQ(clskiveo_InitDaemon(context_), 0u);
+        while (!is_waiting) std::this_thread::yield();
+      },
+      [&] {
+        KeyStore(3).set("SYSTEM.Kiveo.profiles.peer.best", KeyValue::bytes("cluster"));
+        profile::time_source.tick = [] { return tick() + 3100; };
+        EXPECT_EQ(context->caches->read(CLSKIVEO_CURRENT), "cluster");
+        context.reset();
+        clskiveo_Term(context_);
+      });
+  EXPECT_TRUE(daemon.ends_well());
+}
+#endif
+
 TEST_F(ProfileDaemon, without_threads_has_the_registry_at_once) {
   auto context = start(CLSKIVEO_THREADED);
-  EXPECT_FALSE(context->has_registry);
+  EXPECT_FALSE(context->has_registry());
   ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
-  EXPECT_TRUE(context->has_registry);
+  EXPECT_TRUE(context->has_registry());
   context.reset();
   clskiveo_Term(context_);
 
   ::setenv("_QVX_KIVEO_NOPEGRA", "", 1);
   context = start(CLSKIVEO_THREADED);
   ASSERT_EQ(clskiveo_InitDaemon(context_), 0u);
-  EXPECT_FALSE(context->has_registry);
+  EXPECT_FALSE(context->has_registry());
   context.reset();
   clskiveo_Term(context_);
 }

@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <functional>
 #include <thread>
 
@@ -10,6 +11,7 @@
 #include "platform/text.h"
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
+#include "support/background.h"
 #include "support/child.h"
 #include "support/short_of_memory.h"
 #include "support/silent_directory.h"
@@ -348,6 +350,58 @@ TEST_P(Authenticated, LetsOnlyItsOwnAccountsWaitForASilentDirectory) {
   EXPECT_EQ(nobody.wait(), 0);
   EXPECT_EQ(root.wait(), 0);
 }
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST_P(Authenticated, LetsAServerGoIntoTheBackgroundWhileItLooksAPeerUp) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  secret_socket_address("");  // makes the folders, as the first program of root does
+  int names[2];
+  ASSERT_EQ(::pipe(names), 0);
+  Child user(
+      [&] {
+        char name[256] = "";
+        if (::read(names[0], name, sizeof name) < 1) return 1;
+        const Started library;
+        const Handle context = make_context(), address = make_address(context, name);
+        const Handle client = make_endpoint(context, text_of(address, "type").c_str(), kFlags);
+        if (zelkConnectSyncF(ZELK_HERE, client, address, 0)) return 2;
+        return receive(client, 6) == "answer" ? 0 : 3;
+      },
+      "nobody");
+  std::optional<SilentDirectory> directory;
+  Handle context, listener;
+  Background daemon(
+      [&] {
+        directory.emplace(::getpwnam("nobody")->pw_uid);
+        new Started;
+        context = make_context();
+        listener = make_listener(context, GetParam(), kFlags);
+        challenge_peers(listener);
+        const std::string name = text_of(listener, "name");
+        EXPECT_GT(::write(names[1], name.c_str(), name.size() + 1), 0);
+        // Nobody else may read the connection at the fork.
+        std::atomic<bool> is_asked = false;
+        const std::jthread watcher([&] { is_asked = SilentDirectory::wait_until_asked() > 0; });
+        set_number(listener, "timeout.syncAccept", 100);
+        while (!is_asked) {
+          uint64_t accepted;
+          EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &accepted, 0), uint32_t(zelkretTimeout));
+        }
+        set_number(listener, "timeout.syncAccept", 60'000);
+      },
+      [&] {
+        directory.reset();
+        Handle server;
+        EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+        EXPECT_EQ(text_of(server, "userName"), "nobody");
+        EXPECT_EQ(send(server, "answer"), 0u);
+        EXPECT_EQ(receive(server, 1), "");  // it has gone
+      });
+  EXPECT_TRUE(daemon.ends_well());
+  EXPECT_EQ(user.wait(), 0);
+}
+#endif
 
 TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
   const Started library;

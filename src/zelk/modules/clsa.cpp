@@ -130,18 +130,38 @@ void begin_handshake(Work& work, Module& module, const Account& peer) {
   if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
 }
 
+void begin_when_known(Work& work, Module& module) {
+  const auto& peer = module.get<zelkmodClsaEndpData>().peer;
+  if (peer->has_ended()) begin_handshake(work, module, peer->account());
+}
+
+/// A server that goes into the background hears nothing of what it was looking up, and nothing tells the
+/// endpoint of that. So it looks each second, as long as it waits.
+void look_after_lookup(Module& module) {
+  Endpoint& endpoint = endpoint_of(module);
+  const auto look = [&module](Work& work, Endpoint&) {
+    begin_when_known(work, module);
+    auto& end = module.get<zelkmodClsaEndpData>();
+    if (!end.held || end.handshake) return;
+    const Outcome outcome = attempt([&] {
+      end.peer->begin_anew();
+      look_after_lookup(module);
+    });
+    if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
+  };
+  endpoint.context().remind(endpoint, Deadline::after(std::chrono::seconds(1)), look);
+}
+
 /// Asks who a peer is that will be challenged. The handshake begins when that is known: nobody waits for it
 /// with the endpoint's lock.
 void look_up_peer(Work& work, Module& module, uid_t user) {
-  const auto begin = [&module](Work& work, Endpoint&) {
-    const auto& peer = module.get<zelkmodClsaEndpData>().peer;
-    if (peer->has_ended()) begin_handshake(work, module, peer->account());
-  };
+  const auto begin = [&module](Work& work, Endpoint&) { begin_when_known(work, module); };
   const auto tell = [endpoint = module.owner.id, action = std::list<Action>{begin}]() mutable {
     if (const Use use = ObjectTable::find(endpoint)) static_cast<Endpoint&>(*use.get()).entrust(action);
   };
   module.get<zelkmodClsaEndpData>().peer.emplace(user, AccountLookup::Wanted::name, tell);
   begin(work, endpoint_of(module));
+  if (!module.get<zelkmodClsaEndpData>().peer->has_ended()) look_after_lookup(module);
 }
 
 void zelkmodClsaAuthInit(Work& work, Module& module, Request& connection) {
