@@ -1,12 +1,18 @@
 #include "platform/memory_file.h"
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include "platform/error.h"
 
 namespace qvx {
 
 UniqueFd memory_file(std::string_view data) {
+  // The kernel counts it among the files whose length is limited, and ends who writes more.
+  rlimit longest;
+  if (::getrlimit(RLIMIT_FSIZE, &longest) == 0 && data.size() > longest.rlim_cur) {
+    throw_system_error("make a file in memory", EFBIG);
+  }
   UniqueFd file(::memfd_create("input", MFD_CLOEXEC));
   if (!file) throw_system_error("make a file in memory");
   while (!data.empty()) {
