@@ -7,12 +7,15 @@
 
 namespace qvx {
 
-UniqueFd memory_file(std::string_view data) {
-  // The kernel counts it among the files whose length is limited, and ends who writes more.
+void insist_on_length(size_t length) {
   rlimit longest;
-  if (::getrlimit(RLIMIT_FSIZE, &longest) == 0 && data.size() > longest.rlim_cur) {
+  if (::getrlimit(RLIMIT_FSIZE, &longest) == 0 && length > longest.rlim_cur) {
     throw_system_error("make a file in memory", EFBIG);
   }
+}
+
+UniqueFd memory_file(std::string_view data) {
+  insist_on_length(data.size());
   UniqueFd file(::memfd_create("input", MFD_CLOEXEC));
   if (!file) throw_system_error("make a file in memory");
   while (!data.empty()) {
