@@ -4,8 +4,10 @@
 
 #include <cstring>
 #include <optional>
+#include <string>
 
 #include "interface/example.h"
+#include "msg/message_layer.h"
 #include "qvx/clssgs.h"
 #include "qvx/clssls.h"
 #include "qvx/clsu.h"
@@ -83,6 +85,30 @@ TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
   clsssctx* const context = connect();
   EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
   EXPECT_EQ(clsssterm(nullptr, context), 0u);
+}
+
+TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
+  constexpr uint16_t kJoin = 6, kReadPrivate = 10, kDataSize = 60'000;
+  const LayerUser slow(1);  // reads only when it is asked to
+  clsccon* const connection = slow.connect(
+      "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
+      CLSC_CON_AUTHENTICATE);
+  std::string join = message(348 + kDataSize, kJoin, '\0');
+  std::memcpy(&join[68], "group", 5);
+  std::memcpy(&join[324], &kDataSize, sizeof kDataSize);
+  ASSERT_EQ(send(connection, join), 0u);
+  for (int i = 0; i < 90; ++i) ASSERT_EQ(send(connection, message(72, kReadPrivate, '\0')), 0u);
+
+  Child other([] {
+    ::alarm(60);
+    clsssctx* const context = connect();
+    return clsslsmutexlock(nullptr, context, "a") == 0 && clsssterm(nullptr, context) == 0 ? 0 : 1;
+  });
+  EXPECT_EQ(other.wait(), 0);
+  std::string answer;
+  EXPECT_EQ(receive(connection, answer), 0u);
+  for (int i = 0; i < 90; ++i) ASSERT_EQ(receive(connection, answer), 0u);
+  EXPECT_EQ(answer.size(), 68u + kDataSize) << "what waited arrives";
 }
 
 /// What a process has forked holds none of its locks, can't give them back, and keeps none from ending with
