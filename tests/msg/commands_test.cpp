@@ -300,6 +300,7 @@ TEST_F(Commands, EndWhereNobodyTakesConnections) {
       clsdmc_msgfab(client, "pump", 4, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
   EXPECT_EQ(clsdmc_send(client, list, 0, &error, nullptr, nullptr), nullptr);
   EXPECT_EQ(error, -7);
+  EXPECT_EQ(clsdmc_select(client, &error, nullptr, nullptr), CLSC_UNREACHABLE);
   EXPECT_LT(Clock::now() - begin, std::chrono::seconds(60)) << "the kernel tries for two minutes";
   clsdmc_term(client);
 }
