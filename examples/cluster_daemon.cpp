@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <map>
 #include <stdexcept>
 #include <string>
@@ -81,9 +82,36 @@ class Message {
   std::vector<char> bytes_;
 };
 
+/// What a client has not taken yet. Nobody waits for one who doesn't read.
+struct Outbox {
+  std::deque<std::vector<char>> messages;  ///< each stays where it is until its end is reported
+  bool is_last = false;
+};
+std::map<uint64_t, Outbox> outboxes;
+
 void send(uint64_t client, const Message& message) {
-  std::vector<char> bytes = message.all();  // sending completes the header in place
-  zelkSendSyncF(ZELK_HERE, client, 0, bytes.data(), uint32_t(bytes.size()), nullptr, 0);
+  constexpr size_t kMostWaiting = 100;
+  auto& waiting = outboxes[client].messages;
+  if (waiting.size() == kMostWaiting) {
+    zelkDisconnectF(ZELK_HERE, client, 0);
+    return;
+  }
+  std::vector<char>& bytes = waiting.emplace_back(message.all());
+  zelkSendF(ZELK_HERE, client, 0, bytes.data(), uint32_t(bytes.size()), nullptr, 0);
+}
+
+void hang_up(uint64_t client) {
+  zelkDestroyF(ZELK_HERE, client, 0);
+  outboxes.erase(client);
+}
+
+/// The client closes his end without a word.
+void hang_up_when_sent(uint64_t client) { outboxes[client].is_last = true; }
+
+void note_sent(uint64_t client) {
+  Outbox& outbox = outboxes[client];
+  outbox.messages.pop_front();
+  if (outbox.is_last && outbox.messages.empty()) hang_up(client);
 }
 
 struct Member {
@@ -153,7 +181,7 @@ void let_in(uint64_t client, const Message& request) {
   if (find(client).first) return answer_with(taken);  // he would leave only once
   const auto refuse = [&](Status status) {
     answer_with(status);
-    zelkDestroyF(ZELK_HERE, client, 0);  // he closes his end without a word, as when he leaves
+    hang_up_when_sent(client);
   };
 
   constexpr uint32_t kLock = 3, kExclusive = 2, kTry = 16;
@@ -205,6 +233,7 @@ const Group* group_of(const std::string& name) {
 }
 
 void answer(uint64_t client, const Message& request) {
+  if (outboxes[client].is_last) return;  // he has left
   const auto type = request.get<Type>(4);
   switch (type) {
     case introduction:
@@ -219,8 +248,7 @@ void answer(uint64_t client, const Message& request) {
     case leave:
       let_go(client);
       send(client, Message(type, done, 56));
-      zelkDestroyF(ZELK_HERE, client, 0);  // the client closes his end without a word
-      return;
+      return hang_up_when_sent(client);
     case list_members: {
       constexpr uint16_t kMapAt = 84, kNameAt = kMapAt + kMostMembers / 8;
       const std::string group_name = request.text(88, request.get<uint16_t>(78));
@@ -285,9 +313,11 @@ int main() {
         std::fputs("cluster_daemon: a message that makes no sense\n", stderr);
       }
       zelkReleaseBufferF(ZELK_HERE, event.buf, 0);
+    } else if (event.type == zelkreqtypeSend && event.ret == zelkretSuccess) {
+      note_sent(event.endp);
     } else if (event.endp != listener && event.ret != zelkretSuccess) {
       let_go(event.endp);
-      zelkDestroyF(ZELK_HERE, event.endp, 0);
+      hang_up(event.endp);
     }
   }
 }

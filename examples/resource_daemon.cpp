@@ -10,14 +10,14 @@
 
 #include "message.h"
 #include "qvx/clsc_select.h"
+#include "qvx/clsc_send.h"
 #include "qvx/clsc_server.h"
 #include "qvx/clsvorel.h"
 #include "qvx/vorel_qstat_client.h"
 
 namespace {
 
-// Any user of the host can connect. No answer to so short a request is longer than what the network takes at
-// once, so who doesn't read it holds nobody up.
+// Any user of the host can connect.
 constexpr uint32_t kLongestRequest = 4096;
 constexpr uint32_t kPatienceSeconds = 10;
 
@@ -111,21 +111,20 @@ Container refuse(const Request& request, std::set<std::string> names) {
   return reply;
 }
 
-/// Answers a status query for all resources or for those that are named.
-void answer_api(clsccon* connection) {
+/// The answer to a status query for all resources or for those that are named; empty without a request.
+std::string answer_api(clsccon* connection) {
   std::string bytes(kLongestRequest, '\0');
-  if (clscreceive(connection, bytes.data(), kLongestRequest, 0, 0, 0) != CLSC_DONE) return;
+  if (clscreceive(connection, bytes.data(), kLongestRequest, 0, 0, 0) != CLSC_DONE) return {};
   Request request(bytes);
   auto& asked = request.attributes;
   const bool is_plain = request.name == "UI_STAT" && asked["ENTITY_TAG"] == "ENTITY_RES" &&
                         asked["HOST"].empty() && asked["FILTER"].empty() && asked["ATTR_LIST"].empty();
   const auto names = names_in(asked["RESOURCE"]);
-  std::string message = (is_plain ? describe(names) : refuse(request, names)).message();
-  clscsend(connection, message.data(), uint32_t(message.size()));
+  return (is_plain ? describe(names) : refuse(request, names)).message();
 }
 
-/// Runs the command line that the status tool sends, and sends back what it prints.
-void answer_tool(clsccon* connection) {
+/// Runs the command line that the status tool sends. What it prints is the answer.
+std::string answer_tool(clsccon* connection) {
   vorel_qstatctx query;
   vorel_qstat_init(&query, registry);
   vorel_qstatconctx exchange = {};
@@ -133,6 +132,7 @@ void answer_tool(clsccon* connection) {
   exchange.connection = connection;
   vorel_qstatmsg header;
   void* request = nullptr;
+  std::string answer;
   if (vorel_qstat_getmsg(&exchange, &header, VOREL_QSTAT_REQUEST, kLongestRequest, &request) == 0) {
     const std::string command_line(static_cast<char*>(request) + sizeof header, header.variable_length);
     std::vector<const char*> arguments;
@@ -150,36 +150,69 @@ void answer_tool(clsccon* connection) {
     header.frame.length = uint32_t(exchange.used);
     header.variable_length = uint32_t(exchange.used - sizeof header);
     std::memcpy(exchange.message, &header, sizeof header);
-    vorel_qstat_sendreq(&exchange);
+    answer.assign(exchange.message, exchange.used);
   }
   std::free(request);
   std::free(exchange.message);
   vorel_qstat_term(&query);
+  return answer;
 }
 
 struct Service {
-  void (*answer)(clsccon* connection);
+  std::string (*answer)(clsccon* connection);
   uint32_t flags;
 };
 Service api = {answer_api, CLSC_CON_AUTHENTICATE};
 Service tool = {answer_tool, 0};
 
-/// Each connection carries one request. None is waited for, so a silent client holds nobody up.
+/// The answers that are being sent, by their clients' addresses. Their bytes stay where they are meanwhile.
+struct Answer {
+  clsccon* connection;
+  std::string message;
+};
+std::map<std::string, Answer> answers;
+
+/// Answers a request, unless the client has another answer to read first. Says whether an answer is under
+/// way.
+bool answer(clsccon* connection, const Service& service) {
+  char client[256] = "";
+  constexpr uint32_t kPeers = 0x40;
+  if (clscgetaddr(connection, client, sizeof client, kPeers) != CLSC_DONE || answers.count(client))
+    return false;
+  std::string& message = answers[client].message;
+  answers[client].connection = connection;
+  message = service.answer(connection);
+  clscsendrqh* request = nullptr;
+  return !message.empty() && clscsendx(connection, message.data(), uint32_t(message.size()), &request,
+                                       kPatienceSeconds, 0) == CLSC_DONE;
+}
+
+void end(clsccon* connection) {
+  clscdisc(connection);
+  std::erase_if(answers, [&](const auto& answer) { return answer.second.connection == connection; });
+}
+
+/// Each handle carries one request, also the further ones that a client may open on its connection. None is
+/// waited for, so a client that is silent or doesn't read holds nobody up.
 void serve(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
   const Service& service = *static_cast<Service*>(pointer);
-  if (event == CLSC_EVENT_CONNECTION) {
+  if (event == CLSC_EVENT_CONNECTION || event == CLSC_EVENT_SHARED) {
     clsccon* accepted = nullptr;
     clscanswer(connection, pointer, &accepted, "resource_daemon", nullptr, nullptr, 0, kPatienceSeconds,
-               CLSC_ANSWER_KNOWN | service.flags);
+               CLSC_ANSWER_KNOWN | CLSC_CON_ASYNC_SEND | service.flags);
   } else if (event == CLSC_EVENT_AUTHENTICATED) {
     if (clscauthcheck(connection, nullptr, 0) != CLSC_DONE) clscdisc(connection);
+  } else if (event == CLSC_EVENT_SENT) {
+    clscsendrqh* request = nullptr;
+    while (clscsendcompl(connection, &request, 0) == CLSC_DONE && request) clscsendrqhdest(request, 0);
+    end(connection);
   } else if (event == CLSC_EVENT_MESSAGE) {
     try {
-      service.answer(connection);
+      if (answer(connection, service)) return;
     } catch (const std::exception& error) {
       std::fprintf(stderr, "resource_daemon: %s\n", error.what());
     }
-    clscdisc(connection);
+    end(connection);
   }
 }
 

@@ -66,8 +66,9 @@ QVX_API clsdmlist* clsdmc_msgfab(clsdmctx* context, const char* key, size_t key_
 QVX_API uint32_t clsdmc_msgadd(clsdmlist* list, const char* key, size_t key_length, const char* value,
                                size_t value_length, uint32_t type, int32_t* error);
 
-/// Sends the commands and waits for the answer, `limit` milliseconds for all of it (0: no limit). The answer
-/// is freed with free(). The second form also hands over the data that a check came back with, or null.
+/// Sends the commands and waits for the answer, `limit` milliseconds for all of it (0: no limit, but a port
+/// where nobody takes connections is given up after 15 seconds). The answer is freed with free(). The second
+/// form also hands over the data that a check came back with, or null.
 QVX_API void* clsdmc_send(clsdmctx* context, clsdmlist* list, uint32_t limit, int32_t* error, char* text,
                           uint32_t* length);
 QVX_API void* clsdmc_send2(clsdmctx* context, clsdmlist* list, uint32_t limit, int32_t* error, char* text,

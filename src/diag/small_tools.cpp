@@ -3,6 +3,7 @@
 #include <cstring>
 #include <system_error>
 
+#include "diag/base_port.h"
 #include "platform/environment.h"
 #include "platform/host.h"
 #include "platform/key_store.h"
@@ -14,8 +15,6 @@
 using namespace qvx;
 
 namespace {
-
-constexpr uint32_t kBasePort = 61000;
 
 bool is_true(const char* name) { return iequals(env(name, 4).value_or(""), "true"); }
 
@@ -38,7 +37,7 @@ int digit_value(char c) {
 
 uint32_t clsutcpbase() {
   const auto value = env("QVX_VOREL_BASEPORT", 9);
-  return value ? uint32_t(to_number<int32_t>(*value).value_or(kBasePort)) : kBasePort;
+  return uint32_t(value ? to_number<int32_t>(*value).value_or(kBasePort) : kBasePort);
 }
 
 int clsuhost(char* buffer, size_t size, size_t* length) try {

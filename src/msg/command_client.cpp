@@ -6,6 +6,7 @@
 
 #include "diag/tracer.h"
 #include "msg/command_exchange.h"
+#include "msg/connect.h"
 #include "msg/trusted_server.h"
 #include "platform/handle_table.h"
 #include "platform/text.h"
@@ -70,17 +71,19 @@ uint32_t connect_to_watch(Client& client, clsccon*& made) {
   const Connection& connection = *handle->connection;
   {
     Lock lock = connection.block->lock();
-    const auto wait_until = [&](const auto& ready) {
+    const auto wait_until = [&](const auto& ready, Deadline limit) {
       return connection.block->wait(lock, Deadline::after(kTimeToAnswer), ready) ||
-             (connection.block->wait(lock, Deadline::never(), [&] { return ready() || client.is_posted; }) &&
-              ready());
+             (connection.block->wait(lock, limit, [&] { return ready() || client.is_posted; }) && ready());
     };
-    if (!wait_until([&] { return connection.stage != Connection::Stage::connecting; })) return CLSC_NOT_READY;
+    if (!wait_until([&] { return connection.stage != Connection::Stage::connecting; },
+                    Deadline::after(longest_unknown))) {
+      return client.is_posted ? CLSC_NOT_READY : CLSC_UNREACHABLE;
+    }
     if (connection.is_usable()) {
       const Unlocked unlocked(lock);
       if (!is_trusted_server(connection)) return CLSC_NOT_AUTHORISED;
     }
-    wait_until([&] { return connection.is_introduced || connection.has_ended(); });
+    wait_until([&] { return connection.is_introduced || connection.has_ended(); }, Deadline::never());
   }
   status = clscwaitconnectcompl(made, 0, 0);
   const bool is_plain = status == CLSC_DONE || status == CLSC_NOT_READY || status == CLSC_FAILED;

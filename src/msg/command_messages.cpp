@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "diag/base_port.h"
 #include "platform/text.h"
 #include "platform/wire.h"
-#include "qvx/clsu.h"
 
 namespace qvx {
 namespace {
@@ -27,7 +27,7 @@ const CommandDaemon* command_daemon(uint32_t key) {
 }
 
 std::string command_address(const CommandDaemon& daemon) {
-  return format("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", int(clsutcpbase()) + daemon.port_offset);
+  return format("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", local_port(daemon.port_offset));
 }
 
 std::optional<std::string_view> take_part(std::string_view& text, char end) {

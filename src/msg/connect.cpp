@@ -1,5 +1,6 @@
 #include "msg/connect.h"
 
+#include <algorithm>
 #include <new>
 #include <system_error>
 
@@ -56,7 +57,10 @@ uint32_t check_server(Lock& lock, const Connection& connection, Deadline deadlin
   const auto has_end = [&] {
     return connection.stage != Connection::Stage::connecting || connection.block->is_ending();
   };
-  if (!connection.block->wait(lock, deadline, has_end)) return CLSC_TIMEOUT;
+  const Deadline until_known = std::min(deadline, Deadline::after(longest_unknown));
+  if (!connection.block->wait(lock, until_known, has_end)) {
+    return deadline.passed() ? CLSC_TIMEOUT : CLSC_UNREACHABLE;
+  }
   if (!connection.is_usable()) return CLSC_DONE;  // whoever waits for the peer finds out why
   const Unlocked unlocked(lock);
   return is_trusted_server(connection) ? CLSC_DONE : CLSC_NOT_AUTHORISED;

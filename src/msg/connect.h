@@ -21,6 +21,10 @@ struct Authentication {
 /// is before anybody waits for him.
 constexpr uint32_t kOnlyTrusted = 0x40000000;
 
+/// Who leaves a stopped daemon's port without room for connections stays unknown. Nobody waits longer for
+/// him; only tests change the limit.
+inline constinit std::chrono::milliseconds longest_unknown = std::chrono::seconds(15);
+
 /// Connects and waits until the peer has introduced itself, all within the deadline. The handle is null
 /// unless the status is 0.
 uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void* user_pointer, uint32_t flags,

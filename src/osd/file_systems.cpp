@@ -16,8 +16,10 @@ namespace {
 
 UniqueFd open_volume(const char* path) { return UniqueFd(::open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC)); }
 
-bool sync_volume(const char* path, slosError* error) {
-  const UniqueFd volume = open_volume(path);
+bool sync_volume(const DiskMount& mount, slosError* error) {
+  const char* const path = mount.place.c_str();
+  errno = ENXIO;  // when something else is found there
+  const UniqueFd volume = mount.is_seen ? open_volume(path) : UniqueFd();
   if (!volume) {
     fail(error, kSystemCall, errno, "CreateFileW", "fssync3", "failed vol =[%s]", path);
   } else if (::syncfs(volume.get()) != 0) {
@@ -52,7 +54,7 @@ int scls_filesystems_sync(scls_meta_ctx* context, slosError* error) try {
     if (const UniqueFd first = open_volume(context->volume)) ::syncfs(first.get());
   }
   bool all_done = true;
-  for (const std::string& mount : disk_mounts()) all_done &= sync_volume(mount.c_str(), error);
+  for (const DiskMount& mount : disk_mounts()) all_done &= sync_volume(mount, error);
   return all_done ? SCLS_SUCCESS : SCLS_FAILURE;
 } catch (const std::system_error&) {
   ::sync();  // without a list of the file systems all of them

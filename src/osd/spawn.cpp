@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <unistd.h>
 
 #include "osd/child_environment.h"
 #include "osd/context.h"
@@ -28,12 +29,15 @@ std::string_view input_bytes(uint32_t flags, const void* input) {
   return {static_cast<const char*>(counted->data), counted->length};
 }
 
-/// Both ends of the pipe for a process's output; reading it never waits.
-std::pair<UniqueFd, UniqueFd> output_pipe() {
+/// Both ends of the pipe for a process's output; reading it never waits. It belongs to the process's account,
+/// which may open it as /dev/stderr.
+std::pair<UniqueFd, UniqueFd> output_pipe(std::optional<uid_t> account) {
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) != 0) throw_system_error("pipe");
   std::pair<UniqueFd, UniqueFd> pipe{UniqueFd(ends[0]), UniqueFd(ends[1])};
   if (::fcntl(ends[0], F_SETFL, O_NONBLOCK) != 0) throw_system_error("pipe");
+  const bool is_given_away = account && ::geteuid() == 0;  // nobody else can start programs of others
+  if (is_given_away && ::fchown(ends[1], *account, gid_t(-1)) != 0) throw_system_error("pipe");
   return pipe;
 }
 
@@ -79,7 +83,7 @@ void start(Program& child, bool is_redirected, scls_process* process) {
   auto spawned = std::make_unique<Spawned>();
   UniqueFd child_end;
   if (is_redirected) {
-    std::tie(spawned->output, child_end) = output_pipe();
+    std::tie(spawned->output, child_end) = output_pipe(child.account);
     child.output = child.errors = child_end.get();
   }
   if (!process) {

@@ -83,11 +83,15 @@ std::vector<gid_t> groups_of(uid_t user) {
   if (!account) return {};
   std::vector<gid_t> groups(16);
   auto count = int(groups.size());
+  errno = 0;
   while (::getgrouplist(account->first.c_str(), account->second, groups.data(), &count) < 0) {
     const bool had_room = size_t(count) <= groups.size();
     if (had_room) throw std::bad_alloc();  // the C library had no memory of its own
     groups.resize(size_t(count));
   }
+  // What it couldn't read it leaves out, and succeeds.
+  if (errno == ENOMEM) throw std::bad_alloc();
+  if (errno == EMFILE || errno == ENFILE) throw_system_error("read the groups of an account");
   groups.resize(size_t(count));
   return groups;
 }

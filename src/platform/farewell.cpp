@@ -10,7 +10,9 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <exception>
+#include <thread>
 
 #include "platform/clock.h"
 #include "platform/fork.h"
@@ -21,6 +23,12 @@ namespace {
 
 /// How long a peer may go on sending before it reads.
 constexpr auto kLongest = std::chrono::seconds(10);
+
+/// The same when the process ends, which nobody may hold up for long.
+constexpr auto kLongestAtExit = std::chrono::seconds(2);
+
+/// Between two looks whether the peer has taken all, which the kernel doesn't tell.
+constexpr auto kPause = std::chrono::milliseconds(10);
 
 /// Copies of the sockets that threads see off. Free places hold 0.
 constinit std::array<std::atomic<int>, 16> leaving{};
@@ -54,16 +62,26 @@ void read_on(std::atomic<int>& place) {
   const Deadline deadline = Deadline::after(kLongest);
   while (read_what_came(socket, receive_pieces) && has_unsent(socket) && !deadline.passed()) {
     pollfd readable{socket, POLLIN, 0};
-    ::poll(&readable, 1, deadline.poll_timeout());
+    ::poll(&readable, 1, Deadline::after(kPause).poll_timeout());
   }
   ::shutdown(socket, SHUT_RDWR);
   place = 0;
   ::close(socket);
 }
 
+/// The threads end with the process.
+void wait_at_exit() {
+  const Deadline deadline = Deadline::after(kLongestAtExit);
+  for (const std::atomic<int>& place : leaving) {
+    while (place && !deadline.passed()) std::this_thread::sleep_for(kPause);
+  }
+}
+
 /// Has a thread read on when the peer has no room yet for all that was sent. Says whether it does.
 bool see_off(int socket) {
   if (!has_unsent(socket)) return false;
+  static constinit std::atomic<bool> waits_at_exit = false;
+  if (!waits_at_exit.exchange(true)) std::atexit(wait_at_exit);
   const int copy = ::fcntl(socket, F_DUPFD_CLOEXEC, 3);
   if (copy < 0) return false;
   for (std::atomic<int>& place : leaving) {

@@ -72,10 +72,9 @@ void make_store(const std::string& folder, const std::function<void(int root)>& 
 }
 
 std::string store_folder(StoreKind kind) {
-  const std::string home = state_dir();
+  const std::string home = made_state_dir();
   const std::string top = home + "/registry";
   try {
-    ::mkdir(home.c_str(), 0755);
     if (!std::filesystem::exists(home)) throw KeyStoreError(KeyTrouble::no_home, "there is no " + home);
     if (!std::filesystem::exists(top)) make_stores(top);
   } catch (const std::system_error& error) {

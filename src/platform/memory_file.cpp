@@ -1,12 +1,21 @@
 #include "platform/memory_file.h"
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include "platform/error.h"
 
 namespace qvx {
 
+void insist_on_length(size_t length) {
+  rlimit longest;
+  if (::getrlimit(RLIMIT_FSIZE, &longest) == 0 && length > longest.rlim_cur) {
+    throw_system_error("make a file in memory", EFBIG);
+  }
+}
+
 UniqueFd memory_file(std::string_view data) {
+  insist_on_length(data.size());
   UniqueFd file(::memfd_create("input", MFD_CLOEXEC));
   if (!file) throw_system_error("make a file in memory");
   while (!data.empty()) {

@@ -5,8 +5,13 @@
 
 namespace qvx {
 
-/// Where the file systems on this machine's disks are mounted, each once. Throws std::system_error when the
-/// kernel's list cannot be read.
-std::vector<std::string> disk_mounts();
+struct DiskMount {
+  std::string place;
+  bool is_seen = false;  ///< no other mount lies over it
+};
+
+/// The file systems on this machine's disks, each once, by a place where it's seen if there is one. Throws
+/// std::system_error when the kernel's list cannot be read.
+std::vector<DiskMount> disk_mounts();
 
 }  // namespace qvx

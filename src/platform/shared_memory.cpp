@@ -10,6 +10,7 @@
 #include <cstdio>
 
 #include "platform/error.h"
+#include "platform/memory_file.h"
 #include "platform/random.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
@@ -102,6 +103,7 @@ SharedMemory::~SharedMemory() {
 }
 
 SharedMemory SharedMemory::create(const std::string& name, size_t size) {
+  insist_on_length(size);
   UniqueFd file(::open(kFolder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
   if (!file || ::flock(file.get(), LOCK_SH) != 0) throw_system_error("shared memory");
   // Taken now: else whoever touches it later would be ended when there is no more.

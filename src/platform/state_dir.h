@@ -10,6 +10,9 @@ namespace qvx {
 /// QVX_STATE_DIR names.
 std::string state_dir();
 
+/// The same, made if it is missing and the caller has the right: open to everybody, whatever the umask.
+std::string made_state_dir();
+
 /// The path of a folder of the state directory. What is missing is made, the folder itself with exactly
 /// `mode`, if the caller has the right; whether it is there shows when it is used.
 std::string state_folder(const char* name, mode_t mode = 0755);

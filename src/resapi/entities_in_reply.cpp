@@ -66,17 +66,26 @@ void fill_records(const Message& reply, clsvorel_reslist& records) {
   }
 }
 
-/// The records that a node answered with. A sequence number may come before them.
+/// Whether the attribute is named after an entity that it tells of.
+bool names_entity(const Attribute& attribute) {
+  if (!attribute.container()) return attribute.key != kSequenceNumber;
+  return attribute.key != kErrors && attribute.key != kResult && attribute.key != kExists;
+}
+
+void take_sequence_number(const Message& reply, clsvorel_reslist& records) {
+  const std::string* const number = reply.text(kSequenceNumber);
+  if (number) records.sequence_number = uint32_t(clsvorelStrToInt(*number));
+}
+
+/// The records that a node answered with.
 std::unique_ptr<clsvorel_reslist> records_of(clsvorel_ctx* context, const Message& answer) {
   std::unique_ptr<clsvorel_reslist> records(new clsvorel_reslist{context});
-  auto next = answer.attributes.begin();
-  const auto end = answer.attributes.end();
-  if (next != end && next->key == kSequenceNumber) {
-    if (next->text()) records->sequence_number = uint32_t(clsvorelStrToInt(*next->text()));
-    ++next;
-  }
-  if (next != end && next->key != kErrors && next->key != kResult) {
-    for (; next != end; ++next) add(*records, make_record(context, next->key));
+  take_sequence_number(answer, *records);
+  for (const Attribute& attribute : answer.attributes) {
+    if (!names_entity(attribute)) continue;
+    auto record = make_record(context, attribute.key);
+    if (attribute.text()) set_status(*record, 0, *attribute.text());
+    add(*records, std::move(record));
   }
   fill_records(answer, *records);
   return records;
@@ -85,19 +94,19 @@ std::unique_ptr<clsvorel_reslist> records_of(clsvorel_ctx* context, const Messag
 }  // namespace
 
 void add_entities(const Message& reply, uint32_t kind, clsvorel_reslist& results) {
+  take_sequence_number(reply, results);
   for (const Attribute& attribute : reply.attributes) {
-    if (attribute.text() && attribute.key == kSequenceNumber) {
-      results.sequence_number = uint32_t(clsvorelStrToInt(*attribute.text()));
+    if (attribute.container() && names_entity(attribute)) {
+      add(results, make_record(results.context, attribute.key, kind));
     }
-    const bool names_entity = attribute.container() && attribute.key != kErrors && attribute.key != kResult &&
-                              attribute.key != kExists;
-    if (names_entity) add(results, make_record(results.context, attribute.key, kind));
   }
   fill_records(reply, results);
 }
 
 void add_nodes(const Message& reply, clsvorel_reslist& results) {
+  take_sequence_number(reply, results);
   for (const Attribute& node : reply.attributes) {
+    if (node.container() ? add_listed(node, results) : node.key == kSequenceNumber) continue;
     auto record = make_record(results.context, node.key);
     if (node.container()) record->children = records_of(results.context, *node.container());
     set_status(*record, 0, node.text() ? *node.text() : kSuccess);

@@ -11,13 +11,16 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelcmd";
 
-template <class Read>
-void collect(const Message& container, const Read& read, Outcomes& outcomes) {
+using Read = Outcome (*)(const Attribute& attribute);
+
+/// What stands among the errors is one, however the other texts are read.
+void collect(const Message& container, Read read, Outcomes& outcomes) {
   for (const Attribute& attribute : container.attributes) {
     if (attribute.text() && attribute.key != kSequenceNumber) outcomes.push_back(read(attribute));
   }
   for (const Attribute& attribute : container.attributes) {
-    if (attribute.container()) collect(*attribute.container(), read, outcomes);
+    if (!attribute.container()) continue;
+    collect(*attribute.container(), attribute.key == kErrors ? read_outcome : read, outcomes);
   }
 }
 
@@ -47,10 +50,10 @@ Outcomes outcomes_in(const Message& reply) {
 
 Outcomes numbers_in(const Message& reply) {
   Outcomes outcomes;
-  const auto read = [](const Attribute& attribute) {
+  const auto read_number = [](const Attribute& attribute) {
     return Outcome{attribute.key, clsvorelStrToInt(*attribute.text())};
   };
-  collect(reply, read, outcomes);
+  collect(reply, read_number, outcomes);
   return outcomes;
 }
 
@@ -73,10 +76,17 @@ void add_outcomes(clsvorel_ctx* context, const Outcomes& outcomes, const Display
     // What is well under a name that no resource has is not about a resource.
     if (outcome.code == 0 && !clsvorel_resname_valid(outcome.name)) continue;
     const std::string text = outcome.text();
-    auto record = make_record(context, outcome.name);
-    set_status(*record, uint32_t(outcome.code), text);
-    record->registered = outcome.code == 0;
-    add(results, std::move(record));
+    clsvorel_res* record = results.records.find(outcome.name);
+    // What succeeds on one node may fail on another.
+    const bool is_news = !record || (record->status == 0 && outcome.code != 0);
+    if (!record) {
+      add(results, make_record(context, outcome.name));
+      record = results.records.last();
+    }
+    if (is_news) {
+      set_status(*record, uint32_t(outcome.code), text);
+      record->registered = outcome.code == 0;
+    }
     display.show(text);
   }
 }

@@ -27,7 +27,7 @@ Outcome read_outcome(const Attribute& attribute);
 /// All outcomes in a reply: those of a container before those of the containers inside it.
 Outcomes outcomes_in(const Message& reply);
 
-/// The same in a reply that holds other texts too: what is no number counts as 0.
+/// The same in a reply that holds other texts too: what is no number counts as 0, except among the errors.
 Outcomes numbers_in(const Message& reply);
 
 void trace(const clsvorel_ctx* context, const Outcomes& outcomes);
@@ -35,7 +35,8 @@ void trace(const clsvorel_ctx* context, const Outcomes& outcomes);
 /// The single outcome's code; of several, 200 when one is not 0.
 uint32_t result_of(const Outcomes& outcomes);
 
-/// Adds a record with its status for each outcome, and shows it.
+/// Adds a record with its status for each outcome, or tells the failure in the one that is there, and shows
+/// it.
 void add_outcomes(clsvorel_ctx* context, const Outcomes& outcomes, const Display& display,
                   clsvorel_reslist& results);
 
@@ -45,7 +46,8 @@ void show_failures(const Outcomes& outcomes, const Display& display);
 /// Adds the entities that the reply describes, with their attributes.
 void add_entities(const Message& reply, uint32_t kind, clsvorel_reslist& results);
 
-/// Adds what each node answered: a text as status, or records of its own.
+/// Adds what each node answered: a text as status, or records of its own. Nodes that failed stand among the
+/// errors.
 void add_nodes(const Message& reply, clsvorel_reslist& results);
 
 /// 200 when a record, or one inside it, has a status that is not 0.

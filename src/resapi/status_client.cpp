@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
+#include "diag/base_port.h"
 #include "msg/connect.h"
-#include "qvx/clsu.h"
 #include "resapi/status_exchange.h"
 
 using namespace qvx;
@@ -98,6 +98,5 @@ int vorelqstatmai(int count, char** arguments) {
 }
 
 int32_t vorel_qstat_connstr(const void*, const void*, char* address) {
-  const int port = int(clsutcpbase()) + 1;
-  return std::sprintf(address, "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", port);
+  return std::sprintf(address, "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=%d))", local_port(1));
 }

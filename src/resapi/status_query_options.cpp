@@ -68,7 +68,7 @@ uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const ch
     vorel_qstat_printf(query, "Failed allocate memory\n");
     return 1;
   }
-  query->flags |= VOREL_QSTAT_ALL;
+  query->flags = VOREL_QSTAT_ALL;
   query->resnum_vorel_qstatctx = 0;
   for (uint32_t i = 1; i < count; ++i) {
     const char* const argument = arguments[i];

@@ -1,15 +1,13 @@
-#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <unistd.h>
 
-#include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <optional>
 #include <string>
-#include <system_error>
 
+#include "interface/example.h"
+#include "msg/message_layer.h"
 #include "qvx/clssgs.h"
 #include "qvx/clssls.h"
 #include "qvx/clsu.h"
@@ -18,44 +16,6 @@
 
 namespace qvx {
 namespace {
-
-/// One of the examples, with what it prints.
-class Example {
- public:
-  explicit Example(const std::string& name, const char* argument = nullptr)
-      : Example(name, argument, pipe()) {}
-  Example(const Example&) = delete;
-  ~Example() { std::fclose(output_); }
-
-  std::string line() {
-    char text[256] = "";
-    return std::fgets(text, sizeof text, output_) ? text : "";
-  }
-  void kill() { child_.kill(SIGKILL); }
-
- private:
-  struct Pipe {
-    int read, write;
-  };
-  static Pipe pipe() {
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0) throw std::system_error(errno, std::generic_category(), "pipe");
-    return {ends[0], ends[1]};
-  }
-  Example(const std::string& name, const char* argument, Pipe pipe)
-      : child_([&] {
-          const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "examples";
-          ::dup2(pipe.write, STDOUT_FILENO);
-          ::execl((folder / name).c_str(), name.c_str(), argument, nullptr);
-          return 1;
-        }),
-        output_(::fdopen(pipe.read, "r")) {
-    ::close(pipe.write);
-  }
-
-  Child child_;
-  FILE* const output_;
-};
 
 clsssctx* connect() {
   const uint16_t version[] = {2, 1};
@@ -125,6 +85,30 @@ TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
   clsssctx* const context = connect();
   EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
   EXPECT_EQ(clsssterm(nullptr, context), 0u);
+}
+
+TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
+  constexpr uint16_t kJoin = 6, kReadPrivate = 10, kDataSize = 60'000;
+  const LayerUser slow(1);  // reads only when it is asked to
+  clsccon* const connection = slow.connect(
+      "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
+      CLSC_CON_AUTHENTICATE);
+  std::string join = message(348 + kDataSize, kJoin, '\0');
+  std::memcpy(&join[68], "group", 5);
+  std::memcpy(&join[324], &kDataSize, sizeof kDataSize);
+  ASSERT_EQ(send(connection, join), 0u);
+  for (int i = 0; i < 90; ++i) ASSERT_EQ(send(connection, message(72, kReadPrivate, '\0')), 0u);
+
+  Child other([] {
+    ::alarm(60);
+    clsssctx* const context = connect();
+    return clsslsmutexlock(nullptr, context, "a") == 0 && clsssterm(nullptr, context) == 0 ? 0 : 1;
+  });
+  EXPECT_EQ(other.wait(), 0);
+  std::string answer;
+  EXPECT_EQ(receive(connection, answer), 0u);
+  for (int i = 0; i < 90; ++i) ASSERT_EQ(receive(connection, answer), 0u);
+  EXPECT_EQ(answer.size(), 68u + kDataSize) << "what waited arrives";
 }
 
 /// What a process has forked holds none of its locks, can't give them back, and keeps none from ending with

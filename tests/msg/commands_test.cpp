@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -14,6 +16,7 @@
 #include "diag/service_fixture.h"
 #include "msg/command_messages.h"
 #include "msg/complaints.h"
+#include "msg/connect.h"
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
@@ -277,6 +280,35 @@ TEST_F(Commands, EndTheWatchForADaemonThatHangs) {
   int32_t error = 0;
   EXPECT_EQ(clsdmc_select(client.context(), &error, nullptr, nullptr), CLSC_UNREACHABLE);
   EXPECT_EQ(error, -7);
+}
+
+TEST_F(Commands, EndWhereNobodyTakesConnections) {
+  longest_unknown = std::chrono::milliseconds(200);
+  const Endpoint port = *Endpoint::parse(command_address(*command_daemon(CLSDM_TEST)));
+  const Stream listener = Stream::listen(port);
+  ASSERT_EQ(::listen(listener.fd(), 0), 0);
+  std::vector<Stream> line;
+  for (bool is_waiting = false; !is_waiting;) {
+    line.push_back(Stream::connect(port, Deadline::never(), is_waiting));
+    pollfd stands{line.back().fd(), POLLOUT, 0};
+    if (is_waiting) is_waiting = ::poll(&stands, 1, 100) == 0;
+  }
+  const auto begin = Clock::now();
+  int32_t error = 0;
+  clsdmctx* const client = clsdmc_init(nullptr, nullptr, CLSDM_TEST, 0, &error);
+  clsdmlist* const list =
+      clsdmc_msgfab(client, "pump", 4, "0", 1, CLSDM_COMMAND_TEST, &error, nullptr, nullptr);
+  EXPECT_EQ(clsdmc_send(client, list, 0, &error, nullptr, nullptr), nullptr);
+  EXPECT_EQ(error, -7);
+  EXPECT_EQ(clsdmc_select(client, &error, nullptr, nullptr), CLSC_UNREACHABLE);
+  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(60)) << "the kernel tries for two minutes";
+  clsdmc_term(client);
+}
+
+TEST_F(Commands, HaveAPortAlsoWhereDaemonsHaveNames) {
+  set_env("QVX_VOREL_BASEPORT", "-1");
+  EXPECT_EQ(command_address(*command_daemon(CLSDM_TEST)),
+            "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=61010))");
 }
 
 TEST_F(Commands, ComeOnFurtherHandlesToo) {

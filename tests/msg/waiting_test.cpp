@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <string>
 #include <thread>
 #include <vector>
@@ -10,6 +12,7 @@
 #include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_server.h"
+#include "support/child.h"
 
 namespace qvx {
 namespace {
@@ -51,6 +54,32 @@ TEST_P(Waiting, AnAnswerIsNotLostWithAFailedSend) {
     }
     clscdisc(listener);
   }
+}
+
+/// The server answers a request by its beginning and exits, while its client sends and doesn't read yet.
+TEST(AnAnswer, IsNotLostWithItsProcess) {
+  constexpr uint32_t kLength = 2'000'000;
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  Child server([&] {
+    const LayerUser user(1);
+    std::string address, bytes;
+    clsccon* const listener = user.listen("tcp", address);
+    if (::write(ends[1], address.c_str(), address.size()) < 0) return 1;
+    clsccon* const connection = LayerUser::answer(listener);
+    if (receive(connection, bytes) != 0 || send(connection, message(kLength)) != 0) return 2;
+    clscdisc(connection);
+    std::exit(0);
+  });
+  char address[256] = "";
+  ASSERT_GT(::read(ends[0], address, sizeof address - 1), 0);
+  HandwritingPeer client(address);
+  client.write(frame(60, 100, 0));
+  std::string request = message(10'000'000);
+  reinterpret_cast<clscmsghdr*>(request.data())->connection = 1;
+  client.write(request);
+  EXPECT_EQ(client.take().size(), kLength);
+  EXPECT_EQ(server.wait(), 0);
 }
 
 /// Nobody would serve its clients.

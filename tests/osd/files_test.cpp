@@ -1,5 +1,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -188,9 +190,40 @@ TEST_F(FilesTest, PathsAreCompared) {
 TEST_F(FilesTest, FileSystemsAreFlushed) {
   EXPECT_EQ(0, scls_filesystems_init(&context_, &error_)) << error_.other;
   EXPECT_EQ(0, scls_filesystems_init(&context_, &error_)) << "a second time";
-  for (const std::string& mount : disk_mounts()) EXPECT_TRUE(fs::exists(mount)) << mount;
+  for (const DiskMount& mount : disk_mounts()) EXPECT_TRUE(fs::exists(mount.place)) << mount.place;
   if (::geteuid() != 0) GTEST_SKIP() << "only root reaches all file systems";
   EXPECT_EQ(0, scls_filesystems_sync(&context_, &error_)) << error_.other;
+}
+
+TEST_F(FilesTest, OnlyDisksAreFlushedWhereTheyAreSeen) {
+  if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) {
+    GTEST_SKIP() << "only root can mount";
+  }
+  const auto place = [&](const char* name) {
+    fs::create_directory(folder_.file(name));
+    return folder_.file(name);
+  };
+  const auto mount_at = [](const std::string& place, const char* source) {
+    ASSERT_EQ(0, ::mount(source, place.c_str(), "tmpfs", 0, nullptr));
+  };
+  const std::string first = place("first"), second = place("second"), other = place("other");
+  mount_at(other, "//server/share");
+  mount_at(other, "/etc/auto.direct");
+  mount_at(first, "/dev/disk");
+  ASSERT_EQ(0, ::mount(first.c_str(), second.c_str(), nullptr, MS_BIND, nullptr));
+  const auto disks_here = [&] {
+    std::vector<std::string> places;
+    for (const DiskMount& mount : disk_mounts()) {
+      if (mount.place.starts_with(folder_.path())) places.push_back(mount.place);
+    }
+    return places;
+  };
+  EXPECT_EQ(std::vector{first}, disks_here());
+  mount_at(first, "cover");
+  EXPECT_EQ(std::vector{second}, disks_here());
+  EXPECT_EQ(0, scls_filesystems_sync(&context_, &error_)) << error_.other;
+  mount_at(second, "cover");
+  EXPECT_EQ(1, scls_filesystems_sync(&context_, &error_)) << "nobody can reach the disk";
 }
 
 }  // namespace

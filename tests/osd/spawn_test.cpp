@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -212,6 +213,28 @@ TEST_F(SpawnTest, OnlyRootStartsProcessesOfOthers) {
       },
       "nobody");
   EXPECT_EQ(stranger.wait(), 0);
+}
+
+TEST_F(SpawnTest, ScriptsOfOthersCanOpenTheirStreams) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can start processes of others";
+  scls_user_id nobody;
+  ASSERT_EQ(scls_iddb_get_user_id_by_name(&context_, &error_, 0, "nobody", &nobody), 0);
+  user_ = &nobody;
+  ASSERT_EQ(spawn(SCLS_SPAWN_REDIRECT, "/bin/sh",
+                  {"-c", "cat /dev/stdin > /dev/stdout; echo b > /dev/stderr"}, "a\n"),
+            0);
+  EXPECT_EQ(read_all(), "a\nb\n");
+  expect_end(0);
+}
+
+TEST_F(SpawnTest, InputLongerThanAFileMayBeIsRefused) {
+  const rlimit short_files{10, RLIM_INFINITY};
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &short_files), 0);
+  EXPECT_EQ(spawn(SCLS_SPAWN_REDIRECT, "/bin/cat", {}, "more than ten"), 1);
+  EXPECT_EQ(error_.oserr, uint32_t(EFBIG));
+  ASSERT_EQ(spawn(SCLS_SPAWN_REDIRECT, "/bin/cat", {}, "exactly 10"), 0);
+  EXPECT_EQ(read_all(), "exactly 10");
+  expect_end(0);
 }
 
 /// Gives the account "nobody" a password, for this process alone.

@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/key_store.h"
+#include "platform/state_dir.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
 
@@ -42,6 +43,16 @@ class KeyStoreRightsTest : public testing::Test {
 
   TempDir dir_;
 };
+
+TEST_F(KeyStoreRightsTest, StrangersReadWhatWasMadeWithAnyUmask) {
+  ::umask(077);
+  for (const bool had_sockets : {false, true}) {
+    ::setenv("QVX_STATE_DIR", dir_.file(had_sockets ? "a" : "b").c_str(), 1);
+    if (had_sockets) state_folder("sockets");
+    KeyStore(3).create("VOREL.key", {}, {63, 0, 3, "", ""});
+    EXPECT_EQ(0, as_stranger([](const KeyStore& store) { store.read("VOREL.key"); })) << had_sockets;
+  }
+}
 
 TEST_F(KeyStoreRightsTest, StrangersGetWhatTheKeySays) {
   const KeyStore store(3);

@@ -1,14 +1,20 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
 
+#include "platform/accounts.h"
 #include "platform/interfaces.h"
 #include "platform/key_store.h"
 #include "platform/process_info.h"
 #include "platform/state_dir.h"
 #include "qvx/registry.h"
+#include "support/child.h"
 #include "support/short_of_memory.h"
+#include "support/temp_dir.h"
 #include "support/work_folders.h"
 
 namespace qvx {
@@ -66,6 +72,23 @@ TEST(NoMemory, WhatTheKernelTells) {
   expect_all_or_nothing([id = ::getpid()] { return start_ticks(id); });
   expect_all_or_nothing([] { return ipv4_routes().value().size(); });
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need memory of their own
+TEST(NoMemory, GroupsOfAnAccount) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can put it into groups";
+  const TempDir folder;
+  const std::string others(1'000'000, 'm');  // the C library needs memory to read such a line
+  write_file(folder.file("group"), "large:x:70000:" + others + ",nobody\nsmall:x:70001:nobody\n");
+  ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
+  ASSERT_EQ(::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+  ASSERT_EQ(::mount(folder.file("group").c_str(), "/etc/group", nullptr, MS_BIND, nullptr), 0);
+  const uid_t nobody = *user_id("nobody");
+  EXPECT_EQ(Child([=] { return int(groups_of(nobody).size()); }).wait(), 3);
+  const rlimit no_more{0, RLIM_INFINITY};
+  ASSERT_EQ(::setrlimit(RLIMIT_AS, &no_more), 0);
+  EXPECT_THROW(groups_of(nobody), std::bad_alloc);
+}
+#endif
 
 TEST(NoMemory, RegistryBatches) {
   const KeyStore store(3);

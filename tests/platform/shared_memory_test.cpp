@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -33,6 +34,12 @@ TEST(SharedMemory, KeepsItsNameWhenAForkedWorkerEnds) {
   EXPECT_NO_THROW(SharedMemory::open("pool"));
   memory.reset();
   EXPECT_THROW(SharedMemory::open("pool"), std::system_error);
+}
+
+TEST(SharedMemory, LongerThanAFileMayBeIsRefused) {
+  const rlimit short_files{999, RLIM_INFINITY};
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &short_files), 0);
+  EXPECT_THROW(make(), std::system_error);
 }
 
 /// In a folder where everybody can put files.

@@ -135,6 +135,10 @@ TEST_F(Replies, OutcomesOfAStart) {
        200,
        {"r1 registered 0 Success", "r2 unknown 12345 VOREL-12345" + kMissing}},
       {message("REPLY", {attribute("r1", "failed")}), 200, {"r1 unknown 200 failed"}},
+      {message("REPLY", {nested("n1", {attribute("r1", "0")}), nested("n2", {attribute("r1", "no disk")}),
+                         nested("n3", {attribute("r1", "0")})}),
+       200,
+       {"r1 unknown 200 no disk"}},
   };
   for (const auto& [reply, result, records] : cases) {
     daemon.answer_with({reply});
@@ -168,11 +172,29 @@ TEST_F(Replies, PermissionsAreAttributesAndOutcomes) {
             describe(results));
 }
 
+TEST_F(Replies, PermissionsMayBeRefused) {
+  StandInDaemon daemon({message("REPLY", {nested("ERROR", {attribute("r1", "no permission")})})});
+  clsvorel_splist_create_and_set(context, "r1", nullptr, &names);
+  EXPECT_EQ(200u, clsvorel_getperm(names, 1, "me", nullptr, results));
+  EXPECT_EQ((Texts{"r1 unknown 200 no permission"}), describe(results));
+}
+
+TEST_F(Replies, NodesMayFail) {
+  StandInDaemon daemon({message("REPLY", {attribute("VORELEVT_SEQNUM", "6"), attribute("n1", "all well"),
+                                          nested("ERROR", {attribute("n2", "out of reach")}),
+                                          nested("EXISTS", {attribute("n3", "1")})})});
+  clsvorel_splist_create_and_set(context, "n1", nullptr, &names);
+  EXPECT_EQ(200u, clsvorel_remote_exec(context, names, 0, nullptr, nullptr, results, nullptr));
+  EXPECT_EQ((Texts{"n1 unknown 0 all well", "n2 unknown 200 out of reach", "n3 registered 0 Success"}),
+            describe(results));
+}
+
 TEST_F(Replies, NodesAnswerWithTextOrRecords) {
-  StandInDaemon daemon({message(
-      "REPLY", {attribute("n1", "all well"),
-                nested("n2", {attribute("VORELEVT_SEQNUM", "5"), nested("r1", {attribute("A", "1")})}),
-                nested("n3", {nested("ERROR", {attribute("r1", "5")})})})});
+  StandInDaemon daemon(
+      {message("REPLY", {attribute("n1", "all well"),
+                         nested("n2", {attribute("VORELEVT_SEQNUM", "5"), nested("r1", {attribute("A", "1")}),
+                                       attribute("uptime", "3 days")}),
+                         nested("n3", {nested("ERROR", {attribute("r1", "5")})})})});
   clsvorel_splist_create_and_set(context, "n1", nullptr, &names);
   EXPECT_EQ(200u, clsvorel_remote_exec(context, names, 0, nullptr, nullptr, results, nullptr));
   EXPECT_EQ((Texts{"n1 unknown 0 all well", "n2 unknown 0 Success", "n3 unknown 0 Success"}),
@@ -182,7 +204,7 @@ TEST_F(Replies, NodesAnswerWithTextOrRecords) {
   clsvorel_reslist* nested_records = nullptr;
   clsvorel_reslist_find(results, "n2", &node);
   clsvorel_res_get_reslist(node, &nested_records);
-  EXPECT_EQ((Texts{"r1 registered 0 Success A=1"}), describe(nested_records));
+  EXPECT_EQ((Texts{"r1 registered 0 Success A=1", "uptime unknown 0 3 days"}), describe(nested_records));
   uint32_t sequence = 0;
   clsvorel_reslist_get_seqnumber(nested_records, &sequence);
   EXPECT_EQ(5u, sequence);

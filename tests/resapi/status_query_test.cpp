@@ -133,7 +133,7 @@ TEST_F(StatusQueryTest, AnswersCommandLines) {
   }
 }
 
-TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheNamesOfTheFirst) {
+TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheFirst) {
   fill();
   vorel_qstatctx query;
   vorel_qstat_init(&query, registry_);
@@ -143,6 +143,7 @@ TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheNamesOfTheFirst) {
   EXPECT_EQ(0u, vorel_qstat_get_options(&query, 1, first));
   EXPECT_EQ(0u, query.resnum_vorel_qstatctx) << "none means all";
   EXPECT_EQ(0u, vorel_qstat_pegra(&query, 3, second, vorel_qstat_defout, nullptr));
+  EXPECT_EQ(210u, vorel_qstat_pegra(&query, 2, first, vorel_qstat_defout, nullptr)) << "no question any more";
   vorel_qstat_term(&query);
 }
 

@@ -214,6 +214,13 @@ TEST(StatusToolTest, SaysThatNoDaemonAnswers) {
   }
 }
 
+TEST(StatusToolTest, HasAPortAlsoWhereDaemonsHaveNames) {
+  ::setenv("QVX_VOREL_BASEPORT", "-1", 1);
+  char address[1024];
+  vorel_qstat_connstr(nullptr, nullptr, address);
+  EXPECT_STREQ("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=61001))", address);
+}
+
 TEST(StatusToolTest, HandsOverLinesWhole) {
   const std::string longest(3000, 'l');
   const std::string text = "a\n" + longest + "\nb";
