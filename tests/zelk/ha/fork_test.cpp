@@ -70,6 +70,28 @@ TEST(ForkTest, ChildOfACallbackBeginsAnewToo) {
   EXPECT_EQ(status.get_future().get(), 0);
 }
 
+/// A lost layer calls back in the caller's thread. The library ends when that has left the call.
+TEST(ForkTest, CallbackOfALostLayerEndsTheLibrary) {
+  const Started library;
+  const Town town;
+  const Party alpha("alpha");
+  static uint32_t ended;
+  ended = zelkretUnknown;
+  const auto end = [](uint64_t, uint64_t, const zelkhaCbInfo* info) {
+    if (info->reqType == zelkhaRequestTypeEndpClose) ended = zelkShutdownF(ZELK_HERE, 0);
+  };
+  uint64_t endpoint = 0;
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, alpha.context, &endpoint, 0, end, 0), 0u);
+  Child child([&] {
+    ::alarm(20);
+    EXPECT_EQ(zelkhaEndpointCloseF(ZELK_HERE, alpha.context, endpoint, 0), zelkretDaemonLost);
+    EXPECT_EQ(ended, 0u);
+    while (ObjectTable::size() > 0) std::this_thread::yield();
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
+}
+
 /// Each context has a part in the layer.
 TEST(ForkTest, ChildMakesContextsWhileItsParentDoes) {
   ::setenv("ZELKD_PASSTHROUGH", "false", 1);
