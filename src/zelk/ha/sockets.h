@@ -40,12 +40,13 @@ class InterfaceSockets {
   /// For whoever has the layer's lock.
   void close_all() { sockets_.clear(); }
 
-  /// Gives up all descriptors. There is no wait any more.
+  /// Gives up all descriptors, and the memory for datagrams. There is no wait any more.
   void end() {
     {
       const LayerLock lock;
       close_all();
     }
+    std::vector<char>().swap(buffer_);  // an assignment may keep the memory
     const std::lock_guard lock(waking_);
     poller_.reset();
   }
