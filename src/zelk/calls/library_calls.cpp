@@ -69,6 +69,7 @@ class Turn {
 };
 
 uint32_t starts = 0;  // that no end has answered yet; may be 0 until the callback of the last end is over
+uint64_t last_end_in_callback = 0;  // counted: only its thread may end the library
 
 const char* kind_of(uint32_t flags) { return flags & 3 ? "threaded" : "non-threaded"; }
 
@@ -214,18 +215,21 @@ void finish(Call& call, std::shared_ptr<Library> running) {
 /// A callback can't wait until its own thread has ended, so another thread ends the library after it. Until
 /// then the library goes on, and whoever starts it again keeps it.
 void finish_after_callback(const Site& caller) {
-  qvx::start_thread([caller, is_over = Callback::current()->end()] {
+  const uint64_t number = last_end_in_callback + 1;
+  qvx::start_thread([caller, number, is_over = Callback::current()->end()] {
     is_over->wait(false);
     Call call("zelkShutdownF", caller.func, caller.file, caller.line, 0);
     call.run(
         [&] {
           const Turn turn;
           call.aim_at_library();
-          if (auto running = library(); running && starts == 0) finish(call, std::move(running));
+          const bool is_unused = starts == 0 && number == last_end_in_callback;
+          if (auto running = library(); running && is_unused) finish(call, std::move(running));
           return uint32_t(zelkretSuccess);
         },
         [&] { ZELK_FAILED(call, "exception during shutdown"); });
   }).detach();
+  last_end_in_callback = number;
   starts = 0;
 }
 
