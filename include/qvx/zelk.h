@@ -97,8 +97,8 @@ QVX_API uint32_t zelkInitializeF(const char* func, const char* file, uint32_t li
                                  uint32_t flags);
 
 /// Ends the use of the library. The last one ends every context and waits until all threads have left them;
-/// in a callback of the high-availability layer it returns at once, and the library ends after the callback.
-/// In a forked process it leaves its parent's connections alone.
+/// in a callback of the high-availability layer it returns at once, and the library ends after the callback
+/// unless somebody has started it again. In a forked process it leaves its parent's connections alone.
 QVX_API uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags);
 
 // Objects

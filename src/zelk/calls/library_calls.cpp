@@ -25,7 +25,7 @@ class Turns {
   /// False in a callback while the library ends.
   bool take() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !is_taken_ || (is_ending_ && OwnThread::is_current()); });
+    changed_.wait(lock, [&] { return !is_taken_ || (is_ending_ && Callback::current()); });
     return !std::exchange(is_taken_, true);
   }
   bool try_take() {
@@ -54,21 +54,22 @@ Turns& turns() {
   return *turns;
 }
 
-/// The turn of a start or an end, which another thread may finish.
+/// The turn of a start or an end.
 class Turn {
  public:
   Turn() : is_ours_(turns().take()) {}
-  Turn(Turn&& other) noexcept : is_ours_(std::exchange(other.is_ours_, false)) {}
+  Turn(const Turn&) = delete;
   ~Turn() {
     if (is_ours_) turns().give_back();
   }
   explicit operator bool() const { return is_ours_; }
 
  private:
-  bool is_ours_;
+  const bool is_ours_;
 };
 
-uint32_t starts = 0;  // that no end has answered yet
+uint32_t starts = 0;  // that no end has answered yet; may be 0 until the callback of the last end is over
+uint64_t last_end_in_callback = 0;  // counted: only its thread may end the library
 
 const char* kind_of(uint32_t flags) { return flags & 3 ? "threaded" : "non-threaded"; }
 
@@ -107,7 +108,7 @@ void after_fork() {
 }
 
 void after_fork_in_child() {
-  OwnThread::leave_callback_to_parent();
+  Callback::leave_to_parent();
   qvx::leave_to_parent(turns());  // others may wait there
   if (has_turn) return leave_searches_to_parent();
   qvx::leave_to_parent(*ground);
@@ -211,19 +212,25 @@ void finish(Call& call, std::shared_ptr<Library> running) {
   ground->reset();
 }
 
-/// A callback can't wait until its own thread has ended. So another thread ends the library, and whoever
-/// starts it again waits for that.
-void finish_behind(const Site& caller, Turn turn, std::shared_ptr<Library> running) {
-  qvx::start_thread([caller, turn = std::move(turn), running = std::move(running)]() mutable {
+/// A callback can't wait until its own thread has ended, so another thread ends the library after it. Until
+/// then the library goes on, and whoever starts it again keeps it.
+void finish_after_callback(const Site& caller) {
+  const uint64_t number = last_end_in_callback + 1;
+  qvx::start_thread([caller, number, is_over = Callback::current()->end()] {
+    is_over->wait(false);
     Call call("zelkShutdownF", caller.func, caller.file, caller.line, 0);
     call.run(
         [&] {
+          const Turn turn;
           call.aim_at_library();
-          finish(call, std::move(running));
+          const bool is_unused = starts == 0 && number == last_end_in_callback;
+          if (auto running = library(); running && is_unused) finish(call, std::move(running));
           return uint32_t(zelkretSuccess);
         },
         [&] { ZELK_FAILED(call, "exception during shutdown"); });
   }).detach();
+  last_end_in_callback = number;
+  starts = 0;
 }
 
 }  // namespace
@@ -255,17 +262,18 @@ uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32
   Call call(__func__, func, file, line, flags);
   return call.run(
       [&] {
-        Turn turn;
+        const Turn turn;
         if (!turn) return uint32_t(zelkretSuccess);
         call.aim_at_library();
         auto running = zelkFetchGlobal(call.work);
         ZELK_STARTED(call, "flags 0x%x", flags);
+        if (starts == 0) refuse(call.work, zelkretInitialization, "nobody uses ZELK any more");
         if (starts > 1) {
           --starts;
           ZELK_WRITE(trace_code, call.work, kFieldException, 5, call.site(__LINE__), zelkretSuccess,
                      "skipping shutdown, count %u, from [ %s : %u ]", starts, file, line);
-        } else if (OwnThread::is_current()) {
-          finish_behind(call.work.caller, std::move(turn), std::move(running));
+        } else if (Callback::current()) {
+          finish_after_callback(call.work.caller);
         } else {
           finish(call, std::move(running));
         }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <memory>
 #include <utility>
 
 namespace qvx::zelk {
@@ -19,11 +21,6 @@ class OwnThread {
   /// Whether what the thread does is the library's own business.
   static bool is_at_work() { return state_ == kWorks; }
 
-  /// For a process that was forked in a callback: it has none of the threads that this one would hold up.
-  static void leave_callback_to_parent() {
-    if (state_ == kCallsBack) state_ = kCallers;
-  }
-
  protected:
   enum State { kCallers, kWorks, kCallsBack };
 
@@ -38,7 +35,37 @@ class OwnThread {
 /// Stands around a callback: there the thread acts for the caller, whose starts and ends count.
 class Callback : public OwnThread {
  public:
-  Callback() : OwnThread(is_current() ? kCallsBack : kCallers) {}
+  Callback() : OwnThread(is_current() ? kCallsBack : kCallers), outer_(outermost_) {
+    if (!outer_) outermost_ = this;
+  }
+  ~Callback() {
+    outermost_ = outer_;
+    if (!is_over_) return;
+    *is_over_ = true;
+    is_over_->notify_all();
+  }
+
+  /// The outermost one of this thread, or null: what called that goes on only after it.
+  static Callback* current() { return outermost_; }
+
+  /// Becomes true when it is over, for other threads to wait for.
+  std::shared_ptr<const std::atomic<bool>> end() {
+    if (!is_over_) is_over_ = std::make_shared<std::atomic<bool>>(false);
+    return is_over_;
+  }
+
+  /// For a process that was forked in a callback of the layer: it has none of the threads that are held up.
+  static void leave_to_parent() {
+    if (state_ != kCallsBack) return;
+    state_ = kCallers;
+    outermost_ = nullptr;
+  }
+
+ private:
+  static inline thread_local Callback* outermost_ = nullptr;
+
+  Callback* const outer_;
+  std::shared_ptr<std::atomic<bool>> is_over_;
 };
 
 }  // namespace qvx::zelk

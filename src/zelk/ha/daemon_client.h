@@ -21,6 +21,7 @@ class DaemonClient final : public NameService {
   void publish(const std::string& port, Published answer) override;
   void resolve(const std::string& host, const std::string& port, Resolved answer) override;
   void carry_out(Errand errand) override;
+  void close_copies() noexcept override { link_.close_copy(); }
 
  private:
   using Answer = std::function<void(const DaemonRecord& reply)>;

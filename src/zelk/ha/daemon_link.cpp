@@ -39,6 +39,11 @@ void DaemonLink::end() noexcept {
   destroy(context_);
 }
 
+void DaemonLink::close_copy() const noexcept {
+  uint64_t context = context_;
+  destroy(context);
+}
+
 void DaemonLink::close() noexcept {
   destroy(endpoint_);
   is_connected_ = false;

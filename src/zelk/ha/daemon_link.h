@@ -25,6 +25,9 @@ class DaemonLink {
   /// Gives up the context, too. A wake that comes later does nothing.
   void end() noexcept;
 
+  /// For a forked process. Nothing else of its parent's link may be used there.
+  void close_copy() const noexcept;
+
   /// Copies the record. A wait tells how it went, unless a failure is returned (zelkret).
   uint32_t send(const DaemonRecord& record);
 

@@ -139,8 +139,14 @@ bool HaContext::has_failed() {
 /// changing just then.
 void HaContext::settle_after_fork() {
   if (process_ == fork_depth()) return;
+  if (NameService* const parents = leave_threads_to_parent()) parents->close_copies();
+}
+
+/// Answers the parent's name service, or null.
+NameService* HaContext::leave_threads_to_parent() {
   const LayerLock lock;
-  if (process_ == fork_depth()) return;
+  if (process_ == fork_depth()) return nullptr;
+  NameService* const names = names_.get();
   leave_to_parent(stage_mutex_);
   leave_to_parent(stage_changed_);
   leave_to_parent(open_);
@@ -152,6 +158,7 @@ void HaContext::settle_after_fork() {
     stage_ = kLeftToParent;
   }
   process_ = fork_depth();
+  return names;
 }
 
 bool HaContext::is_running() {

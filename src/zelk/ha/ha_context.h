@@ -76,6 +76,7 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   void start(const Work& work, const std::string& name);
   void set_stage(Stage stage);
   void settle_after_fork();
+  NameService* leave_threads_to_parent();
   bool is_running();
   Worker* worker();  ///< once it has run; null in a forked process
   void pass_on_configuration();

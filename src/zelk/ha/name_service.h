@@ -48,6 +48,10 @@ class NameService {
   virtual void resolve(const std::string& host, const std::string& port, Resolved answer) = 0;
 
   virtual void carry_out(Errand errand) = 0;
+
+  /// For a forked process, with no lock held: closes its copies of what its parent's service has open. The
+  /// daemon would believe that the parent lives as long as this process does.
+  virtual void close_copies() noexcept {}
 };
 
 /// Makes the name service of a process. A `Failure` means that the layer can't start. Tests put another one

@@ -102,6 +102,7 @@ std::optional<Outside::Sockets> InterfaceSockets::open(const Work& work, LocalId
   poller_->watch(sockets.own.fd(), number_of(local, 0), true, false);
   for (size_t i = 0; i < sockets.everyone.size(); ++i)
     poller_->watch(sockets.everyone[i].fd(), number_of(local, i + 1), true, false);
+  const LayerLock lock;
   sockets_.emplace(local, std::move(sockets));
   return addresses;
 } catch (const std::system_error& error) {
@@ -110,7 +111,10 @@ std::optional<Outside::Sockets> InterfaceSockets::open(const Work& work, LocalId
   return std::nullopt;
 }
 
-void InterfaceSockets::close(LocalId local) { sockets_.erase(local); }
+void InterfaceSockets::close(LocalId local) {
+  const LayerLock lock;
+  sockets_.erase(local);
+}
 
 bool InterfaceSockets::send(LocalId local, const Address& to, std::string_view header,
                             std::string_view body) {

@@ -11,6 +11,7 @@
 #include "platform/poller.h"
 #include "platform/socket.h"
 #include "zelk/ha/gathering.h"
+#include "zelk/ha/layer_lock.h"
 #include "zelk/ha/outside.h"
 
 namespace qvx::zelk::ha {
@@ -24,7 +25,6 @@ class InterfaceSockets {
   // As `Outside` has them. There is no IPv6.
   std::optional<Outside::Sockets> open(const Work& work, LocalId local, const Interface& what);
   void close(LocalId local);
-  void close_all() { sockets_.clear(); }
   bool send(LocalId local, const Address& to, std::string_view header, std::string_view body);
 
   /// Waits for datagrams and hands out those that are there, but not for ever.
@@ -37,9 +37,16 @@ class InterfaceSockets {
     if (poller_) poller_->wake();
   }
 
-  /// Gives up all descriptors. There is no wait any more.
+  /// For whoever has the layer's lock.
+  void close_all() { sockets_.clear(); }
+
+  /// Gives up all descriptors, and the memory for datagrams. There is no wait any more.
   void end() {
-    close_all();
+    {
+      const LayerLock lock;
+      close_all();
+    }
+    std::vector<char>().swap(buffer_);  // an assignment may keep the memory
     const std::lock_guard lock(waking_);
     poller_.reset();
   }
@@ -57,7 +64,7 @@ class InterfaceSockets {
   Socket* socket_at(uint64_t number);
 
   Gathering gathering_;
-  std::map<LocalId, Sockets> sockets_;
+  std::map<LocalId, Sockets> sockets_;  ///< changed with the layer's lock held: a forked process closes them
   std::vector<char> buffer_ = std::vector<char>(65536);
   std::mutex waking_;  ///< held by whoever wakes, and while the poller ends
   std::optional<Poller> poller_{std::in_place};

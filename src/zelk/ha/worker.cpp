@@ -33,6 +33,7 @@ bool Worker::post(Job job) {
     const std::lock_guard lock(mutex_);
     if (end_code_) return false;
     jobs_.push_back(std::move(job));
+    if (jobs_.size() > 1) return true;  // who brought the first one wakes the thread
   }
   sockets_.wake();
   return true;

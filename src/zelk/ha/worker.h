@@ -71,7 +71,8 @@ class Worker final : private Outside {
 
   bool is_ending() { return end_code().has_value(); }  ///< or has ended
 
-  /// For a forked process, which has copies of them. Nothing else of its parent's worker may be used there.
+  /// For a forked process, which has copies of them, with the layer's lock held. Nothing else of its parent's
+  /// worker may be used there.
   void close_sockets() { sockets_.close_all(); }
 
  private:

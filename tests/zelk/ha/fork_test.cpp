@@ -5,6 +5,8 @@
 
 #include "party.h"
 #include "support/child.h"
+#include "support/zelk_daemon.h"
+#include "zelk/core/cluster.h"
 #include "zelk/zelk_fixture.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
@@ -68,6 +70,62 @@ TEST(ForkTest, ChildOfACallbackBeginsAnewToo) {
             0u);
   ASSERT_EQ(zelkhaEndpointCloseF(ZELK_HERE, alpha.context, endpoint, 0), 0u);
   EXPECT_EQ(status.get_future().get(), 0);
+}
+
+/// A lost layer calls back in the caller's thread. The library ends when that has left the call.
+TEST(ForkTest, CallbackOfALostLayerEndsTheLibrary) {
+  const Started library;
+  const Town town;
+  const Party alpha("alpha");
+  static uint32_t ended;
+  ended = zelkretUnknown;
+  const auto end = [](uint64_t, uint64_t, const zelkhaCbInfo* info) {
+    if (info->reqType == zelkhaRequestTypeEndpClose) ended = zelkShutdownF(ZELK_HERE, 0);
+  };
+  uint64_t endpoint = 0;
+  ASSERT_EQ(zelkhaEndpointCreateF(ZELK_HERE, alpha.context, &endpoint, 0, end, 0), 0u);
+  Child child([&] {
+    ::alarm(20);
+    EXPECT_EQ(zelkhaEndpointCloseF(ZELK_HERE, alpha.context, endpoint, 0), zelkretDaemonLost);
+    EXPECT_EQ(ended, 0u);
+    while (ObjectTable::size() > 0) std::this_thread::yield();
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(child.wait(), 0);
+}
+
+/// Or peers would wait for a process that has died, as long as its worker lives.
+TEST(ForkTest, ZelkDaemonSeesTheParentsEnd) {
+  ::setenv("ZELK_HOST_NAME", "alpha", 1);
+  ZelkdListener daemon(zelklibGetDaemonAddress());
+  int connected[2], over[2];
+  ASSERT_EQ(::pipe(connected) + ::pipe(over), 0);
+  char byte = 0;
+  Child parent([&] {
+    ::alarm(60);
+    const Started library;
+    Party alpha("alpha");
+    alpha.set("haBootstrap", "false");
+    EXPECT_EQ(zelkhaRegisterF(ZELK_HERE, alpha.context, "ha", 0), 0u);
+    EXPECT_EQ(::read(connected[0], &byte, 1), 1);
+    const Child worker([&] {
+      ::alarm(60);
+      EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, alpha.context, "beta", "ha", 0), zelkretDaemonLost);
+      EXPECT_EQ(::write(connected[1], &byte, 1), 1);
+      return int(::read(over[0], &byte, 1));
+    });
+    EXPECT_EQ(::read(connected[0], &byte, 1), 1);
+    ::_exit(testing::Test::HasFailure());
+    return 0;
+  });
+  ZelkdClient client = daemon.accept();
+  EXPECT_EQ(client.read().type(), 1u);
+  EXPECT_EQ(::write(connected[1], &byte, 1), 1);
+  bool has_ended = false;
+  while (!has_ended && client.is_readable(20'000)) has_ended = client.read().type() == 0;
+  EXPECT_TRUE(has_ended);
+  EXPECT_EQ(::write(over[1], &byte, 1), 1);
+  EXPECT_EQ(parent.wait(), 0);
 }
 
 /// Each context has a part in the layer.

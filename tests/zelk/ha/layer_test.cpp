@@ -309,6 +309,16 @@ TEST(LayerStartTest, StartsAndEndsInCallbacksCount) {
   EXPECT_TRUE(make_context());
 }
 
+TEST(LayerStartTest, CallbackTakesItsLastEndBack) {
+  const Town town;
+  ASSERT_EQ(start(), 0u);
+  EXPECT_EQ(in_callback([] { return end() ? 1 : end(); }), zelkretInitialization);
+  ASSERT_EQ(start(), 0u);
+  EXPECT_EQ(in_callback([] { return end() + start() + end() + start(); }), 0u);
+  EXPECT_EQ(end(), 0u);
+  EXPECT_FALSE(library());
+}
+
 /// Whether the layer is the library's own or one that its owner has left open.
 TEST(LayerStartTest, CallbacksNeverWaitForTheEnd) {
   const Town town;

@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <filesystem>
 #include <thread>
 
@@ -63,6 +65,7 @@ TEST(LayerWithDaemonTest, BeginsAnewWithANewDaemon) {
   };
   const size_t objects = ObjectTable::size();
   const auto open = descriptors();
+  const size_t heap = ::mallinfo2().uordblks;
   daemon.emplace(zelklibGetDaemonAddress(), interfaces);
   EXPECT_FALSE(is_served(make_context(), "third"));
 
@@ -80,6 +83,7 @@ TEST(LayerWithDaemonTest, BeginsAnewWithANewDaemon) {
   const auto is_released = [&] { return ObjectTable::size() <= objects + 1 && descriptors() <= open; };
   while (!is_released() && !deadline.passed()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_TRUE(is_released()) << ObjectTable::size() - objects << " objects, " << descriptors() - open;
+  EXPECT_LE(::mallinfo2().uordblks, heap + 50'000);
   EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
 }
 

@@ -7,6 +7,7 @@
 
 #include "net/address.h"
 #include "support/network_namespace.h"
+#include "support/waiter.h"
 
 namespace qvx::zelk::ha {
 namespace {
@@ -53,6 +54,27 @@ TEST(InterfaceSocketsTest, OpenWholeOrNotAtAll) {
   }
   ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
   EXPECT_TRUE(sockets.open(work, 1, kLoopback));
+}
+
+/// Or a forked process, which closes them all, might find them half changed.
+TEST(InterfaceSocketsTest, ChangeOnlyWithTheLayersLock) {
+  const Work work(LibraryContext::silent());
+  InterfaceSockets sockets({{}, false});
+  ASSERT_TRUE(sockets.open(work, 1, kLoopback));
+  const int next = Socket::open(SOCK_DGRAM).fd();
+  std::optional<LayerLock> lock(std::in_place);
+  {
+    const Waiter worker([&] { sockets.close(1); });
+    EXPECT_EQ(Socket::open(SOCK_DGRAM).fd(), next);
+    lock.reset();
+  }
+  lock.emplace();
+  {
+    const Waiter worker([&] { sockets.open(work, 2, kLoopback); });
+    sockets.close_all();
+    lock.reset();
+  }
+  EXPECT_TRUE(sockets.send(2, kLoopback.address, "a", "b"));
 }
 
 }  // namespace
