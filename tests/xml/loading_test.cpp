@@ -31,8 +31,11 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
     for (int j = 0; j < 10; ++j) laughs += "&e" + std::to_string(i - 1) + ";";
     laughs += "'>";
   }
-  const std::string defaults =
-      "<!DOCTYPE a [<!ATTLIST b x CDATA '" + std::string(100'000, 'x') + "'>]><a>" + repeated(1000, "<b/>");
+  const auto with_default = [](const std::string& name, const std::string& value) {
+    return "<!DOCTYPE a [<!ATTLIST b " + name + " CDATA '" + value + "'>]><a>" + repeated(1000, "<b/>") +
+           "</a>";
+  };
+  const std::string long_text(100'000, 'x');
   const std::string elements = "<!DOCTYPE a [<!ENTITY e '" + repeated(1000, "<b/>") + "'>]><a>";
   const Case cases[] = {
       {"", 202},
@@ -62,7 +65,8 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
       {levels(100'000), 286},
       {laughs + "]><a>&e11;</a>", 252},
       {nested_entities(100'000), 252},
-      {defaults + "</a>", 252},
+      {with_default("x", long_text), 252},
+      {with_default(long_text, "x"), 252},
       {elements + repeated(12, "&e;") + "</a>", 252},
   };
   for (const auto& [text, error] : cases) {

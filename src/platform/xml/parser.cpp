@@ -233,9 +233,7 @@ class Builder {
       Node& attribute = element.add_attribute(check_name(attributes[i]), {}, attributes[i + 1]);
       attribute.specified_ = i < specified;
       attribute.identifier_ = i == identifier;
-      if (i >= specified && (defaults_ += sizeof(Node) + attribute.value().size()) > kMostDefaults) {
-        throw ParseError(kEntityNesting, "The document type adds too many attributes.");
-      }
+      if (!attribute.specified_) count_default(attribute);
       if (attribute.declares_namespace()) scope_.declare(attribute.declared_prefix(), attribute.value());
     }
     std::vector<const Node*> with_prefix;
@@ -249,6 +247,13 @@ class Builder {
       }
     }
     refuse_equal(with_prefix);
+  }
+
+  /// In the document's text the name stands at each element, too.
+  void count_default(const Node& attribute) {
+    defaults_ += sizeof(Node) + attribute.name()->qualified->size() + attribute.value().size();
+    if (defaults_ > kMostDefaults)
+      throw ParseError(kEntityNesting, "The document type adds too many attributes.");
   }
 
   /// Different prefixes can name one namespace.
