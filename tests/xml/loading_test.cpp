@@ -177,6 +177,23 @@ TEST(Loading, ReadsFragments) {
   qvx_xml_destroy(xml);
 }
 
+// The source of a tag comes in pieces then. Searching all of it at each one would take many minutes.
+TEST(Loading, FindsUnknownEntitiesInAnyEncoding) {
+  const OwnedDocument document = load("<a/>");
+  const auto error_of = [&](const std::string& value) {
+    const std::string text = "<!DOCTYPE a SYSTEM 'x'><a b='" + value + "'/>";
+    qvx_xml_node* fragment;
+    uint32_t error;
+    clsxutil_Text2Frag(nullptr, kCallbacks, document.get(), text.c_str(), "ISO-8859-1", 0, &fragment, &error);
+    return error;
+  };
+  const std::string first_piece(1018, 'x');
+  for (size_t length = first_piece.size() - 9; length <= first_piece.size(); ++length) {
+    EXPECT_EQ(226u, error_of(first_piece.substr(0, length) + "&lt;&b;>")) << length;
+  }
+  EXPECT_EQ(0u, error_of(first_piece + repeated(12'000, repeated(255, "&lt;") + ">>>>")));
+}
+
 TEST(Loading, MeasuresTexts) {
   const OwnedDocument document = load("<a b='1'><c/></a>");
   const qvx_xml_node* const root = qvx_xml_first_child(document.get());

@@ -353,14 +353,20 @@ class Builder {
     if (!is_parameter) throw ParseError(kUnknownEntity, format("The entity %s is not known.", name));
   }
 
-  /// Gets the source of start tags, and that of declarations in pieces. Where an entity may be declared in a
-  /// text that isn't read, expat leaves it out of the value of an attribute without a word.
+  /// Gets the source of start tags and declarations, in pieces that may end within a reference. Where an
+  /// entity may be declared in a text that isn't read, expat leaves it out of the value of an attribute
+  /// without a word.
   void add_source(const char* text, int length) {
     const std::string_view piece(text, size_t(length));
-    if (piece.starts_with('<')) source_.clear();
-    source_ += piece;
-    const bool has_values = !source_.starts_with("<!") || source_.starts_with("<!ATTLIST");
-    if (has_values && piece.ends_with('>')) refuse_unknown_entities(source_);
+    if (piece.starts_with('<')) {
+      source_.clear();
+      has_values_ = !piece.starts_with("<!") || piece.starts_with("<!ATTLIST");
+    }
+    if (!has_values_) return;
+    const size_t end = piece.rfind(';') + 1;
+    source_ += piece.substr(0, end);
+    if (end > 0) refuse_unknown_entities(std::exchange(source_, {}));
+    source_ += piece.substr(end);
   }
 
   void refuse_unknown_entities(std::string_view source) {
@@ -387,7 +393,8 @@ class Builder {
   size_t entity_count_ = 0;
   std::map<std::string, std::string> entities_{
       {"amp", ""}, {"lt", ""}, {"gt", ""}, {"quot", ""}, {"apos", ""}};
-  std::string source_;
+  std::string source_;  ///< what may be the beginning of a reference
+  bool has_values_ = false;
   Scope scope_;
   std::exception_ptr failure_;
   std::unique_ptr<XML_ParserStruct, FreeParser> parser_;
