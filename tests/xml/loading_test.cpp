@@ -281,7 +281,8 @@ TEST(Loading, HoldsTheLockOnlyWhileItReads) {
 TEST(Loading, LeavesNothingWithoutMemory) {
   qvx::run_short_of_memory([] {
     const char text[] =
-        "<a xmlns:p='a longer namespace than fits' p:b='1'>a longer text than fits<!-- c --></a>";
+        "<!DOCTYPE a [<!ENTITY e 'a longer entity than fits'><!ATTLIST a c CDATA '&e;'>]>"
+        "<a xmlns:p='a longer namespace than fits' p:b='&e;'>a longer text than fits<!-- c --></a>";
     qvx_xml_node* document;
     if (!qvx::worked(int64_t(clsxutil_XmlLoadDom(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr, text,
                                                  sizeof text - 1, 0, nullptr, &document)),
@@ -293,6 +294,11 @@ TEST(Loading, LeavesNothingWithoutMemory) {
     if (qvx::worked(int64_t(clsxutil_XmlDomDeepCloneNode(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr,
                                                          document, nullptr, &copy)),
                     10004)) {
+      const qvx::EnoughMemory enough;
+      EXPECT_EQ(
+          "<a xmlns:p=\"a longer namespace than fits\" p:b=\"a longer entity than fits\" "
+          "c=\"a longer entity than fits\">a longer text than fits<!-- c --></a>",
+          written(copy));
       qvx_xml_release(copy);
     }
     qvx_xml_release(document);
