@@ -4,7 +4,6 @@
 
 #include <thread>
 
-#include "platform/xml/parser.h"
 #include "profile/calls.h"
 #include "profile/profile_fixture.h"
 #include "profile/signing.h"
@@ -117,24 +116,6 @@ TEST_F(ProfileSignatures, are_made_for_what_travels) {
     clskiveop* const received = make();
     ASSERT_EQ(clskiveo_profileSetXmlDom(received, clskiveo_profileGetXmlElem(profile, &kRoot, nullptr)), 0u);
     EXPECT_EQ(clskiveo_profileVerify(received, kBoth), CLSKIVEO_SIG_VALPEER) << beside;
-  }
-}
-
-/// A reply's document type may hold a part of what was signed.
-TEST_F(ProfileSignatures, hold_for_what_a_reply_brings) {
-  const std::string text = signed_by(home_.peer()), attribute = " DiscoveryString=\"disk\"";
-  const auto reply = [&](const char* value) {
-    return xml::parse("<!DOCTYPE m [<!ATTLIST sp:CSS-Profile DiscoveryString CDATA '" + std::string(value) +
-                      "'>]><m>" + replaced(text.substr(text.find("<kp:")), attribute, "") + "</m>");
-  };
-  for (const auto& [value, result] :
-       {std::pair("disk", CLSKIVEO_SIG_VALPEER), {"dish", CLSKIVEO_SIG_INVALID}}) {
-    auto document = reply(value);
-    xml::Node& element = *document->root()->first_child();
-    profile::Profile received(profile::look_up<profile::Context>(context_));
-    received.adopt(std::move(document), element);
-    EXPECT_EQ(profile::verify(received, kBoth), uint32_t(result)) << value;
-    EXPECT_THAT(received.text(), HasSubstr(value));
   }
 }
 

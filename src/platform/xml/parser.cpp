@@ -152,6 +152,7 @@ class Builder {
       : top_(top),
         document_(top.document()),
         discard_whitespace_(options.discard_whitespace),
+        allows_type_(options.allows_type),
         scope_(document_.names()),
         parser_(XML_ParserCreate(options.encoding)) {
     if (!parser_) throw std::bad_alloc();
@@ -331,6 +332,7 @@ class Builder {
   }
 
   void start_type(const char* name, const char*, const char*, int) {
+    if (!allows_type_) throw ParseError(kSyntax, "There must be no document type.");
     has_type_ = in_type_ = true;
     if (&top_ == &document_) document_.insert(document_.document_type(name));
   }
@@ -382,6 +384,7 @@ class Builder {
   Node& top_;
   Document& document_;
   const bool discard_whitespace_;
+  const bool allows_type_;
   Node* current_ = &top_;
   bool in_cdata_ = false;
   size_t levels_ = 0;
