@@ -129,7 +129,8 @@ QVX_API uint32_t clskiveom_disassembleKiveoElem(clskiveocx* context, qvx_xml* xm
 QVX_API uint32_t clskiveo_msgGetProfile(clskiveocx* context, qvx_xml* xml, const qvx_xml_node* element,
                                         clskiveop** profile);
 
-/// Reads the text of a request or reply. A reply that reports a failure answers what that means.
+/// Reads the text of a request or reply. A reply that reports a failure answers what that means; a text with
+/// a document type is refused.
 QVX_API uint32_t clskiveom_newWiredMsg(clskiveocx* context, const char* text, uint32_t length, uint32_t half,
                                        clskiveom** message);
 

@@ -95,7 +95,8 @@ uint32_t Message::read(std::string_view text, uint32_t half) {
   if (half == CLSKIVEOM_REQUEST) reply_.reset();
   document.reset();
   try {
-    document = xml::parse(text);
+    // SOAP forbids document types, with which a short message could become very long.
+    document = xml::parse(text, {.allows_type = false});
   } catch (const xml::ParseError& error) {
     KIVEO_FAIL(*context_, CLSKIVEO_XML_ERR, "Failed to parse received msg-%s %p buf=%p len=%u NWF XML? %s",
                half_name(half), static_cast<void*>(this), static_cast<const void*>(text.data()),

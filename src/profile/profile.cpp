@@ -95,8 +95,7 @@ void Profile::adopt(std::unique_ptr<xml::Document> document) {
 }
 
 void Profile::adopt(std::unique_ptr<xml::Document> document, xml::Node& element) {
-  // With a document type, attributes may have values that are nowhere in the element.
-  if (document->type() || !stands_alone(element)) return set_document(element);
+  if (!stands_alone(element)) return set_document(element);
   xml::OwnedNode root = element.detach();
   while (xml::Node* const rest = document->first_child()) rest->detach();
   document->declaration.reset();

@@ -162,7 +162,8 @@ void sign(SignedInfo& info, Node& value, SignatureRun& run) {
   keep(info.chain.run(info.element, run), value);
 }
 
-/// Each digest may cost far more than the document is long, so none is made for who has no key.
+/// Each digest may cost far more than the document is long, so none is made for a reference that nobody
+/// signed.
 void verify(const SignedInfo& info, const Node& value, SignatureRun& run) {
   run.signature_value = first_text(value);
   if (run.signature_value.empty()) throw Failure(CLSXERR_WRONG_NODE);

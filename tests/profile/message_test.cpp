@@ -84,6 +84,7 @@ TEST_F(MessageTest, EachRuleHasItsResult) {
       {"<k:Kiveo-Profile xmlns:k=\"" CLSKIVEO_PROFILE_URI "\"/>", "", CLSKIVEO_XML_NWF},
       {"kiveo-message#", "kiveo-message", CLSKIVEO_XML_NWF},
       {"</e:Body>", "", CLSKIVEO_XML_ERR},
+      {"<e:Envelope", "<!DOCTYPE e><e:Envelope", CLSKIVEO_XML_ERR},
   };
   for (const auto& row : rows) {
     EXPECT_EQ(read(reply(row.from, row.to), CLSKIVEOM_REPLY), row.status) << row.from << " -> " << row.to;

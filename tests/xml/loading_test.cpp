@@ -31,8 +31,11 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
     for (int j = 0; j < 10; ++j) laughs += "&e" + std::to_string(i - 1) + ";";
     laughs += "'>";
   }
-  const std::string defaults =
-      "<!DOCTYPE a [<!ATTLIST b x CDATA '" + std::string(100'000, 'x') + "'>]><a>" + repeated(1000, "<b/>");
+  const auto with_default = [](const std::string& name, const std::string& value) {
+    return "<!DOCTYPE a [<!ATTLIST b " + name + " CDATA '" + value + "'>]><a>" + repeated(1000, "<b/>") +
+           "</a>";
+  };
+  const std::string long_text(100'000, 'x');
   const std::string elements = "<!DOCTYPE a [<!ENTITY e '" + repeated(1000, "<b/>") + "'>]><a>";
   const Case cases[] = {
       {"", 202},
@@ -62,7 +65,8 @@ TEST(Loading, RefusesWhatIsNoSoundDocument) {
       {levels(100'000), 286},
       {laughs + "]><a>&e11;</a>", 252},
       {nested_entities(100'000), 252},
-      {defaults + "</a>", 252},
+      {with_default("x", long_text), 252},
+      {with_default(long_text, "x"), 252},
       {elements + repeated(12, "&e;") + "</a>", 252},
   };
   for (const auto& [text, error] : cases) {
@@ -173,6 +177,23 @@ TEST(Loading, ReadsFragments) {
   qvx_xml_destroy(xml);
 }
 
+// The source of a tag comes in pieces then. Searching all of it at each one would take many minutes.
+TEST(Loading, FindsUnknownEntitiesInAnyEncoding) {
+  const OwnedDocument document = load("<a/>");
+  const auto error_of = [&](const std::string& value) {
+    const std::string text = "<!DOCTYPE a SYSTEM 'x'><a b='" + value + "'/>";
+    qvx_xml_node* fragment;
+    uint32_t error;
+    clsxutil_Text2Frag(nullptr, kCallbacks, document.get(), text.c_str(), "ISO-8859-1", 0, &fragment, &error);
+    return error;
+  };
+  const std::string first_piece(1018, 'x');
+  for (size_t length = first_piece.size() - 9; length <= first_piece.size(); ++length) {
+    EXPECT_EQ(226u, error_of(first_piece.substr(0, length) + "&lt;&b;>")) << length;
+  }
+  EXPECT_EQ(0u, error_of(first_piece + repeated(12'000, repeated(255, "&lt;") + ">>>>")));
+}
+
 TEST(Loading, MeasuresTexts) {
   const OwnedDocument document = load("<a b='1'><c/></a>");
   const qvx_xml_node* const root = qvx_xml_first_child(document.get());
@@ -260,7 +281,8 @@ TEST(Loading, HoldsTheLockOnlyWhileItReads) {
 TEST(Loading, LeavesNothingWithoutMemory) {
   qvx::run_short_of_memory([] {
     const char text[] =
-        "<a xmlns:p='a longer namespace than fits' p:b='1'>a longer text than fits<!-- c --></a>";
+        "<!DOCTYPE a [<!ENTITY e 'a longer entity than fits'><!ATTLIST a c CDATA '&e;'>]>"
+        "<a xmlns:p='a longer namespace than fits' p:b='&e;'>a longer text than fits<!-- c --></a>";
     qvx_xml_node* document;
     if (!qvx::worked(int64_t(clsxutil_XmlLoadDom(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr, text,
                                                  sizeof text - 1, 0, nullptr, &document)),
@@ -272,6 +294,11 @@ TEST(Loading, LeavesNothingWithoutMemory) {
     if (qvx::worked(int64_t(clsxutil_XmlDomDeepCloneNode(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr,
                                                          document, nullptr, &copy)),
                     10004)) {
+      const qvx::EnoughMemory enough;
+      EXPECT_EQ(
+          "<a xmlns:p=\"a longer namespace than fits\" p:b=\"a longer entity than fits\" "
+          "c=\"a longer entity than fits\">a longer text than fits<!-- c --></a>",
+          written(copy));
       qvx_xml_release(copy);
     }
     qvx_xml_release(document);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cstring>
 
 #include "platform/text.h"
 #include "platform/xml/parser.h"
@@ -42,7 +41,7 @@ bool is_character(char32_t c) {
 bool is_part_of_name(std::string_view text) {
   const auto is_ascii = [](char c) { return uint8_t(c) < 0x80; };
   const auto can_name = [&](char c) {
-    return !is_ascii(c) || is_letter(c) || is_digit(c) || std::strchr("_-.", c);
+    return !is_ascii(c) || is_letter(c) || is_digit(c) || c == '_' || c == '-' || c == '.';
   };
   if (text.empty() || !std::ranges::all_of(text, can_name)) return false;
   if (std::ranges::all_of(text, is_ascii)) return is_letter(text[0]) || text[0] == '_';

@@ -152,6 +152,7 @@ class Builder {
       : top_(top),
         document_(top.document()),
         discard_whitespace_(options.discard_whitespace),
+        allows_type_(options.allows_type),
         scope_(document_.names()),
         parser_(XML_ParserCreate(options.encoding)) {
     if (!parser_) throw std::bad_alloc();
@@ -233,9 +234,7 @@ class Builder {
       Node& attribute = element.add_attribute(check_name(attributes[i]), {}, attributes[i + 1]);
       attribute.specified_ = i < specified;
       attribute.identifier_ = i == identifier;
-      if (i >= specified && (defaults_ += sizeof(Node) + attribute.value().size()) > kMostDefaults) {
-        throw ParseError(kEntityNesting, "The document type adds too many attributes.");
-      }
+      if (!attribute.specified_) count_default(attribute);
       if (attribute.declares_namespace()) scope_.declare(attribute.declared_prefix(), attribute.value());
     }
     std::vector<const Node*> with_prefix;
@@ -249,6 +248,13 @@ class Builder {
       }
     }
     refuse_equal(with_prefix);
+  }
+
+  /// In the document's text the name stands at each element, too.
+  void count_default(const Node& attribute) {
+    defaults_ += sizeof(Node) + attribute.name()->qualified->size() + attribute.value().size();
+    if (defaults_ > kMostDefaults)
+      throw ParseError(kEntityNesting, "The document type adds too many attributes.");
   }
 
   /// Different prefixes can name one namespace.
@@ -326,6 +332,7 @@ class Builder {
   }
 
   void start_type(const char* name, const char*, const char*, int) {
+    if (!allows_type_) throw ParseError(kSyntax, "There must be no document type.");
     has_type_ = in_type_ = true;
     if (&top_ == &document_) document_.insert(document_.document_type(name));
   }
@@ -348,14 +355,20 @@ class Builder {
     if (!is_parameter) throw ParseError(kUnknownEntity, format("The entity %s is not known.", name));
   }
 
-  /// Gets the source of start tags, and that of declarations in pieces. Where an entity may be declared in a
-  /// text that isn't read, expat leaves it out of the value of an attribute without a word.
+  /// Gets the source of start tags and declarations, in pieces that may end within a reference. Where an
+  /// entity may be declared in a text that isn't read, expat leaves it out of the value of an attribute
+  /// without a word.
   void add_source(const char* text, int length) {
     const std::string_view piece(text, size_t(length));
-    if (piece.starts_with('<')) source_.clear();
-    source_ += piece;
-    const bool has_values = !source_.starts_with("<!") || source_.starts_with("<!ATTLIST");
-    if (has_values && piece.ends_with('>')) refuse_unknown_entities(source_);
+    if (piece.starts_with('<')) {
+      source_.clear();
+      has_values_ = !piece.starts_with("<!") || piece.starts_with("<!ATTLIST");
+    }
+    if (!has_values_) return;
+    const size_t end = piece.rfind(';') + 1;
+    source_ += piece.substr(0, end);
+    if (end > 0) refuse_unknown_entities(std::exchange(source_, {}));
+    source_ += piece.substr(end);
   }
 
   void refuse_unknown_entities(std::string_view source) {
@@ -371,6 +384,7 @@ class Builder {
   Node& top_;
   Document& document_;
   const bool discard_whitespace_;
+  const bool allows_type_;
   Node* current_ = &top_;
   bool in_cdata_ = false;
   size_t levels_ = 0;
@@ -382,7 +396,8 @@ class Builder {
   size_t entity_count_ = 0;
   std::map<std::string, std::string> entities_{
       {"amp", ""}, {"lt", ""}, {"gt", ""}, {"quot", ""}, {"apos", ""}};
-  std::string source_;
+  std::string source_;  ///< what may be the beginning of a reference
+  bool has_values_ = false;
   Scope scope_;
   std::exception_ptr failure_;
   std::unique_ptr<XML_ParserStruct, FreeParser> parser_;

@@ -17,6 +17,7 @@ struct ParseError : std::runtime_error {
 struct ParseOptions {
   const char* encoding = "UTF-8";   ///< whatever the text declares
   bool discard_whitespace = false;  ///< leave out texts that are nothing else
+  bool allows_type = true;          ///< whether there may be a document type
 };
 
 /// Reads a document with at most 1,000 levels. Prefixes must be declared. Nothing is fetched: a document may
