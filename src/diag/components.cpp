@@ -59,6 +59,23 @@ void Components::set_file_levels(std::string log, std::string trace) {
   file_trace_levels_ = std::move(trace);
 }
 
+void Components::take_file_levels() {
+  const std::lock_guard lock(mutex_);
+  for (clsdcid* const component : registered_) {
+    if (component != all_ && component != standard_) take_file_levels(*component);
+  }
+}
+
+void Components::take_file_levels(clsdcid& component) const {
+  if (const auto level = level_of(component.name, file_log_levels_)) {
+    store(component.log_level, *level);
+    store(component.buffer_level, *level);
+  }
+  if (const auto level = level_of(component.name, file_trace_levels_)) {
+    store(component.trace_level, uint16_t(*level));
+  }
+}
+
 clsdcid* Components::add(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
                          uint64_t caller_value) {
   const std::lock_guard lock(mutex_);
@@ -74,13 +91,12 @@ clsdcid* Components::add_locked(const char* description, std::string_view name, 
   if (is_new) put(record.name, sizeof record.name, name);
   const char* kept_description = description ? descriptions_.insert(description).first->c_str() : nullptr;
 
-  levels.log = level_of(name, file_log_levels_).value_or(levels.log);
-  levels.trace = level_of(name, file_trace_levels_).value_or(levels.trace);
   store(record.description, kept_description);
   store(record.caller_value, caller_value);
   store(record.log_level, levels.log);
   store(record.buffer_level, levels.log);
   store(record.trace_level, uint16_t(levels.trace));
+  take_file_levels(record);
   store(record.trace_buffer_size, trace_buffer_size(buffer_size));
   uint16_t switches = CLSD_COMPONENT_LOG | CLSD_COMPONENT_TRACE;
   if (!registered_.empty()) switches &= load(registered_.front()->flags);  // as "allcomp" has them

@@ -41,6 +41,8 @@ class Components {
 
   /// Levels by component from the initialisation file, "NAME:level;NAME:level".
   void set_file_levels(std::string log, std::string trace);
+  /// Gives these levels to components that were registered before the file was read, too.
+  void take_file_levels();
 
   clsdcid* add(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
                uint64_t caller_value);
@@ -62,6 +64,7 @@ class Components {
 
   clsdcid* add_locked(const char* description, std::string_view name, uint64_t buffer_size, Levels levels,
                       uint64_t caller_value);
+  void take_file_levels(clsdcid& component) const;
 
   mutable std::mutex mutex_;
   std::map<std::string, Record, std::less<>> records_;  // by name

@@ -68,10 +68,12 @@ int32_t Service::start(const Start& start, std::string_view user, uint32_t& stat
 
 int32_t Service::start_run(const Start& start, uint32_t& status) {
   traces.clear();
-  if (!found_no_output_.exchange(false)) components.begin_run();
+  const bool has_components = found_no_output_.exchange(false);
+  has_components ? components.set_file_levels({}, {}) : components.begin_run();
   outputs().begin(start.callbacks, start.flags);
   waiting_lines_ = kUsualWaitingLines;
   int32_t result = configure(start);
+  if (has_components) components.take_file_levels();
   if (result != 0) status |= CLSD_STATUS_CONFIG;
   if (result == kNotStarted && !outputs().has_any()) {
     end_run(kPatience);

@@ -12,8 +12,8 @@ Tracer& network_tracer();
 
 constexpr const char* kNetworkTraceFile = "clscns";
 
-/// Sets the level. Above 0 the lines go to "clscns_PID.trc" in the directory, with up to four older copies of
-/// 15 million bytes. False when the file cannot be opened: the level stays as it was.
+/// Sets the level, for one caller at a time. Above 0 the lines go to "clscns_PID.trc" in the directory, with
+/// up to four older copies of 15 million bytes. False when the file cannot be opened: all stays as it was.
 bool trace_network(uint32_t level, const std::string& directory);
 
 }  // namespace qvx

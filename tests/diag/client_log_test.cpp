@@ -115,9 +115,13 @@ TEST_F(ClientLog, IsStartedWhenItsHomeIsFound) {
   clsdcid* const early = clsdcompreg(nullptr, "EARLY", 0, 0, 2, 0);
   ASSERT_TRUE(early) << "others go by its level";
   clsdset_loglvl(early, 3);
+  const clsdcid* const in_file = clsdcompreg(nullptr, "IN_FILE", 0, 0, 0, 0);
 
   set_env("QUARVEX_HOME", home_.path().c_str());
+  std::filesystem::create_directories(logs_ + "/admin");
+  write_file(logs_ + "/admin/app.ini", "comploglvl=IN_FILE:5;\n");
   EXPECT_EQ(clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr), 0);
+  EXPECT_EQ(in_file->log_level, 5u);
   EXPECT_GT(clsdprintft(early, 3, "a line"), 0);
   EXPECT_EQ(clsdgetcompid("EARLY"), early);
   clscfpterm(nullptr);

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdarg>
@@ -14,6 +15,7 @@
 #include "msg/handwriting_peer.h"
 #include "msg/listener.h"
 #include "msg/message_layer.h"
+#include "msg/network_trace.h"
 #include "platform/environment.h"
 #include "platform/text.h"
 #include "qvx/clsc_send.h"
@@ -23,6 +25,7 @@
 #include "qvx/clsd_service.h"
 #include "qvx/clsdm.h"
 #include "qvx/clsg.h"
+#include "support/child.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -92,6 +95,21 @@ TEST_F(MessageTrace, FollowsTheLevelsOfItsComponents) {
   EXPECT_TRUE(has(log, "disconnected")) << log;
   EXPECT_FALSE(has(network, "sent 100"));
   EXPECT_TRUE(has(network, ": opened")) << "before it was switched off";
+}
+
+TEST_F(MessageTrace, OfTheNetworkHasAFileForEachProcess) {
+  LayerUser user(1);
+  clsctrace(user.context(), 0, 0, 1, dir_.path().c_str(), nullptr);
+  NETWORK_TRACE(1, "of the parent");
+  Child child([] {
+    NETWORK_TRACE(1, "of the child");
+    return 0;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  const auto trace = [this](int process) { return content(dir_.path(), format("clscns_%d.", process)); };
+  EXPECT_TRUE(has(trace(::getpid()), " of the parent\n"));
+  EXPECT_FALSE(has(trace(::getpid()), "child"));
+  EXPECT_TRUE(has(trace(child.pid()), " of the child\n"));
 }
 
 TEST_F(MessageTrace, GoesToTheFirstCallersWriter) {
