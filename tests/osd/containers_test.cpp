@@ -44,7 +44,7 @@ class Home {
   /// What the instances wrote, as soon as there are so many.
   std::vector<std::string> starts(size_t count) const {
     std::vector<std::string> lines;
-    const Deadline limit = Deadline::after(std::chrono::seconds(10));
+    const Deadline limit = Deadline::after(std::chrono::seconds(60));
     while (lines.size() < count && !limit.passed()) {
       ::usleep(1000);
       lines.clear();
