@@ -135,7 +135,8 @@ class Patience {
  public:
   std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
 
-  Deadline start() { return Deadline::after(std::chrono::milliseconds(5000 + 500 * int64_t(failures_++))); }
+  /// How long the exchange that begins waits for its answer.
+  std::chrono::milliseconds start() { return std::chrono::milliseconds(5000 + 500 * int64_t(failures_++)); }
   void note_silence() { ++failures_; }
   void succeed() { failures_ = 0; }
 
@@ -159,11 +160,11 @@ struct Client {
   /// The answer to a message.
   std::string exchange(std::string_view message, const char* to) const {
     const auto lock = patience.lock();
-    const Deadline deadline = patience.start();
+    const auto wait = patience.start();
     try {
       Exchange exchange(local_address, to, server_port);
       exchange.send(message);
-      std::string reply = exchange.receive(message, deadline);
+      std::string reply = exchange.receive(message, Deadline::after(wait));
       patience.succeed();
       return reply;
     } catch (const Failure& failure) {

@@ -125,9 +125,13 @@ TEST_F(ForkWithDaemon, LeavesTheChildNoCopyOfAConnectionThatIsBeingMade) {
   std::optional<TestContext> context;
   std::jthread connecting([&] { context.emplace(); });
   while (sockets_of(::getpid()) == before) std::this_thread::yield();
-  const Child child([] { return ::pause(); });
+  int begun[2];
+  ASSERT_EQ(::pipe(begun), 0);
+  const Child child([&] { return ::write(begun[1], "", 1) == 1 && ::pause(); });
   server_->kill(SIGCONT);
   connecting.join();
+  char byte;
+  ASSERT_EQ(::read(begun[0], &byte, 1), 1);
   std::set<std::string> own = sockets_of(::getpid()), both;
   for (const std::string& socket : before) own.erase(socket);
   EXPECT_FALSE(own.empty());

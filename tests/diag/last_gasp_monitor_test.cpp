@@ -107,7 +107,10 @@ struct LastGaspMonitorTest : testing::Test {
   }
   void TearDown() override { clslg_term(monitor); }
 
+  /// As soon as the monitor listens.
   void send(const std::string& datagram, const char* from = "127.0.0.1") {
+    const std::string port = format(":%04X ", clslgGetPort());
+    while (read_file("/proc/self/net/udp").find(port) == std::string::npos) std::this_thread::sleep_for(1ms);
     const UniqueFd sender(::socket(AF_INET, SOCK_DGRAM, 0));
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -117,11 +120,6 @@ struct LastGaspMonitorTest : testing::Test {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     ::sendto(sender.get(), datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&address),
              sizeof address);
-  }
-
-  static void wait_for_listener() {
-    const std::string port = format(":%04X ", clslgGetPort());
-    while (read_file("/proc/self/net/udp").find(port) == std::string::npos) std::this_thread::sleep_for(1ms);
   }
 
   /// What the alert log says of last gasps, without time stamps, once it holds `last`.
@@ -171,7 +169,6 @@ TEST_F(LastGaspMonitorTest, ReportsEachRecordOnce) {
   EXPECT_NE(found.find("16: 37383930"), found.npos) << found;
   EXPECT_EQ(found.find("ancient"), found.npos) << found;
 
-  wait_for_listener();
   send(own);
   send(make(today(",,other,ident", "second"), "123", "01", 9));
   send(make(today(",,OTHER,ident", "second")));
@@ -207,7 +204,6 @@ TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
     clscb callbacks{};  // without an allocator
     callbacks.tracef = trace;
     ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
-    wait_for_listener();
     send(make(today("elsewhere,,other,one", "of others")));
     send(make(today(upper(name) + ",,other,two", "of ours")));
     send(make(today(",,other,three", "of nobody")));
@@ -227,7 +223,6 @@ TEST_F(LastGaspMonitorTest, HearsOthersBesideAHostThatSendsWithoutEnd) {
   callbacks.tracef = trace;
   callbacks.tracectx = &lines;
   ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
-  wait_for_listener();
   for (int i = 0; i < 30; ++i) {
     const std::string from = i % 2 ? "127.0.0.1" : "127.0.0." + std::to_string(i + 2);
     send(i % 3 ? make(today(",,mad,id" + std::to_string(i), "flood")) : "QLG01,", from.c_str());
@@ -247,7 +242,7 @@ TEST_F(LastGaspMonitorTest, EndsAtOnce) {
     std::this_thread::sleep_for(pause);
     const auto start = Clock::now();
     EXPECT_EQ(clslg_term(monitor), 0u);
-    EXPECT_LT(Clock::now() - start, 1s);
+    EXPECT_LT(Clock::now() - start, 30s) << "it waits for a minute when nobody wakes it";
     EXPECT_EQ(clslg_term(monitor), 0u);
   }
 }

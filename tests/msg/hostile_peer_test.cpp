@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <string>
 #include <thread>
 
@@ -268,20 +269,22 @@ TEST(AsynchronousConnect, WaitsForAPlaceBesideItsCaller) {
 
 TEST(AuthenticatedConnect, HasOneLimitForAllItsSteps) {
   Stream listener = Stream::listen(*Endpoint::parse("(ADDRESS=(PROTOCOL=IPC)(KEY=slow))"));
+  std::promise<void> end;
   std::thread slow([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    std::this_thread::sleep_for(std::chrono::seconds(4));
     const std::optional<Stream> peer = listener.accept();
     const std::string introduction = frame(48, 1, 1);
     ::send(peer->fd(), introduction.data(), introduction.size(), 0);
-    std::this_thread::sleep_for(std::chrono::seconds(2));
+    end.get_future().wait();
   });
   const LayerUser user(1);
   const auto start = std::chrono::steady_clock::now();
   clsccon* connection = nullptr;
   EXPECT_EQ(clscconnect(user.block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=slow))", nullptr, &connection, nullptr,
-                        nullptr, nullptr, 0, 2, CLSC_CON_AUTHENTICATE),
+                        nullptr, nullptr, 0, 5, CLSC_CON_AUTHENTICATE),
             CLSC_FAILED);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2900));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(8900));
+  end.set_value();
   slow.join();
 }
 

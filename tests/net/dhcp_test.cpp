@@ -15,11 +15,12 @@
 #include "qvx/clsdhcp.h"
 #include "support/child.h"
 #include "support/neighbour_host.h"
+#include "support/own_ports.h"
 
 namespace qvx {
 namespace {
 
-const uint32_t kPort = 20000 + uint32_t(::getpid()) % 5000 * 2;  // tests run beside each other
+const uint32_t kPort = uint32_t(own_ports());
 constexpr char kLocal[] = "127.0.0.1";
 enum Kind : uint8_t {
   kDiscover = 1,

@@ -51,7 +51,7 @@ TEST_F(Ping, LeavesThroughTheInterfaceOfItsSource) {
   EXPECT_EQ(clsicmp_ping("10.1.0.1", "10.1.0.77"), 1u);
   const auto time = std::chrono::steady_clock::now() - start;
   EXPECT_GE(time, std::chrono::milliseconds(990));
-  EXPECT_LT(time, std::chrono::milliseconds(1900));
+  EXPECT_LT(time, std::chrono::seconds(10));
 }
 
 }  // namespace

@@ -4,10 +4,12 @@
 
 #include <csignal>
 #include <filesystem>
+#include <optional>
 
 #include "osd/background_service.h"
 #include "platform/environment.h"
 #include "platform/process.h"
+#include "platform/process_info.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 #include "qvx/scls_container.h"
@@ -24,8 +26,12 @@ class Home {
  public:
   explicit Home(const std::string& first_command = ":") {
     std::filesystem::create_directory(folder_.file("bin"));
-    write_file(folder_.file("bin/quarvex"), "#!/bin/sh\n" + first_command + "\necho $$ \"$@\" >> " +
-                                                folder_.file("log") + "\nwhile :; do sleep 0.05; done\n");
+    const std::string silence = folder_.file("silence");
+    ::mkfifo(silence.c_str(), 0);
+    ::chmod(silence.c_str(), 0666);
+    // It waits without a child, which would look like the instance until it is a program of its own.
+    write_file(program(), "#!/bin/sh\n" + first_command + "\necho $$ \"$@\" >> " + folder_.file("log") +
+                              "\nread word <> " + silence + "\n");
     ::chmod(program().c_str(), 0755);
   }
   ~Home() {
@@ -38,7 +44,7 @@ class Home {
   /// What the instances wrote, as soon as there are so many.
   std::vector<std::string> starts(size_t count) const {
     std::vector<std::string> lines;
-    const Deadline limit = Deadline::after(std::chrono::seconds(10));
+    const Deadline limit = Deadline::after(std::chrono::seconds(60));
     while (lines.size() < count && !limit.passed()) {
       ::usleep(1000);
       lines.clear();
@@ -140,17 +146,22 @@ TEST_F(ContainersTest, StayWithTheirHomeWhileTheyDontEnd) {
 TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
   ASSERT_EQ(establish("db1:0", home_), 0);
   ASSERT_EQ(establish("db1:0", home_), 0);
-  const std::string first = std::to_string(std::stoi(home_.starts(1)[0]));
+  const pid_t instance = std::stoi(home_.starts(1)[0]);
+  const std::string first = std::to_string(instance);
+  const uint64_t began = start_ticks(instance);
   ASSERT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
 
-  Child stranger([] { return ::pause(); });
+  // The kernel gives an id anew only after all others, so never in the same tick.
+  std::optional<Child> stranger;
+  do stranger.emplace([] { return ::pause(); });
+  while (start_ticks(stranger->pid()) == began);
   const std::string file = state_folder("services") + "/quarvexservicedb1";
   std::string text = read_file(file);
   const std::string mark = std::string(1, '\0') + first + " ";
   ASSERT_NE(text.find(mark), text.npos);
-  write_file(file, text.replace(text.find(mark) + 1, first.size(), std::to_string(stranger.pid())));
+  write_file(file, text.replace(text.find(mark) + 1, first.size(), std::to_string(stranger->pid())));
   EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 1);
-  EXPECT_TRUE(Process::find(stranger.pid()));
+  EXPECT_TRUE(Process::find(stranger->pid()));
   EXPECT_EQ(establish("db1:0", home_), 0);
   EXPECT_EQ(home_.starts(2).size(), 2u);
 }

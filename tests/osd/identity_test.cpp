@@ -115,6 +115,7 @@ TEST_F(Identity, AdministratorsAreRootAndTheMembersOfTheirGroup) {
 }
 
 TEST_F(Identity, TheTestModeMakesTheCallerTheOwner) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only administrators create named values";
   scls_user_id owner, self;
   EXPECT_EQ(scls_idq_get_user_id(&context_, &error_, 0, &self), 0);
   scls_user_id root = user("root");

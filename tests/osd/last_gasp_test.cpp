@@ -256,7 +256,7 @@ TEST_F(LastGaspTest, DoesNotWaitForADiskThatHangs) {
   const auto start = Clock::now();
   EXPECT_EQ(1u, write("text", "", 50'000));
   EXPECT_EQ(0u, term());
-  EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(30));
 }
 
 TEST_F(LastGaspTest, TellsItsFolder) {

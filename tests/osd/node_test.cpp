@@ -87,7 +87,7 @@ TEST_F(NodeTest, PriorityHoldsForAllThreads) {
   } rows[] = {{4, SCHED_RR, 0}, {3, SCHED_OTHER, -10}, {1, SCHED_OTHER, -5}};
   for (const auto& [level, policy, nice] : rows) {
     const int result = scls_set_priority(&context_, &error_, level);
-    if (result != 0 && error_.oserr == EPERM) continue;  // no right here
+    if (result != 0 && (error_.oserr == EPERM || error_.oserr == EACCES)) continue;  // no right here
     EXPECT_EQ(0, result);
     for (const pid_t which : {0, other.load()}) {
       EXPECT_EQ(policy, ::sched_getscheduler(which)) << level;

@@ -66,7 +66,7 @@ class Lookups {
 
 TEST(AccountLookup, LetsNobodyElseWaitForASilentDirectory) {
   find(::getuid());
-  const uid_t silent = number_of("nobody"), other = number_of("daemon");
+  const uid_t silent = number_of("bin"), other = number_of("daemon");
   Lookups waiting;
   {
     const SilentDirectory directory(silent), own_too(::getuid());

@@ -17,7 +17,7 @@
 namespace qvx {
 namespace {
 
-/// A connection to a server that belongs to `user`.
+/// A connection to a server that belongs to `user`, or to the caller's account.
 class ServerOf {
  public:
   ServerOf(const char* user, int family) {
@@ -94,7 +94,7 @@ TEST_P(TrustedServer, BelongsToSomebodyWhoMayServe) {
 INSTANTIATE_TEST_SUITE_P(Transports, TrustedServer, testing::Values(AF_INET, AF_UNIX));
 
 TEST(TrustedServer, HasNotLeftYet) {
-  ServerOf server(::getpwuid(::getuid())->pw_name, AF_INET);
+  ServerOf server(nullptr, AF_INET);
   EXPECT_TRUE(server.is_trusted());
   server.leave();
   EXPECT_FALSE(server.is_trusted());

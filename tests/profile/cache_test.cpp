@@ -141,6 +141,10 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   // A registry that was replaced is opened again.
   const std::filesystem::path place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/local";
   std::filesystem::rename(place, place.string() + ".old");
+  for (const auto& file : std::filesystem::recursive_directory_iterator(place.string() + ".old")) {
+    std::filesystem::permissions(file, std::filesystem::perms::owner_read,
+                                 std::filesystem::perm_options::add);
+  }
   std::filesystem::copy(place.string() + ".old", place, std::filesystem::copy_options::recursive);
   EXPECT_EQ(read(), std::string(100, 'x'));
 
