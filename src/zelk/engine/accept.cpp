@@ -52,7 +52,6 @@ void zelkAcceptLinkStart(Work& work, Module& module, Request& accept, std::share
   accept.accepted = accepted;  // ends with the request, if that fails
   listener.count(accept, false);
   zelkRequestMarkPendingF(work, module, accept);
-  accepted->enter(work);
 
   const Locked hold(work, *accepted);
   Request& link = accepted->add_request(RequestType::accept_link, nullptr);

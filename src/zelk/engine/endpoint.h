@@ -247,8 +247,8 @@ void zelkInternalDisconnectF(Work& work, Endpoint& endpoint);
 /// A caller has the accepted endpoint now.
 void zelkEndpointCompleteAccept(Work& work, Endpoint& accepted);
 
-/// The connection of an accept request is there: its new endpoint gets a request that climbs its modules.
-/// When they are content, the accept is ready.
+/// The connection of an accept request is there: its new endpoint, which has been entered, gets a request
+/// that climbs its modules. When they are content, the accept is ready.
 void zelkAcceptLinkStart(Work& work, Module& module, Request& accept, std::shared_ptr<Endpoint> accepted);
 
 }  // namespace qvx::zelk

@@ -153,6 +153,7 @@ void zelkmodZelkCallbackAccept(Work& work, Endpoint& listener, Held end) {
     const auto accepted = Endpoint::duplicate(work, listener, Site::here());
     accepted->matching(work, module).get<zelkmodZelkEndpData>().end = std::move(end);
     request = &listener.add_request(RequestType::accept, nullptr);
+    accepted->enter(work);
     zelkAcceptLinkStart(work, module, *request, accepted);
     ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Accept ready for req %s", request_text(*request).c_str());
   });

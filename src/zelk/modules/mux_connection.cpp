@@ -177,6 +177,7 @@ zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connecti
   zelkmodMuxConnAttach(work, module, connection);
   try {
     zelkmodMuxOpen(work, module, id);
+    made->enter(work);  // before others take its lock: forks look at entered objects only
     entrust_offer(work, *connection, made);
   } catch (...) {
     give_up(work, *made);
@@ -236,6 +237,7 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
       connection->acceptor = {made, &own};
       first = made;
       zelkmodMuxOpen(work, own, 1);
+      made->enter(work);
       // It may have been lost before anybody listened to it.
       if (shared->is(Endpoint::kDisconnected)) zelkmodMuxConnDisconnect(*connection);
     });

@@ -263,6 +263,7 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
       auto& accepted_end = accepted->matching(work, module).get<NetworkEnd>();
       accepted_end.guest = std::move(*guest);
       accepted_end.line = std::move(line);
+      accepted->enter(work);
       zelkAcceptLinkStart(work, module, *request, accepted);
     });
     if (!made.code) continue;
