@@ -165,23 +165,13 @@ struct Service {
 Service api = {answer_api, CLSC_CON_AUTHENTICATE};
 Service tool = {answer_tool, 0};
 
-/// The answers that are being sent, by their clients' addresses. Their bytes stay where they are meanwhile.
-struct Answer {
-  clsccon* connection;
-  std::string message;
-};
-std::map<std::string, Answer> answers;
+/// The answers that are being sent. Their bytes stay where they are meanwhile.
+std::map<clsccon*, std::string> answers;
 
-/// Answers a request, unless the client has another answer to read first. Says whether an answer is under
-/// way.
+/// Answers a request, unless the client has an answer to read first. Says whether an answer is under way.
 bool answer(clsccon* connection, const Service& service) {
-  char client[256] = "";
-  constexpr uint32_t kPeers = 0x40;
-  if (clscgetaddr(connection, client, sizeof client, kPeers) != CLSC_DONE || answers.count(client))
-    return false;
-  std::string& message = answers[client].message;
-  answers[client].connection = connection;
-  message = service.answer(connection);
+  if (answers.count(connection)) return false;
+  std::string& message = answers[connection] = service.answer(connection);
   clscsendrqh* request = nullptr;
   return !message.empty() && clscsendx(connection, message.data(), uint32_t(message.size()), &request,
                                        kPatienceSeconds, 0) == CLSC_DONE;
@@ -189,17 +179,19 @@ bool answer(clsccon* connection, const Service& service) {
 
 void end(clsccon* connection) {
   clscdisc(connection);
-  std::erase_if(answers, [&](const auto& answer) { return answer.second.connection == connection; });
+  answers.erase(connection);
 }
 
-/// Each handle carries one request, also the further ones that a client may open on its connection. None is
-/// waited for, so a client that is silent or doesn't read holds nobody up.
+/// Each connection carries one request: the further handles that a client may open on it are ended, or he
+/// could have any number of answers wait. Nobody is waited for, so a client that is silent or doesn't read
+/// holds nobody up.
 void serve(clsccon* connection, uint32_t event, clscugblm*, void* pointer) {
   const Service& service = *static_cast<Service*>(pointer);
   if (event == CLSC_EVENT_CONNECTION || event == CLSC_EVENT_SHARED) {
     clsccon* accepted = nullptr;
     clscanswer(connection, pointer, &accepted, "resource_daemon", nullptr, nullptr, 0, kPatienceSeconds,
                CLSC_ANSWER_KNOWN | CLSC_CON_ASYNC_SEND | service.flags);
+    if (event == CLSC_EVENT_SHARED) clscdisc(accepted);
   } else if (event == CLSC_EVENT_AUTHENTICATED) {
     if (clscauthcheck(connection, nullptr, 0) != CLSC_DONE) clscdisc(connection);
   } else if (event == CLSC_EVENT_SENT) {

@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <tuple>
+
 #include "osd/child_environment.h"
 #include "osd/context.h"
 #include "osd/spawned.h"
@@ -30,14 +32,14 @@ std::string_view input_bytes(uint32_t flags, const void* input) {
 }
 
 /// Both ends of the pipe for a process's output; reading it never waits. It belongs to the process's account,
-/// which may open it as /dev/stderr.
+/// if possible, which can then open it as /dev/stderr.
 std::pair<UniqueFd, UniqueFd> output_pipe(std::optional<uid_t> account) {
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) != 0) throw_system_error("pipe");
   std::pair<UniqueFd, UniqueFd> pipe{UniqueFd(ends[0]), UniqueFd(ends[1])};
   if (::fcntl(ends[0], F_SETFL, O_NONBLOCK) != 0) throw_system_error("pipe");
-  const bool is_given_away = account && ::geteuid() == 0;  // nobody else can start programs of others
-  if (is_given_away && ::fchown(ends[1], *account, gid_t(-1)) != 0) throw_system_error("pipe");
+  // Who may start programs of others need not have the right to give files away. They can write all the same.
+  if (account) std::ignore = ::fchown(ends[1], *account, gid_t(-1));
   return pipe;
 }
 

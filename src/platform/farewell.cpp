@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <exception>
+#include <optional>
 #include <thread>
 
 #include "platform/clock.h"
@@ -69,18 +70,22 @@ void read_on(std::atomic<int>& place) {
   ::close(socket);
 }
 
-/// The threads end with the process.
+constinit std::atomic<bool> waits_at_exit = false;
+
+/// The threads end with the process. Destructors that run later may disconnect as well: that is waited for
+/// again, but not longer in all.
 void wait_at_exit() {
-  const Deadline deadline = Deadline::after(kLongestAtExit);
+  waits_at_exit = false;
+  static constinit std::optional<Deadline> deadline;
+  if (!deadline) deadline = Deadline::after(kLongestAtExit);
   for (const std::atomic<int>& place : leaving) {
-    while (place && !deadline.passed()) std::this_thread::sleep_for(kPause);
+    while (place && !deadline->passed()) std::this_thread::sleep_for(kPause);
   }
 }
 
 /// Has a thread read on when the peer has no room yet for all that was sent. Says whether it does.
 bool see_off(int socket) {
   if (!has_unsent(socket)) return false;
-  static constinit std::atomic<bool> waits_at_exit = false;
   if (!waits_at_exit.exchange(true)) std::atexit(wait_at_exit);
   const int copy = ::fcntl(socket, F_DUPFD_CLOEXEC, 3);
   if (copy < 0) return false;

@@ -62,13 +62,15 @@ TEST_F(ResourceDaemon, ServesOthersWhileAClientDoesNotRead) {
   EXPECT_GT(answer.size(), 50'000u) << "what waited arrives";
 }
 
-TEST_F(ResourceDaemon, AnswersOnFurtherHandlesToo) {
+TEST_F(ResourceDaemon, AnswersOncePerConnection) {
   const LayerUser user(1);
   clsccon *const connection = user.connect(tool_port()), *further = nullptr;
   ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
   ASSERT_EQ(send(further, request_for(1)), 0u);
+  ASSERT_EQ(send(connection, request_for(1)), 0u);
   std::string answer;
-  EXPECT_EQ(receive(further, answer), 0u);
+  EXPECT_EQ(receive(connection, answer), 0u);
+  EXPECT_EQ(receive(further, answer), CLSC_DISCONNECTED);
 }
 
 }  // namespace

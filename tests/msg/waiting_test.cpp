@@ -56,7 +56,8 @@ TEST_P(Waiting, AnAnswerIsNotLostWithAFailedSend) {
   }
 }
 
-/// The server answers a request by its beginning and exits, while its client sends and doesn't read yet.
+/// The server answers requests by their beginning and exits, while its clients send and don't read yet. It
+/// disconnects one of them before and the other at the exit, as a static object's destructor would.
 TEST(AnAnswer, IsNotLostWithItsProcess) {
   constexpr uint32_t kLength = 2'000'000;
   int ends[2];
@@ -66,19 +67,27 @@ TEST(AnAnswer, IsNotLostWithItsProcess) {
     std::string address, bytes;
     clsccon* const listener = user.listen("tcp", address);
     if (::write(ends[1], address.c_str(), address.size()) < 0) return 1;
-    clsccon* const connection = LayerUser::answer(listener);
-    if (receive(connection, bytes) != 0 || send(connection, message(kLength)) != 0) return 2;
-    clscdisc(connection);
+    static clsccon* connections[2];
+    for (clsccon*& connection : connections) {
+      connection = LayerUser::answer(listener);
+      if (receive(connection, bytes) != 0 || send(connection, message(kLength)) != 0) return 2;
+    }
+    std::atexit([] { clscdisc(connections[1]); });
+    clscdisc(connections[0]);
     std::exit(0);
   });
   char address[256] = "";
   ASSERT_GT(::read(ends[0], address, sizeof address - 1), 0);
-  HandwritingPeer client(address);
-  client.write(frame(60, 100, 0));
   std::string request = message(10'000'000);
   reinterpret_cast<clscmsghdr*>(request.data())->connection = 1;
-  client.write(request);
-  EXPECT_EQ(client.take().size(), kLength);
+  HandwritingPeer first(address);
+  first.write(frame(60, 100, 0));
+  HandwritingPeer second(address);
+  second.write(frame(60, 100, 0));
+  for (HandwritingPeer* const client : {&first, &second}) {
+    client->write(request);
+    EXPECT_EQ(client->take().size(), kLength);
+  }
   EXPECT_EQ(server.wait(), 0);
 }
 

@@ -3,6 +3,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +16,7 @@
 #include "qvx/scls_attribute.h"
 #include "qvx/scls_process.h"
 #include "support/child.h"
+#include "support/refuse_call.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
@@ -224,6 +226,11 @@ TEST_F(SpawnTest, ScriptsOfOthersCanOpenTheirStreams) {
                   {"-c", "cat /dev/stdin > /dev/stdout; echo b > /dev/stderr"}, "a\n"),
             0);
   EXPECT_EQ(read_all(), "a\nb\n");
+  expect_end(0);
+
+  if (!refuse_call(SYS_fchown, EPERM)) return;  // this machine has no system call filters
+  ASSERT_EQ(spawn(SCLS_SPAWN_REDIRECT, "/bin/echo", {"c"}), 0) << "without the right to give files away";
+  EXPECT_EQ(read_all(), "c\n");
   expect_end(0);
 }
 
