@@ -25,6 +25,10 @@
 //
 // Results are those of qvx/clskiveo_status.h. An invalid handle ends the process, and so does want of memory
 // for what callers get. What is handed out is released with clskiveoFree.
+//
+// A forked process can go on with its parent's contexts, as daemons do that go into the background. If
+// another thread was in a call on a context when the process forked, that one stays with the parent: a call
+// on it may never return. The forked process leaves it alone, also when it ends, and makes one of its own.
 
 typedef struct clskiveocx clskiveocx;
 

@@ -7,6 +7,7 @@
 
 #include "platform/fork.h"
 #include "platform/process.h"
+#include "platform/process_info.h"
 
 namespace qvx {
 namespace {
@@ -23,7 +24,9 @@ const bool notes_ancestors = add_fork_handler(at_fork);
 
 bool has_living_ancestor(uint32_t from) noexcept try {
   for (; from != fork_depth(); ++from) {
-    if (Process::find(ancestor(from))) return true;
+    const auto found = Process::find(ancestor(from));
+    const bool has_only_its_id = found && start_ticks(found->id()) > start_ticks(::getpid());
+    if (found && !has_only_its_id) return true;
   }
   return false;
 } catch (const std::exception&) {  // no descriptor to look with

@@ -58,10 +58,10 @@ DaemonAddress::DaemonAddress(const Context& context, const char* given, const ch
 }
 
 AlternateAddresses::AlternateAddresses(const Context& context, const DaemonAddress& address,
-                                       const std::shared_ptr<Profile>& profile)
+                                       const std::string& tried, const std::shared_ptr<Profile>& profile)
     : context_(context), address_(address) {
   if (!resolve()) return;
-  const bool is_known = mark_primary();
+  const bool is_known = mark_primary(tried);
   if (is_known && node_.count < 2) {
     KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_ERR,
                        "clsinet_GetNodeData DNS-SD resolved \"%s\" to a single IP only - no alt connect",
@@ -93,26 +93,21 @@ bool AlternateAddresses::resolve() {
   return false;
 }
 
-/// The first address that the system's resolver gives has been tried already. Says whether it gives any.
-bool AlternateAddresses::mark_primary() {
-  slosError error{};
-  clsinet_nodedata known{};
-  const uint32_t result =
-      clsinet_GetNodeData(context_.network.get(), &error, address_.host.c_str(), nullptr, &known, 0);
-  const bool is_known = result == clsretSuccess && known.count > 0;
+/// Says whether the system's resolver gave an address.
+bool AlternateAddresses::mark_primary(const std::string& tried) {
+  clsinet_addr primary;
+  const bool is_known = clsinet_StrToAddr(tried.c_str(), &primary, 0) == clsretSuccess;
   if (!is_known) {
     KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_ERR,
                        "clsinet_GetNodeData OSD resolution of \"%s\" failed - crv=%d", address_.host.c_str(),
-                       int(result));
-  } else {
-    for (clsinet_nodeaddr& entry : entries(node_)) {
-      const bool is_first =
-          clsinet_addr_compare(&entry.address, &known.entries[0].address, CLSINET_IGNORE_PORT) == 0;
-      if (is_first) entry.marks |= kPrimary | kTried;
-    }
+                       int(clsretResolveFail));
+    return false;
   }
-  clsinet_FreeNodeData(context_.network.get(), &known);
-  return is_known;
+  for (clsinet_nodeaddr& entry : entries(node_)) {
+    const bool is_primary = clsinet_addr_compare(&entry.address, &primary, CLSINET_IGNORE_PORT) == 0;
+    if (is_primary) entry.marks |= kPrimary | kTried;
+  }
+  return true;
 }
 
 /// Whether any address lies in one of the profile's networks for the host.

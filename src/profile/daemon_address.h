@@ -24,7 +24,9 @@ struct DaemonAddress {
 /// private networks of the profile, then those in public ones; all of them without a profile.
 class AlternateAddresses {
  public:
-  AlternateAddresses(const Context& context, const DaemonAddress& address,
+  /// `tried` is the address that the system's resolver gave and that was tried, or no address when it gave
+  /// none. It isn't asked again: that may take long.
+  AlternateAddresses(const Context& context, const DaemonAddress& address, const std::string& tried,
                      const std::shared_ptr<Profile>& profile);
   AlternateAddresses(const AlternateAddresses&) = delete;
   ~AlternateAddresses();
@@ -36,7 +38,7 @@ class AlternateAddresses {
   enum Mark : uint32_t { kPublic = 1, kPrivate = 2, kPrimary = 4, kTried = 8 };
 
   bool resolve();
-  bool mark_primary();
+  bool mark_primary(const std::string& tried);
   bool mark_by_profile(const std::shared_ptr<Profile>& profile);
   bool mark_network(const clskiveox_netintf& network);
   clsinet_nodeaddr* choose(uint32_t mark) const;

@@ -43,7 +43,8 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
     KIVEO_TRACE_RESULT(context_, 3, status, "no alt connect to \"%s\" - ip or fqdn name",
                        address.url.c_str());
   } else {
-    AlternateAddresses alternates(context_, address, flags & CLSKIVEOM_BY_PROFILE ? profile : nullptr);
+    AlternateAddresses alternates(context_, address, tried_host_,
+                                  flags & CLSKIVEOM_BY_PROFILE ? profile : nullptr);
     for (int attempt = 2; may_be_elsewhere(status); ++attempt) {
       const auto next = alternates.next();
       if (!next) break;
@@ -96,8 +97,12 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
     if (const auto result = zelkSetAttributeNativeF(ZELK_HERE, endpoint_, name, &limit, sizeof limit, 0))
       return fail(result, name);
   }
-  if (const auto result = zelkConnectSyncF(ZELK_HERE, endpoint_, address_, 0))
+  if (const auto result = zelkConnectSyncF(ZELK_HERE, endpoint_, address_, 0)) {
+    char host[256] = "";
+    zelkGetAttributeStringF(ZELK_HERE, endpoint_, "peerHost", host, sizeof host, nullptr, 0);
+    tried_host_ = host;
     return fail(result, "zelkConnect");
+  }
   if (!zelk::is_trusted_server(endpoint_)) {
     KIVEO_TRACE(context_, 0, "A stranger listens at \"%s\" in the place of a profile daemon", url.c_str());
     close();

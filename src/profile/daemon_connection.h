@@ -46,6 +46,7 @@ class DaemonConnection {
 
   const Context& context_;
   uint64_t endpoint_ = 0, address_ = 0;
+  std::string tried_host_;  ///< the last address that was tried, or a name that the resolver doesn't know
 };
 
 /// Sends a request to a daemon and receives the reply, again while the daemon asks for it. Throws Failure.

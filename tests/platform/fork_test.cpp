@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <optional>
 #include <thread>
 
+#include "platform/ancestors.h"
 #include "platform/keys/digest.h"
+#include "support/background.h"
 #include "support/child.h"
 
 namespace qvx {
@@ -21,6 +25,42 @@ TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
     for (int i = 0; i < 10'000; ++i) digest(Digest::sha1, "work");
     EXPECT_TRUE(is_forking()) << "digests waited for the fork";
   }).join();
+}
+
+/// Makes a process whose id another one had. Says no when the kernel lets nobody choose.
+bool take_id(pid_t id, std::optional<Child>& taker) {
+  do {  // others make processes, too
+    std::ofstream last("/proc/sys/kernel/ns_last_pid");
+    if (!(last << id - 1).flush()) return false;
+    taker.emplace([] { return ::pause(); });
+  } while (taker->pid() != id);
+  return true;
+}
+
+TEST(Ancestors, AreNotThoseWhoGetTheirIdsLater) {
+  int ids[2], is_taken[2];
+  ASSERT_EQ(::pipe(ids), 0);
+  ASSERT_EQ(::pipe(is_taken), 0);
+  const uint32_t depth = fork_depth() + 1;
+  Background daemon(
+      [&] {
+        const pid_t own = ::getpid();
+        EXPECT_EQ(::write(ids[1], &own, sizeof own), ssize_t(sizeof own));
+      },
+      [&] {
+        char taken;
+        EXPECT_EQ(::read(is_taken[0], &taken, 1), 1);
+        EXPECT_FALSE(has_living_ancestor(depth));
+        EXPECT_TRUE(has_living_ancestor(depth - 1));
+      });
+  pid_t id = 0;
+  ASSERT_EQ(::read(ids[0], &id, sizeof id), ssize_t(sizeof id));
+  ::usleep(20'000);  // the kernel notes starts in hundredths of a second
+  std::optional<Child> taker;
+  const bool can_choose = take_id(id, taker);
+  EXPECT_EQ(::write(is_taken[1], "", 1), 1);
+  EXPECT_TRUE(daemon.ends_well());
+  if (!can_choose) GTEST_SKIP() << "only root can choose the id of a process";
 }
 
 }  // namespace

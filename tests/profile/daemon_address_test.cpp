@@ -1,6 +1,18 @@
+#include <dlfcn.h>
+#include <netdb.h>
+
 #include "profile_fixture.h"
 #include "support/profile_daemon.h"
 #include "support/responder.h"
+
+static int questions = 0;
+
+/// Counts what the system's resolver is asked.
+int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
+  static const auto look_up = reinterpret_cast<decltype(&::getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+  ++questions;
+  return look_up(host, service, wanted, found);
+}
 
 namespace qvx::profile_test {
 namespace {
@@ -24,11 +36,13 @@ TEST(DaemonAddressTest, HostsOfTheLocalNetworkAreAskedForTheirs) {
   for (const auto& [host, status] : rows) {
     const std::string url = "tcp://" + std::string(host) + port;
     const auto connect = [&] {
+      questions = 0;
       return clskiveom_connect(context, url.c_str(), nullptr, CLSKIVEOM_ALTERNATES, nullptr, nullptr);
     };
     uint32_t found = connect();
     for (int i = 0; i < 20 && status == CLSKIVEO_OK && found != status; ++i) found = connect();  // it's busy
     EXPECT_EQ(found, status) << host;
+    EXPECT_EQ(questions, 1) << host << ": each question may take long";
   }
   clskiveo_Term(context);
 }
