@@ -106,6 +106,43 @@ TEST_F(ModuleTest, SharedConnectionsEndWhenNobodyReadsThem) {
   EXPECT_EQ(receive(client, 3), "");
 }
 
+/// As long as it lasts, endpoints keep little for callers who don't read.
+struct LittleRoom {
+  LittleRoom() { Backlog::most_unasked = 5000; }
+  ~LittleRoom() { Backlog::most_unasked = usual_; }
+
+ private:
+  const size_t usual_ = Backlog::most_unasked;
+};
+
+TEST_F(ModuleTest, ConnectionsEndWhenNobodyReadsThem) {
+  const LittleRoom little;
+  const Handle listener = make_listener(at_beta_, "zelkha://:server"), client = make_endpoint(at_alpha_),
+               address = make_address(at_alpha_, "zelkha://beta:server");
+  Handle server;
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  for (int i = 0; i < 10; ++i) {
+    ASSERT_EQ(send(client, "abc"), 0u);
+    ASSERT_EQ(receive(server, 3), "abc");
+  }
+  EXPECT_EQ(send(client, std::string(5000, 'x')), 0u);
+  EXPECT_EQ(receive(server, 5000), "");
+  EXPECT_EQ(receive(client, 1), "");
+}
+
+/// Anybody can send there.
+TEST_F(ModuleTest, PortsOutliveWhatNobodyReads) {
+  const LittleRoom little;
+  const Handle server = make_endpoint(at_beta_, "zelkha://:server"),
+               client = make_endpoint(at_alpha_, "zelkha://:client"),
+               address = make_address(at_alpha_, "zelkha://beta:server");
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
+  for (const std::string& text : {std::string(5000, 'x'), std::string("word")})
+    ASSERT_EQ(zelkSendSyncF(ZELK_HERE, client, address, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
+  EXPECT_EQ(receive(server, 4), "word");
+}
+
 TEST_F(ModuleTest, PortTakesDataWithoutConnection) {
   const Handle server = make_endpoint(at_beta_, "zelkha://:server"),
                client = make_endpoint(at_alpha_, "zelkha://:client"),
