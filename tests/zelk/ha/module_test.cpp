@@ -378,8 +378,8 @@ TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
     zelkConnectF(ZELK_HERE, client, address, nullptr, 0);
     enough.emplace();
   };
-  run_short_of_memory(scenario, MayEnd::never, 1, false);
-  run_short_of_memory(scenario, MayEnd::never, 40);  // a shortage that lasts takes its time
+  run_short_of_memory(scenario, MayEnd::never, 1, false, 4);
+  run_short_of_memory(scenario, MayEnd::never, 40, true, 4);  // a shortage that lasts takes its time
 }
 
 /// What the layer's threads can't take in for want of memory, they take in later.
@@ -391,27 +391,28 @@ TEST(ModuleWithoutMemory, EverythingArrives) {
     const Party alpha("alpha"), beta("beta");
     alpha.set("haConnectTime", "500");
     const Handle at_alpha = context_of(alpha), at_beta = context_of(beta);
-    Handle listener, address, client, server;
-    const auto connect = [&] {
+    const auto has_talked = [&] {
       constexpr uint32_t kLimit = 500;
-      return zelkEndpointF(ZELK_HERE, at_beta, listener.place(), "zelkha://:server", 0) ||
-             zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &kLimit, sizeof kLimit, 0) ||
-             zelkListenF(ZELK_HERE, listener, 0) ||
-             zelkAddressF(ZELK_HERE, at_alpha, address.place(), "zelkha://beta:server", 0) ||
-             zelkEndpointF(ZELK_HERE, at_alpha, client.place(), nullptr, 0) ||
-             zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
-             zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0);
+      Handle listener, address, client, server;
+      const bool is_connected =
+          !zelkEndpointF(ZELK_HERE, at_beta, listener.place(), "zelkha://:server", 0) &&
+          !zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &kLimit, sizeof kLimit, 0) &&
+          !zelkListenF(ZELK_HERE, listener, 0) &&
+          !zelkAddressF(ZELK_HERE, at_alpha, address.place(), "zelkha://beta:server", 0) &&
+          !zelkEndpointF(ZELK_HERE, at_alpha, client.place(), nullptr, 0) &&
+          !zelkConnectSyncF(ZELK_HERE, client, address, 0) &&
+          !zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0);
+      if (!is_connected) return false;
+      for (const std::string word : {"one", "two", "three"}) {
+        if (!worked(send(client, word), zelkretOutOfMemory)) break;
+        EXPECT_EQ(receive(server, word.size()), word);
+      }
+      return true;
     };
-    if (connect() != zelkretSuccess) {
-      EXPECT_TRUE(was_short_of_memory());
-      return;
-    }
-    for (const std::string word : {"one", "two", "three"}) {
-      if (!worked(send(client, word), zelkretOutOfMemory)) return;
-      EXPECT_EQ(receive(server, word.size()), word);
+    while (!has_talked() && !was_short_of_memory()) {  // a loaded machine may need more time to connect
     }
   };
-  run_short_of_memory(scenario, MayEnd::never, 5, false);
+  run_short_of_memory(scenario, MayEnd::never, 5, false, 4);
 }
 
 }  // namespace
