@@ -9,7 +9,10 @@
 
 #include <atomic>
 #include <cstdio>
+#include <list>
 #include <new>
+#include <span>
+#include <utility>
 
 #include "qvx/export.h"
 #include "support/child.h"
@@ -63,14 +66,23 @@ int run(Shortage& plan, const std::function<void()>& scenario) {
   return testing::Test::HasFailure() || __lsan_do_recoverable_leak_check();
 }
 
+/// Whether a scenario that ended with `result` went as it should.
+bool is_sound(int result, const Shortage& plan, MayEnd may_end) {
+  if (result == 0 || (may_end == MayEnd::by_abort && plan.began && result == 128 + SIGABRT)) return true;
+  std::fprintf(stderr, "Ended with %d when allocation %u%s failed, at last at:\n", result, plan.first,
+               plan.lasts ? " and all later ones" : "");
+  ::backtrace_symbols_fd(plan.place, plan.depth, STDERR_FILENO);
+  return false;
+}
+
 }  // namespace
 
-void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, uint32_t step,
-                         bool can_last) {
-  void* const shared =
-      ::mmap(nullptr, sizeof(Shortage), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, uint32_t step, bool can_last,
+                         uint32_t at_once) {
+  const size_t size = at_once * sizeof(Shortage);
+  void* const shared = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   ASSERT_NE(shared, MAP_FAILED);
-  auto& plan = *static_cast<Shortage*>(shared);
+  const std::span plans(static_cast<Shortage*>(shared), at_once);
   void* frame;
   ::backtrace(&frame, 1);  // loads what it needs
   int faults = 0;          // told at the end: a child would take an earlier failure of the test for its own
@@ -78,19 +90,20 @@ void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end, 
     if (lasts && !can_last) break;
     uint32_t first = 1;
     do {
-      new (&plan) Shortage{};
-      plan.first = first;
-      plan.lasts = lasts;
-      const int result = Child([&] { return run(plan, scenario); }).wait();
-      first += step;
-      if (result == 0 || (may_end == MayEnd::by_abort && plan.began && result == 128 + SIGABRT)) continue;
-      ++faults;
-      std::fprintf(stderr, "Ended with %d when allocation %u%s failed, at last at:\n", result, plan.first,
-                   lasts ? " and all later ones" : "");
-      ::backtrace_symbols_fd(plan.place, plan.depth, STDERR_FILENO);
-    } while (plan.began);
+      std::list<Child> children;
+      for (Shortage& plan : plans) {
+        new (&plan) Shortage{};
+        plan.first = std::exchange(first, first + step);
+        plan.lasts = lasts;
+        children.emplace_back([&] { return run(plan, scenario); });
+      }
+      for (const Shortage& plan : plans) {
+        faults += !is_sound(children.front().wait(), plan, may_end);
+        children.pop_front();
+      }
+    } while (plans.back().began);
   }
-  ::munmap(shared, sizeof(Shortage));
+  ::munmap(shared, size);
   EXPECT_EQ(faults, 0);
 }
 

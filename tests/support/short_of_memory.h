@@ -12,9 +12,10 @@ enum class MayEnd { never, by_abort };
 /// first one, the second, and so on until nothing fails any more; once with that single failure and once with
 /// all allocations failing from there on. Its checks must hold each time, and it may not throw, hang or leak.
 /// `step` is for a scenario with thousands of allocations: only each so many fails. `can_last` is false for
-/// one that waits until there is memory again: then only single allocations fail.
+/// one that waits until there is memory again: then only single allocations fail. `at_once`: how many of the
+/// processes run side by side, for a scenario that mostly waits.
 void run_short_of_memory(const std::function<void()>& scenario, MayEnd may_end = MayEnd::never,
-                         uint32_t step = 1, bool can_last = true);
+                         uint32_t step = 1, bool can_last = true, uint32_t at_once = 1);
 
 /// For scenarios: whether a call succeeded. It may also answer `no_memory`, but only when memory was short.
 bool worked(int64_t result, int64_t no_memory);

@@ -12,6 +12,7 @@
 #include "zelk/engine/library.h"
 #include "zelk/ha/ha_context.h"
 #include "zelk/ha/mailbox.h"
+#include "zelk/modules/backlog.h"
 
 // Endpoints whose connections survive their network. Each has an endpoint of the layer; what the layer's
 // thread reports is entrusted to whoever has the lock of the endpoint that it is for, so that thread never
@@ -60,6 +61,7 @@ struct zelkmodZelkEndpData final : ModuleData {
 
   Held end;
   std::shared_ptr<Mailbox> mailbox;  ///< once the endpoint is bound
+  std::shared_ptr<Backlog> backlog;  ///< the same
   bool is_connected = false;
 };
 
@@ -112,6 +114,7 @@ struct Delivery {
   std::string sender{};
   Buffer data{};
   Held accepted{};
+  std::optional<Backlog::Part> part{};
 };
 
 Module& own_module(const Endpoint& endpoint) {
@@ -120,7 +123,7 @@ Module& own_module(const Endpoint& endpoint) {
   return *module;
 }
 
-void zelkmodZelkCallbackRecv(Work& work, Endpoint& endpoint, uint32_t code, Delivery& delivery) {
+Request& zelkmodZelkCallbackRecv(Work& work, Endpoint& endpoint, uint32_t code, Delivery& delivery) {
   Request& request = endpoint.add_request(RequestType::receive, nullptr);
   request.buffer = std::move(delivery.data);
   request.moved = request.buffer.size();
@@ -131,6 +134,7 @@ void zelkmodZelkCallbackRecv(Work& work, Endpoint& endpoint, uint32_t code, Deli
   zelkRequestMarkPendingF(work, own_module(endpoint), request);
   zelkRequestMarkReadyF(work, request, code);
   ZELK_TRACE(work, kFieldZelkha, 4, "[zelk]  Recv ready for req %s", request_text(request).c_str());
+  return request;
 }
 
 /// The connection ends with a receive that fails.
@@ -164,14 +168,21 @@ void zelkmodZelkCallbackAccept(Work& work, Endpoint& listener, Held end) {
 }
 
 /// With the endpoint's lock.
-void take(Work& work, Endpoint& endpoint, Delivery& delivery) {
-  if (delivery.accepted.id()) return zelkmodZelkCallbackAccept(work, endpoint, std::move(delivery.accepted));
+void take(Work& work, Endpoint& endpoint, const std::shared_ptr<Delivery>& delivery) {
+  if (delivery->accepted.id())
+    return zelkmodZelkCallbackAccept(work, endpoint, std::move(delivery->accepted));
   if (endpoint.is(Endpoint::kDisconnected)) return;
-  const Outcome outcome = attempt([&] { zelkmodZelkCallbackRecv(work, endpoint, zelkretSuccess, delivery); });
+  const auto& end = own_module(endpoint).get<zelkmodZelkEndpData>();
+  const Outcome outcome = attempt([&] {
+    delivery->part.emplace(end.backlog->add(work, delivery->data.size() + Backlog::kMessageCost));
+    zelkmodZelkCallbackRecv(work, endpoint, zelkretSuccess, *delivery).origin = delivery;
+  });
   if (!outcome.code) return;
   ZELK_TRACE_CODE(work, kFieldZelkha, 2, outcome.code, "failed during request completion for req %p, endp %p",
                   nullptr, static_cast<void*>(&endpoint));
-  zelkmodZelkCallbackDisconnect(work, endpoint, outcome.code);
+  const bool is_full_port = !end.is_connected && outcome.code != zelkretOutOfMemory;
+  if (!is_full_port)
+    zelkmodZelkCallbackDisconnect(work, endpoint, outcome.code);  // strangers can't end a port
 }
 
 /// Without memory this throws, and the layer reports the same again after a while. That can't go on for ever:
@@ -181,7 +192,7 @@ void take_in(Mailbox& mailbox, const zelkhaCbInfo& info) try {
       std::make_shared<Delivery>(Delivery{int32_t(info.seq), info.checksum, info.addr, Buffer(info.len)});
   if (info.len > 0) std::memcpy(delivery->data.data(), info.data, info.len);
   std::list<Action> action;
-  action.emplace_back([delivery](Work& work, Endpoint& endpoint) { take(work, endpoint, *delivery); });
+  action.emplace_back([delivery](Work& work, Endpoint& endpoint) { take(work, endpoint, delivery); });
   delivery->accepted = Held(info.endpId);
   mailbox.deliver(action);
 } catch (const std::bad_alloc&) {
@@ -225,10 +236,11 @@ void zelkmodZelkCallback(uint64_t context, uint64_t cookie, const zelkhaCbInfo* 
 
 /// Lets the layer report to the endpoint from now on.
 ha::HaOwner open_mailbox(const Module& module) {
-  auto& mailbox = module.get<zelkmodZelkEndpData>().mailbox;
-  if (mailbox) mailbox->close();  // of a bind that failed
-  mailbox = Mailbox::make(endpoint_of(module), zelkmodZelkCallbackDisconnect);
-  return {mailbox->number(), zelkmodZelkCallback};
+  auto& data = module.get<zelkmodZelkEndpData>();
+  if (data.mailbox) data.mailbox->close();  // of a bind that failed
+  data.backlog = std::make_shared<Backlog>(endpoint_of(module).shared());
+  data.mailbox = Mailbox::make(endpoint_of(module), zelkmodZelkCallbackDisconnect);
+  return {data.mailbox->number(), zelkmodZelkCallback};
 }
 
 // Endpoints -------------------------------------------------------------------------------------------------

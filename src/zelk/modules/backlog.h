@@ -9,14 +9,20 @@
 
 namespace qvx::zelk {
 
-/// What came over a shared connection and no caller has taken yet. A peer could fill the memory with it, so
-/// above a limit nothing more is read until half of that is taken.
+/// What came over a connection and no caller has taken yet. A peer could fill the memory with it, so above a
+/// limit nothing more is read from a shared connection until half of that is taken.
 ///
 /// The high-availability layer has acknowledged what it hands up, and can't hold back one connection alone.
 /// There the limit is so high that only a reader who has given up reaches it, and the connection ends.
 class Backlog : public std::enable_shared_from_this<Backlog> {
  public:
-  explicit Backlog(const std::shared_ptr<Endpoint>& shared) : shared_(shared) {}
+  static constexpr size_t kMessageCost = 600;  ///< what a message takes beside its bytes
+
+  /// The limit for what is handed up unasked: more than one message has. Tests lower it.
+  static inline std::atomic<size_t> most_unasked = 1 << 30;
+
+  /// `carrier`: the endpoint that has the connection.
+  explicit Backlog(const std::shared_ptr<Endpoint>& carrier) : carrier_(carrier) {}
 
   /// One thing that waits for a caller. It counts until its record ends, in whatever thread that is.
   class Part {
@@ -38,17 +44,17 @@ class Backlog : public std::enable_shared_from_this<Backlog> {
     size_t size_ = 0;
   };
 
-  /// Called with the shared endpoint's lock held. Refused when the connection has to end.
+  /// Called with the carrier's lock held. Refused when the connection has to end.
   Part add(const Work& work, size_t size);
 
  private:
   enum class Reading { goes_on, rests, begins_anew };
 
-  void rest(Endpoint& shared);
+  void rest(Endpoint& carrier);
   void remove(size_t size) noexcept;
   void read_on_if_taken() noexcept;
 
-  const std::weak_ptr<Endpoint> shared_;
+  const std::weak_ptr<Endpoint> carrier_;
   std::atomic<size_t> size_{0};
   std::atomic<Reading> reading_{Reading::goes_on};
   std::list<Action> reading_on_;  ///< prepared while it rests

@@ -24,8 +24,7 @@ constexpr uint32_t kDisconnects = 1;  ///< flag of messages
 
 constexpr size_t kMostAnswers = 1000;  ///< to those who are turned away, as long as the peer reads none
 
-/// What a message and a new endpoint take beside their bytes while nobody has them.
-constexpr size_t kMessageCost = 600, kEndpointCost = 4000;
+constexpr size_t kEndpointCost = 4000;  ///< what a new endpoint takes while nobody has it
 
 struct Living {
   std::mutex mutex;
@@ -52,7 +51,7 @@ struct Arrival {
 /// Reads the header of a message, and takes it off when it is ours. Refused when it isn't sound.
 Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request& message) {
   const uint32_t size = message.moved;
-  Arrival arrival{connection.backlog->add(work, size + kMessageCost)};
+  Arrival arrival{connection.backlog->add(work, size + Backlog::kMessageCost)};
   if (keeps_clsc_headers(*connection.shared)) {  // the framing has checked it
     clscmsghdr header;
     std::memcpy(&header, message.bytes(), sizeof header);

@@ -319,6 +319,30 @@ TEST(LayerStartTest, CallbackTakesItsLastEndBack) {
   EXPECT_FALSE(library());
 }
 
+TEST(LayerStartTest, EndsInCallbacksLeaveTheLibraryToThoseWhoStartIt) {
+  const Town town;
+  std::atomic<bool> is_over = false;
+  std::vector<std::thread> others;
+  for (int i = 0; i < 3; ++i) {
+    others.emplace_back([&] {
+      while (!is_over) {
+        const uint32_t started = start();
+        EXPECT_EQ(started, 0u);
+        EXPECT_TRUE(make_context());
+        EXPECT_EQ(end(), 0u);
+      }
+    });
+  }
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_EQ(start(), 0u);
+    EXPECT_EQ(in_callback(end), 0u);
+  }
+  is_over = true;
+  for (std::thread& other : others) other.join();
+  while (library()) std::this_thread::yield();
+  EXPECT_EQ(ObjectTable::size(), 0u);
+}
+
 /// Whether the layer is the library's own or one that its owner has left open.
 TEST(LayerStartTest, CallbacksNeverWaitForTheEnd) {
   const Town town;

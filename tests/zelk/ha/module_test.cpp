@@ -106,6 +106,43 @@ TEST_F(ModuleTest, SharedConnectionsEndWhenNobodyReadsThem) {
   EXPECT_EQ(receive(client, 3), "");
 }
 
+/// As long as it lasts, endpoints keep little for callers who don't read.
+struct LittleRoom {
+  LittleRoom() { Backlog::most_unasked = 5000; }
+  ~LittleRoom() { Backlog::most_unasked = usual_; }
+
+ private:
+  const size_t usual_ = Backlog::most_unasked;
+};
+
+TEST_F(ModuleTest, ConnectionsEndWhenNobodyReadsThem) {
+  const LittleRoom little;
+  const Handle listener = make_listener(at_beta_, "zelkha://:server"), client = make_endpoint(at_alpha_),
+               address = make_address(at_alpha_, "zelkha://beta:server");
+  Handle server;
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  for (int i = 0; i < 10; ++i) {
+    ASSERT_EQ(send(client, "abc"), 0u);
+    ASSERT_EQ(receive(server, 3), "abc");
+  }
+  EXPECT_EQ(send(client, std::string(5000, 'x')), 0u);
+  EXPECT_EQ(receive(server, 5000), "");
+  EXPECT_EQ(receive(client, 1), "");
+}
+
+/// Anybody can send there.
+TEST_F(ModuleTest, PortsOutliveWhatNobodyReads) {
+  const LittleRoom little;
+  const Handle server = make_endpoint(at_beta_, "zelkha://:server"),
+               client = make_endpoint(at_alpha_, "zelkha://:client"),
+               address = make_address(at_alpha_, "zelkha://beta:server");
+  ASSERT_EQ(zelkResolveF(ZELK_HERE, address, 0), 0u);
+  for (const std::string& text : {std::string(5000, 'x'), std::string("word")})
+    ASSERT_EQ(zelkSendSyncF(ZELK_HERE, client, address, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
+  EXPECT_EQ(receive(server, 4), "word");
+}
+
 TEST_F(ModuleTest, PortTakesDataWithoutConnection) {
   const Handle server = make_endpoint(at_beta_, "zelkha://:server"),
                client = make_endpoint(at_alpha_, "zelkha://:client"),
@@ -341,8 +378,8 @@ TEST(ModuleWithoutMemory, CallsLeaveNothingBehind) {
     zelkConnectF(ZELK_HERE, client, address, nullptr, 0);
     enough.emplace();
   };
-  run_short_of_memory(scenario, MayEnd::never, 1, false);
-  run_short_of_memory(scenario, MayEnd::never, 40);  // a shortage that lasts takes its time
+  run_short_of_memory(scenario, MayEnd::never, 1, false, 4);
+  run_short_of_memory(scenario, MayEnd::never, 40, true, 4);  // a shortage that lasts takes its time
 }
 
 /// What the layer's threads can't take in for want of memory, they take in later.
@@ -354,27 +391,28 @@ TEST(ModuleWithoutMemory, EverythingArrives) {
     const Party alpha("alpha"), beta("beta");
     alpha.set("haConnectTime", "500");
     const Handle at_alpha = context_of(alpha), at_beta = context_of(beta);
-    Handle listener, address, client, server;
-    const auto connect = [&] {
+    const auto has_talked = [&] {
       constexpr uint32_t kLimit = 500;
-      return zelkEndpointF(ZELK_HERE, at_beta, listener.place(), "zelkha://:server", 0) ||
-             zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &kLimit, sizeof kLimit, 0) ||
-             zelkListenF(ZELK_HERE, listener, 0) ||
-             zelkAddressF(ZELK_HERE, at_alpha, address.place(), "zelkha://beta:server", 0) ||
-             zelkEndpointF(ZELK_HERE, at_alpha, client.place(), nullptr, 0) ||
-             zelkConnectSyncF(ZELK_HERE, client, address, 0) ||
-             zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0);
+      Handle listener, address, client, server;
+      const bool is_connected =
+          !zelkEndpointF(ZELK_HERE, at_beta, listener.place(), "zelkha://:server", 0) &&
+          !zelkSetAttributeNativeF(ZELK_HERE, listener, "timeout.syncAccept", &kLimit, sizeof kLimit, 0) &&
+          !zelkListenF(ZELK_HERE, listener, 0) &&
+          !zelkAddressF(ZELK_HERE, at_alpha, address.place(), "zelkha://beta:server", 0) &&
+          !zelkEndpointF(ZELK_HERE, at_alpha, client.place(), nullptr, 0) &&
+          !zelkConnectSyncF(ZELK_HERE, client, address, 0) &&
+          !zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0);
+      if (!is_connected) return false;
+      for (const std::string word : {"one", "two", "three"}) {
+        if (!worked(send(client, word), zelkretOutOfMemory)) break;
+        EXPECT_EQ(receive(server, word.size()), word);
+      }
+      return true;
     };
-    if (connect() != zelkretSuccess) {
-      EXPECT_TRUE(was_short_of_memory());
-      return;
-    }
-    for (const std::string word : {"one", "two", "three"}) {
-      if (!worked(send(client, word), zelkretOutOfMemory)) return;
-      EXPECT_EQ(receive(server, word.size()), word);
+    while (!has_talked() && !was_short_of_memory()) {  // a loaded machine may need more time to connect
     }
   };
-  run_short_of_memory(scenario, MayEnd::never, 5, false);
+  run_short_of_memory(scenario, MayEnd::never, 5, false, 4);
 }
 
 }  // namespace
