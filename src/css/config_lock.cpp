@@ -184,7 +184,8 @@ uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
   std::unique_lock guard(mutex_, std::defer_lock);
   if (!(flags & kTry)) {
     guard.lock();
-  } else if (!guard.try_lock_for(kTryTime)) {
+  } else if (!guard.try_lock_until(std::chrono::system_clock::now() +
+                                   kTryTime)) {  // the thread sanitizer knows no other clock
     trace_refusal(CLSSRET_FAILURE, false, false, flags, 0);
     return CLSSRET_FAILURE;
   }
