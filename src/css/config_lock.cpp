@@ -182,10 +182,11 @@ void trace_refusal(uint32_t code, bool is_failure, bool has_lock, uint32_t flags
 
 uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
   std::unique_lock guard(mutex_, std::defer_lock);
+  // The thread sanitizer knows no other clock here.
+  const auto until = std::chrono::system_clock::now() + kTryTime;
   if (!(flags & kTry)) {
     guard.lock();
-  } else if (!guard.try_lock_until(std::chrono::system_clock::now() +
-                                   kTryTime)) {  // the thread sanitizer knows no other clock
+  } else if (!guard.try_lock_until(until)) {
     trace_refusal(CLSSRET_FAILURE, false, false, flags, 0);
     return CLSSRET_FAILURE;
   }
