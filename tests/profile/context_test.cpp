@@ -37,11 +37,15 @@ QVX_PRINTF(4, 5) void write_line(void*, void*, uint32_t, const char* format, ...
   written.append(line).append("\n");
 }
 
-clscb own_callbacks() {
-  clscb callbacks = *clskgcbGetDefaultCallbacks();
-  callbacks.tracef = write_line;
-  return callbacks;
-}
+/// Of a caller who has them written there.
+struct OwnParameters : clskiveoinitparams {
+  OwnParameters() : clskiveoinitparams{} {
+    own.tracef = write_line;
+    callbacks = &own;
+  }
+  OwnParameters(const OwnParameters&) = delete;
+  clscb own = *clskgcbGetDefaultCallbacks();
+};
 
 TEST(ProfileContext, takes_its_trace_level_from_the_most_talkative) {
   const struct {
@@ -71,9 +75,7 @@ TEST(ProfileContext, needs_a_home) {
   ::unsetenv("QUARVEX_HOME");
   ::setenv("T_RUVO_WORK", "/nowhere", 1);  // only tests may say that
   written.clear();
-  const clscb callbacks = own_callbacks();
-  clskiveoinitparams parameters{};
-  parameters.callbacks = &callbacks;
+  const OwnParameters parameters;
   auto* context = reinterpret_cast<clskiveocx*>(1);
   EXPECT_EQ(clskiveo_Init(&context, kAlone, CLSKIVEO_PEER, 0, &parameters), uint32_t(CLSKIVEO_INIT_FAILED));
   EXPECT_EQ(context, nullptr);
@@ -91,9 +93,7 @@ TEST(ProfileContext, works_without_a_log_and_ends_none_that_the_program_starts_l
   ::unsetenv("QUARVEX_HOME");
   ::setenv("QVX_VOREL_HOME", home.c_str(), 1);
   written.clear();
-  const clscb callbacks = own_callbacks();
-  clskiveoinitparams parameters{};
-  parameters.callbacks = &callbacks;
+  const OwnParameters parameters;
   clskiveocx* context;
   ASSERT_EQ(clskiveo_Init(&context, kAlone, CLSKIVEO_PEER, 3, &parameters), 0u);
   EXPECT_THAT(written, HasSubstr("in effect as Kiveo home base"));
@@ -148,9 +148,7 @@ TEST(ProfileContext, is_refused_when_it_is_gone) {
 
 TEST(ProfileContext, writes_texts_as_they_are) {
   written.clear();
-  const clscb callbacks = own_callbacks();
-  clskiveoinitparams parameters{};
-  parameters.callbacks = &callbacks;
+  const OwnParameters parameters;
   clskiveocx* context;
   ASSERT_EQ(clskiveo_Init(&context, kAlone, CLSKIVEO_PEER, 3, &parameters), 0u);
   written.clear();

@@ -38,6 +38,20 @@ class ModuleTest : public testing::Test {
   Town town_;
   Party alpha_{"alpha"}, beta_{"beta"};
   const Handle at_alpha_ = context_of(alpha_), at_beta_ = context_of(beta_);
+
+  /// A connection from alpha to beta.
+  struct Connection {
+    Handle listener, address, client, server;
+  };
+  Connection connect(uint32_t flags) {
+    Connection made{make_listener(at_beta_, "zelkha://:server", flags),
+                    make_address(at_alpha_, "zelkha://beta:server"),
+                    make_endpoint(at_alpha_, nullptr, flags),
+                    {}};
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, made.client, made.address, 0), 0u);
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, made.listener, made.server.place(), 0), 0u);
+    return made;
+  }
 };
 
 TEST_F(ModuleTest, EndpointsTalkOverTheLayer) {
@@ -66,12 +80,7 @@ TEST_F(ModuleTest, EndpointsTalkOverTheLayer) {
 TEST_F(ModuleTest, FlagsThatFrameMessagesWork) {
   for (const uint32_t flags : {ZELK_FRAMED, ZELK_SHARED, ZELK_FRAMED | ZELK_AUTHENTICATED}) {
     SCOPED_TRACE(flags);
-    const Handle listener = make_listener(at_beta_, "zelkha://:server", flags);
-    const Handle address = make_address(at_alpha_, "zelkha://beta:server");
-    const Handle client = make_endpoint(at_alpha_, nullptr, flags);
-    Handle server;
-    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
-    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    const auto [listener, address, client, server] = connect(flags);
     for (const std::string text : {"one", "a longer one", "two"}) {
       ASSERT_EQ(send(client, text), 0u);
       ASSERT_EQ(receive(server, text.size()), text);
@@ -83,12 +92,7 @@ TEST_F(ModuleTest, FlagsThatFrameMessagesWork) {
 
 /// What came has been acknowledged, so nothing of it may be dropped without a word.
 TEST_F(ModuleTest, SharedConnectionsEndWhenNobodyReadsThem) {
-  const Handle listener = make_listener(at_beta_, "zelkha://:server", ZELK_SHARED);
-  const Handle address = make_address(at_alpha_, "zelkha://beta:server");
-  const Handle client = make_endpoint(at_alpha_, nullptr, ZELK_SHARED);
-  Handle server;
-  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
-  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  const auto [listener, address, client, server] = connect(ZELK_SHARED);
   const auto connection =
       zelkmodMuxConn::find(std::stoull(text_of(server, "shareName").substr(6), nullptr, 16));
   ASSERT_TRUE(connection);
