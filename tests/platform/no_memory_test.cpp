@@ -75,13 +75,13 @@ TEST(NoMemory, WhatTheKernelTells) {
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need memory of their own
 TEST(NoMemory, GroupsOfAnAccount) {
-  if (::geteuid() != 0) GTEST_SKIP() << "only root can put it into groups";
   const TempDir folder;
   const std::string others(1'000'000, 'm');  // the C library needs memory to read such a line
   write_file(folder.file("group"), "large:x:70000:" + others + ",nobody\nsmall:x:70001:nobody\n");
-  ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
-  ASSERT_EQ(::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
-  ASSERT_EQ(::mount(folder.file("group").c_str(), "/etc/group", nullptr, MS_BIND, nullptr), 0);
+  const bool is_put_into_groups =
+      ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+      ::mount(folder.file("group").c_str(), "/etc/group", nullptr, MS_BIND, nullptr) == 0;
+  if (!is_put_into_groups) GTEST_SKIP() << "only root can do that, and not in every container";
   const uid_t nobody = *user_id("nobody");
   EXPECT_EQ(Child([=] { return int(groups_of(nobody).size()); }).wait(), 3);
   const rlimit no_more{0, RLIM_INFINITY};
