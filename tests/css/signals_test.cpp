@@ -63,11 +63,11 @@ TEST(Signals, ComeToNoThreadOfTheLibrary) {
   clsdmctx* const commands = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);
   EXPECT_EQ(error, 0);
   {
+    const std::string large(12 << 20, 'x');  // somebody has to send on; outlives the context that sends it
     const zelk::Started library;
     const TestContext client(CLSSS_CONNECT | CLSSS_THREADED);
     const zelk::Handle others = zelk::make_context();
     const zelk::Pair pair(others);
-    const std::string large(12 << 20, 'x');  // somebody has to send on
     EXPECT_EQ(zelkSendF(ZELK_HERE, pair.client, 0, large.data(), uint32_t(large.size()), nullptr, 0), 0u);
     constexpr size_t kKnown =
         6;  // of the log, the block, the authenticator, commands, the sender, the program

@@ -122,7 +122,7 @@ TEST_F(Datagrams, ArePostedAtOnce) {
   const Handle a = make_endpoint(context_, "udp://127.0.0.1");
   const Handle other = make_context(), b = make_endpoint(other, "udp://127.0.0.1");
   const Handle to_b = make_target(context_, text_of(b, "name"));
-  const std::string text(1'000, 'x');
+  static const std::string text(1'000, 'x');  // the sender may need it a moment longer than the reader
   for (int i = 0; i < 1'000; ++i)
     ASSERT_EQ(zelkSendF(ZELK_HERE, a, to_b, text.data(), uint32_t(text.size()), nullptr, 0), 0u);
   for (int i = 0; i < 1'000; ++i) ASSERT_EQ(take(b).text.size(), text.size());

@@ -96,6 +96,7 @@ int run_server(const char* name, int ready) {
 /// Sends a stream in pieces of mixed sizes. Some are given up half-way, with their endpoint or their whole
 /// context.
 void send_stream(uint64_t shared_context, const std::string& name, std::mt19937& random, uint32_t pieces) {
+  std::string stream;  // outlives the endpoint that sends it
   const Handle own_context = random() % 4 == 0 ? make_context() : Handle();
   const uint64_t context = own_context ? uint64_t(own_context) : shared_context;
   Handle container;
@@ -112,7 +113,7 @@ void send_stream(uint64_t shared_context, const std::string& name, std::mt19937&
   Start start{random(), 0};
   for (uint32_t& size : sizes)
     start.size += size = 1 + (random() % 8 ? random() % 300 : random() % kMostPiece);
-  std::string stream(reinterpret_cast<const char*>(&start), sizeof start);
+  stream.assign(reinterpret_cast<const char*>(&start), sizeof start);
   for (uint64_t i = 0; i < start.size; ++i) stream += byte_at(start.seed, i);
 
   const bool gives_up = random() % 8 == 0;
