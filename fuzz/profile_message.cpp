@@ -5,8 +5,8 @@
 
 #include "documents.h"
 #include "platform/environment.h"
-#include "profile/http.h"
-#include "profile/message.h"
+#include "profile/daemon/http.h"
+#include "profile/daemon/message.h"
 #include "xml/writer.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <deque>
 
 #include "changes.h"
-#include "css/context.h"
+#include "css/core/context.h"
 #include "qvx/clssgs_data.h"
 #include "qvx/clssgs_event.h"
 #include "qvx/clssgs_heartbeat.h"

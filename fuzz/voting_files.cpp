@@ -1,7 +1,7 @@
 // What other clients and the daemon leave behind: the configuration, its lock and the leases.
 
-#include "css/lock_structure.h"
-#include "css/voting_file.h"
+#include "css/configuration/voting_file.h"
+#include "css/core/lock_structure.h"
 #include "platform/wire.h"
 
 using namespace qvx::css;

@@ -1,5 +1,5 @@
 #include "diag/registry_helper.h"
-#include "platform/registry.h"
+#include "platform/registry/registry.h"
 #include "qvx/clso.h"
 
 using namespace qvx;

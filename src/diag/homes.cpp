@@ -2,8 +2,8 @@
 #include <optional>
 
 #include "platform/environment.h"
-#include "platform/key_store.h"
-#include "platform/registry.h"
+#include "platform/registry/key_store.h"
+#include "platform/registry/registry.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
 #include "qvx/clse.h"

@@ -4,7 +4,7 @@
 #include <new>
 #include <string>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
 

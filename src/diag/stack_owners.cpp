@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "diag/registry_helper.h"
-#include "platform/registry.h"
+#include "platform/registry/registry.h"
 #include "platform/text.h"
 #include "qvx/clso.h"
 

@@ -4,7 +4,7 @@
 
 #include "net/context.h"
 #include "net/selection.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/text.h"
 
 namespace qvx::net {

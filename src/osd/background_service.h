@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "platform/key_files.h"
+#include "platform/file_lock.h"
 #include "platform/process.h"
 
 namespace qvx {

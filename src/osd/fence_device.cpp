@@ -5,7 +5,7 @@
 #include <cerrno>
 
 #include "osd/error.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/scls_node.h"
 
 using namespace qvx;

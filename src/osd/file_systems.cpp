@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "osd/context.h"
-#include "platform/key_store.h"
 #include "platform/mounts.h"
+#include "platform/registry/key_store.h"
 #include "platform/unique_fd.h"
 #include "qvx/scls_file.h"
 

@@ -3,7 +3,7 @@
 #include "osd/context.h"
 #include "platform/environment.h"
 #include "platform/immortal.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/text.h"
 #include "qvx/scls_identity.h"
 #include "qvx/scls_scr.h"

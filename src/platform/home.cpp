@@ -1,7 +1,7 @@
 #include "platform/home.h"
 
 #include "platform/environment.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 
 namespace qvx {
 

@@ -9,8 +9,8 @@
 
 #include "platform/accounts.h"
 #include "platform/error.h"
-#include "platform/key_store.h"
 #include "platform/peer_user.h"
+#include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 

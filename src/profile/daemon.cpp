@@ -5,8 +5,8 @@
 
 #include "platform/environment.h"
 #include "platform/thread.h"
-#include "profile/caches.h"
-#include "profile/calls.h"
+#include "profile/cache/caches.h"
+#include "profile/core/calls.h"
 
 namespace qvx::profile {
 namespace {

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clsvorel_type.h"
 #include "resapi/texts.h"
 #include "resapi/trace.h"

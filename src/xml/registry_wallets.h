@@ -7,7 +7,7 @@
 #include <system_error>
 
 #include "platform/handle_table.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/wallet/wallet.h"
 #include "qvx/clsd_component.h"
 #include "qvx/clsw.h"

@@ -1,9 +1,9 @@
-#include "css/ask.h"
+#include "css/daemon/ask.h"
 
 #include <gmock/gmock.h>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
 
 namespace qvx::css {

@@ -1,6 +1,6 @@
 // Several clients and their configuration lock, in a small model of the group that it lives in.
 
-#include "css/config_lock.h"
+#include "css/core/config_lock.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@
 #include <future>
 #include <map>
 
-#include "css/failure.h"
+#include "css/daemon/failure.h"
 
 namespace qvx::css {
 namespace {

@@ -4,9 +4,9 @@
 
 #include <optional>
 
-#include "css/lock_structure.h"
+#include "css/core/lock_structure.h"
 #include "css/scripted_peer.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/release.h"
 #include "qvx/clsss_config.h"
 #include "qvx/clsss_votedisk.h"

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
 #include "support/waiter.h"
 

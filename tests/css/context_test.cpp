@@ -1,4 +1,4 @@
-#include "css/context.h"
+#include "css/core/context.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <thread>
 
-#include "css/calls.h"
-#include "css/daemon_address.h"
+#include "css/daemon/calls.h"
+#include "css/daemon/daemon_address.h"
 #include "css/scripted_peer.h"
 #include "qvx/clssns.h"
 #include "qvx/clsu.h"

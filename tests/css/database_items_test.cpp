@@ -4,7 +4,7 @@
 #include "platform/clock.h"
 #include "profile/announced_daemons.h"
 #include "profile/cluster_node.h"
-#include "profile/context.h"
+#include "profile/core/context.h"
 #include "qvx/clskiveo_cluster.h"
 #include "qvx/clskiveo_signature.h"
 #include "support/profile_home.h"

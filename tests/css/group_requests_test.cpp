@@ -1,9 +1,9 @@
-#include "css/group_requests.h"
+#include "css/groups/group_requests.h"
 
 #include <gtest/gtest.h>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
 
 namespace qvx::css {

@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
 #include "qvx/clssgs_data.h"
 #include "qvx/clsss_config.h"

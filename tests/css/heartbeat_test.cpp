@@ -1,4 +1,4 @@
-#include "css/heartbeat.h"
+#include "css/groups/heartbeat.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // The structure in which clients keep the configuration lock, without any client.
 
-#include "css/lock_structure.h"
+#include "css/core/lock_structure.h"
 
 #include <gtest/gtest.h>
 

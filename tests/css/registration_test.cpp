@@ -1,9 +1,9 @@
-#include "css/registration.h"
+#include "css/core/registration.h"
 
 #include <gtest/gtest.h>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"

@@ -1,14 +1,14 @@
 // What the client reads in the cluster's registry, and what it does when that fails.
 
-#include "css/registry_values.h"
+#include "css/core/registry_values.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
-#include "css/calls.h"
-#include "css/context.h"
-#include "css/node_lookup.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
+#include "css/nodes/node_lookup.h"
 #include "css/scripted_peer.h"
 
 namespace qvx::css {

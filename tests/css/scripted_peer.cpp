@@ -9,7 +9,7 @@
 #include <sstream>
 #include <utility>
 
-#include "css/context.h"
+#include "css/core/context.h"
 #include "platform/state_dir.h"
 #include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"

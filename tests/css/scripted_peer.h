@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "css/link.h"
+#include "css/daemon/link.h"
 #include "qvx/clsss.h"
 
 namespace qvx::css {

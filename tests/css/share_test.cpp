@@ -3,9 +3,9 @@
 #include <atomic>
 #include <thread>
 
-#include "css/calls.h"
-#include "css/context.h"
-#include "css/group.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
+#include "css/groups/group.h"
 #include "css/scripted_peer.h"
 #include "qvx/clssgs_share.h"
 #include "support/short_of_memory.h"

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
 #include "css/zelk_daemon.h"
 #include "qvx/clssgs.h"

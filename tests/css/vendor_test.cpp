@@ -5,10 +5,10 @@
 #include <memory>
 #include <thread>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/thread_id.h"
 #include "qvx/clssgs_data.h"
 #include "qvx/skgxn.h"

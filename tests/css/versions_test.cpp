@@ -4,10 +4,10 @@
 
 #include <fstream>
 
-#include "css/node_identity.h"
+#include "css/nodes/node_identity.h"
 #include "css/scripted_peer.h"
 #include "platform/environment.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/release.h"
 #include "platform/state_dir.h"
 #include "qvx/clsg.h"

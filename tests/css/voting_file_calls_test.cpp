@@ -7,10 +7,10 @@
 #include <optional>
 #include <thread>
 
-#include "css/calls.h"
-#include "css/context.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
 #include "qvx/clsss_votedisk.h"
 #include "support/short_of_memory.h"

@@ -1,8 +1,8 @@
-#include "css/voting_file_list.h"
+#include "css/configuration/voting_file_list.h"
 
 #include <gtest/gtest.h>
 
-#include "css/failure.h"
+#include "css/daemon/failure.h"
 
 namespace qvx::css {
 namespace {

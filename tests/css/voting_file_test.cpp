@@ -1,6 +1,6 @@
 // What stands in a new voting file, byte by byte.
 
-#include "css/voting_file.h"
+#include "css/configuration/voting_file.h"
 
 #include <gtest/gtest.h>
 

@@ -1,13 +1,13 @@
-#include "css/zelk_route.h"
+#include "css/daemon/zelk_route.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <array>
 
-#include "css/calls.h"
-#include "css/context.h"
-#include "css/daemon_address.h"
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
+#include "css/daemon/daemon_address.h"
 #include "css/zelk_daemon.h"
 #include "platform/unique_fd.h"
 #include "qvx/clssls.h"

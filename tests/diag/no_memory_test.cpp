@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "platform/environment.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_alert.h"

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clsrtenu.h"
 #include "support/temp_dir.h"
 

@@ -4,7 +4,7 @@
 
 #include "diag/service_fixture.h"
 #include "platform/accounts.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clso.h"
 
 namespace qvx {

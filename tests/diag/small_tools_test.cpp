@@ -6,7 +6,7 @@
 #include <string>
 
 #include "platform/environment.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clse.h"
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"

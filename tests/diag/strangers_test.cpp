@@ -9,7 +9,7 @@
 
 #include "platform/environment.h"
 #include "platform/home.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_service.h"

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "platform/clock.h"
-#include "platform/key_store.h"
-#include "profile/context.h"
+#include "platform/registry/key_store.h"
+#include "profile/core/context.h"
 #include "qvx/clsinet_netdata.h"
 #include "support/network_namespace.h"
 #include "support/profile_daemon.h"

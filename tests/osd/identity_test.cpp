@@ -8,7 +8,7 @@
 #include <string>
 
 #include "platform/host.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/scls_identity.h"
 #include "qvx/scls_scr.h"
 #include "support/child.h"

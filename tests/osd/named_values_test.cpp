@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <string>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
 #include "qvx/scls_scr.h"
 #include "support/child.h"

@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/scls_node.h"
 #include "support/child.h"
 #include "support/temp_dir.h"

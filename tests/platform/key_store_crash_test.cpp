@@ -13,7 +13,7 @@
 #include <random>
 #include <thread>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/wire.h"
 #include "support/child.h"
 #include "support/kill_at_call.h"

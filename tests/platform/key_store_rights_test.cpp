@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
 #include "support/child.h"
 #include "support/temp_dir.h"

@@ -1,4 +1,4 @@
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@
 #include <future>
 #include <thread>
 
-#include "platform/key_value_file.h"
+#include "platform/registry/key_value_file.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
 #include "support/work_folders.h"

@@ -8,8 +8,8 @@
 
 #include "platform/accounts.h"
 #include "platform/interfaces.h"
-#include "platform/key_store.h"
 #include "platform/process_info.h"
+#include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
 #include "qvx/registry.h"
 #include "support/child.h"

@@ -7,9 +7,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include "platform/key_store.h"
 #include "platform/local_socket.h"
 #include "platform/peer_user.h"
+#include "platform/registry/key_store.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/temp_dir.h"

@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "platform/clock.h"
-#include "profile/caches.h"
-#include "profile/calls.h"
+#include "profile/cache/caches.h"
+#include "profile/core/calls.h"
 #include "profile/profile_fixture.h"
 #include "qvx/clskiveo_cache.h"
 #include "support/child.h"

@@ -1,8 +1,8 @@
 // What messages claim of their sender.
 
-#include "profile/claims.h"
+#include "profile/daemon/claims.h"
 
-#include "profile/calls.h"
+#include "profile/core/calls.h"
 #include "profile/profile_fixture.h"
 
 namespace qvx::profile_test {

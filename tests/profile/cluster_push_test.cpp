@@ -1,6 +1,6 @@
 #include "announced_daemons.h"
 #include "cluster_node.h"
-#include "profile/context.h"
+#include "profile/core/context.h"
 #include "profile_fixture.h"
 #include "qvx/clsk.h"
 #include "qvx/clskiveo_cluster.h"

@@ -1,4 +1,4 @@
-#include "profile/context.h"
+#include "profile/core/context.h"
 #include "profile_fixture.h"
 #include "qvx/clskiveo_signature.h"
 #include "support/profile_daemon.h"

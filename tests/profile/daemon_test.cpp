@@ -7,9 +7,9 @@
 #include <mutex>
 
 #include "platform/clock.h"
-#include "profile/caches.h"
-#include "profile/calls.h"
-#include "profile/context.h"
+#include "profile/cache/caches.h"
+#include "profile/core/calls.h"
+#include "profile/core/context.h"
 #include "profile/profile_fixture.h"
 #include "support/background.h"
 

@@ -1,6 +1,6 @@
-#include "profile/calls.h"
-#include "profile/daemon_address.h"
-#include "profile/http.h"
+#include "profile/core/calls.h"
+#include "profile/daemon/daemon_address.h"
+#include "profile/daemon/http.h"
 #include "profile_fixture.h"
 #include "qvx/clskiveom.h"
 

@@ -4,9 +4,9 @@
 
 #include <thread>
 
-#include "profile/calls.h"
+#include "profile/core/calls.h"
+#include "profile/keys/signing.h"
 #include "profile/profile_fixture.h"
-#include "profile/signing.h"
 #include "qvx/clskiveo_key.h"
 #include "qvx/clskiveo_signature.h"
 

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "platform/clock.h"
-#include "profile/context.h"
+#include "profile/core/context.h"
 #include "profile/profile_fixture.h"
 #include "qvx/clskiveo_key.h"
 #include "qvx/clskiveo_signature.h"

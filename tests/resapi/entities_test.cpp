@@ -1,5 +1,5 @@
 #include "platform/environment.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "support.h"
 #include "support/temp_dir.h"
 

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "platform/environment.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_server.h"
 #include "qvx/clsvorel_request.h"

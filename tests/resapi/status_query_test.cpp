@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/vorel_qstat.h"
 #include "support/temp_dir.h"
 

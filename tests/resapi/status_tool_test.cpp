@@ -6,7 +6,7 @@
 #include <thread>
 #include <utility>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clsc_server.h"
 #include "qvx/vorel_qstat_client.h"
 #include "support/temp_dir.h"

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "diag/service_fixture.h"
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "qvx/clswwlm.h"
 
 using namespace qvx;

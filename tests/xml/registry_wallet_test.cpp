@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/key_store.h"
+#include "platform/registry/key_store.h"
 #include "platform/text.h"
 #include "platform/wallet/wallet.h"
 #include "qvx/clsw.h"

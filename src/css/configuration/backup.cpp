@@ -1,0 +1,95 @@
+#include "css/configuration/backup.h"
+
+#include <algorithm>
+#include <span>
+#include <system_error>
+
+#include "css/daemon/ask.h"
+#include "css/daemon/calls.h"
+#include "platform/clock.h"
+#include "platform/state_dir.h"
+#include "platform/text.h"
+#include "qvx/clsss_votedisk.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr char kConfigurationKey[] = "SYSTEM.css.backup_cin", kLeasesKey[] = "SYSTEM.css.backup_lease";
+
+/// Of the keys that a backup lacks. Their owners may have made any number.
+constexpr size_t kMostNamed = 20;
+
+/// Says whether the copy is whole.
+bool copy_registry(ClusterRegistry& registry) {
+  const DateStamp now = local_now();
+  const std::string folder = state_folder("registry_backups", 0700) +
+                             format("/cluster-%04d%02d%02d-%02d%02d%02d.%03d", now.year, now.month, now.day,
+                                    now.hour, now.minute, now.second, now.millisecond);
+  uint32_t code = uint32_t(KeyTrouble::io);
+  try {
+    const std::lock_guard lock(registry.mutex);
+    const std::vector<std::string> missing = registry.open().back_up(folder);
+    if (missing.empty()) {
+      CSS_TRACE(0, "clsssBackupVDPEGRA:backup of voting file and pegra succeeded");
+      return true;
+    }
+    for (const std::string& key : std::span(missing).first(std::min(missing.size(), kMostNamed)))
+      CSS_TRACE(0, "clsssBackupVDPEGRA: %s has no value in the backup", key.c_str());
+  } catch (const KeyStoreError& error) {
+    code = error.code();
+  }
+  CSS_TRACE(0, "clsssBackupVDPEGRA: Backup of voting file succeeded but failed to backup pegra - %d",
+            int(code));
+  return false;
+}
+
+}  // namespace
+
+Backup fetch_backup(Connection& daemon, uint32_t flags) {
+  static constexpr Outcome kOutcomes[] = {
+      {0, CLSSRET_SUCCESS},
+      {kOtherStatus, CLSSRET_FAILURE, 0, "clsssVoteDiskBack: Server returned with (%d)", Tell::status_first}};
+  static constexpr Question kBackup{44, "clsssBackVoteDisk: RPC failure, rc %d\n", kOutcomes};
+
+  const bool wants_configuration = flags & CLSSS_BACKUP_CONFIGURATION;
+  const bool wants_leases = flags & CLSSS_BACKUP_LEASES;
+  Request request(kBackup.type);
+  request.at(60).u32(wants_configuration | wants_leases << 1).at(80);
+  const Reply reply = ask(daemon, kBackup, std::move(request));
+  Backup backup;
+  if (wants_configuration) backup.configuration = reply.bytes(reply.u32(68), reply.u32(64));
+  if (wants_leases) backup.leases = reply.bytes(reply.u32(76), reply.u32(72));
+  return backup;
+}
+
+bool back_up(Connection& daemon, ClusterRegistry& registry, uint32_t flags) {
+  const Backup backup = fetch_backup(daemon, flags);
+  if (flags & CLSSS_BACKUP_CONFIGURATION &&
+      !clsssSetPEGRAKeys(registry, kConfigurationKey, backup.configuration)) {
+    CSS_TRACE(0, "clsssBackupVDPEGRA: Failed to create and set pegra for cin backup");
+    return false;
+  }
+  if (flags & CLSSS_BACKUP_LEASES && !clsssSetPEGRAKeys(registry, kLeasesKey, backup.leases)) {
+    CSS_TRACE(0, "clsssBackupVDPEGRA: Failed to create and set pegra for lease backup");
+    return false;
+  }
+  return flags & CLSSS_BACKUP_NO_REGISTRY || copy_registry(registry);
+}
+
+ConfigBlock settings_in_registry(ClusterRegistry& registry) try {
+  const std::string backup = clsssReadPEGRA(registry, kConfigurationKey).data;
+  WireReader reader(backup);
+  reader.skip(16);
+  const uint32_t offset = reader.number<uint32_t>();
+  WireReader settings(backup);
+  settings.skip(offset);
+  return read_settings(settings.bytes(ConfigBlock::kHeaderSize));
+} catch (const WireError&) {
+  throw Failure(CLSSRET_REGISTRY);
+}
+
+std::string leases_in_registry(ClusterRegistry& registry) {
+  return clsssReadPEGRA(registry, kLeasesKey).data;
+}
+
+}  // namespace qvx::css

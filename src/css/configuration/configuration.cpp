@@ -1,0 +1,81 @@
+#include "css/configuration/configuration.h"
+
+#include "css/daemon/ask.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr uint16_t kType = 39, kFixedSize = 76;
+
+enum class Operation : uint16_t { check = 0, retrieve = 1, push = 2, check_voting_files = 3 };
+
+/// `text` comes behind the data, if there is one.
+Request make_request(Operation operation, std::string_view data, const std::string_view* text = nullptr) {
+  Request request(kType);
+  request.u16(kFixedSize).u16(1).u16(0).u16(uint16_t(operation)).u16(kFixedSize).size(data.size());
+  if (text) request.size(kFixedSize + data.size()).size(text->size() + 1);
+  request.at(kFixedSize).bytes(data);
+  if (text) request.text(*text);
+  return request;
+}
+
+}  // namespace
+
+ConfigBlock fetch_configuration(Connection& daemon) {
+  static constexpr Outcome kOutcomes[] = {{0, CLSSRET_SUCCESS}, {kOtherStatus, CLSSRET_FAILURE}};
+  static constexpr Question kRetrieve{kType, "clsssConfigRetrieve: RPC failure, rc(%d)\n", kOutcomes};
+
+  const Reply reply = ask(daemon, kRetrieve, make_request(Operation::retrieve, {}));
+  const uint16_t size = reply.u16(66);
+  if (size > sizeof(ConfigBlock)) throw Failure(CLSSRET_FAILURE);
+  return read_config_block(reply.bytes(reply.u16(64), size));
+}
+
+void clsssConfigPushSend(Connection& daemon, const ConfigBlock& block, uint32_t limit) {
+  static constexpr Outcome kOutcomes[] = {
+      {0, CLSSRET_SUCCESS},
+      {-21, CLSSRET_27, 0, "clsssConfigPushSend: Configuration change rejected."},
+      {-13, CLSSRET_NOACCESS, 0,
+       "clsssConfigPushSend: User has insufficient privileges to make configuration changes"},
+      {-3, CLSSRET_8, 0, "clsssConfigPushSend: Operation rejected"},
+      {-1, CLSSRET_NOTSUPPORTED, 0,
+       "clsssConfigPushSend: Operation failed due to version incompatability on some node"},
+      {kOtherStatus, CLSSRET_FAILURE, 0, "clsssConfigPushSend: Operation failure, status(%d)",
+       Tell::status_first}};
+
+  const Deadline deadline = deadline_after(limit);
+  const Reply reply = [&] {
+    try {
+      return daemon.call(make_request(Operation::push, block.bytes()), deadline);
+    } catch (const Failure& failure) {
+      if (failure.code == CLSSRET_NOMSG && !deadline.is_never())
+        CSS_FAIL(CLSSRET_24, "clsssConfigPushSend: RPC timed out, rc(%d), limit(%u ms)", CLSSRET_24, limit);
+      CSS_TRACE(0, "clsssConfigPushSend: RPC failure, rc(%d)", int(failure.code));
+      throw;
+    }
+  }();
+  must(code_for(reply.status(), kOutcomes));
+}
+
+void check_discovery(Connection& daemon, std::string_view discovery, bool for_voting_files) {
+  static constexpr Outcome kOutcomes[] = {
+      {0, CLSSRET_SUCCESS, 0, "clsssDiscoStrCheck: successfully checked the new discovery string\n"},
+      {-18, CLSSRET_REFUSED, 0, "clsssDiscoStrCheck: the new discovery string is not valid"},
+      {kOtherStatus, CLSSRET_FAILURE, 0, "clsssDiscoStrCheck: failure %d operating on voting files\n",
+       Tell::status_first}};
+  static constexpr Question kCheck{kType, "clsssDiscoStrCheck: RPC failure, rc %d\n", kOutcomes};
+
+  ConfigBlock block;
+  try {
+    block = fetch_configuration(daemon);
+  } catch (const Failure& failure) {
+    CSS_FAIL(failure.code, "clsssDiscoStrCheck: failed to retrieve current configuration, return code %d\n",
+             int(failure.code));
+  }
+  block.file_count = 0;
+  const std::string_view header = block.bytes().substr(0, ConfigBlock::kHeaderSize);
+  const Operation operation = for_voting_files ? Operation::check_voting_files : Operation::check;
+  ask(daemon, kCheck, make_request(operation, header, &discovery));
+}
+
+}  // namespace qvx::css

@@ -1,0 +1,101 @@
+#include "css/core/registration.h"
+
+#include "css/core/context.h"
+#include "css/daemon/ask.h"
+#include "css/daemon/calls.h"
+#include "platform/thread_id.h"
+
+namespace qvx::css {
+namespace {
+
+constexpr uint16_t kJoin = 6, kExit = 7;
+constexpr size_t kNameField = 256;
+
+}  // namespace
+
+Registration::Registration(std::shared_ptr<Context> of, Kind kind, std::string name)
+    : context(std::move(of)), kind(kind), name(std::move(name)), owner(thread_id()) {
+  if (!context->global->is_connected()) return;
+  try {
+    connection_ = context->global->connect_further();
+  } catch (const Failure& failure) {
+    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientInit: Failure at connect, ret (%d)\n", int(failure.code));
+  }
+}
+
+Registration::~Registration() { leave(); }
+
+void Registration::reconnect() {
+  if (context->has_ended()) throw Failure(CLSSRET_BADARG);
+  connection_.reset();
+  try {
+    connection_ = context->global->connect_further();
+  } catch (const Failure& failure) {
+    CSS_TRACE(0, "clsssCommonClientRetry: Failure at connect - %d\n", int(failure.code));
+  }
+}
+
+Connection& Registration::connection() const {
+  if (!connection_) throw Failure(CLSSRET_COMM);
+  return *connection_;
+}
+
+Reply Registration::join(uint32_t flags, std::string_view private_data, std::string_view public_data) {
+  is_local = flags & kLocal;
+  Request request(kJoin);
+  request.u32(uint32_t(kind)).u32(flags).u32(member);
+  request.bytes(std::string_view(name).substr(0, kNameField)).at(324);
+  request.size(private_data.size()).size(public_data.size()).u32(context->global->node).at(348);
+  request.bytes(private_data).bytes(public_data);
+  Reply reply = [&] {
+    try {
+      return connection().call(std::move(request));
+    } catch (const Failure& failure) {
+      CSS_TRACE(0, "clsssCommonClientJoin: RPC failure, rc %d\n", int(failure.code));
+      throw;
+    }
+  }();
+  if (reply.status() != 0) return reply;
+  if (reply.all().size() >= 64) member = reply.u32(60);
+  is_joined_ = true;  // from here on another thread may end this, and names the member
+  at_join = {.incarnation = reply.u32(64), .members = reply.u32(68), .master = reply.u32(72)};
+  const uint32_t heartbeat = reply.u32(336);
+  unique = {reply.u32(340), reply.u32(344)};
+  CSS_TRACE(3, "clsssCommonClientJoin: Successful join, grk %s master %d, incarn %d, count %d, hbt %d\n",
+            name.c_str(), int(at_join.master), int(at_join.incarnation), int(at_join.members),
+            int(heartbeat));
+  if (reply.u32(56) != uint32_t(kind)) {
+    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientJoin: Invalid msg grkh type %d\n", int(reply.u32(56)));
+  }
+  return reply;
+}
+
+uint32_t Registration::leave(uint32_t flags) noexcept {
+  if (!is_joined_.exchange(false)) return CLSSRET_SUCCESS;
+  const uint32_t code = code_of_vital([&] { ask_to_leave(flags); });
+  connection_->close();  // other threads may still wait there
+  return code;
+}
+
+Request Registration::exit_request(uint32_t flags) const {
+  Request request(kExit);
+  request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
+  return request;
+}
+
+void Registration::ask_to_leave(uint32_t flags) {
+  static constexpr Outcome kOutcomes[] = {
+      {0, CLSSRET_SUCCESS},
+      {-8, CLSSRET_NOACCESS},
+      {kOtherStatus, CLSSRET_COMM, 0, "clsssCommonClientExit: bad status, status %d\n", Tell::status_first}};
+  static constexpr Question kLeave{kExit, "clsssCommonClientExit: RPC failure, rc %d\n", kOutcomes};
+
+  try {
+    ask(*connection_, kLeave, exit_request(flags), {}, context->leave_by());
+  } catch (const NotSent&) {  // another thread's request waits for the daemon, too
+    connection_->send(exit_request(flags).unanswered());
+    throw;
+  }
+}
+
+}  // namespace qvx::css

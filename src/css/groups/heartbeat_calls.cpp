@@ -1,0 +1,58 @@
+#include "css/core/context.h"
+#include "css/daemon/calls.h"
+#include "css/groups/agent_group.h"
+#include "css/groups/group.h"
+#include "css/groups/heartbeat.h"
+
+using namespace qvx;
+using namespace qvx::css;
+
+namespace {
+
+constexpr uint16_t kHeartbeat = 22, kEnd = 46;
+
+/// Deals with one message. Throws Failure with what the caller has to know.
+void take(clssgsheartbeat& last, const Reply& message, uint32_t* reason) {
+  CSS_TRACE(2, "clssgsCheckHeartbeat: got msg type %d", message.type());
+  if (message.type() == kEnd) {
+    if (reason) *reason = message.u32(56);
+    throw Failure(CLSSRET_NOMSG);
+  }
+  if (message.type() != kHeartbeat) return;
+  if (last.flags & CLSSGS_HB_FIRST) {
+    begin_heartbeats(last, Heartbeat(message), Clocks::now());
+  } else {
+    must(clssgsHBProcess(last, Heartbeat(message), Clocks::now()));
+  }
+}
+
+}  // namespace
+
+uint32_t clssgsRegHeartbeat(clsssctx* context, clssgsgrp** group) {
+  constexpr AgentGroup kHeartbeats{"#CSS_CLSSHB", 0x0c0001b0, "clssgsRegHeartbeat", "HB"};
+  if (const uint32_t code = join(kHeartbeats, context, group)) return code;
+  const uint32_t sent = on<Group>(*group, [](Group& found) { found.connection().send(Request(kHeartbeat)); });
+  if (sent == CLSSRET_SUCCESS) return sent;
+  CSS_TRACE(0, "clssgsRegHeartbeat: request of HB failed - %d\n", int(sent));
+  return CLSSRET_FAILURE;
+}
+
+uint32_t clssgsCheckHeartbeat(clsssctx* handle, clssgsheartbeat* last, uint8_t once, uint32_t* reason) {
+  return on<Context>(handle, [&](Context&) {
+    if (!last) throw Failure(CLSSRET_BADARG);
+    const auto group = look_up<Group>(last->group);
+    const bool is_first = last->flags & CLSSGS_HB_FIRST, is_once = is_first || once & 1;
+    const Deadline deadline = is_once ? deadline_after(0) : Deadline::never();
+    do {
+      Connection& connection = group->connection();
+      std::optional<Reply> message;
+      const uint32_t code = code_of([&] {
+        message = is_first ? connection.receive(kHeartbeat, deadline) : connection.receive_any(deadline);
+        if (!message) throw Failure(CLSSRET_NOMSG);
+      });
+      CSS_TRACE(2, "clssgsCheckHeartbeat: got event rc=%d", int(code));
+      must(code);
+      take(*last, *message, reason);
+    } while (!is_once);
+  });
+}

@@ -1,0 +1,110 @@
+#include <algorithm>
+
+#include "css/core/context.h"
+#include "css/core/member_map.h"
+#include "css/daemon/calls.h"
+#include "css/daemon/daemon_attribute.h"
+#include "qvx/clsss_maintenance.h"
+#include "qvx/skgxn.h"
+
+using namespace qvx;
+using namespace qvx::css;
+
+namespace {
+
+constexpr uint32_t kNodeNameLimit = 256, kGroupNameLimit = 256, kVendorGroupNameLimit = 18;
+
+/// What both the client and the vendor's cluster manager can do.
+uint32_t smaller_with_vendor(Vendor& vendor, uint32_t own, uint32_t attribute) {
+  slosError error{};
+  const std::lock_guard lock(vendor.mutex);
+  const int32_t value = skgxnqat(&error, vendor.context(), attribute, nullptr, nullptr);
+  if (value == -1) throw Failure(CLSSRET_VENDOR);
+  return own != 0 && value != 0 ? std::min(own, uint32_t(value)) : std::max(own, uint32_t(value));
+}
+
+uint32_t value_of(const Global& global, uint32_t attribute) {
+  constexpr uint32_t kVendorNodeName = 1, kVendorNodes = 3;
+  Vendor* const vendor = global.vendor();
+  const bool only_vendor = vendor && !global.is_connected();
+  switch (attribute) {
+    case CLSSATTR_NODE_NAME:
+      return vendor ? smaller_with_vendor(*vendor, kNodeNameLimit, kVendorNodeName) : kNodeNameLimit;
+    case 2:
+    case CLSSATTR_NODES:
+      return only_vendor ? smaller_with_vendor(*vendor, Global::kNodeLimit, kVendorNodes)
+                         : Global::kNodeLimit;
+    case CLSSATTR_GROUP_NAME:
+      return vendor ? kVendorGroupNameLimit : kGroupNameLimit;
+    case CLSSATTR_MEMBERS:
+      return vendor ? vendor->member_limit : kMostMembers;
+    case 6:
+      return kMostMembers;
+    case 7:
+      return only_vendor ? kVendorGroupNameLimit : kGroupNameLimit;
+    case 8:
+      return kGroupNameLimit;
+    case 9:
+      return only_vendor ? vendor->member_limit : kMostMembers;
+    case CLSSATTR_GROUP_DATA:
+      return 600;
+    case 11:
+      return 32768;
+    case 12:
+      return 0x100000;
+    case 13:
+      return 15;
+    case 14:
+      return 0xb00000;
+    case 15:
+      return 16;
+    default:
+      throw Failure(CLSSRET_FAILURE);
+  }
+}
+
+}  // namespace
+
+uint32_t clsssattrib(slosError*, clsssctx* handle, uint32_t attribute, uint32_t* value) {
+  return code_of([&] {
+    const auto context = look_up<Context>(handle, CLSSRET_FAILURE);
+    if (!value) throw Failure(CLSSRET_BADARG);
+    *value = value_of(*context->global, attribute);
+  });
+}
+
+uint32_t clsssgeticin(clsssctx* handle, uint32_t* value, uint32_t flags) {
+  return on<Context>(handle, [&](const Context& context) {
+    if (flags != 0) CSS_FAIL(CLSSRET_BADARG, "clsssgeticin: no flags supported, flags 0x%x", flags);
+    if (!value) throw Failure(CLSSRET_BADARG);
+    *value = ask_for(context.global->daemon(), Attribute::interconnect_info, "clsssgeticin").u32(60);
+  });
+}
+
+uint32_t clsssGetNLSData(clsssctx* handle, void** data) {
+  constexpr uint16_t kType = 43;
+  return on<Context>(handle, [&](const Context& context) {
+    if (!data) throw Failure(CLSSRET_BADARG);
+    *data = nullptr;
+    if (!context.global->is_connected()) throw Failure(CLSSRET_NOMSG);
+    std::optional<Reply> message;
+    const uint32_t code =
+        code_of([&] { message = context.global->daemon().receive(kType, deadline_after(0)); });
+    if (code != CLSSRET_SUCCESS) {
+      CSS_FAIL(code, "clsssGetNLSData: Failure receiving a msg, rc %d", int(code));
+    }
+    if (!message) {
+      CSS_TRACE(2, "clsssGetNLSData: No msgs found");
+      throw Failure(CLSSRET_NOMSG);
+    }
+    const uint32_t place = message->u32(72);
+    CSS_TRACE(2, "clsssGetNLSData: Received msg data for id %d", int(message->u32(uint64_t{place} + 4)));
+    *data = context.copy(message->bytes(place, message->u32(place)));
+  });
+}
+
+uint32_t clsssDestroyNLSData(clsssctx* context, void* data) { return clsssFreeMem(context, data); }
+
+uint32_t clsssFreeMem(clsssctx* handle, void* data) {
+  return on<Context>(handle, [&](const Context& context) { context.release(data); });
+}

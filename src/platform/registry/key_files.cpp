@@ -1,0 +1,123 @@
+#include "platform/registry/key_files.h"
+
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "platform/clock.h"
+#include "platform/error.h"
+#include "platform/registry/key_names.h"
+#include "platform/registry/key_value_file.h"
+
+namespace qvx {
+
+namespace {
+
+bool is_missing(int error) { return error == ENOENT || error == ENOTDIR; }
+
+constexpr std::chrono::microseconds kLongestPause{1000};
+
+UniqueFd make_file(int folder, const char* name) {
+  UniqueFd file(::openat(folder, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (!file) throw_system_error("make a key's file");
+  return file;
+}
+
+/// Nothing when somebody else has the lock.
+std::optional<LockedValue> try_lock_value(int root, const std::string& path) {
+  // Both files from one folder: another key may take the place of the one at `path`.
+  const UniqueFd folder = open_below(root, path, O_PATH | O_DIRECTORY);
+  UniqueFd turn, file;
+  if (folder) turn = open_below(folder.get(), kLockFile, O_WRONLY | O_NONBLOCK);
+  if (turn) file = open_below(folder.get(), kValueFile, O_RDWR | O_NONBLOCK);
+  if (!file) throw_system_error(("write " + key_name(path, '.')).c_str(), ENOENT);
+  FileLock lock = FileLock::try_lock(std::move(turn));
+  if (!lock) return std::nullopt;
+  return LockedValue{std::move(lock), std::move(file)};
+}
+
+/// Locks all of them or none. `busy` becomes the one that somebody else has locked, or null.
+std::vector<LockedValue> try_lock_values(int root, const std::vector<std::string>& paths,
+                                         const std::string*& busy) {
+  std::vector<LockedValue> locked;
+  locked.reserve(paths.size());
+  for (const std::string& path : paths) {
+    auto value = try_lock_value(root, path);
+    if (!value) {
+      busy = &path;
+      return {};
+    }
+    locked.push_back(std::move(*value));
+  }
+  busy = nullptr;
+  return locked;
+}
+
+}  // namespace
+
+UniqueFd open_below(int folder, const std::string& path, int flags) {
+  open_how how{};
+  how.flags = uint64_t(flags | O_CLOEXEC);
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+  UniqueFd file(int(::syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how)));
+  if (!file && !is_missing(errno)) throw_system_error("open a key");
+  return file;
+}
+
+std::string parent_of(const std::string& path) {
+  const size_t slash = path.rfind('/');
+  return slash == std::string::npos ? "." : path.substr(0, slash);
+}
+
+Place place_below(int folder, const std::string& path) {
+  Place place{open_below(folder, parent_of(path), O_PATH | O_DIRECTORY), path.substr(path.rfind('/') + 1)};
+  if (!place.folder) throw_system_error("open the parent of a key", ENOENT);
+  return place;
+}
+
+bool move_entry(int from, const char* name, int to, const char* new_name) {
+  if (::renameat2(from, name, to, new_name, RENAME_NOREPLACE) == 0) return true;
+  if (is_missing(errno)) return false;
+  throw_system_error("move a key");
+}
+
+void sync_folder(int folder, const std::string& path) {
+  const UniqueFd found = open_below(folder, path, O_RDONLY | O_DIRECTORY);
+  if (found && ::fsync(found.get()) != 0) throw_system_error("bring a key to disk");
+}
+
+std::vector<LockedValue> lock_values(int root, const std::vector<std::string>& paths,
+                                     std::chrono::milliseconds patience) {
+  const Deadline limit = Deadline::after(patience);
+  const std::string* busy = nullptr;
+  // The kernel has no lock with a time limit.
+  for (auto pause = std::chrono::microseconds(20);; pause = std::min(2 * pause, kLongestPause)) {
+    if (!busy || try_lock_value(root, *busy)) {
+      std::vector<LockedValue> locked = try_lock_values(root, paths, busy);
+      if (!busy) return locked;
+    }
+    if (limit.passed()) throw_system_error((key_name(*busy, '.') + " is locked by somebody").c_str(), EBUSY);
+    std::this_thread::sleep_for(pause);
+  }
+}
+
+void make_key(int root, const std::string& path, const KeyValue& value, const KeyRights& rights,
+              const KeyRights& parent) {
+  const Place place = place_below(root, path);
+  if (::mkdirat(place.folder.get(), place.name.c_str(), 0700) != 0) throw_system_error("make a key");
+  const UniqueFd folder = open_below(place.folder.get(), place.name, O_RDONLY | O_DIRECTORY);
+  if (!folder) throw_system_error("open a new key", ENOENT);
+  make_file(folder.get(), kLockFile);
+  const UniqueFd file = make_file(folder.get(), kValueFile);
+  write_slot(file.get(), {next_sequence(file.get()), value});
+  const bool inherited = rights == KeyRights{};
+  apply_rights(root, path, inherited ? parent : rights,
+               inherited ? Owners::set_if_allowed : Owners::must_be_set);
+}
+
+}  // namespace qvx

@@ -1,0 +1,321 @@
+#include "platform/registry/key_store.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <map>
+
+#include "platform/error.h"
+#include "platform/folder.h"
+#include "platform/registry/key_files.h"
+#include "platform/registry/key_names.h"
+#include "platform/registry/key_setup.h"
+#include "platform/registry/key_transaction.h"
+#include "platform/registry/key_value_file.h"
+#include "platform/text.h"
+#include "platform/wire.h"
+
+namespace qvx {
+
+namespace {
+
+KeyTrouble trouble_of(int error) {
+  switch (error) {
+    case ENOENT:
+    case ENOTDIR:
+      return KeyTrouble::no_such_key;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+      return KeyTrouble::no_right;
+    case ESTALE:
+      return KeyTrouble::handle_gone;
+    case EEXIST:
+      return KeyTrouble::bad_argument;
+    default:
+      return KeyTrouble::io;
+  }
+}
+
+/// Runs `work` on a key and gives what the kernel refuses the numbers that callers know.
+template <class Work>
+auto on_key(std::string_view key, Work work) {
+  try {
+    return work();
+  } catch (const std::system_error& error) {
+    const int code = error.code().value();
+    throw KeyStoreError(trouble_of(code), std::string(key) + ": " + error.what(), code);
+  } catch (const WireError& error) {
+    throw KeyStoreError(KeyTrouble::io, std::string(key) + ": " + error.what());
+  }
+}
+
+StoreKind kind_of(uint32_t level) {
+  if (level == 2 || level == 3 || level == 7) return StoreKind::cluster;
+  if (level == 0x30000 || level == 0x70000) return StoreKind::local;
+  if (level == 0x10000) return StoreKind::machine;
+  throw KeyStoreError(KeyTrouble::bad_argument, format("no registry has the level 0x%x", level));
+}
+
+void check_value(const KeyValue& value) {
+  const size_t size = value.data.size();
+  const bool fits = value.type == KeyType::none          ? size == 0
+                    : value.type == KeyType::number      ? size == 4
+                    : value.type == KeyType::wide_number ? size == 8
+                                                         : size <= KeyStore::kMaxValueSize;
+  if (!fits) throw KeyStoreError(KeyTrouble::bad_argument, format("a value of %zu bytes", size));
+}
+
+/// The folders of subkeys in a folder, sorted.
+std::vector<std::string> list(int folder) {
+  std::vector<std::string> names = names_in(folder);
+  std::erase_if(names, [](const std::string& name) { return name[0] == '.'; });
+  return names;
+}
+
+/// Whether a folder, a pipe or something else that is no value made this error, or the owner's lease on it.
+bool is_no_value(const std::error_code& error) {
+  constexpr int kErrors[] = {ELOOP, EISDIR, ESPIPE, ENXIO, ENAMETOOLONG, EAGAIN};
+  return std::find(std::begin(kErrors), std::end(kErrors), error.value()) != std::end(kErrors);
+}
+
+/// Copies a key to the same place of another store and adds its subkeys to `waiting`. Says no when it isn't
+/// there as a whole, because something else stands in its place or that of its value.
+bool copy_key(int from, int to, const std::string& path, std::vector<std::string>& waiting) try {
+  const UniqueFd file = open_below(from, path + "/" + kValueFile, O_RDONLY | O_NONBLOCK);
+  const UniqueFd folder = open_below(from, path, O_RDONLY | O_DIRECTORY);
+  if (!file || !folder) return true;  // removed meanwhile
+  KeyValue value;
+  bool whole = true;
+  try {
+    value = read_newest_slot(file.get()).value;
+  } catch (const KeyStoreError&) {
+    whole = false;
+  }
+  make_key(to, path, value, {}, read_rights(from, path));
+  for (const std::string& name : list(folder.get())) waiting.push_back(path + "/" + name);
+  return whole;
+} catch (const std::system_error& error) {
+  if (!is_no_value(error.code())) throw;
+  return false;
+}
+
+}  // namespace
+
+KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folder_(store_folder(kind_)) {
+  root_.reset(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!root_) {
+    const KeyTrouble trouble = errno == ENOENT ? KeyTrouble::unreachable : trouble_of(errno);
+    const int code = errno;
+    throw KeyStoreError(trouble, folder_ + ": " + std::strerror(code), code);
+  }
+  if (::faccessat(root_.get(), kImportingFile, F_OK, AT_EACCESS) == 0) {
+    throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
+  }
+  struct stat folder;
+  if (::fstat(root_.get(), &folder) != 0 || ::faccessat(root_.get(), kWorkFolder, F_OK, AT_EACCESS) != 0) {
+    throw KeyStoreError(KeyTrouble::unreachable, folder_ + " holds no store");  // it may not be mounted
+  }
+  inode_ = folder.st_ino;
+  complete_batches();
+}
+
+KeyStore::KeyStore(KeyStore&& other) noexcept
+    : kind_(other.kind_),
+      level_(other.level_),
+      folder_(std::move(other.folder_)),
+      root_(std::move(other.root_)),
+      inode_(other.inode_),
+      lost_(other.lost_.load()) {}
+
+KeyStore::~KeyStore() = default;
+
+/// Every call starts with this or the next one: it may be that the handle is of no use any more.
+void KeyStore::begin() const {
+  struct stat folder;
+  const bool in_place = ::stat(folder_.c_str(), &folder) == 0 && folder.st_ino == inode_;
+  if (lost_.exchange(false) || !in_place) {
+    throw KeyStoreError(KeyTrouble::handle_gone, "the registry's handle is gone");
+  }
+}
+
+void KeyStore::begin_change() const {
+  if (level_ == 2) throw KeyStoreError(KeyTrouble::no_right, "the registry was opened for reading only");
+  begin();
+  complete_batches();
+}
+
+void KeyStore::complete_batches() const {
+  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root_.get(), folder_); });
+}
+
+std::string KeyStore::path_of(std::string_view key) const {
+  return key_path(key, separator(), kind_ == StoreKind::machine);
+}
+
+bool KeyStore::contains(std::string_view key) const {
+  begin();
+  const std::string path = path_of(key) + "/" + kValueFile;
+  return on_key(key, [&] { return bool(open_below(root_.get(), path, O_RDONLY | O_NONBLOCK)); });
+}
+
+std::optional<KeyValue> KeyStore::read(std::string_view key) const {
+  begin();
+  const std::string path = path_of(key) + "/" + kValueFile;
+  return on_key(key, [&]() -> std::optional<KeyValue> {
+    const UniqueFd file = open_below(root_.get(), path, O_RDONLY | O_NONBLOCK);
+    if (!file) return std::nullopt;
+    return read_newest_slot(file.get()).value;
+  });
+}
+
+std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) const {
+  begin();
+  const std::string path = path_of(key);
+  return on_key(key, [&]() -> std::optional<std::vector<std::string>> {
+    const UniqueFd folder = open_below(root_.get(), path, O_RDONLY | O_DIRECTORY);
+    if (!folder) return std::nullopt;
+    std::vector<std::string> names = list(folder.get());
+    for (std::string& name : names) name = key_part(name);
+    return names;
+  });
+}
+
+KeyRights KeyStore::rights(std::string_view key) const {
+  begin();
+  const std::string path = path_of(key);
+  return on_key(key, [&] { return read_rights(root_.get(), path); });
+}
+
+void KeyStore::write(std::string_view key, const KeyValue& value) const {
+  check_value(value);
+  begin_change();
+  const std::string path = path_of(key);
+  on_key(key, [&] {
+    const std::vector<LockedValue> target = lock_values(root_.get(), {path}, kPatience);
+    const int file = target.front().file.get();
+    save_slot(file, {next_sequence(file), value});
+  });
+}
+
+void KeyStore::change(std::string_view key, const std::function<KeyValue(const KeyValue&)>& make) const {
+  begin_change();
+  const std::string path = path_of(key);
+  on_key(key, [&] {
+    const std::vector<LockedValue> target = lock_values(root_.get(), {path}, kPatience);
+    const int file = target.front().file.get();
+    const KeyValue value = make(read_newest_slot(file).value);
+    check_value(value);
+    save_slot(file, {next_sequence(file), value});
+  });
+}
+
+bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
+  check_value(value);
+  begin_change();
+  const std::string path = path_of(key);
+  return on_key(key, [&] {
+    try {
+      KeyTransaction change(root_.get(), folder_);
+      change.create(path, value, rights);
+      change.commit();
+      return true;
+    } catch (const std::system_error& error) {
+      if (error.code().value() == EEXIST) return false;
+      throw;
+    }
+  });
+}
+
+KeyRights KeyStore::rights_when_created(std::string_view key) const {
+  begin_change();
+  const std::string path = path_of(key);
+  return on_key(key, [&] {
+    KeyTransaction never_committed(root_.get(), folder_);
+    never_committed.create(path, {}, {});
+    return never_committed.rights_of_created();
+  });
+}
+
+void KeyStore::set(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
+  if (!contains(key)) {
+    make_above(key);
+    if (create(key, value, rights)) return;
+  }
+  write(key, value);
+}
+
+void KeyStore::make_above(std::string_view key) const {
+  const size_t last = key.rfind(separator());
+  if (last == std::string_view::npos) return;
+  const std::string_view above = key.substr(0, last);
+  if (contains(above)) return;
+  make_above(above);
+  create(above, {});  // or somebody else does, whose value stays
+}
+
+bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
+  begin_change();
+  const std::string path = path_of(key);
+  return on_key(key, [&] {
+    const UniqueFd found = open_below(root_.get(), path, O_PATH | O_NOFOLLOW);
+    if (!found) return false;
+    const bool is_folder = ::faccessat(found.get(), ".", F_OK, AT_EACCESS) == 0;
+    if (!with_subkeys && is_folder && !list(found.get()).empty()) {
+      throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
+    }
+    KeyTransaction change(root_.get(), folder_);
+    change.remove(path);
+    change.commit();
+    return true;
+  });
+}
+
+void KeyStore::set_rights(std::string_view key, const KeyRights& rights) const {
+  begin_change();
+  const std::string path = path_of(key);
+  on_key(key, [&] {
+    apply_rights(root_.get(), path, rights, Owners::must_be_set);
+    sync_folder(root_.get(), path);
+  });
+}
+
+void KeyStore::run(const KeyBatch& batch) const {
+  begin_change();
+  std::map<std::string, const KeyValue*> writes;  // in the order in which all batches lock keys
+  for (const auto& change : batch.writes()) {
+    check_value(change.value);
+    writes[path_of(change.key)] = &change.value;
+  }
+  on_key("batch", [&] {
+    KeyTransaction change(root_.get(), folder_);
+    for (const std::string& key : batch.removals()) change.remove(path_of(key));
+    for (const auto& [key, value, rights] : batch.creations()) {
+      check_value(value);
+      change.create(path_of(key), value, rights);
+    }
+    for (const auto& [path, value] : writes) change.write(path, *value);
+    change.commit();
+  });
+}
+
+std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
+  begin();
+  std::vector<std::string> damaged;
+  on_key("backup", [&] {
+    make_store(folder, [&](int copy) {
+      std::vector<std::string> waiting = list(root_.get());
+      while (!waiting.empty()) {
+        const std::string path = std::move(waiting.back());
+        waiting.pop_back();
+        if (!copy_key(root_.get(), copy, path, waiting)) damaged.push_back(key_name(path, separator()));
+      }
+      if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
+    });
+  });
+  return damaged;
+}
+
+}  // namespace qvx

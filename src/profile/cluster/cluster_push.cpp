@@ -1,0 +1,289 @@
+#include "profile/cluster/cluster_push.h"
+
+#include <algorithm>
+
+#include "base/exception_layer.h"
+#include "platform/text.h"
+#include "profile/document/profile_call.h"
+#include "qvx/clsk_thr.h"
+#include "qvx/clskiveo_cluster.h"
+#include "qvx/clskiveo_daemon.h"
+#include "qvx/clskiveo_signature.h"
+#include "rd/context.h"
+
+using namespace qvx;
+using namespace qvx::profile;
+
+namespace {
+
+constexpr uint32_t kSearchTime = 5, kPause = 5;  // seconds
+
+/// The newer of two versions; 0 is none.
+uint32_t newer(uint32_t a, uint32_t b) {
+  if (a == 0 || b == 0) return a | b;
+  return compare_sequences(a, b) > 0 ? a : b;
+}
+
+/// What versions the hosts have.
+struct Versions {
+  uint32_t status = CLSKIVEO_OK;  ///< why they aren't known of all hosts
+  uint32_t highest = 0;
+  OwnedProfile newest = {};  ///< of one that has the highest
+  bool differ = false;
+};
+
+Versions clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
+  const Context& context = hosts.context();
+  auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, stops);
+  Versions versions;
+  std::string summary;
+  for (size_t i = 0; i < answers.size(); ++i) {
+    RemoteHosts::Answer& answer = answers[i];
+    if (answer.status != CLSKIVEO_OK || answer.left_errors) {
+      if (versions.status != CLSKIVEO_OK) continue;
+      versions.status = answer.left_errors ? uint32_t(CLSKIVEO_ERR) : answer.status;
+      KIVEO_TRACE_RESULT(context, 0, versions.status, "GET profile error on node %d (%u)", int(i),
+                         answer.status);
+      continue;
+    }
+    versions.differ |= versions.highest != 0 && answer.sequence != versions.highest;
+    const uint32_t highest = newer(versions.highest, answer.sequence);
+    if (highest != versions.highest) versions.newest = std::move(answer.profile);
+    versions.highest = highest;
+    summary += format("%s%s:%u", summary.empty() ? "" : ",", hosts.names()[i] ? hosts.names()[i] : "",
+                      answer.sequence);
+  }
+  if (versions.status != CLSKIVEO_OK) {
+    KIVEO_TRACE_RESULT(context, 0, versions.status, "GET profile failed for %u nodes", hosts.count());
+    context.alert(kGetsFailed, {}, true);
+    return versions;
+  }
+  KIVEO_TRACE(context, 3, "max cur profile version %u %ssame on all nodes: {%s}", versions.highest,
+              versions.differ ? "NOT " : "", summary.c_str());
+  if (versions.differ) context.alert(kVersionsDiffer, {""}, true);
+  return versions;
+}
+
+/// Signs a profile with a new version and gives it to all hosts.
+void put(RemoteHosts& hosts, clskiveop* profile, uint32_t sequence, bool stops) {
+  const Context& context = hosts.context();
+  const std::string number = std::to_string(sequence);
+  if (const uint32_t status = clskiveo_profileSetSequence(profile, number.c_str()))
+    KIVEO_FAIL(context, status, "can't set push profile seq %u (%s)", sequence, number.c_str());
+  if (const uint32_t status = clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr))
+    KIVEO_FAIL(context, status, "can't sign the push profile seq:%u", sequence);
+
+  const auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_PUT_PROFILE, profile, stops);
+  if (std::ranges::any_of(answers, &RemoteHosts::Answer::left_errors))
+    KIVEO_FAIL(context, CLSKIVEO_ERR, "PUT push profile failed for %u nodes", hosts.count());
+  for (size_t i = 0; i < answers.size(); ++i) {
+    const uint32_t status = answers[i].status;
+    if (status != CLSKIVEO_OK && status != CLSKIVEO_DUPLICATE)
+      KIVEO_FAIL(context, status, "PUT profile error on node %d (%u)", int(i), status);
+    if (status == CLSKIVEO_DUPLICATE) {
+      KIVEO_TRACE_RESULT(context, 3, status, "PUT got duplicate profile (seq %u) on host %s (%u), ignoring",
+                         sequence, hosts.names()[i] ? hosts.names()[i] : "", unsigned(i));
+    }
+  }
+}
+
+struct Attempt {
+  uint32_t status;
+  uint32_t sequence;  ///< no host has a higher one
+};
+
+/// Gives a profile to all hosts with a version above `highest`. When some report a failure, what they have
+/// then decides.
+Attempt clskiveo_vorel_tryPush(RemoteHosts& hosts, clskiveop* profile, uint32_t highest, bool stops) {
+  const Context& context = hosts.context();
+  const uint32_t sequence = highest == UINT32_MAX ? 1 : highest + 1;
+  const uint32_t status = result_of([&] { put(hosts, profile, sequence, stops); });
+  if (status == CLSKIVEO_OK) {
+    KIVEO_TRACE(
+        context, 3,
+        "1st PUSH returned success. Considering nodes updated to seq:%u on %u nodes, sleep+get skipped.",
+        sequence, hosts.count());
+    return {CLSKIVEO_OK, sequence};
+  }
+  KIVEO_TRACE_RESULT(context, 0, status, "PUT profile (seq:%u  %u nodes) failed.", sequence, hosts.count());
+  KIVEO_TRACE(context, 3, "sleeping %d sec before trying GET", int(kPause));
+  context.wait(kPause * 1000);
+  KIVEO_TRACE(context, 3, "trying GET on %u nodes", hosts.count());
+  Versions versions;
+  const uint32_t result = result_of([&] { versions = clskiveo_vorel_get(hosts, stops); });
+  if (result != CLSKIVEO_OK)
+    versions.status = result;  // no memory: the old profile must go back all the same
+  if (versions.status != CLSKIVEO_OK) {
+    KIVEO_TRACE_RESULT(context, 0, versions.status,
+                       "GET profile (%u nodes) FAILED after PUT. Current state is unknown.", hosts.count());
+  } else if (versions.differ || versions.highest != sequence) {
+    KIVEO_TRACE(context, 0, "PUSH profile UNSUCCESSFUL. ");
+    return {CLSKIVEO_ERR, newer(sequence, versions.highest)};
+  } else {
+    KIVEO_TRACE(context, 3, "PUSH profile SUCCEEDED, current seq %u", sequence);
+  }
+  return {versions.status, newer(sequence, versions.highest)};
+}
+
+std::string cluster_of(clskiveop* profile) {
+  const std::string* const name = look_up<Profile>(profile)->value("ClusterName");
+  if (!name) throw Failure(CLSKIVEO_NOT_FOUND);
+  return *name;
+}
+
+std::unique_ptr<RemoteHosts> find_hosts(const std::shared_ptr<Context>& context, const std::string& cluster,
+                                        HostNames names, HostErrors errors, uint32_t seconds) {
+  try {
+    return std::make_unique<RemoteHosts>(context, cluster, names, errors, seconds);
+  } catch (const Failure& failure) {
+    KIVEO_FAIL(*context, failure.status, "discovery failed for %u nodes", unsigned(names.size()));
+  }
+}
+
+/// Whether the new profile was taken; if not, all hosts have the old one again. `step` names what is being
+/// done, and nothing while the change is made. Throws Failure when it isn't known what they have.
+bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local,
+                       const MakeChange& make_change, HostNames names, HostErrors errors, const char*& step) {
+  std::unique_ptr<RemoteHosts> hosts;
+  Versions versions;
+  const uint32_t status = result_of([&] {
+    step = "remote kiveod discovery";
+    hosts = find_hosts(context, cluster_of(local), names, errors, kSearchTime);
+    step = "remote kiveod get profile";
+    versions = clskiveo_vorel_get(*hosts, true);
+    return versions.status;
+  });
+  const char* const last_step = std::exchange(step, nullptr);
+  const auto [old_profile, new_profile] = make_change(versions.newest.get());
+  step = last_step;
+  must(status);
+  const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, versions.highest, true);
+  if (push.status == CLSKIVEO_OK) {
+    hosts->errors().clear();  // of hosts that took it all the same
+    return true;
+  }
+
+  step = "remote kiveod put-old profile";
+  KIVEO_TRACE_RESULT(*context, 0, push.status,
+                     "PUT new profile (seq:%u, %u nodes) failed. Will try to rollback to old profile. ",
+                     push.sequence, hosts->count());
+  const Attempt rollback = clskiveo_vorel_tryPush(*hosts, old_profile, push.sequence, false);
+  if (rollback.status == CLSKIVEO_OK) return false;
+  KIVEO_FAIL(*context, rollback.status,
+             "PUT old profile (seq:%u, %u nodes) failed. Rollback to old profile FAILED, state may be "
+             "inconsitent. ",
+             rollback.sequence, hosts->count());
+}
+
+/// The first host that has another version than the profile, or does not answer, decides.
+uint32_t check_hosts(const std::shared_ptr<Context>& context, clskiveop* profile, HostNames names,
+                     HostErrors errors, bool stops) {
+  const uint32_t seconds = rd_cxGetGatherDelay(context->discovery.get());
+  KIVEO_TRACE(*context, 0, "Using RD recommended discovery gather delay: %d secs", int(seconds));
+  const std::string cluster = cluster_of(profile);
+  const uint32_t sequence = look_up<Profile>(profile)->sequence().value;
+  KIVEO_TRACE(*context, 3, "Given profile cluster \"%s\", sequence %u\n", cluster.c_str(), sequence);
+
+  const auto hosts = find_hosts(context, cluster, names, errors, seconds);
+  const auto answers = hosts->clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, profile, stops);
+  if (std::ranges::any_of(answers, &RemoteHosts::Answer::left_errors)) return CLSKIVEO_ERR;
+  uint32_t result = CLSKIVEO_OK;
+  for (size_t i = 0; i < answers.size(); ++i) {
+    uint32_t status = answers[i].status;
+    if (status == CLSKIVEO_OK && answers[i].sequence != sequence) {
+      status = CLSKIVEO_TOO_OLD;
+      hosts->errors().record(i, kVersionsDiffer, names[i] ? names[i] : "");
+    }
+    if (result == CLSKIVEO_OK && status != CLSKIVEO_DUPLICATE) result = status;
+  }
+  return result;
+}
+
+}  // namespace
+
+uint32_t qvx::profile::push_change(const std::shared_ptr<Context>& context, clskiveop* local,
+                                   const MakeChange& make_change, HostNames hosts, clskErr** errors,
+                                   uint32_t* pushed) {
+  *pushed = 0;
+  const ExceptionLayer layer;
+  clskThrClear();
+  return traced(*context, "clskiveo_vorel_ensuredSignAndPush", [&] {
+    KIVEO_TRACE(*context, 3, "Using RD discovery gather delay: %d secs", int(kSearchTime));
+    const HostErrors host_errors(errors, hosts.size());
+    const char* step = "general error";
+    const uint32_t status = result_of([&] {
+      if (!local || !hosts.data() || hosts.empty()) throw Failure(CLSKIVEO_ERR);
+      *pushed = push_or_roll_back(context, local, make_change, hosts, host_errors, step);
+    });
+    if (status == CLSKIVEO_OK || !step) return status;
+    KIVEO_TRACE_RESULT(
+        *context, 0, status,
+        "Error(s) occurred while trying to push Kiveo profile op=(%s). State may be inconsistent.", step);
+    record_message(kPushFailed);
+    context->alert(kPushFailed, {}, true);
+    return status;
+  });
+}
+
+uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile, uint32_t count,
+                                           const char* const* hosts, clskErr** errors, uint32_t* pushed) {
+  *pushed = 0;
+  if (!new_profile) return CLSKIVEO_ERR;
+  return push_change(
+      look_up<Profile>(new_profile)->shared_context(), old_profile,
+      [&](clskiveop*) {
+        return Change{old_profile, new_profile};
+      },
+      {hosts, count}, errors, pushed);
+}
+
+uint32_t clskiveo_vorel_checkHosts(clskiveocx* handle, clskiveop* profile, uint32_t count,
+                                   const char* const* hosts, clskErr** errors, uint32_t flags) {
+  const auto context = look_up<Context>(handle);
+  const ExceptionLayer layer;
+  clskThrClear();
+  return traced(*context, __func__, [&]() -> uint32_t {
+    const HostErrors host_errors(errors, count);
+    if (!profile || !hosts || count == 0) return CLSKIVEO_ERR;
+    return check_hosts(context, profile, {hosts, count}, host_errors, flags & 1);
+  });
+}
+
+uint32_t clskiveo_vorel_checkMatch(clskiveocx* context, clskiveop* profile, const char* host) {
+  const ExceptionLayer layer;
+  const uint32_t status =
+      host ? clskiveo_vorel_checkHosts(context, profile, 1, &host, nullptr, 0) : uint32_t(CLSKIVEO_ERR);
+  if (status == CLSKIVEO_OK) return status;
+  KIVEO_TRACE_RESULT(*look_up<Context>(context), 0, status,
+                     "Error occurred while trying to match profile on host \"%s\" ", host ? host : "");
+  trace_recorded_errors(status);
+  return status;
+}
+
+uint32_t clskiveo_vorel_gethosts(clskiveocx* handle, uint32_t most, char** hosts, uint32_t* count,
+                                 const char* cluster, uint32_t seconds) {
+  const auto context = look_up<Context>(handle);
+  const ExceptionLayer layer;
+  clskThrClear();
+  std::fill_n(hosts, most, nullptr);
+  *count = 0;
+  return traced(*context, __func__, [&]() -> uint32_t {
+    std::vector<std::string> names;
+    const std::lock_guard lock(context->discovery_mutex);
+    try {
+      for (const OwnedIdentifier& daemon : clskiveo_vorel_discoHosts(
+               *context, cluster ? std::optional<std::string>(cluster) : std::nullopt, {}, seconds)) {
+        std::string name = registered_value(*context, daemon.get(), "host");
+        if (std::ranges::find(names, name) == names.end()) names.push_back(std::move(name));
+      }
+    } catch (const Failure& failure) {
+      record_message(kDiscoveryFailed);
+      KIVEO_FAIL(*context, failure.status, "Error(s) ccured while trying to discover Kiveo hosts. %s", "");
+    }
+    if (names.empty()) return CLSKIVEO_NOT_FOUND;
+    *count = static_cast<uint32_t>(names.size());
+    const auto discovery = HandleTable<rd_cx, rd::Context>::only().find(context->discovery.get());
+    for (size_t i = 0; i < std::min<size_t>(names.size(), most); ++i) hosts[i] = discovery->copy(names[i]);
+    return names.size() > most ? CLSKIVEO_BUFSIZ : CLSKIVEO_OK;
+  });
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+
+#include "profile/cluster/remote_hosts.h"
+
+namespace qvx::profile {
+
+/// What all hosts get, and what they get back when one refuses.
+struct Change {
+  clskiveop *old_profile, *new_profile;
+};
+
+/// Makes the change of a cluster's newest profile, which is null when no host has told its own. What it
+/// throws ends the push before anything is sent.
+using MakeChange = std::function<Change(clskiveop* newest)>;
+
+/// Does the work of clskiveo_vorel_ensuredSignAndPush for the cluster that `local` names. When not all hosts
+/// can be asked for their profiles, the change is made, but isn't sent.
+uint32_t push_change(const std::shared_ptr<Context>& context, clskiveop* local, const MakeChange& make_change,
+                     HostNames hosts, clskErr** errors, uint32_t* pushed);
+
+}  // namespace qvx::profile

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "profile/core/context.h"
+
+namespace qvx::profile {
+
+/// What is looked for.
+struct Search {
+  uint32_t limit = 0;  ///< milliseconds for each operation; 0: as long as answers are gathered
+  uint32_t tries = 2;
+  std::string service = "kiveo";
+  std::optional<std::string> cluster = {};  ///< nothing: any
+  std::vector<std::string> hosts = {};      ///< empty: any
+  bool leaves_out_this_node = false;        ///< when no hosts are named
+};
+
+struct DestroyIdentifier {
+  void operator()(rdsi* identifier) const { rdsi_Destroy(identifier); }
+};
+using OwnedIdentifier = std::unique_ptr<rdsi, DestroyIdentifier>;
+
+/// A text that resource discovery gave; nothing when it has none.
+std::optional<std::string> field_of(rdsi* identifier, uint32_t field);
+std::string text_of(rdsi* identifier);
+std::string registered_value(const Context& context, rdsi* identifier, const char* name);
+
+/// Finds services, each once. The caller holds the context's discovery mutex. Throws Failure.
+std::vector<OwnedIdentifier> find_services(const Context& context, Search search);
+
+/// What a result of resource discovery means here.
+uint32_t status_of_discovery(uint32_t result);
+
+}  // namespace qvx::profile
