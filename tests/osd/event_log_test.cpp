@@ -5,6 +5,7 @@
 #include <sys/un.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <regex>
 #include <thread>
@@ -88,10 +89,9 @@ TEST_F(EventLogTest, WaitsForRoomWhateverSignalsCome) {
   static std::atomic<int> signals = 0;
   ::signal(SIGUSR1, [](int) { ++signals; });
   std::thread log_service([this, caller = ::pthread_self()] {
-    for (int sent = 1; sent <= 20; ++sent) {
+    // The thread sanitizer may keep a signal back until the caller's next call.
+    for (; signals < 20; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
       ::pthread_kill(caller, SIGUSR1);
-      while (signals < sent) std::this_thread::yield();
-    }
     while (!message().empty()) continue;
   });
   EXPECT_EQ(0, sclsemlog_log(log, &error_, 0, "in time"));
