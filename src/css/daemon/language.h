@@ -59,7 +59,7 @@ enum Status : int32_t {
   kNoSuchNumber = -9,   ///< no node or member has it, or not any more
   kInUse = -10,
   kNoMemory = -11,
-  kInternalError = -12,  ///< to who joins: the daemon is too busy
+  kInternalError = -12,  ///< to a join: the daemon is too busy
   kNoRight = -13,
   kNodeActive = -14,
   kFull = -15,  ///< the group, or the queue for a lock; also: the group has no such member number
@@ -71,6 +71,7 @@ enum Status : int32_t {
 
 // Where those parts of messages lie that are read in several places.
 
+/// CLSSGS_DATA_CHANGED has other things behind its type.
 enum GroupEventPart : uint16_t {
   kEventType = 56,  ///< CLSSGS_MEMBERS_CHANGED...
   kEventIncarnation = 68,
@@ -87,7 +88,7 @@ enum JoinReplyPart : uint16_t {
   kJoinedMaster = 72,
   kJoinedHeartbeat = 336,
   kJoinedUnique = 340,  ///< two numbers
-  kJoinedMap1 = 348,    ///< numbered as MemberMaps
+  kJoinedMap1 = 348,    ///< numbered as in MemberMaps
   kJoinedMap2 = 412,
   kJoinedMap3 = 476,
 };
