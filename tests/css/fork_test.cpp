@@ -13,7 +13,7 @@
 #include <thread>
 #include <vector>
 
-#include "css/zelk_daemon.h"
+#include "css/synchronization_daemon.h"
 #include "qvx/clssls.h"
 #include "support/child.h"
 
@@ -54,7 +54,7 @@ void fork_while_threads_work() {
 }
 
 TEST(Fork, LetsTheChildConnectWhileTheCommunicationLibraryRuns) {
-  const ZelkDaemon daemon;  // in this process, so the library runs all the time
+  const SynchronizationDaemon daemon;  // in this process, so the library runs all the time
   fork_while_threads_work();
 }
 
@@ -65,7 +65,7 @@ class ForkWithDaemon : public testing::Test {
     int port[2];
     EXPECT_EQ(::pipe(port), 0);
     server_.emplace([&] {
-      const ZelkDaemon daemon;
+      const SynchronizationDaemon daemon;
       const std::string base = std::getenv("QVX_VOREL_BASEPORT");
       if (::write(port[1], base.c_str(), base.size() + 1) < 0) return 1;
       ::pause();

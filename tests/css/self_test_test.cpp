@@ -3,7 +3,7 @@
 #include <cstdarg>
 
 #include "css/scripted_peer.h"
-#include "css/zelk_daemon.h"
+#include "css/synchronization_daemon.h"
 #include "platform/text.h"
 
 namespace qvx::css {
@@ -37,7 +37,7 @@ TEST(SelfTest, TellsEachStep) {
 
 /// Over a real connection.
 TEST(SelfTest, Works) {
-  const ZelkDaemon daemon;
+  const SynchronizationDaemon daemon;
   EXPECT_EQ(check(CLSSRET_SUCCESS),
             "Connection to CSS daemon established\n"
             "CSS group registration successful\n"

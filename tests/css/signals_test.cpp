@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <string>
 
-#include "css/zelk_daemon.h"
+#include "css/synchronization_daemon.h"
 #include "platform/kernel_file.h"
 #include "qvx/clsc.h"
 #include "qvx/clsc_server.h"
@@ -41,7 +41,7 @@ TEST(Signals, ComeToNoThreadOfTheLibrary) {
   int port[2];
   ASSERT_EQ(::pipe(port), 0);
   const Child server([&] {
-    const ZelkDaemon daemon;
+    const SynchronizationDaemon daemon;
     const std::string base = std::getenv("QVX_VOREL_BASEPORT");
     return ::write(port[1], base.c_str(), base.size() + 1) < 0 ? 1 : ::pause();
   });

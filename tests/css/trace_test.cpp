@@ -5,7 +5,7 @@
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
-#include "css/zelk_daemon.h"
+#include "css/synchronization_daemon.h"
 #include "qvx/clssgs.h"
 #include "qvx/clssgs_share.h"
 #include "qvx/clssls.h"
@@ -63,7 +63,7 @@ TEST(Trace, HasNoErrorForAQuestion) {
 }
 
 TEST(Trace, HasNoErrorForAnOrdinaryEnd) {
-  const ZelkDaemon daemon;
+  const SynchronizationDaemon daemon;
   TestContext context;
   EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
   context.end();

@@ -8,7 +8,7 @@
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
 #include "css/daemon/daemon_address.h"
-#include "css/zelk_daemon.h"
+#include "css/synchronization_daemon.h"
 #include "platform/unique_fd.h"
 #include "qvx/clssls.h"
 #include "support/short_of_memory.h"
@@ -20,7 +20,7 @@ namespace qvx::css {
 namespace {
 
 TEST(ZelkRoute, CarriesRequestsAndEventsOfRegistrations) {
-  ZelkDaemon daemon;
+  SynchronizationDaemon daemon;
   TestContext context(CLSSS_CONNECT | CLSSS_THREADED);
   const auto found = look_up<Context>(context);
   EXPECT_EQ(found->global->node_group, "cluster_NG");
@@ -41,7 +41,7 @@ TEST(ZelkRoute, CarriesRequestsAndEventsOfRegistrations) {
 
 /// Often the last context ends while another thread makes the next one.
 TEST(ZelkRoute, StartsAndEndsInManyThreads) {
-  ZelkDaemon daemon;
+  SynchronizationDaemon daemon;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([] {
@@ -61,7 +61,7 @@ TEST(ZelkRoute, GivesLocksBackWhenMemoryIsShort) {
   run_short_of_memory(
       [] {
         std::optional<EnoughMemory> enough(std::in_place);
-        const ZelkDaemon daemon;
+        const SynchronizationDaemon daemon;
         const TestContext context;
         surroundings.sleep = [](uint32_t) {};
         enough.reset();
@@ -75,7 +75,7 @@ TEST(ZelkRoute, GivesLocksBackWhenMemoryIsShort) {
 }
 
 TEST(ZelkRoute, EndsWithTheLastContext) {
-  const ZelkDaemon daemon;
+  const SynchronizationDaemon daemon;
   TestContext context(CLSSS_CONNECT | CLSSS_THREADED);
   const Registration group(look_up<Context>(context), Registration::Kind::group, "a");
   const Waiter waiter(
@@ -84,7 +84,7 @@ TEST(ZelkRoute, EndsWithTheLastContext) {
 }
 
 TEST(ZelkRoute, EndsWithTheDaemon) {
-  std::optional<ZelkDaemon> daemon(std::in_place);
+  std::optional<SynchronizationDaemon> daemon(std::in_place);
   const TestContext context(CLSSS_CONNECT | CLSSS_THREADED);
   Connection& connection = look_up<Context>(context)->global->daemon();
   {
@@ -98,7 +98,7 @@ TEST(ZelkRoute, EndsWithTheDaemon) {
 
 /// After the connection's end its descriptor may be that of any file, which a forked process keeps.
 TEST(ZelkRoute, LeavesOtherFilesToAForkedProcess) {
-  const ZelkDaemon daemon;
+  const SynchronizationDaemon daemon;
   const auto route = make_zelk_route(true);
   route->connect(clssgcfmtipc(0).value());
   route->cut();

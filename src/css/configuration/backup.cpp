@@ -47,9 +47,9 @@ bool copy_registry(ClusterRegistry& registry) {
 
 Backup fetch_backup(Connection& daemon, uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
+      {kDone, CLSSRET_SUCCESS},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clsssVoteDiskBack: Server returned with (%d)", Tell::status_first}};
-  static constexpr Question kBackup{44, "clsssBackVoteDisk: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kBackup{kReadBackup, "clsssBackVoteDisk: RPC failure, rc %d\n", kOutcomes};
 
   const bool wants_configuration = flags & CLSSS_BACKUP_CONFIGURATION;
   const bool wants_leases = flags & CLSSS_BACKUP_LEASES;

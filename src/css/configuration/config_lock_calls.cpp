@@ -58,7 +58,7 @@ class JoinedGroup : public LockGroup {
     group->unlock(group->member, true);
   }
 
-  std::string read() override { return read_private_data(*joined()); }
+  std::string read() override { return std::string(data_in(ask_for_private_data(*joined()))); }
   void write(std::string_view data) override {
     clssgsUpdateGroupProperty(*joined(), GroupProperty::private_data, data_value(data));
   }

@@ -5,13 +5,13 @@
 namespace qvx::css {
 namespace {
 
-constexpr uint16_t kType = 39, kFixedSize = 76;
+constexpr uint16_t kFixedSize = 76;
 
 enum class Operation : uint16_t { check = 0, retrieve = 1, push = 2, check_voting_files = 3 };
 
 /// `text` comes behind the data, if there is one.
 Request make_request(Operation operation, std::string_view data, const std::string_view* text = nullptr) {
-  Request request(kType);
+  Request request(kConfigure);
   request.u16(kFixedSize).u16(1).u16(0).u16(uint16_t(operation)).u16(kFixedSize).size(data.size());
   if (text) request.size(kFixedSize + data.size()).size(text->size() + 1);
   request.at(kFixedSize).bytes(data);
@@ -22,8 +22,8 @@ Request make_request(Operation operation, std::string_view data, const std::stri
 }  // namespace
 
 ConfigBlock fetch_configuration(Connection& daemon) {
-  static constexpr Outcome kOutcomes[] = {{0, CLSSRET_SUCCESS}, {kOtherStatus, CLSSRET_FAILURE}};
-  static constexpr Question kRetrieve{kType, "clsssConfigRetrieve: RPC failure, rc(%d)\n", kOutcomes};
+  static constexpr Outcome kOutcomes[] = {{kDone, CLSSRET_SUCCESS}, {kOtherStatus, CLSSRET_FAILURE}};
+  static constexpr Question kRetrieve{kConfigure, "clsssConfigRetrieve: RPC failure, rc(%d)\n", kOutcomes};
 
   const Reply reply = ask(daemon, kRetrieve, make_request(Operation::retrieve, {}));
   const uint16_t size = reply.u16(66);
@@ -33,12 +33,12 @@ ConfigBlock fetch_configuration(Connection& daemon) {
 
 void clsssConfigPushSend(Connection& daemon, const ConfigBlock& block, uint32_t limit) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
-      {-21, CLSSRET_27, 0, "clsssConfigPushSend: Configuration change rejected."},
-      {-13, CLSSRET_NOACCESS, 0,
+      {kDone, CLSSRET_SUCCESS},
+      {kConfigurationRejected, CLSSRET_27, 0, "clsssConfigPushSend: Configuration change rejected."},
+      {kNoRight, CLSSRET_NOACCESS, 0,
        "clsssConfigPushSend: User has insufficient privileges to make configuration changes"},
-      {-3, CLSSRET_8, 0, "clsssConfigPushSend: Operation rejected"},
-      {-1, CLSSRET_NOTSUPPORTED, 0,
+      {kRejected, CLSSRET_8, 0, "clsssConfigPushSend: Operation rejected"},
+      {kNotSupported, CLSSRET_NOTSUPPORTED, 0,
        "clsssConfigPushSend: Operation failed due to version incompatability on some node"},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clsssConfigPushSend: Operation failure, status(%d)",
        Tell::status_first}};
@@ -59,11 +59,11 @@ void clsssConfigPushSend(Connection& daemon, const ConfigBlock& block, uint32_t 
 
 void check_discovery(Connection& daemon, std::string_view discovery, bool for_voting_files) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS, 0, "clsssDiscoStrCheck: successfully checked the new discovery string\n"},
-      {-18, CLSSRET_REFUSED, 0, "clsssDiscoStrCheck: the new discovery string is not valid"},
+      {kDone, CLSSRET_SUCCESS, 0, "clsssDiscoStrCheck: successfully checked the new discovery string\n"},
+      {kInvalidDiscovery, CLSSRET_REFUSED, 0, "clsssDiscoStrCheck: the new discovery string is not valid"},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clsssDiscoStrCheck: failure %d operating on voting files\n",
        Tell::status_first}};
-  static constexpr Question kCheck{kType, "clsssDiscoStrCheck: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kCheck{kConfigure, "clsssDiscoStrCheck: RPC failure, rc %d\n", kOutcomes};
 
   ConfigBlock block;
   try {

@@ -32,8 +32,8 @@ void send(const Context& context, Request request, const char* function) {
 }  // namespace
 
 uint32_t clsssMaintOperation(clsssctx* handle, uint32_t operation, uint32_t) {
-  static constexpr Outcome kOutcomes[] = {{0, CLSSRET_SUCCESS}, {kOtherStatus, CLSSRET_FAILURE}};
-  static constexpr Question kMaintenance{17, "clsssMaintOperation: unexpected failure %d in RPC\n",
+  static constexpr Outcome kOutcomes[] = {{kDone, CLSSRET_SUCCESS}, {kOtherStatus, CLSSRET_FAILURE}};
+  static constexpr Question kMaintenance{kMaintain, "clsssMaintOperation: unexpected failure %d in RPC\n",
                                          kOutcomes};
 
   return code_of([&] {
@@ -58,7 +58,6 @@ uint32_t clsssdebug(clsssctx* context, uint32_t flags) {
 }
 
 uint32_t clsssfaultinject(clsssctx* handle, const clsssfault* fault) {
-  constexpr uint16_t kType = 23;
   constexpr uint32_t kHere = 3, kLoseConnection = 1;
   return code_of([&] {
     const auto context = look_up<Context>(handle, CLSSRET_FAILURE);
@@ -68,7 +67,7 @@ uint32_t clsssfaultinject(clsssctx* handle, const clsssfault* fault) {
       CSS_TRACE(2, "clsssfaultinject: zelkDestroy %p", static_cast<void*>(context->global.get()));
       return context->global->cut_connections();
     }
-    Request request(kType);
+    Request request(kInjectFault);
     request.u32(fault->kind).u32(fault->detail);
     request.bytes({reinterpret_cast<const char*>(fault->data), sizeof fault->data});
     send(*context, std::move(request), "clsssfaultinject");
@@ -77,14 +76,15 @@ uint32_t clsssfaultinject(clsssctx* handle, const clsssfault* fault) {
 
 uint32_t clsssinvalidate(clsssctx* handle, const uint8_t* nodes, uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS, 2, "clsssinvalidate: success\n"},
-      {-14, CLSSRET_BUSY, 1, "clsssinvalidate: failed. target node is active\n"},
-      {-13, CLSSRET_NOACCESS, 1, "clsssinvalidate: permission denied. Not superuser\n"},
-      {-12, CLSSRET_FAILURE, 1, "clsssinvalidate: internal server error.\n"},
-      {-11, CLSSRET_NOMEM, 1, "clsssinvalidate: server out of memory.\n"},
+      {kDone, CLSSRET_SUCCESS, 2, "clsssinvalidate: success\n"},
+      {kNodeActive, CLSSRET_BUSY, 1, "clsssinvalidate: failed. target node is active\n"},
+      {kNoRight, CLSSRET_NOACCESS, 1, "clsssinvalidate: permission denied. Not superuser\n"},
+      {kInternalError, CLSSRET_FAILURE, 1, "clsssinvalidate: internal server error.\n"},
+      {kNoMemory, CLSSRET_NOMEM, 1, "clsssinvalidate: server out of memory.\n"},
       {kOtherStatus, CLSSRET_FAILURE, 1, "clsssinvalidate: unexpected code %d from server\n",
        Tell::status_first}};
-  static constexpr Question kInvalidate{18, "clsssinvalidate: unexpected failure %d in RPC\n", kOutcomes};
+  static constexpr Question kInvalidate{kInvalidateNodes, "clsssinvalidate: unexpected failure %d in RPC\n",
+                                        kOutcomes};
 
   return on<Context>(handle, [&](const Context& context) {
     constexpr uint32_t kBoth = CLSSS_ADD_NODES | CLSSS_DELETE_NODES;

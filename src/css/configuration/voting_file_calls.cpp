@@ -91,14 +91,15 @@ using namespace qvx::css;
 
 uint32_t clsssvotedisk(clsssctx* context, uint32_t operation, uint32_t disk, const char* name) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS, 0, "clsssvotedisk: successfully changed voting disk %d/%s\n"},
-      {-1, CLSSRET_NOTSUPPORTED, 0,
+      {kDone, CLSSRET_SUCCESS, 0, "clsssvotedisk: successfully changed voting disk %d/%s\n"},
+      {kNotSupported, CLSSRET_NOTSUPPORTED, 0,
        "clsssvotedisk: version incompatability on some node for disk change operation (%d/%s)\n"},
-      {-3, CLSSRET_8, 0, "clsssvotedisk: disk change rejected for (%d/%s)\n"},
-      {-12, CLSSRET_FAILURE, 0, "clsssvotedisk: internal server error processing change (%d/%s)\n"},
+      {kRejected, CLSSRET_8, 0, "clsssvotedisk: disk change rejected for (%d/%s)\n"},
+      {kInternalError, CLSSRET_FAILURE, 0,
+       "clsssvotedisk: internal server error processing change (%d/%s)\n"},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clsssvotedisk: failure %d changing voting disk %d/%s\n",
        Tell::status_first}};
-  static constexpr Question kChange{19, "clsssvotedisk: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kChange{kChangeVotingFile, "clsssvotedisk: RPC failure, rc %d\n", kOutcomes};
   constexpr uint16_t kFixedSize = 328;
 
   return code_of([&] {

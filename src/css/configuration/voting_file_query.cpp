@@ -64,11 +64,11 @@ using namespace qvx::css;
 
 uint32_t clsssVoteDiskQuery(clsssctx* context, clsssvdquery** query, uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
-      {-3, CLSSRET_NOTSUPPORTED},
+      {kDone, CLSSRET_SUCCESS},
+      {kRejected, CLSSRET_NOTSUPPORTED},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clsssVoteDiskQuery: Server returned with (%d)",
        Tell::status_first}};
-  static constexpr Question kList{38, "clsssVoteDiskQuery: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kList{kListVotingFiles, "clsssVoteDiskQuery: RPC failure, rc %d\n", kOutcomes};
 
   if (query) *query = nullptr;
   return on<Context>(context, [&](Context& found) {

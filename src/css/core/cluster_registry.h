@@ -17,7 +17,7 @@ class ClusterRegistry {
   void only_read() { only_reads_ = true; }
 
   /// The open registry, with `mutex` held. Throws Failure: CLSSRET_NOACCESS or CLSSRET_REGISTRY.
-  KeyStore& open();  // clsssPEGRAInit
+  KeyStore& open();
 
   /// The registry opened anew for reading only, after the open one has failed. That is done once. Throws
   /// Failure: CLSSRET_REGISTRY.

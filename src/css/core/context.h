@@ -75,7 +75,7 @@ class Context {
 
   /// Takes out the newest registration of that kind and name that the calling thread has made; null when it
   /// has none.
-  std::shared_ptr<Registration> take_own(Registration::Kind kind, std::string_view name);  // clssslookupreg
+  std::shared_ptr<Registration> take_own(Registration::Kind kind, std::string_view name);
 
  private:
   Deadline leave_by_ = Deadline::never();

@@ -32,7 +32,7 @@ struct Diagnostics {
 
 /// What all contexts of the process share. It hangs in a slot of the process's table as long as one is
 /// attached; the first one's flags decide for all.
-class Global {  // clsssgbl
+class Global {
  public:
   static constexpr uint32_t kUnknownNode = 0xffffffff;
   static constexpr uint32_t kNodeLimit = 256;  ///< of a cluster

@@ -3,13 +3,13 @@
 #include "css/core/global.h"
 #include "css/daemon/daemon_address.h"
 #include "css/daemon/failure.h"
+#include "css/daemon/language.h"
 #include "css/daemon/node_name.h"
 #include "qvx/clsu.h"
 
 namespace qvx::css {
 namespace {
 
-constexpr uint16_t kIntroduction = 3, kAnswer = 15;
 constexpr uint32_t kNoCluster = 2;  ///< the node mode of a node without one
 constexpr uint16_t kOnlyReadRegistry = 0x200;
 
@@ -28,7 +28,7 @@ Request introduction(const Global& global, const std::string& working_for) {
   const uint16_t kind = global.is(CLSSS_AGENT) ? 1 : global.is(CLSSS_MONITOR) ? 2 : 0;
   if (kind) CSS_TRACE(1, "clsssInitNative: Init for %s", kind == 1 ? "agent" : "monitor");
 
-  Request request(kIntroduction);
+  Request request(kIntroduce);
   request.bytes(working_for).at(72).u32(kFixed).u32(uint32_t(process.size())).u16(kFixed).at(84);
   request.size(kFixed + process.size()).u16(sizeof kCapabilities).u16(kind).at(kFixed).bytes(process);
   for (const uint16_t capability : kCapabilities) request.u16(capability);
@@ -67,9 +67,9 @@ void Global::connect(const std::string& working_for) {
 /// Tells the daemon who this process is, and learns the same of the node.
 void Global::introduce(Connection& connection, const std::string& working_for) {
   Request request = introduction(*this, working_for);
-  CSS_TRACE(2, "clsssInitNative: sending message type %d size %d con %p", kIntroduction, int(request.size()),
+  CSS_TRACE(2, "clsssInitNative: sending message type %d size %d con %p", kIntroduce, int(request.size()),
             static_cast<void*>(&connection));
-  const Reply answer = connection.call(request.take(), kAnswer, Deadline::never());
+  const Reply answer = connection.call(request.take(), kIntroduced, Deadline::never());
   check_version(answer);
   const uint32_t number = answer.u32(60), mode = answer.u32(72);
   CSS_TRACE(3, "clsssInitNative: init node mode %d", int(node_mode));

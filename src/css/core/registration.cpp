@@ -8,7 +8,6 @@
 namespace qvx::css {
 namespace {
 
-constexpr uint16_t kJoin = 6, kExit = 7;
 constexpr size_t kNameField = 256;
 
 }  // namespace
@@ -55,17 +54,20 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
       throw;
     }
   }();
-  if (reply.status() != 0) return reply;
-  if (reply.all().size() >= 64) member = reply.u32(60);
+  if (reply.status() != kDone) return reply;
+  if (reply.all().size() >= kJoinedIncarnation) member = reply.u32(kJoinedMember);
   is_joined_ = true;  // from here on another thread may end this, and names the member
-  at_join = {.incarnation = reply.u32(64), .members = reply.u32(68), .master = reply.u32(72)};
-  const uint32_t heartbeat = reply.u32(336);
-  unique = {reply.u32(340), reply.u32(344)};
+  at_join = {.incarnation = reply.u32(kJoinedIncarnation),
+             .members = reply.u32(kJoinedMembers),
+             .master = reply.u32(kJoinedMaster)};
+  const uint32_t heartbeat = reply.u32(kJoinedHeartbeat);
+  unique = {reply.u32(kJoinedUnique), reply.u32(kJoinedUnique + 4)};
   CSS_TRACE(3, "clsssCommonClientJoin: Successful join, grk %s master %d, incarn %d, count %d, hbt %d\n",
             name.c_str(), int(at_join.master), int(at_join.incarnation), int(at_join.members),
             int(heartbeat));
-  if (reply.u32(56) != uint32_t(kind)) {
-    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientJoin: Invalid msg grkh type %d\n", int(reply.u32(56)));
+  if (reply.u32(kJoinedKind) != uint32_t(kind)) {
+    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientJoin: Invalid msg grkh type %d\n",
+             int(reply.u32(kJoinedKind)));
   }
   return reply;
 }
@@ -78,20 +80,20 @@ uint32_t Registration::leave(uint32_t flags) noexcept {
 }
 
 Request Registration::exit_request(uint32_t flags) const {
-  Request request(kExit);
+  Request request(kLeave);
   request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
   return request;
 }
 
 void Registration::ask_to_leave(uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
-      {-8, CLSSRET_NOACCESS},
+      {kDone, CLSSRET_SUCCESS},
+      {kInvalidMember, CLSSRET_NOACCESS},
       {kOtherStatus, CLSSRET_COMM, 0, "clsssCommonClientExit: bad status, status %d\n", Tell::status_first}};
-  static constexpr Question kLeave{kExit, "clsssCommonClientExit: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kQuestion{kLeave, "clsssCommonClientExit: RPC failure, rc %d\n", kOutcomes};
 
   try {
-    ask(*connection_, kLeave, exit_request(flags), {}, context->leave_by());
+    ask(*connection_, kQuestion, exit_request(flags), {}, context->leave_by());
   } catch (const NotSent&) {  // another thread's request waits for the daemon, too
     connection_->send(exit_request(flags).unanswered());
     throw;

@@ -42,7 +42,7 @@ class Registration : public Membership {
   /// Connects, if the process is connected to the daemon. Throws Failure.
   Registration(std::shared_ptr<Context> context, Kind kind, std::string name);  // clsssCommonClientInit
   Registration(const Registration&) = delete;
-  ~Registration() override;  // clsssCommonClientFree
+  ~Registration() override;
 
   /// Asks the daemon to let this process in, as `member`. Whether it does is the status of the reply; with 0
   /// the fields below are those of the new member. Throws Failure.

@@ -6,15 +6,16 @@
 
 #include "base/message_format.h"
 #include "css/daemon/connection.h"
+#include "css/daemon/language.h"
 
 // Plain requests as tables: what is asked, and what the daemon's answers mean.
 //
 //   constexpr Outcome kPurged[] = {
-//       {0, CLSSRET_SUCCESS, 1, "clssnsPurge: lease record purged for (%s/%s)\n"},
-//       {-7, CLSSRET_NOSTATUS, 1, "clssnsPurge: node to purge not found (%s/%s)\n"},
+//       {kDone, CLSSRET_SUCCESS, 1, "clssnsPurge: lease record purged for (%s/%s)\n"},
+//       {kNotFound, CLSSRET_NOSTATUS, 1, "clssnsPurge: node to purge not found (%s/%s)\n"},
 //       {kOtherStatus, CLSSRET_FAILURE, 1, "clssnsPurge: error %d purging node (%s/%s)\n",
 //       Tell::status_first}};
-//   constexpr Question kPurge{36, "clssnsPurge: RPC failure, rc %d\n", kPurged};
+//   constexpr Question kPurge{kPurgeLease, "clssnsPurge: RPC failure, rc %d\n", kPurged};
 //
 // Texts have %d, %u and %s only.
 

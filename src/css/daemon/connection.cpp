@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "css/daemon/failure.h"
+#include "css/daemon/language.h"
 #include "qvx/zelk_codes.h"
 
 namespace qvx::css {
 namespace {
 
-constexpr uint16_t kDaemonEnds = 45;
 constexpr size_t kRoom = 16;  ///< for other messages that come while a request waits for its reply
 
 uint16_t type_of(const std::string& message) {

@@ -28,11 +28,11 @@ Request request_for(uint16_t type, Attribute attribute) {
 Reply ask_for(Connection& daemon, Attribute attribute, const char* function) {
   static constexpr Outcome kOutcomes[] = {{kNegativeStatus, CLSSRET_COMM}, {kOtherStatus, CLSSRET_SUCCESS}};
   static constexpr Outcome kInfoOutcomes[] = {
-      {-1, CLSSRET_NOTSUPPORTED, 0, "%s: Functionality not supported\n"},
+      {kNotSupported, CLSSRET_NOTSUPPORTED, 0, "%s: Functionality not supported\n"},
       {kNegativeStatus, CLSSRET_COMM},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr Question kAttribute{24, "%s: RPC failed rc %d\n", kOutcomes};
-  static constexpr Question kInfo{24, "%s: RPC failed rc %d\n", kInfoOutcomes};
+  static constexpr Question kAttribute{kReadAttribute, "%s: RPC failed rc %d\n", kOutcomes};
+  static constexpr Question kInfo{kReadAttribute, "%s: RPC failed rc %d\n", kInfoOutcomes};
 
   const Question& question = attribute == Attribute::interconnect_info ? kInfo : kAttribute;
   return ask(daemon, question, request_for(question.type, attribute), {function});

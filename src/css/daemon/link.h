@@ -62,9 +62,9 @@ class Route {
 struct Surroundings {
   /// `threaded`: the process uses several threads. Throws Failure.
   std::unique_ptr<Route> (*make_route)(bool threaded);
-  void (*sleep)(uint32_t milliseconds);  // clsssSleepMs
-  uint32_t (*tick)();                    ///< milliseconds, for differences only
-  uint32_t patience;  ///< milliseconds that the end of a context gives the daemon for its answers
+  void (*sleep)(uint32_t milliseconds);
+  uint32_t (*tick)();  ///< milliseconds, for differences only
+  uint32_t patience;   ///< milliseconds that the end of a context gives the daemon for its answers
 };
 extern Surroundings surroundings;
 

@@ -7,12 +7,12 @@ namespace qvx::css {
 
 std::string clssnsNameRequest(Connection& connection, NameKind kind, uint32_t node, uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {-7, CLSSRET_NOTFOUND, 3, "clssnsNameRequest: nodenum (%d) type(%d) flag(0x%s) not found\n"},
-      {-9, CLSSRET_RANGE, 0, "clssnsNameRequest: nodenum out of bounds (%d)\n"},
+      {kNotFound, CLSSRET_NOTFOUND, 3, "clssnsNameRequest: nodenum (%d) type(%d) flag(0x%s) not found\n"},
+      {kNoSuchNumber, CLSSRET_RANGE, 0, "clssnsNameRequest: nodenum out of bounds (%d)\n"},
       {kNegativeStatus, CLSSRET_COMM, 0, "clssnsNameRequest: bad response message status (%d)\n",
        Tell::status_first},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr Question kName{30, "clssnsNameRequest: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kName{kFindName, "clssnsNameRequest: RPC failure, rc %d\n", kOutcomes};
 
   const std::string shown_flags = format("%x", flags);
   Request request(kName.type);

@@ -11,7 +11,7 @@ namespace qvx::css {
 
 /// A message to the daemon, written in the order of its bytes. What is passed over is zero:
 ///
-///   Request request(36);  // the type
+///   Request request(kPurgeLease);
 ///   request.u32(72).u32(flags).at(72).size(name.size() + 1).u16(80).at(80).text(name);
 ///
 /// Sending completes the header in place, so every message is built anew.

@@ -1,5 +1,6 @@
 #include "css/groups/group.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "css/core/context.h"
@@ -10,8 +11,19 @@
 namespace qvx::css {
 namespace {
 
-constexpr uint16_t kKill = 26;
-constexpr size_t kEventMap = 80;
+/// Events that qvx/clssgs.h has no name for. Maps have the numbers of MemberMaps.
+enum : uint32_t {
+  kMap2Changed = 4,
+  kMap3Changed = 5,
+  kMap4Changed = 6,
+  kMap5Changed = 7,
+  kKillDoneToo = 11,
+  kMap6Changed = 15,
+  kMap7Changed = 16,
+};
+
+/// Events that only callers know the meaning of.
+constexpr uint32_t kPassedOn[] = {2, 3, 8, 9, 17, 18};
 
 /// What the daemon says of a group's members, as far as the group goes.
 MemberMap map_at(const Reply& message, uint64_t offset, size_t size) {
@@ -22,20 +34,11 @@ MemberMap map_at(const Reply& message, uint64_t offset, size_t size) {
 
 /// Which of our maps an event replaces; 0 is none.
 uint32_t changed_map(uint32_t event) {
-  switch (event) {
-    case CLSSGS_MEMBERS_CHANGED:
-      return MemberMaps::kMembers;
-    case 4:
-    case 5:
-    case 6:
-    case 7:
-      return event - 2;
-    case 15:
-    case 16:
-      return event - 9;
-    default:
-      return 0;
-  }
+  constexpr uint32_t kEvents[MemberMaps::kMost] = {
+      CLSSGS_MEMBERS_CHANGED, kMap2Changed, kMap3Changed, kMap4Changed,
+      kMap5Changed,           kMap6Changed, kMap7Changed};
+  const auto* const found = std::ranges::find(kEvents, event);
+  return found == std::end(kEvents) ? 0 : uint32_t(found - kEvents) + 1;
 }
 
 void keep_only(MemberMap& map, const MemberMap& members) {
@@ -86,12 +89,12 @@ void DaemonGroup::join(uint32_t flags, std::string_view private_data, std::strin
   is_killable_ = flags & kKillable;
   const std::lock_guard lock(mutex_);
   status_ = at_join;
-  maps_[1] = map_at(reply, 348, map_size());
+  maps_[1] = map_at(reply, kJoinedMap1, map_size());
   if (flags & kNodeGroup) {
     maps_[4] = maps_[5] = maps_[1];
   } else {
-    maps_[2] = map_at(reply, 412, map_size());
-    maps_[3] = map_at(reply, 476, map_size());
+    maps_[2] = map_at(reply, kJoinedMap2, map_size());
+    maps_[3] = map_at(reply, kJoinedMap3, map_size());
   }
 }
 
@@ -131,7 +134,9 @@ GroupEvent DaemonGroup::take(const Reply& message) {
 GroupEvent DaemonGroup::apply(const Reply& message) {
   constexpr uint32_t kLockGranted = 0xffffffff;
   GroupEvent event{
-      .type = message.u32(56), .status = {message.u32(68), message.u32(72), message.u32(76)}, .map = {}};
+      .type = message.u32(kEventType),
+      .status = {message.u32(kEventIncarnation), message.u32(kEventMembers), message.u32(kEventMaster)},
+      .map = {}};
   const uint32_t changed = changed_map(event.type);
   const bool has_map = changed != 0 || message.all().size() >= kEventMap + map_size();
   event.map = has_map ? map_at(message, kEventMap, map_size()) : map(MemberMaps::kMembers);
@@ -144,12 +149,12 @@ GroupEvent DaemonGroup::apply(const Reply& message) {
       keep_only(maps_[2], event.map);
       keep_only(maps_[3], event.map);
       break;
-    case 4:
-    case 5:
+    case kMap2Changed:
+    case kMap3Changed:
       status_.incarnation = event.status.incarnation;
       break;
     case CLSSGS_KILL_DONE:
-    case 11:
+    case kKillDoneToo:
       is_killing_ = false;
       break;
     case CLSSGS_DATA_CHANGED:
@@ -172,18 +177,8 @@ GroupEvent DaemonGroup::apply(const Reply& message) {
       }
       break;
     }
-    case 2:
-    case 3:
-    case 6:
-    case 7:
-    case 8:
-    case 9:
-    case 15:
-    case 16:
-    case 17:
-    case 18:
-      break;
     default:
+      if (changed != 0 || std::ranges::count(kPassedOn, event.type) > 0) break;
       CSS_TRACE(0, "clssgsProcessGrkhEvent: dropping unexpected event type %d.\n", int(event.type));
       event.is_stale = true;
   }
@@ -197,12 +192,14 @@ std::string DaemonGroup::data_event() const {
 
 void DaemonGroup::kill(std::string_view map, uint32_t requester, uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS, 0, "clssgsmbrkill: Success from kill call rc %d\n", Tell::status_first},
-      {-8, CLSSRET_NOACCESS, 0, "clssgsmbrkill: Requesting member invalid rc %d\n", Tell::status_first},
-      {-7, CLSSRET_NOTFOUND, 0, "clssgsmbrkill: Invalid member(s) in kill call rc %d\n", Tell::status_first},
+      {kDone, CLSSRET_SUCCESS, 0, "clssgsmbrkill: Success from kill call rc %d\n", Tell::status_first},
+      {kInvalidMember, CLSSRET_NOACCESS, 0, "clssgsmbrkill: Requesting member invalid rc %d\n",
+       Tell::status_first},
+      {kNotFound, CLSSRET_NOTFOUND, 0, "clssgsmbrkill: Invalid member(s) in kill call rc %d\n",
+       Tell::status_first},
       {kOtherStatus, CLSSRET_NOTFOUND, 0, "clssgsmbrkill: bad status from kill call rc %d\n",
        Tell::status_first}};
-  static constexpr Question kQuestion{kKill, "clssgsmbrkill: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kQuestion{kKillMembers, "clssgsmbrkill: RPC failure, rc %d\n", kOutcomes};
   constexpr size_t kSize = 144, kMapAt = 78;
 
   {
@@ -218,7 +215,7 @@ void DaemonGroup::kill(std::string_view map, uint32_t requester, uint32_t flags)
   }
   try {
     CSS_TRACE(2, "clssgsmbrkill: map copy: %d bytes\n", int(map.size()));
-    Request request(kKill);
+    Request request(kQuestion.type);
     request.u16(kSize).u16(0).u32(requester).u32(flags >> 12 & 3).u32(status().incarnation);
     request.u16(1).u16(kMapAt).u16(64).bytes(map).at(kSize);
     ask(connection(), kQuestion, std::move(request));

@@ -207,12 +207,12 @@ uint32_t clssgsgetgrpgblunique(clssgsgrp* handle, uint32_t* first, uint32_t* sec
 
 uint32_t clssgsumemid(void*, clssgsgrp* handle, int32_t member, uint32_t* id) {
   static constexpr Outcome kOutcomes[] = {
-      {-9, CLSSRET_NOTFOUND, 3, "clssgsumemid: group(%s) member(%d) bounced\n"},
-      {-7, CLSSRET_NOTFOUND, 3, "clssgsumemid: group(%s) member(%d) not found\n"},
+      {kNoSuchNumber, CLSSRET_NOTFOUND, 3, "clssgsumemid: group(%s) member(%d) bounced\n"},
+      {kNotFound, CLSSRET_NOTFOUND, 3, "clssgsumemid: group(%s) member(%d) not found\n"},
       {kNegativeStatus, CLSSRET_FAILURE, 0, "clssgsumemid: odd status(%d) returned from server\n",
        Tell::status_first},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr Question kId{14, "clssgsumemid: RPC failure %d\n", kOutcomes};
+  static constexpr Question kId{kIdentifyMember, "clssgsumemid: RPC failure %d\n", kOutcomes};
   constexpr size_t kSize = 324;
 
   return code_of([&] {
@@ -246,7 +246,6 @@ uint32_t clssgsRegKillGrp(clsssctx* context, clssgsgrp** group) {
 
 uint32_t clssgsGetKillReqs(clsssctx* handle, clssgsgrp* group_handle, void** requests, uint32_t* count,
                            uint32_t* size) {
-  constexpr uint16_t kType = 27;
   constexpr size_t kHeader = 88;
   return on<Context>(handle, [&](const Context& context) {
     if (!requests || !count || !size) throw Failure(CLSSRET_BADARG);
@@ -254,7 +253,8 @@ uint32_t clssgsGetKillReqs(clsssctx* handle, clssgsgrp* group_handle, void** req
     *count = *size = 0;
     const auto group = daemon_group(group_handle, "clssgsGetKillReqs");
     std::optional<Reply> message;
-    const uint32_t code = code_of([&] { message = group->connection().receive(kType, Deadline::never()); });
+    const uint32_t code =
+        code_of([&] { message = group->connection().receive(kKillRequest, Deadline::never()); });
     CSS_TRACE(2, "clssgsGetKillReqs: got event rc=%d", int(code));
     must(code);
     if (!message) throw Failure(CLSSRET_NOMSG);

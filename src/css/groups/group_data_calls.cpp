@@ -14,7 +14,6 @@ using namespace qvx::css;
 namespace {
 
 constexpr uint32_t kLargestMemberData = 600;
-enum DataKind : uint32_t { private_data = 1, public_data = 2, group_public_data = 4 };
 
 /// A caller's buffer for data.
 struct Buffer {
@@ -24,7 +23,7 @@ struct Buffer {
 
   /// `function` stands in traces.
   void take(const Reply& reply, const char* function) const {
-    const std::string_view data = reply.bytes(reply.u16(56), reply.u32(64));
+    const std::string_view data = data_in(reply);
     *length = data.size();
     if (place && size >= data.size()) {
       std::memcpy(place, data.data(), data.size());
@@ -44,18 +43,18 @@ void check(const Buffer& buffer) {
 Request data_request(uint16_t type, DataKind kind, const std::string& group, bool is_local, uint32_t member) {
   constexpr size_t kNameAt = 76;
   Request request(type);
-  request.u32(kind).u16(is_local ? 3 : 1).u16(kNameAt).at(68).u32(member).u16(kNameAt).size(group.size());
-  request.bytes(group).at(kNameAt + group.size() + 1);
+  request.u32(uint32_t(kind)).u16(is_local ? 3 : 1).u16(kNameAt).at(68).u32(member);
+  request.u16(kNameAt).size(group.size()).bytes(group).at(kNameAt + group.size() + 1);
   return request;
 }
 
 /// The code of a call of the cluster manager for data, whose answer it forgets when that says enough. Only
 /// data that is there has a length.
 uint32_t code_of_vendor(int result, slosError* error, uint64_t* length) {
-  constexpr int32_t kTooSmall = 6, kNotFound = 7;
+  constexpr int32_t kTooSmall = 6, kMissing = 7;
   if (result == 1) return CLSSRET_SUCCESS;
   if (error->category != kTooSmall) *length = 0;
-  if (error->category != kTooSmall && error->category != kNotFound) return CLSSRET_VENDOR;
+  if (error->category != kTooSmall && error->category != kMissing) return CLSSRET_VENDOR;
   const bool is_too_small = std::exchange(error->category, 0) == kTooSmall;
   error->operation[0] = '\0';
   return is_too_small ? CLSSRET_TOOSMALL : CLSSRET_NOTFOUND;
@@ -64,29 +63,29 @@ uint32_t code_of_vendor(int result, slosError* error, uint64_t* length) {
 void clssgsMbrPubInfo(const Global& global, const std::string& group, uint32_t member, bool is_local,
                       const Buffer& buffer) {
   static constexpr Outcome kOutcomes[] = {
-      {-7, CLSSRET_NOTFOUND, 3, "clssgsMbrPubInfo: member(%d) of group (%s) not found\n"},
+      {kNotFound, CLSSRET_NOTFOUND, 3, "clssgsMbrPubInfo: member(%d) of group (%s) not found\n"},
       {kNegativeStatus, CLSSRET_COMM, 0, "clssgsMbrPubInfo: bad response message status (%d)\n",
        Tell::status_first},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr Question kRead{11, "clssgsMbrPubInfo: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kRead{kReadPublicData, "clssgsMbrPubInfo: RPC failure, rc %d\n", kOutcomes};
 
   CSS_TRACE(3, "clssgsMbrPubInfo: member(%d) group(%s)\n", int(member), group.c_str());
-  Request request = data_request(kRead.type, public_data, group, is_local, member);
+  Request request = data_request(kRead.type, DataKind::member_public, group, is_local, member);
   buffer.take(ask(global.daemon(), kRead, std::move(request), {member, group}), "clssgsMbrPubInfo");
 }
 
 void clssgsMbrPrivateInfo(DaemonGroup& group, uint32_t member, const Buffer& buffer) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
-      {-7, CLSSRET_NOTFOUND, 2, "clssgsMbrPrivateInfo: member(%d) bounced or not found group(%s)\n"},
-      {-9, CLSSRET_NOTFOUND, 2, "clssgsMbrPrivateInfo: member not found (%d/%s)\n"},
+      {kDone, CLSSRET_SUCCESS},
+      {kNotFound, CLSSRET_NOTFOUND, 2, "clssgsMbrPrivateInfo: member(%d) bounced or not found group(%s)\n"},
+      {kNoSuchNumber, CLSSRET_NOTFOUND, 2, "clssgsMbrPrivateInfo: member not found (%d/%s)\n"},
       {kOtherStatus, CLSSRET_COMM, 0, "clssgsMbrPrivateInfo: bad status RPC 0, msg %d\n",
        Tell::status_first}};
-  static constexpr Question kRead{10, "clssgsMbrPrivateInfo: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kRead{kReadPrivateData, "clssgsMbrPrivateInfo: RPC failure, rc %d\n", kOutcomes};
 
   CSS_TRACE(3, "clssgsMbrPrivateInfo: group(%s) member(%d)\n", group.name.c_str(), int(member));
   Request request(kRead.type);
-  request.u32(private_data).at(62).u16(72).u32(group.status().incarnation).u32(member);
+  request.u32(uint32_t(DataKind::member_private)).at(62).u16(72).u32(group.status().incarnation).u32(member);
   const Reply reply = ask(group.connection(), kRead, std::move(request), {member, group.name});
   buffer.take(reply, "clssgsMbrPrivateInfo");
   CSS_TRACE(3, "clssgsMbrPrivateInfo: info at (%p) size(%d)\n", buffer.place, int(*buffer.length));
@@ -94,18 +93,19 @@ void clssgsMbrPrivateInfo(DaemonGroup& group, uint32_t member, const Buffer& buf
 
 void clssgsUpdateData(DaemonGroup& group, DataKind kind, std::string_view data) {
   static constexpr Outcome kOutcomes[] = {
-      {-3, CLSSRET_NOTSUPPORTED},
-      {-7, CLSSRET_NOTFOUND},
-      {0, CLSSRET_SUCCESS},
+      {kRejected, CLSSRET_NOTSUPPORTED},
+      {kNotFound, CLSSRET_NOTFOUND},
+      {kDone, CLSSRET_SUCCESS},
       {kOtherStatus, CLSSRET_COMM, 0, "clssgsUpdateData: %s group %s type %d error, status %d\n",
        Tell::status_last}};
-  static constexpr Question kUpdate{20, "clssgsUpdateData: %s group %s RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kUpdate{kWriteData, "clssgsUpdateData: %s group %s RPC failure, rc %d\n",
+                                    kOutcomes};
   constexpr size_t kDataAt = 80;
 
   CSS_TRACE(3, "clssgsUpdateData: group(%s) member(%u) datal (%u)\n", group.name.c_str(), group.member,
             unsigned(data.size()));
   Request request(kUpdate.type);
-  request.u32(kind).at(64).size(data.size()).u16(kDataAt).at(kDataAt).bytes(data);
+  request.u32(uint32_t(kind)).at(64).size(data.size()).u16(kDataAt).at(kDataAt).bytes(data);
   ask(group.connection(), kUpdate, std::move(request),
       {group.is_local ? "local" : "global", group.name, uint32_t(kind)});
 }
@@ -202,11 +202,11 @@ uint32_t clssgspridata(slosError* error, clssgsgrp* handle, uint32_t member, voi
 uint32_t clssgsgrppubdata(clsssctx* handle, const char* name, void* place, uint32_t size, uint64_t* length,
                           uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {-6, CLSSRET_NOGROUP, 0, "clssgsgrppubdata: group (%s) not found\n"},
+      {kNoGroup, CLSSRET_NOGROUP, 0, "clssgsgrppubdata: group (%s) not found\n"},
       {kNegativeStatus, CLSSRET_COMM, 0, "clssgsgrppubdata: bad response message status (%d)\n",
        Tell::status_first},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr Question kRead{21, "clssgsgrppubdata: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kRead{kReadGroupData, "clssgsgrppubdata: RPC failure, rc %d\n", kOutcomes};
 
   return code_of([&] {
     const Buffer buffer{place, size, length};
@@ -217,7 +217,7 @@ uint32_t clssgsgrppubdata(clsssctx* handle, const char* name, void* place, uint3
       CSS_FAIL(CLSSRET_BADARG, "clssgsgrppubdata: Invalid flags 0x%08x\n", flags);
     const bool is_local = flags != 0;
     CSS_TRACE(2, "clssgsgrppubdata: %s group(%s)\n", is_local ? "local" : "global", name);
-    Request request = data_request(kRead.type, group_public_data, name, is_local, 0);
+    Request request = data_request(kRead.type, DataKind::group_public, name, is_local, 0);
     buffer.take(ask(context->global->daemon(), kRead, std::move(request), {name}), "clssgsgrppubdata");
   });
 }
@@ -233,10 +233,10 @@ uint32_t clssgsgrppridata(clssgsgrp* handle, void* place, uint32_t size, uint64_
 }
 
 uint32_t clssgsupdatepublic(clssgsgrp* group, const void* data, uint32_t length, uint32_t flags) {
-  return update_member(__func__, group, public_data, data, length, flags);
+  return update_member(__func__, group, DataKind::member_public, data, length, flags);
 }
 uint32_t clssgsupdateprivate(clssgsgrp* group, const void* data, uint32_t length, uint32_t flags) {
-  return update_member(__func__, group, private_data, data, length, flags);
+  return update_member(__func__, group, DataKind::member_private, data, length, flags);
 }
 uint32_t clssgsupdategrppublic(clssgsgrp* group, const void* data, uint32_t length, uint32_t flags) {
   return update_group(__func__, group, GroupProperty::public_data, data, length, flags);

@@ -47,14 +47,13 @@ std::shared_ptr<Group> fenced_group(const clssgsgrp* handle, uint32_t flags) {
 }  // namespace
 
 uint32_t clssgsWait(clssgsgrp* handle, int32_t limit, uint32_t* event, void*) {
-  constexpr uint16_t kEvent = 1;
   return code_of([&] {
     const auto group = look_up<Group>(handle);
     if (!event) CSS_FAIL(CLSSRET_BADARG, "clssgsWait: Must supply event argument.\n");
     const auto daemons = std::dynamic_pointer_cast<DaemonGroup>(group);
     if (!daemons) throw Failure(CLSSRET_COMM);  // the cluster manager sends no events
     const auto message = group->connection().receive(
-        kEvent, limit < 0 ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit)));
+        kGroupEvent, limit < 0 ? Deadline::never() : Deadline::after(std::chrono::milliseconds(limit)));
     group->take_post();
     *event = CLSSGS_NOTHING;
     if (!message) throw Failure(CLSSRET_24);
@@ -79,7 +78,7 @@ uint32_t clssgsGetNodeEvent(clssgsgrp* handle, uint32_t* event, uint32_t* first_
     const Reply message(bytes.data(), bytes.size(), [](void*) {});
     const auto first_block = message.bytes(message.u16(86), message.u16(84));
     const auto second_block = message.bytes(message.u16(82), message.u16(80));
-    store(event, message.u32(56));
+    store(event, message.u32(kEventType));
     store(first_flags, message.u32(64) & kFlags);
     store(second_flags, message.u32(68) & kFlags);
     store(first_value, message.u32(72));
@@ -95,10 +94,11 @@ uint32_t clssgsGetNodeEvent(clssgsgrp* handle, uint32_t* event, uint32_t* first_
 
 uint32_t clssgsSetFencing(clssgsgrp* handle, uint32_t value, uint32_t mode, uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {-9, CLSSRET_FAILURE, 0, "clssgsSetFencing: CSSD could not find this member, group %s, member %u\n"},
+      {kNoSuchNumber, CLSSRET_FAILURE, 0,
+       "clssgsSetFencing: CSSD could not find this member, group %s, member %u\n"},
       {kNegativeStatus, CLSSRET_COMM},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr Question kFence{29, "clssgsSetFencing: RPC failure %d\n", kOutcomes};
+  static constexpr Question kFence{kSetFencing, "clssgsSetFencing: RPC failure %d\n", kOutcomes};
 
   return code_of([&] {
     const auto group = fenced_group(handle, flags);

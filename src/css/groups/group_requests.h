@@ -34,9 +34,13 @@ std::string data_value(std::string_view data);
 /// The value for the master and the lock.
 std::string member_value(uint32_t member, uint32_t word);
 
-/// The group's private data; empty as long as nobody has set it. The reply has its offset at 56 and its
-/// length at 64.
+/// Which data a message reads or writes.
+enum class DataKind : uint32_t { member_private = 1, member_public = 2, group_private = 3, group_public = 4 };
+
+/// Asks for the group's private data, which is empty as long as nobody has set it.
 Reply ask_for_private_data(Registration& group);
-std::string read_private_data(Registration& group);
+
+/// The data in the reply to a request for any kind of it.
+std::string_view data_in(const Reply& reply);
 
 }  // namespace qvx::css

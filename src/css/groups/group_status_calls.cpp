@@ -84,7 +84,8 @@ void clssgsGroupGetList(const Global& global, const std::string& name, bool is_l
        "clssgsGroupGetList: %s group %s failure status from server(%d)\n", Tell::status_last},
       {kOtherStatus, CLSSRET_SUCCESS}};
   static constexpr char kNoAnswer[] = "clssgsGroupGetList: %s group %s RPC failed status %d respmsgsz 0\n";
-  static constexpr Question kGroup{5, kNoAnswer, kOutcomes}, kNodeGroup{16, kNoAnswer, kOutcomes};
+  static constexpr Question kGroup{kListMembers, kNoAnswer, kOutcomes},
+      kNodeGroup{kListNodeGroup, kNoAnswer, kOutcomes};
   constexpr size_t kNameAt = 88, kLongestName = 255;
 
   if (name.size() > kLongestName) throw Failure(CLSSRET_NAMELEN);

@@ -1,5 +1,6 @@
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
+#include "css/daemon/language.h"
 #include "css/groups/agent_group.h"
 #include "css/groups/group.h"
 #include "css/groups/heartbeat.h"
@@ -9,12 +10,10 @@ using namespace qvx::css;
 
 namespace {
 
-constexpr uint16_t kHeartbeat = 22, kEnd = 46;
-
 /// Deals with one message. Throws Failure with what the caller has to know.
 void take(clssgsheartbeat& last, const Reply& message, uint32_t* reason) {
   CSS_TRACE(2, "clssgsCheckHeartbeat: got msg type %d", message.type());
-  if (message.type() == kEnd) {
+  if (message.type() == kHeartbeatsEnd) {
     if (reason) *reason = message.u32(56);
     throw Failure(CLSSRET_NOMSG);
   }

@@ -2,6 +2,7 @@
 
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
+#include "css/daemon/language.h"
 #include "qvx/clssls.h"
 
 using namespace qvx;
@@ -49,21 +50,21 @@ int32_t join(Lock& lock, uint32_t mode) try {
 /// How long to wait before the next attempt. Throws Failure when there shall be none.
 uint32_t pause_after(int32_t status, const char* name, bool is_try) {
   switch (status) {
-    case -17:
+    case kNotActiveYet:
       CSS_TRACE(0, "clsslsNativeLock: CSS daemon has not entered ACTIVE state.Retrying.\n");
       return 1000;
-    case -16:
+    case kShuttingDown:
       CSS_FAIL(CLSSRET_SHUTDOWN, "clsslsNativeLock: CSS shutting down. Lock refused.\n");
-    case -15:
+    case kFull:
       if (!is_try) {
         CSS_TRACE(3, "clsslsNativeLock: lock(%s) queue full. Retrying.\n", name);
         return 250;
       }
       CSS_TRACE(3, "clsslsNativeLock: lock(%s) queue full. Trylock fails.\n", name);
       throw Failure(CLSSRET_FAILURE);
-    case -12:
+    case kInternalError:
       CSS_FAIL(CLSSRET_BUSY, "clsslsNativeLock: Internal server comm error/delay.\n");
-    case -10:
+    case kInUse:
       CSS_TRACE(2, "clsslsNativeLock: trylock(%s) could not be granted\n", name);
       throw Failure(CLSSRET_FAILURE);
     default:
@@ -73,7 +74,6 @@ uint32_t pause_after(int32_t status, const char* name, bool is_try) {
 
 /// The next event of the lock.
 uint32_t next_event(const Lock& lock) {
-  constexpr uint16_t kLockEvent = 2;
   for (;;) {
     try {
       if (const auto event = lock.connection().receive(kLockEvent, Deadline::never())) return event->u32(56);

@@ -27,36 +27,36 @@ struct Subject {
 
 void clssgsShareJoin(Connection& connection, const Subject& subject) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS, 2, "clssgsShareJoin: Successful share type %d, group %s member %d"},
-      {-16, CLSSRET_SHUTDOWN, 0, "clssgsShareJoin: CSS shutting down. Register refused.\n"},
-      {-15, CLSSRET_RANGE},
-      {-11, CLSSRET_NOMEM},
-      {-7, CLSSRET_NOTFOUND},
+      {kDone, CLSSRET_SUCCESS, 2, "clssgsShareJoin: Successful share type %d, group %s member %d"},
+      {kShuttingDown, CLSSRET_SHUTDOWN, 0, "clssgsShareJoin: CSS shutting down. Register refused.\n"},
+      {kFull, CLSSRET_RANGE},
+      {kNoMemory, CLSSRET_NOMEM},
+      {kNotFound, CLSSRET_NOTFOUND},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clssgsShareJoin: Unexpected status, %d\n", Tell::status_first}};
-  static constexpr Question kJoin{8, "clssgsShareJoin: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kQuestion{kJoinShare, "clssgsShareJoin: RPC failure, rc %d\n", kOutcomes};
 
-  Request request(kJoin.type);
+  Request request(kQuestion.type);
   request.u32(uint32_t(subject.kind)).u32(subject.is_local).u32(subject.member);
   request.u16(76).size(subject.name.size()).u16(76).at(76).text(subject.name);
-  ask(connection, kJoin, std::move(request), {uint32_t(subject.kind), subject.name, subject.member});
+  ask(connection, kQuestion, std::move(request), {uint32_t(subject.kind), subject.name, subject.member});
 }
 
 void clssgsShareExit(Connection& connection, const Subject& subject, Deadline deadline) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
-      {-8, CLSSRET_REFUSED},
+      {kDone, CLSSRET_SUCCESS},
+      {kInvalidMember, CLSSRET_REFUSED},
       {kOtherStatus, CLSSRET_COMM, 0, "clssgsShareExit: bad status, status %d\n", Tell::status_first}};
-  static constexpr Question kExit{9, "clssgsShareExit: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kQuestion{kLeaveShare, "clssgsShareExit: RPC failure, rc %d\n", kOutcomes};
 
   CSS_TRACE(3, "clssgsShareExit: exiting from grp %s, conmgmt (%p)", subject.name.c_str(),
             static_cast<void*>(&connection));
   // The daemon knows a share of the same group by its connection.
   const bool has_name = subject.kind != Kind::same_group;
-  Request request(kExit.type);
+  Request request(kQuestion.type);
   request.u32(0).u32(subject.member).u32(0x10000 | (subject.is_local ? 4 : 0)).u16(80).u16(2);
   request.u32(uint32_t(subject.kind)).u16(has_name ? 80 : 0).size(has_name ? subject.name.size() : 0);
   request.text(has_name ? subject.name : std::string(subject.name.size(), '\0'));
-  ask(connection, kExit, std::move(request), {}, deadline);
+  ask(connection, kQuestion, std::move(request), {}, deadline);
 }
 
 /// A share that callers hold.

@@ -4,6 +4,7 @@
 #include "css/core/member_map.h"
 #include "css/daemon/calls.h"
 #include "css/daemon/daemon_attribute.h"
+#include "css/daemon/language.h"
 #include "qvx/clsss_maintenance.h"
 #include "qvx/skgxn.h"
 
@@ -11,6 +12,19 @@ using namespace qvx;
 using namespace qvx::css;
 
 namespace {
+
+/// Attributes that qvx/clsss_maintenance.h has no name for. Usual groups are the daemon's, or those of the
+/// vendor's cluster manager when only that is there.
+enum : uint32_t {
+  kNodesToo = 2,
+  kDaemonMembers = 6,
+  kUsualGroupName = 7,
+  kDaemonGroupName = 8,
+  kUsualMembers = 9,
+};
+
+/// The values of the last ones. Only the daemon knows what they mean.
+constexpr uint32_t kFirstOther = 11, kOthers[] = {32768, 0x100000, 15, 0xb00000, 16};
 
 constexpr uint32_t kNodeNameLimit = 256, kGroupNameLimit = 256, kVendorGroupNameLimit = 18;
 
@@ -30,7 +44,7 @@ uint32_t value_of(const Global& global, uint32_t attribute) {
   switch (attribute) {
     case CLSSATTR_NODE_NAME:
       return vendor ? smaller_with_vendor(*vendor, kNodeNameLimit, kVendorNodeName) : kNodeNameLimit;
-    case 2:
+    case kNodesToo:
     case CLSSATTR_NODES:
       return only_vendor ? smaller_with_vendor(*vendor, Global::kNodeLimit, kVendorNodes)
                          : Global::kNodeLimit;
@@ -38,28 +52,19 @@ uint32_t value_of(const Global& global, uint32_t attribute) {
       return vendor ? kVendorGroupNameLimit : kGroupNameLimit;
     case CLSSATTR_MEMBERS:
       return vendor ? vendor->member_limit : kMostMembers;
-    case 6:
+    case kDaemonMembers:
       return kMostMembers;
-    case 7:
+    case kUsualGroupName:
       return only_vendor ? kVendorGroupNameLimit : kGroupNameLimit;
-    case 8:
+    case kDaemonGroupName:
       return kGroupNameLimit;
-    case 9:
+    case kUsualMembers:
       return only_vendor ? vendor->member_limit : kMostMembers;
     case CLSSATTR_GROUP_DATA:
       return 600;
-    case 11:
-      return 32768;
-    case 12:
-      return 0x100000;
-    case 13:
-      return 15;
-    case 14:
-      return 0xb00000;
-    case 15:
-      return 16;
     default:
-      throw Failure(CLSSRET_FAILURE);
+      if (attribute - kFirstOther >= std::size(kOthers)) throw Failure(CLSSRET_FAILURE);
+      return kOthers[attribute - kFirstOther];
   }
 }
 
@@ -77,19 +82,19 @@ uint32_t clsssgeticin(clsssctx* handle, uint32_t* value, uint32_t flags) {
   return on<Context>(handle, [&](const Context& context) {
     if (flags != 0) CSS_FAIL(CLSSRET_BADARG, "clsssgeticin: no flags supported, flags 0x%x", flags);
     if (!value) throw Failure(CLSSRET_BADARG);
-    *value = ask_for(context.global->daemon(), Attribute::interconnect_info, "clsssgeticin").u32(60);
+    *value =
+        ask_for(context.global->daemon(), Attribute::interconnect_info, "clsssgeticin").u32(kAttributeAt);
   });
 }
 
 uint32_t clsssGetNLSData(clsssctx* handle, void** data) {
-  constexpr uint16_t kType = 43;
   return on<Context>(handle, [&](const Context& context) {
     if (!data) throw Failure(CLSSRET_BADARG);
     *data = nullptr;
     if (!context.global->is_connected()) throw Failure(CLSSRET_NOMSG);
     std::optional<Reply> message;
     const uint32_t code =
-        code_of([&] { message = context.global->daemon().receive(kType, deadline_after(0)); });
+        code_of([&] { message = context.global->daemon().receive(kLanguageData, deadline_after(0)); });
     if (code != CLSSRET_SUCCESS) {
       CSS_FAIL(code, "clsssGetNLSData: Failure receiving a msg, rc %d", int(code));
     }

@@ -16,7 +16,7 @@ uint32_t get(clsssctx* context, Attribute attribute, const char* function, uint3
   return on<Context>(context, [&](Context& found) {
     if (flags != 0) CSS_FAIL(CLSSRET_BADARG, "%s: no flags supported, flags 0x%x", function, flags);
     if (!value) throw Failure(CLSSRET_BADARG);
-    *value = ask_for(found.global->daemon(), attribute, function).u32(60);
+    *value = ask_for(found.global->daemon(), attribute, function).u32(kAttributeAt);
   });
 }
 
@@ -27,7 +27,7 @@ uint32_t clsssGetClusterGUID(clsssctx* context, char* buffer, uint32_t* length, 
     if (flags != 0) CSS_FAIL(CLSSRET_BADARG, "clsssGetClusterGUID: no flags supported, flags 0x%x", flags);
     if (!length || (!buffer && *length > 0)) return CLSSRET_BADARG;
     const Reply reply = ask_for(found.global->daemon(), Attribute::cluster_id, __func__);
-    const std::string_view id = reply.text(60);
+    const std::string_view id = reply.text(kAttributeAt);
     const uint32_t room = std::exchange(*length, uint32_t(id.size() + 1));
     if (room > id.size()) {
       put(buffer, room, id);

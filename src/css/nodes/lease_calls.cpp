@@ -49,11 +49,11 @@ uint32_t clssnsLeaseInfo(clsssctx* handle, uint32_t lease, char* host, uint32_t*
                          char* interconnect, uint32_t* interconnect_length, uint32_t* value,
                          uint32_t* is_leased) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
-      {-7, CLSSRET_NOTFOUND, 1, "clssnsLeaseInfo: No valid lease for lease(%d)\n"},
+      {kDone, CLSSRET_SUCCESS},
+      {kNotFound, CLSSRET_NOTFOUND, 1, "clssnsLeaseInfo: No valid lease for lease(%d)\n"},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clssnsLeaseInfo: Error(%d) acquiring info for lease(%d)\n",
        Tell::status_first}};
-  static constexpr Question kLease{32, "clssnsLeaseInfo: RPC failure, rc(%d)\n", kOutcomes};
+  static constexpr Question kLease{kReadLease, "clssnsLeaseInfo: RPC failure, rc(%d)\n", kOutcomes};
 
   return on<Context>(handle, [&](const Context& context) -> uint32_t {
     if (!host_length || !interconnect_length || !value || !is_leased) return CLSSRET_BADARG;
@@ -80,12 +80,12 @@ uint32_t clssnsLeaseInfo(clsssctx* handle, uint32_t lease, char* host, uint32_t*
 uint32_t clssnsChangeLease(clsssctx* handle, void*, const char* host, const char* interconnect,
                            uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS, 1, "clssnsChangeLease: lease records changed for (%s/%s)\n"},
-      {-10, CLSSRET_INUSE, 1, "clssnsChangeLease: node already leased (%s/%s)\n"},
-      {-13, CLSSRET_NOACCESS, 0, "clssnsChangeLease: Insufficient perms to lease(%s/%s)\n"},
+      {kDone, CLSSRET_SUCCESS, 1, "clssnsChangeLease: lease records changed for (%s/%s)\n"},
+      {kInUse, CLSSRET_INUSE, 1, "clssnsChangeLease: node already leased (%s/%s)\n"},
+      {kNoRight, CLSSRET_NOACCESS, 0, "clssnsChangeLease: Insufficient perms to lease(%s/%s)\n"},
       {kOtherStatus, CLSSRET_FAILURE, 0, "clssnsChangeLease: error %d leasing (%s/%s)\n",
        Tell::status_first}};
-  static constexpr Question kLease{33, "clssnsChangeLease: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kLease{kChangeLease, "clssnsChangeLease: RPC failure, rc %d\n", kOutcomes};
 
   return on<Context>(handle, [&](const Context& context) {
     Connection& daemon = daemon_for(context, handle, "clssnsChangeLease", flags);
@@ -103,11 +103,11 @@ uint32_t clssnsChangeLease(clsssctx* handle, void*, const char* host, const char
 
 uint32_t clssnsPurge(clsssctx* handle, const char* host, const char* interconnect, uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS, 1, "clssnsPurge: lease record purged for (%s/%s)\n"},
-      {-13, CLSSRET_NOACCESS, 0, "clssnsPurge: Insufficient permissions to purge (%s/%s)\n"},
-      {-7, CLSSRET_NOSTATUS, 1, "clssnsPurge: node to purge not found (%s/%s)\n"},
+      {kDone, CLSSRET_SUCCESS, 1, "clssnsPurge: lease record purged for (%s/%s)\n"},
+      {kNoRight, CLSSRET_NOACCESS, 0, "clssnsPurge: Insufficient permissions to purge (%s/%s)\n"},
+      {kNotFound, CLSSRET_NOSTATUS, 1, "clssnsPurge: node to purge not found (%s/%s)\n"},
       {kOtherStatus, CLSSRET_FAILURE, 1, "clssnsPurge: error %d purging node (%s/%s)\n", Tell::status_first}};
-  static constexpr Question kPurge{36, "clssnsPurge: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kPurge{kPurgeLease, "clssnsPurge: RPC failure, rc %d\n", kOutcomes};
 
   return on<Context>(handle, [&](const Context& context) {
     Connection& daemon = daemon_for(context, handle, "clssnsPurge", flags);
@@ -121,13 +121,13 @@ uint32_t clssnsPurge(clsssctx* handle, const char* host, const char* interconnec
 
 uint32_t clssnsDelNode(clsssctx* handle, const char* node_name) {
   static constexpr Outcome kOutcomes[] = {
-      {-7, CLSSRET_NOTFOUND, 0, "clssnsDelNode: could not find host %s"},
-      {-3, CLSSRET_BADARG, 0, "clssnsDelNode: Node %s is currently, please unpin it prior to delete"},
-      {-10, CLSSRET_INUSE, 0, "clssnsDelNode: node %s is not completely down"},
+      {kNotFound, CLSSRET_NOTFOUND, 0, "clssnsDelNode: could not find host %s"},
+      {kRejected, CLSSRET_BADARG, 0, "clssnsDelNode: Node %s is currently, please unpin it prior to delete"},
+      {kInUse, CLSSRET_INUSE, 0, "clssnsDelNode: node %s is not completely down"},
       {kNegativeStatus, CLSSRET_COMM, 0, "clssnsDelNode: bad response message status (%d)",
        Tell::status_first},
       {kOtherStatus, CLSSRET_SUCCESS, 3, "clssnsDelNode: node %s deleted"}};
-  static constexpr Question kDelete{41, "clssnsDelNode: RPC failure, rc %d", kOutcomes};
+  static constexpr Question kDelete{kDeleteNode, "clssnsDelNode: RPC failure, rc %d", kOutcomes};
 
   return on<Context>(handle, [&](const Context& context) {
     if (!node_name) throw Failure(CLSSRET_BADARG);

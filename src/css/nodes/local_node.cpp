@@ -53,7 +53,8 @@ uint32_t clssnsLocalNodeID(clsssctx* handle, uint32_t* id, uint32_t flags) {
   return on<Context>(handle, [&](const Context& context) {
     if (flags != 0) CSS_FAIL(CLSSRET_BADARG, "clssnsLocalNodeID: no flags supported, flags 0x%x", flags);
     if (!id) throw Failure(CLSSRET_BADARG);
-    *id = ask_for(connected(context, "clssnsLocalNodeID"), Attribute::node_id, "clssnsLocalNodeID").u32(60);
+    *id = ask_for(connected(context, "clssnsLocalNodeID"), Attribute::node_id, "clssnsLocalNodeID")
+              .u32(kAttributeAt);
   });
 }
 

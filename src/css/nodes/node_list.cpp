@@ -7,11 +7,11 @@ namespace qvx::css {
 
 std::vector<bool> list_nodes(Connection& daemon, NodeQuery query) {
   static constexpr Outcome kOutcomes[] = {
-      {0, CLSSRET_SUCCESS},
-      {-3, CLSSRET_REFUSED},
+      {kDone, CLSSRET_SUCCESS},
+      {kRejected, CLSSRET_REFUSED},
       {kOtherStatus, CLSSRET_FAILURE, 1, "clssnsGetNodeList: error %d fetching nodes of type 0x%s\n",
        Tell::status_first}};
-  static constexpr Question kList{37, "clssnsGetNodeList: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kList{kListNodes, "clssnsGetNodeList: RPC failure, rc %d\n", kOutcomes};
 
   const std::string type = format("%x", uint32_t(query));
   Request request(kList.type);

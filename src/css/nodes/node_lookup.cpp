@@ -29,11 +29,11 @@ Keys keys_of(NameKind kind) {
 
 uint32_t clssnsNumberRequest(Connection& connection, NameKind kind, const std::string& name) {
   static constexpr Outcome kOutcomes[] = {
-      {-7, CLSSRET_NOTFOUND, 3, "clssnsNumberRequest: nametype %d name %s\n"},
+      {kNotFound, CLSSRET_NOTFOUND, 3, "clssnsNumberRequest: nametype %d name %s\n"},
       {kNegativeStatus, CLSSRET_COMM, 0, "clssnsNumberRequest: bad response message status (%d)\n",
        Tell::status_first},
       {kOtherStatus, CLSSRET_SUCCESS}};
-  static constexpr Question kNumber{31, "clssnsNumberRequest: RPC failure, rc %d\n", kOutcomes};
+  static constexpr Question kNumber{kFindNumber, "clssnsNumberRequest: RPC failure, rc %d\n", kOutcomes};
 
   CSS_TRACE(3, "clssnsNumberRequest: nametype %d, name %s\n", int(kind), name.c_str());
   Request request(kNumber.type);
@@ -67,7 +67,7 @@ std::string name_of_node(Global& global, NameKind kind, uint32_t node) {
 uint32_t number_of_this_node(Global& global) {
   if (global.node == Global::kUnknownNode) {
     if (!global.is_connected()) throw Failure(CLSSRET_FAILURE);
-    global.node = ask_for(global.daemon(), Attribute::node, "clssnsqlnum").u32(60);
+    global.node = ask_for(global.daemon(), Attribute::node, "clssnsqlnum").u32(kAttributeAt);
   }
   return global.node;
 }

@@ -1,4 +1,4 @@
-#include "css/zelk_daemon.h"
+#include "css/synchronization_daemon.h"
 
 #include <gtest/gtest.h>
 
@@ -21,7 +21,7 @@ std::string grant() { return Bytes::reply(2, 60).u32(56, 1); }
 
 }  // namespace
 
-ZelkDaemon::ZelkDaemon() {
+SynchronizationDaemon::SynchronizationDaemon() {
   must_work(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED), "zelkInitializeF");
   must_work(zelkContextF(ZELK_HERE, &context_, 0), "zelkContextF");
   const char* const name = "clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1))";
@@ -35,7 +35,7 @@ ZelkDaemon::ZelkDaemon() {
   thread_ = std::thread([this] { serve(); });
 }
 
-ZelkDaemon::~ZelkDaemon() {
+SynchronizationDaemon::~SynchronizationDaemon() {
   is_stopping_ = true;
   zelkPostF(ZELK_HERE, all_, 0);
   thread_.join();
@@ -43,7 +43,7 @@ ZelkDaemon::~ZelkDaemon() {
   zelkShutdownF(ZELK_HERE, 0);
 }
 
-void ZelkDaemon::serve() {
+void SynchronizationDaemon::serve() {
   const EnoughMemory enough;
   while (!is_stopping_) {
     zelkreqinfo event{};
@@ -62,7 +62,7 @@ void ZelkDaemon::serve() {
   }
 }
 
-void ZelkDaemon::answer(uint64_t endpoint, std::string message) {
+void SynchronizationDaemon::answer(uint64_t endpoint, std::string message) {
   uint16_t type = 0;
   uint32_t kind = 0;
   std::memcpy(&type, message.data() + 4, sizeof type);

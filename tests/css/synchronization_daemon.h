@@ -10,11 +10,11 @@ namespace qvx::css {
 
 /// A daemon at the end of a real connection: it listens where this process's client looks for it, and answers
 /// as a ScriptedPeer does from the start. Who asks for a lock gets it.
-class ZelkDaemon {
+class SynchronizationDaemon {
  public:
-  ZelkDaemon();
-  ZelkDaemon(const ZelkDaemon&) = delete;
-  ~ZelkDaemon();
+  SynchronizationDaemon();
+  SynchronizationDaemon(const SynchronizationDaemon&) = delete;
+  ~SynchronizationDaemon();
 
   /// How many connections and logical endpoints there were.
   int endpoints() const { return endpoints_; }
