@@ -91,14 +91,17 @@ QVX_API uint32_t clscugblmterm(clscugblm* block);
 QVX_API uint32_t clscserverthrds(clscctx* context, void* unused, uint32_t flags);
 
 /// Connects. The peer has to be a message layer too and introduce itself. `connection` is null unless it
-/// answers 0; 9 nobody there, 2 any other failure, also a refusal. The name of a host is looked up in the
-/// call, also with CLSC_CON_ASYNC_CONNECT.
+/// answers 0. 9: nobody is there, the address is wrong, or the peer closed without a word. 2: any other
+/// failure, also a refusal or a time-out. The name of a host is looked up in the call, also with
+/// CLSC_CON_ASYNC_CONNECT.
 ///
-/// With CLSC_CON_AUTHENTICATE, which both sides must use, the accounts are proved within `seconds` (0: no
-/// limit). A side that gives `repository` learns the peer's account: its name is put into `user`, and
-/// `authorise` decides; without `authorise` everybody may connect. A side that doesn't ask gives null and 0
-/// for all of these. The repository is any path of up to 458 characters, of which slash, backslash, dot and
-/// colon count twice.
+/// `seconds` (0: no limit) counts only with CLSC_CON_AUTHENTICATE; without it the call waits as long as the
+/// peer says nothing. Who wants a limit then connects with CLSC_CON_ASYNC_CONNECT.
+///
+/// With CLSC_CON_AUTHENTICATE, which both sides must use, the accounts are proved. A side that gives
+/// `repository` learns the peer's account: its name is put into `user`, and `authorise` decides; without
+/// `authorise` everybody may connect. A side that doesn't ask gives null and 0 for all of these. The
+/// repository is any path of up to 458 characters, of which slash, backslash, dot and colon count twice.
 ///
 /// Any user of a host can take the address of a server that is not running. A client that must know whom it
 /// talks to gives `repository`, and the name in `user` is that of the account which the server runs under.

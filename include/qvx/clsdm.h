@@ -110,11 +110,12 @@ typedef struct clsdmcallbacks {
 
 #define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread until the process ends
 
-/// Starts a daemon's command server, which takes commands from then on and also writes the daemon's
-/// process-id file. The pointers to contexts are not used, the callbacks may be null; the low 4 bits of
-/// `options` are as for the client. Null with -1 (no memory) or -4 (no such daemon, somebody else has its
-/// port, or no thread). Users who are neither the daemon's own nor administrators are refused. A daemon goes
-/// into the background first: a forked process has no part in the server, and clsdms_term only gives it up.
+/// Starts a daemon's command server, which takes commands from then on. It also writes the process's id to
+/// the file NAME/init/HOST.pid below QVX_VOREL_HOME ("vorel/init/node1.pid"), if that folder exists. The
+/// pointers to contexts are not used, the callbacks may be null; the low 4 bits of `options` are as for the
+/// client. Null with -1 (no memory) or -4 (no such daemon, somebody else has its port, or no thread). Users
+/// who are neither the daemon's own nor administrators are refused. A daemon goes into the background first:
+/// a forked process has no part in the server, and clsdms_term only gives it up.
 QVX_API clsdmctx* clsdms_init(void* core, void* format, void* threads, uint32_t daemon, uint32_t options,
                               const clsdmcallbacks* callbacks, void* user, int32_t* error);
 

@@ -25,8 +25,8 @@ QVX_API uint32_t clskiveo_vorel_checkHosts(clskiveocx* context, clskiveop* profi
                                            const char* const* hosts, clskErr** errors, uint32_t flags);
 QVX_API uint32_t clskiveo_vorel_checkMatch(clskiveocx* context, clskiveop* profile, const char* host);
 
-/// The hosts of a cluster whose daemons announce themselves; it looks for them that many seconds. The names
-/// are released with rd_cxStrFree. 6 when there are more than `most`: `*count` says how many.
+/// The hosts of a cluster whose daemons announce themselves. It looks for them six times, `seconds` each. The
+/// names are released with rd_cxStrFree. 6 when there are more than `most`: `*count` says how many.
 QVX_API uint32_t clskiveo_vorel_gethosts(clskiveocx* context, uint32_t most, char** hosts, uint32_t* count,
                                          const char* cluster, uint32_t seconds);
 

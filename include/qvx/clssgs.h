@@ -64,7 +64,7 @@ enum {
   CLSSGS_KILL_DONE = 10,  ///< and 11: a kill has ended
   CLSSGS_DATA_CHANGED = 14,
   CLSSGS_MASTER_CHANGED = 19,
-  CLSSGS_LOCK_CHANGED = 20
+  CLSSGS_LOCK_CHANGED = 20  ///< `incarnation` is the lock's sequence number
 };
 
 /// Tells the next change: one of the above or another number, which is the daemon's. Waits up to `limit`

@@ -10,6 +10,9 @@
 // machine's own registry has backslashes for the dots ("SOFTWARE\QUARVEX") and ignores the case of names.
 // Functions that read or copy registry keys are given an open registry. Any thread may use one at any time.
 //
+// A new key takes over the rights of the one above it; as a rule everybody may read it. Secrets belong into a
+// wallet (qvx/clsw.h).
+//
 // Results of all calls: 0 done; 3 the registry was lost, open it again; 4 no such key; 5 no right; 8 wrong
 // argument or a closed registry; 9 buffer too small; 12 no memory; 20 no state directory; 26 input or output;
 // 27 not a key's name; 32 the registry cannot be reached; 47 the registry is being imported.
@@ -26,7 +29,8 @@ enum {
 };
 
 /// Opens the registry that a level names: 2 (for reading only), 3 and 7 the cluster's, 0x30000 and 0x70000
-/// the node's own. On failure `registry` is null and `error_text`, if there is one, says why.
+/// the node's own, 0x10000 the machine's. On failure `registry` is null and `error_text`, if there is one,
+/// says why.
 QVX_API uint32_t qvx_registry_open(uint32_t level, qvx_registry** registry, char* error_text, size_t size);
 
 /// Closes a registry; whoever is still working with it finishes undisturbed.

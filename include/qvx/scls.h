@@ -11,7 +11,11 @@
 // word (0) or its own arguments. The caller owns both; a context is not locked and is used by one thread at a
 // time.
 //
-// Results, unless an operation says otherwise. Without an error record the result is 1 and nothing is done.
+// Without an error record the result is 1 and nothing is done. These work without one, too: scls_meta_init,
+// scls_meta_ctx_init, scls_meta_ctx_destroy, scls_pid_get_parent, scls_process_kill_by_pid (which kills),
+// scls_idq_get_quarvex_user_id, scls_idq_get_vorel_user_id, scls_ipmi_driver_check and scls_get_IPMI_IP_addr.
+//
+// Results, unless an operation says otherwise:
 
 enum {
   SCLS_SUCCESS = 0,

@@ -26,6 +26,10 @@
 // high-availability layer (qvx/zelkha.h) when ZELKD_PASSTHROUGH is "false" at the library's start. Such names
 // need the cluster's private network: README.md tells how to name one where the stack's daemons don't run.
 //
+// Synchronous calls wait without limit, unless their endpoint has one in milliseconds: its attributes
+// "timeout.syncConnect", "timeout.syncSend", "timeout.syncRecv" and "timeout.syncAccept"
+// (qvx/zelk_attribute.h).
+//
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 
 #define ZELK_HERE __func__, __FILE__, __LINE__
@@ -119,7 +123,8 @@ QVX_API uint32_t zelkContextF(const char* func, const char* file, uint32_t line,
 ///   inf://MAC:ADDRESS: an Ethernet interface of this host, whose attributes tell what is known of it. "inf"
 ///     has a list of all ("macList"). Endpoints carry IPv4 datagrams with their headers.
 ///
-/// Endpoints of the last two need privileges.
+/// PORT is the number that its text begins with, modulo 65536: "80000" is 14464. Without one it is 0, for
+/// which a listener gets a free port. Endpoints of the last two need privileges.
 QVX_API uint32_t zelkAddressF(const char* func, const char* file, uint32_t line, uint64_t ctx, uint64_t* addr,
                               const char* name, uint32_t flags);
 

@@ -28,6 +28,10 @@
 // "haBootstrap" to "true" before all else. Peers are then found by broadcast and multicast, on other hosts
 // only, and both sides must have the same name (zelkhaRegisterF). examples/lasting_connection.c does this.
 //
+// What is sent in one piece arrives in one piece. A connection ends when that takes longer than "haSendTime"
+// (90 seconds), so it outlives any shorter failure of the network. When nothing is sent, a dead peer is
+// noticed after "haLiveTime" (ten minutes) in bootstrap mode, otherwise when the daemon tells of it.
+//
 // Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
 // shutdown.
 //
@@ -91,9 +95,9 @@ QVX_API uint32_t zelkhaEndpointCreateF(const char* func, const char* file, uint3
                                        uint64_t* hendp, uint64_t context, zelkhaCallback callback,
                                        uint32_t flags);
 
-/// What was sent still arrives. The handle ends with the callback of type EndpClose. Flag 1: nothing that
-/// comes in until then is told. When the layer has lost its daemon, that callback is part of the call, which
-/// then answers zelkretDaemonLost.
+/// What was sent still arrives. The handle ends with the callback of type EndpClose, which doesn't wait for
+/// that. Flag 1: nothing that comes in until then is told. When the layer has lost its daemon, that callback
+/// is part of the call, which then answers zelkretDaemonLost.
 QVX_API uint32_t zelkhaEndpointCloseF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                       uint64_t hendp, uint32_t flags);
 

@@ -53,9 +53,9 @@ TEST(ProfileContext, takes_its_trace_level_from_the_most_talkative) {
     int32_t argument;
     uint32_t level;
   } cases[] = {
-      {nullptr, nullptr, -3, 0},     {nullptr, nullptr, 3004, 4}, {nullptr, nullptr, 2999, 2999},
-      {nullptr, "5", 1, 5},          {nullptr, "x", 1, 1},        {nullptr, "12345678", 1, 1},
-      {"KIVEO=2,CRSD=6", "5", 0, 2}, {"KIVEO=2", nullptr, 3, 3},
+      {nullptr, nullptr, -3, 0},      {nullptr, nullptr, 3004, 4}, {nullptr, nullptr, 2999, 2999},
+      {nullptr, "5", 1, 5},           {nullptr, "x", 1, 1},        {nullptr, "12345678", 1, 1},
+      {"KIVEO=2,VOREL=6", "5", 0, 2}, {"KIVEO=2", nullptr, 3, 3},
   };
   for (const auto& [list, own, argument, level] : cases) {
     SCOPED_TRACE(testing::Message() << (list ? list : "") << " " << (own ? own : "") << " " << argument);
