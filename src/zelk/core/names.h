@@ -26,14 +26,14 @@ std::string timeout_text(uint32_t milliseconds);
 std::string oid_text(uint64_t handle);
 
 /// The eight letters that mark a record: "zelkEndp (6b6c657a 70646e45)".
-std::string magic_text(const char* magic);  // zelklibMagicToString
+std::string magic_text(const char* magic);
 
 /// The parts of "type://rest". A name without "://" is all type.
 struct TypeName {
   std::string type;
   std::string_view rest;  ///< in the name
 };
-TypeName split_type_name(const Work& work, const char* name);  // zelkSplitTypeName
+TypeName split_type_name(const Work& work, const char* name);
 
 /// "type://rest", or the part that there is. Refused when it doesn't fit `most` bytes with its zero byte.
 std::string join_type_name(const Work& work, std::string_view type, std::string_view rest, size_t most);

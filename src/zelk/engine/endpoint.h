@@ -48,8 +48,7 @@ class Endpoint final : public Waitable {
   Endpoint(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags);
 
   /// A new endpoint after the model of a listening one, for a connection that it accepts. Not entered yet.
-  static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model,
-                                             const Site& site);  // zelkEndpointDuplicateF
+  static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model, const Site& site);
 
   /// The same after a model that was made by `duplicate` and is only copied: the addresses are taken over as
   /// they are, which costs a fraction of resolving their names. Their modules need an `init` for that.
@@ -120,7 +119,7 @@ class Endpoint final : public Waitable {
   /// Finished requests go to `callback` from now on, also those that are there already. It runs with the lock
   /// held and takes no other endpoint's.
   using Callback = std::function<void(Work&, Request&)>;
-  void set_callback(Callback callback);  // zelkEndpointSetCallback
+  void set_callback(Callback callback);
 
   /// For texts: requests, as they were when the lock was given back last.
   struct Shown {
@@ -170,8 +169,8 @@ class Endpoint final : public Waitable {
   } glances;
 
   // The newest packets, while packets are traced.
-  void add_packet(const Work& work, const PacketInfo& packet);  // zelkEndpointAddPacketInfo
-  uint32_t next_send = 1, next_receive = 1;                     ///< sequence numbers
+  void add_packet(const Work& work, const PacketInfo& packet);
+  uint32_t next_send = 1, next_receive = 1;  ///< sequence numbers
 
  private:
   friend class Container;
@@ -194,7 +193,7 @@ class Endpoint final : public Waitable {
   void count(Request& request, bool is_outstanding);
   Requests& finished(uint32_t kind);
   void run_entrusted(Work& work);
-  void process_ready(Work& work);  // zelkEndpointProcess
+  void process_ready(Work& work);
   void judge_done(Work& work);
   void judge(Work& work, Request& request);
   void give_up_requests(Work& work);
