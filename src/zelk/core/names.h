@@ -11,7 +11,6 @@ namespace qvx::zelk {
 // Codes in texts: "zelkretFail (1)".
 std::string code_text(uint32_t code);
 std::string type_text(uint32_t type);
-std::string request_type_text(uint32_t type);    ///< zelkreqtype
 std::string module_type_text(uint32_t type);     ///< zelkModuleType
 std::string function_type_text(uint32_t type);   ///< zelkModFuncType
 std::string transport_code_text(uint32_t code);  ///< szelkret

@@ -104,7 +104,6 @@ void Context::enter(const Work& work, Object& object) {
       const std::lock_guard guard(living().mutex);
       if (living().is_open) {
         living().contexts.insert(id);
-        is_entered_ = true;
         return;
       }
     }

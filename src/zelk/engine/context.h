@@ -132,7 +132,6 @@ class Context final : public ModuleObject, private WaitingRoom {
   uint32_t unsent_ = 0;   ///< endpoints with unsent data
   bool has_sender_ = false, sender_rests_ = false;
   std::condition_variable sender_wake_;
-  bool is_entered_ = false;  ///< counted among all contexts
   int threads_inside_ = 0;
   pid_t thread_inside_ = 0;
 };

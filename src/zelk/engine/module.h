@@ -227,7 +227,6 @@ class ModuleObject : public Object {
 };
 
 [[noreturn]] void no_module_below(const Work& work, const Module* module, uint32_t operation);
-[[noreturn]] void no_module_above(const Work& work, const Module& module);
 
 /// Runs an operation in the first module from `module` on downwards that offers it.
 template <auto operation, class... Arguments>
