@@ -43,6 +43,10 @@ class Endpoint final : public Waitable {
     kAcceptDone = 0x100000,
     kSharesConnection = 0x200000,  ///< it works for logical endpoints
     kAcceptPending = 0x400000,
+
+    /// What an accepted endpoint has from its listener, beside the settings.
+    kInherited = kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | kMayPost |
+                 kNoReceives | kNoAccepts | kSharesConnection,
   };
 
   Endpoint(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags);
@@ -139,22 +143,28 @@ class Endpoint final : public Waitable {
   // State ---------------------------------------------------------------------------------------------------
 
   const uint32_t creation_flags;  ///< usrFlags
-  std::atomic<uint32_t> endpoint_flags{0}, flags2{0};
+  std::atomic<uint32_t> endpoint_flags{0};
   const std::shared_ptr<Address> local_address, remote_address;
   std::shared_ptr<Endpoint> carrier;  ///< whose connection it shares with others; null when it has its own
   void* cookie = nullptr;
-  uint32_t outstanding_accepts = 0, most_accepts = 2, least_accepts = 1;
-  uint32_t outstanding_receives = 0, most_receives = 10, least_receives = 5;
-  uint32_t buffer_size = 10240;
-  uint32_t taken_off = 0;  ///< what a module above takes off the front of each message
+  uint32_t outstanding_accepts = 0, outstanding_receives = 0;
+
+  /// What callers and modules set. An accepted endpoint begins with the settings of its listener.
+  struct Settings {
+    uint32_t least_accepts = 1, most_accepts = 2;
+    uint32_t least_receives = 5, most_receives = 10;
+    uint32_t buffer_size = 10240;
+    uint32_t taken_off = 0;  ///< what a module above takes off the front of each message
+
+    // Time limits of synchronous calls, in milliseconds.
+    uint32_t send_time = UINT32_MAX, receive_time = UINT32_MAX;
+    uint32_t connect_time = UINT32_MAX, accept_time = UINT32_MAX;
+  } settings;
 
   /// Until the peer has proved itself: what is longer ends the connection, and the next message isn't begun
   /// before a module above has dealt with the last one. 0: no limit.
   uint32_t longest_message = 0;
   std::atomic<uint32_t> peer_process{0};
-  struct Timeouts {
-    uint32_t send = UINT32_MAX, receive = UINT32_MAX, connect = UINT32_MAX, accept = UINT32_MAX;
-  } timeouts;  ///< of synchronous calls, in milliseconds
   uint32_t disconnect_code = zelkretConnectionInvalid;
 
   /// Looks at the socket before a caller waits for data. After each one in vain twice as many calls go

@@ -63,7 +63,7 @@ void Endpoint::retire_request(Work& work, Request& request) {
     accepted->retire(work, 0);
   }
   count(request, false);
-  if (request.buffer.size() == buffer_size) kept_buffer_ = std::move(request.buffer);
+  if (request.buffer.size() == settings.buffer_size) kept_buffer_ = std::move(request.buffer);
   request.buffer = Buffer();
   request.asker = Asker();
   request.address.reset();

@@ -175,7 +175,7 @@ class Loan {
 void zelkInternalConnectSync(Work& work, Endpoint& endpoint, Address& address, uint32_t flags) {
   AwaitedRequest request(work, endpoint);
   request.number = zelkInternalConnect(work, endpoint, address, nullptr, &request.awaited);
-  request.wait(endpoint.timeouts.connect, flags, "connect");
+  request.wait(endpoint.settings.connect_time, flags, "connect");
 }
 
 void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
@@ -193,7 +193,7 @@ void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
     if (moved > 0) zelkInternalDisconnectF(work, endpoint);  // nothing may follow a part of a message
     throw;
   }
-  request.wait(endpoint.timeouts.send, flags, "send", sent);
+  request.wait(endpoint.settings.send_time, flags, "send", sent);
 }
 
 void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, uint32_t flags) {
@@ -212,7 +212,7 @@ void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, 
   if (!accepted)
     refuse(work, zelkretFail, "must provide completed endpoint location for accept on %s", text.c_str());
 
-  const Deadline deadline = deadline_after(endpoint.timeouts.accept);
+  const Deadline deadline = deadline_after(endpoint.settings.accept_time);
   for (;;) {
     if (Request* const request = endpoint.oldest_finished(kAccepts)) {
       zelkreqinfo record;
@@ -246,7 +246,7 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     if (name && name_size > 0) put(name, name_size, sender);
     if (received) *received = bytes;
   };
-  const Deadline deadline = deadline_after(endpoint.timeouts.receive);
+  const Deadline deadline = deadline_after(endpoint.settings.receive_time);
   for (;;) {
     if (Request* const request = endpoint.oldest_finished(kReceives)) {
       if (!*buffer) {
