@@ -45,6 +45,8 @@ enum Topic : uint32_t {
   kShowLevels = 0x20,
   kToStandardOutput = 0x40,
   kKeepLevel = 0x80,
+  kAsksForReadyLists = 0x200,  ///< of new contexts, see `Context::Flag`
+  kAsksForOtherWaits = 0x400,
   kPackets = 0x4000,
   kChecksums = 0x8000,
 };

@@ -23,7 +23,20 @@ class Context final : public ModuleObject, private WaitingRoom {
  public:
   static constexpr const char* kName = "zelkContext";
 
-  enum Flag : uint32_t { kChecksThreads = 1, kThreadSafe = 2, kNoWaits = 0x80 };
+  enum Flag : uint32_t {
+    kChecksThreads = 0x1,
+    kThreadSafe = 0x2,
+
+    // One way to wait serves all. Which one was asked for is kept for dumps; with the last one nobody may
+    // wait.
+    kOrdinaryWaits = 0x10,
+    kReadyListWaits = 0x20,
+    kOtherWaits = 0x40,
+    kNoWaits = 0x80,
+  };
+
+  /// Flag of `make`, beside those that callers have: the context is no place to wait.
+  static constexpr uint32_t kWithoutWaits = 0x10000000;
 
   /// `first`: the library's own context; null for that one itself.
   static std::shared_ptr<Context> make(Work& work, const Site& site, const Settings& settings,

@@ -193,7 +193,8 @@ class Endpoint final : public Waitable {
 
   using Requests = std::list<Request>;
   static constexpr uint32_t kDisconnect = 0x80000000;  ///< among what there is to report
-  static constexpr std::array<uint32_t, 4> kKinds{kSends, kReceives, kConnects, kAccepts};
+  static constexpr std::array<uint32_t, 4> kKinds{ZELK_WAIT_SENDS, ZELK_WAIT_RECEIVES, ZELK_WAIT_CONNECTS,
+                                                  ZELK_WAIT_ACCEPTS};
 
   static std::shared_ptr<Endpoint> copy_without_addresses(Work& work, const Endpoint& model,
                                                           const Site& site);
