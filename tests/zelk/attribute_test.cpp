@@ -195,6 +195,35 @@ TEST(Attributes, SayWhatTheyAllow) {
   EXPECT_EQ(read, cookie);
 }
 
+TEST(Attributes, OfAListenerHoldForItsConnections) {
+  const Started library;
+  const Handle context = make_context();
+  const std::pair<const char*, const char*> settings[] = {
+      {"numRecv", "7"},
+      {"numAccept", "3"},
+      {"timeout.syncSend", "20001"},
+      {"timeout.syncRecv", "20002"},
+      {"timeout.syncConnect", "20003"},
+      {"timeout.syncAccept", "20004"},
+      {"cookie", "0x1f"},
+  };
+  for (const uint32_t flags : {0u, ZELK_FRAMED, ZELK_SHARED}) {
+    const Handle listener = make_endpoint(context, "tcp://127.0.0.1", flags);
+    for (const auto& [name, value] : settings) {
+      EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, listener, name, value, uint32_t(std::strlen(value)), 0),
+                0u);
+    }
+    ASSERT_EQ(zelkListenF(ZELK_HERE, listener, 0), 0u);
+    const Handle address = make_address(context, text_of(listener, "name"));
+    const Handle client = make_endpoint(context, nullptr, flags);
+    Handle accepted;
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
+    for (const auto& [name, value] : settings)
+      EXPECT_EQ(text_of(accepted, name), value) << name << ", flags " << flags;
+  }
+}
+
 TEST(Modules, DontCollide) {
   const auto rows = all_modules();
   for (size_t i = 0; i < rows.size(); ++i) {

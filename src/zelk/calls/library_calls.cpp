@@ -71,7 +71,11 @@ class Turn {
 uint32_t starts = 0;  // that no end has answered yet; may be 0 until the callback of the last end is over
 uint64_t last_end_in_callback = 0;  // counted: only its thread may end the library
 
-const char* kind_of(uint32_t flags) { return flags & 3 ? "threaded" : "non-threaded"; }
+/// For texts, where a second flag means the same.
+const char* kind_of(uint32_t flags) {
+  constexpr uint32_t kAlsoThreaded = 0x2;
+  return flags & (ZELK_THREADED | kAlsoThreaded) ? "threaded" : "non-threaded";
+}
 
 /// What the library itself stands on: the slot table and the exception layer.
 class Ground {
@@ -147,7 +151,7 @@ void start(Call& call, const clscb* callbacks, uint32_t flags) {
     set_modules(all_modules());
     Context::allow_new(true);
     made->first = Context::make(call.work, call.work.caller, made->settings, nullptr,
-                                (flags & ZELK_THREADED) | 0x10000000);
+                                (flags & ZELK_THREADED) | Context::kWithoutWaits);
     set_library(made);
     if (flags & ZELK_THREADED) {  // without it there is no such layer
       uint64_t layer = 0;

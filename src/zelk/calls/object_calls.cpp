@@ -6,6 +6,8 @@ using namespace qvx::zelk;
 
 namespace {
 
+constexpr uint32_t kMayBeDying = 0x10000000;  ///< flag of zelkDissociateF
+
 /// A creating call: the handle is 0 unless the object is there.
 template <class Create, class Report>
 uint32_t create(Call& call, uint64_t ctx, uint64_t* handle, const Create& make, const Report& report) {
@@ -107,7 +109,7 @@ uint32_t zelkDissociateF(const char* func, const char* file, uint32_t line, uint
   Found<Object> object(obj);
   return call.run(
       [&] {
-        object.look_up(call, flags & 0x10000000);
+        object.look_up(call, flags & kMayBeDying);
         ZELK_STARTED(call, "obj %p, flags 0x%x", object.pointer(), flags);
         const Locked hold(call.work, *object);
         zelkInternalDissociate(call.work, *object);

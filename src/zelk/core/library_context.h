@@ -22,7 +22,6 @@ enum Field : uint32_t {
   kFieldBase = 0x28000000,
   kFieldClsa = 0x2c000000,
   kFieldClsc = 0x30000000,
-  kFieldExample = 0x34000000,
   kFieldZelkha = 0x38000000,  ///< endpoints over the high-availability layer
   kFieldHead = 0x3c000000,
   kFieldMux = 0x40000000,
@@ -46,6 +45,8 @@ enum Topic : uint32_t {
   kShowLevels = 0x20,
   kToStandardOutput = 0x40,
   kKeepLevel = 0x80,
+  kAsksForReadyLists = 0x200,  ///< of new contexts, see `Context::Flag`
+  kAsksForOtherWaits = 0x400,
   kPackets = 0x4000,
   kChecksums = 0x8000,
 };

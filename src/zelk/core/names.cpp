@@ -25,7 +25,6 @@ std::string numbered(std::span<const char* const> names, const char* unknown, ui
 
 std::string code_text(uint32_t code) { return with_value(zelkretTranslate(code), code); }
 std::string type_text(uint32_t type) { return with_value(zelktypeTranslate(type), type); }
-std::string request_type_text(uint32_t type) { return with_value(zelkreqtypeTranslate(type), type); }
 
 std::string magic_text(const char* magic) {
   uint32_t words[2];

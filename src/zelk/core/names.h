@@ -11,7 +11,6 @@ namespace qvx::zelk {
 // Codes in texts: "zelkretFail (1)".
 std::string code_text(uint32_t code);
 std::string type_text(uint32_t type);
-std::string request_type_text(uint32_t type);    ///< zelkreqtype
 std::string module_type_text(uint32_t type);     ///< zelkModuleType
 std::string function_type_text(uint32_t type);   ///< zelkModFuncType
 std::string transport_code_text(uint32_t code);  ///< szelkret
@@ -26,14 +25,14 @@ std::string timeout_text(uint32_t milliseconds);
 std::string oid_text(uint64_t handle);
 
 /// The eight letters that mark a record: "zelkEndp (6b6c657a 70646e45)".
-std::string magic_text(const char* magic);  // zelklibMagicToString
+std::string magic_text(const char* magic);
 
 /// The parts of "type://rest". A name without "://" is all type.
 struct TypeName {
   std::string type;
   std::string_view rest;  ///< in the name
 };
-TypeName split_type_name(const Work& work, const char* name);  // zelkSplitTypeName
+TypeName split_type_name(const Work& work, const char* name);
 
 /// "type://rest", or the part that there is. Refused when it doesn't fit `most` bytes with its zero byte.
 std::string join_type_name(const Work& work, std::string_view type, std::string_view rest, size_t most);

@@ -11,7 +11,7 @@ namespace qvx::zelk {
 struct PacketInfo {
   static bool is_traced(const Work& work) { return work.library->wants_topic(kPackets); }
 
-  void start(const Work& work, uint32_t size);  // zelkPacketInfoInit
+  void start(const Work& work, uint32_t size);
 
   // The bytes as the user and as the transport had them: byte i is folded into byte i modulo 8.
   void add_user_bytes(const Work& work, const void* data, size_t size);

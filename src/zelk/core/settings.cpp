@@ -28,14 +28,13 @@ Settings zelkReadTunables() {
     uint32_t& value;
   } numbers[] = {
       {"ZELK_FIELD_LEVEL", settings.field_mask},
-      {"ZELK_HOLD_TIME", settings.hold_time},
-      {"ZELK_RETRY_TIME", settings.retry_time},
+      {"ZELK_HOLD_TIME", settings.ha.hold},
+      {"ZELK_RETRY_TIME", settings.ha.retry},
       {"ZELK_DAEMON_RETRY_TIME", settings.daemon_retry_time},
-      {"ZELK_SEND_TIME", settings.send_time},
-      {"ZELK_CONNECT_TIME", settings.connect_time},
-      {"ZELK_DISCONNECT_TIME", settings.disconnect_time},
-      {"ZELK_ACK_TIME", settings.acknowledge_time},
-      {"ZELK_INTERFACE_REQUEST_TIME", settings.interface_request_time},
+      {"ZELK_SEND_TIME", settings.ha.send},
+      {"ZELK_CONNECT_TIME", settings.ha.connect},
+      {"ZELK_ACK_TIME", settings.ha.ack},
+      {"ZELK_INTERFACE_REQUEST_TIME", settings.ha.interface_request},
       {"ZELK_WAIT_NUM", settings.wait_num},
       {"ZELK_WAIT_GROWTH", settings.wait_growth},
   };

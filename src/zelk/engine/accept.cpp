@@ -9,17 +9,8 @@ std::shared_ptr<Endpoint> Endpoint::copy_without_addresses(Work& work, const End
                                                            const Site& site) {
   auto made = std::make_shared<Endpoint>(work, model.context().shared(), site, model.creation_flags);
   made->copy_stack(work, model);
-  made->buffer_size = model.buffer_size;
-  made->taken_off = model.taken_off;
-  made->least_accepts = model.least_accepts;
-  made->most_accepts = model.most_accepts;
-  made->least_receives = model.least_receives;
-  made->most_receives = model.most_receives;
-  made->timeouts = model.timeouts;
-  made->set(model.endpoint_flags &
-            (kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | 0x800 | 0x4000 |
-             kMayPost | kNoReceives | kNoAccepts | kSharesConnection | 0x80000000));
-  made->flags2 = model.flags2 & 1;
+  made->settings = model.settings;
+  made->set(model.endpoint_flags & kInherited);
   ZELK_TRACE(work, kFieldGeneral, 5, "duplicate endp %p created from parent endp %s",
              static_cast<const void*>(made.get()), model.text().c_str());
   return made;

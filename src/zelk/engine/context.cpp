@@ -70,23 +70,24 @@ std::shared_ptr<Context> Context::make(Work& work, const Site& site, const Setti
       std::make_shared<Context>(work, site, settings, (first ? *first->library : *work.library).clone());
   const LibraryContext& library = *made->library;
   uint32_t flags = 0;
-  if (creation_flags & 4) flags |= kChecksThreads;
+  if (creation_flags & ZELK_CONTEXT_CHECKED) flags |= kChecksThreads;
 
-  // One way to wait serves all modes. They are kept for dumps, but in the last one nobody may wait.
-  if (creation_flags & 0x10000000) {
+  if (creation_flags & kWithoutWaits) {
     flags |= kNoWaits;
-  } else if (library.trace_level() == INT32_MAX || library.field_mask() & 0x200) {
-    flags |= 0x20;
+  } else if (library.trace_level() == INT32_MAX || library.field_mask() & kAsksForReadyLists) {
+    flags |= kReadyListWaits;
   } else {
-    flags |= library.field_mask() & 0x400 ? 0x40 : 0x10;
+    flags |= library.field_mask() & kAsksForOtherWaits ? kOtherWaits : kOrdinaryWaits;
   }
 
   const bool may_be_safe = !first || first->context_flags & kThreadSafe;
-  if (creation_flags & 1 && !may_be_safe) {
+  const bool must_be_safe = creation_flags & ZELK_CONTEXT_THREADED;
+  if (must_be_safe && !may_be_safe) {
     refuse(work, zelkretFail,
            "cannot initialize thread safe context when process was not initialized as thread safe");
   }
-  if (creation_flags & 1 || (first && may_be_safe && !(creation_flags & 0x2000))) flags |= kThreadSafe;
+  const bool inherits = first && !(creation_flags & ZELK_CONTEXT_UNTHREADED);
+  if (must_be_safe || (inherits && may_be_safe)) flags |= kThreadSafe;
   made->context_flags = flags;
   made->build_stack(work, nullptr, 0);
   try {
@@ -104,7 +105,6 @@ void Context::enter(const Work& work, Object& object) {
       const std::lock_guard guard(living().mutex);
       if (living().is_open) {
         living().contexts.insert(id);
-        is_entered_ = true;
         return;
       }
     }
@@ -148,7 +148,7 @@ void Context::leave_all_to_parent() {
 void Context::end_all(Work& work, Context& first, const std::function<void()>& each_second) {
   const auto end = [&](Object& context) {
     const Locked hold(work, context);
-    context.retire(work, 0x80000000);
+    context.retire(work, ZELK_DESTROY_FORCED);
   };
   // A thread of the parent may have been between taking an object out of the table and out of its context.
   const auto forget_those_of_parent = [] {
@@ -210,7 +210,7 @@ bool Context::end(Work& work, uint32_t) {
   for (int stage = 0; stage <= kLeftOver; ++stage) {
     for (auto object = object_before(UINT64_MAX, stage); object; object = object_before(object->id, stage)) {
       const Locked hold(work, *object);
-      object->retire(work, 0x80000000);
+      object->retire(work, ZELK_DESTROY_FORCED);
     }
   }
   {

@@ -23,7 +23,20 @@ class Context final : public ModuleObject, private WaitingRoom {
  public:
   static constexpr const char* kName = "zelkContext";
 
-  enum Flag : uint32_t { kChecksThreads = 1, kThreadSafe = 2, kNoWaits = 0x80 };
+  enum Flag : uint32_t {
+    kChecksThreads = 0x1,
+    kThreadSafe = 0x2,
+
+    // One way to wait serves all. Which one was asked for is kept for dumps; with the last one nobody may
+    // wait.
+    kOrdinaryWaits = 0x10,
+    kReadyListWaits = 0x20,
+    kOtherWaits = 0x40,
+    kNoWaits = 0x80,
+  };
+
+  /// Flag of `make`, beside those that callers have: the context is no place to wait.
+  static constexpr uint32_t kWithoutWaits = 0x10000000;
 
   /// `first`: the library's own context; null for that one itself.
   static std::shared_ptr<Context> make(Work& work, const Site& site, const Settings& settings,
@@ -132,7 +145,6 @@ class Context final : public ModuleObject, private WaitingRoom {
   uint32_t unsent_ = 0;   ///< endpoints with unsent data
   bool has_sender_ = false, sender_rests_ = false;
   std::condition_variable sender_wake_;
-  bool is_entered_ = false;  ///< counted among all contexts
   int threads_inside_ = 0;
   pid_t thread_inside_ = 0;
 };

@@ -22,7 +22,7 @@ void zelkInternalContext(Work& work, const Site& site, uint64_t* handle, uint32_
   const auto library = zelkFetchGlobal(work);
   const std::shared_ptr<Context>& first = library->first;
   const auto context =
-      flags & 0x40000 ? first : Context::make(work, site, library->settings, first.get(), flags);
+      flags & ZELK_CONTEXT_FIRST ? first : Context::make(work, site, library->settings, first.get(), flags);
   *handle = context->id;
   ZELK_TRACE(work, kFieldGeneral, 4, "created new context at %s", context->text().c_str());
 }
@@ -60,7 +60,8 @@ std::shared_ptr<Endpoint> make_endpoint(Work& work, Context& context, const Site
   if (name) {
     const auto address = make_address(work, context, site, name, flags);
     const Locked hold(work, *endpoint);
-    const Outcome outcome = attempt([&] { zelkInternalBind(work, *endpoint, *address, flags & ~0x4000u); });
+    const Outcome outcome =
+        attempt([&] { zelkInternalBind(work, *endpoint, *address, flags & ~ZELK_RETHROW); });
     if (outcome.code) refuse(work, outcome.code, "failed to bind address to endpoint name '%s'", name);
   }
   endpoint->enter(work);

@@ -225,12 +225,12 @@ void Endpoint::dump(Work& work, uint32_t dump_flags) {
   dump_line(work, "remote Address : %s", remote_address->text().c_str());
   dump_line(work, "cookie         : %p", cookie);
   dump_line(work, "numAccept      : %u", outstanding_accepts);
-  dump_line(work, "maxAccept      : %u", most_accepts);
-  dump_line(work, "minAccept      : %u", least_accepts);
+  dump_line(work, "maxAccept      : %u", settings.most_accepts);
+  dump_line(work, "minAccept      : %u", settings.least_accepts);
   dump_line(work, "numRecv        : %u", outstanding_receives);
-  dump_line(work, "maxRecv        : %u", most_receives);
-  dump_line(work, "minRecv        : %u", least_receives);
-  dump_line(work, "bufferSize     : %u", buffer_size);
+  dump_line(work, "maxRecv        : %u", settings.most_receives);
+  dump_line(work, "minRecv        : %u", settings.least_receives);
+  dump_line(work, "bufferSize     : %u", settings.buffer_size);
   dump_line(work, "pidPeer        : %u", peer_process.load());
   dump_line(work, "child          : %p", kNone);
   dump_line(work, "sendp          : %p", kNone);
@@ -239,10 +239,10 @@ void Endpoint::dump(Work& work, uint32_t dump_flags) {
   dump_line(work, "readyLink      : %d", 1);
   dump_line(work, "flags          : 0x%x", endpoint_flags.load());
   dump_line(work, "usrFlags       : 0x%x", creation_flags);
-  dump_line(work, "timeout.syncSend : %u", timeouts.send);
-  dump_line(work, "timeout.syncRecv : %u", timeouts.receive);
-  dump_line(work, "timeout.syncConnect : %u", timeouts.connect);
-  dump_line(work, "timeout.syncAccept : %u", timeouts.accept);
+  dump_line(work, "timeout.syncSend : %u", settings.send_time);
+  dump_line(work, "timeout.syncRecv : %u", settings.receive_time);
+  dump_line(work, "timeout.syncConnect : %u", settings.connect_time);
+  dump_line(work, "timeout.syncAccept : %u", settings.accept_time);
 
   std::vector<const Request*> done;
   for (const Requests* const list :

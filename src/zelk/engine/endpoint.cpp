@@ -18,8 +18,8 @@ Endpoint::Endpoint(Work& work, std::shared_ptr<Context> context, const Site& sit
       creation_flags(creation_flags),
       local_address(std::make_shared<Address>(work, context, site, creation_flags)),
       remote_address(std::make_shared<Address>(work, context, site, creation_flags)) {
-  if (creation_flags & 0x80000000) set(kClscCompatible);
-  if (creation_flags & 0x20000) set(kMayPost);
+  if (creation_flags & ZELK_CLSC_MESSAGES) set(kClscCompatible);
+  if (creation_flags & ZELK_POSTABLE) set(kMayPost);
   start_stack(work, ModuleType::endpoint);
 }
 

@@ -43,13 +43,16 @@ class Endpoint final : public Waitable {
     kAcceptDone = 0x100000,
     kSharesConnection = 0x200000,  ///< it works for logical endpoints
     kAcceptPending = 0x400000,
+
+    /// What an accepted endpoint has from its listener, beside the settings.
+    kInherited = kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | kMayPost |
+                 kNoReceives | kNoAccepts | kSharesConnection,
   };
 
   Endpoint(Work& work, std::shared_ptr<Context> context, const Site& site, uint32_t creation_flags);
 
   /// A new endpoint after the model of a listening one, for a connection that it accepts. Not entered yet.
-  static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model,
-                                             const Site& site);  // zelkEndpointDuplicateF
+  static std::shared_ptr<Endpoint> duplicate(Work& work, Endpoint& model, const Site& site);
 
   /// The same after a model that was made by `duplicate` and is only copied: the addresses are taken over as
   /// they are, which costs a fraction of resolving their names. Their modules need an `init` for that.
@@ -120,7 +123,7 @@ class Endpoint final : public Waitable {
   /// Finished requests go to `callback` from now on, also those that are there already. It runs with the lock
   /// held and takes no other endpoint's.
   using Callback = std::function<void(Work&, Request&)>;
-  void set_callback(Callback callback);  // zelkEndpointSetCallback
+  void set_callback(Callback callback);
 
   /// For texts: requests, as they were when the lock was given back last.
   struct Shown {
@@ -140,22 +143,28 @@ class Endpoint final : public Waitable {
   // State ---------------------------------------------------------------------------------------------------
 
   const uint32_t creation_flags;  ///< usrFlags
-  std::atomic<uint32_t> endpoint_flags{0}, flags2{0};
+  std::atomic<uint32_t> endpoint_flags{0};
   const std::shared_ptr<Address> local_address, remote_address;
   std::shared_ptr<Endpoint> carrier;  ///< whose connection it shares with others; null when it has its own
   void* cookie = nullptr;
-  uint32_t outstanding_accepts = 0, most_accepts = 2, least_accepts = 1;
-  uint32_t outstanding_receives = 0, most_receives = 10, least_receives = 5;
-  uint32_t buffer_size = 10240;
-  uint32_t taken_off = 0;  ///< what a module above takes off the front of each message
+  uint32_t outstanding_accepts = 0, outstanding_receives = 0;
+
+  /// What callers and modules set. An accepted endpoint begins with the settings of its listener.
+  struct Settings {
+    uint32_t least_accepts = 1, most_accepts = 2;
+    uint32_t least_receives = 5, most_receives = 10;
+    uint32_t buffer_size = 10240;
+    uint32_t taken_off = 0;  ///< what a module above takes off the front of each message
+
+    // Time limits of synchronous calls, in milliseconds.
+    uint32_t send_time = UINT32_MAX, receive_time = UINT32_MAX;
+    uint32_t connect_time = UINT32_MAX, accept_time = UINT32_MAX;
+  } settings;
 
   /// Until the peer has proved itself: what is longer ends the connection, and the next message isn't begun
   /// before a module above has dealt with the last one. 0: no limit.
   uint32_t longest_message = 0;
   std::atomic<uint32_t> peer_process{0};
-  struct Timeouts {
-    uint32_t send = UINT32_MAX, receive = UINT32_MAX, connect = UINT32_MAX, accept = UINT32_MAX;
-  } timeouts;  ///< of synchronous calls, in milliseconds
   uint32_t disconnect_code = zelkretConnectionInvalid;
 
   /// Looks at the socket before a caller waits for data. After each one in vain twice as many calls go
@@ -170,8 +179,8 @@ class Endpoint final : public Waitable {
   } glances;
 
   // The newest packets, while packets are traced.
-  void add_packet(const Work& work, const PacketInfo& packet);  // zelkEndpointAddPacketInfo
-  uint32_t next_send = 1, next_receive = 1;                     ///< sequence numbers
+  void add_packet(const Work& work, const PacketInfo& packet);
+  uint32_t next_send = 1, next_receive = 1;  ///< sequence numbers
 
  private:
   friend class Container;
@@ -184,7 +193,8 @@ class Endpoint final : public Waitable {
 
   using Requests = std::list<Request>;
   static constexpr uint32_t kDisconnect = 0x80000000;  ///< among what there is to report
-  static constexpr std::array<uint32_t, 4> kKinds{kSends, kReceives, kConnects, kAccepts};
+  static constexpr std::array<uint32_t, 4> kKinds{ZELK_WAIT_SENDS, ZELK_WAIT_RECEIVES, ZELK_WAIT_CONNECTS,
+                                                  ZELK_WAIT_ACCEPTS};
 
   static std::shared_ptr<Endpoint> copy_without_addresses(Work& work, const Endpoint& model,
                                                           const Site& site);
@@ -194,7 +204,7 @@ class Endpoint final : public Waitable {
   void count(Request& request, bool is_outstanding);
   Requests& finished(uint32_t kind);
   void run_entrusted(Work& work);
-  void process_ready(Work& work);  // zelkEndpointProcess
+  void process_ready(Work& work);
   void judge_done(Work& work);
   void judge(Work& work, Request& request);
   void give_up_requests(Work& work);

@@ -63,7 +63,7 @@ void Endpoint::retire_request(Work& work, Request& request) {
     accepted->retire(work, 0);
   }
   count(request, false);
-  if (request.buffer.size() == buffer_size) kept_buffer_ = std::move(request.buffer);
+  if (request.buffer.size() == settings.buffer_size) kept_buffer_ = std::move(request.buffer);
   request.buffer = Buffer();
   request.asker = Asker();
   request.address.reset();
@@ -197,7 +197,7 @@ void Endpoint::judge(Work& work, Request& request) {
     return context().tell_waiters();
   }
   // A receive that failed with its connection is reported as the disconnect.
-  const bool is_for_nobody = breaks_connection && request.kind() & (kReceives | kAccepts);
+  const bool is_for_nobody = breaks_connection && request.kind() & (ZELK_WAIT_RECEIVES | ZELK_WAIT_ACCEPTS);
   if (is_for_callback || request.is_internal() || is_for_nobody) {
     ZELK_TRACE(work, kFieldWait, 3, "[req]  Retiring internal req %s", request_text(request).c_str());
     return retire_request(work, request);
@@ -209,7 +209,7 @@ void Endpoint::judge(Work& work, Request& request) {
 
 void Endpoint::report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t& count, uint32_t kinds) {
   if (is_dying() || is(kNotHandedOut) || is(kCallback)) return;
-  const bool is_peek = kinds & kPeek;
+  const bool is_peek = kinds & ZELK_WAIT_PEEK;
   const auto is_there = [&](const Request& request) {
     return std::any_of(records, records + count,
                        [&](const zelkreqinfo& record) { return record.req == name_in_record(request); });
@@ -226,8 +226,8 @@ void Endpoint::report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t&
       }
     }
     if (!request) break;
-    if (request->kind() == kSends) dump_for_topic(work, kReportedSends, *request);
-    if (request->kind() == kReceives) dump_for_topic(work, kReportedReceives, *request);
+    if (request->kind() == ZELK_WAIT_SENDS) dump_for_topic(work, kReportedSends, *request);
+    if (request->kind() == ZELK_WAIT_RECEIVES) dump_for_topic(work, kReportedReceives, *request);
     fill_record(work, *request, records[count], is_peek);
     ++count;
     ZELK_TRACE(work, kFieldWait, 3, "[req]  Completed %s req %s", is_peek ? "peek" : "",

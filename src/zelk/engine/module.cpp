@@ -87,9 +87,9 @@ void ModuleObject::build_stack(Work& work, const char* name, uint32_t creation_f
     } else {
       NameRecord root;
       root.name = name ? name : "";
-      if (creation_flags & 0x10) root.above.push_back("mux");
-      if (creation_flags & 0x10000) root.above.push_back("clsa");
-      if (creation_flags & 0x20) root.above.push_back("packet");
+      if (creation_flags & ZELK_SHARED) root.above.push_back("mux");
+      if (creation_flags & ZELK_AUTHENTICATED) root.above.push_back("clsa");
+      if (creation_flags & ZELK_FRAMED) root.above.push_back("packet");
       root.above.push_back(split_type_name(work, name).type);
       build(work, nullptr, root);
     }

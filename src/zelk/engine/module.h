@@ -197,17 +197,16 @@ class ModuleObject : public Object {
   /// Puts the modules between head and base that the name and the creation flags ask for, creates them, and
   /// has `use` begin with them. When any of that fails, they are taken out again.
   void build_stack(
-      Work& work, const char* name, uint32_t creation_flags,
-      const std::function<void()>& use = [] {});  // zelkModuleObjectStackCreate
+      Work& work, const char* name, uint32_t creation_flags, const std::function<void()>& use = [] {});
 
   /// Puts the same modules between head and base as another object has, with their settings.
-  void copy_stack(Work& work, const ModuleObject& model);  // zelkModuleObjectStackCopy
+  void copy_stack(Work& work, const ModuleObject& model);
 
   /// Adds a module right below the head.
-  void add_module(Work& work, std::string_view name);  // zelkModuleObjectStackAdd
+  void add_module(Work& work, std::string_view name);
 
   /// The module of the same name as `like` in this object's stack; refused when there is none.
-  Module& matching(const Work& work, const Module& like) const;  // zelkModuleObjectFindMatchingCtx
+  Module& matching(const Work& work, const Module& like) const;
 
   std::string stack_text() const;
   void dump(Work& work, uint32_t dump_flags) override;
@@ -228,7 +227,6 @@ class ModuleObject : public Object {
 };
 
 [[noreturn]] void no_module_below(const Work& work, const Module* module, uint32_t operation);
-[[noreturn]] void no_module_above(const Work& work, const Module& module);
 
 /// Runs an operation in the first module from `module` on downwards that offers it.
 template <auto operation, class... Arguments>

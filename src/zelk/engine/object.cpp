@@ -11,6 +11,7 @@
 #include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
+#include "qvx/zelk.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
@@ -97,7 +98,7 @@ void Object::enter(const Work& work) {
 }
 
 void Object::retire(Work& work, uint32_t destroy_flags) {
-  if (destroy_flags & 0x80000000) flags |= kForced;
+  if (destroy_flags & ZELK_DESTROY_FORCED) flags |= kForced;
   if (is_dying()) return;
   const bool has_ended = end(work, destroy_flags);
   const Lock guard = context_->guard();

@@ -13,13 +13,13 @@ namespace qvx::zelk {
 uint32_t Request::kind() const {
   switch (type) {
     case RequestType::send:
-      return kSends;
+      return ZELK_WAIT_SENDS;
     case RequestType::receive:
-      return kReceives;
+      return ZELK_WAIT_RECEIVES;
     case RequestType::connect:
-      return kConnects;
+      return ZELK_WAIT_CONNECTS;
     case RequestType::accept:
-      return kAccepts;
+      return ZELK_WAIT_ACCEPTS;
     case RequestType::accept_link:
       return 0;
   }

@@ -22,16 +22,6 @@ class Endpoint;
 /// The values are shown in texts.
 enum class RequestType : uint32_t { connect = 1, accept = 2, send = 3, receive = 4, accept_link = 5 };
 
-/// What a wait can ask for, as in its flags.
-constexpr uint32_t kPeek = 0x40;
-constexpr uint32_t kSends = 0x100;
-constexpr uint32_t kReceives = 0x200;
-constexpr uint32_t kConnects = 0x400;
-constexpr uint32_t kAccepts = 0x800;
-constexpr uint32_t kAllKinds = 0xf00;
-constexpr uint32_t kIgnorePosts = 0x8000000;
-constexpr uint32_t kManyRecords = 0x40000000;
-
 /// Work that is entrusted to an endpoint: done by whoever has its lock, before giving it back.
 using Action = std::function<void(Work&, Endpoint&)>;
 
@@ -74,7 +64,7 @@ struct Request {
   explicit Request(Endpoint& endpoint) : endpoint(endpoint) {}
 
   bool is_internal() const { return top != nullptr || type == RequestType::accept_link; }
-  uint32_t kind() const;  ///< the flag that asks for it; 0 for a link
+  uint32_t kind() const;  ///< the flag of waits that asks for it; 0 for a link
   bool has_failed() const { return code != zelkretSuccess && code != zelkretMoreData; }
 
   /// Received bytes.

@@ -15,7 +15,7 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
                 const Ready& ready, Reader* reader = nullptr) {
   Context& context = endpoint.context();
   context.check_waits(work);
-  const bool ignores_posts = flags & kIgnorePosts;
+  const bool ignores_posts = flags & ZELK_WAIT_IGNORE_POSTS;
   uint32_t code = zelkretSuccess;
   {
     const Released released(work, endpoint);
@@ -175,7 +175,7 @@ class Loan {
 void zelkInternalConnectSync(Work& work, Endpoint& endpoint, Address& address, uint32_t flags) {
   AwaitedRequest request(work, endpoint);
   request.number = zelkInternalConnect(work, endpoint, address, nullptr, &request.awaited);
-  request.wait(endpoint.timeouts.connect, flags, "connect");
+  request.wait(endpoint.settings.connect_time, flags, "connect");
 }
 
 void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Address> address, const void* data,
@@ -193,7 +193,7 @@ void zelkInternalSendSync(Work& work, Endpoint& endpoint, std::shared_ptr<Addres
     if (moved > 0) zelkInternalDisconnectF(work, endpoint);  // nothing may follow a part of a message
     throw;
   }
-  request.wait(endpoint.timeouts.send, flags, "send", sent);
+  request.wait(endpoint.settings.send_time, flags, "send", sent);
 }
 
 void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, uint32_t flags) {
@@ -212,12 +212,12 @@ void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, 
   if (!accepted)
     refuse(work, zelkretFail, "must provide completed endpoint location for accept on %s", text.c_str());
 
-  const Deadline deadline = deadline_after(endpoint.timeouts.accept);
+  const Deadline deadline = deadline_after(endpoint.settings.accept_time);
   for (;;) {
-    if (Request* const request = endpoint.oldest_finished(kAccepts)) {
+    if (Request* const request = endpoint.oldest_finished(ZELK_WAIT_ACCEPTS)) {
       zelkreqinfo record;
       uint32_t count = 0;
-      endpoint.report(work, &record, 1, count, kAccepts);
+      endpoint.report(work, &record, 1, count, ZELK_WAIT_ACCEPTS);
       if (record.ret != zelkretSuccess) refuse(work, record.ret, "failed sync request");
       *accepted = record.endpA;
       return;
@@ -225,7 +225,7 @@ void zelkInternalAcceptSync(Work& work, Endpoint& endpoint, uint64_t* accepted, 
     if (endpoint.is(Endpoint::kDisconnected)) refuse(work, endpoint.lost_code(), "failed sync request");
     // Waits report no disconnect of a listener.
     wait_until(work, endpoint, deadline, flags, "accept",
-               [&] { return endpoint.has(kAccepts) || endpoint.is(Endpoint::kDisconnected); });
+               [&] { return endpoint.has(ZELK_WAIT_ACCEPTS) || endpoint.is(Endpoint::kDisconnected); });
   }
 }
 
@@ -246,13 +246,13 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     if (name && name_size > 0) put(name, name_size, sender);
     if (received) *received = bytes;
   };
-  const Deadline deadline = deadline_after(endpoint.timeouts.receive);
+  const Deadline deadline = deadline_after(endpoint.settings.receive_time);
   for (;;) {
-    if (Request* const request = endpoint.oldest_finished(kReceives)) {
+    if (Request* const request = endpoint.oldest_finished(ZELK_WAIT_RECEIVES)) {
       if (!*buffer) {
         zelkreqinfo record;
         uint32_t count = 0;
-        endpoint.report(work, &record, 1, count, kReceives);
+        endpoint.report(work, &record, 1, count, ZELK_WAIT_RECEIVES);
         if (record.ret != zelkretSuccess) refuse(work, record.ret, "failed sync request");
         *buffer = record.buf;
         return deliver(record.name, record.olen);
@@ -274,7 +274,7 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     DirectRead direct(work, endpoint, *buffer, length);
     Loan loan(work, endpoint);
     const auto has_own = [&] { return direct.reader().moved > 0 || loan.is_done(); };
-    const auto has_data = [&] { return has_own() || endpoint.oldest_finished(kReceives); };
+    const auto has_data = [&] { return has_own() || endpoint.oldest_finished(ZELK_WAIT_RECEIVES); };
     if (*buffer && length > 0) {
       loan.lend(*buffer, length);
       glance(work, endpoint, has_data);
@@ -282,7 +282,7 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     if (!has_data()) {
       wait_until(
           work, endpoint, deadline, flags, "recv",
-          [&] { return has_own() || direct.reader().has_to_look || endpoint.has(kReceives); },
+          [&] { return has_own() || direct.reader().has_to_look || endpoint.has(ZELK_WAIT_RECEIVES); },
           direct.waiting());
     }
     if (direct.reader().has_to_look) {

@@ -196,7 +196,7 @@ bool zelkEndpointSetupReceive(Work& work, Endpoint& endpoint) {
   if (endpoint.is(E::kDisconnected | E::kNoReceives)) return true;
   if (!endpoint.is(E::kMayReceive) && (endpoint.is(E::kNeedsConnection) || !endpoint.is(E::kBound)))
     return true;
-  while (endpoint.outstanding_receives < endpoint.least_receives) {
+  while (endpoint.outstanding_receives < endpoint.settings.least_receives) {
     if (!start<&Operations::recv>(work, endpoint, RequestType::receive)) return false;
   }
   return true;
@@ -206,7 +206,7 @@ bool zelkEndpointSetupAccept(Work& work, Endpoint& endpoint) {
   using E = Endpoint;
   if (!endpoint.is(E::kListening) || !endpoint.is(E::kMayAccept)) return true;
   if (endpoint.is(E::kDisconnected | E::kNoAccepts)) return true;
-  while (endpoint.outstanding_accepts < endpoint.least_accepts) {
+  while (endpoint.outstanding_accepts < endpoint.settings.least_accepts) {
     if (!start<&Operations::accept>(work, endpoint, RequestType::accept)) return false;
   }
   return true;

@@ -6,10 +6,12 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr uint32_t kAllKinds = ZELK_WAIT_SENDS | ZELK_WAIT_RECEIVES | ZELK_WAIT_CONNECTS | ZELK_WAIT_ACCEPTS;
+
 uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, uint32_t& count,
                  Deadline deadline, uint32_t kinds) {
   Context& context = on.context();
-  const bool ignores_posts = kinds & kIgnorePosts;
+  const bool ignores_posts = kinds & ZELK_WAIT_IGNORE_POSTS;
   Lock lock = context.guard();
   uint32_t seen = 0;  // records before the last look at the network
   context.wait_num = std::max(context.wait_num.load(), uint32_t(on.count_endpoints()));
@@ -58,7 +60,7 @@ uint32_t zelkInternalWait(Work& work, Object& object, zelkreqinfo* records, uint
     refuse(work, zelkretFail, "invalid wait parameters reqList %p, nreq %u, creq %p",
            static_cast<void*>(records), room, static_cast<void*>(count));
   }
-  if (room > 1 && !(flags & kManyRecords)) {
+  if (room > 1 && !(flags & ZELK_WAIT_MANY)) {
     ZELK_TRACE(work, kFieldWait, 5, "forcing nreq %u to 1 to avoid possible client problems", room);
     room = 1;
   }

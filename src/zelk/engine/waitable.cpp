@@ -126,7 +126,7 @@ std::shared_ptr<Waitable> Container::take_member() {
 bool Container::end(Work& work, uint32_t destroy_flags) {
   ZELK_TRACE(work, kFieldGeneral, 4, "destroying cont %s", text().c_str());
   leave_for_good();
-  const uint32_t forced = flags & kForced ? 0x80000000 : 0;
+  const uint32_t forced = flags & kForced ? ZELK_DESTROY_FORCED : 0;
   for (;;) {
     std::shared_ptr<Waitable> member;
     {
@@ -134,7 +134,7 @@ bool Container::end(Work& work, uint32_t destroy_flags) {
       member = take_member();
     }
     if (!member) break;
-    if (!forced && !(destroy_flags & 0x800000)) continue;
+    if (!forced && !(destroy_flags & ZELK_DESTROY_MEMBERS)) continue;
     const Locked hold(work, *member);
     member->retire(work, destroy_flags | forced);
   }

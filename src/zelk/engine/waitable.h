@@ -3,6 +3,7 @@
 #include <list>
 #include <memory>
 
+#include "qvx/zelk.h"
 #include "zelk/engine/module.h"
 
 namespace qvx::zelk {
@@ -53,7 +54,7 @@ class Container final : public Waitable {
   std::shared_ptr<Endpoint> next(uint32_t kinds) override;
   size_t count_endpoints() const override;
   void put_into(Container& container) override { container.add(*this); }
-  bool may_be_posted() const override { return creation_flags & 0x20000; }
+  bool may_be_posted() const override { return creation_flags & ZELK_POSTABLE; }
   void add(Endpoint& endpoint);
   void add(Container& container);
   void remove(Waitable& member);

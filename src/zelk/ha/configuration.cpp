@@ -49,15 +49,6 @@ bool to_bool(const Work& work, const std::string& name, const std::string& value
 
 }  // namespace
 
-Configuration::Configuration(const Settings& settings) {
-  timers.hold = settings.hold_time;
-  timers.retry = settings.retry_time;
-  timers.send = settings.send_time;
-  timers.connect = settings.connect_time;
-  timers.ack = settings.acknowledge_time;
-  timers.interface_request = settings.interface_request_time;
-}
-
 Timers paced(Timers timers) {
   constexpr uint32_t kShortest = 10;
   for (uint32_t* const pause :

@@ -10,7 +10,7 @@ namespace qvx::zelk::ha {
 
 /// What callers can read and set of the layer by name ("haRetryTime").
 struct Configuration {
-  explicit Configuration(const Settings& settings);
+  explicit Configuration(const Settings& settings) : timers(settings.ha) {}
 
   std::string name;  ///< of this process among all others, once it has one
   bool is_bootstrap = false;

@@ -300,7 +300,7 @@ void Connections::take_accepted(EndpointId id, const Endpoint& listener, const N
   const auto endpoint = std::make_shared<Endpoint>(id);
   endpoints_.emplace(id, endpoint);
   endpoint->state = Endpoint::kConnected;
-  endpoint->limits = home_.timers.limits();
+  endpoint->limits = home_.timers;
   const uint32_t high = home_.random(), low = home_.random();
   endpoint->port = listener.port + "/" + unique_name(high, low);
   endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));

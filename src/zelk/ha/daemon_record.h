@@ -10,9 +10,9 @@ namespace qvx::zelk::ha {
 
 /// All that this host's daemon and its clients say to each other: a message is one record, which lies in
 /// memory as it travels. Fields that a type doesn't use are zero.
-struct DaemonRecord {     // zelkhaDaemonRecord
-  enum Type : uint32_t {  // zelkhaDaemonMsgType
-    kEstablish = 1,       ///< who the client is
+struct DaemonRecord {
+  enum Type : uint32_t {
+    kEstablish = 1,  ///< who the client is
     kEstablishAck = 2,
     kCreateName = 5,  ///< the client has a port
     kCreateNameAck = 6,

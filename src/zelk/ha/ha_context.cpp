@@ -230,7 +230,7 @@ void HaContext::pass_on_configuration() {
 std::shared_ptr<HaEndpoint> HaContext::make_endpoint(Work& work, const Site& site, HaOwner owner,
                                                      uint32_t flags) {
   if (!is_running()) enroll(work);
-  const EndpointLimits limits = configuration().timers.limits();
+  const EndpointLimits limits = configuration().timers;
   const auto endpoint = std::make_shared<HaEndpoint>(shared(), site, limits, owner, flags);
   endpoint->enter(work);
   try {
@@ -430,7 +430,7 @@ EndpointId HaContext::accept(EndpointId listener) {
     const auto* const endpoint = static_cast<const HaEndpoint*>(use.get());
     const auto group = endpoint ? endpoint->group_for_connections() : nullptr;
     if (!group) return;
-    accepted = std::make_shared<HaEndpoint>(shared(), Site::here(), configuration().timers.limits());
+    accepted = std::make_shared<HaEndpoint>(shared(), Site::here(), configuration().timers);
     accepted->enter(work);
     accepted->join(work, group);
   });

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "zelk/core/settings.h"
 #include "zelk/core/work.h"
 #include "zelk/ha/message.h"
 #include "zelk/ha/paths.h"
@@ -35,31 +36,6 @@ class Outside {
   virtual EndpointId accept(EndpointId listener) = 0;
 
   virtual std::string text() const { return {}; }  ///< how traces call the layer
-};
-
-/// The limits of an endpoint, fixed when it is made. Times in milliseconds.
-struct EndpointLimits {
-  uint32_t send = 90000, connect = 90000;
-  uint32_t most_sends = 100;  ///< on their way, before callers wait
-};
-
-/// Times in milliseconds.
-struct Timers {
-  EndpointLimits limits() const { return {send, connect, most_sends}; }
-
-  uint32_t retry = 1000;  ///< the longest time between two tries to send a packet
-  uint32_t hold = 30000;  ///< for packets that came too early
-  uint32_t send = 90000;
-  uint32_t connect = 90000;
-  uint32_t ack = 10;
-  uint32_t sign_of_life = 1000;  ///< "haDisconnectTime": a silent node says something (bootstrap mode)
-  uint32_t live = 600000;        ///< after which silence means death (bootstrap mode)
-  uint32_t no_path = 5000;
-  uint32_t idle = 5000;  ///< after which silence is strange
-  uint32_t interface_request = 1000;
-  uint32_t interface_update = 5000;  ///< between two looks at this host's own interfaces
-  uint32_t balance = 5000;           ///< between two reports of the traffic
-  uint32_t most_sends = 100;         ///< of an endpoint, before its callers wait
 };
 
 /// Keeps many from doing the same thing at once: each gets a millisecond of his own.

@@ -159,8 +159,8 @@ uint32_t security(Work& work, Module& module, const Attribute&, const AttributeC
 template <auto least, auto most>
 uint32_t outstanding(Work& work, Module& module, const Attribute& attribute, const AttributeCall& call) {
   constexpr int32_t kLeast = 1, kMost = 100;
-  Endpoint& endpoint = endpoint_of(module);
-  if (!call.is_set) return answer_number(work, call, endpoint.*least);
+  Endpoint::Settings& settings = endpoint_of(module).settings;
+  if (!call.is_set) return answer_number(work, call, settings.*least);
   uint32_t number = 0;
   if (const uint32_t code = take_number(work, call, number)) return code;
   const int32_t given = int32_t(number), stored = std::clamp(given, kLeast, kMost);
@@ -168,14 +168,14 @@ uint32_t outstanding(Work& work, Module& module, const Attribute& attribute, con
     ZELK_TRACE(work, kFieldBase, 2, "modifying specified %s %d to %d, within range of [%d to %d]",
                attribute.name == std::string_view("numRecv") ? "recv" : "acpt", given, stored, kLeast, kMost);
   }
-  endpoint.*least = uint32_t(stored);
-  endpoint.*most = uint32_t(stored) * 2;
+  settings.*least = uint32_t(stored);
+  settings.*most = uint32_t(stored) * 2;
   return zelkretSuccess;
 }
 
 template <auto member>
 uint32_t time_limit(Work& work, Module& module, const Attribute&, const AttributeCall& call) {
-  uint32_t& stored = endpoint_of(module).timeouts.*member;
+  uint32_t& stored = endpoint_of(module).settings.*member;
   return call.is_set ? take_number(work, call, stored) : answer_number(work, call, stored);
 }
 
@@ -190,12 +190,14 @@ constexpr Attribute kContextAttributes[] = {
 };
 constexpr Attribute kEndpointAttributes[] = {
     {"security", zelktypeString, 256, security},
-    {"numRecv", zelktypeNumber, 4, outstanding<&Endpoint::least_receives, &Endpoint::most_receives>},
-    {"numAccept", zelktypeNumber, 4, outstanding<&Endpoint::least_accepts, &Endpoint::most_accepts>},
-    {"timeout.syncRecv", zelktypeNumber, 4, time_limit<&Endpoint::Timeouts::receive>},
-    {"timeout.syncSend", zelktypeNumber, 4, time_limit<&Endpoint::Timeouts::send>},
-    {"timeout.syncConnect", zelktypeNumber, 4, time_limit<&Endpoint::Timeouts::connect>},
-    {"timeout.syncAccept", zelktypeNumber, 4, time_limit<&Endpoint::Timeouts::accept>},
+    {"numRecv", zelktypeNumber, 4,
+     outstanding<&Endpoint::Settings::least_receives, &Endpoint::Settings::most_receives>},
+    {"numAccept", zelktypeNumber, 4,
+     outstanding<&Endpoint::Settings::least_accepts, &Endpoint::Settings::most_accepts>},
+    {"timeout.syncRecv", zelktypeNumber, 4, time_limit<&Endpoint::Settings::receive_time>},
+    {"timeout.syncSend", zelktypeNumber, 4, time_limit<&Endpoint::Settings::send_time>},
+    {"timeout.syncConnect", zelktypeNumber, 4, time_limit<&Endpoint::Settings::connect_time>},
+    {"timeout.syncAccept", zelktypeNumber, 4, time_limit<&Endpoint::Settings::accept_time>},
     {"objType", zelktypeString, 256, not_implemented},
     {"objName", zelktypeString, 256, not_implemented},
 };

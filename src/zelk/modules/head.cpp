@@ -135,7 +135,7 @@ void zelkmodHeadAttrAddrNameHelper(Work& work, Module& module, const char* text)
   };
   if (!given.type.empty() && name.type.empty()) {
     name.type = given.type;
-    return address.build_stack(work, text, address.creation_flags & 0x10, take_over);
+    return address.build_stack(work, text, address.creation_flags & ZELK_SHARED, take_over);
   }
   if (!given.type.empty() && name.type != given.type && name.type != "mux") {
     refuse(work, zelkretPermissions, "address %p has already been typed %s, newType %s",

@@ -13,8 +13,6 @@
 namespace qvx::zelk {
 namespace {
 
-constexpr uint32_t kMuxFlag = 0x10, kPacketFlag = 0x20;  ///< of endpoints that are created
-
 void zelkmodMuxCreate(Work& work, Module& module, const char* name) {
   endpoint_of(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts | Endpoint::kNeedsConnection |
                           Endpoint::kFailureDisconnects | Endpoint::kMayAccept);
@@ -45,8 +43,8 @@ void zelkmodMuxBindHelper(Work& work, Module& module, const Address& address) {
 /// Makes the shared endpoint, with the other modules that the logical one asks for.
 void zelkmodMuxBindInternal(Work& work, Module& module, Address& address, uint32_t flags) {
   Endpoint& endpoint = endpoint_of(module);
-  uint32_t shared_flags = (endpoint.creation_flags | flags) & ~kMuxFlag;
-  if (address.name().type != "clsc") shared_flags |= kPacketFlag;
+  uint32_t shared_flags = (endpoint.creation_flags | flags) & ~ZELK_SHARED;
+  if (address.name().type != "clsc") shared_flags |= ZELK_FRAMED;
   const std::string name = attribute_text(work, address, "name");
   const auto shared = make_endpoint(work, endpoint.context(), Site::here(), name.c_str(), shared_flags);
   {

@@ -12,7 +12,7 @@
 // Many logical endpoints on one connection. Each message has a header that says to which of them it belongs.
 //
 // A logical endpoint has this module alone. What stands below it in other stacks (authentication, framing,
-// transport) belongs to the shared endpoint, which works for all of them and reports to `on_shared_done`.
+// transport) belongs to the shared endpoint, which works for all of them and reports to `zelkmodMuxCallback`.
 // Locks are taken in the order logical, shared: the callback takes no logical endpoint's lock, it entrusts
 // them what came for them.
 
@@ -37,7 +37,7 @@ class zelkmodMuxConn {
   uint64_t identity() const { return shared->id; }
 
   /// An id that no endpoint has; refused when all are taken.
-  uint16_t new_id(const Work& work);  // zelkmodMuxConnIdGet
+  uint16_t new_id(const Work& work);
 
   /// Whether the next end of an endpoint only gives up a forked process's copy of it: its parent may go on
   /// using the connection. With the last one the peer learns the end from the socket, if that is one.

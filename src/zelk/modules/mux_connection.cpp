@@ -281,7 +281,7 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
 
 zelkmodMuxConn::zelkmodMuxConn(std::shared_ptr<Endpoint> shared, bool is_accepted)
     : shared(std::move(shared)), backlog(std::make_shared<Backlog>(this->shared)), is_accepted(is_accepted) {
-  this->shared->taken_off = keeps_clsc_headers(*this->shared) ? 0 : kOwnHeader;
+  this->shared->settings.taken_off = keeps_clsc_headers(*this->shared) ? 0 : kOwnHeader;
 }
 
 zelkmodMuxConn::~zelkmodMuxConn() {

@@ -142,7 +142,7 @@ char* memory_for(const Work& work, const Module& module, Request& message) {
   }
   if (!message.lent && !message.buffer) {
     try {
-      message.buffer = Buffer(end.length, message.endpoint.taken_off);
+      message.buffer = Buffer(end.length, message.endpoint.settings.taken_off);
     } catch (const std::bad_alloc&) {
       ZELK_TRACE(work, kFieldPacket, 2, "failed to allocate recv buffer for endp %s",
                  message.endpoint.text().c_str());
@@ -236,7 +236,7 @@ void zelkmodPacketMakeRoom(Work& work, Module& module, Request& own) {
   char* const memory = memory_for(work, module, *message);
   own.lent = memory + message->moved;
   own.length = end.length - message->moved;
-  own.behind = end.length >= kLarge ? header_size(module) : endpoint_of(module).buffer_size;
+  own.behind = end.length >= kLarge ? header_size(module) : endpoint_of(module).settings.buffer_size;
 }
 
 /// The module's own receive has read something, or the connection is over.
@@ -275,7 +275,7 @@ bool unwrap(Work& work, const Module& module, Request& request) {
   const uint32_t kept = keeps_headers(module) ? header_size(module) : 0;
   if (!is_begun || rest.size() + kept != end.length) return false;
   if (kept > 0) return true;
-  Buffer message(end.length, request.endpoint.taken_off);
+  Buffer message(end.length, request.endpoint.settings.taken_off);
   rest.copy(message.data(), rest.size());
   request.buffer = std::move(message);
   request.moved = end.length;
@@ -292,7 +292,8 @@ void zelkmodPacketLend(Work& work, Module& module, Request& request, char* buffe
     std::copy_n(request.buffer.data(), there, buffer);
     request.buffer = Buffer();
   } else if (there > 0) {
-    const Outcome outcome = attempt([&] { request.buffer = Buffer(end.length, request.endpoint.taken_off); });
+    const Outcome outcome =
+        attempt([&] { request.buffer = Buffer(end.length, request.endpoint.settings.taken_off); });
     if (outcome.code) return fail_all(work, module, outcome);
     std::copy_n(request.lent, there, request.buffer.data());
   }

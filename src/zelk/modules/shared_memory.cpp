@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "platform/error.h"
+#include "qvx/zelk_memory.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
@@ -15,7 +16,6 @@ namespace qvx::zelk {
 namespace {
 
 constexpr uint64_t kHeaderRegion = UINT64_MAX;  ///< the id of the region for users
-constexpr uint32_t kOpen = 0x100000;            ///< flag: another process has made the memory
 constexpr size_t kMostName = 255;
 constexpr uint32_t kTable = 100;  ///< tables of segments grow by as many
 
@@ -80,7 +80,7 @@ void zelkmodSharedMemSetup(Work& work, Module& module, uint64_t length, uint64_t
   auto& data = module.get<SharedMem>();
   data.length = length;
   data.header_length = header_length;
-  if (!(flags & kOpen)) return zelkmodSharedSegCreate(work, module);
+  if (!(flags & ZELK_MEMORY_OPEN)) return zelkmodSharedSegCreate(work, module);
   do {
     zelkmodSharedSegOpen(work, module);
   } while (data.segments.back().header().continuation != data.segments.back().number());

@@ -94,7 +94,7 @@ std::string address_text(const OsAddress& address) { return address.name; }
 
 const Transport kIpc = {"ipc",
                         6,
-                        0xe1,
+                        Transport::kConnections,
                         {},
                         []() -> std::unique_ptr<Line> { return std::make_unique<LocalLine<kIpcPrefix>>(); },
                         resolve,
@@ -102,7 +102,7 @@ const Transport kIpc = {"ipc",
 const Transport kNamedPipe = {
     "npipe",
     3,
-    0xe1,
+    Transport::kConnections,
     {},
     []() -> std::unique_ptr<Line> { return std::make_unique<LocalLine<kNamedPipePrefix>>(); },
     resolve,

@@ -169,7 +169,7 @@ void zelkmodNetworkBind(Work& work, Module& module, Address& address, uint32_t f
   const auto describe = [&](const char* failure) {
     return format("failed to %s endp %s, addr %s", failure, endpoint.text().c_str(), address.text().c_str());
   };
-  const bool reuses = (flags | endpoint.creation_flags) & 0x8000;
+  const bool reuses = (flags | endpoint.creation_flags) & ZELK_REUSE_ADDRESS;
   if (reuses && !std::ranges::count(transport.options, std::string_view("reuse")))
     refuse(work, zelkretInvalidAttribute, "failed during zelkInternalSetAttribute");
   std::unique_ptr<Line> line;

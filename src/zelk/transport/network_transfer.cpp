@@ -101,7 +101,7 @@ Found receive(Work& work, const Module& module, NetworkEnd& end) {
   if (request.top && request.top->row.operations.make_room)
     request.top->row.operations.make_room(work, *request.top, request);
   const bool is_lent = request.lent;
-  const uint32_t size = is_lent ? request.behind : request.endpoint.buffer_size;
+  const uint32_t size = is_lent ? request.behind : request.endpoint.settings.buffer_size;
   if (request.buffer.size() < size) request.buffer = request.endpoint.take_buffer(size);
   const iovec room[] = {{request.lent, request.length}, {request.buffer.data(), size}};
   const Moved moved = end.line->receive(Pieces(room + !is_lent, room + 1 + (size > 0)));

@@ -73,7 +73,7 @@ constexpr const char* kOptionNames[] = {"nodelay", "reuse", "ttl", "maxconn"};
 
 const Transport kTcp = {"tcp",
                         1,
-                        0x1e1,
+                        Transport::kConnections,
                         kOptionNames,
                         []() -> std::unique_ptr<Line> { return std::make_unique<TcpLine>(); },
                         resolve_host_and_port,

@@ -63,6 +63,7 @@ struct Transport {
     kNeedsConnection = 0x20,  ///< without it: datagrams
     kFailureDisconnects = 0x40,
     kMayAccept = 0x80,
+    kConnections = kNeedsConnection | kFailureDisconnects | kMayAccept,
   };
 
   const char* name;  ///< "tcp"

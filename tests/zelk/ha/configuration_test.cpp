@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/environment.h"
 #include "zelk/core/failure.h"
 
 namespace qvx::zelk::ha {
@@ -40,6 +41,26 @@ TEST_F(ConfigurationTest, AttributesBeginWithTheirDefaults) {
       {"haDisconnectTime", "1000"},
   };
   for (const auto& [name, value] : defaults) EXPECT_EQ(read(name), value) << name;
+}
+
+TEST_F(ConfigurationTest, TheEnvironmentSetsSomeDefaults) {
+  const struct {
+    const char *variable, *value, *attribute, *read;
+  } rows[] = {
+      {"ZELK_HOLD_TIME", "1", "haHoldTime", "1"},
+      {"ZELK_RETRY_TIME", "2", "haRetryTime", "2"},
+      {"ZELK_SEND_TIME", "0x10", "haSendTime", "16"},
+      {"ZELK_CONNECT_TIME", "4", "haConnectTime", "4"},
+      {"ZELK_ACK_TIME", "5", "haAckTime", "5"},
+      {"ZELK_INTERFACE_REQUEST_TIME", "6", "haInterfaceTime", "6"},
+      {"ZELK_DISCONNECT_TIME", "7", "haDisconnectTime", "1000"},  // is no default of that
+  };
+  for (const auto& row : rows) set_env(row.variable, row.value);
+  configuration_ = Configuration(zelkReadTunables());
+  for (const auto& row : rows) {
+    EXPECT_EQ(read(row.attribute), row.read) << row.variable;
+    unset_env(row.variable);
+  }
 }
 
 TEST_F(ConfigurationTest, EachAttributeIsSetAlone) {
