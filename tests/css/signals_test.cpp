@@ -7,6 +7,7 @@
 #include <string>
 
 #include "css/synchronization_daemon.h"
+#include "msg/daemon_ports.h"
 #include "platform/kernel_file.h"
 #include "qvx/clsc.h"
 #include "qvx/clsc_server.h"
@@ -47,7 +48,6 @@ TEST(Signals, ComeToNoThreadOfTheLibrary) {
   });
   char base[16] = "";
   ASSERT_GT(::read(port[0], base, sizeof base), 0);
-  ::setenv("QVX_VOREL_BASEPORT", base, 1);
 
   uint32_t status = 0;
   EXPECT_EQ(clsdinit(nullptr, nullptr, nullptr, CLSD_INIT_THREAD, 0, &status), 0) << status;
@@ -59,9 +59,11 @@ TEST(Signals, ComeToNoThreadOfTheLibrary) {
   EXPECT_EQ(clsclisten(block, "(ADDRESS=(PROTOCOL=IPC)(KEY=signals))", nullptr, &listener,
                        CLSC_CON_AUTH_BACKGROUND),
             0u);
+  choose_daemon_ports();
   int32_t error = 0;
   clsdmctx* const commands = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);
   EXPECT_EQ(error, 0);
+  ::setenv("QVX_VOREL_BASEPORT", base, 1);
   {
     const std::string large(12 << 20, 'x');  // somebody has to send on; outlives the context that sends it
     const zelk::Started library;

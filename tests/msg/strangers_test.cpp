@@ -110,8 +110,9 @@ TEST_F(Strangers, HoldUpNobodyWithASilentDirectory) {
 
 TEST_F(Strangers, HaveFewHandles) {
   HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
-  for (uint16_t id = 2; id <= 16; ++id) peer.write(frame(48, 2, 1, id));
-  peer.write(frame(48, 2, 1, 17));
+  std::string all;  // at once, since the daemon ends each that it looks at
+  for (uint16_t id = 2; id <= 17; ++id) all += frame(48, 2, 1, id);
+  peer.write(all);
   while (!peer.take().empty()) continue;
 }
 
