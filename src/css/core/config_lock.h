@@ -6,6 +6,7 @@
 
 #include "css/core/lock_structure.h"
 #include "platform/clock.h"
+#include "qvx/clssgs.h"
 
 namespace qvx::css {
 
@@ -14,7 +15,12 @@ namespace qvx::css {
 class LockGroup {
  public:
   struct Report {
-    enum Kind : uint32_t { nothing_new = 0, members_changed = 1, for_members = 18 };
+    /// Events of a group.
+    enum Kind : uint32_t {
+      nothing_new = CLSSGS_NOTHING,
+      members_changed = CLSSGS_MEMBERS_CHANGED,
+      for_members = 18
+    };
 
     uint32_t kind;
     uint32_t incarnation;

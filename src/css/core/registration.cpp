@@ -55,7 +55,7 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
     }
   }();
   if (reply.status() != kDone) return reply;
-  if (reply.all().size() >= kJoinedIncarnation) member = reply.u32(kJoinedMember);
+  if (reply.all().size() >= kJoinedMember + sizeof member) member = reply.u32(kJoinedMember);
   is_joined_ = true;  // from here on another thread may end this, and names the member
   at_join = {.incarnation = reply.u32(kJoinedIncarnation),
              .members = reply.u32(kJoinedMembers),

@@ -16,12 +16,12 @@ enum Message : uint16_t {
   kLeave = 7,
   kJoinShare = 8,
   kLeaveShare = 9,
-  kReadPrivateData = 10,  ///< of a member, as the next one
-  kReadPublicData = 11,
+  kReadPrivateData = 10,  ///< of a member
+  kReadPublicData = 11,   ///< of a member
   kIdentifyMember = 14,
   kIntroduced = 15,
   kListNodeGroup = 16,  ///< as kListMembers, for the group of all nodes
-  kMaintain = 17,
+  kMaintain = 17,       ///< also asks the daemon to end
   kInvalidateNodes = 18,
   kChangeVotingFile = 19,
   kWriteData = 20,  ///< of the member that asks
@@ -32,8 +32,8 @@ enum Message : uint16_t {
   kKillMembers = 26,
   kKillRequest = 27,  ///< an event: what agents are to do for kKillMembers
   kSetFencing = 29,
-  kFindName = 30,  ///< of a node, by its number
-  kFindNumber = 31,
+  kFindName = 30,    ///< of a node, by its number; also the cluster's
+  kFindNumber = 31,  ///< of a node, by its name
   kReadLease = 32,
   kChangeLease = 33,
   kPurgeLease = 36,
@@ -42,7 +42,7 @@ enum Message : uint16_t {
   kConfigure = 39,  ///< also reads and checks the configuration
   kDeleteNode = 41,
   kSetGroupProperty = 42,
-  kLanguageData = 43,  ///< an event
+  kLanguageData = 43,  ///< an event: data for a national language
   kReadBackup = 44,
   kDaemonEnds = 45,     ///< an event
   kHeartbeatsEnd = 46,  ///< an event
@@ -52,11 +52,11 @@ enum Message : uint16_t {
 enum Status : int32_t {
   kDone = 0,
   kNotSupported = -1,  ///< by this daemon or that of another node
-  kRejected = -3,      ///< the daemon doesn't do such a thing, or not in its present state
+  kRejected = -3,      ///< the daemon doesn't do such a thing, or not in the present state
   kNoGroup = -6,
   kNotFound = -7,
   kInvalidMember = -8,  ///< the one that asks
-  kNoSuchNumber = -9,   ///< no node or member has it, or not any more
+  kNoSuchNumber = -9,   ///< no node can have it; no member has it, or not any more
   kInUse = -10,
   kNoMemory = -11,
   kInternalError = -12,  ///< to a join: the daemon is too busy
@@ -82,7 +82,7 @@ enum GroupEventPart : uint16_t {
 
 enum JoinReplyPart : uint16_t {
   kJoinedKind = 56,
-  kJoinedMember = 60,
+  kJoinedMember = 60,  ///< the new member's number
   kJoinedIncarnation = 64,
   kJoinedMembers = 68,  ///< how many there are
   kJoinedMaster = 72,

@@ -22,7 +22,7 @@ enum : uint32_t {
   kMap7Changed = 16,
 };
 
-/// Events that only callers know the meaning of.
+/// Events that change nothing here. The configuration lock looks at 18 (LockGroup::Report).
 constexpr uint32_t kPassedOn[] = {2, 3, 8, 9, 17, 18};
 
 /// What the daemon says of a group's members, as far as the group goes.
