@@ -86,8 +86,11 @@ TEST_F(Service_, is_started_with_a_log_in_one_call) {
 }
 
 std::latch release_writer(1);
+std::atomic<bool> hangs = false;
 
 int32_t hang(const char*, ...) {
+  hangs = true;
+  hangs.notify_all();
   release_writer.wait();
   return 0;
 }
@@ -115,6 +118,8 @@ TEST_F(Service_, tells_alerts_at_once_that_find_no_room) {
   testing::internal::CaptureStderr();
   start(
       CLSD_INIT_THREAD, [] {}, &callbacks);
+  write_alert({}, "first");
+  hangs.wait(false);
   for (int i = 0; i < 10'000; ++i) write_alert({}, format("alert %d.", i));
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               AllOf(HasSubstr("]alert 9999.\n"), testing::Not(HasSubstr("]alert 4000."))));

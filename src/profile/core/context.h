@@ -78,8 +78,8 @@ class Context {
   bool is_test = false;           ///< works in a directory of its own
   std::string test_cluster;
 
-  // What the context stands on is declared in the order in which it starts, and ends in the opposite one.
-  // What the caller supplied is left alone.
+  // What the context stands on is declared in the order in which it starts, and ends in the opposite one, but
+  // Zelk first. What the caller supplied is left alone.
   const std::shared_ptr<clskvxctx> tool;
   const clscb callbacks;
   clsdcid* const component;
