@@ -206,8 +206,11 @@ TEST(Attributes, OfAListenerHoldForItsConnections) {
       {"timeout.syncConnect", "20003"},
       {"timeout.syncAccept", "20004"},
       {"cookie", "0x1f"},
+      {"nodelay", "1"},
+      {"reuse", "1"},
+      {"ttl", "33"},
   };
-  for (const uint32_t flags : {0u, ZELK_FRAMED, ZELK_SHARED}) {
+  for (const uint32_t flags : {0u, ZELK_FRAMED, ZELK_SHARED, ZELK_FRAMED | ZELK_AUTHENTICATED}) {
     const Handle listener = make_endpoint(context, "tcp://127.0.0.1", flags);
     for (const auto& [name, value] : settings) {
       EXPECT_EQ(zelkSetAttributeStringF(ZELK_HERE, listener, name, value, uint32_t(std::strlen(value)), 0),

@@ -53,6 +53,13 @@ TEST(Traces, TellWhyTheKernelRefused) {
                           "slos loc :  bind\n", "slos info:  "});
 }
 
+TEST(Traces, NameATemplateWithoutItsArguments) {
+  const std::string lines =
+      traced("2", "0", "", [] { set_number(make_endpoint(make_context()), "numRecv", 500); });
+  expect_in_order(lines, {"outstanding [set_number : ",
+                          "]: modifying specified recv 500 to 100, within range of [1 to 100]\n"});
+}
+
 TEST(Traces, FollowAMessageThroughTheModules) {
   const std::string lines = traced("4", "0", "", [] {
     const Handle context = make_context();

@@ -57,7 +57,7 @@ Line prefix(const Work& work, int32_t level, const Site& site) {
     line.add("[%25s : %-6u]", base_name(site.file), site.line);
   if (!site.func) return line;
   if (!line.is_empty()) line.add(" ");
-  line.add("%s", site.func);
+  line.add("%.*s", int(std::strcspn(site.func, "<")), site.func);  // of a template, only the name
   const Site& caller = work.caller;
   if (caller.file && *caller.file) {
     line.add(" [%s%s%s : %u]", caller.func ? caller.func : "", caller.func ? " : " : "",

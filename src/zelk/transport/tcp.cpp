@@ -29,8 +29,12 @@ class TcpLine final : public Line {
   int finish_connect() override { return socket_.pending_error(); }
 
   std::unique_ptr<Line> accept() override {
-    auto accepted = socket_.accept();
-    return accepted ? std::make_unique<TcpLine>(std::move(*accepted)) : nullptr;
+    auto socket = socket_.accept();
+    if (!socket) return nullptr;
+    auto accepted = std::make_unique<TcpLine>(std::move(*socket));
+    accepted->no_delay_ = no_delay_;  // the kernel hands a listener's options on
+    accepted->reuse_ = reuse_;
+    return accepted;
   }
 
   Moved send(Pieces pieces, const OsAddress*) override { return socket_.send(pieces); }
