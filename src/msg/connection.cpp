@@ -193,13 +193,11 @@ void Connection::open() {
   }
 }
 
-void Connection::end_stream() {
-  if (is_own()) stream.shut_down();
-}
-
 void Connection::close() {
   if (number == 0) return;
-  const bool tells_peer = is_own() && is_usable() && kind != Kind::listener &&
+  // A parent may go on with it: then its child only gives up a copy.
+  const bool is_own = process == fork_depth();
+  const bool tells_peer = is_own && is_usable() && kind != Kind::listener &&
                           !(flags & CLSC_CON_SEND_THREAD) && !writer && outgoing.empty();
   if (tells_peer) {
     clscmsghdr message = own_message(kDisconnectMessage, kDisconnect);
@@ -212,7 +210,7 @@ void Connection::close() {
   block->remove(*this);
   number = 0;
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());
-  end_stream();
+  if (is_own) stream.shut_down();
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
 }
 

@@ -153,9 +153,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual bool wants_reading() const;
 
  private:
-  bool is_own() const { return process == fork_depth(); }
-  /// Shuts the stream, unless it came from a parent, who may go on with it.
-  void end_stream();
   void watch();
   void finish_connect();
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);

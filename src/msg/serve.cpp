@@ -22,10 +22,10 @@ void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>
     work(lock, event, buffer, landing);
   } catch (const std::bad_alloc&) {
     fail(CLSC_MEMORY);
-    end_stream();
+    stream.shut_down();
   } catch (const std::system_error&) {
     fail(CLSC_NETWORK);
-    end_stream();
+    stream.shut_down();
   }
   const bool never_introduced = kind == Kind::answered && !is_usable() && !is_introduced;
   if (const auto handle = primary(); never_introduced && handle) disconnect(lock, handle);
@@ -50,7 +50,7 @@ void Connection::expire(Lock&) {
     complain("clsc_receive: (%p) the end of a message did not come within %u sec", static_cast<void*>(this),
              unsigned(message_limit.count()));
     fail(CLSC_FAILED);
-    end_stream();
+    stream.shut_down();
     message_deadline_ = Deadline::never();
   }
   if (watches_reading_) block->remind(message_deadline_);  // else it begins anew with the reading
