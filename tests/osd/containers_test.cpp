@@ -35,7 +35,9 @@ class Home {
     ::chmod(program().c_str(), 0755);
   }
   ~Home() {
-    for (const pid_t process : processes()) ::kill(process, SIGKILL);
+    for (const pid_t id : processes()) {
+      if (const auto process = find(id)) process->send(SIGKILL);
+    }
   }
 
   const char* path() const { return folder_.path().c_str(); }
@@ -56,6 +58,13 @@ class Home {
     EXPECT_EQ(lines.size(), count);
     return lines;
   }
+
+  /// An instance that runs. Its id may have gone to a process of another test long ago.
+  std::optional<Process> find(pid_t id) const {
+    auto process = Process::find(id);
+    return words_of(id).find(program()) == std::string::npos ? std::nullopt : std::move(process);
+  }
+  bool runs(pid_t id) const { return find(id).has_value(); }
 
   std::vector<pid_t> processes() const {
     std::vector<pid_t> found;
@@ -97,14 +106,14 @@ TEST_F(ContainersTest, AreMadeStartedAndKilled) {
   EXPECT_EQ(establish("db1:0", home_), 0);  // runs already
   EXPECT_EQ(kill("db10:0", home_, SCLS_KILL_ONLY), 1);
   EXPECT_EQ(kill("db1:1", home_, SCLS_KILL_ONLY), 1);
-  EXPECT_EQ(::kill(home_.processes()[0], 0), 0);
+  EXPECT_TRUE(home_.runs(home_.processes()[0]));
 
   EXPECT_EQ(kill("db1:0", home_), 0);
   EXPECT_EQ(home_.starts(2).size(), 2u);
   EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
   EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 1);
   EXPECT_STREQ(error_.location, "");
-  for (const pid_t process : home_.processes()) EXPECT_FALSE(Process::find(process));
+  for (const pid_t process : home_.processes()) EXPECT_FALSE(home_.runs(process));
 }
 
 TEST_F(ContainersTest, MoveToAnotherHome) {
@@ -117,7 +126,7 @@ TEST_F(ContainersTest, MoveToAnotherHome) {
   EXPECT_EQ(establish("db1:0", other), 0);  // ended and made anew
   EXPECT_EQ(establish("asm:1", other), 0);  // keeps its home
   for (const std::string& line : before) {
-    EXPECT_EQ(Process::find(std::stoi(line)).has_value(), arguments_in(line) == "asm") << line;
+    EXPECT_EQ(home_.runs(std::stoi(line)), arguments_in(line) == "asm") << line;
   }
   EXPECT_EQ(establish("db1:0", other), 0);
   EXPECT_EQ(arguments_in(other.starts(1)[0]), "db1");
@@ -132,13 +141,13 @@ TEST_F(ContainersTest, StayWithTheirHomeWhileTheyDontEnd) {
   EXPECT_EQ(establish("db1:0", home_), 1);
   EXPECT_STREQ(error_.location, "estblshcont1");  // cut to its field
   EXPECT_STREQ(error_.other, "failed to stop service. Err[4]");
-  EXPECT_TRUE(Process::find(instance));
+  EXPECT_TRUE(stubborn.runs(instance));
   EXPECT_EQ(establish("db1:0", stubborn), 0) << "it is still known";
   EXPECT_EQ(stubborn.starts(1).size(), 1u);
 
   longest_end = std::chrono::seconds(10);
   EXPECT_EQ(kill("db1:0", home_), 0) << "ended, and made anew in the other home";
-  EXPECT_FALSE(Process::find(instance));
+  EXPECT_FALSE(stubborn.runs(instance));
   EXPECT_EQ(establish("db1:0", home_), 0);
   EXPECT_EQ(home_.starts(1).size(), 1u);
 }
@@ -175,7 +184,7 @@ TEST_F(ContainersTest, RunOnceWhereverTheirStarterWasKilled) {
   }
   EXPECT_GT(call, 20u);
   EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
-  for (const pid_t process : home_.processes()) EXPECT_FALSE(Process::find(process));
+  for (const pid_t process : home_.processes()) EXPECT_FALSE(home_.runs(process));
 }
 
 TEST_F(ContainersTest, RefuseWhatIsNoContainer) {
@@ -235,7 +244,7 @@ TEST_F(ContainersTest, AreNoBusinessOfOrdinaryUsers) {
       },
       "nobody");
   EXPECT_EQ(stranger.wait(), 0);
-  EXPECT_TRUE(Process::find(std::stoi(home_.starts(1)[0])));
+  EXPECT_TRUE(home_.runs(std::stoi(home_.starts(1)[0])));
 }
 
 TEST_F(ContainersTest, SurviveShortMemory) {
@@ -257,8 +266,8 @@ TEST_F(ContainersTest, RunWithoutServicesOnEmulatedNodes) {
   const auto first = home_.starts(2);
   EXPECT_EQ(kill("DB1:0", home_), 0);
   home_.starts(3);
-  EXPECT_TRUE(Process::find(std::stoi(first[0])));
-  EXPECT_FALSE(Process::find(std::stoi(first[1])));
+  EXPECT_TRUE(home_.runs(std::stoi(first[0])));
+  EXPECT_FALSE(home_.runs(std::stoi(first[1])));
   EXPECT_EQ(kill("DB1:0", home_, SCLS_KILL_ONLY), 0);
   EXPECT_EQ(kill("DB1:0", home_, SCLS_KILL_ONLY), 1);
 }

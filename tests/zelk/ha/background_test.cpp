@@ -64,12 +64,15 @@ TEST(BackgroundTest, DaemonsOfTwoHostsTalkAndEnd) {
   EXPECT_EQ(alpha.run("beta"), "done\n");
 }
 
+// The address sanitizer's own locks may be taken for ever in a process that was forked beside busy threads.
+#ifndef __SANITIZE_ADDRESS__
 TEST(BackgroundTest, DaemonBeginsAnewWhenItIsLate) {
   if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
   ::setenv("ZELK_BOOTSTRAP_HA", "1", 1);
   const Node node("alpha");
   EXPECT_EQ(node.run("late"), "done\n");
 }
+#endif
 
 }  // namespace
 }  // namespace qvx

@@ -44,22 +44,24 @@ TEST(LayerWithDaemonTest, ServesCallersUntilTheDaemonIsGone) {
 }
 
 TEST(LayerWithDaemonTest, BeginsAnewWithANewDaemon) {
+  ::mallopt(M_ARENA_MAX, 1);  // so the memory of all threads is counted
   ::setenv("ZELKD_PASSTHROUGH", "false", 1);
   ::setenv("ZELK_HOST_NAME", "alpha", 1);
   const Started library;
-  const auto is_served = [](uint64_t context, const char* port) {
-    Handle endpoint = make_endpoint(context);
-    const uint32_t code =
-        zelkBindF(ZELK_HERE, endpoint, make_address(context, std::string("zelkha://:") + port), 0);
-    EXPECT_TRUE(code == 0 || code == zelkretDaemonLost) << code;
-    return code == 0;
+  const auto bind = [](uint64_t context, const char* port) {
+    const Handle endpoint = make_endpoint(context);
+    return zelkBindF(ZELK_HERE, endpoint, make_address(context, std::string("zelkha://:") + port), 0);
+  };
+  // What is on its way when the daemon ends may fail with its connection.
+  const auto wait_for_loss = [&](uint64_t context, const char* port) {
+    while (bind(context, port) != zelkretDaemonLost) continue;
   };
   const std::map<std::string, std::vector<std::string>> interfaces{{"alpha", {"127.0.0.2"}}};
   std::optional<PlayedZelkd> daemon(std::in_place, zelklibGetDaemonAddress(), interfaces);
   const Handle old_context = make_context();
-  EXPECT_TRUE(is_served(old_context, "first"));
+  EXPECT_EQ(bind(old_context, "first"), 0u);
   daemon.reset();
-  while (is_served(old_context, "second")) continue;
+  wait_for_loss(old_context, "second");
   const auto descriptors = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
   };
@@ -67,23 +69,26 @@ TEST(LayerWithDaemonTest, BeginsAnewWithANewDaemon) {
   const auto open = descriptors();
   const size_t heap = ::mallinfo2().uordblks;
   daemon.emplace(zelklibGetDaemonAddress(), interfaces);
-  EXPECT_FALSE(is_served(make_context(), "third"));
+  EXPECT_EQ(bind(make_context(), "third"), uint32_t(zelkretDaemonLost));
 
   ASSERT_EQ(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED), 0u);
-  EXPECT_TRUE(is_served(make_context(), "fourth"));
-  EXPECT_FALSE(is_served(old_context, "fifth"));
+  EXPECT_EQ(bind(make_context(), "fourth"), 0u);
+  EXPECT_EQ(bind(old_context, "fifth"), uint32_t(zelkretDaemonLost));
 
   {
     const Handle context = make_context();
     daemon.reset();
-    while (is_served(context, "sixth")) continue;
+    wait_for_loss(context, "sixth");
   }
   // A lost layer leaves only itself, once its threads have ended.
   const Deadline deadline = Deadline::after(std::chrono::seconds(20));
-  const auto is_released = [&] { return ObjectTable::size() <= objects + 1 && descriptors() <= open; };
+  const auto is_released = [&] {
+    return ObjectTable::size() <= objects + 1 && descriptors() <= open &&
+           ::mallinfo2().uordblks <= heap + 50'000;
+  };
   while (!is_released() && !deadline.passed()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  EXPECT_TRUE(is_released()) << ObjectTable::size() - objects << " objects, " << descriptors() - open;
-  EXPECT_LE(::mallinfo2().uordblks, heap + 50'000);
+  EXPECT_TRUE(is_released()) << ObjectTable::size() - objects << " objects, " << descriptors() - open
+                             << " descriptors, " << ::mallinfo2().uordblks - heap << " bytes";
   EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
 }
 
