@@ -121,7 +121,7 @@ bool Connection::is_flooded() const {
   return waiting > (watches_reading_ ? most : most / 2);
 }
 
-bool Connection::wants_reading() const { return !is_flooded() && (!peer || peer->has_ended()); }
+bool Connection::wants_reading() const { return !is_flooded() && !awaits_account; }
 
 void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
   fail(CLSC_NETWORK);  // the kernel has no memory to watch it

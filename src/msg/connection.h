@@ -60,6 +60,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::array<uint8_t, 4> peer_version{};
   std::optional<uid_t> peer_user;     ///< when the connection was new
   std::optional<AccountLookup> peer;  ///< for a listener that `knows_accounts`
+  bool awaits_account = false;        ///< nothing is read until `peer` is known
 
   // Of an answered connection.
   std::weak_ptr<Listener> listener;

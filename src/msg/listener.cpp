@@ -137,8 +137,10 @@ void Listener::grant_terms(Connection& connection) const {
   if (!terms.knows_accounts || !connection.peer_user) return;
   const auto judge = [longest = terms.longest_message](Connection& connection) {
     if (connection.peer->account().is_privileged) connection.inbound.longest_message = longest;
+    connection.awaits_account = false;
     connection.update_interest();
   };
+  connection.awaits_account = true;
   connection.peer.emplace(*connection.peer_user, AccountLookup::Wanted::privilege,
                           [judge, waiting = connection.weak_from_this()] {
                             const auto connection = waiting.lock();

@@ -10,7 +10,7 @@
 namespace {
 
 std::mutex mutex;
-std::condition_variable changed;
+std::condition_variable& changed = *new std::condition_variable;  // threads may still ask at the exit
 std::multiset<uid_t> silent;
 int asking = 0;
 
