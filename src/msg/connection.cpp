@@ -136,8 +136,12 @@ void Connection::watch() {
   if (wants_reading && !watches_reading_ && !message_deadline_.is_never()) start_message_limit();
   watches_reading_ = wants_reading;
   watches_writing_ = wants_writing;
-  if (wants_reading || wants_writing) {
-    block->poller().watch(stream.fd(), number, wants_reading, wants_writing);
+  ask_poller();
+}
+
+void Connection::ask_poller() {
+  if (watches_reading_ || watches_writing_) {
+    block->poller().watch(stream.fd(), number, watches_reading_, watches_writing_);
   } else {
     block->poller().forget(stream.fd());
   }
@@ -166,6 +170,7 @@ void Connection::fail(uint32_t new_status) {
 }
 
 void Connection::begin_anew() {
+  ask_poller();
   if (peer) peer->begin_anew();
   if (!writer && !is_reading_ && !inbound.is_in_landing()) return;
   writer = nullptr;

@@ -174,6 +174,7 @@ void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid
 }
 
 void Listener::begin_anew() {
+  Connection::begin_anew();
   if (authenticator) authenticator->begin_anew();
 }
 

@@ -33,8 +33,9 @@ class Poller {
   void wake();
 
   /// A forked process shares its parent's. From now on it has its own, which watches the same descriptors, so
-  /// neither takes the other's events or changes what it watches. Throws std::system_error; then all is as it
-  /// was.
+  /// neither takes the other's events or changes what it watches. What the parent has changed since the fork
+  /// counts here, too, so whoever remembers what he asked for asks again. Throws std::system_error; then all
+  /// is as it was.
   void take_over();
 
  private:

@@ -10,6 +10,7 @@
 
 #include "msg/message_layer.h"
 #include "qvx/clsc.h"
+#include "qvx/clsc_select.h"
 #include "qvx/clsem.h"
 #include "qvx/clsk.h"
 #include "qvx/scls_attribute.h"
@@ -152,6 +153,27 @@ TEST(ForkedProcess, LeavesItsParentsConnectionsAlone) {
     ASSERT_EQ(receive(answered, bytes), 0u);
   }
   user.connect(address);
+}
+
+TEST(ForkedProcess, ReadsOnWhereItsParentStops) {
+  int has_stopped[2];
+  ASSERT_EQ(::pipe(has_stopped), 0);
+  const LayerUser server(2), user(2);
+  std::string address;
+  clsccon* const listener = server.listen("IPC", address);
+  clsccon* const connection = user.connect(address);
+  clsccon* const answered = LayerUser::answer(listener);
+  Child child([&] {
+    char word;
+    std::string bytes;
+    EXPECT_EQ(::read(has_stopped[0], &word, 1), 1);
+    EXPECT_EQ(receive(answered, bytes), 0u);
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(clscmute(answered, 1), 0u);
+  EXPECT_EQ(send(connection, message(100)), 0u);
+  EXPECT_EQ(::write(has_stopped[1], "", 1), 1);
+  EXPECT_EQ(child.wait(), 0);
 }
 
 TEST(ForkedProcess, LeaveItToTheChildWhetherThreadsHaveStateOfTheirOwn) {

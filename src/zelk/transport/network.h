@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/fork.h"
 #include "platform/guest.h"
 #include "zelk/engine/endpoint.h"
 #include "zelk/transport/transport.h"
@@ -25,6 +26,7 @@ struct NetworkEnd final : ModuleData {
 
   // What the poller was asked for. It changes only when an event comes that nobody wants.
   bool asks_read = false, asks_write = false;
+  uint32_t asking_process = fork_depth();
 
   bool has_unsent = false;
   bool is_paused = false;  ///< reads nothing for a while: the last attempt failed

@@ -27,6 +27,11 @@ std::string name_of(const Module& module, const OsAddress& address) {
 /// cost a system call for each message.
 void watch(const Module& module, NetworkEnd& end) {
   const bool reads = !end.reads.is_empty() && !end.is_paused, writes = !end.writes.is_empty();
+  // The parent of a forked process may have asked for less since.
+  if (end.asking_process != fork_depth()) {
+    end.asking_process = fork_depth();
+    end.asks_read = end.asks_write = false;
+  }
   if ((!reads || end.asks_read) && (!writes || end.asks_write)) return;
   endpoint_of(module).context().poller().watch(end.line->fd(), endpoint_of(module).id, end.asks_read || reads,
                                                end.asks_write || writes);
