@@ -170,7 +170,11 @@ void Connection::fail(uint32_t new_status) {
 }
 
 void Connection::begin_anew() {
-  ask_poller();
+  try {
+    ask_poller();
+  } catch (const std::system_error&) {  // daemons may have closed it on their way into the background
+    fail(CLSC_NETWORK);
+  }
   if (peer) peer->begin_anew();
   if (!writer && !is_reading_ && !inbound.is_in_landing()) return;
   writer = nullptr;

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -173,6 +174,31 @@ TEST(ForkedProcess, ReadsOnWhereItsParentStops) {
   EXPECT_EQ(clscmute(answered, 1), 0u);
   EXPECT_EQ(send(connection, message(100)), 0u);
   EXPECT_EQ(::write(has_stopped[1], "", 1), 1);
+  EXPECT_EQ(child.wait(), 0);
+}
+
+/// Daemons may close all descriptors on their way into the background.
+TEST(ForkedProcess, GoesOnWithFilesOfItsOwnInPlaceOfConnections) {
+  const LayerUser server(2), user(2);
+  std::string address;
+  clsccon* const listener = server.listen("IPC", address);
+  user.connect(address);
+  LayerUser::answer(listener);
+  Child child([&] {
+    ::alarm(60);
+    ::close_range(3, UINT_MAX, 0);
+    while (::open("/dev/null", O_RDONLY) < 100) continue;
+    std::string own_address, bytes(100, 0);
+    clsccon* const own_listener = server.listen("tcp", own_address);
+    clsccon* const connection = server.connect(own_address);
+    clsccon* const answered = LayerUser::answer(own_listener);
+    EXPECT_EQ(send(connection, message(100)), 0u);
+    uint32_t status;  // who only looks relies on the threads
+    while ((status = clscreceive(answered, bytes.data(), 100, 0, 0, 0)) == CLSC_NO_MESSAGE)
+      std::this_thread::yield();
+    EXPECT_EQ(status, 0u);
+    return int(testing::Test::HasFailure());
+  });
   EXPECT_EQ(child.wait(), 0);
 }
 
