@@ -6,10 +6,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <exception>
 #include <string_view>
 
 #include "platform/clock.h"
 #include "platform/error.h"
+#include "platform/mounts.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -45,10 +47,20 @@ std::vector<std::string> names_of(const UniqueFd& folder) {
   return names;
 }
 
+/// What has a name, without what strangers have mounted on it.
+UniqueFd open_entry(int folder, const char* name) try {
+  return open_name(folder, name);
+} catch (const std::exception&) {  // there is no memory to look for mounts
+  return {};
+}
+
 /// Removes a file, a link or an empty folder.
 bool remove_entry(int folder, const char* name) {
-  if (::unlinkat(folder, name, 0) == 0) return true;
-  return errno == EISDIR && ::unlinkat(folder, name, AT_REMOVEDIR) == 0;
+  const auto remove = [=] {
+    return ::unlinkat(folder, name, 0) == 0 ||
+           (errno == EISDIR && ::unlinkat(folder, name, AT_REMOVEDIR) == 0);
+  };
+  return remove() || (errno == EBUSY && open_entry(folder, name) && remove());
 }
 
 /// Removes what a folder holds. What lies deeper first moves up into it, so no depth is too much.
@@ -67,7 +79,7 @@ void empty_folder(int top) {
     for_each_entry(top, [&](const char* name) {
       bool removed = remove_entry(top, name);
       if (!removed && !limit.passed()) {
-        const UniqueFd folder = open_folder(top, name);
+        const UniqueFd folder = open_folder(open_entry(top, name).get(), ".");
         for_each_entry(folder.get(), [&](const char* inner) {
           changed |= remove_entry(folder.get(), inner) || move_up(folder.get(), inner);
         });
@@ -87,7 +99,7 @@ std::vector<std::string> names_in(const std::string& path) {
 
 void remove_tree(const char* path) noexcept {
   if (remove_entry(AT_FDCWD, path)) return;
-  if (const UniqueFd folder = open_folder(AT_FDCWD, path)) empty_folder(folder.get());
+  if (const UniqueFd folder = open_folder(open_entry(AT_FDCWD, path).get(), ".")) empty_folder(folder.get());
   ::unlinkat(AT_FDCWD, path, AT_REMOVEDIR);
 }
 

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "platform/mounts.h"
 #include "platform/peer_socket.h"
 #include "platform/peer_user.h"
 #include "platform/random.h"
@@ -57,15 +58,23 @@ std::string new_place(const std::string& folder) {
   return folder + format("=%016llx", random_number<unsigned long long>());
 }
 
+bool connect_to_open(int socket, const UniqueFd& file) {
+  sockaddr_un opened{.sun_family = AF_UNIX, .sun_path = ""};
+  put(opened.sun_path, sizeof opened.sun_path, format("/proc/self/fd/%d", file.get()));
+  return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
+}
+
 /// Whether no server has this name, or only a stranger's, whom no client would believe.
 bool is_vacant(const sockaddr_un& name) {
   const PeerSocket probe = PeerSocket::open_locally(SOCK_NONBLOCK);
   if (!probe) throw_system_error("socket");
-  if (connect_to_itself(probe.get(), name)) return !is_trusted_account(peer_user(probe.get()).value());
+  const UniqueFd file = open_name(AT_FDCWD, name.sun_path);
+  if (!file) return errno == ENOENT;
+  if (connect_to_open(probe.get(), file)) return !is_trusted_account(peer_user(probe.get()).value());
   if (errno == ECONNREFUSED) return true;
   // One that takes no connection now doesn't tell whose it is. Its file does.
   struct stat found;
-  return ::lstat(name.sun_path, &found) != 0 ? errno == ENOENT : !is_trusted_account(found.st_uid);
+  return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
 }
 
 bool rename_file(const sockaddr_un& from, const sockaddr_un& to, unsigned how) {
@@ -106,11 +115,8 @@ sockaddr_un local_socket_address(std::string_view name) { return address_in(Fold
 sockaddr_un secret_socket_address(std::string_view name) { return address_in(Folders().secrets, name); }
 
 bool connect_to_itself(int socket, const sockaddr_un& address) {
-  const UniqueFd file(::open(address.sun_path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!file) return false;
-  sockaddr_un opened{.sun_family = AF_UNIX, .sun_path = ""};
-  put(opened.sun_path, sizeof opened.sun_path, format("/proc/self/fd/%d", file.get()));
-  return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
+  const UniqueFd file = open_name(AT_FDCWD, address.sun_path);
+  return file && connect_to_open(socket, file);
 }
 
 SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
@@ -154,11 +160,13 @@ SocketFile SocketFile::bind_at(int socket, const std::string& path) {
 }
 
 bool SocketFile::publish(const sockaddr_un& name) {
-  constexpr int kAttempts = 10;  // others may take and leave the name meanwhile
+  constexpr int kAttempts = 10;  // others may take and leave the name meanwhile, or mount something there
   const sockaddr_un own = address_of(path_);
   std::string path = name.sun_path;
   int refusal = ENOENT;
-  for (int i = 0; i < kAttempts && refusal == ENOENT; ++i) refusal = take_name(own, name);
+  for (int i = 0; i < kAttempts && (refusal == ENOENT || refusal == EBUSY); ++i) {
+    refusal = take_name(own, name);
+  }
   if (refusal) return false;
   path_ = std::move(path);
   return true;

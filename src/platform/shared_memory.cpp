@@ -11,6 +11,7 @@
 
 #include "platform/error.h"
 #include "platform/memory_file.h"
+#include "platform/mounts.h"
 #include "platform/random.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
@@ -41,18 +42,22 @@ bool is_there(const UniqueFd& file) {
   return ::fstat(file.get(), &status) == 0 && status.st_nlink > 0;
 }
 
-UniqueFd open_own(const std::string& path) {
-  UniqueFd file(::open(path.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+bool is_own(const UniqueFd& file) {
   struct stat status {};
-  if (!file || ::fstat(file.get(), &status) != 0) return {};
-  if (S_ISREG(status.st_mode) && status.st_uid == ::geteuid()) return file;
+  return ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == ::geteuid();
+}
+
+UniqueFd open_own(const std::string& path) {
+  const UniqueFd found = open_name(AT_FDCWD, path.c_str());
+  if (!found) return {};
+  if (is_own(found)) return UniqueFd(::open(PathOfOpen(found).text, O_RDWR | O_NONBLOCK | O_CLOEXEC));
   errno = EACCES;
   return {};
 }
 
 bool is_strangers(const std::string& path) {
-  struct stat status {};
-  return ::lstat(path.c_str(), &status) == 0 && !(S_ISREG(status.st_mode) && status.st_uid == ::geteuid());
+  const UniqueFd found = open_name(AT_FDCWD, path.c_str());
+  return found && !is_own(found);
 }
 
 /// Clears the name of what a stranger put there, if we may. Whatever it is can be moved, but a folder that
@@ -62,7 +67,8 @@ bool move_strangers(const std::string& path) {
   const auto move = [](const std::string& from, const std::string& to) {
     return ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0;
   };
-  if (!is_strangers(path) || !move(path, aside)) return errno == ENOENT;
+  // He may have mounted something there since the look.
+  if (!is_strangers(path) || !move(path, aside)) return errno == ENOENT || errno == EBUSY;
   if (!is_strangers(aside)) return move(aside, path), false;
   std::remove(aside.c_str());
   return true;
@@ -115,9 +121,10 @@ SharedMemory SharedMemory::create(const std::string& name, size_t size) {
 
 void SharedMemory::publish() {
   const PathOfOpen nameless(file_);
-  while (::linkat(AT_FDCWD, nameless.text, AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+  constexpr int kAttempts = 10;
+  for (int i = 0; ::linkat(AT_FDCWD, nameless.text, AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0; ++i) {
     if (errno != EEXIST) throw_system_error("shared memory");
-    if (!remove_abandoned(path_)) throw_system_error("shared memory", EEXIST);
+    if (i == kAttempts || !remove_abandoned(path_)) throw_system_error("shared memory", EEXIST);
   }
 }
 

@@ -10,7 +10,9 @@
 #include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
 #include "support/child.h"
+#include "support/strangers_mount.h"
 #include "support/temp_dir.h"
+#include "support/work_folders.h"
 
 namespace qvx {
 namespace {
@@ -68,7 +70,6 @@ TEST_F(KeyStoreRightsTest, StrangersGetWhatTheKeySays) {
     EXPECT_EQ(write, as_stranger([&](const KeyStore& mine) { mine.write(key, {}); })) << other;
     EXPECT_EQ(create, as_stranger([&](const KeyStore& mine) { mine.create(key + ".sub", {}); })) << other;
     EXPECT_EQ(5, as_stranger([&](const KeyStore& mine) { mine.remove(key); })) << other;
-    EXPECT_EQ(5, as_stranger([&](const KeyStore& mine) { mine.set_rights(key, {63, 63, 63, "", ""}); }));
   }
 }
 
@@ -176,8 +177,6 @@ TEST_F(KeyStoreRightsTest, RecordsComeBackAndEmptyOnesAreTheParents) {
   EXPECT_EQ(record, store.rights_when_created("VOREL.a.b"));
   EXPECT_TRUE(store.create("VOREL.a.b", {}));
   EXPECT_EQ(record, store.rights("VOREL.a.b"));
-  store.set_rights("VOREL.a.b", {63, 0, 0, "root", "root"});
-  EXPECT_EQ((KeyRights{63, 0, 0, "root", "root"}), store.rights("VOREL.a.b"));
   EXPECT_EQ(0, as_stranger([](const KeyStore& owner) { owner.write("VOREL.a", KeyValue::text("x")); }));
 
   const KeyRights nameless{63, 3, 0, "54321", "54321"};
@@ -192,6 +191,54 @@ TEST_F(KeyStoreRightsTest, RecordsComeBackAndEmptyOnesAreTheParents) {
     EXPECT_EQ(KeyTrouble::bad_argument, error.trouble());
   }
   EXPECT_FALSE(store.contains("VOREL.c"));
+}
+
+TEST_F(KeyStoreRightsTest, WhatStrangersMountedHoldsUpNobody) {
+  if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
+  ::alarm(60);
+  const KeyStore store(3);
+  const std::string key = dir_.file("registry/cluster/VOREL/theirs");
+  for (const auto manner :
+       {StrangersMount::refuses_others, StrangersMount::keeps_others_waiting, StrangersMount::has_died}) {
+    for (const char* const place : {"", "/.value", "/below", "/below/.value"}) {
+      for (const char* const name : {"VOREL.theirs", "VOREL.theirs.below"}) {
+        store.create(name, KeyValue::number(1), {63, 3, 3, "nobody", "nogroup"});
+      }
+      const StrangersMount mount(key + place, manner);
+
+      const std::string copy = dir_.file("copy");
+      const auto missing = store.back_up(copy);
+      const bool is_below = std::string_view(place).starts_with("/below");
+      EXPECT_EQ(std::vector<std::string>{is_below ? "VOREL.theirs.below" : "VOREL.theirs"}, missing) << place;
+      EXPECT_TRUE(std::filesystem::exists(copy + "/SYSTEM/css"));
+      std::filesystem::remove_all(copy);
+
+      EXPECT_TRUE(store.remove("VOREL.theirs")) << place;
+      EXPECT_TRUE(nothing_is_left(dir_.path())) << place;
+    }
+  }
+}
+
+TEST_F(KeyStoreRightsTest, WhatStrangersMountedAmongTheChangesHoldsUpNobody) {
+  if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
+  ::alarm(60);
+  KeyStore(3).create("VOREL.open", {}, {63, 52, 52, "", ""});
+  const std::string taken = shared_folder() + std::to_string(::getpwnam("daemon")->pw_uid);
+  const StrangersMount mount(taken, StrangersMount::keeps_others_waiting);
+  EXPECT_EQ(0, as_stranger([](const KeyStore& mine) { mine.create("VOREL.open.mine", {}); }, "daemon"));
+  EXPECT_TRUE(KeyStore(3).contains("VOREL.open.mine"));
+}
+
+TEST_F(KeyStoreRightsTest, WhatTheAdministratorMountedIsPartOfTheStore) {
+  if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+  const KeyStore store(3);
+  store.set("VOREL.kept.below", KeyValue::number(1));
+  const std::string key = dir_.file("registry/cluster/VOREL/kept");
+  ASSERT_EQ(0, ::mount(key.c_str(), key.c_str(), nullptr, MS_BIND, nullptr));
+  store.write("VOREL.kept.below", KeyValue::number(2));
+  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.kept.below"));
+  EXPECT_EQ(std::vector<std::string>(), store.back_up(dir_.file("copy")));
+  EXPECT_TRUE(std::filesystem::exists(dir_.file("copy/VOREL/kept/below")));
 }
 
 }  // namespace

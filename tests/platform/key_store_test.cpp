@@ -123,9 +123,8 @@ TEST_F(KeyStoreTest, LinksAreNotFollowed) {
   const std::string value = dir_.file("registry/cluster/VOREL/key/.value");
   std::filesystem::remove(value);
   std::filesystem::create_symlink(dir_.file("secret"), value);
-  const auto mode = std::filesystem::status(dir_.file("secret")).permissions();
-  EXPECT_EQ(26u, trouble([&] { store.set_rights("VOREL.key", {63, 0, 0, "", ""}); }));
-  EXPECT_EQ(mode, std::filesystem::status(dir_.file("secret")).permissions());
+  EXPECT_EQ(26u, trouble([&] { store.write("VOREL.key", {}); }));
+  EXPECT_EQ("text", read_file(dir_.file("secret")));
 }
 
 TEST_F(KeyStoreTest, WritesCountWhateverOthersDidToTheFile) {

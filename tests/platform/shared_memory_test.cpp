@@ -15,6 +15,7 @@
 #include "platform/state_dir.h"
 #include "platform/text.h"
 #include "support/child.h"
+#include "support/strangers_mount.h"
 
 namespace qvx {
 namespace {
@@ -42,17 +43,24 @@ TEST(SharedMemory, LongerThanAFileMayBeIsRefused) {
   EXPECT_THROW(make(), std::system_error);
 }
 
+std::string path_of_made() {
+  const SharedMemory memory = make();
+  for (const std::string& name : names_in(kFolder)) {
+    if (name.starts_with(file_name(state_dir() + "/"))) return kFolder + name;
+  }
+  throw std::runtime_error("it has no name");
+}
+
+void remove_what_was_moved_aside() {
+  for (const std::string& name : names_in(kFolder)) {
+    if (name.starts_with("=")) std::filesystem::remove_all(kFolder + name);
+  }
+}
+
 /// In a folder where everybody can put files.
 TEST(SharedMemory, TakesANameThatAStrangerSpoilt) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
-  std::string path;
-  {
-    const SharedMemory memory = make();
-    for (const std::string& name : names_in(kFolder)) {
-      if (name.starts_with(file_name(state_dir() + "/"))) path = kFolder + name;
-    }
-  }
-  ASSERT_NE(path, "");
+  const std::string path = path_of_made();
   const std::function<void()> tricks[] = {
       [&] { ::close(::open(path.c_str(), O_WRONLY | O_CREAT, 0600)); },
       [&] { ::symlink("/nowhere", path.c_str()); },
@@ -64,9 +72,19 @@ TEST(SharedMemory, TakesANameThatAStrangerSpoilt) {
     EXPECT_EQ(stranger.wait(), 0);
     EXPECT_NO_THROW(make()) << &trick - tricks;
   }
-  for (const std::string& name : names_in(kFolder)) {
-    if (name.starts_with("=")) std::filesystem::remove_all(kFolder + name);  // what was moved aside
+  remove_what_was_moved_aside();
+}
+
+TEST(SharedMemory, TakesANameOnWhichAStrangerMountedSomething) {
+  if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
+  ::alarm(60);
+  const std::string path = path_of_made();
+  for (const auto manner :
+       {StrangersMount::refuses_others, StrangersMount::keeps_others_waiting, StrangersMount::has_died}) {
+    const StrangersMount mount(path, manner);
+    EXPECT_NO_THROW(make()) << manner;
   }
+  remove_what_was_moved_aside();
 }
 
 }  // namespace

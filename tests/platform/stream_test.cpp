@@ -20,6 +20,7 @@
 #include "platform/poller.h"
 #include "support/child.h"
 #include "support/network_namespace.h"
+#include "support/strangers_mount.h"
 #include "support/waiter.h"
 
 namespace qvx {
@@ -287,6 +288,40 @@ TEST(LocalStream, TakesANameThatAStrangerSpoilt) {
     EXPECT_TRUE(Stream::connect(name, Deadline::never(), pending)) << &trick - tricks;
     EXPECT_TRUE(listener->accept()) << &trick - tricks;
   }
+}
+
+TEST(LocalStream, TakesANameOnWhichAStrangerMountedSomething) {
+  if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
+  ::alarm(60);
+  const Endpoint name = Endpoint::local("server");
+  const std::string path = local_socket_address("server").sun_path;
+  bool pending;
+  for (const auto manner :
+       {StrangersMount::refuses_others, StrangersMount::keeps_others_waiting, StrangersMount::has_died}) {
+    const StrangersMount below(path, manner), above(path, manner);
+    Child client(
+        [&] {
+          EXPECT_THROW(Stream::connect(name, Deadline::never(), pending), std::system_error);
+          return int(HasFailure());
+        },
+        "daemon");
+    EXPECT_EQ(client.wait(), 0) << manner;
+    std::optional<Stream> listener;
+    ASSERT_NO_THROW(listener = Stream::listen(name)) << manner;
+    EXPECT_TRUE(Stream::connect(name, Deadline::never(), pending)) << manner;
+  }
+}
+
+/// A container may get the socket of a daemon outside of it.
+TEST(LocalStream, LeavesWhatTheAdministratorMounted) {
+  if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+  const Stream outside = Stream::listen(Endpoint::local("outside"));
+  const std::string path = local_socket_address("server").sun_path;
+  ::close(::open(path.c_str(), O_WRONLY | O_CREAT, 0600));
+  ASSERT_EQ(::mount(local_socket_address("outside").sun_path, path.c_str(), nullptr, MS_BIND, nullptr), 0);
+  EXPECT_THROW(Stream::listen(Endpoint::local("server")), std::system_error);
+  bool pending;
+  EXPECT_TRUE(Stream::connect(Endpoint::local("server"), Deadline::never(), pending));
 }
 
 TEST(LocalStream, TheNextServerCanBeReached) {

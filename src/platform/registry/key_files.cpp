@@ -11,14 +11,38 @@
 
 #include "platform/clock.h"
 #include "platform/error.h"
+#include "platform/mounts.h"
 #include "platform/registry/key_names.h"
 #include "platform/registry/key_value_file.h"
+#include "platform/text.h"
 
 namespace qvx {
 
 namespace {
 
 bool is_missing(int error) { return error == ENOENT || error == ENOTDIR; }
+
+UniqueFd open_without_links(int folder, const std::string& path, int flags, uint64_t resolve = 0) {
+  open_how how{};
+  how.flags = uint64_t(flags | O_CLOEXEC);
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | resolve;
+  return UniqueFd(int(::syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how)));
+}
+
+/// The administrator may have mounted something on the way, or a key's owner: then it's EXDEV.
+UniqueFd open_over_mounts(int folder, const std::string& path, int flags) {
+  UniqueFd reached;
+  for (std::string_view rest = path; !rest.empty();) {
+    const std::string part(take_field(rest, '/'));
+    reached = open_without_links(reached ? reached.get() : folder, part, O_PATH | O_NOFOLLOW);
+    if (!reached) return {};
+    if (!is_strangers_mount(reached.get())) continue;
+    errno = EXDEV;
+    return {};
+  }
+  const std::string same_file = format("/proc/self/fd/%d", reached.get());
+  return UniqueFd(::open(same_file.c_str(), (flags & ~O_NOFOLLOW) | O_CLOEXEC));
+}
 
 constexpr std::chrono::microseconds kLongestPause{1000};
 
@@ -61,12 +85,18 @@ std::vector<LockedValue> try_lock_values(int root, const std::vector<std::string
 }  // namespace
 
 UniqueFd open_below(int folder, const std::string& path, int flags) {
-  open_how how{};
-  how.flags = uint64_t(flags | O_CLOEXEC);
-  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
-  UniqueFd file(int(::syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how)));
+  UniqueFd file = open_without_links(folder, path, flags, RESOLVE_NO_XDEV);
+  if (!file && errno == EXDEV) file = open_over_mounts(folder, path, flags);
   if (!file && !is_missing(errno)) throw_system_error("open a key");
   return file;
+}
+
+UniqueFd open_to_remove(int root, const std::string& path) {
+  const UniqueFd folder = open_below(root, parent_of(path), O_PATH | O_DIRECTORY);
+  if (!folder) return {};
+  UniqueFd found = open_name(folder.get(), path.c_str() + (path.rfind('/') + 1));
+  if (!found && !is_missing(errno)) throw_system_error("open a key to remove it");
+  return found;
 }
 
 std::string parent_of(const std::string& path) {

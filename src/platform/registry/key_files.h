@@ -17,8 +17,11 @@ inline constexpr char kValueFile[] = ".value";
 inline constexpr char kLockFile[] = ".lock";
 
 /// Opens what lies below `folder`, never through a link. An empty result means that there is none; other
-/// refusals throw std::system_error.
+/// refusals throw std::system_error: EXDEV where a stranger has mounted something on the way.
 UniqueFd open_below(int folder, const std::string& path, int flags);
+
+/// Opens what stands in a key's place (O_PATH), to remove it. What a stranger has mounted there goes at once.
+UniqueFd open_to_remove(int root, const std::string& path);
 
 /// The folder above a path; "." for the top.
 std::string parent_of(const std::string& path);

@@ -75,9 +75,10 @@ std::vector<std::string> list(int folder) {
   return names;
 }
 
-/// Whether a folder, a pipe or something else that is no value made this error, or the owner's lease on it.
+/// Whether a folder, a pipe or something else that is no value made this error, or the owner's lease on it or
+/// a file system that he mounted.
 bool is_no_value(const std::error_code& error) {
-  constexpr int kErrors[] = {ELOOP, EISDIR, ESPIPE, ENXIO, ENAMETOOLONG, EAGAIN};
+  constexpr int kErrors[] = {ELOOP, EISDIR, ESPIPE, ENXIO, ENAMETOOLONG, EAGAIN, EXDEV};
   return std::find(std::begin(kErrors), std::end(kErrors), error.value()) != std::end(kErrors);
 }
 
@@ -260,7 +261,7 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
   begin_change();
   const std::string path = path_of(key);
   return on_key(key, [&] {
-    const UniqueFd found = open_below(root_.get(), path, O_PATH | O_NOFOLLOW);
+    const UniqueFd found = open_to_remove(root_.get(), path);
     if (!found) return false;
     const bool is_folder = ::faccessat(found.get(), ".", F_OK, AT_EACCESS) == 0;
     if (!with_subkeys && is_folder && !list(found.get()).empty()) {
@@ -270,15 +271,6 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
     change.remove(path);
     change.commit();
     return true;
-  });
-}
-
-void KeyStore::set_rights(std::string_view key, const KeyRights& rights) const {
-  begin_change();
-  const std::string path = path_of(key);
-  on_key(key, [&] {
-    apply_rights(root_.get(), path, rights, Owners::must_be_set);
-    sync_folder(root_.get(), path);
   });
 }
 

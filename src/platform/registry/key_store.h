@@ -161,7 +161,6 @@ class KeyStore {
   /// Says no when there is no such key. A key that has subkeys goes only together with them. Whatever its
   /// owner put into the key's place goes too.
   bool remove(std::string_view key, bool with_subkeys = true) const;
-  void set_rights(std::string_view key, const KeyRights& rights) const;
   void run(const KeyBatch& batch) const;
 
   /// Copies the whole store, all of which the caller must be able to read, to a new folder. Answers the names

@@ -13,6 +13,7 @@
 #include "platform/folder.h"
 #include "platform/fork.h"
 #include "platform/immortal.h"
+#include "platform/mounts.h"
 #include "platform/random.h"
 #include "platform/text.h"
 
@@ -20,8 +21,10 @@ namespace qvx {
 
 namespace {
 
+/// Asks no file system that a stranger may have mounted there.
 bool exists(int folder, const char* name) {
-  return ::faccessat(folder, name, F_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) == 0;
+  struct statx found;
+  return ::statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, 0, &found) == 0;
 }
 
 /// The last part of a path.
@@ -38,9 +41,10 @@ std::string new_name_in(const std::string& folder) {
 
 /// Whether this account alone can change what the folder holds.
 bool is_own_folder(const std::string& path) {
+  const UniqueFd folder = open_name(AT_FDCWD, path.c_str());
   struct stat found;
-  return ::lstat(path.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == ::geteuid() &&
-         (found.st_mode & 077) == 0;
+  return folder && ::fstat(folder.get(), &found) == 0 && S_ISDIR(found.st_mode) &&
+         found.st_uid == ::geteuid() && (found.st_mode & 077) == 0;
 }
 
 /// Where an account may have a place of its own. Strangers can take the second one's name, but who has rights
@@ -156,8 +160,7 @@ bool KeyTransaction::is_removed(const std::string& path) const {
 }
 
 void KeyTransaction::remove(const std::string& path) {
-  if (is_removed(path) || !open_below(root_, path, O_PATH | O_NOFOLLOW))
-    throw_system_error("remove a key", ENOENT);
+  if (is_removed(path) || !open_to_remove(root_, path)) throw_system_error("remove a key", ENOENT);
   moves_.push_back({true, path, format("old-%zu", moves_.size())});
 }
 
@@ -325,7 +328,8 @@ bool KeyTransaction::recover_in(int root, const std::string& place) {
   bool is_done = true;
   for (const std::string& name : names_in(place)) {
     const std::string path = place + "/" + name;
-    UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const UniqueFd entry = open_name(AT_FDCWD, path.c_str());
+    UniqueFd folder(::openat(entry.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     struct stat found;
     // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
     // they could make it do anything, or keep it busy.
