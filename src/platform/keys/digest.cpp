@@ -7,6 +7,19 @@
 #include "platform/fork.h"
 
 namespace qvx {
+namespace {
+
+const EVP_MD* method_of(Digest kind) {
+  switch (kind) {  // without a default, so that the compiler names what is missing
+    case Digest::sha1:
+      return EVP_sha1();
+    case Digest::md5:
+      return EVP_md5();
+  }
+  return nullptr;
+}
+
+}  // namespace
 
 std::string digest(Digest kind, std::string_view bytes) {
   char result[EVP_MAX_MD_SIZE];
@@ -14,7 +27,7 @@ std::string digest(Digest kind, std::string_view bytes) {
   const NoFork no_fork(ForeignLibrary::crypto);
   // Only memory can be missing here.
   if (!EVP_Digest(bytes.data(), bytes.size(), reinterpret_cast<unsigned char*>(result), &length,
-                  kind == Digest::sha1 ? EVP_sha1() : EVP_md5(), nullptr)) {
+                  method_of(kind), nullptr)) {
     throw std::bad_alloc();
   }
   return {result, length};
