@@ -449,21 +449,23 @@ TEST_F(Commands, OfStrangersWaitOutsideWhileACheckRuns) {
   EXPECT_EQ(client.results(client.send({{CLSDM_COMMAND_CHECK, "pump", "0"}})), "pump=0 ");
 }
 
-TEST_F(Commands, OfWhoClaimsAnotherNameAreRefused) {
+TEST_F(Commands, OfStrangersAreRefusedUnderAnyName) {
   if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
   start();
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_TEST, "pump", "0"}}));
-  Child nobody(
-      [] {
-        HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
-        const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
-        peer.write(from_first_handle(request_message({4, uint32_t(command.size())})));
-        peer.write(from_first_handle(commands_message(1, "root", command)));
-        return -read_reply(peer.take()).status;
-      },
-      "nobody");
-  EXPECT_EQ(nobody.wait(), 16);
-  EXPECT_NE(clsdgetcompid("pump")->log_level, 5);
+  for (const std::string name : {"nobody", "root"}) {
+    Child nobody(
+        [&] {
+          HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+          const std::string command = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
+          peer.write(from_first_handle(request_message({uint32_t(name.size()), uint32_t(command.size())})));
+          peer.write(from_first_handle(commands_message(1, name, command)));
+          return -read_reply(peer.take()).status;
+        },
+        "nobody");
+    EXPECT_EQ(nobody.wait(), 16) << name;
+    EXPECT_NE(clsdgetcompid("pump")->log_level, 5) << name;
+  }
 }
 
 TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
