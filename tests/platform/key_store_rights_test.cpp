@@ -29,6 +29,7 @@ class KeyStoreRightsTest : public testing::Test {
   static int as_stranger(Call call, const char* name = "nobody") {
     return Child(
                [&] {
+                 ::alarm(60);
                  try {
                    call(KeyStore(3));
                    return 0;
@@ -225,7 +226,8 @@ TEST_F(KeyStoreRightsTest, WhatStrangersMountedAmongTheChangesHoldsUpNobody) {
   KeyStore(3).create("VOREL.open", {}, {63, 52, 52, "", ""});
   const std::string taken = shared_folder() + std::to_string(::getpwnam("daemon")->pw_uid);
   const StrangersMount mount(taken, StrangersMount::keeps_others_waiting);
-  EXPECT_EQ(0, as_stranger([](const KeyStore& mine) { mine.create("VOREL.open.mine", {}); }, "daemon"));
+  const auto create = [](const KeyStore& mine) { mine.create("VOREL.open.mine", {}); };
+  EXPECT_EQ(0, as_stranger(create, "daemon"));
   EXPECT_TRUE(KeyStore(3).contains("VOREL.open.mine"));
 }
 

@@ -301,6 +301,7 @@ TEST(LocalStream, TakesANameOnWhichAStrangerMountedSomething) {
     const StrangersMount below(path, manner), above(path, manner);
     Child client(
         [&] {
+          ::alarm(60);
           EXPECT_THROW(Stream::connect(name, Deadline::never(), pending), std::system_error);
           return int(HasFailure());
         },
