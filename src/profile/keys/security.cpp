@@ -8,9 +8,8 @@ namespace {
 constexpr int kNoWallets = 2315, kNoKeys = 2317;
 
 std::shared_ptr<clsxsecctx> make_keys(const Context& context) {
-  constexpr uint32_t kHandedOn = 0x7f;
   clsxsecctx* made = nullptr;
-  const uint64_t result = clsxsec_Init(&context.callbacks, context.flags & kHandedOn,
+  const uint64_t result = clsxsec_Init(&context.callbacks, context.flags & Context::kHandedOn,
                                        context.dependent_trace_level, nullptr, &made);
   must(status_of_xml(result));
   return {made, [](clsxsecctx* keys) { clsxsec_Term(&keys); }};
