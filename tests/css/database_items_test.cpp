@@ -87,7 +87,7 @@ TEST_F(DatabaseItemsTest, AreReadAndChangedEverywhere) {
   EXPECT_EQ(was_set, 1u);
   EXPECT_EQ(get(), "new 3");
   EXPECT_EQ(peer_.sent(6).size(), peer_.sent(7).size()) << "the lock was given back";
-  EXPECT_EQ(peer_.sent(6).size(), 2u);
+  EXPECT_EQ(peer_.sent(6).size(), 1u) << "nobody waits for who sets what is there";
 }
 
 TEST_F(DatabaseItemsTest, StayWhenANodeRefuses) {
@@ -134,16 +134,32 @@ TEST_F(DatabaseItemsTest, StayWhileANodeIsAway) {
   uint32_t was_set = 7;
   EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
   EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(peer_.sent(6).size(), 0u) << "nobody waits for the search";
   EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
   EXPECT_EQ(was_set, 0u);
   EXPECT_EQ(get(), "old 3");
 }
 
-/// The first node was alone for a while.
+/// Who set the value was killed on the way, and the daemon of the third node isn't found.
+TEST_F(DatabaseItemsTest, AreNotSetWhileOneNodeHasTheOldValueAndAnotherIsAway) {
+  profile::time_source.tick = [] { return 100 * tick_ms(); };
+  start(Manner::takes, 8, "new");
+  start(Manner::takes, 7, "old");
+  nodes_.push_back(std::make_unique<profile_test::Node>(nodes_[0]->profile(), Manner::takes));
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
+  EXPECT_EQ(was_set, 0u);
+}
+
+/// The first node was alone for a while, or who set the value was killed before the others got it.
 TEST_F(DatabaseItemsTest, AreChangedInTheLocalProfileWhenItIsNewest) {
   start(Manner::takes, 9, "mine");
   start(Manner::takes, 7, "old");
   uint32_t was_set = 7;
+  EXPECT_EQ(set("mine", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
+  EXPECT_EQ(get(), "mine 4");
   EXPECT_EQ(set("mine", was_set), CLSKIVEO_DUPLICATE_VAL);
   EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
   EXPECT_EQ(was_set, 1u);

@@ -154,7 +154,8 @@ bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local
     return versions.status;
   });
   const char* const last_step = std::exchange(step, nullptr);
-  const auto [old_profile, new_profile] = make_change(versions.newest.get());
+  const auto [old_profile, new_profile] =
+      make_change(versions.newest.get(), status == CLSKIVEO_OK && !versions.differ);
   step = last_step;
   must(status);
   const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, versions.highest, true);
@@ -225,13 +226,28 @@ uint32_t qvx::profile::push_change(const std::shared_ptr<Context>& context, clsk
   });
 }
 
+bool qvx::profile::all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
+                                const std::function<bool(clskiveop*)>& are_so) {
+  const ExceptionLayer layer;
+  std::vector<RemoteHosts::Answer> answers;
+  const uint32_t status = result_of([&] {
+    answers = RemoteHosts(context, cluster_of(local), hosts)
+                  .clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, false);
+  });
+  clskThrClear();
+  if (status == CLSKIVEO_MEMORY) throw Failure(status);
+  return std::ranges::all_of(answers, [&](const RemoteHosts::Answer& answer) {
+    return !answer.profile || are_so(answer.profile.get());
+  });
+}
+
 uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile, uint32_t count,
                                            const char* const* hosts, clskErr** errors, uint32_t* pushed) {
   *pushed = 0;
   if (!new_profile) return CLSKIVEO_ERR;
   return push_change(
       look_up<Profile>(new_profile)->shared_context(), old_profile,
-      [&](clskiveop*) {
+      [&](clskiveop*, bool) {
         return Change{old_profile, new_profile};
       },
       {hosts, count}, errors, pushed);

@@ -93,20 +93,25 @@ void trace_errors(const Context& context, const std::vector<const char*>& hosts,
   }
 }
 
+std::vector<const char*> texts_of(const std::vector<std::string>& names) {
+  std::vector<const char*> texts(names.size());
+  std::ranges::transform(names, texts.begin(), &std::string::c_str);
+  return texts;
+}
+
 /// Gives the changed profile to all nodes, and says whether they took it.
 bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, clskiveop* local,
           const MakeChange& make_change) {
   const Context& context = *shared_context;
   const std::vector<std::string> names = cluster_nodes(context, services, CLSSNSQUERY_ACTIVE);
-  std::vector<const char*> hosts(names.size());
-  std::ranges::transform(names, hosts.begin(), &std::string::c_str);
+  const std::vector<const char*> hosts = texts_of(names);
   trace_hosts(context, __func__, 3, "clskiveo_dbmsSetItem", hosts);
   KIVEO_TRACE(context, 0, "Using RD recommended discovery gather delay: %d secs",
               int(rd_cxGetGatherDelay(context.discovery.get())));
 
   bool is_made = false;
-  const auto make = [&](clskiveop* newest) {
-    const Change change = make_change(newest);
+  const auto make = [&](clskiveop* newest, bool is_everywhere) {
+    const Change change = make_change(newest, is_everywhere);
     is_made = true;
     return change;
   };
@@ -142,17 +147,30 @@ OwnedProfile change(const Context& context, clskiveop* profile, const Item& item
   return changed;
 }
 
+/// Whether the item has the value on this node and on all others that can be asked.
+bool has_value_everywhere(const std::shared_ptr<Context>& context, clsssctx* services, const Item& item,
+                          const std::string& value) {
+  const OwnedProfile local = current_profile(*context, 0);
+  if (!has_value(local.get(), item, value)) return false;
+  const std::vector<std::string> names = cluster_nodes(*context, services, CLSSNSQUERY_ACTIVE);
+  return all_profiles(context, local.get(), texts_of(names),
+                      [&](clskiveop* profile) { return has_value(profile, item, value); });
+}
+
 /// Says whether the item has the value now.
 bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item& item,
          const std::string& value) {
+  // Without the lock: hundreds of programs write at each start what is there already, and a search takes its
+  // time while a node is away.
+  if (has_value_everywhere(context, services, item, value)) throw Failure(CLSKIVEO_DUPLICATE_VAL);
   const UpdateLock lock(*context, services);
   const OwnedProfile local = current_profile(*context, 0);
   OwnedProfile changed;
-  return push(context, services, local.get(), [&](clskiveop* newest) {
+  return push(context, services, local.get(), [&](clskiveop* newest, bool is_everywhere) {
     // This node may have missed the last change, which must not be taken back.
     clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
-    if (has_value(current, item, value) && has_value(local.get(), item, value))
-      throw Failure(CLSKIVEO_DUPLICATE_VAL);
+    if (is_everywhere && has_value(current, item, value) && has_value(local.get(), item, value))
+      throw Failure(CLSKIVEO_DUPLICATE_VAL);  // somebody else was quicker
     changed = change(*context, current, item, value);
     return Change{current, changed.get()};
   });
