@@ -154,8 +154,7 @@ bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local
     return versions.status;
   });
   const char* const last_step = std::exchange(step, nullptr);
-  const auto [old_profile, new_profile] =
-      make_change(versions.newest.get(), status == CLSKIVEO_OK && !versions.differ);
+  const auto [old_profile, new_profile] = make_change(versions.newest.get());
   step = last_step;
   must(status);
   const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, versions.highest, true);
@@ -200,6 +199,14 @@ uint32_t check_hosts(const std::shared_ptr<Context>& context, clskiveop* profile
   return result;
 }
 
+void report_failed_push(const Context& context, uint32_t status, const char* step) {
+  KIVEO_TRACE_RESULT(
+      context, 0, status,
+      "Error(s) occurred while trying to push Kiveo profile op=(%s). State may be inconsistent.", step);
+  record_message(kPushFailed);
+  context.alert(kPushFailed, {}, true);
+}
+
 }  // namespace
 
 uint32_t qvx::profile::push_change(const std::shared_ptr<Context>& context, clskiveop* local,
@@ -216,14 +223,19 @@ uint32_t qvx::profile::push_change(const std::shared_ptr<Context>& context, clsk
       if (!local || !hosts.data() || hosts.empty()) throw Failure(CLSKIVEO_ERR);
       *pushed = push_or_roll_back(context, local, make_change, hosts, host_errors, step);
     });
-    if (status == CLSKIVEO_OK || !step) return status;
-    KIVEO_TRACE_RESULT(
-        *context, 0, status,
-        "Error(s) occurred while trying to push Kiveo profile op=(%s). State may be inconsistent.", step);
-    record_message(kPushFailed);
-    context->alert(kPushFailed, {}, true);
+    if (status != CLSKIVEO_OK && step) report_failed_push(*context, status, step);
     return status;
   });
+}
+
+void qvx::profile::find_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts) {
+  const ExceptionLayer layer;
+  clskThrClear();
+  const uint32_t status = result_of(
+      [&] { find_hosts(context, cluster_of(local), hosts, HostErrors(nullptr, hosts.size()), kSearchTime); });
+  if (status != CLSKIVEO_NOT_FOUND) return;  // a responder that refuses so many at once says nothing of hosts
+  report_failed_push(*context, status, "remote kiveod discovery");
+  throw Failure(status);
 }
 
 bool qvx::profile::all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
@@ -247,7 +259,7 @@ uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* ne
   if (!new_profile) return CLSKIVEO_ERR;
   return push_change(
       look_up<Profile>(new_profile)->shared_context(), old_profile,
-      [&](clskiveop*, bool) {
+      [&](clskiveop*) {
         return Change{old_profile, new_profile};
       },
       {hosts, count}, errors, pushed);

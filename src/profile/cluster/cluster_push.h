@@ -11,14 +11,17 @@ struct Change {
   clskiveop *old_profile, *new_profile;
 };
 
-/// Makes the change of a cluster's newest profile, which is null when no host has told its own;
-/// `is_everywhere` when all hosts have it. What it throws ends the push before anything is sent.
-using MakeChange = std::function<Change(clskiveop* newest, bool is_everywhere)>;
+/// Makes the change of a cluster's newest profile, which is null when no host has told its own. What it
+/// throws ends the push before anything is sent.
+using MakeChange = std::function<Change(clskiveop* newest)>;
 
 /// Does the work of clskiveo_vorel_ensuredSignAndPush for the cluster that `local` names. When not all hosts
 /// can be asked for their profiles, the change is made, but isn't sent.
 uint32_t push_change(const std::shared_ptr<Context>& context, clskiveop* local, const MakeChange& make_change,
                      HostNames hosts, clskErr** errors, uint32_t* pushed);
+
+/// Fails as a push would when the daemon of a host isn't found, which takes half a minute.
+void find_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts);
 
 /// Asks the hosts of the cluster that `local` names for their profiles, and says whether all are so. Hosts
 /// that can't be found within a second, or don't answer, don't count: a node may be away for long.

@@ -57,13 +57,16 @@ OwnedProfile current_profile(const Context& context, uint32_t flags) {
 /// The lock of everybody who changes the profile.
 class UpdateLock {
  public:
-  UpdateLock(const Context& context, clsssctx* services) : context_(context), services_(services) {
+  /// `prepare` is called before this waits for others.
+  UpdateLock(const Context& context, clsssctx* services, const std::function<void()>& prepare)
+      : context_(context), services_(services) {
     constexpr uint32_t kHeldByOthers = 1;
     KIVEO_TRACE(context, 3, "Trying non-block Lock Acquire");
     uint32_t code = clskiveo_vorel_cssLockUpdates(services, 1, nullptr);
     if (code == kHeldByOthers) {
       KIVEO_TRACE(context, 3, "Non-Blocking Lock Acquire Failed with rc=%u.Trying for Blocking Update Lock",
                   code);
+      prepare();
       code = clskiveo_vorel_cssLockUpdates(services, 0, nullptr);
     }
     if (code != CLSSRET_SUCCESS) {
@@ -110,8 +113,8 @@ bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, cl
               int(rd_cxGetGatherDelay(context.discovery.get())));
 
   bool is_made = false;
-  const auto make = [&](clskiveop* newest, bool is_everywhere) {
-    const Change change = make_change(newest, is_everywhere);
+  const auto make = [&](clskiveop* newest) {
+    const Change change = make_change(newest);
     is_made = true;
     return change;
   };
@@ -147,33 +150,31 @@ OwnedProfile change(const Context& context, clskiveop* profile, const Item& item
   return changed;
 }
 
-/// Whether the item has the value on this node and on all others that can be asked.
-bool has_value_everywhere(const std::shared_ptr<Context>& context, clsssctx* services, const Item& item,
-                          const std::string& value) {
-  const OwnedProfile local = current_profile(*context, 0);
-  if (!has_value(local.get(), item, value)) return false;
-  const std::vector<std::string> names = cluster_nodes(*context, services, CLSSNSQUERY_ACTIVE);
-  return all_profiles(context, local.get(), texts_of(names),
-                      [&](clskiveop* profile) { return has_value(profile, item, value); });
-}
-
-/// Says whether the item has the value now.
+/// Says whether the item has the value now. Hundreds of programs write their settings at once when they
+/// start, mostly what is there already, and a search takes its time while a node is away. So who changes
+/// nothing does without the lock, and nobody waits for it who can't change anything.
 bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item& item,
          const std::string& value) {
-  // Without the lock: hundreds of programs write at each start what is there already, and a search takes its
-  // time while a node is away.
-  if (has_value_everywhere(context, services, item, value)) throw Failure(CLSKIVEO_DUPLICATE_VAL);
-  const UpdateLock lock(*context, services);
-  const OwnedProfile local = current_profile(*context, 0);
-  OwnedProfile changed;
-  return push(context, services, local.get(), [&](clskiveop* newest, bool is_everywhere) {
-    // This node may have missed the last change, which must not be taken back.
-    clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
-    if (is_everywhere && has_value(current, item, value) && has_value(local.get(), item, value))
-      throw Failure(CLSKIVEO_DUPLICATE_VAL);  // somebody else was quicker
-    changed = change(*context, current, item, value);
-    return Change{current, changed.get()};
-  });
+  while (true) {
+    const OwnedProfile seen = current_profile(*context, 0);
+    const std::vector<std::string> names = cluster_nodes(*context, services, CLSSNSQUERY_ACTIVE);
+    const std::vector<const char*> hosts = texts_of(names);
+    const auto has_it = [&](clskiveop* profile) { return has_value(profile, item, value); };
+    if (has_it(seen.get()) && all_profiles(context, seen.get(), hosts, has_it))
+      throw Failure(CLSKIVEO_DUPLICATE_VAL);
+
+    const UpdateLock lock(*context, services, [&] { find_all(context, seen.get(), hosts); });
+    const OwnedProfile local = current_profile(*context, 0);
+    const bool is_new = clskiveo_profileCompare(local.get(), seen.get()) != 0;
+    if (is_new && has_it(local.get())) continue;  // somebody else was quicker
+    OwnedProfile changed;
+    return push(context, services, local.get(), [&](clskiveop* newest) {
+      // This node may have missed the last change, which must not be taken back.
+      clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
+      changed = change(*context, current, item, value);
+      return Change{current, changed.get()};
+    });
+  }
 }
 
 }  // namespace
