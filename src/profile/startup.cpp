@@ -24,7 +24,6 @@ namespace {
 constexpr char kComponent[] = "KIVEO";
 constexpr char kLevelList[] = "QVX_DAEMON_LOGGING_LEVELS";
 
-constexpr uint32_t kHandedOn = 0x7f;  // flags for components
 constexpr uint32_t kHandedOnToZelk = 0x7;
 
 constexpr size_t kLongestHome = 259, kLongestName = 255;

@@ -21,7 +21,10 @@ class DatabaseItemsTest : public testing::Test, protected profile_test::Announce
     profile::time_source.length = [](uint32_t milliseconds) { return milliseconds / 100; };
     home_.add_wallets();
     EXPECT_EQ(clskiveo_Init(&context_, CLSKIVEO_THREADED, CLSKIVEO_PEER, 0, nullptr), 0u);
-    peer_.answer(6, [](const ScriptedPeer::Sent& join) {
+    peer_.answer(6, [this](const ScriptedPeer::Sent& join) {
+      const bool only_tries = join.bytes[60] & 0x10;
+      if (others_work_ && only_tries) return std::vector<std::string>{Bytes::reply(6, 56, -10)};
+      if (others_work_) std::exchange(others_work_, nullptr)();
       Bytes reply = Bytes::reply(6, 540);
       return std::vector<std::string>{reply.text(56, std::string_view(join.bytes).substr(56, 4)),
                                       Bytes::reply(2, 60).u32(56, 1)};  // the lock is granted
@@ -38,14 +41,19 @@ class DatabaseItemsTest : public testing::Test, protected profile_test::Announce
   }
   ~DatabaseItemsTest() override { clskiveo_Term(context_); }
 
-  /// Adds a node whose profile has this version and value.
-  void start(Manner manner, uint32_t sequence = 7, const std::string& value = "old") {
+  clskiveop* make(const std::string& value) {
     clskiveop* profile = nullptr;
-    const char* text = nullptr;
-    uint32_t length = 0;
     clskiveo_makeProfile(context_, &profile);
     clskiveo_profileSetXmlText(
         profile, profile_text("<sp:CSS-Profile id=\"css\" DiscoveryString=\"" + value + "\"/>").c_str());
+    return profile;
+  }
+
+  /// Adds a node whose profile has this version and value.
+  void start(Manner manner, uint32_t sequence = 7, const std::string& value = "old") {
+    clskiveop* const profile = make(value);
+    const char* text = nullptr;
+    uint32_t length = 0;
     if (sequence != 7) clskiveo_profileSetSequence(profile, std::to_string(sequence).c_str());
     EXPECT_EQ(clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr), 0u);
     clskiveo_profileGetXmlTextRef(profile, &text, &length);
@@ -74,6 +82,7 @@ class DatabaseItemsTest : public testing::Test, protected profile_test::Announce
   clskiveocx* context_ = nullptr;
   std::vector<std::unique_ptr<profile_test::Node>> nodes_;
   std::optional<ProfileDaemon> here_;
+  std::function<void()> others_work_;  ///< others hold the lock, and do this before they give it back
 };
 
 TEST_F(DatabaseItemsTest, AreReadAndChangedEverywhere) {
@@ -87,7 +96,7 @@ TEST_F(DatabaseItemsTest, AreReadAndChangedEverywhere) {
   EXPECT_EQ(was_set, 1u);
   EXPECT_EQ(get(), "new 3");
   EXPECT_EQ(peer_.sent(6).size(), peer_.sent(7).size()) << "the lock was given back";
-  EXPECT_EQ(peer_.sent(6).size(), 2u);
+  EXPECT_EQ(peer_.sent(6).size(), 1u) << "nobody waits for who sets what is there";
 }
 
 TEST_F(DatabaseItemsTest, StayWhenANodeRefuses) {
@@ -134,16 +143,51 @@ TEST_F(DatabaseItemsTest, StayWhileANodeIsAway) {
   uint32_t was_set = 7;
   EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
   EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(peer_.sent(6).size(), 0u) << "nobody waits for the search";
   EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
   EXPECT_EQ(was_set, 0u);
   EXPECT_EQ(get(), "old 3");
+
+  others_work_ = [] { ADD_FAILURE() << "who can't change anything waits for the lock"; };
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
 }
 
-/// The first node was alone for a while.
+TEST_F(DatabaseItemsTest, AreSetOnceWhenManyWantTheSame) {
+  start(Manner::takes);
+  others_work_ = [this] {
+    clskiveop *const old_profile = make("old"), *const new_profile = make("new");
+    const char* const host = "node1";
+    uint32_t pushed = 0;
+    clskiveo_vorel_ensuredSignAndPush(old_profile, new_profile, 1, &host, nullptr, &pushed);
+    EXPECT_EQ(pushed, 1u);
+    for (clskiveop* profile : {old_profile, new_profile}) clskiveo_profileDestroy(profile);
+  };
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(profile_test::sequence_of(nodes_[0]->profile()), 8u);
+}
+
+/// Who set the value was killed on the way, and the daemon of the third node isn't found.
+TEST_F(DatabaseItemsTest, AreNotSetWhileOneNodeHasTheOldValueAndAnotherIsAway) {
+  profile::time_source.tick = [] { return 100 * tick_ms(); };
+  start(Manner::takes, 8, "new");
+  start(Manner::takes, 7, "old");
+  nodes_.push_back(std::make_unique<profile_test::Node>(nodes_[0]->profile(), Manner::takes));
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
+  EXPECT_EQ(was_set, 0u);
+}
+
+/// The first node was alone for a while, or who set the value was killed before the others got it.
 TEST_F(DatabaseItemsTest, AreChangedInTheLocalProfileWhenItIsNewest) {
   start(Manner::takes, 9, "mine");
   start(Manner::takes, 7, "old");
   uint32_t was_set = 7;
+  EXPECT_EQ(set("mine", was_set), CLSKIVEO_OK);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
+  EXPECT_EQ(get(), "mine 4");
   EXPECT_EQ(set("mine", was_set), CLSKIVEO_DUPLICATE_VAL);
   EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
   EXPECT_EQ(was_set, 1u);

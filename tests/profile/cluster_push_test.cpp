@@ -146,6 +146,27 @@ TEST_F(ClusterPushTest, ChangesNothingWhileAHostIsSilent) {
   EXPECT_EQ(sequence_of(nodes_[0]->profile()), 7u);
 }
 
+/// The cluster's lock is held meanwhile.
+TEST_F(ClusterPushTest, AsksAResponderThatHangsOnce) {
+  start({{7, takes}});
+  static uint32_t now, answer_time, questions;
+  profile::time_source.tick = [] { return now; };
+  rd::dns_sd().browse = [](DNSServiceRef*, DNSServiceFlags, uint32_t, const char*, const char*,
+                           DNSServiceBrowseReply, void*) -> DNSServiceErrorType {
+    now += answer_time;
+    ++questions;
+    return kDNSServiceErr_BadState;
+  };
+  for (const auto& [time, expected] : {std::pair(25'000u, 1u), {100u, 6u}}) {
+    answer_time = time;
+    questions = 0;
+    uint32_t pushed = 2;
+    HostTexts errors(names_.size());
+    EXPECT_EQ(push(errors, pushed), CLSKIVEO_RD_ERR);
+    EXPECT_EQ(questions, expected);
+  }
+}
+
 TEST_F(ClusterPushTest, ChecksVersions) {
   start({{8, takes}, {7, takes}, {8, takes}});
   clskiveop* const profile = make_signed(8);

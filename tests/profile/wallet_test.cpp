@@ -249,6 +249,30 @@ TEST(ProfileSecurity, is_needed_unless_the_caller_can_do_without) {
   clskiveo_Term(context);
 }
 
+TEST(ProfileSecurity, takes_wallets_that_are_renewed_just_after_its_start) {
+  ProfileHome home;
+  home.add_wallets();
+  clskiveocx* context;
+  ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_THREADED | CLSKIVEO_NO_DISCOVERY, CLSKIVEO_PEER, 0, nullptr),
+            0u);
+  const auto verify_with_new_wallets = [&] {
+    home.add_wallets();
+    clskiveop* profile;
+    EXPECT_EQ(clskiveo_makeProfile(context, &profile), 0u);
+    EXPECT_EQ(clskiveo_profileSetXmlText(profile, home.signed_profile("").c_str()), 0u);
+    const uint32_t result = clskiveo_profileVerify(profile, CLSKIVEO_PEER);
+    clskiveo_profileDestroy(profile);
+    return result;
+  };
+  static const uint32_t now = tick_ms();
+  profile::time_source.tick = [] { return now; };
+  EXPECT_EQ(verify_with_new_wallets(), uint32_t(CLSKIVEO_SIG_VALPEER));
+  EXPECT_EQ(verify_with_new_wallets(), uint32_t(CLSKIVEO_SIG_INVALID)) << "wallets are read too often";
+  profile::time_source.tick = [] { return now + 3100; };
+  EXPECT_EQ(verify_with_new_wallets(), uint32_t(CLSKIVEO_SIG_VALPEER));
+  clskiveo_Term(context);
+}
+
 TEST(ProfileSecurity, tells_once_that_its_wallets_went) {
   ProfileHome home;
   home.add_wallets();

@@ -199,6 +199,14 @@ uint32_t check_hosts(const std::shared_ptr<Context>& context, clskiveop* profile
   return result;
 }
 
+void report_failed_push(const Context& context, uint32_t status, const char* step) {
+  KIVEO_TRACE_RESULT(
+      context, 0, status,
+      "Error(s) occurred while trying to push Kiveo profile op=(%s). State may be inconsistent.", step);
+  record_message(kPushFailed);
+  context.alert(kPushFailed, {}, true);
+}
+
 }  // namespace
 
 uint32_t qvx::profile::push_change(const std::shared_ptr<Context>& context, clskiveop* local,
@@ -215,13 +223,33 @@ uint32_t qvx::profile::push_change(const std::shared_ptr<Context>& context, clsk
       if (!local || !hosts.data() || hosts.empty()) throw Failure(CLSKIVEO_ERR);
       *pushed = push_or_roll_back(context, local, make_change, hosts, host_errors, step);
     });
-    if (status == CLSKIVEO_OK || !step) return status;
-    KIVEO_TRACE_RESULT(
-        *context, 0, status,
-        "Error(s) occurred while trying to push Kiveo profile op=(%s). State may be inconsistent.", step);
-    record_message(kPushFailed);
-    context->alert(kPushFailed, {}, true);
+    if (status != CLSKIVEO_OK && step) report_failed_push(*context, status, step);
     return status;
+  });
+}
+
+void qvx::profile::find_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts) {
+  const ExceptionLayer layer;
+  clskThrClear();
+  const uint32_t status = result_of(
+      [&] { find_hosts(context, cluster_of(local), hosts, HostErrors(nullptr, hosts.size()), kSearchTime); });
+  if (status != CLSKIVEO_NOT_FOUND) return;  // a responder that refuses so many at once says nothing of hosts
+  report_failed_push(*context, status, "remote kiveod discovery");
+  throw Failure(status);
+}
+
+bool qvx::profile::all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
+                                const std::function<bool(clskiveop*)>& are_so) {
+  const ExceptionLayer layer;
+  std::vector<RemoteHosts::Answer> answers;
+  const uint32_t status = result_of([&] {
+    answers = RemoteHosts(context, cluster_of(local), hosts)
+                  .clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, false);
+  });
+  clskThrClear();
+  if (status == CLSKIVEO_MEMORY) throw Failure(status);
+  return std::ranges::all_of(answers, [&](const RemoteHosts::Answer& answer) {
+    return !answer.profile || are_so(answer.profile.get());
   });
 }
 

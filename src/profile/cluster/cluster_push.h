@@ -20,4 +20,12 @@ using MakeChange = std::function<Change(clskiveop* newest)>;
 uint32_t push_change(const std::shared_ptr<Context>& context, clskiveop* local, const MakeChange& make_change,
                      HostNames hosts, clskErr** errors, uint32_t* pushed);
 
+/// Fails as a push would when the daemon of a host isn't found, which takes half a minute.
+void find_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts);
+
+/// Asks the hosts of the cluster that `local` names for their profiles, and says whether all are so. Hosts
+/// that can't be found within a second, or don't answer, don't count: a node may be away for long.
+bool all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
+                  const std::function<bool(clskiveop*)>& are_so);
+
 }  // namespace qvx::profile

@@ -57,13 +57,16 @@ OwnedProfile current_profile(const Context& context, uint32_t flags) {
 /// The lock of everybody who changes the profile.
 class UpdateLock {
  public:
-  UpdateLock(const Context& context, clsssctx* services) : context_(context), services_(services) {
+  /// `prepare` is called before this waits for others.
+  UpdateLock(const Context& context, clsssctx* services, const std::function<void()>& prepare)
+      : context_(context), services_(services) {
     constexpr uint32_t kHeldByOthers = 1;
     KIVEO_TRACE(context, 3, "Trying non-block Lock Acquire");
     uint32_t code = clskiveo_vorel_cssLockUpdates(services, 1, nullptr);
     if (code == kHeldByOthers) {
       KIVEO_TRACE(context, 3, "Non-Blocking Lock Acquire Failed with rc=%u.Trying for Blocking Update Lock",
                   code);
+      prepare();
       code = clskiveo_vorel_cssLockUpdates(services, 0, nullptr);
     }
     if (code != CLSSRET_SUCCESS) {
@@ -93,13 +96,18 @@ void trace_errors(const Context& context, const std::vector<const char*>& hosts,
   }
 }
 
+std::vector<const char*> texts_of(const std::vector<std::string>& names) {
+  std::vector<const char*> texts(names.size());
+  std::ranges::transform(names, texts.begin(), &std::string::c_str);
+  return texts;
+}
+
 /// Gives the changed profile to all nodes, and says whether they took it.
 bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, clskiveop* local,
           const MakeChange& make_change) {
   const Context& context = *shared_context;
   const std::vector<std::string> names = cluster_nodes(context, services, CLSSNSQUERY_ACTIVE);
-  std::vector<const char*> hosts(names.size());
-  std::ranges::transform(names, hosts.begin(), &std::string::c_str);
+  const std::vector<const char*> hosts = texts_of(names);
   trace_hosts(context, __func__, 3, "clskiveo_dbmsSetItem", hosts);
   KIVEO_TRACE(context, 0, "Using RD recommended discovery gather delay: %d secs",
               int(rd_cxGetGatherDelay(context.discovery.get())));
@@ -142,20 +150,31 @@ OwnedProfile change(const Context& context, clskiveop* profile, const Item& item
   return changed;
 }
 
-/// Says whether the item has the value now.
+/// Says whether the item has the value now. Hundreds of programs write their settings at once when they
+/// start, mostly what is there already, and a search takes its time while a node is away. So who changes
+/// nothing does without the lock, and nobody waits for it who can't change anything.
 bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item& item,
          const std::string& value) {
-  const UpdateLock lock(*context, services);
-  const OwnedProfile local = current_profile(*context, 0);
-  OwnedProfile changed;
-  return push(context, services, local.get(), [&](clskiveop* newest) {
-    // This node may have missed the last change, which must not be taken back.
-    clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
-    if (has_value(current, item, value) && has_value(local.get(), item, value))
+  while (true) {
+    const OwnedProfile seen = current_profile(*context, 0);
+    const std::vector<std::string> names = cluster_nodes(*context, services, CLSSNSQUERY_ACTIVE);
+    const std::vector<const char*> hosts = texts_of(names);
+    const auto has_it = [&](clskiveop* profile) { return has_value(profile, item, value); };
+    if (has_it(seen.get()) && all_profiles(context, seen.get(), hosts, has_it))
       throw Failure(CLSKIVEO_DUPLICATE_VAL);
-    changed = change(*context, current, item, value);
-    return Change{current, changed.get()};
-  });
+
+    const UpdateLock lock(*context, services, [&] { find_all(context, seen.get(), hosts); });
+    const OwnedProfile local = current_profile(*context, 0);
+    const bool is_new = clskiveo_profileCompare(local.get(), seen.get()) != 0;
+    if (is_new && has_it(local.get())) continue;  // somebody else was quicker
+    OwnedProfile changed;
+    return push(context, services, local.get(), [&](clskiveop* newest) {
+      // This node may have missed the last change, which must not be taken back.
+      clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
+      changed = change(*context, current, item, value);
+      return Change{current, changed.get()};
+    });
+  }
 }
 
 }  // namespace

@@ -93,13 +93,12 @@ void trace_hosts(const Context& context, const char* function, uint32_t level, c
 
 std::vector<OwnedIdentifier> clskiveo_vorel_discoHosts(const Context& context,
                                                        const std::optional<std::string>& cluster,
-                                                       HostNames hosts, uint32_t seconds) {
-  constexpr uint32_t kTries = 6;
+                                                       HostNames hosts, uint32_t seconds, uint32_t tries) {
   const auto count = static_cast<uint32_t>(hosts.size());
   if (!hosts.empty()) trace_hosts(context, __func__, 0, "Cluster " + cluster.value_or(""), hosts);
   try {
     auto daemons = find_services(
-        context, {.limit = seconds * 1000, .tries = kTries, .cluster = cluster, .hosts = known_names(hosts)});
+        context, {.limit = seconds * 1000, .tries = tries, .cluster = cluster, .hosts = known_names(hosts)});
     KIVEO_TRACE(context, 0, "found %d entries for remote %u hosts", int(daemons.size()), count);
     for (const OwnedIdentifier& daemon : daemons) {
       KIVEO_TRACE(context, 0, "  si %s\n", text_of(daemon.get()).c_str());
@@ -127,6 +126,12 @@ RemoteHosts::RemoteHosts(std::shared_ptr<Context> context, const std::string& cl
   KIVEO_FAIL(*context_, CLSKIVEO_NOT_FOUND,
              "Some hosts requested for Kiveo operation were not found in discovery results (found %u of %u).",
              unsigned(found), count());
+}
+
+RemoteHosts::RemoteHosts(std::shared_ptr<Context> context, const std::string& cluster, HostNames hosts)
+    : context_(std::move(context)), hosts_(hosts), errors_(nullptr, 0) {
+  const std::lock_guard lock(context_->discovery_mutex);
+  daemons_ = clskiveo_vorel_discoHosts(*context_, cluster, hosts, 1, 1);
 }
 
 RemoteHosts::~RemoteHosts() {

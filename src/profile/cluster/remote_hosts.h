@@ -65,7 +65,7 @@ void trace_hosts(const Context& context, const char* function, uint32_t level, c
 /// Throws Failure.
 std::vector<OwnedIdentifier> clskiveo_vorel_discoHosts(const Context& context,
                                                        const std::optional<std::string>& cluster,
-                                                       HostNames hosts, uint32_t seconds);
+                                                       HostNames hosts, uint32_t seconds, uint32_t tries = 6);
 
 /// The profile daemons of some hosts of a cluster. The exception layer must be started.
 class RemoteHosts {
@@ -81,6 +81,8 @@ class RemoteHosts {
   /// Finds the daemons. Throws Failure unless there is one on each host.
   RemoteHosts(std::shared_ptr<Context> context, const std::string& cluster, HostNames hosts,
               HostErrors errors, uint32_t seconds);
+  /// Finds those that show themselves within a second, which may be none. Throws Failure.
+  RemoteHosts(std::shared_ptr<Context> context, const std::string& cluster, HostNames hosts);
   RemoteHosts(const RemoteHosts&) = delete;
   ~RemoteHosts();
 

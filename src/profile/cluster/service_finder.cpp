@@ -77,6 +77,7 @@ class Finder {
   std::vector<bool> has_instance_, is_resolved_;  ///< for each host that is named
   std::vector<OwnedIdentifier> instances_, resolved_;
   bool has_details_ = false;
+  bool hangs_ = false;  ///< the responder took longer to fail than a search may
   uint32_t last_code_ = RDRET_OK;
 };
 
@@ -95,7 +96,7 @@ std::vector<OwnedIdentifier> Finder::run() {
       status = CLSKIVEO_OK;
     } catch (const Failure& failure) {
       status = failure.status;
-      if (status == CLSKIVEO_MEMORY) break;
+      if (status == CLSKIVEO_MEMORY || hangs_) break;
     }
     if (search_.tries - done < 2) continue;
     if (has_all(has_instance_) && has_all(is_resolved_)) {
@@ -141,10 +142,12 @@ void Finder::try_once(rdsi* service) {
 void Finder::work(uint32_t operation, rdsi* identifier) {
   has_details_ = false;
   rdoi* started = nullptr;
+  const uint32_t start_of_call = time_source.tick();
   const uint32_t result = rd_cxFind(discovery_, operation, identifier, take_result, this, &started);
   const OwnedInstance instance(started);
   last_code_ = result;
   if (result != RDRET_OK) {
+    hangs_ = time_source.tick() - start_of_call > search_.limit;
     trace_discovery_error(context_, discovery_, "rd_cxFind", result);
     KIVEO_FAIL(context_, status_of_discovery(result), "error finding %s service", search_.service.c_str());
   }

@@ -28,6 +28,7 @@ class Context {
  public:
   using Handle = clskiveocx;
   static constexpr char kInvalid[] = "invalid clskiveocx context tag";
+  static constexpr uint32_t kHandedOn = 0x7f;  ///< flags that what it stands on gets too
 
   Context(std::shared_ptr<clskvxctx> tool, uint32_t flags, uint32_t identity);
   Context(const Context&) = delete;

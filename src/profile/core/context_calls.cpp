@@ -20,14 +20,13 @@ using Contexts = HandleTable<clskiveocx, Context>;
 constexpr uint32_t kHighestLevel = 6;
 
 std::shared_ptr<clskvxctx> tool_for(uint32_t flags, const clskiveoinitparams& given) {
-  constexpr uint32_t kHandedOn = 0x7f;
   if (clskvxctx* const tool = given.tool) {
     if (given.callbacks) tool->callbacks = *given.callbacks;
     return {tool, [](clskvxctx*) {}};
   }
   clskvxctx* made = nullptr;
-  must(clskvxInitialize((flags & kHandedOn) | (flags & CLSKIVEO_STDERR ? CLSKVX_STDERR : 0), given.log_name,
-                        nullptr, given.callbacks, &made));
+  must(clskvxInitialize((flags & Context::kHandedOn) | (flags & CLSKIVEO_STDERR ? CLSKVX_STDERR : 0),
+                        given.log_name, nullptr, given.callbacks, &made));
   return {made, clskvxTerminate};
 }
 

@@ -8,9 +8,8 @@ namespace {
 constexpr int kNoWallets = 2315, kNoKeys = 2317;
 
 std::shared_ptr<clsxsecctx> make_keys(const Context& context) {
-  constexpr uint32_t kHandedOn = 0x7f;
   clsxsecctx* made = nullptr;
-  const uint64_t result = clsxsec_Init(&context.callbacks, context.flags & kHandedOn,
+  const uint64_t result = clsxsec_Init(&context.callbacks, context.flags & Context::kHandedOn,
                                        context.dependent_trace_level, nullptr, &made);
   must(status_of_xml(result));
   return {made, [](clsxsecctx* keys) { clsxsec_Term(&keys); }};
@@ -117,13 +116,14 @@ bool Security::renew(uint32_t generation) {
   constexpr uint32_t kPause = 3000;
   const std::lock_guard lock(loading_);
   if (generation != generation_) return true;
-  if (are_callers_ || time_source.tick() - last_loading_ <= kPause) return false;
+  const uint32_t now = time_source.tick();
+  if (are_callers_ || (last_renewal_ && now - *last_renewal_ <= kPause)) return false;
+  last_renewal_ = now;
   return result_of([&] { load_keys(); }) == CLSKIVEO_OK;
 }
 
 /// Nobody else may be using keys that are still being loaded, so they are new ones each time.
 void Security::load_keys() {
-  last_loading_ = time_source.tick();
   open_providers();
   const uint32_t own = context_.identity;
   if (own != CLSKIVEO_PEER && own != CLSKIVEO_AUTHORITY) throw Failure(CLSKIVEO_ERR);

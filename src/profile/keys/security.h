@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -45,8 +46,8 @@ class Security {
   KeyRecord find_key_of_other(uint32_t own, uint32_t other);
 
   const Context& context_;
-  std::mutex loading_;  ///< held while keys are loaded; comes before the other
-  uint32_t last_loading_ = 0;
+  std::mutex loading_;                    ///< held while keys are loaded; comes before the other
+  std::optional<uint32_t> last_renewal_;  ///< the start is none: wallets may be renewed just then
   bool are_callers_ = false;
   // What the last loading missed. It was told then: a node without keys looks for them again and again.
   bool lacks_wallets_ = false;
