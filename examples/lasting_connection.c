@@ -21,7 +21,7 @@
 static const char kProcess[] = "lasting_connection", kPort[] = "numbers";
 
 static uint64_t layer;
-static sem_t has_news;         // of this program's own endpoint
+static sem_t has_news;          // of this program's own endpoint
 static volatile uint32_t lost;  // why that has ended
 
 /// `endpoint`: of accepted connections, else 0.

@@ -134,7 +134,8 @@ class Simulation::Process final : public Outside {
   EndpointId make_endpoint(bool is_entered = true) {
     const EndpointId id = ++last_endpoint_;
     ends_[id].is_hidden = !is_entered;
-    if (is_entered) submit({Request::kEnter, id, 0, {}, {}, {}, {world_.plan_.limit, world_.plan_.limit, world_.plan_.most_sends}});
+    const Plan& plan = world_.plan_;
+    if (is_entered) submit({Request::kEnter, id, 0, {}, {}, {}, {plan.limit, plan.limit, plan.most_sends}});
     return id;
   }
 
