@@ -21,8 +21,8 @@
 static const char kProcess[] = "lasting_connection", kPort[] = "numbers";
 
 static uint64_t layer;
-static sem_t may_send;
-static volatile uint32_t lost;  // why the connection has ended
+static sem_t has_news;          // of this program's own endpoint
+static volatile uint32_t lost;  // why that has ended
 
 /// `endpoint`: of accepted connections, else 0.
 static void hear(uint64_t endpoint, uint64_t cookie, const zelkhaCbInfo* info) {
@@ -35,15 +35,16 @@ static void hear(uint64_t endpoint, uint64_t cookie, const zelkhaCbInfo* info) {
       printf("%.*s from %s\n", (int)info->len, (const char*)info->data, info->addr);
       break;
     case zelkhaRequestTypeDisconnect:
-      printf("A connection has ended: %s\n", zelkretTranslate(info->ret));
-      if (endpoint) zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0);
-      lost = info->ret;
-      sem_post(&may_send);
-      break;
+      if (endpoint) {
+        printf("A connection has ended: %s\n", zelkretTranslate(info->ret));
+        zelkhaEndpointCloseF(ZELK_HERE, layer, endpoint, 0);
+        break;
+      }
+      // fall through
     case zelkhaRequestTypeConnect:
     case zelkhaRequestTypeSend:
       if (info->ret) lost = info->ret;
-      sem_post(&may_send);
+      sem_post(&has_news);
       break;
   }
 }
@@ -53,8 +54,8 @@ static uint32_t serve(uint64_t endpoint) {
   uint32_t result = zelkhaGroupCreateF(ZELK_HERE, layer, &group, 0);
   if (!result) result = zelkhaGroupAssociateF(ZELK_HERE, layer, group, endpoint, 0);
   if (!result) result = zelkhaPublishF(ZELK_HERE, layer, endpoint, kPort, 0);
-  if (!result) pause();
-  return result;
+  if (!result) sem_wait(&has_news);  // its end is all that a listener hears of itself
+  return result ? result : lost;
 }
 
 static uint32_t count(uint64_t endpoint, const char* host) {
@@ -62,7 +63,7 @@ static uint32_t count(uint64_t endpoint, const char* host) {
   for (int number = 1; !result; ++number) {
     char text[16];
     const int length = snprintf(text, sizeof text, "%d", number);
-    sem_wait(&may_send);
+    sem_wait(&has_news);
     result = lost;
     if (!result) result = zelkhaSendF(ZELK_HERE, layer, endpoint, NULL, NULL, NULL, text, length, 0, 0);
     sleep(1);
@@ -73,7 +74,7 @@ static uint32_t count(uint64_t endpoint, const char* host) {
 int main(int argc, char** argv) {
   uint64_t endpoint;
   setvbuf(stdout, NULL, _IOLBF, 0);
-  sem_init(&may_send, 0, 0);
+  sem_init(&has_news, 0, 0);
   uint32_t result = zelkInitializeF(ZELK_HERE, NULL, ZELK_THREADED);
   if (!result) result = zelkhaInitializeF(ZELK_HERE, &layer, 0);
   if (!result) result = zelkhaSetAttributeStringF(ZELK_HERE, layer, layer, "haBootstrap", "true", 4, 0);

@@ -1,4 +1,13 @@
-// Lists the networks that a cluster's profile names for a host: list_networks FILE [HOST]
+// Lists the networks that a cluster's profile names for a host: list_networks FILE [HOST]. Such a file:
+//
+//   <kp:Kiveo-Profile xmlns:kp="http://xmlns.quarvex/2005/11/kiveo-profile">
+//     <kp:Network-Profile>
+//       <kp:HostNetwork HostName="*">
+//         <kp:Network IP="192.0.2.0" Adapter="eth0" Use="public"/>
+//         <kp:Network IP="10.9.0.0" Adapter="eth1" Use="cluster_interconnect"/>
+//       </kp:HostNetwork>
+//     </kp:Network-Profile>
+//   </kp:Kiveo-Profile>
 
 #include <stdio.h>
 #include <stdlib.h>

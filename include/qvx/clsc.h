@@ -14,6 +14,10 @@
 //
 // An address is "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=61003))" or
 // "(ADDRESS=(PROTOCOL=IPC)(KEY=name))".
+//
+// IPC keys and proofs of accounts need the state directory, /var/lib/qvxruvogen11 or what QVX_STATE_DIR
+// names, and the same one at both ends. Otherwise clients find no such key (9) and proofs fail (2); where its
+// folders can't be written, clsclisten answers 3.
 
 typedef struct clscctx clscctx;
 typedef struct clscugblm clscugblm;

@@ -22,7 +22,7 @@ typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* blo
 
 /// Waits at most `limit` milliseconds (0: none) for events and tells them to the callback. 0 there were
 /// events, or without a callback there are; 1 time-out; 8 nothing, or clscpost; 5 nothing to wait for. The
-/// poll interval is not used.
+/// poll interval is not used. Without a callback it never waits in a block that has a thread of its own.
 QVX_API uint32_t clscselect(clscugblm* block, clscselectfn callback, uint32_t limit, uint32_t interval,
                             uint32_t flags);
 

@@ -31,6 +31,10 @@ QVX_API uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest, uint32_
 /// the connection waiting. When the listener authenticates in the background, `repository` is needed and
 /// `user` is not used; the handle is good for nothing until clscauthcheck has answered 0. Otherwise the call
 /// serves one peer, for up to `seconds`: a server that many may connect to authenticates in the background.
+///
+/// Without CLSC_CON_AUTHENTICATE in this call nobody has to prove his account: everybody gets in, whatever
+/// flags the listener has and whatever else is given. A listener that authenticates in the background gives
+/// a handle then that is never good for anything.
 QVX_API uint32_t clscanswer(clsccon* listener, void* user_pointer, clsccon** connection,
                             const char* repository, clscauthfn authorise, char* user, uint32_t user_size,
                             uint32_t seconds, uint32_t flags);

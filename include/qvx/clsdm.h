@@ -38,7 +38,8 @@ enum {
   CLSDM_COMMAND_CHECK = 1,
   CLSDM_COMMAND_SET_LOG = 2,
   CLSDM_COMMAND_SET_TRACE = 3,
-  CLSDM_COMMAND_GET_LOG = 4,  ///< the value is a "0" for each digit that the answer shall have
+  /// The value of these two is a "0" for each digit that the answer shall have. "default" always reads as 0.
+  CLSDM_COMMAND_GET_LOG = 4,
   CLSDM_COMMAND_GET_TRACE = 5,
   CLSDM_COMMAND_OWN = 6,
   CLSDM_COMMAND_NOTIFY = 7,

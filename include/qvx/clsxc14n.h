@@ -8,7 +8,8 @@
 // The canonical text of XML documents, over which digests and signatures are made. It follows Canonical
 // XML 1.0, or Exclusive XML Canonicalization 1.0 when `exclusive` is not 0, but for some bytes that existing
 // signatures rest on: references have no semicolon ("&amp"), and some elements declare an empty default
-// namespace.
+// namespace. The exclusive form also declares "xmlns:xml", and a prefix anew where the element around doesn't
+// use it; other programs refuse signatures over such a text.
 //
 // Comments are left out when `comments` is 0. `prefixes` (texts; may be null) are those that the exclusive
 // form declares as the other one does, "#default" for the default namespace. Without a document nothing is

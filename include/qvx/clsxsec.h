@@ -79,7 +79,8 @@ QVX_API uint64_t clsxsec_CKCheckDSigReady(clsxsecctx* context, uint32_t method, 
 QVX_API uint64_t clsxsec_CheckCtxDSigReady(clsxsecctx* context, uint32_t method, uint32_t operation);
 
 /// Sign with SHA-1, with a record or with the private key of the context. The buffer has 64 bytes at least
-/// (48 for DSA) and room for the whole signature.
+/// (48 for DSA) and room for the whole signature. clsxsec_CKSign refuses an open wallet (10013), as
+/// clsxsec_CKVerify does (10015): clsxsec_SetCtxCK loads it for the other two.
 QVX_API uint64_t clsxsec_CKSign(clsxsecctx* context, const clsxsecCK* key, const void* data, uint32_t length,
                                 void* signature, uint32_t size, uint32_t* signature_length);
 QVX_API uint64_t clsxsec_CtxCKSign(clsxsecctx* context, const void* data, uint32_t length, void* signature,

@@ -4,6 +4,9 @@
 #include "qvx/rdsi.h"
 
 // Running operations. An instance lives until its caller destroys it; a registration ends with it.
+//
+// When the DNS-SD responder was restarted, a search reports anew what is there, and nothing of what has gone
+// meanwhile.
 
 typedef struct rdoi rdoi;
 

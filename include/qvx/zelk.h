@@ -116,7 +116,7 @@ QVX_API uint32_t zelkContextF(const char* func, const char* file, uint32_t line,
 ///   tcp://HOST:PORT, ipc://NAME, npipe://NAME: connections.
 ///   clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=HOST)(PORT=PORT)): connections to peers of the message layer
 ///     (qvx/clsc.h). They carry its messages, each with its header; what is sent must lie in memory that can
-///     be written, since the endpoint completes the headers.
+///     be written, since the endpoint completes the headers. Made with ZELK_FRAMED they receive nothing.
 ///   udp://HOST:PORT: datagrams. Broadcasts reach endpoints that are bound to the subnet's broadcast address.
 ///   mcast://GROUP:PORT/ADDRESS: multicast, over the interface that has this IP address.
 ///   icmp://HOST: ICMP messages. What is received begins with its IP header.

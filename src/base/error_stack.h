@@ -27,9 +27,9 @@ constexpr uint32_t kOsError = 912;                    // of product "ruvo", faci
 }  // namespace qvx
 
 /// An error stack lives in one block of memory that never grows, so recording allocates nothing. Records are
-/// written from one end of the block and the bytes of their parameters from the other. The space that they
-/// share is counted as it always was: 120 bytes for a record and each parameter's bytes, without what aligns
-/// them.
+/// written from one end of the block and the bytes of their parameters from the other. Callers choose the
+/// size by how many errors have to fit: 120 bytes for a record and each parameter's bytes. What aligns those
+/// isn't counted.
 ///
 /// When there's no room, records get lost, but never those that a try frame still needs: the newest one of
 /// each error that is being handled or on its way.

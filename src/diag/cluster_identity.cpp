@@ -11,6 +11,10 @@ ClusterIdentity::ClusterIdentity(const clscb* callbacks, const MonitorTrace& tra
   callbacks_.tracectx = callbacks->tracectx;
 }
 
+ClusterIdentity::~ClusterIdentity() {
+  if (service_) clskiveo_Term(service_);
+}
+
 void ClusterIdentity::read() {
   if (!service_) {
     clskiveoinitparams parameters{};

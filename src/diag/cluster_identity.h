@@ -15,9 +15,7 @@ class ClusterIdentity {
  public:
   ClusterIdentity(const clscb* callbacks, const MonitorTrace& trace);
   ClusterIdentity(const ClusterIdentity&) = delete;
-  ~ClusterIdentity() {
-    if (service_) clskiveo_Term(service_);
-  }
+  ~ClusterIdentity();
 
   /// What is not known yet is empty.
   LastGaspFilter filter() {

@@ -142,7 +142,7 @@ bool read_prefix(std::string_view text, clsinet_addr& record) {
   if (!prefix) return false;
   record.prefix = uint16_t(*prefix);
   record.flags = CLSINET_ADDR_PREFIX;
-  if (record.type == CLSINET_IPV4 && *prefix == 0) return true;  // "1.2.3.4/0" always was accepted
+  if (record.type == CLSINET_IPV4 && *prefix == 0) return true;  // all addresses, whichever is named
   clsinet_addr network = record;
   clear_host_bits(network, *prefix);
   return std::ranges::equal(network.address, record.address);

@@ -65,7 +65,7 @@ void canonicalise(const Transform& transform, SignatureRun&, Content& content) {
   content.set(canonical_text(node.document(), form, Selection({&node})));
 }
 
-/// Documents have never been turned into Base64 as they are, so there is nothing that this could give.
+/// Text without its tags can't be signed: whatever comes next finds no bytes, and refuses.
 void remove_tags(const Transform&, SignatureRun&, Content& content) {
   content.as_node();
   content.node = nullptr;

@@ -10,8 +10,11 @@
 namespace qvx::zelk::ha {
 namespace {
 
-constexpr Millis kLeastPatience = 30;      ///< a peer may be busy for so long
-constexpr Millis kLifeWithoutUse = 30000;  ///< of a silent peer's record, where anybody can make one
+constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
+
+// Of a silent peer that nothing here needs, in bootstrap mode.
+constexpr Millis kReminded = 30000;  ///< for so long
+constexpr Millis kSpare = 10000;     ///< its record stays longer than a message can wait for us, by this
 
 std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
   return std::make_shared<Parcel>(type, std::move(body));
@@ -240,11 +243,15 @@ void Peer::talk(Millis now) {
 /// It gets reminders only, since they go to everyone. What it misses follows when it answers.
 bool Peer::is_away() const { return home_.is_bootstrap && is_established && is_silent_; }
 
-/// How long an established peer may be silent.
+/// Whether a connection or a message here would be lost with it.
+bool Peer::is_needed() const { return users > 0 || outgoing.is_missed(); }
+
+/// How long an established peer may be silent. One that isn't needed may have messages for us: they would be
+/// lost with our record.
 Millis Peer::life() const {
   if (!home_.is_bootstrap) return kNever;
-  return users > 0 || outgoing.is_missed() ? home_.timers.live
-                                           : std::min<Millis>(home_.timers.live, kLifeWithoutUse);
+  const Millis most = home_.timers.live;
+  return is_needed() ? most : std::min(most, std::max(kReminded, home_.timers.send + kSpare));
 }
 
 std::string Peer::greeting() const {
@@ -268,11 +275,16 @@ void Peer::greet(Millis now) {
     is_silent_ = true;
     reminder_ = kNever;
   }
-  if (now - reminded_ < home_.timers.retry) return;
+  if (now < next_reminder(now)) return;
   if (reminder_ == kNever) reminder_ = home_.reminders.next(now);
   if (now < reminder_) return;
   reminder_ = kNever;
   remind(now);
+}
+
+Millis Peer::next_reminder(Millis now) const {
+  if (home_.is_bootstrap && !is_needed() && now - heard_ >= kReminded) return kNever;
+  return reminder_ == kNever ? reminded_ + home_.timers.retry : reminder_;
 }
 
 void Peer::remind(Millis now) {
@@ -443,8 +455,7 @@ Millis Peer::next_due(Millis now) const {
     at(silence_reported_ + timers.idle + 1);
   }
   if (!paths_.has_usable()) return due;
-  const Millis next_reminder = reminder_ == kNever ? reminded_ + timers.retry : reminder_;
-  if (is_away()) return std::min(due, next_reminder);
+  if (is_away()) return std::min(due, next_reminder(now));
 
   for (const Outgoing::InFlight& packet : outgoing.in_flight()) at(packet.sent + patience(packet));
   for (const Path& path : paths_.all()) {
@@ -453,7 +464,7 @@ Millis Peer::next_due(Millis now) const {
   if (wants_ack_) at(sent_ + timers.ack);
   if (!is_established) return due;
   if (home_.is_bootstrap || !outgoing.in_flight().empty())
-    at(is_silent_ ? next_reminder : known_path_heard_ + timers.idle);
+    at(is_silent_ ? next_reminder(now) : known_path_heard_ + timers.idle);
   if (home_.is_bootstrap) {
     at(sent_ + timers.sign_of_life);
     if (!has_interfaces_ && interface_request_.expired()) at(asked_ + timers.interface_request);

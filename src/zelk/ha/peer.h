@@ -82,8 +82,10 @@ class Peer {
   void probe(Millis now);
   void report(Millis now);
   Millis next_due(Millis now) const;
+  Millis next_reminder(Millis now) const;
 
   bool is_away() const;
+  bool is_needed() const;
   Millis life() const;
   std::string greeting() const;
   Millis patience(const Outgoing::InFlight& packet) const;

@@ -14,7 +14,6 @@ namespace qvx::zelk::ha {
 namespace {
 
 constexpr const char* kGroup = "224.0.0.251:42424";
-constexpr uint32_t kLimit = 9000;  ///< for sends and connects
 constexpr Millis kSlack = 20;
 constexpr size_t kLargest = 200000;
 
@@ -64,8 +63,8 @@ class Simulation::Process final : public Outside {
 
   static Timers timers(const Plan& plan) {
     Timers timers;
-    timers.send = timers.connect = kLimit;
-    timers.live = 30000;
+    timers.send = timers.connect = plan.limit;
+    timers.live = 60000;
     timers.most_sends = plan.most_sends;
     return timers;
   }
@@ -135,7 +134,8 @@ class Simulation::Process final : public Outside {
   EndpointId make_endpoint(bool is_entered = true) {
     const EndpointId id = ++last_endpoint_;
     ends_[id].is_hidden = !is_entered;
-    if (is_entered) submit({Request::kEnter, id, 0, {}, {}, {}, {kLimit, kLimit, world_.plan_.most_sends}});
+    const Plan& plan = world_.plan_;
+    if (is_entered) submit({Request::kEnter, id, 0, {}, {}, {}, {plan.limit, plan.limit, plan.most_sends}});
     return id;
   }
 
@@ -255,7 +255,7 @@ class Simulation::Process final : public Outside {
   /// False when the request has failed, since there is no memory for it.
   bool submit(Request request) {
     request.id = ++last_request_;
-    requests_[request.id] = world_.now_ + kLimit + kSlack;
+    requests_[request.id] = world_.now_ + world_.plan_.limit + kSlack;
     const auto step = [&] { core_.submit(std::move(request), world_.now_); };
     if (!request.may_fail() || request.type == Request::kEnter || request.type == Request::kListen) {
       world_.insist(step);
@@ -315,6 +315,7 @@ class Simulation::Process final : public Outside {
   void take_data(const Event& event, End& end) {
     if (event.endpoint == listener_) {
       if (event.data() != "to a port") world_.fault("a message to a port is broken");
+      ++world_.received;
       return;
     }
     if (end.received == 0) {
@@ -456,6 +457,8 @@ HaCore::Counts Simulation::counts() const { return processes_[0]->core().counts(
 
 void Simulation::say() { processes_[0]->say_first(); }
 
+void Simulation::say_to_port() { processes_[0]->say_to(*processes_[1]); }
+
 void Simulation::act() {
   const unsigned host = roll(plan_.hosts), other = (host + 1 + roll(plan_.hosts - 1)) % plan_.hosts;
   const unsigned subnet = roll(plan_.subnets);
@@ -489,7 +492,7 @@ void Simulation::act() {
       cuts_.insert({network, host, other});
       cuts_.insert({network, other, host});
     }
-    run(roll(3 * kLimit));
+    run(roll(3 * plan_.limit));
   } else if (what < 190) {
     loss_ = 0.001 * roll(300);
     doubles_ = 0.001 * roll(100);
@@ -518,9 +521,9 @@ void Simulation::heal() {
     for (unsigned subnet = 0; subnet < plan_.subnets; ++subnet)
       process->core().add_local(process->interface(subnet));
   }
-  run(kLimit + 6000);
+  run(plan_.limit + 6000);
   for (const auto& process : processes_) process->settle();
-  run(kLimit + 6000);
+  run(plan_.limit + 6000);
 }
 
 void Simulation::close_everything() {

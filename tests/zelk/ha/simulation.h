@@ -27,6 +27,7 @@ class Simulation {
     uint32_t most_sends = 100;
     Sequence first_number = 0;
     double shortage = 0;         ///< how often an allocation of the layer fails
+    uint32_t limit = 9000;       ///< for sends and connects, in milliseconds
     Millis shown_from = kNever;  ///< prints every packet from then on
   };
 
@@ -46,6 +47,7 @@ class Simulation {
   void connect();
   void connect_back();
   void say();                                                                           ///< on the connection
+  void say_to_port();                                                                   ///< without one
   void cut(unsigned subnet, unsigned from) { cuts_.insert({subnet, from, 1 - from}); }  ///< nobody is told
   void mend() { cuts_.clear(); }
   void take_down(unsigned subnet) { down_.insert({subnet, 0}); }  ///< the first host's interface

@@ -1,6 +1,6 @@
 #include "zelk/ha/simulation.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstdlib>
 
@@ -66,6 +66,24 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
                                          Case{"ShortOfMemory", {0, true, 2, 2, 3, 0, 0.03}},
                                          Case{"ShortWithDaemon", {0, false, 3, 2, 100, 0, 0.03}}),
                          [](const auto& info) { return info.param.name; });
+
+// Who hears nothing for a while must not take the sender for another process.
+TEST(OutageTest, MessagesToPortsArriveAfterIt) {
+  Simulation simulation({.seed = 1, .limit = 45000});
+  simulation.say_to_port();
+  simulation.run(1000);
+  for (const unsigned subnet : {0, 1}) {
+    for (const unsigned from : {0, 1}) simulation.cut(subnet, from);
+  }
+  for (int message = 1; message < 90; ++message) {
+    simulation.say_to_port();
+    simulation.run(490);
+  }
+  simulation.mend();
+  simulation.run(5000);
+  EXPECT_EQ(simulation.received, 90u);
+  EXPECT_THAT(simulation.faults, testing::IsEmpty());
+}
 
 class PauseTest : public testing::TestWithParam<bool> {
  protected:
