@@ -360,8 +360,8 @@ void Nodes::work(Millis now) {
   tell_ended(now);
   // Users may make new peers while one of them ends.
   for (size_t i = 0; i < peers_.size(); ++i) {
+    if (peers_[i]->due() > now) continue;  // most are silent, and a copy of the pointer would cost more
     const PeerPtr peer = peers_[i];
-    if (peer->due() > now) continue;
     deliver(peer, now);  // what found no memory before
     if (peer->is_dead(now)) {
       end(peer, now);
