@@ -43,6 +43,9 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
   std::shared_ptr<Connection> any_connection() const;  ///< null when there is none
   bool has_connections() const { return !connections_.empty(); }
 
+  /// For whoever waits for any of its connections: uses them all (`Connection::use`).
+  void use();
+
   /// Set by clscpost for the next select.
   bool posted = false;
 
@@ -68,6 +71,7 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
 
   std::unordered_map<uint64_t, Connection*> connections_;
   uint64_t last_number_ = 0;
+  uint32_t used_in_ = fork_depth();  ///< the process that used all of them last
 };
 
 /// What callers hold of blocks.

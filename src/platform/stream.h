@@ -59,6 +59,7 @@ class Stream {
   Endpoint local_end() const;
   Endpoint peers_end() const;
 
+  bool is_still_open() const { return fd_.is_still_open(); }
   int fd() const { return fd_.get(); }
   explicit operator bool() const { return bool(fd_); }
 
