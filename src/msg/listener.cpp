@@ -181,6 +181,7 @@ void Listener::begin_anew() {
 /// With it come the connections that nobody has yet.
 void Listener::resume() {
   Connection::resume();
+  stream.take_over();
   for (const Queue* const queue : {&strangers_, &pending_, &authenticated_}) {
     for (const auto& handle : *queue) handle->connection->use();
   }

@@ -61,9 +61,11 @@ std::string new_place(const std::string& folder) {
 bool is_vacant(const sockaddr_un& name) {
   const PeerSocket probe = PeerSocket::open_locally(SOCK_NONBLOCK);
   if (!probe) throw_system_error("socket");
-  if (connect_to_itself(probe.get(), name)) return !is_trusted_account(peer_user(probe.get()).value());
-  if (errno == ECONNREFUSED) return true;
-  // One that takes no connection now doesn't tell whose it is. Its file does.
+  const bool is_served = connect_to_itself(probe.get(), name);
+  if (is_served && is_trusted_account(peer_user(probe.get()).value())) return false;
+  if (!is_served && errno == ECONNREFUSED) return true;
+  // One that takes no connection now doesn't tell whose it is, and one that root began may have another
+  // account by now. Its file tells.
   struct stat found;
   return ::lstat(name.sun_path, &found) != 0 ? errno == ENOENT : !is_trusted_account(found.st_uid);
 }
