@@ -108,13 +108,13 @@ TEST_P(Authenticated, TellsBothSidesWhoTheOtherIs) {
 }
 
 /// The kernel names the account that a local server listened with.
-TEST_P(Authenticated, ProvesItselfAfterItGaveRootUp) {
+TEST(LocalServer, ProvesItselfAfterItGaveRootUp) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
   Child server([&] {
     const Started library;
-    const Handle context = make_context(), listener = make_listener(context, GetParam(), kFlags);
+    const Handle context = make_context(), listener = make_listener(context, "ipc://former_root", kFlags);
     challenge_peers(listener);
     set_number(listener, "timeout.syncAccept", 20'000);
     const uid_t nobody = ::getpwnam("nobody")->pw_uid;
