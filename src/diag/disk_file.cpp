@@ -100,7 +100,7 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
     if (!file && errno != ENOENT) break;
   }
   if (!file) return errno;
-  file_ = std::move(file);
+  file_ = LastingFd(std::move(file));
   locked_since_.reset();
   begun_ = begun_ || made;
   end_is_whole_ = made;
@@ -148,13 +148,16 @@ bool DiskFile::is_live() {
   return true;
 }
 
-/// Looks once with each tick of the coarse clock: a system call for each line would be as dear as the line.
+/// Looks once with each tick of the coarse clock: a system call for each line would be as dear as the line. A
+/// forked process looks at once: a daemon's own file may have the descriptor's number by now.
 bool DiskFile::look_again(Troubles& troubles) {
   const timespec time = now(CLOCK_MONOTONIC_COARSE);
-  if (time.tv_nsec == looked_.tv_nsec && time.tv_sec == looked_.tv_sec) return false;
+  const bool is_new_here = std::exchange(looked_in_, fork_depth()) != fork_depth();
+  if (!is_new_here && time.tv_nsec == looked_.tv_nsec && time.tv_sec == looked_.tv_sec) return false;
   looked_ = time;
   end_is_whole_ = false;
   if (is_live()) return false;
+  if (!file_.is_still_open()) file_.reset();
   if (open_path(true, Phase::opening, troubles) == 0) return true;
   // Lines go on in the old file, unless it was deleted: nobody would ever read them there.
   struct stat old {};

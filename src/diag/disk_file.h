@@ -8,7 +8,8 @@
 #include <string>
 
 #include "diag/log_store.h"
-#include "platform/unique_fd.h"
+#include "platform/fork.h"
+#include "platform/lasting_fd.h"
 
 namespace qvx {
 
@@ -45,9 +46,10 @@ class DiskFile : public LogStore {
   const FilePlace place_;
   mode_t mode_;
   std::string path_;
-  UniqueFd file_;
+  LastingFd file_;
   bool end_is_whole_ = true;  // false: somebody may have left half a line there
   timespec looked_{};
+  uint32_t looked_in_ = fork_depth();                     // the process
   std::optional<std::chrono::nanoseconds> locked_since_;  // since when others hold the lock of the file
 };
 

@@ -34,8 +34,14 @@ void Authenticator::begin_anew() {
     static_cast<void>(failed.release());  // nobody knows what state it is in
     finish(*std::exchange(at_work_, nullptr));
   }
-  for (const Job& job : jobs_) job.proof->begin_anew();
-  if (!thread_.is_running()) start();
+}
+
+void Authenticator::resume() {
+  for (const Job& job : jobs_) {
+    job.handle->connection->use();
+    job.proof->begin_anew();
+  }
+  start();
 }
 
 void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,

@@ -22,6 +22,9 @@ class Authenticator : public std::enable_shared_from_this<Authenticator> {
   /// For a forked process, with the lock held. The proof that a thread of its parent worked on has failed.
   void begin_anew();
 
+  /// The same, when its listener is used there.
+  void resume();
+
   /// Ends the thread; connections that it still has fail. Called without the lock, also by the thread itself.
   void stop();
 

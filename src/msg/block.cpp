@@ -47,6 +47,12 @@ std::shared_ptr<Connection> Block::any_connection() const {
   return connections_.empty() ? nullptr : connections_.begin()->second->shared_from_this();
 }
 
+void Block::use() {
+  if (used_in_ == fork_depth()) return;
+  for (const auto& [number, connection] : connections_) connection->use();
+  used_in_ = fork_depth();
+}
+
 void Block::serve(Lock& lock, std::span<const Poller::Event> events, void* landing) {
   for (const Poller::Event& event : events) {
     const auto found = connections_.find(event.number);
@@ -55,10 +61,13 @@ void Block::serve(Lock& lock, std::span<const Poller::Event> events, void* landi
     connection->serve(lock, event, buffer_, static_cast<Landing*>(landing));
   }
   last_visit_ = Clock::now();
+  Listening::renew_all();  // the C library interrupts all threads when it changes the account
 }
 
 void Block::expire(Lock& lock) {
-  for (const auto& connection : connections()) connection->expire(lock);
+  for (const auto& connection : connections()) {
+    if (connection->is_in_use()) connection->expire(lock);
+  }
 }
 
 void Block::vacant() {
@@ -72,7 +81,9 @@ void Block::forget_threads() noexcept {
 }
 
 void Block::begin_anew() {
-  for (const auto& [number, connection] : connections_) connection->begin_anew();
+  for (const auto& [number, connection] : connections_) {
+    if (!connection->is_in_use()) connection->begin_anew();
+  }
   last_visit_ = Clock::now();  // who only gives the block up is quicker than the monitor
   if (!is_stopping_ && !monitor_.is_running()) start();
 }

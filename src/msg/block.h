@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/handle_table.h"
+#include "platform/listening.h"
 #include "platform/thread.h"
 #include "platform/waiting_room.h"
 #include "qvx/clsc.h"
@@ -36,12 +37,21 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
   bool is_ending() const { return is_ending_; }
   void set_ending() { is_ending_ = true; }
 
+  template <class Ready>
+  bool wait(Lock& lock, Deadline deadline, const Ready& ready, void* own = nullptr) {
+    Listening::renew_all();
+    return WaitingRoom::wait(lock, deadline, ready, own);
+  }
+
   /// Called with the lock held: what the thread in the kernel works on.
   uint64_t add(Connection& connection);
   void remove(const Connection& connection);
   std::vector<std::shared_ptr<Connection>> connections() const;
   std::shared_ptr<Connection> any_connection() const;  ///< null when there is none
   bool has_connections() const { return !connections_.empty(); }
+
+  /// For whoever waits for any of its connections: uses them all (`Connection::use`).
+  void use();
 
   /// Set by clscpost for the next select.
   bool posted = false;
@@ -68,6 +78,7 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
 
   std::unordered_map<uint64_t, Connection*> connections_;
   uint64_t last_number_ = 0;
+  uint32_t used_in_ = fork_depth();  ///< the process that used all of them last
 };
 
 /// What callers hold of blocks.

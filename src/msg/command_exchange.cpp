@@ -98,8 +98,10 @@ void CommandExchange::connect_once(Deadline deadline) {
 }
 
 bool CommandExchange::is_usable() const {
-  const Lock lock = connection_->connection->block->lock();
-  return connection_->connection->is_usable();
+  Connection& connection = *connection_->connection;
+  const Lock lock = connection.block->lock();
+  connection.use();
+  return connection.is_usable();
 }
 
 void CommandExchange::send(std::string message, const Step& step, Deadline deadline) {

@@ -164,6 +164,7 @@ uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon** share
   if (!handle) return CLSC_BAD_ARGUMENT;
   Connection& inner = *handle->connection;
   const Lock lock = inner.block->lock();
+  inner.use();
   const bool is_strangers = inner.kind == Connection::Kind::answered && !inner.is_open;
   if (!inner.is_usable() || inner.is_quiesced || handle->is_closing || is_strangers) {
     MSG_TRACE(0, "clscconnectshr: (%p) Internal conn (%p) not viable status 0x%08x\n",
@@ -183,6 +184,7 @@ uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flag
   if (!handle) return CLSC_BAD_ARGUMENT;
   Connection& inner = *handle->connection;
   Lock lock = inner.block->lock();
+  inner.use();
   if (inner.is_quiesced || handle->is_closing) {
     MSG_TRACE(0, "clscwaitconnectcompl: (%p) Internal conn (%p) not viable status 0x%08x\n",
               static_cast<void*>(connection), static_cast<void*>(&inner), inner.status);

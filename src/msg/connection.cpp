@@ -128,7 +128,7 @@ void Connection::update_interest() try { watch(); } catch (const std::system_err
 }
 
 void Connection::watch() {
-  if (number == 0) return;
+  if (number == 0 || !is_in_use()) return;
   if (stream.is_in_line()) block->remind(Deadline::after(kLinePause));
   const bool wants_writing = (stage == Stage::connecting && !stream.is_in_line()) || !has_room;
   const bool wants_reading = is_usable() && !is_muted && this->wants_reading();
@@ -136,10 +136,6 @@ void Connection::watch() {
   if (wants_reading && !watches_reading_ && !message_deadline_.is_never()) start_message_limit();
   watches_reading_ = wants_reading;
   watches_writing_ = wants_writing;
-  ask_poller();
-}
-
-void Connection::ask_poller() {
   if (watches_reading_ || watches_writing_) {
     block->poller().watch(stream.fd(), number, watches_reading_, watches_writing_);
   } else {
@@ -170,17 +166,32 @@ void Connection::fail(uint32_t new_status) {
 }
 
 void Connection::begin_anew() {
-  try {
-    ask_poller();
-  } catch (const std::system_error&) {  // daemons may have closed it on their way into the background
+  block->poller().forget(stream.fd());
+  watches_reading_ = watches_writing_ = false;
+  if (!stream.is_still_open()) {  // daemons close all descriptors on their way into the background
+    stream = Stream();
     fail(CLSC_NETWORK);
   }
-  if (peer) peer->begin_anew();
-  if (!writer && !is_reading_ && !inbound.is_in_landing()) return;
+  if (!writer && outgoing.empty() && !is_reading_ && !inbound.is_in_landing()) return;
   writer = nullptr;
   is_reading_ = false;
   leave_to_parent(inbound);
   fail(CLSC_FAILED);
+}
+
+void Connection::take_over() {
+  used_in_ = fork_depth();
+  block->remind(Deadline::after({}));  // its deadlines were not looked at
+  try {
+    resume();
+  } catch (const std::exception&) {  // no memory, descriptors or threads
+    fail(CLSC_NETWORK);
+  }
+}
+
+void Connection::resume() {
+  if (peer) peer->begin_anew();
+  watch();
 }
 
 void Connection::open() {
@@ -215,7 +226,7 @@ void Connection::close() {
   }
   fail(CLSC_NOT_ACTIVE);
   stage = Stage::ended;
-  block->poller().forget(stream.fd());
+  if (is_in_use()) block->poller().forget(stream.fd());
   block->remove(*this);
   number = 0;
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());

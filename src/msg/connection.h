@@ -122,8 +122,17 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void serve(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   virtual void expire(Lock& lock);
 
-  /// For a forked process. Where a thread of its parent was moving bytes just then, nobody knows how to go
-  /// on.
+  /// To be called before anything is done with the connection but ending it. Until then a forked process
+  /// leaves its parent's alone: the parent may go on with them.
+  void use() {
+    if (!is_in_use()) [[unlikely]]
+      take_over();
+  }
+  bool is_in_use() const { return used_in_ == fork_depth(); }
+
+  /// For a forked process, when its parent's block is used for the first time. What the parent was sending
+  /// then is the parent's, and where a thread was reading, nobody knows how to go on: such a connection has
+  /// ended here.
   virtual void begin_anew();
 
   // Writing. One thread at a time writes, without the lock.
@@ -153,7 +162,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   virtual bool wants_reading() const;
 
+  /// Begins to serve a connection of the parent's. It fails when this throws.
+  virtual void resume();
+
  private:
+  void take_over();
   void watch();
   void ask_poller();
   void finish_connect();
@@ -170,7 +183,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   size_t unread_ = 0;      ///< what waits for callers, in bytes
   size_t unfinished_ = 0;  ///< what has come of the next message
   int waiting_ = 0;
-  bool is_reading_ = false;  ///< a thread is, without the lock
+  uint32_t used_in_ = fork_depth();  ///< the process that used it last
+  bool is_reading_ = false;          ///< a thread is, without the lock
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline message_deadline_ = Deadline::never();  ///< for the end of the message that comes in
 };

@@ -131,6 +131,7 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   const auto listening = handles().find(listening_number);
   if (!listening) return CLSC_BAD_ARGUMENT;
   Lock lock = listening->connection->block->lock();
+  listening->connection->use();
   Authentication wanted{repository, authorise, user, user_size};
   const bool authenticates = flags & CLSC_CON_AUTHENTICATE;
   if (authenticates) {
@@ -204,6 +205,9 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) try 
   }
   Connection& inner = *handle->connection;
   const Lock lock = inner.block->lock();
+  const auto listener = inner.listener.lock();
+  if (listener) listener->use();  // which authenticates it
+  inner.use();
   if (!inner.authentication) return CLSC_NOT_READY;
   const auto& [status, verdict, peer] = *inner.authentication;
   if (user && peer.size() >= user_size) {
@@ -213,7 +217,7 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) try 
   }
   MSG_TRACE(3, "clscauthcheck: (%p) errret %u, authcode %u\n", static_cast<void*>(connection), status,
             verdict);
-  if (const auto listener = inner.listener.lock()) listener->take_authenticated(*handle);
+  if (listener) listener->take_authenticated(*handle);
   if (user) put(user, user_size, peer);
   // A peer that has gone since may have left messages.
   if (status == CLSC_DONE && !inner.is_open) inner.open();

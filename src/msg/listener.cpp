@@ -178,6 +178,16 @@ void Listener::begin_anew() {
   if (authenticator) authenticator->begin_anew();
 }
 
+/// With it come the connections that nobody has yet.
+void Listener::resume() {
+  Connection::resume();
+  stream.take_over();
+  for (const Queue* const queue : {&strangers_, &pending_, &authenticated_}) {
+    for (const auto& handle : *queue) handle->connection->use();
+  }
+  if (authenticator) authenticator->resume();
+}
+
 /// Looks again when an interval is over. Threads complain without the lock, so none of them can ask for that.
 void Listener::write_complaints() {
   complaints.write_due();

@@ -76,6 +76,7 @@ class Listener : public Connection {
 
  private:
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
+  void resume() override;
   bool wants_reading() const override;
   void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user);
   void write_complaints();

@@ -103,6 +103,7 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
   Block& block = *handle->connection->block;
   const bool blocks = flags & CLSC_RECEIVE_BLOCK;
   Lock lock = block.lock();
+  handle->connection->use();
   const bool is_strangers = handle->connection->kind == Connection::Kind::answered && !handle->is_open;
   if (is_strangers) {
     MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", static_cast<void*>(connection));

@@ -119,6 +119,7 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
     MSG_TRACE(0, "clscselect: (%p) No active connections\n", static_cast<void*>(number));
     return CLSC_BAD_ARGUMENT;
   }
+  block->use();
   const bool only_asks = block->is_threaded() && !callback;
   if (only_asks) limit = 0;
   const bool blocks = flags & CLSC_SELECT_BLOCK && !only_asks;

@@ -233,6 +233,7 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
   if (request) *request = nullptr;
   Connection& inner = *handle->connection;
   Lock lock = inner.block->lock();
+  inner.use();
   static_cast<clscmsghdr*>(message)->flags = 0;
   const bool is_strangers = inner.kind == Connection::Kind::answered && !handle->is_open;
   if (is_strangers || (!handle->is_active && inner.status == CLSC_DONE)) {

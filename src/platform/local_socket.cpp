@@ -70,9 +70,11 @@ bool is_vacant(const sockaddr_un& name) {
   if (!probe) throw_system_error("socket");
   const UniqueFd file = open_name(AT_FDCWD, name.sun_path);
   if (!file) return errno == ENOENT;
-  if (connect_to_open(probe.get(), file)) return !is_trusted_account(peer_user(probe.get()).value());
-  if (errno == ECONNREFUSED) return true;
-  // One that takes no connection now doesn't tell whose it is. Its file does.
+  const bool is_served = connect_to_open(probe.get(), file);
+  if (is_served && is_trusted_account(peer_user(probe.get()).value())) return false;
+  if (!is_served && errno == ECONNREFUSED) return true;
+  // One that takes no connection now doesn't tell whose it is, and one that root began may have another
+  // account by now. Its file tells.
   struct stat found;
   return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
 }

@@ -65,7 +65,7 @@ Stream Stream::listen_locally(const Endpoint& at) {
   const sockaddr_un address = local_socket_address(at.key);
   Stream stream(local_socket(), at);
   stream.socket_file_ = SocketFile::bind(stream.fd());
-  if (::listen(stream.fd(), SOMAXCONN)) throw_system_error("listen");
+  stream.listening_ = std::make_unique<Listening>(stream.fd());
   if (!stream.socket_file_.publish(address)) throw_system_error("listen", EADDRINUSE);
   return stream;
 }

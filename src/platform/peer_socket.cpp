@@ -63,7 +63,7 @@ PeerSocket PeerSocket::local(UniqueFd socket) {
 void PeerSocket::close() noexcept {
   std::optional<LastHolder> last;
   try {
-    if (may_get_descriptors_ && socket_ && may_hold_messages(get())) last.emplace(get());
+    if (may_get_descriptors_ && is_still_open() && may_hold_messages(get())) last.emplace(get());
   } catch (const std::exception&) {  // no thread to be had
   }
   socket_.reset();

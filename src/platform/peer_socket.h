@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "platform/farewell.h"
+#include "platform/lasting_fd.h"
 #include "platform/pieces.h"
-#include "platform/unique_fd.h"
 
 namespace qvx {
 
@@ -39,6 +39,9 @@ class PeerSocket {
   /// Ends the connection (see `end_connection`).
   void shut_down() const { end_connection(get(), receiver()); }
 
+  /// No when somebody else has closed the descriptor.
+  bool is_still_open() const { return socket_.is_still_open(); }
+
   int get() const { return socket_.get(); }
   explicit operator bool() const { return bool(socket_); }
 
@@ -46,7 +49,7 @@ class PeerSocket {
   Receive receiver() const { return may_get_descriptors_ ? receive_bytes_only : receive_pieces; }
   void close() noexcept;
 
-  UniqueFd socket_;
+  LastingFd socket_;
   bool may_get_descriptors_ = false;
 };
 

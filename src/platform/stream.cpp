@@ -58,6 +58,7 @@ Stream::Moved moved(ssize_t result) {
 
 Stream& Stream::operator=(Stream&& other) {
   socket_file_ = std::move(other.socket_file_);  // first: the old name must go before its socket does
+  listening_ = std::move(other.listening_);
   fd_ = std::move(other.fd_);
   untried_ = std::move(other.untried_);
   endpoint_ = std::move(other.endpoint_);

@@ -7,6 +7,7 @@
 
 #include "platform/clock.h"
 #include "platform/endpoint.h"
+#include "platform/listening.h"
 #include "platform/local_socket.h"
 #include "platform/peer_socket.h"
 #include "platform/pieces.h"
@@ -56,9 +57,15 @@ class Stream {
   /// Ends the stream for both sides (see `end_connection`); the descriptor stays until the object goes.
   void shut_down();
 
+  /// A forked process accepts streams from its parent's listener from now on (see `Listening`).
+  void take_over() {
+    if (listening_) listening_->take_over();
+  }
+
   Endpoint local_end() const;
   Endpoint peers_end() const;
 
+  bool is_still_open() const { return fd_.is_still_open(); }
   int fd() const { return fd_.get(); }
   explicit operator bool() const { return bool(fd_); }
 
@@ -75,7 +82,8 @@ class Stream {
   PeerSocket fd_;
   std::shared_ptr<const addrinfo> untried_;  ///< further addresses of the host
   Endpoint endpoint_;                        ///< of a local stream: the kernel knows its encoded name only
-  SocketFile socket_file_;                   ///< of a local listener
+  std::unique_ptr<Listening> listening_;     ///< of a local listener,
+  SocketFile socket_file_;                   ///< and so is this
   bool is_in_line_ = false;
 };
 

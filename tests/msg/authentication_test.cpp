@@ -22,6 +22,7 @@
 #include "support/background.h"
 #include "support/child.h"
 #include "support/silent_directory.h"
+#include "support/waiter.h"
 
 namespace qvx {
 namespace {
@@ -268,6 +269,63 @@ INSTANTIATE_TEST_SUITE_P(Forms, Authentication_,
                            return std::string(std::get<0>(info.param) == 1 ? "plain_" : "threaded_") +
                                   std::get<1>(info.param) + (std::get<2>(info.param) ? "_background" : "");
                          });
+
+void become(const char* user) {
+  const passwd* const account = ::getpwnam(user);
+  const gid_t group = account->pw_gid;
+  const uid_t number = account->pw_uid;
+  EXPECT_EQ(::setresgid(group, group, group), 0);
+  EXPECT_EQ(::setresuid(number, number, number), 0);
+}
+
+/// The kernel names the account that a local server listened with.
+TEST(LocalServer, AuthenticatesClientsAfterItGaveRootUp) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  struct {
+    const char* when;
+    uint32_t mode;
+    bool is_waiting, is_inherited;
+  } const rows[] = {{"before it waits", 1, false, false},
+                    {"while it waits", 1, true, false},
+                    {"while its monitor waits", 2, false, false},
+                    {"in a forked process", 1, false, true}};
+  for (const auto& row : rows) {
+    SCOPED_TRACE(row.when);
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    const LayerUser parent(1);
+    std::string address;
+    clsccon* listener = row.is_inherited ? parent.listen("IPC", address) : nullptr;
+    Child server([&] {
+      const LayerUser own(row.mode);
+      if (!listener) listener = own.listen("IPC", address);
+      const auto answer = [&] {
+        char user[161] = "";
+        clsccon* connection;
+        EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", nullptr, user, sizeof user, 20,
+                             CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+                  0u);
+        EXPECT_STREQ(user, "root");
+      };
+      std::optional<Waiter> waiting;
+      if (row.is_waiting) waiting.emplace(answer);
+      become("nobody");
+      EXPECT_EQ(::write(ends[1], "", 1), 1);
+      if (!row.is_waiting) answer();
+      waiting.reset();
+      return int(HasFailure());
+    });
+    char byte;
+    ASSERT_EQ(::read(ends[0], &byte, 1), 1);
+    server.let_sleep();
+    clsccon* second;
+    EXPECT_EQ(
+        clsclisten(LayerUser(1).block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=test listener))", nullptr, &second, 0),
+        CLSC_ADDRESS_IN_USE);
+    LayerUser(1).connect("(ADDRESS=(PROTOCOL=IPC)(KEY=test listener))", CLSC_CON_AUTHENTICATE);
+    EXPECT_EQ(server.wait(), 0);
+  }
+}
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

@@ -37,8 +37,7 @@ void let_threads_sleep() {
 #ifdef __SANITIZE_ADDRESS__
   const Deadline deadline = Deadline::after(std::chrono::seconds(1));
   const auto is_awake = [](const std::filesystem::path& thread) {
-    const pid_t number = std::stoi(thread.filename());
-    return number != ::gettid() && !sleeps(number);
+    return std::stoi(thread.filename()) != ::gettid() && !sleeps(thread);
   };
   const std::filesystem::directory_iterator end;
   while (!deadline.passed() &&
@@ -77,6 +76,12 @@ Child::~Child() {
 
 void Child::kill(int signal) {
   if (result_ < 0) ::kill(pid_, signal);
+}
+
+void Child::let_sleep() const {
+  const auto threads = "/proc/" + std::to_string(pid_) + "/task";
+  const auto is_awake = [](const std::filesystem::path& thread) { return !sleeps(thread); };
+  while (std::any_of(std::filesystem::directory_iterator(threads), {}, is_awake)) std::this_thread::yield();
 }
 
 int Child::wait() {

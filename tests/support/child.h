@@ -19,6 +19,9 @@ class Child {
   pid_t pid() const { return pid_; }
   void kill(int signal);
 
+  /// Waits until all its threads wait for something.
+  void let_sleep() const;
+
   /// Waits for the end: the exit code, or 128 + the signal that killed it.
   int wait();
 

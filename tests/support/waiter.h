@@ -10,9 +10,9 @@
 
 namespace qvx {
 
-/// Whether a thread of this process sleeps or has ended.
-inline bool sleeps(pid_t thread) {
-  std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+/// Whether a thread, of which this is the folder below /proc, sleeps or has ended.
+inline bool sleeps(const std::string& thread) {
+  std::ifstream file(thread + "/stat");
   std::string line;
   return !std::getline(file, line) || line.compare(line.rfind(')') + 2, 1, "S") == 0;
 }
@@ -26,7 +26,7 @@ class Waiter {
           number_ = thread_id();
           body();
         }) {
-    while (number_ == 0 || !sleeps(number_)) std::this_thread::yield();
+    while (number_ == 0 || !sleeps("/proc/self/task/" + std::to_string(number_))) std::this_thread::yield();
   }
 
  private:

@@ -107,6 +107,35 @@ TEST_P(Authenticated, TellsBothSidesWhoTheOtherIs) {
   EXPECT_EQ(client.wait(), 0);
 }
 
+/// The kernel names the account that a local server listened with.
+TEST(LocalServer, ProvesItselfAfterItGaveRootUp) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  Child server([&] {
+    const Started library;
+    const Handle context = make_context(), listener = make_listener(context, "ipc://former_root", kFlags);
+    challenge_peers(listener);
+    set_number(listener, "timeout.syncAccept", 20'000);
+    const uid_t nobody = ::getpwnam("nobody")->pw_uid;
+    EXPECT_EQ(::setresuid(nobody, nobody, nobody), 0);
+    const std::string name = text_of(listener, "name");
+    EXPECT_GT(::write(ends[1], name.c_str(), name.size() + 1), 0);
+    Handle peer;
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, peer.place(), 0), 0u);
+    EXPECT_EQ(text_of(peer, "userName"), "root");
+    return int(HasFailure());
+  });
+  char name[256] = "";
+  ASSERT_GT(::read(ends[0], name, sizeof name), 0);
+  server.let_sleep();
+  const Started library;
+  const Handle context = make_context(), address = make_address(context, name);
+  const Handle client = make_endpoint(context, nullptr, kFlags);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
+  EXPECT_EQ(server.wait(), 0);
+}
+
 TEST_P(Authenticated, AsksNobodyWhoHasNoRepository) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, GetParam(), kFlags);

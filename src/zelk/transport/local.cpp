@@ -51,6 +51,8 @@ class LocalLine final : public Line {
     return accepted ? std::make_unique<LocalLine>(std::move(*accepted), name_) : nullptr;
   }
 
+  void take_over() override { stream_.take_over(); }
+
   Moved send(Pieces pieces, const OsAddress*) override {
     const auto moved = stream_.send(pieces);
     return {moved.bytes, moved.error};

@@ -353,6 +353,7 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
   if (!(end.flags & NetworkEnd::kBound))
     refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
   enqueue(work, module, request, "accept");
+  end.line->take_over();
   end.reads.push_back(request);
   watch_or_pause(module, end);
 }

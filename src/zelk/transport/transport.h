@@ -39,6 +39,9 @@ class Line {
   /// The next connection; null when there is none now.
   virtual std::unique_ptr<Line> accept() = 0;
 
+  /// Somebody wants to accept. In a forked process the listener may be its parent's.
+  virtual void take_over() {}
+
   /// `to`: where a datagram goes; null for the line's own peer.
   virtual Moved send(Pieces pieces, const OsAddress* to) = 0;
   virtual Moved receive(Pieces pieces) = 0;

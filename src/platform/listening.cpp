@@ -1,0 +1,75 @@
+#include "platform/listening.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <utility>
+
+#include "platform/error.h"
+
+namespace qvx {
+namespace {
+
+constinit std::mutex mutex;
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
+
+// Written with the lock held.
+constinit std::atomic<Listening*> first = nullptr;
+constinit std::atomic<uint64_t> known_accounts = 0;  ///< of the process, when all sockets were looked at
+
+/// The real, the saved and the effective one: those that the process can use.
+std::array<uid_t, 3> accounts() {
+  std::array<uid_t, 3> all;
+  ::getresuid(&all[0], &all[2], &all[1]);
+  return all;
+}
+
+}  // namespace
+
+Listening::Listening(int socket) : socket_(socket), mark_(socket), account_(::geteuid()) {
+  if (::listen(socket, SOMAXCONN) != 0) throw_system_error("listen");
+  const std::lock_guard lock(mutex);
+  next_ = first.exchange(this);
+  if (next_) next_->previous_ = this;
+}
+
+Listening::~Listening() {
+  const std::lock_guard lock(mutex);
+  if (next_) next_->previous_ = previous_;
+  if (previous_) {
+    previous_->next_ = next_;
+  } else {
+    first = next_;
+  }
+}
+
+void Listening::renew_all() {
+  if (!first.load(std::memory_order_relaxed)) return;
+  const auto [real, saved, effective] = accounts();
+  const uint64_t own = uint64_t(real) << 32 | saved;
+  if (own == known_accounts.load(std::memory_order_relaxed)) return;
+  const std::lock_guard lock(mutex);
+  for (Listening* each = first; each; each = each->next_) {
+    if (each->process_ == fork_depth()) each->renew();
+  }
+  known_accounts = own;
+}
+
+void Listening::take_over() {
+  if (process_ == fork_depth()) return;
+  const std::lock_guard lock(mutex);
+  process_ = fork_depth();
+  renew();
+}
+
+void Listening::renew() {
+  const auto own = accounts();
+  const bool is_given_up = std::ranges::find(own, account_) == own.end();
+  if (is_given_up && mark_.is_on(socket_) && ::listen(socket_, SOMAXCONN) == 0) account_ = ::geteuid();
+}
+
+}  // namespace qvx

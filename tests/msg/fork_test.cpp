@@ -1,0 +1,183 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "msg/connection.h"
+#include "msg/message_layer.h"
+#include "platform/folder.h"
+#include "qvx/clsc_select.h"
+#include "support/background.h"
+#include "support/child.h"
+
+// The sanitizers have locks of their own, which a child of several threads may never get.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+namespace qvx {
+namespace {
+
+constexpr int kConnections = 6;
+
+std::string numbered(uint32_t number) { return message(48 + number * 7919 % 30'000, 100, char(number)); }
+
+/// Workers that fork from a busy server give up their copies one by one.
+TEST(Fork, TakesNothingFromTheParentsConnections) {
+  constexpr uint32_t kMessages = 1000;
+  const LayerUser server(2);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  Child client([&] {
+    const LayerUser user(1);
+    std::vector<clsccon*> connections;
+    for (int i = 0; i < kConnections; ++i) connections.push_back(user.connect(address));
+    for (uint32_t i = 0; i < kMessages; ++i) {
+      for (clsccon* const connection : connections) {
+        if (send(connection, numbered(i)) != 0) return 1;
+      }
+    }
+    std::string end;
+    return receive(connections[0], end) == 0 ? 0 : 2;
+  });
+  std::vector<clsccon*> connections;
+  for (int i = 0; i < kConnections; ++i) connections.push_back(LayerUser::answer(listener));
+
+  std::atomic<int> busy = kConnections;
+  std::vector<std::jthread> readers;
+  for (clsccon* const connection : connections) {
+    readers.emplace_back([&busy, connection] {
+      std::string bytes;
+      for (uint32_t i = 0; i < kMessages; ++i) {
+        const uint32_t status = receive(connection, bytes, 40'000);
+        if (status == 0 && bytes.substr(48) == numbered(i).substr(48)) continue;
+        ADD_FAILURE() << "message " << i << ", status " << status;
+        break;
+      }
+      --busy;
+    });
+  }
+  while (busy > 0) {
+    Child worker([&] {
+      for (clsccon* const connection : connections) {
+        if (clscdisc(connection) != 0) return 1;
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      }
+      return 0;
+    });
+    EXPECT_EQ(worker.wait(), 0);
+  }
+  EXPECT_EQ(send(connections[0], message(48)), 0u);
+  EXPECT_EQ(client.wait(), 0);
+}
+
+/// A socket of the daemon's own under a number that was the library's. What its peer has sent is the
+/// daemon's.
+class OwnSocket {
+ public:
+  explicit OwnSocket(int number) : number_(number) {
+    int ends[2];
+    EXPECT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    EXPECT_EQ(::dup2(ends[0], number), number);
+    ::close(ends[0]);
+    peer_ = ends[1];
+    EXPECT_EQ(::send(peer_, "mine", 4, 0), 4);
+  }
+
+  void expect_whole() const {
+    char bytes[8];
+    EXPECT_EQ(::recv(number_, bytes, sizeof bytes, MSG_DONTWAIT), 4) << number_;
+    EXPECT_EQ(::send(number_, "mine", 4, MSG_NOSIGNAL), 4) << number_;
+    EXPECT_EQ(::recv(peer_, bytes, sizeof bytes, MSG_DONTWAIT), 4) << number_;
+  }
+
+ private:
+  int number_, peer_;
+};
+
+/// The same with a listener and a client that waits there.
+class OwnListener {
+ public:
+  explicit OwnListener(int number) : number_(number) {
+    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+    const int client = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    EXPECT_EQ(::bind(listener, any, size) | ::listen(listener, 1) | ::getsockname(listener, any, &size), 0);
+    EXPECT_EQ(::connect(client, any, size), 0);
+    EXPECT_EQ(::dup2(listener, number), number);
+    ::close(listener);
+  }
+
+  void expect_client() const { EXPECT_GE(::accept(number_, nullptr, nullptr), 0); }
+
+ private:
+  int number_;
+};
+
+class BackgroundDaemon : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Modes, BackgroundDaemon, testing::Values(1u, 2u));
+
+/// Daemons close all that they have inherited, and open what they need.
+TEST_P(BackgroundDaemon, HasItsOwnFilesUnderOldNumbers) {
+  struct Layer {
+    LayerUser server{GetParam()}, client{GetParam()};
+    clsccon *listener, *read, *selected, *ended;
+  };
+  Layer* layer = nullptr;
+  Background daemon(
+      [&] {
+        layer = new Layer;
+        std::string address;
+        layer->listener = layer->server.listen("tcp", address);
+        for (clsccon** place : {&layer->read, &layer->selected, &layer->ended}) {
+          std::jthread client([&] { layer->client.connect(address); });
+          *place = LayerUser::answer(layer->listener);
+        }
+      },
+      [&] {
+        const int place_of_listener = handles().find(layer->listener)->connection->stream.fd();
+        std::vector<int> sockets;
+        for (const std::string& name : names_in("/proc/self/fd")) {
+          const int number = std::stoi(name);
+          struct stat file;
+          if (number <= STDERR_FILENO || ::fstat(number, &file) != 0 || S_ISFIFO(file.st_mode)) continue;
+          if (S_ISSOCK(file.st_mode) && number != place_of_listener) sockets.push_back(number);
+          const int other = ::open("/dev/null", O_RDWR);
+          ::dup2(other, number);
+          ::close(other);
+        }
+        ASSERT_EQ(sockets.size(), 6u);
+        std::vector<OwnSocket> own(sockets.begin(), sockets.end());
+        const OwnListener listener(place_of_listener);
+
+        std::string bytes;
+        EXPECT_EQ(clscdisc(layer->ended), 0u);
+        EXPECT_EQ(receive(layer->read, bytes), CLSC_NETWORK);
+        clscselect(
+            layer->server.block(), [](clsccon*, uint32_t, clscugblm*, void*) {}, 100, 0, 0);
+        delete layer;
+        {
+          const LayerUser anew(GetParam());
+          std::string address;
+          clsccon* const answering = anew.listen("tcp", address);
+          std::jthread client([&] { LayerUser(1).connect(address); });
+          LayerUser::answer(answering);
+        }
+        for (const OwnSocket& socket : own) socket.expect_whole();
+        listener.expect_client();
+      });
+  EXPECT_TRUE(daemon.ends_well());
+}
+
+}  // namespace
+}  // namespace qvx
+
+#endif
