@@ -338,11 +338,9 @@ void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own
   served = outer;
 }
 
-void Context::set_unsent(Endpoint& endpoint, bool has_unsent, bool is_awaited) {
+void Context::set_unsent(bool has_unsent, bool is_awaited) {
   const Lock guard = this->guard();
-  if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
   unsent_ += has_unsent ? 1 : -1;
-  // The end of one calls nobody: in a forked process the others are the parent's to send.
   if (has_unsent && waiting_ == 0 && !is_awaited) call_sender();
 }
 
@@ -357,8 +355,9 @@ void Context::vacant() {
 
 void Context::forget_threads() noexcept {
   new (&sender_wake_) std::condition_variable;
-  has_sender_ = sender_rests_ = false;
+  has_sender_ = sender_rests_ = has_retries_ = false;
   waiting_ = is_in_kernel();
+  unsent_ = 0;  // that is the parent's to send
   threads_inside_ = 0;
 }
 

@@ -208,10 +208,11 @@ void ObjectTable::leave_users_to_parent() {
   while (first) {
     auto object = std::move(first->itself_);
     first = std::exchange(object->next_errand_, nullptr);
+    const bool was_locked = !object->lock.is_free();
     new (&object->lock) ObjectLock(object->made_at);  // whoever has it isn't here
     object->users_ = 0;
     const bool was_errand = object->is_errand_.exchange(false);
-    attempt([&] { object->forget_callers(); });
+    attempt([&] { object->forget_callers(was_locked); });
     if (was_errand || object->is_dying()) Errands::visit(std::move(object));
   }
 }

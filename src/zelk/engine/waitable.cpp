@@ -107,6 +107,10 @@ std::vector<std::shared_ptr<Waitable>> Container::members() const {
   return all;
 }
 
+void Container::watch_inherited(Work& work) {
+  for (const auto& member : members()) member->watch(work);
+}
+
 std::shared_ptr<Waitable> Container::take_member() {
   Waitable* member = nullptr;
   if (!eventful_.empty()) {
