@@ -132,6 +132,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   bool end(Work& work, uint32_t destroy_flags) override;
   void enter(const Work& work, Object& object);
   void leave(Object& object);
+  void insert(std::list<Reminder>& reminder) noexcept;
   std::shared_ptr<Object> object_before(uint64_t id, int stage);
 
   void serve(Lock& lock, std::span<const Poller::Event> events, void* own) override;

@@ -115,7 +115,14 @@ void Endpoint::look_again(Work& work) {
 void Endpoint::watch_inherited(Work& work) {
   const Locked hold(work, *this);
   is_touched_ = true;  // receives may be missing
-  look(work, *this);   // which has the socket watched, too
+  if (carrier) carrier->watch(work);
+  // Connections whose peers are still proving themselves are nobody else's to go on with.
+  std::vector<std::shared_ptr<Endpoint>> coming;
+  for (const Request& request : pending_) {
+    if (request.accepted) coming.push_back(request.accepted);
+  }
+  for (const auto& connection : coming) connection->watch(work);
+  look(work, *this);  // which has the socket watched, too
 }
 
 bool Endpoint::unlock_if_settled() {

@@ -68,10 +68,9 @@ bool are_all_at_rest() {
 }
 
 /// Looks are counted, not time: on a busy machine those who have the locks get their turns between them.
-bool wait_until_all_rest() {
-  constexpr int kMostLooks = 500;
+bool wait_until_all_rest(int most_looks) {
   constexpr auto kPause = std::chrono::microseconds(50);
-  for (int i = 0; i < kMostLooks; ++i) {
+  for (int i = 0; i < most_looks; ++i) {
     if (are_all_at_rest()) return true;
     std::this_thread::sleep_for(kPause);
   }
@@ -84,9 +83,9 @@ bool wait_until_all_rest() {
 void wait_for_objects() {
   if (ObjectLock::holds_any()) return;  // such a function forks itself
   ObjectLock::keep_others_out();
-  if (wait_until_all_rest()) return;
+  if (wait_until_all_rest(300)) return;
   ObjectLock::stop_others();
-  wait_until_all_rest();
+  wait_until_all_rest(100);
 }
 
 constinit ForkHandler locks_at_fork{wait_for_objects, ObjectLock::let_others_in,
