@@ -117,11 +117,9 @@ void Endpoint::watch_inherited(Work& work) {
   is_touched_ = true;  // receives may be missing
   if (carrier) carrier->watch(work);
   // Connections whose peers are still proving themselves are nobody else's to go on with.
-  std::vector<std::shared_ptr<Endpoint>> coming;
   for (const Request& request : pending_) {
-    if (request.accepted) coming.push_back(request.accepted);
+    if (request.accepted) request.accepted->watch(work);
   }
-  for (const auto& connection : coming) connection->watch(work);
   look(work, *this);  // which has the socket watched, too
 }
 

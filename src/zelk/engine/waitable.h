@@ -29,10 +29,8 @@ class Waitable : public ModuleObject {
   /// Before somebody waits on it. A forked process reads nothing of what it has inherited until then: that is
   /// the parent's.
   void watch(Work& work) {
-    if (!is_inherited()) [[likely]]
-      return;
-    watch_inherited(work);
-    watching_process_ = fork_depth();
+    if (is_inherited()) [[unlikely]]
+      take_over(work);
   }
 
   std::string holder_text() const override;
@@ -52,6 +50,8 @@ class Waitable : public ModuleObject {
   bool is_inherited() const { return watching_process_ != fork_depth(); }
 
  private:
+  void take_over(Work& work);
+
   std::atomic<uint32_t> watching_process_ = fork_depth();
 };
 
