@@ -30,6 +30,9 @@
 // "timeout.syncConnect", "timeout.syncSend", "timeout.syncRecv" and "timeout.syncAccept"
 // (qvx/zelk_attribute.h).
 //
+// A forked process has copies of its parent's endpoints. What comes there is the parent's until the child
+// waits for it. A connection on which the parent was still sending has ended in the child.
+//
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 
 #define ZELK_HERE __func__, __FILE__, __LINE__

@@ -2,17 +2,10 @@
 
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
-#include <sys/stat.h>
 
 #include <algorithm>
-#include <cinttypes>
-#include <cstdio>
 
 #include "platform/error.h"
-#include "platform/fork.h"
-#include "platform/kernel_file.h"
-#include "platform/split.h"
-#include "platform/text.h"
 
 namespace qvx {
 namespace {
@@ -22,10 +15,7 @@ constexpr size_t kMostEvents = 64;
 
 }  // namespace
 
-Poller::Poller()
-    : epoll_(::epoll_create1(EPOLL_CLOEXEC)),
-      waker_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
-      process_(fork_depth()) {
+Poller::Poller() : epoll_(::epoll_create1(EPOLL_CLOEXEC)), waker_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
   if (!epoll_ || !waker_) throw_system_error("poller");
   watch(waker_.get(), kWaker, true, false);
 }
@@ -65,23 +55,13 @@ void Poller::wake() {
   [[maybe_unused]] const ssize_t written = ::write(waker_.get(), &one, sizeof one);
 }
 
-void Poller::take_over() {
-  if (process_ == fork_depth()) return;
-  Poller own;
-  const std::string watched = read_kernel_file(format("/proc/self/fdinfo/%d", epoll_.get()));
-  for (const std::string& line : split(watched, "\n")) {
-    int fd;
-    uint32_t events;
-    uint64_t number;
-    unsigned long file;
-    constexpr const char* kForm = "tfd: %d events: %" SCNx32 " data: %" SCNx64 " pos:%*d ino:%lx";
-    if (std::sscanf(line.c_str(), kForm, &fd, &events, &number, &file) != 4) continue;
-    // The parent may have other files by now.
-    struct stat found;
-    if (number == kWaker || ::fstat(fd, &found) != 0 || found.st_ino != file) continue;
-    own.watch(fd, number, events & EPOLLIN, events & EPOLLOUT);
-  }
-  *this = std::move(own);
+void Poller::leave_to_parent() {
+  epoll_.reset();
+  waker_.reset();
+}
+
+void Poller::begin_anew() {
+  if (!epoll_) *this = Poller();
 }
 
 }  // namespace qvx

@@ -32,15 +32,15 @@ class Poller {
   /// Ends a wait, or else the next one.
   void wake();
 
-  /// A forked process shares its parent's. From now on it has its own, which watches the same descriptors, so
-  /// neither takes the other's events or changes what it watches. What the parent has changed since the fork
-  /// counts here, too, so whoever remembers what he asked for asks again. Throws std::system_error; then all
-  /// is as it was.
-  void take_over();
+  /// In a forked process, at once: closes its copies, while their numbers still stand for them. What the
+  /// parent waits for is never touched.
+  void leave_to_parent();
+
+  /// After that the process needs one of its own, which watches nothing yet. Throws std::system_error.
+  void begin_anew();
 
  private:
   UniqueFd epoll_, waker_;
-  uint32_t process_;
 };
 
 }  // namespace qvx

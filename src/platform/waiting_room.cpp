@@ -100,12 +100,12 @@ void WaitingRoom::leave_waiters_to_parent() noexcept {
   if (in_kernel_ && !::pthread_equal(in_kernel_->thread, ::pthread_self())) in_kernel_ = nullptr;
   is_polling_ = false;
   is_inherited_ = true;
+  poller_.leave_to_parent();
   forget_threads();
 }
 
 void WaitingRoom::take_over() try {
-  if (is_polling_) return;
-  poller_.take_over();
+  poller_.begin_anew();
   begin_anew();
   is_inherited_ = false;
 } catch (const std::exception&) {
@@ -142,6 +142,10 @@ void WaitingRoom::sleep(Lock& lock, Deadline deadline, const Waiter& self) {
 }
 
 void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self) {
+  if (is_inherited_) [[unlikely]] {  // who forked while he served others comes back here
+    take_over();
+    poller_.begin_anew();  // throws what stands against it
+  }
   const Place place(*this, self);
   Poller::Event events[64];
   size_t count;

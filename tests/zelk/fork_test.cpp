@@ -142,11 +142,19 @@ TEST(Fork, LetsTheChildEndWhatThreadsWorkOn) {
 TEST(Fork, LeavesTheParentItsConnections) {
   const Started library;
   const Handle context = make_context();
-  for (const uint32_t flags :
-       {0u, ZELK_FRAMED, ZELK_SHARED, ZELK_FRAMED | ZELK_AUTHENTICATED, ZELK_SHARED | ZELK_AUTHENTICATED}) {
+  struct Case {
+    const char* name;
+    uint32_t flags;
+  };
+  for (const auto& [name, flags] : {Case{"tcp://127.0.0.1", 0},
+                                    {"ipc://copied", 0},
+                                    {"tcp://127.0.0.1", ZELK_FRAMED},
+                                    {"tcp://127.0.0.1", ZELK_SHARED},
+                                    {"tcp://127.0.0.1", ZELK_FRAMED | ZELK_AUTHENTICATED},
+                                    {"tcp://127.0.0.1", ZELK_SHARED | ZELK_AUTHENTICATED}}) {
     for (const bool closes_first : {false, true}) {
-      SCOPED_TRACE(testing::Message() << "flags " << flags << (closes_first ? ", closed" : ""));
-      Pair pair(context, "tcp://127.0.0.1", flags);
+      SCOPED_TRACE(testing::Message() << name << ", flags " << flags << (closes_first ? ", closed" : ""));
+      Pair pair(context, name, flags);
       Child child([&] {
         ::alarm(60);
         if (closes_first) pair.client.reset();
@@ -264,9 +272,7 @@ QVX_PRINTF(4, 5) void hold_up(void*, void*, uint32_t, const char* format, ...) {
 
 /// With an object's lock, for longer than a fork waits.
 TEST(Fork, LetsTheChildEndWhatAThreadIsHeldUpWith) {
-  const TempDir home;
-  set_env("QUARVEX_HOME", home.path().c_str());
-  set_env("ZELK_TRACE_LEVEL", "5");
+  const TraceSettings settings("5");
   clscb callbacks{};
   callbacks.tracef = hold_up;
   ASSERT_EQ(zelkInitializeF(ZELK_HERE, &callbacks, ZELK_THREADED), 0u);

@@ -1,6 +1,7 @@
 #include <optional>
 #include <thread>
 
+#include "platform/environment.h"
 #include "support/waiter.h"
 #include "zelk/engine/context.h"
 #include "zelk/zelk_fixture.h"
@@ -10,6 +11,9 @@ namespace {
 
 class Synchronous : public testing::Test {
  protected:
+  /// Who traces sees requests: then nobody reads for himself.
+  static void SetUpTestSuite() { unset_env("ZELK_TRACE_LEVEL"); }
+
   const Started library_;
   const Handle context_ = make_context();
   Pair pair_{context_};

@@ -32,14 +32,30 @@ inline bool has_traced(const char* part) {
   return traced_lines.text.find(part) != std::string::npos;
 }
 
-/// What the library traces while `action` runs, with these settings in the environment.
+/// What the library reads in the environment when it starts, as long as this lives.
+class TraceSettings {
+ public:
+  explicit TraceSettings(const char* level, const char* mask = nullptr, const char* components = nullptr) {
+    set_env("QUARVEX_HOME", home_.path().c_str());
+    set_env("ZELK_TRACE_LEVEL", level);
+    if (mask) set_env("ZELK_FIELD_LEVEL", mask);
+    if (components) set_env("ZELK_COMPONENT_TRACE", components);
+  }
+  TraceSettings(const TraceSettings&) = delete;
+  ~TraceSettings() {
+    for (const char* const name :
+         {"QUARVEX_HOME", "ZELK_TRACE_LEVEL", "ZELK_FIELD_LEVEL", "ZELK_COMPONENT_TRACE"})
+      unset_env(name);
+  }
+
+ private:
+  const TempDir home_;
+};
+
+/// What the library traces while `action` runs, with these settings.
 inline std::string traced(const char* level, const char* mask, const char* components,
                           const std::function<void()>& action) {
-  const TempDir home;
-  set_env("QUARVEX_HOME", home.path().c_str());
-  set_env("ZELK_TRACE_LEVEL", level);
-  set_env("ZELK_FIELD_LEVEL", mask);
-  set_env("ZELK_COMPONENT_TRACE", components);
+  const TraceSettings settings(level, mask, components);
   clscb callbacks{};
   callbacks.tracef = keep_line;
   traced_lines.text.clear();

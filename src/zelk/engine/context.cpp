@@ -17,6 +17,7 @@ namespace qvx::zelk {
 namespace {
 
 constexpr auto kRetryPause = std::chrono::milliseconds(10);
+constexpr auto kInheritedPause = std::chrono::seconds(1);
 
 /// The context whose events this thread works on: the waiting room wakes its other threads afterwards.
 thread_local const Context* served = nullptr;
@@ -275,7 +276,13 @@ void Context::remind(const Endpoint& endpoint, Deadline deadline, Action action)
   std::list<Reminder> reminder;
   reminder.push_back({endpoint.id, deadline, {}});
   reminder.front().action.push_back(std::move(action));
+  insert(reminder);
+}
+
+/// Needs no memory. `reminder`: one.
+void Context::insert(std::list<Reminder>& reminder) noexcept {
   const Lock guard = this->guard();
+  const Deadline deadline = reminder.front().deadline;
   auto place = reminders_.end();
   while (place != reminders_.begin() && std::prev(place)->deadline > deadline) --place;
   reminders_.splice(place, reminder);
@@ -304,9 +311,18 @@ void Context::expire(Lock& lock) {
   }
   const Unlocked unlocked(lock);
   Errands::run();
-  for (Reminder& reminder : due) {
-    if (const Use use = ObjectTable::find(reminder.endpoint))
-      static_cast<Endpoint&>(*use.get()).entrust(reminder.action);
+  while (!due.empty()) {
+    std::list<Reminder> next;
+    next.splice(next.end(), due, due.begin());
+    const Use use = ObjectTable::find(next.front().endpoint);
+    if (!use) continue;
+    auto& endpoint = static_cast<Endpoint&>(*use.get());
+    if (endpoint.is_inherited()) {  // the parent sees to it, until somebody here does
+      next.front().deadline = Deadline::after(kInheritedPause);
+      insert(next);
+    } else {
+      endpoint.entrust(next.front().action);
+    }
   }
 }
 
@@ -339,11 +355,9 @@ void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own
   served = outer;
 }
 
-void Context::set_unsent(Endpoint& endpoint, bool has_unsent, bool is_awaited) {
+void Context::set_unsent(bool has_unsent, bool is_awaited) {
   const Lock guard = this->guard();
-  if (std::exchange(endpoint.has_unsent_, has_unsent) == has_unsent) return;
   unsent_ += has_unsent ? 1 : -1;
-  // The end of one calls nobody: in a forked process the others are the parent's to send.
   if (has_unsent && waiting_ == 0 && !is_awaited) call_sender();
 }
 
@@ -358,8 +372,9 @@ void Context::vacant() {
 
 void Context::forget_threads() noexcept {
   new (&sender_wake_) std::condition_variable;
-  has_sender_ = sender_rests_ = false;
+  has_sender_ = sender_rests_ = has_retries_ = false;
   waiting_ = is_in_kernel();
+  unsent_ = 0;  // that is the parent's to send
   threads_inside_ = 0;
 }
 

@@ -50,7 +50,12 @@ class Context final : public ModuleObject, private WaitingRoom {
   void dump(Work& work, uint32_t dump_flags) override;
 
   Lock guard() const { return const_cast<Context*>(this)->WaitingRoom::lock(); }
-  using WaitingRoom::poller;
+
+  /// Taking the lock gives a forked process a poller of its own.
+  Poller& poller() {
+    const Lock guard = this->guard();
+    return WaitingRoom::poller();
+  }
 
   /// Waits for `ready` with the plain lock, which is given back meanwhile. False when the deadline passed
   /// first. `reader`: what comes for nobody else is left to him.
@@ -80,7 +85,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   void retry_later(Endpoint& endpoint) noexcept;
 
   /// Sends that the network hasn't taken must go on while nobody waits. `is_awaited`: somebody is about to.
-  void set_unsent(Endpoint& endpoint, bool has_unsent, bool is_awaited = false);
+  void set_unsent(bool has_unsent, bool is_awaited = false);
 
   /// Somebody who was about to wait for a send gives up.
   void leave_unsent();
@@ -129,6 +134,7 @@ class Context final : public ModuleObject, private WaitingRoom {
   bool end(Work& work, uint32_t destroy_flags) override;
   void enter(const Work& work, Object& object);
   void leave(Object& object);
+  void insert(std::list<Reminder>& reminder) noexcept;
   std::shared_ptr<Object> object_before(uint64_t id, int stage);
 
   void serve(Lock& lock, std::span<const Poller::Event> events, void* own) override;

@@ -87,6 +87,7 @@ void zelkInternalAssociate(Work& work, Container& container, Object& object) {
     refuse(work, zelkretInvalidObject, "cannot contain obj %s of type %s", object.text().c_str(),
            type_text(object.kind().type).c_str());
   }
+  member->watch(work);  // others may wait on the container already
   std::shared_ptr<Object> holder;
   bool is_circle = false;
   const bool is_of_other_context = &object.context() != &container.context();

@@ -87,9 +87,9 @@ void Endpoint::entrust(std::list<Action>& actions) noexcept {
 
 void Endpoint::settle(Work& work) noexcept {
   if (std::exchange(has_entrusted_, false)) run_entrusted(work);
-  if (looks_again_ && looks_again_.exchange(false)) look_again(work);
+  if (looks_again_ && looks_again_.exchange(false) && !is_inherited()) look_again(work);
   if (!is_touched_) return;
-  bool may_start = true;  // one that fails is not tried again at once
+  bool may_start = !is_inherited();  // one that fails is not tried again at once
   do {
     process_ready(work);
     judge_done(work);
@@ -110,6 +110,17 @@ void Endpoint::look_again(Work& work) {
   if (!line || is_dying()) return;
   const Outcome outcome = attempt([&] { line->row.operations.socket_ready(work, *line, true, false); });
   if (outcome.code == zelkretOutOfMemory) context().retry_later(*this);
+}
+
+void Endpoint::watch_inherited(Work& work) {
+  const Locked hold(work, *this);
+  is_touched_ = true;  // receives may be missing
+  if (carrier) carrier->watch(work);
+  // Connections whose peers are still proving themselves are nobody else's to go on with.
+  for (const Request& request : pending_) {
+    if (request.accepted) request.accepted->watch(work);
+  }
+  look(work, *this);  // which has the socket watched, too
 }
 
 bool Endpoint::unlock_if_settled() {

@@ -43,6 +43,7 @@ class Endpoint final : public Waitable {
     kAcceptDone = 0x100000,
     kSharesConnection = 0x200000,  ///< it works for logical endpoints
     kAcceptPending = 0x400000,
+    kLostAtFork = 0x800000,  ///< a thread of the parent held it for too long: here the connection has ended
 
     /// What an accepted endpoint has from its listener, beside the settings.
     kInherited = kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | kMayPost |
@@ -84,7 +85,7 @@ class Endpoint final : public Waitable {
   void entrust(std::list<Action>& actions) noexcept;  ///< takes them, and needs no memory
 
   void settle(Work& work) noexcept override;
-  void forget_callers() override;
+  void forget_callers(bool was_locked) override;
   bool unlock_if_settled() override;
   bool is_overrun() const override { return is_overrun_; }
 
@@ -139,6 +140,7 @@ class Endpoint final : public Waitable {
   size_t count_endpoints() const override { return 1; }
   void put_into(Container& container) override { container.add(*this); }
   bool may_be_posted() const override { return is(kMayPost); }
+  void watch_inherited(Work& work) override;
 
   // State ---------------------------------------------------------------------------------------------------
 
@@ -231,7 +233,6 @@ class Endpoint final : public Waitable {
   std::list<Action> entrusted_;
   uint32_t reports_ = 0;  ///< flags of waits, and kDisconnect
   Shown shown_;
-  bool has_unsent_ = false;
   std::list<Endpoint*>::iterator place_;  ///< in its container
   bool is_eventful_ = false;
 };

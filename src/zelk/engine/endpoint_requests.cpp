@@ -125,15 +125,25 @@ void Endpoint::stop_awaiting(Request& request) {
   if (request.type == RequestType::send) context().leave_unsent();
 }
 
-void Endpoint::forget_callers() {
-  Work work(*context().library);
-  for (Requests* const requests : {&pending_, &ready_, &done_, &awaited_}) {
-    for (auto next = requests->begin(); next != requests->end();) {
-      Request& request = *next++;
-      if (request.lent) request.holder->row.operations.lend(work, *request.holder, request, nullptr, 0);
-      if (!request.awaited) continue;
-      if (request.type == RequestType::send) keep_data(request);
-      stop_awaiting(request);
+void Endpoint::forget_callers(bool was_locked) {
+  Work work(LibraryContext::silent());
+  while (!awaited_.empty()) retire_request(work, awaited_.front());  // what they got is the parent's
+  for (Request& request : pending_) request.awaited = nullptr;
+  const auto is_lent = [](const Request& request) { return request.lent; };
+  for (auto next = pending_.begin(); (next = std::ranges::find_if(pending_, is_lent)) != pending_.end();) {
+    // What the framing reads itself goes to a receive's memory, and is told anew where that is.
+    const auto lend = next->holder->row.operations.lend;
+    Request& request = *next;
+    if (lend) lend(work, *request.holder, request, nullptr, 0);
+    request.lent = nullptr;
+  }
+  if (was_locked) set(kLostAtFork);
+  for (Requests* const requests : {&ready_, &done_}) {  // nobody knows how far that thread has come
+    for (Request& request : *requests) {
+      request.awaited = nullptr;
+      request.lent = nullptr;
+      request.moved = 0;
+      request.code = zelkretConnectionLost;
     }
   }
   const Module* const below = top() ? top()->below : nullptr;

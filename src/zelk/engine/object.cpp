@@ -7,7 +7,6 @@
 #include <thread>
 #include <unordered_map>
 
-#include "platform/clock.h"
 #include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
@@ -60,24 +59,37 @@ const bool is_held_over_forks = add_fork_handler(table_at_fork);
 constinit thread_local Object* first_errand = nullptr;  // a plain pointer: others need memory for their end
 constinit thread_local bool runs_errands = false;
 
-bool are_all_free() {
+bool are_all_at_rest() {
   return std::ranges::all_of(shards(), [](Shard& shard) {
     const std::lock_guard guard(shard.mutex);
-    return std::ranges::all_of(shard.objects, [](const auto& entry) { return entry.second->lock.is_free(); });
+    return std::ranges::all_of(shard.objects,
+                               [](const auto& entry) { return entry.second->lock.is_at_rest(); });
   });
 }
 
-/// Objects are changed by whoever has their locks, so a fork waits until nobody has one; but no longer than a
-/// second, since a caller's function may run with it.
+/// Looks are counted, not time: on a busy machine those who have the locks get their turns between them.
+bool wait_until_all_rest(int most_looks) {
+  constexpr auto kPause = std::chrono::microseconds(50);
+  for (int i = 0; i < most_looks; ++i) {
+    if (are_all_at_rest()) return true;
+    std::this_thread::sleep_for(kPause);
+  }
+  return false;
+}
+
+/// Objects are changed by whoever has their locks, so a fork waits until nobody has one. But a caller's
+/// function may run with it, or the end of a context: after a moment, whoever still has one is stopped as he
+/// takes the next.
 void wait_for_objects() {
   if (ObjectLock::holds_any()) return;  // such a function forks itself
   ObjectLock::keep_others_out();
-  constexpr auto kPause = std::chrono::microseconds(50);
-  const Deadline deadline = Deadline::after(std::chrono::seconds(1));
-  while (!are_all_free() && !deadline.passed()) std::this_thread::sleep_for(kPause);
+  if (wait_until_all_rest(300)) return;
+  ObjectLock::stop_others();
+  wait_until_all_rest(100);
 }
 
-constinit ForkHandler locks_at_fork{wait_for_objects, ObjectLock::let_others_in, ObjectLock::let_others_in};
+constinit ForkHandler locks_at_fork{wait_for_objects, ObjectLock::let_others_in,
+                                    ObjectLock::leave_others_to_parent};
 const bool are_free_at_forks = add_fork_handler(locks_at_fork, ForkOrder::objects);
 
 }  // namespace
@@ -195,10 +207,11 @@ void ObjectTable::leave_users_to_parent() {
   while (first) {
     auto object = std::move(first->itself_);
     first = std::exchange(object->next_errand_, nullptr);
+    const bool was_locked = !object->lock.is_free();
     new (&object->lock) ObjectLock(object->made_at);  // whoever has it isn't here
     object->users_ = 0;
     const bool was_errand = object->is_errand_.exchange(false);
-    attempt([&] { object->forget_callers(); });
+    attempt([&] { object->forget_callers(was_locked); });
     if (was_errand || object->is_dying()) Errands::visit(std::move(object));
   }
 }

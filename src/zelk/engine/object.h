@@ -55,8 +55,9 @@ class Object : public std::enable_shared_from_this<Object> {
   /// One line for traces. Takes no object's lock.
   virtual std::string text() const;
 
-  /// For a forked process: the callers of its parent's threads are gone, and so are their buffers.
-  virtual void forget_callers() {}
+  /// For a forked process, at once: the callers of its parent's threads are gone, and so are their buffers.
+  /// Only changes memory. `was_locked`: one of them was still at work on it.
+  virtual void forget_callers(bool) {}
 
   /// Writes all there is to know to the trace, with the lock held.
   virtual void dump(Work& work, uint32_t dump_flags);

@@ -1,5 +1,7 @@
 #include "zelk/engine/object_lock.h"
 
+#include <algorithm>
+#include <array>
 #include <thread>
 #include <utility>
 
@@ -18,6 +20,14 @@ std::atomic<bool> reports{false};
 thread_local uint32_t locks_held = 0;
 
 constinit std::atomic<const void*> forking = nullptr;  ///< the thread that keeps the others out
+constinit std::atomic<bool> stops_all = false;
+
+/// Threads in a `LongWait`. Forks wait for one that finds no place.
+constinit std::array<std::atomic<const void*>, 256> waiting{};
+
+void wait_for_fork() {
+  if (const void* const other = forking; other && other != &locks_held) forking.wait(other);
+}
 
 }  // namespace
 
@@ -30,21 +40,53 @@ void ObjectLock::keep_others_out() {
   while (!forking.compare_exchange_strong(other, me())) forking.wait(std::exchange(other, nullptr));
 }
 
+void ObjectLock::stop_others() { stops_all = true; }
+
 void ObjectLock::let_others_in() {
   if (forking != me()) return;
+  stops_all = false;
   forking = nullptr;
   forking.notify_all();
+}
+
+void ObjectLock::leave_others_to_parent() {
+  for (auto& place : waiting) place = nullptr;
+  let_others_in();
+}
+
+bool ObjectLock::is_at_rest() const {
+  const void* const owner = owner_;
+  return !owner || std::ranges::any_of(waiting, [&](const auto& place) { return place == owner; });
+}
+
+LongWait::LongWait() {
+  for (auto& place : waiting) {
+    const void* free = nullptr;
+    if (!place.compare_exchange_strong(free, &locks_held)) continue;
+    place_ = &place;
+    return;
+  }
+}
+
+LongWait::~LongWait() {
+  if (!place_) return;
+  *place_ = nullptr;  // before the look at `forking`: that thread does both the other way round
+  wait_for_fork();
 }
 
 /// With the mutex held; false when that had to be given back.
 bool ObjectLock::enter() {
   owner_ = me();  // before the look at `forking`: that thread does both the other way round
   const void* const other = forking;
-  if (!other || other == me() || locks_held > 0) [[likely]]
+  if (!other || other == me() || (locks_held > 0 && !stops_all)) [[likely]]
     return true;
   owner_ = nullptr;
   mutex_.unlock();
-  forking.wait(other);
+  if (locks_held == 0) {
+    wait_for_fork();
+  } else {
+    const LongWait wait;
+  }
   return false;
 }
 

@@ -30,12 +30,19 @@ class ObjectLock {
   static bool holds_any();
 
   /// For a thread that is about to fork: from now on, threads that hold no object's lock wait before they
-  /// take one. Those that hold some go on.
+  /// take one. Those that hold some go on, or else nobody would give his back.
   static void keep_others_out();
+
+  /// Has those wait, too, before they take another one.
+  static void stop_others();
   static void let_others_in();
+  static void leave_others_to_parent();  ///< the same in the child
 
   /// Whether nobody holds it. Certain when the others are kept out.
   bool is_free() const { return !owner_; }
+
+  /// Whether it is free, or its owner waits: then what it guards stays as it is until the fork is over.
+  bool is_at_rest() const;
 
   /// For a forked process: whether no thread of its parent had it or was about to take it.
   bool is_untouched() const {
@@ -60,6 +67,18 @@ class ObjectLock {
   // Read by other threads for their reports.
   std::atomic<const char*> function_{nullptr}, file_{nullptr};
   std::atomic<uint32_t> line_{0};
+};
+
+/// Stands around a wait that may take long, as for a name server. A fork doesn't wait for the locks that this
+/// thread holds, and the thread doesn't go on before the fork is over.
+class LongWait {
+ public:
+  LongWait();
+  LongWait(const LongWait&) = delete;
+  ~LongWait();
+
+ private:
+  std::atomic<const void*>* place_ = nullptr;
 };
 
 }  // namespace qvx::zelk

@@ -15,6 +15,7 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
                 const Ready& ready, Reader* reader = nullptr) {
   Context& context = endpoint.context();
   context.check_waits(work);
+  endpoint.watch(work);
   const bool ignores_posts = flags & ZELK_WAIT_IGNORE_POSTS;
   uint32_t code = zelkretSuccess;
   {

@@ -12,6 +12,7 @@ uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, 
                  Deadline deadline, uint32_t kinds) {
   Context& context = on.context();
   const bool ignores_posts = kinds & ZELK_WAIT_IGNORE_POSTS;
+  on.watch(work);
   Lock lock = context.guard();
   uint32_t seen = 0;  // records before the last look at the network
   context.wait_num = std::max(context.wait_num.load(), uint32_t(on.count_endpoints()));

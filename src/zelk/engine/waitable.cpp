@@ -17,6 +17,16 @@ std::string Waitable::holder_text() const {
   return holder ? holder->text() : "null";
 }
 
+void Waitable::take_over(Work& work) {
+  const uint32_t parent = watching_process_.exchange(fork_depth());  // now it may start receives
+  try {
+    watch_inherited(work);
+  } catch (...) {
+    watching_process_ = parent;
+    throw;
+  }
+}
+
 void Waitable::leave_for_good() {
   const Lock guard = context().guard();
   if (container) container->remove(*this);
@@ -105,6 +115,10 @@ std::vector<std::shared_ptr<Waitable>> Container::members() const {
   std::ranges::for_each(eventful_, add);
   std::ranges::for_each(inner_, add);
   return all;
+}
+
+void Container::watch_inherited(Work& work) {
+  for (const auto& member : members()) member->watch(work);
 }
 
 std::shared_ptr<Waitable> Container::take_member() {

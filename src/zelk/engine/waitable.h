@@ -26,6 +26,13 @@ class Waitable : public ModuleObject {
   virtual void put_into(Container& container) = 0;
   virtual bool may_be_posted() const = 0;
 
+  /// Before somebody waits on it. A forked process reads nothing of what it has inherited until then: that is
+  /// the parent's.
+  void watch(Work& work) {
+    if (is_inherited()) [[unlikely]]
+      take_over(work);
+  }
+
   std::string holder_text() const override;
 
   Container* container = nullptr;  ///< that holds it
@@ -36,6 +43,16 @@ class Waitable : public ModuleObject {
 
   /// At its end: from now on nobody can put it into a container, or something into it.
   void leave_for_good();
+
+  virtual void watch_inherited(Work& work) = 0;
+
+  /// Nobody has waited on it in this process yet, whose parent may use it.
+  bool is_inherited() const { return watching_process_ != fork_depth(); }
+
+ private:
+  void take_over(Work& work);
+
+  std::atomic<uint32_t> watching_process_ = fork_depth();
 };
 
 /// Objects that are waited on together. Members with nothing to report cost a wait nothing.
@@ -55,6 +72,7 @@ class Container final : public Waitable {
   size_t count_endpoints() const override;
   void put_into(Container& container) override { container.add(*this); }
   bool may_be_posted() const override { return creation_flags & ZELK_POSTABLE; }
+  void watch_inherited(Work& work) override;
   void add(Endpoint& endpoint);
   void add(Container& container);
   void remove(Waitable& member);

@@ -342,6 +342,10 @@ uint32_t HaContext::wait(const Work& work, const char* thread, const Start& star
   Answer answer;
   std::future<uint32_t> code = answer.code.get_future();
   start({0, 0, 0, &answer});
+  {
+    const LongWait wait;
+    code.wait();
+  }
   const uint32_t result = code.get();
   trace_completed(work, thread, answer.request, result, 0);
   if (name) *name = std::move(answer.name);

@@ -43,6 +43,7 @@ std::string find_own_address(const Work& work, bool is_threaded) {
 /// The address by which the other nodes reach this host.
 std::string zelkmodZelkPassInitializeNetwork(const Work& work) {
   const auto running = zelkFetchGlobal(work);
+  const LongWait wait;
   const std::lock_guard lock(running->own_address.mutex);
   std::string& address = running->own_address.text;
   if (!address.empty()) return address;

@@ -9,6 +9,7 @@
 #include "platform/error.h"
 #include "platform/interfaces.h"
 #include "platform/text.h"
+#include "zelk/engine/object_lock.h"
 
 namespace qvx::zelk {
 namespace {
@@ -38,7 +39,11 @@ in_addr resolve_host(const std::string& host) {
   wanted.ai_family = AF_INET;
   wanted.ai_socktype = SOCK_STREAM;
   addrinfo* first = nullptr;
-  if (::getaddrinfo(host.c_str(), nullptr, &wanted, &first) != 0) throw_system_error("host name", ENXIO);
+  const auto look_up = [&] {
+    const LongWait wait;
+    return ::getaddrinfo(host.c_str(), nullptr, &wanted, &first);
+  };
+  if (look_up() != 0) throw_system_error("host name", ENXIO);
   const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> found(first, ::freeaddrinfo);
   return reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
 }

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "platform/error.h"
-#include "platform/fork.h"
 #include "platform/stream.h"
 #include "zelk/transport/rows.h"
 
@@ -61,7 +60,7 @@ class LocalLine final : public Line {
     const auto moved = stream_.receive(pieces);
     return {moved.bytes, moved.error};
   }
-  void shut_down() override { process_ == fork_depth() ? stream_.shut_down() : void(stream_ = Stream()); }
+  void shut_down() override { stream_.shut_down(); }
 
   // Both ends have the name that was listened on.
   OsAddress local_address() const override { return {{}, name_}; }
@@ -75,7 +74,6 @@ class LocalLine final : public Line {
   /// As a listener or as a connection, which it stays.
   bool is_open() const { return stream_.fd() >= 0; }
 
-  const uint32_t process_ = fork_depth();  ///< a forked one only gives up its copy
   Stream stream_;
   std::string name_;
 };

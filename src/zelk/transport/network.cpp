@@ -185,6 +185,7 @@ void zelkmodNetworkBind(Work& work, Module& module, Address& address, uint32_t f
       [&] { return describe("bind"); });
   set_address(work, module, address, line->local_address());
   end.line = std::move(line);
+  if (end.line->fd() >= 0) end.socket.emplace(end.line->fd());
   end.flags |= NetworkEnd::kBound;
 
   if (transport.capabilities & Transport::kNeedsConnection) endpoint.set(Endpoint::kNeedsConnection);
@@ -193,8 +194,9 @@ void zelkmodNetworkBind(Work& work, Module& module, Address& address, uint32_t f
 }
 
 void zelkmodNetworkListen(Work& work, Module& module, uint32_t) {
+  begin_in_process(work, module);
   auto& end = module.get<NetworkEnd>();
-  if (!(end.flags & NetworkEnd::kBound)) {
+  if (!(end.flags & NetworkEnd::kBound) || !end.line) {
     refuse(work, zelkretFail, "endpoint has not been bound endp %s", module.owner.text().c_str());
   }
   if (end.flags & NetworkEnd::kListening) return;
@@ -204,7 +206,25 @@ void zelkmodNetworkListen(Work& work, Module& module, uint32_t) {
   end.flags |= NetworkEnd::kListening;
 }
 
+void begin_in_process(Work& work, Module& module) {
+  auto& end = module.get<NetworkEnd>();
+  if (std::exchange(end.process, fork_depth()) == fork_depth()) return;
+  end.asks_read = end.asks_write = false;
+  const bool was_sending = std::exchange(end.has_unsent, false);
+  bool has_ended = endpoint_of(module).is(Endpoint::kLostAtFork) ||
+                   (was_sending && transport_of(module).capabilities & Transport::kNeedsConnection);
+  // Daemons close all descriptors on their way into the background: the number may be another file's by now.
+  if (end.line && end.socket && !end.socket->is_on(end.line->fd())) {
+    static_cast<void>(end.line.release());
+    has_ended = true;
+  }
+  if (has_ended) return zelkmodNetworkDisconnect(work, module);
+  while (was_sending && !end.writes.is_empty())
+    zelkRequestMarkReadyF(work, *end.writes.front(), zelkretConnectionLost);
+}
+
 void zelkmodNetworkDisconnect(Work& work, Module& module) {
+  begin_in_process(work, module);
   Endpoint& endpoint = endpoint_of(module);
   auto& end = module.get<NetworkEnd>();
   if (end.flags & NetworkEnd::kDisconnected) return;
@@ -213,10 +233,10 @@ void zelkmodNetworkDisconnect(Work& work, Module& module) {
     while (Request* const request = queue->front())
       zelkRequestMarkReadyF(work, *request, zelkretConnectionLost);
   }
-  if (std::exchange(end.has_unsent, false)) endpoint.context().set_unsent(endpoint, false);
+  if (std::exchange(end.has_unsent, false)) endpoint.context().set_unsent(false);
   if (!end.line || end.line->fd() < 0) return;
   endpoint.context().poller().forget(end.line->fd());
-  end.line->shut_down();
+  end.line->is_parents() ? end.line.reset() : end.line->shut_down();
 }
 
 void zelkmodNetworkDestroy(Work& work, Module& module) {

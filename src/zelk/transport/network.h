@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/file_mark.h"
 #include "platform/fork.h"
 #include "platform/guest.h"
 #include "zelk/engine/endpoint.h"
@@ -19,6 +20,7 @@ struct NetworkEnd final : ModuleData {
 
   Guest guest;  ///< accepted connections: their place among the descriptors
   std::unique_ptr<Line> line;
+  std::optional<FileMark> socket;  ///< its own, once it has one
   RequestQueue reads, writes;
   uint32_t flags = 0;
   Reader* reader = nullptr;  ///< gets what comes next, before `reads`
@@ -26,10 +28,10 @@ struct NetworkEnd final : ModuleData {
 
   // What the poller was asked for. It changes only when an event comes that nobody wants.
   bool asks_read = false, asks_write = false;
-  uint32_t asking_process = fork_depth();
 
   bool has_unsent = false;
-  bool is_paused = false;  ///< reads nothing for a while: the last attempt failed
+  bool is_paused = false;           ///< reads nothing for a while: the last attempt failed
+  uint32_t process = fork_depth();  ///< that used it last
 };
 
 inline const Transport& transport_of(const Module& module) {
@@ -56,6 +58,11 @@ void zelkmodNetworkRecv(Work& work, Module& module, Request& request);
 bool zelkmodNetworkSetReader(const Work& work, const Module& module, Reader* reader);
 void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request);
 void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable, bool is_writable);
+
+/// Stands before all else that is done with a socket. A forked process has asked its poller for nothing yet,
+/// and what is unsent there is its parent's to send. So on a connection nothing of ours can follow: it has
+/// ended.
+void begin_in_process(Work& work, Module& module);
 
 /// Copies what the kernel says of one end of a connection into an address.
 void set_address(Work& work, Module& module, Address& address, OsAddress os_address);

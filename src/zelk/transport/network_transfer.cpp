@@ -27,12 +27,8 @@ std::string name_of(const Module& module, const OsAddress& address) {
 /// cost a system call for each message.
 void watch(const Module& module, NetworkEnd& end) {
   const bool reads = !end.reads.is_empty() && !end.is_paused, writes = !end.writes.is_empty();
-  // The parent of a forked process may have asked for less since.
-  if (end.asking_process != fork_depth()) {
-    end.asking_process = fork_depth();
-    end.asks_read = end.asks_write = false;
-  }
   if ((!reads || end.asks_read) && (!writes || end.asks_write)) return;
+  if (!end.socket) end.socket.emplace(end.line->fd());
   endpoint_of(module).context().poller().watch(end.line->fd(), endpoint_of(module).id, end.asks_read || reads,
                                                end.asks_write || writes);
   end.asks_read |= reads;
@@ -153,7 +149,7 @@ Found read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
 
 /// Says whether somebody got something.
 bool read(Work& work, const Module& module, NetworkEnd& end) {
-  const bool was_paused = std::exchange(end.is_paused, false);
+  end.is_paused = false;
   bool has_read = false;
   try {
     if (end.reader && !end.reads.is_empty()) {
@@ -166,16 +162,14 @@ bool read(Work& work, const Module& module, NetworkEnd& end) {
     }
   } catch (const std::bad_alloc&) {
     pause(module, end);
-    return has_read;
   }
-  if (was_paused) watch_or_pause(module, end);
   return has_read;
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
 void set_unsent(const Module& module, NetworkEnd& end, bool has_unsent, bool is_awaited = false) {
   if (std::exchange(end.has_unsent, has_unsent) == has_unsent) return;
-  endpoint_of(module).context().set_unsent(endpoint_of(module), has_unsent, is_awaited);
+  endpoint_of(module).context().set_unsent(has_unsent, is_awaited);
 }
 
 /// Keeps what is known of a packet as it goes out, while packets are traced.
@@ -276,7 +270,6 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
                     request_text(*request).c_str());
     zelkRequestMarkReadyF(work, *request, made.code, made.error);
   }
-  if (was_paused) watch_or_pause(module, end);
 }
 
 /// The connection is there.
@@ -309,6 +302,7 @@ void trace_completed(Work& work, const Request& request) {
 
 /// `has_address`: a datagram needs no connection.
 void check_connection(Work& work, Module& module, const char* operation, bool has_address) {
+  begin_in_process(work, module);
   const auto& end = module.get<NetworkEnd>();
   if (end.flags & NetworkEnd::kDisconnected) {
     refuse(work, zelkretConnectionLost, "connection no longer valid on endp %s", module.owner.text().c_str());
@@ -327,7 +321,9 @@ void check_connection(Work& work, Module& module, const char* operation, bool ha
 }  // namespace
 
 void zelkmodNetworkConnect(Work& work, Module& module, Request& request) {
+  begin_in_process(work, module);
   auto& end = module.get<NetworkEnd>();
+  if (!end.line) refuse(work, zelkretConnectionLost, "no socket for endp %s", module.owner.text().c_str());
   enqueue(work, module, request, "connect");
   const int error = end.line->connect(request.address->matching(work, module).get<NetworkAddress>().address);
   if (!error || error == EINPROGRESS) {
@@ -346,6 +342,7 @@ void zelkmodNetworkConnect(Work& work, Module& module, Request& request) {
 }
 
 void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
+  begin_in_process(work, module);
   auto& end = module.get<NetworkEnd>();
   if (end.flags & NetworkEnd::kDisconnected) {
     refuse(work, zelkretConnectionLost, "connection no longer valid on endp %s", module.owner.text().c_str());
@@ -373,8 +370,8 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
 /// Tells no failure: the connection stays broken, and the request that comes next finds that.
 uint32_t zelkmodNetworkSendNow(const Work& work, const Module& module, const char* data, uint32_t size) {
   const auto& end = module.get<NetworkEnd>();
-  const bool is_free =
-      end.flags & NetworkEnd::kConnected && !(end.flags & NetworkEnd::kDisconnected) && end.writes.is_empty();
+  const bool is_free = end.flags & NetworkEnd::kConnected && !(end.flags & NetworkEnd::kDisconnected) &&
+                       end.writes.is_empty() && end.process == fork_depth();
   if (!is_free || !has_connections(module) || size == 0 || is_traced(work, kTransportSends)) return 0;
   const iovec bytes{const_cast<char*>(data), size};
   return uint32_t(end.line->send({&bytes, 1}, nullptr).bytes);
@@ -400,6 +397,7 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
   ZELK_TRACE(work, kFieldNetwork, 4, "[network]  started endp %p, mctx %p, status %s, flags 0x%x",
              static_cast<const void*>(&module.owner), static_cast<const void*>(&module),
              transport_code_text(0).c_str(), uint32_t(is_readable) | uint32_t(is_writable) << 1);
+  begin_in_process(work, module);
   auto& end = module.get<NetworkEnd>();
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
   const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
@@ -409,7 +407,7 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
   } else if (is_readable) {
     read(work, module, end);
   }
-  if (nobody_cares) watch_less(module, end);
+  nobody_cares ? watch_less(module, end) : watch_or_pause(module, end);
 }
 
 void zelkmodNetworkCompleteRequest(Work& work, Module& module, Request& request) {

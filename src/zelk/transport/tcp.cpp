@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "platform/fork.h"
 #include "zelk/transport/ip.h"
 #include "zelk/transport/rows.h"
 
@@ -39,7 +38,7 @@ class TcpLine final : public Line {
 
   Moved send(Pieces pieces, const OsAddress*) override { return socket_.send(pieces); }
   Moved receive(Pieces pieces) override { return socket_.receive(pieces); }
-  void shut_down() override { process_ == fork_depth() ? socket_.shut_down() : void(socket_ = Socket()); }
+  void shut_down() override { socket_.shut_down(); }
   OsAddress local_address() const override { return {socket_.local_address(), {}}; }
   OsAddress peer_address() const override { return {socket_.peer_address(), {}}; }
 
@@ -66,7 +65,6 @@ class TcpLine final : public Line {
  private:
   static bool is(const char* name, const char* other) { return !std::strcmp(name, other); }
 
-  const uint32_t process_ = fork_depth();  ///< a forked one only gives up its copy
   Socket socket_;
   uint32_t most_waiting_ = INT32_MAX, no_delay_ = 0, reuse_ = 0;
 };

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "platform/fork.h"
 #include "platform/socket.h"
 #include "zelk/engine/module.h"
 
@@ -49,8 +50,11 @@ class Line {
   /// Who sent what was received last; nobody when the transport doesn't tell.
   virtual OsAddress sender() const { return peer_address(); }
 
-  /// Ends the connection for both sides. Nothing more comes in or goes out.
+  /// Ends the connection for both sides. Nothing more comes in or goes out. Never done to a parent's.
   virtual void shut_down() = 0;
+
+  /// In a forked process: the parent may go on with it, and here only a copy is given up.
+  bool is_parents() const { return process_ != fork_depth(); }
 
   virtual OsAddress local_address() const = 0;
   virtual OsAddress peer_address() const = 0;
@@ -58,6 +62,9 @@ class Line {
   /// A caller's option by its name ("nodelay").
   virtual uint32_t option(const char* name) const = 0;
   virtual void set_option(const char* name, uint32_t value) = 0;
+
+ private:
+  const uint32_t process_ = fork_depth();
 };
 
 /// A row of the table of transports.

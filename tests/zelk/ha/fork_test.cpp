@@ -7,6 +7,7 @@
 #include "support/child.h"
 #include "support/zelk_daemon.h"
 #include "zelk/core/cluster.h"
+#include "zelk/engine/library.h"
 #include "zelk/zelk_fixture.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
@@ -126,6 +127,25 @@ TEST(ForkTest, ZelkDaemonSeesTheParentsEnd) {
   EXPECT_TRUE(has_ended);
   EXPECT_EQ(::write(over[1], &byte, 1), 1);
   EXPECT_EQ(parent.wait(), 0);
+}
+
+/// Who waits for the daemon's answer to a name has locks meanwhile.
+TEST(ForkTest, WaitsForNobodyWhoWaitsForTheDaemon) {
+  ::setenv("ZELKD_PASSTHROUGH", "false", 1);
+  const Started started;
+  Town town;
+  const Handle context = make_context(), endpoint = make_endpoint(context);
+  const Handle address = make_address(context, "zelkha://:server");
+  town.is_silent = true;
+  const Waiter waiter([&] { EXPECT_NE(zelkBindF(ZELK_HERE, endpoint, address, 0), 0u); });
+  auto quickest = Clock::duration::max();
+  for (int i = 0; i < 10; ++i) {
+    const auto start = Clock::now();
+    Child child([] { return 0; });
+    quickest = std::min(quickest, Clock::now() - start);
+  }
+  EXPECT_LT(quickest, std::chrono::milliseconds(20));
+  EXPECT_EQ(zelkhaShutdownF(ZELK_HERE, library()->high_availability, 0), 0u);
 }
 
 /// Each context has a part in the layer.
