@@ -61,7 +61,6 @@ void Block::serve(Lock& lock, std::span<const Poller::Event> events, void* landi
     connection->serve(lock, event, buffer_, static_cast<Landing*>(landing));
   }
   last_visit_ = Clock::now();
-  Listening::renew_all();  // the C library interrupts all threads when it changes the account
 }
 
 void Block::expire(Lock& lock) {

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "platform/handle_table.h"
-#include "platform/listening.h"
 #include "platform/thread.h"
 #include "platform/waiting_room.h"
 #include "qvx/clsc.h"
@@ -36,12 +35,6 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
   bool is_in_threaded_context() const { return is_in_threaded_context_; }
   bool is_ending() const { return is_ending_; }
   void set_ending() { is_ending_ = true; }
-
-  template <class Ready>
-  bool wait(Lock& lock, Deadline deadline, const Ready& ready, void* own = nullptr) {
-    Listening::renew_all();
-    return WaitingRoom::wait(lock, deadline, ready, own);
-  }
 
   /// Called with the lock held: what the thread in the kernel works on.
   uint64_t add(Connection& connection);

@@ -166,7 +166,6 @@ void Connection::fail(uint32_t new_status) {
 }
 
 void Connection::begin_anew() {
-  block->poller().forget(stream.fd());
   watches_reading_ = watches_writing_ = false;
   if (!stream.is_still_open()) {  // daemons close all descriptors on their way into the background
     stream = Stream();

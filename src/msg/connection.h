@@ -168,7 +168,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
  private:
   void take_over();
   void watch();
-  void ask_poller();
   void finish_connect();
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);
   void limit_unfinished(bool has_new_message);

@@ -19,7 +19,7 @@ class Listening {
   Listening(const Listening&) = delete;
   ~Listening();
 
-  /// To be called around each wait for clients. An account that the process can still go back to isn't given
+  /// To be called before each wait for clients. An account that the process can still go back to isn't given
   /// up.
   static void renew_all();
 

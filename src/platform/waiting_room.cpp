@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/fork.h"
+#include "platform/listening.h"
 
 namespace qvx {
 namespace {
@@ -153,6 +154,7 @@ void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self
     const Deadline until = std::min(deadline, due_);
     is_polling_ = true;
     const Unlocked unlocked(lock);
+    Listening::renew_all();  // when the account changes, the C library interrupts the wait
     count = poller_.wait(events, until);
   }
   is_polling_ = false;

@@ -327,7 +327,6 @@ void Context::expire(Lock& lock) {
 }
 
 void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own) {
-  Listening::renew_all();  // the C library interrupts all threads when it changes the account
   // Most callers wait alone, for an answer to one endpoint: they read it themselves, which is quicker.
   Reader* const reader = static_cast<Reader*>(own);
   if (reader && events.size() == 1 && events[0].number == reader->endpoint && !events[0].writable &&

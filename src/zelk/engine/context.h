@@ -6,7 +6,6 @@
 #include <map>
 #include <thread>
 
-#include "platform/listening.h"
 #include "platform/waiting_room.h"
 #include "zelk/core/settings.h"
 #include "zelk/engine/request.h"
@@ -66,7 +65,6 @@ class Context final : public ModuleObject, private WaitingRoom {
       ~Count() { --count; }
       uint32_t& count;
     } const counted(waiting_);
-    Listening::renew_all();
     return WaitingRoom::wait(lock, deadline, ready, reader);
   }
   std::shared_ptr<Context> shared() { return std::static_pointer_cast<Context>(shared_from_this()); }
