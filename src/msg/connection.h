@@ -11,6 +11,7 @@
 #include "msg/inbound.h"
 #include "platform/account_lookup.h"
 #include "platform/guest.h"
+#include "platform/unread.h"
 
 namespace qvx {
 
@@ -83,20 +84,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void take_back(Landing& landing);
 
   // All messages that wait for a caller come and go here: a peer may not fill a server's memory.
+  Unread unread;
   void keep(Handle& handle, Frame message);
   Frame take_first(Handle& handle);
-
-  /// Somebody waits for the peer: for a message that has not come, or for room to write. Until then the peer
-  /// may leave more unread, or both might wait for each other.
-  class Waiting {
-   public:
-    explicit Waiting(Connection& connection);
-    Waiting(const Waiting&) = delete;
-    ~Waiting() { --connection_.waiting_; }
-
-   private:
-    Connection& connection_;
-  };
 
   /// The connection takes traffic: sends the connect message.
   void introduce();
@@ -151,7 +141,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
  protected:
   virtual void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
-  virtual bool wants_reading() const;
+  virtual bool wants_reading();
 
  private:
   void watch();
@@ -164,12 +154,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
-  bool is_flooded() const;
 
   uint16_t last_id_ = 0;
-  size_t unread_ = 0;      ///< what waits for callers, in bytes
-  size_t unfinished_ = 0;  ///< what has come of the next message
-  int waiting_ = 0;
+  size_t unfinished_ = 0;    ///< what has come of the next message
   bool is_reading_ = false;  ///< a thread is, without the lock
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline message_deadline_ = Deadline::never();  ///< for the end of the message that comes in

@@ -32,6 +32,12 @@ std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
   return user;
 }
 
+Stranger stranger_at_other_end(Work& work, const Endpoint& endpoint) {
+  Stranger peer;
+  look_at_socket(work, endpoint, [&](int socket) { peer = Stranger::at(socket); });
+  return peer;
+}
+
 void note_accepted(Work& work, const Endpoint& endpoint) {
   if (endpoint.is(Endpoint::kSharesConnection)) return;  // its logical endpoints may ask for more
   std::optional<Locked> hold_carrier;
