@@ -109,11 +109,16 @@ Frame Connection::take_first(Handle& handle) {
   return message;
 }
 
+Connection::Waiting::Waiting(Connection& connection) : connection_(connection) {
+  ++connection.waiting_;
+  if (!connection.watches_reading_) connection.update_interest();
+}
+
 /// Until a caller has the connection, nobody gets more than a little.
 bool Connection::wants_reading() {
   if (awaits_account) return false;
   if (!is_open) return unread.bytes() + unfinished_ <= Unread::kLittle;
-  if (!unread.is_too_much()) return true;
+  if (!unread.is_too_much(waiting_ > 0)) return true;
   block->remind(Deadline::after(Unread::kPause));
   if (const std::string sender = unread.take_news(); !sender.empty()) {
     MSG_TRACE(0, "clsc_receive: (%p) %s leaves too much unread, more has to wait\n", static_cast<void*>(this),

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <new>
 
 #include "platform/fork.h"
 #include "platform/immortal.h"
@@ -73,14 +74,14 @@ void Unread::report() noexcept {
   steps_ = steps;
 }
 
-bool Unread::is_too_much() const noexcept {
+bool Unread::is_too_much(bool is_awaited) const noexcept {
   if (!sender_ || bytes() <= kLittle) return false;
   Senders& senders = Senders::all();
   const std::lock_guard lock(senders.mutex);
-  return senders.steps + sender_->second.steps > kShared;
+  return senders.steps + (is_awaited ? 0 : sender_->second.steps) > kShared;
 }
 
-std::string Unread::take_news() {
+std::string Unread::take_news() noexcept try {
   if (!sender_) return {};
   Senders& senders = Senders::all();
   const std::lock_guard lock(senders.mutex);
@@ -89,6 +90,8 @@ std::string Unread::take_news() {
   sender_->second.is_told = true;
   ++senders.told;
   return text;
+} catch (const std::bad_alloc&) {
+  return {};
 }
 
 }  // namespace qvx

@@ -32,11 +32,12 @@ class Unread {
   void remove(size_t bytes) noexcept;
   size_t bytes() const { return bytes_.load(std::memory_order_relaxed); }
 
-  /// Whether the connection has to rest, since its sender has too much.
-  bool is_too_much() const noexcept;
+  /// Whether the connection has to rest, since its sender has too much. `is_awaited`: a thread waits for him.
+  /// Then he gets all that is left, or both might wait for each other.
+  bool is_too_much(bool is_awaited = false) const noexcept;
 
   /// For the log: who has too much. Empty when it was told of him before.
-  std::string take_news();
+  std::string take_news() noexcept;
 
  private:
   struct Count;

@@ -175,6 +175,30 @@ TEST_P(FloodedServer, GetsFewHandlesThatItDoesNotAnswer) {
   EXPECT_LT(count, 190'000u);
 }
 
+/// They read their answers when they have sent all their questions, and one thread of the server answers them
+/// one after the other.
+TEST_P(FloodedServer, AnswersManyClientsOfOneAccount) {
+  constexpr int kClients = 80, kQuestions = 800;
+  std::string questions;
+  for (int i = 0; i < kQuestions; ++i) questions += frame(5000, 7, 0);
+  std::vector<Peer> peers;
+  while (peers.size() < kClients) peers.push_back(connect(70'001));
+  std::vector<std::jthread> clients;
+  for (const Peer& peer : peers) {
+    clients.emplace_back([&] {
+      EXPECT_TRUE(peer.peer->write(questions));
+      for (int i = 0; i < kQuestions; ++i) ASSERT_EQ(peer.peer->take().size(), 5000u);
+    });
+  }
+  std::string bytes;
+  for (const Peer& peer : peers) {
+    for (int i = 0; i < kQuestions; ++i) {
+      ASSERT_EQ(receive(peer.connection, bytes, 5000), 0u);
+      ASSERT_EQ(send(peer.connection, message(5000)), 0u);
+    }
+  }
+}
+
 /// What he sends goes on as soon as somebody takes it.
 TEST_P(FloodedServer, LosesNothing) {
   const std::string large = frame(5000, 7, 0);

@@ -45,6 +45,10 @@ TEST(Unread, GoesOnWhenSomeIsTaken) {
   Connections connections;
   connections.fill(kFirst);
   EXPECT_TRUE(connections.first().is_too_much());
+  EXPECT_FALSE(connections.first().is_too_much(true)) << "somebody waits for him";
+  connections.first().add(200 * kMiB);
+  EXPECT_TRUE(connections.first().is_too_much(true));
+  connections.first().remove(200 * kMiB);
   connections.first().remove(kMiB);
   EXPECT_FALSE(connections.first().is_too_much());
 }
