@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/socket.h"
+#include "platform/stream.h"
 #include "platform/wire.h"
 #include "support/other_account.h"
 #include "zelk/plain_peer.h"
@@ -184,6 +185,13 @@ std::string message(std::string_view payload, uint16_t id, uint32_t sequence, ui
   return bytes.number<uint32_t>(9).number<uint32_t>(flags).bytes(payload).take();
 }
 
+/// Writes all of it; gives up when the other side takes nothing for long.
+template <class Peer>
+void write(Peer& peer, std::string_view bytes) {
+  for (pollfd writable{peer.fd(), POLLOUT, 0}; !bytes.empty() && ::poll(&writable, 1, 20'000) == 1;)
+    bytes.remove_prefix(peer.send(bytes.data(), bytes.size()).bytes);
+}
+
 class SharedWithStranger : public Shared {
  protected:
   SharedWithStranger() { connect_peer(); }
@@ -192,10 +200,7 @@ class SharedWithStranger : public Shared {
     peer_ = Socket::open(SOCK_STREAM);
     peer_.connect(place_of(listener_));
   }
-  void write(std::string_view bytes) {
-    for (pollfd writable{peer_.fd(), POLLOUT, 0}; !bytes.empty() && ::poll(&writable, 1, 5000) == 1;)
-      bytes.remove_prefix(peer_.send(bytes.data(), bytes.size()).bytes);
-  }
+  void write(std::string_view bytes) { zelk::write(peer_, bytes); }
 
   /// The next message: flags and id.
   std::pair<uint32_t, uint16_t> read() {
@@ -322,6 +327,42 @@ TEST_F(SharedWithStranger, IsHeardOnEachEndpoint) {
   });
   EXPECT_EQ(receive(other, 4), "beat");
   EXPECT_EQ(receive(server_, 3 + kMessages * 10).size(), 3u + kMessages * 10);
+}
+
+/// They read their answers when they have sent all their questions, and one thread answers them one after the
+/// other.
+TEST_F(Shared, AnswersManyClientsOfOneAccount) {
+  constexpr int kClients = 55, kQuestions = 800;
+  listener_ = make_listener(far_, "ipc://many", ZELK_SHARED);
+  const std::string text(5000, 'x');
+  std::string questions;
+  for (uint32_t i = 1; i <= kQuestions; ++i) questions += message(text, 1, i);
+  std::vector<std::jthread> clients;
+  std::vector<Handle> servers;
+  while (servers.size() < kClients) {
+    const OtherAccount other;
+    bool is_pending;
+    auto peer = std::make_shared<Stream>(
+        Stream::connect(qvx::Endpoint::local("qvx_zelk_many"), Deadline::never(), is_pending));
+    clients.emplace_back([peer = std::move(peer), &questions] {
+      zelk::write(*peer, questions);
+      std::vector<char> answers(questions.size());
+      pollfd readable{peer->fd(), POLLIN, 0};
+      for (size_t left = answers.size(); left > 0 && ::poll(&readable, 1, 60'000) == 1;) {
+        const Stream::Moved moved = peer->receive(answers.data(), left);
+        if (moved.bytes == 0 && moved.error != EAGAIN) break;
+        left -= moved.bytes;
+      }
+    });
+    servers.push_back(accept(listener_));
+  }
+  for (const Handle& server : servers) {
+    set_number(server, "timeout.syncSend", 20'000);
+    for (int i = 0; i < kQuestions; ++i) {
+      ASSERT_EQ(receive(server, text.size()).size(), text.size());
+      ASSERT_EQ(send(server, text), 0u);
+    }
+  }
 }
 
 TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {

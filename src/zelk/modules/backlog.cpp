@@ -17,9 +17,12 @@ Backlog::Part Backlog::add(Work& work, size_t size) {
     refuse(work, zelkretFail, "%zu bytes wait for the callers of endp %s", unread_.bytes(),
            carrier->text().c_str());
   }
-  if (is_read && unread_.is_too_much()) rest(work, *carrier);
+  if (is_read && must_rest(*carrier)) rest(work, *carrier);
   return part;
 }
+
+/// Whoever sends to the peer may wait for him to read, and he for the same.
+bool Backlog::must_rest(const Endpoint& carrier) const { return unread_.is_too_much(has_unsent(carrier)); }
 
 void Backlog::rest(const Work& work, Endpoint& carrier) {
   if (const std::string sender = unread_.take_news(); !sender.empty()) {
@@ -44,7 +47,7 @@ void Backlog::look_later(Endpoint& carrier) {
         backlog->looks_later_ = false;
         if (backlog->reading_ != Reading::rests) return;
         const bool rests_on =
-            backlog->unread_.is_too_much() && !attempt([&] { backlog->look_later(endpoint); }).code;
+            backlog->must_rest(endpoint) && !attempt([&] { backlog->look_later(endpoint); }).code;
         if (!rests_on) backlog->read_on();
       });
   looks_later_ = true;

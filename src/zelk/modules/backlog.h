@@ -51,6 +51,7 @@ class Backlog : public std::enable_shared_from_this<Backlog> {
  private:
   enum class Reading { goes_on, rests, begins_anew };
 
+  bool must_rest(const Endpoint& carrier) const;
   void rest(const Work& work, Endpoint& carrier);
   void look_later(Endpoint& carrier);
   void remove(size_t size) noexcept;

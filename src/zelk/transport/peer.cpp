@@ -38,6 +38,11 @@ Stranger stranger_at_other_end(Work& work, const Endpoint& endpoint) {
   return peer;
 }
 
+bool has_unsent(const Endpoint& endpoint) {
+  const Module* const transport = endpoint.transport();
+  return transport && transport->get<NetworkEnd>().has_unsent;
+}
+
 void note_accepted(Work& work, const Endpoint& endpoint) {
   if (endpoint.is(Endpoint::kSharesConnection)) return;  // its logical endpoints may ask for more
   std::optional<Locked> hold_carrier;
