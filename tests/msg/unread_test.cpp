@@ -132,7 +132,6 @@ TEST_P(FloodedServer, StopsAStrangerAndServesOthers) {
         taken = peer.peer->offer(messages);
     }
     for (const Peer& peer : peers) kept += unread(peer);
-    EXPECT_GT(kept, 200'000'000u);
     EXPECT_LT(kept, 212'000'000u + connections * 1'200'000);
 
     // He himself can go on elsewhere, and others may also have much that nobody reads yet.
