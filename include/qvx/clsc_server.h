@@ -6,9 +6,11 @@
 // The server's side of the message layer. A listening handle gathers the connections that come in; clscanswer
 // hands them out. Port 0 lets the system choose one; clscgetaddr tells it.
 //
-// A peer can't fill the server's memory. When 1 MiB of a connection's messages wait to be taken, on all its
-// handles together, the rest waits in the network; 16 MiB as long as somebody waits for another message, or
-// for room to send. Each message counts 500 bytes more than it has.
+// Peers can't fill the server's memory. Those of root and of the server's own account have no limit. Another
+// account, or another host, may leave messages of 200 MiB untaken, over all its connections together, and
+// less when others do the same. Beyond that a connection on which more than 1 MiB waits is read no further,
+// on none of its handles, until some is taken; while a thread waits for its peer, in clscreceive or clscsend,
+// twice as much may wait. Until clscanswer has handed out a connection, 1 MiB is the limit for everybody.
 
 QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
                             uint32_t flags);

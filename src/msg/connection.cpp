@@ -10,11 +10,11 @@
 namespace qvx {
 namespace {
 
-/// What a server's peer may leave unread; more while somebody is `Waiting` for the peer.
-constexpr size_t kMostUnread = 1 << 20, kMostWhileWaiting = 16 << 20;
-
-/// What a message takes beside its bytes, with the handle that it may have made.
-constexpr size_t kMessageCost = 500;
+/// What a message takes: its bytes, its record, and the handle that it makes.
+size_t cost(const Frame& message) {
+  constexpr size_t kRecord = 32, kHandle = 1100;
+  return message.size() + kRecord + (message.header().flags & kFirstOfHandle ? kHandle : 0);
+}
 
 /// Between two looks whether a local server has room in its line.
 constexpr auto kLinePause = std::chrono::milliseconds(10);
@@ -95,16 +95,17 @@ void Connection::number_message(const Handle& handle, char* message) const {
 }
 
 void Connection::keep(Handle& handle, Frame message) {
-  const size_t cost = message.size() + kMessageCost;
+  const size_t size = cost(message);
   handle.messages.push_back(std::move(message));
-  unread_ += cost;
+  unread.add(size);
 }
 
 Frame Connection::take_first(Handle& handle) {
   Frame message = std::move(handle.messages.front());
   handle.messages.pop_front();
-  unread_ -= message.size() + kMessageCost;
-  if (!watches_reading_) update_interest();
+  unread.remove(cost(message));
+  // Each change costs a system call.
+  if (!watches_reading_ && unread.bytes() <= Unread::kLittle / 2) update_interest();
   return message;
 }
 
@@ -113,15 +114,18 @@ Connection::Waiting::Waiting(Connection& connection) : connection_(connection) {
   if (!connection.watches_reading_) connection.update_interest();
 }
 
-/// Goes on when half of it is taken: each change costs a system call.
-bool Connection::is_flooded() const {
-  if (is_open && kind == Kind::outgoing) return false;
-  const size_t waiting = is_open ? unread_ : unread_ + unfinished_;
-  const size_t most = is_open && waiting_ > 0 ? kMostWhileWaiting : kMostUnread;
-  return waiting > (watches_reading_ ? most : most / 2);
+/// Until a caller has the connection, nobody gets more than a little.
+bool Connection::wants_reading() {
+  if (awaits_account) return false;
+  if (!is_open) return unread.bytes() + unfinished_ <= Unread::kLittle;
+  if (!unread.is_too_much(waiting_ > 0)) return true;
+  block->remind(Deadline::after(Unread::kPause));
+  if (const std::string sender = unread.take_news(); !sender.empty()) {
+    MSG_TRACE(0, "clsc_receive: (%p) %s leaves too much unread, more has to wait\n", static_cast<void*>(this),
+              sender.c_str());
+  }
+  return false;
 }
-
-bool Connection::wants_reading() const { return !is_flooded() && !awaits_account; }
 
 void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
   fail(CLSC_NETWORK);  // the kernel has no memory to watch it

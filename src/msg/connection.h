@@ -11,6 +11,7 @@
 #include "msg/inbound.h"
 #include "platform/account_lookup.h"
 #include "platform/guest.h"
+#include "platform/unread.h"
 
 namespace qvx {
 
@@ -83,6 +84,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void take_back(Landing& landing);
 
   // All messages that wait for a caller come and go here: a peer may not fill a server's memory.
+  Unread unread;
   void keep(Handle& handle, Frame message);
   Frame take_first(Handle& handle);
 
@@ -160,7 +162,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
  protected:
   virtual void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
-  virtual bool wants_reading() const;
+  virtual bool wants_reading();
 
   /// Begins to serve a connection of the parent's. It fails when this throws.
   virtual void resume();
@@ -176,10 +178,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
-  bool is_flooded() const;
 
   uint16_t last_id_ = 0;
-  size_t unread_ = 0;      ///< what waits for callers, in bytes
   size_t unfinished_ = 0;  ///< what has come of the next message
   int waiting_ = 0;
   uint32_t used_in_ = fork_depth();  ///< the process that used it last

@@ -98,7 +98,7 @@ void Listener::turn_away(Lock& lock) {
   }
 }
 
-bool Listener::wants_reading() const { return paused_.is_never(); }
+bool Listener::wants_reading() { return paused_.is_never(); }
 
 /// Takes what came in. Out of descriptors or memory, a listener pauses; it must not end for that.
 void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landing*) try {
@@ -106,19 +106,21 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
     std::optional<Stream> incoming;
     std::optional<Guest> guest;
     std::optional<uid_t> user;
+    Stranger who;
     {
       const Unlocked unlocked(lock);
       incoming = stream.accept();
       if (!incoming) return;
       user = user_at_the_other_end(*incoming);
-      guest = Guest::admit(user, incoming->fd());
+      who = Stranger(user, incoming->fd());
+      guest = Guest::admit(who);
     }
     if (!is_usable()) return;
     if (guest) {
-      greet(lock, std::move(*incoming), std::move(*guest), user);
+      greet(lock, std::move(*incoming), std::move(*guest), user, who);
     } else {
       MSG_TRACE(1, "clsc_answer: (%p) %s holds too many connections\n", static_cast<void*>(this),
-                user ? format("User %u", *user).c_str() : "A host");
+                who.text().c_str());
     }
   }
 } catch (const std::exception& failure) {
@@ -151,11 +153,13 @@ void Listener::grant_terms(Connection& connection) const {
   if (connection.peer->has_ended()) judge(connection);
 }
 
-void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user) {
+void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user,
+                     const Stranger& who) {
   const auto connection =
       std::make_shared<Connection>(block, Kind::answered, flags & CLSC_CON_AUTH_BACKGROUND, user_pointer);
   connection->listener = itself();
   connection->guest = std::move(guest);
+  connection->unread.count_for(who);
   connection->peer_user = user;
   grant_terms(*connection);
   const auto handle = connection->add_handle(0, nullptr);

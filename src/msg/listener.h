@@ -77,8 +77,8 @@ class Listener : public Connection {
  private:
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
   void resume() override;
-  bool wants_reading() const override;
-  void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user);
+  bool wants_reading() override;
+  void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, const Stranger& who);
   void write_complaints();
   void grant_terms(Connection& connection) const;
   static void enter(Queue& queue, Queue& entry);

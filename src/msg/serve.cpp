@@ -53,6 +53,7 @@ void Connection::expire(Lock&) {
     stream.shut_down();
     message_deadline_ = Deadline::never();
   }
+  if (!watches_reading_) update_interest();                // its sender may have less unread by now
   if (watches_reading_) block->remind(message_deadline_);  // else it begins anew with the reading
   for (const auto& request : SendQueue(outgoing)) {
     if (!request->deadline.passed()) {
@@ -110,7 +111,7 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   }
   is_reading_ = false;
   unfinished_ = inbound.unfinished();
-  if (!is_introduced && is_flooded()) violation = "msg too long for the first";
+  if (!is_introduced && unfinished_ > Unread::kLittle) violation = "msg too long for the first";
   limit_unfinished(!complete.empty());
   for (Frame& frame : complete) {
     if (is_usable()) deliver(std::move(frame));

@@ -1,17 +1,12 @@
 #include "platform/guest.h"
 
-#include <netinet/in.h>
 #include <sys/resource.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
-#include <cstring>
 #include <map>
 #include <mutex>
 
 #include "platform/fork.h"
 #include "platform/immortal.h"
-#include "platform/interfaces.h"
 
 namespace qvx {
 namespace {
@@ -28,45 +23,15 @@ struct Guest::Places {
   }
 
   std::mutex mutex;
-  std::map<Who, rlim_t> taken;
+  std::map<Stranger, rlim_t> taken;
   rlim_t all_taken = 0;
 };
 
 const bool Guest::is_held_over_forks = hold_over_forks([]() -> auto& { return Places::all().mutex; });
 
-std::optional<Guest> Guest::admit(uid_t user) {
-  return user == 0 || user == ::geteuid() ? Guest() : take_place(user);
-}
-
-std::optional<Guest> Guest::admit(std::optional<uid_t> user, int socket) {
-  if (user) return admit(*user);
-  const Who host = host_of(socket);
-  return host == Who() ? Guest() : take_place(host);
-}
-
-Guest::Who Guest::host_of(int socket) {
-  sockaddr_storage peer{};
-  socklen_t size = sizeof peer;
-  if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) < 0) return {};  // gone already
-  uint64_t host = 0;
-  if (peer.ss_family == AF_INET) {
-    host = host_number(reinterpret_cast<const sockaddr_in&>(peer).sin_addr);
-  } else if (peer.ss_family == AF_INET6) {
-    const in6_addr& address = reinterpret_cast<const sockaddr_in6&>(peer).sin6_addr;
-    if (IN6_IS_ADDR_V4MAPPED(&address)) {
-      in_addr ipv4;
-      std::memcpy(&ipv4, address.s6_addr + 12, sizeof ipv4);
-      host = host_number(ipv4);
-    } else {
-      std::memcpy(&host, address.s6_addr, sizeof host);
-    }
-  }
-  return Host(host);
-}
-
-std::optional<Guest> Guest::take_place(Who who) {
+std::optional<Guest> Guest::admit(const Stranger& who) {
   rlimit descriptors;
-  if (::getrlimit(RLIMIT_NOFILE, &descriptors) < 0) return Guest();
+  if (!who || ::getrlimit(RLIMIT_NOFILE, &descriptors) < 0) return Guest();
   Places& places = Places::all();
   const std::lock_guard lock(places.mutex);
   const auto known = places.taken.find(who);
@@ -80,11 +45,11 @@ std::optional<Guest> Guest::take_place(Who who) {
 }
 
 void Guest::accept() {
-  if (std::holds_alternative<Host>(who_)) leave();
+  if (who_.is_host()) leave();
 }
 
 void Guest::leave() {
-  if (std::holds_alternative<std::monostate>(who_)) return;
+  if (!who_) return;
   Places& places = Places::all();
   const std::lock_guard lock(places.mutex);
   --places.all_taken;

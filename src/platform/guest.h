@@ -1,17 +1,15 @@
 #pragma once
 
-#include <sys/types.h>
-
-#include <cstdint>
 #include <optional>
 #include <utility>
-#include <variant>
+
+#include "platform/stranger.h"
 
 namespace qvx {
 
 /// The place among this process's descriptors that is taken for somebody else: by a connection of his that
-/// was accepted, or by a challenge. No other account, and no other host whose connections nobody knows yet,
-/// holds more than half of those that the others leave, and all together leave an eighth.
+/// was accepted, or by a challenge. No stranger holds more than half of those that the others leave, and all
+/// together leave an eighth.
 class Guest {
  public:
   Guest() = default;
@@ -22,30 +20,21 @@ class Guest {
   }
   ~Guest() { leave(); }
 
-  /// Takes a place for this account; nothing when it holds too many. Root and the process's own account are
-  /// not counted.
-  static std::optional<Guest> admit(uid_t user);
-
-  /// The same for a new connection. Without a `user` the host at its other end is counted.
-  static std::optional<Guest> admit(std::optional<uid_t> user, int socket);
+  /// Takes a place; nothing when he holds too many.
+  static std::optional<Guest> admit(const Stranger& who);
 
   /// The peer has introduced itself as it should. A host isn't counted for it any more: one address may stand
   /// for many, and the caller sees the connection.
   void accept();
 
  private:
-  /// An IPv4 address, or the first half of an IPv6 address: a host may have the whole rest.
-  enum class Host : uint64_t {};
-  using Who = std::variant<std::monostate, uid_t, Host>;
   struct Places;
   static const bool is_held_over_forks;
 
-  explicit Guest(Who who) : who_(who) {}
-  static std::optional<Guest> take_place(Who who);
-  static Who host_of(int socket);
+  explicit Guest(const Stranger& who) : who_(who) {}
   void leave();
 
-  Who who_;  ///< nobody: it is not counted
+  Stranger who_;  ///< nobody: it is not counted
 };
 
 }  // namespace qvx

@@ -74,7 +74,11 @@ class HandwritingPeer {
 
   /// Says whether the server takes it.
   bool write(std::string_view bytes) {
+    Poller poller;
+    poller.watch(stream_.fd(), 1, false, true);
     while (!bytes.empty()) {
+      Poller::Event events[1];
+      poller.wait(events, Deadline::never());
       const Stream::Moved moved = stream_.send(bytes.data(), bytes.size());
       if (moved.error != 0 && moved.error != EAGAIN) return false;
       bytes.remove_prefix(moved.bytes);

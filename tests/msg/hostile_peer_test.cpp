@@ -133,34 +133,12 @@ class ReadingServer : public testing::TestWithParam<const char*> {
   clsccon* listener_;
 };
 
-TEST_P(ReadingServer, KeepsLittleThatNobodyTakes) {
+TEST_P(ReadingServer, KeepsLittleOfWhomNobodyHasAnswered) {
   const std::string large = frame(5000, 7, 0);
   std::string messages;
   while (messages.size() < 64'000'000) messages += large;
-  for (const bool is_answered : {true, false}) {
-    HandwritingPeer peer(address_);
-    clsccon* const connection = is_answered ? LayerUser::answer(listener_) : nullptr;
-    const size_t taken = peer.offer(messages);
-    EXPECT_LT(taken, 32'000'000u) << "what the kernel keeps counts, too";
-    if (!is_answered) continue;
-    std::string bytes;
-    for (size_t i = 0; i < taken / large.size(); ++i) ASSERT_EQ(receive(connection, bytes, 5000), 0u) << i;
-  }
-}
-
-TEST_P(ReadingServer, GetsFewHandlesThatItDoesNotAnswer) {
-  std::string messages;
-  for (uint16_t id = 2; id < 65'000; ++id) messages += frame(300, 7, 1, id);
   HandwritingPeer peer(address_);
-  clsccon* const connection = LayerUser::answer(listener_);
-  EXPECT_LT(peer.offer(messages), messages.size());
-  int count = 0;
-  while (count < 1000) LayerUser::answer(listener_), ++count;
-  for (clsccon* further; clscanswer(listener_, nullptr, &further, nullptr, nullptr, nullptr, 0, 0, 0) == 0;) {
-    ++count;
-  }
-  EXPECT_LT(count, 2500);
-  EXPECT_EQ(clscdisc(connection), 0u);
+  EXPECT_LT(peer.offer(messages), 32'000'000u) << "what the kernel keeps counts, too";
 }
 
 /// What the server waits for may come behind much that it takes later.

@@ -34,7 +34,7 @@ TEST(Guest, OfAHostIsCountedUntilItIsAccepted) {
   std::vector<Guest> guests;
   const auto fill = [&](const UniqueFd& socket) {
     const size_t before = guests.size();
-    while (auto guest = Guest::admit(std::nullopt, socket.get())) guests.push_back(std::move(*guest));
+    while (auto guest = Guest::admit({std::nullopt, socket.get()})) guests.push_back(std::move(*guest));
     return guests.size() - before;
   };
   EXPECT_EQ(fill(first), 50u);

@@ -10,7 +10,9 @@
 #include <thread>
 
 #include "platform/socket.h"
+#include "platform/stream.h"
 #include "platform/wire.h"
+#include "support/other_account.h"
 #include "zelk/plain_peer.h"
 
 // Many logical endpoints on one connection, with a bystander in each of the two contexts.
@@ -183,10 +185,22 @@ std::string message(std::string_view payload, uint16_t id, uint32_t sequence, ui
   return bytes.number<uint32_t>(9).number<uint32_t>(flags).bytes(payload).take();
 }
 
+/// Writes all of it; gives up when the other side takes nothing for long.
+template <class Peer>
+void write(Peer& peer, std::string_view bytes) {
+  for (pollfd writable{peer.fd(), POLLOUT, 0}; !bytes.empty() && ::poll(&writable, 1, 20'000) == 1;)
+    bytes.remove_prefix(peer.send(bytes.data(), bytes.size()).bytes);
+}
+
 class SharedWithStranger : public Shared {
  protected:
-  SharedWithStranger() { peer_.connect(place_of(listener_)); }
-  void write(const std::string& bytes) { peer_.send(bytes.data(), bytes.size()); }
+  SharedWithStranger() { connect_peer(); }
+  void connect_peer() {
+    const OtherAccount other;
+    peer_ = Socket::open(SOCK_STREAM);
+    peer_.connect(place_of(listener_));
+  }
+  void write(std::string_view bytes) { zelk::write(peer_, bytes); }
 
   /// The next message: flags and id.
   std::pair<uint32_t, uint16_t> read() {
@@ -206,7 +220,7 @@ class SharedWithStranger : public Shared {
     return {reader.number<uint32_t>(), id};
   }
 
-  Socket peer_ = Socket::open(SOCK_STREAM);
+  Socket peer_;
 };
 
 TEST_F(SharedWithStranger, OpensAConnectionOnlyWithAFirstMessage) {
@@ -297,9 +311,64 @@ TEST_F(SharedWithStranger, GivesReadersTheirMessagesDuringAFlood) {
   is_over = true;
 }
 
+/// Also when he sends much that nobody takes yet.
+TEST_F(SharedWithStranger, IsHeardOnEachEndpoint) {
+  constexpr int kMessages = 40'000;
+  write(message("one", 1, 1) + message("two", 2, 1));
+  server_ = accept(listener_);
+  const Handle other = accept(server_);
+  set_number(other, "timeout.syncRecv", 20'000);
+  EXPECT_EQ(receive(other, 3), "two");
+  std::string events;
+  for (uint32_t i = 0; i < kMessages; ++i) events += message("0123456789", 1, 2 + i);
+  const std::jthread writer([&] {
+    write(events);
+    write(message("beat", 2, 2));
+  });
+  EXPECT_EQ(receive(other, 4), "beat");
+  EXPECT_EQ(receive(server_, 3 + kMessages * 10).size(), 3u + kMessages * 10);
+}
+
+/// They read their answers when they have sent all their questions, and one thread answers them one after the
+/// other.
+TEST_F(Shared, AnswersManyClientsOfOneAccount) {
+  constexpr int kClients = 55, kQuestions = 800;
+  listener_ = make_listener(far_, "ipc://many", ZELK_SHARED);
+  const std::string text(5000, 'x');
+  std::string questions;
+  for (uint32_t i = 1; i <= kQuestions; ++i) questions += message(text, 1, i);
+  std::vector<std::jthread> clients;
+  std::vector<Handle> servers;
+  while (servers.size() < kClients) {
+    const OtherAccount other;
+    bool is_pending;
+    auto peer = std::make_shared<Stream>(
+        Stream::connect(qvx::Endpoint::local("qvx_zelk_many"), Deadline::never(), is_pending));
+    clients.emplace_back([peer = std::move(peer), &questions] {
+      zelk::write(*peer, questions);
+      std::vector<char> answers(questions.size());
+      pollfd readable{peer->fd(), POLLIN, 0};
+      for (size_t left = answers.size(); left > 0 && ::poll(&readable, 1, 60'000) == 1;) {
+        const Stream::Moved moved = peer->receive(answers.data(), left);
+        if (moved.bytes == 0 && moved.error != EAGAIN) break;
+        left -= moved.bytes;
+      }
+    });
+    servers.push_back(accept(listener_));
+  }
+  for (const Handle& server : servers) {
+    set_number(server, "timeout.syncSend", 20'000);
+    for (int i = 0; i < kQuestions; ++i) {
+      ASSERT_EQ(receive(server, text.size()).size(), text.size());
+      ASSERT_EQ(send(server, text), 0u);
+    }
+  }
+}
+
 TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {
-  constexpr uint16_t kLastId = 10'000;
-  constexpr size_t kMost = 200'000'000, kLarge = 100'000;
+  if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
+  constexpr uint16_t kLastId = 20'000;
+  constexpr size_t kMost = 600'000'000, kLarge = 100'000;
   std::string opening = message("one", 1, 1);
   for (uint16_t id = 2; id <= kLastId; ++id) opening += message("x", id, 1);
   const std::string large = message(std::string(kLarge, 'x'), 1, 2);
@@ -310,8 +379,8 @@ TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {
     const size_t from = is_opening ? sent : (sent - opening.size()) % large.size();
     sent += peer_.send(bytes.data() + from, bytes.size() - from).bytes;
   }
-  EXPECT_LT(sent, kMost / 2);
-  EXPECT_LT(ObjectTable::size(), 2u * kLastId);
+  EXPECT_GT(sent, 90'000'000u);
+  EXPECT_LT(sent, 160'000'000u) << "endpoints count, too";
 
   // All of it is there for who takes it.
   server_ = accept(listener_);
@@ -341,8 +410,7 @@ TEST_F(SharedWithStranger, EndsEverybodyAfterABadHeader) {
                              message("x", 0x8000, 1), message("x", 0xffff, 1)};
   for (const std::string& header : bad) {
     SCOPED_TRACE(&header - bad);
-    SharedWithStranger::peer_ = Socket::open(SOCK_STREAM);
-    peer_.connect(place_of(listener_));
+    connect_peer();
     write(message("one", 1, 1) + message("two", 2, 1));
     do server_ = accept(listener_);
     while (receive(server_, 3) != "one");

@@ -5,12 +5,13 @@
 #include <memory>
 #include <utility>
 
+#include "platform/unread.h"
 #include "zelk/engine/endpoint.h"
 
 namespace qvx::zelk {
 
-/// What came over a connection and no caller has taken yet. A peer could fill the memory with it, so above a
-/// limit nothing more is read from a shared connection until half of that is taken.
+/// What came over a connection and no caller has taken yet. A peer could fill the memory with it, so a shared
+/// connection isn't read as long as its sender has too much (`Unread`).
 ///
 /// The high-availability layer has acknowledged what it hands up, and can't hold back one connection alone.
 /// There the limit is so high that only a reader who has given up reaches it, and the connection ends.
@@ -37,7 +38,7 @@ class Backlog : public std::enable_shared_from_this<Backlog> {
    private:
     friend class Backlog;
     Part(std::shared_ptr<Backlog> backlog, size_t size) : backlog_(std::move(backlog)), size_(size) {
-      backlog_->size_ += size;
+      backlog_->unread_.add(size);
     }
 
     std::shared_ptr<Backlog> backlog_;
@@ -45,19 +46,25 @@ class Backlog : public std::enable_shared_from_this<Backlog> {
   };
 
   /// Called with the carrier's lock held. Refused when the connection has to end.
-  Part add(const Work& work, size_t size);
+  Part add(Work& work, size_t size);
 
  private:
   enum class Reading { goes_on, rests, begins_anew };
 
-  void rest(Endpoint& carrier);
+  bool must_rest(const Endpoint& carrier) const;
+  void rest(const Work& work, Endpoint& carrier);
+  void look_later(Endpoint& carrier);
   void remove(size_t size) noexcept;
-  void read_on_if_taken() noexcept;
+  void read_on() noexcept;
 
   const std::weak_ptr<Endpoint> carrier_;
-  std::atomic<size_t> size_{0};
+  Unread unread_;
   std::atomic<Reading> reading_{Reading::goes_on};
   std::list<Action> reading_on_;  ///< prepared while it rests
+
+  // Guarded by the carrier's lock.
+  bool knows_sender_ = false;
+  bool looks_later_ = false;
 };
 
 }  // namespace qvx::zelk

@@ -49,7 +49,7 @@ struct Arrival {
 };
 
 /// Reads the header of a message, and takes it off when it is ours. Refused when it isn't sound.
-Arrival read_message(const Work& work, const zelkmodMuxConn& connection, Request& message) {
+Arrival read_message(Work& work, const zelkmodMuxConn& connection, Request& message) {
   const uint32_t size = message.moved;
   Arrival arrival{connection.backlog->add(work, size + Backlog::kMessageCost)};
   if (keeps_clsc_headers(*connection.shared)) {  // the framing has checked it
@@ -153,7 +153,7 @@ void offer(Work& work, Module& module, const std::shared_ptr<Endpoint>& accepted
   accepted->retire(work, 0);
 }
 
-void entrust_offer(const Work& work, const zelkmodMuxConn& connection, std::shared_ptr<Endpoint> accepted) {
+void entrust_offer(Work& work, const zelkmodMuxConn& connection, std::shared_ptr<Endpoint> accepted) {
   const zelkmodMuxMember& acceptor = connection.acceptor;
   auto part = std::make_shared<const Backlog::Part>(connection.backlog->add(work, kEndpointCost));
   acceptor.endpoint->entrust(

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "platform/peer_user.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -232,12 +231,6 @@ void write(Work& work, Module& module, NetworkEnd& end) {
   set_unsent(module, end, false);
 }
 
-std::optional<Guest> admit(const Line& line) try {
-  return Guest::admit(peer_user(line.fd()), line.fd());
-} catch (const std::system_error&) {  // closed already
-  return Guest();
-}
-
 /// What is left is reported again.
 void accept(Work& work, Module& module, NetworkEnd& end) {
   const bool was_paused = std::exchange(end.is_paused, false);
@@ -247,7 +240,7 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
     std::optional<Guest> guest;
     const Outcome outcome = attempt([&] {
       line = end.line->accept();
-      if (line) guest = admit(*line);
+      if (line) guest = Guest::admit(Stranger::at(line->fd()));
     });
     if (outcome.code) {  // nobody would hear of a failed accept, and the next one would fail, too
       if (!was_paused) trace_failure(work, *request, outcome.error, "accept");

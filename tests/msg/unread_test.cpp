@@ -1,0 +1,218 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "msg/connection.h"
+#include "msg/handwriting_peer.h"
+#include "msg/message_layer.h"
+#include "qvx/clsc_select.h"
+#include "support/neighbour_host.h"
+#include "support/other_account.h"
+
+// What peers leave unread. Nobody may fill a server's memory, and no honest program may notice that.
+
+namespace qvx {
+namespace {
+
+constexpr int kEvents = 40'000, kBeats = 12;
+
+/// A client that has much to tell, and wants an answer to each of its heartbeats meanwhile.
+int send_events_and_beats(const std::string& address) {
+  HandwritingPeer peer(address);
+  std::string events = frame(64, 8, 1, 2);
+  for (int i = 0; i < kEvents; ++i) events += frame(64, 7, 0);
+  peer.write(events);
+  for (int i = 0; i < kBeats; ++i) {
+    peer.write(frame(64, 8, 0, 2));
+    if (peer.take().empty()) return 1;
+  }
+  return 0;
+}
+
+/// All ways to look for a message.
+uint32_t look(const LayerUser& server, clsccon* connection, int way, std::string& bytes) {
+  if (way == 0) return receive(connection, bytes);
+  bytes.resize(100);
+  const Deadline deadline = Deadline::after(std::chrono::seconds(20));
+  uint32_t status = CLSC_NO_MESSAGE;
+  while (status == CLSC_NO_MESSAGE && !deadline.passed()) {
+    if (way == 2) clscselect(server.block(), nullptr, 0, 0, 0);
+    status = clscreceive(connection, bytes.data(), uint32_t(bytes.size()), 0, 0, 0);
+  }
+  return status;
+}
+
+/// Who the client is.
+class Burst : public testing::TestWithParam<const char*> {};
+
+TEST_P(Burst, HoldsUpNoOtherHandles) {
+  const std::string who = GetParam();
+  if (who != "ThisAccount" && !enter_network_namespace()) GTEST_SKIP() << "needs root";
+  const LayerUser server(2);
+  clsccon* listener = nullptr;
+  ASSERT_EQ(
+      clsclisten(server.block(), "(ADDRESS=(PROTOCOL=tcp)(HOST=0.0.0.0)(PORT=0))", nullptr, &listener, 0),
+      0u);
+  char address[512];
+  ASSERT_EQ(clscgetaddr(listener, address, sizeof address, 0), 0u);
+  const uint16_t port = Endpoint::parse(address)->port;
+  std::unique_ptr<NeighbourHost> host;
+  std::unique_ptr<Child> client;
+  if (who == "AnotherHost") {
+    host = std::make_unique<NeighbourHost>([port](const std::function<void()>& ready) {
+      ready();
+      return send_events_and_beats(Endpoint::tcp("10.1.0.1", port).text());
+    });
+  } else {
+    client = std::make_unique<Child>(
+        [port] { return send_events_and_beats(Endpoint::tcp("127.0.0.1", port).text()); },
+        who == "AnotherAccount" ? "nobody" : nullptr);
+  }
+  clsccon *const events = LayerUser::answer(listener), *const beats = LayerUser::answer(listener);
+  std::string bytes;
+  ASSERT_EQ(receive(beats, bytes), 0u);
+  for (int i = 0; i < kBeats; ++i) {
+    ASSERT_EQ(look(server, beats, i % 3, bytes), 0u) << i;
+    ASSERT_EQ(send(beats, message(64)), 0u);
+  }
+  for (int i = 0; i < kEvents; ++i) ASSERT_EQ(receive(events, bytes, 100), 0u) << i;
+  EXPECT_EQ(client ? client->wait() : 0, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, Burst, testing::Values("ThisAccount", "AnotherAccount", "AnotherHost"),
+                         [](const auto& param) { return std::string(param.param); });
+
+/// A server whose monitor thread reads, whatever its caller does, and peers of other accounts.
+class FloodedServer : public testing::TestWithParam<const char*> {
+ protected:
+  struct Peer {
+    std::unique_ptr<HandwritingPeer> peer;
+    clsccon* connection = nullptr;  ///< the server's end
+  };
+
+  void SetUp() override {
+    if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
+  }
+
+  Peer connect(uid_t user) {
+    const OtherAccount other(user);
+    Peer made{std::make_unique<HandwritingPeer>(address_)};
+    made.connection = LayerUser::answer(listener_);
+    return made;
+  }
+
+  static size_t unread(const Peer& peer) {
+    const auto connection = handles().find(peer.connection)->connection;
+    const Lock lock = connection->block->lock();
+    return connection->unread.bytes();
+  }
+
+  LayerUser server_{2};
+  std::string address_;
+  clsccon* listener_ = server_.listen(GetParam(), address_);
+};
+INSTANTIATE_TEST_SUITE_P(Transports, FloodedServer, testing::Values("tcp", "IPC"));
+
+TEST_P(FloodedServer, StopsAStrangerAndServesOthers) {
+  constexpr size_t kMost = 500'000'000;
+  const std::string large = frame(5000, 7, 0);
+  std::string messages;
+  while (messages.size() < 5'000'000) messages += large;
+  for (const size_t connections : {1, 10}) {
+    std::vector<Peer> peers;
+    size_t offered = 0, kept = 0;
+    while (peers.size() < connections) peers.push_back(connect(70'001));
+    for (const Peer& peer : peers) {
+      size_t taken = messages.size();
+      for (; taken == messages.size() && offered < kMost; offered += taken)
+        taken = peer.peer->offer(messages);
+    }
+    for (const Peer& peer : peers) kept += unread(peer);
+    EXPECT_LT(kept, 212'000'000u + connections * 1'200'000);
+
+    // He himself can go on elsewhere, and others may also have much that nobody reads yet.
+    for (const uid_t user : {70'001, 70'002, 0}) {
+      const Peer other = connect(user);
+      const std::string burst = messages.substr(0, user == 70'001 ? 500'000 : messages.size());
+      EXPECT_TRUE(other.peer->write(burst + frame(60, 8, 1, 2)));
+      std::string bytes;
+      EXPECT_EQ(receive(LayerUser::answer(listener_), bytes), 0u) << user;
+      for (size_t i = 0; i < burst.size() / large.size(); ++i)
+        ASSERT_EQ(receive(other.connection, bytes, 5000), 0u);
+      EXPECT_EQ(clscdisc(other.connection), 0u);
+    }
+    for (const Peer& peer : peers) EXPECT_EQ(clscdisc(peer.connection), 0u);
+  }
+}
+
+/// Each handle takes much more than the message that opens it.
+TEST_P(FloodedServer, GetsFewHandlesThatItDoesNotAnswer) {
+  std::string messages;
+  for (uint16_t id = 2; id < 65'000; ++id) messages += frame(48, 7, 1, id);
+  std::vector<Peer> peers;
+  while (peers.size() < 4) peers.push_back(connect(70'001));
+  for (const Peer& peer : peers) peer.peer->offer(messages);
+  const auto count_handles = [&] {
+    size_t count = 0;
+    for (const Peer& peer : peers) {
+      const auto connection = handles().find(peer.connection)->connection;
+      const Lock lock = connection->block->lock();
+      count += connection->handles.size();
+    }
+    return count;
+  };
+  size_t count = 0;
+  while (count != count_handles()) {
+    count = count_handles();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  }
+  EXPECT_GT(count, 65'000u);
+  EXPECT_LT(count, 190'000u);
+}
+
+/// They read their answers when they have sent all their questions, and one thread of the server answers them
+/// one after the other.
+TEST_P(FloodedServer, AnswersManyClientsOfOneAccount) {
+  constexpr int kClients = 80, kQuestions = 800;
+  std::string questions;
+  for (int i = 0; i < kQuestions; ++i) questions += frame(5000, 7, 0);
+  std::vector<Peer> peers;
+  while (peers.size() < kClients) peers.push_back(connect(70'001));
+  std::vector<std::jthread> clients;
+  for (const Peer& peer : peers) {
+    clients.emplace_back([&] {
+      EXPECT_TRUE(peer.peer->write(questions));
+      for (int i = 0; i < kQuestions; ++i) ASSERT_EQ(peer.peer->take().size(), 5000u);
+    });
+  }
+  std::string bytes;
+  for (const Peer& peer : peers) {
+    for (int i = 0; i < kQuestions; ++i) {
+      ASSERT_EQ(receive(peer.connection, bytes, 5000), 0u);
+      ASSERT_EQ(send(peer.connection, message(5000)), 0u);
+    }
+  }
+}
+
+/// What he sends goes on as soon as somebody takes it.
+TEST_P(FloodedServer, LosesNothing) {
+  const std::string large = frame(5000, 7, 0);
+  std::string messages;
+  while (messages.size() < 5'000'000) messages += large;
+  const Peer peer = connect(70'001);
+  constexpr int kTimes = 60;
+  const std::jthread writer([&] {
+    for (int i = 0; i < kTimes; ++i) peer.peer->write(messages);
+  });
+  while (unread(peer) < 205'000'000) std::this_thread::yield();
+  std::string bytes;
+  for (size_t i = 0; i < kTimes * messages.size() / large.size(); ++i)
+    ASSERT_EQ(receive(peer.connection, bytes, 5000), 0u);
+}
+
+}  // namespace
+}  // namespace qvx
