@@ -89,7 +89,7 @@ std::string dotted(in_addr address) {
 
 uint32_t host_number(in_addr address) {
   const in_addr_t number = ntohl(address.s_addr);
-  return number >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET ? IN_LOOPBACKNET : number;
+  return number >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET ? INADDR_LOOPBACK : number;
 }
 
 std::string Interface::mac_text() const {

@@ -238,8 +238,10 @@ void write(Work& work, Module& module, NetworkEnd& end) {
   set_unsent(module, end, false);
 }
 
-std::optional<Guest> admit(const Line& line) try {
-  return Guest::admit(peer_user(line.fd()), line.fd());
+std::optional<Guest> admit(const Line& line, Stranger& peer) try {
+  const auto user = peer_user(line.fd());
+  peer = Stranger(user, line.fd());
+  return Guest::admit(user, line.fd());
 } catch (const std::system_error&) {  // closed already
   return Guest();
 }
@@ -251,9 +253,10 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
     Request* const request = end.reads.front();
     std::unique_ptr<Line> line;
     std::optional<Guest> guest;
+    Stranger peer;
     const Outcome outcome = attempt([&] {
       line = end.line->accept();
-      if (line) guest = admit(*line);
+      if (line) guest = admit(*line, peer);
     });
     if (outcome.code) {  // nobody would hear of a failed accept, and the next one would fail, too
       if (!was_paused) trace_failure(work, *request, outcome.error, "accept");
@@ -268,6 +271,7 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
       auto& accepted_end = accepted->matching(work, module).get<NetworkEnd>();
       accepted_end.guest = std::move(*guest);
       accepted_end.line = std::move(line);
+      accepted->stranger = peer;
       accepted->enter(work);
       zelkAcceptLinkStart(work, module, *request, accepted);
     });
