@@ -40,6 +40,15 @@ bool is_cut_off(int file) {
   return ::fstat(file, &after) == 0 && after.st_size == before.st_size;
 }
 
+/// The group, others or both: those to whom a mode gives nothing.
+mode_t without_rights(mode_t mode) {
+  mode_t shut_out = 0;
+  for (const mode_t who : {S_IRWXG, S_IRWXO}) {
+    if ((mode & who) == 0) shut_out |= who;
+  }
+  return shut_out;
+}
+
 /// Opens a file that is there; for reading, too, if its rights allow that, so that its end can be looked at.
 UniqueFd open_existing(int folder, const char* name) {
   UniqueFd file = open_regular_file(folder, name, O_RDWR | O_APPEND);
@@ -89,11 +98,12 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   if (!folder) return errno;
   const char* const name = name_of(path_);
+  const mode_t shut_out = shut_out_of_last();
   UniqueFd file;
   bool made = false;
   for (int tries = 0; !file && tries < 100; ++tries) {  // another process may rotate the file in between
     file = open_regular_file(folder.get(), name, O_RDWR | O_APPEND | O_CREAT | O_EXCL,
-                             mode_ ? mode_ : kUsualMode);
+                             (mode_ ? mode_ : kUsualMode) & ~shut_out);
     made = bool(file);
     if (made || errno != EEXIST || !reuse) break;
     file = open_existing(folder.get(), name);
@@ -104,7 +114,11 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   locked_since_.reset();
   begun_ = begun_ || made;
   end_is_whole_ = made;
-  if (const int error = made ? set_mode(mode_) : keep_private()) {
+  const auto set_rights = [&] {
+    if (!made) return keep_private();
+    return mode_ == 0 ? 0 : change_mode(07777, mode_ & ~shut_out);
+  };
+  if (const int error = set_rights()) {
     troubles.push_back(
         file_system_trouble(23, "change access permissions and privileges for", phase, names(), error));
   }
@@ -246,11 +260,14 @@ int DiskFile::set_mode(uint32_t mode) {
 /// operator may have given them more rights than were asked for, which stay.
 int DiskFile::keep_private() {
   if (mode_ == 0 || place_.kind != FileKind::log) return 0;
-  mode_t shut_out = 0;
-  for (const mode_t who : {S_IRWXG, S_IRWXO}) {
-    if ((mode_ & who) == 0) shut_out |= who;
-  }
-  return change_mode(shut_out, 0);
+  return change_mode(without_rights(mode_), 0);
+}
+
+/// Whom a new file has to keep out, too: another program that shares the log, or an operator, may have made
+/// the last one private.
+mode_t DiskFile::shut_out_of_last() const {
+  struct stat last {};
+  return file_ && ::fstat(file_.get(), &last) == 0 ? without_rights(last.st_mode) : 0;
 }
 
 /// Sets those of the file's rights that `which` names. Returns 0 or the reason why not.

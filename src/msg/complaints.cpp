@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <vector>
 
 #include "diag/tracer.h"
 #include "platform/account_lookup.h"
@@ -23,54 +24,74 @@ constexpr size_t kMostAccounts = 32;
 Complaints::Complaints(clsdcid* log, std::chrono::milliseconds interval)
     : Complaints([log](const std::string& line) { QVX_TRACE(log, 0, "%s", line.c_str()); }, interval) {}
 
-bool Complaints::add(std::optional<uid_t> user, const std::string& text) {
-  {
-    const std::lock_guard guard(mutex);
-    if (accounts_.size() >= kMostAccounts && !accounts_.contains(user)) user = std::nullopt;
-    const auto [account, is_new] = accounts_.try_emplace(user, Account{Deadline::after(interval_)});
-    if (!is_new) {
-      account->second.text = text;
-      ++account->second.count;
-      return false;
-    }
-  }
-  write(user, text, 1);
-  return true;
+bool Complaints::add(Who who, const std::string& text, Kind kind) {
+  const bool is_first = may_write(who, text, kind, 1);
+  if (is_first) write(who, text, 1);
+  return is_first;
 }
 
-void Complaints::write_due() {
-  Accounts due;
+bool Complaints::leave_room(Who who, const std::string& text, Kind kind, uint32_t most) {
+  return may_write(who, text, kind, most);
+}
+
+bool Complaints::may_write(Who& who, const std::string& text, Kind kind, uint32_t most) {
+  const std::lock_guard guard(mutex);
+  Accounts& accounts = kinds_[kind];
+  if (accounts.size() >= kMostAccounts && !accounts.contains(who)) who = {};
+  Account& account = accounts.try_emplace(who, Account{Deadline::after(interval_)}).first->second;
+  if (account.written < most) {
+    ++account.written;
+    return true;
+  }
+  account.text = text;
+  ++account.count;
+  return false;
+}
+
+void Complaints::write_due() { write_counted(false); }
+
+void Complaints::write_rest() { write_counted(true); }
+
+void Complaints::write_counted(bool are_all_due) {
+  std::vector<std::pair<Who, Account>> due;
   {
     const std::lock_guard guard(mutex);
-    for (auto next = accounts_.begin(); next != accounts_.end();) {
-      const auto account = next++;
-      if (!account->second.next_line.passed()) continue;
-      if (account->second.count > 0) {
-        due.insert(*account);
-        account->second = {Deadline::after(interval_)};
-      } else {
-        accounts_.erase(account);
+    for (auto& [kind, accounts] : kinds_) {
+      for (auto next = accounts.begin(); next != accounts.end();) {
+        const auto account = next++;
+        if (!are_all_due && !account->second.next_line.passed()) continue;
+        if (account->second.count > 0) {
+          due.emplace_back(*account);
+          account->second = {Deadline::after(interval_), 1};
+        } else {
+          accounts.erase(account);
+        }
       }
     }
+    std::erase_if(kinds_, [](const auto& kind) { return kind.second.empty(); });
   }
-  for (const auto& [user, account] : due) write(user, account.text, account.count);
+  for (const auto& [who, account] : due) write(who, account.text, account.count);
 }
 
 Deadline Complaints::due() const {
   const std::lock_guard guard(mutex);
   Deadline first = Deadline::never();
-  for (const auto& [user, account] : accounts_) first = std::min(first, account.next_line);
+  for (const auto& [kind, accounts] : kinds_) {
+    for (const auto& [who, account] : accounts) first = std::min(first, account.next_line);
+  }
   return first;
 }
 
 bool Complaints::are_counted() const {
   const std::lock_guard guard(mutex);
-  return !accounts_.empty();
+  return !kinds_.empty();
 }
 
-void Complaints::write(std::optional<uid_t> user, const std::string& text, uint32_t count) const {
-  const std::string who = user ? remembered_name(*user) : "unknown";
-  write_(format("%s [%s][%u]", text.c_str(), who.c_str(), count));
+void Complaints::write(const Who& who, const std::string& text, uint32_t count) const {
+  const std::string name = who.user       ? remembered_name(*who.user)
+                           : who.stranger ? who.stranger.text()
+                                          : "unknown";
+  write_(format("%s [%s][%u]", text.c_str(), name.c_str(), count));
 }
 
 }  // namespace qvx

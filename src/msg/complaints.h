@@ -6,30 +6,55 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <tuple>
 
 #include "platform/clock.h"
+#include "platform/stranger.h"
 #include "qvx/clsd.h"
 
 namespace qvx {
 
 /// What a server has to say of its clients. Any user can give it reasons without end, and the log is shared:
-/// each account gets one line in an interval, with its name, if that is known, and how often there was a
-/// reason. Any thread may complain.
+/// each account gets one line of a kind in an interval, with its name, if that is known, and how often there
+/// was a reason. Any thread may complain.
 class Complaints {
  public:
   using Writer = std::function<void(const std::string& line)>;
+
+  /// Who gives a reason; the default is somebody unknown.
+  struct Who {
+    Who() = default;
+    Who(std::optional<uid_t> user) : user(user) {}
+    Who(uid_t user) : user(user) {}
+    Who(const Stranger& stranger) : stranger(stranger) {}
+    auto operator<=>(const Who&) const = default;
+
+    std::optional<uid_t> user;
+    Stranger stranger;
+  };
+
+  /// The text and the place in the program that tell a kind of lines from others: what is usual must not hide
+  /// what is not.
+  using Kind = std::tuple<const char*, const char*, uint32_t>;
 
   explicit Complaints(Writer write, std::chrono::milliseconds interval = std::chrono::minutes(1))
       : write_(std::move(write)), interval_(interval) {}
   explicit Complaints(clsdcid* log, std::chrono::milliseconds interval = std::chrono::minutes(1));
 
   /// Writes the first one at once and counts what follows. Says whether it was written.
-  bool add(std::optional<uid_t> user, const std::string& text);
+  bool add(Who who, const std::string& text, Kind kind = {});
+
+  /// For who writes his lines himself: whether he may write this one. After the first `most` in an interval
+  /// they are counted.
+  bool leave_room(Who who, const std::string& text, Kind kind, uint32_t most);
 
   /// Writes what was only counted, when its interval is over.
   void write_due();
 
-  /// When that is worth a call; never as long as nobody has complained.
+  /// The same for all, before the log ends.
+  void write_rest();
+
+  /// When `write_due` is worth a call; never as long as nobody has complained.
   Deadline due() const;
 
   bool are_counted() const;
@@ -37,15 +62,18 @@ class Complaints {
  private:
   struct Account {
     Deadline next_line;
-    std::string text = {};
+    uint32_t written = 0;
+    std::string text = {};  ///< the last one that was only counted
     uint32_t count = 0;
   };
-  using Accounts = std::map<std::optional<uid_t>, Account>;
-  void write(std::optional<uid_t> user, const std::string& text, uint32_t count) const;
+  using Accounts = std::map<Who, Account>;
+  bool may_write(Who& who, const std::string& text, Kind kind, uint32_t most);
+  void write_counted(bool are_all_due);
+  void write(const Who& who, const std::string& text, uint32_t count) const;
 
   const Writer write_;
   const std::chrono::milliseconds interval_;
-  Accounts accounts_;
+  std::map<Kind, Accounts> kinds_;
 };
 
 }  // namespace qvx

@@ -216,7 +216,7 @@ uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t
   const Lock lock = handle->connection->block->lock();
   const Stream& stream = handle->connection->stream;
   if (!stream || handle->connection->stage == Connection::Stage::connecting) {
-    MSG_TRACE(0, "clscgetaddr: (%p) Connection not open\n", static_cast<void*>(connection));
+    handle->connection->complain("clscgetaddr: (%p) Connection not open", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }
   try {
@@ -224,8 +224,9 @@ uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t
     return put(address, size, end.text()) ? CLSC_DONE : CLSC_NETWORK;
   } catch (const std::system_error& failure) {
     const NetworkError numbers = network_error(failure.code().value());
-    MSG_TRACE(0, "clscgetaddr: (%p) NS err (%d, %d), transport (%d, %d, %d)\n",
-              static_cast<void*>(connection), numbers.first, numbers.second, failure.code().value(), 0, 0);
+    handle->connection->complain("clscgetaddr: (%p) NS err (%d, %d), transport (%d, %d, %d)",
+                                 static_cast<void*>(connection), numbers.first, numbers.second,
+                                 failure.code().value(), 0, 0);
     return CLSC_NETWORK;
   } catch (const std::bad_alloc&) {
     return CLSC_MEMORY;

@@ -152,7 +152,8 @@ bool Connection::complain(const char* format, ...) const noexcept try {
   va_start(arguments, format);
   const std::string text = vformat(format, arguments);
   va_end(arguments);
-  if (const auto parent = listener.lock()) return parent->complaints.add(peer_user, text);
+  if (const auto parent = listener.lock())
+    return parent->complaints.add(peer_user, text, {format, nullptr, 0});
   MSG_TRACE(0, "%s\n", text.c_str());
   return true;
 } catch (const std::bad_alloc&) {

@@ -37,7 +37,7 @@ uint32_t end_of(Handle& handle) {
   const uint32_t status = handle.connection->status;
   const void* const number = handle.number;
   if (status == CLSC_DONE) {
-    MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", number);
+    handle.connection->complain("clscreceive: (%p) Connection not active", number);
     return CLSC_NOT_ACTIVE;
   }
   if (status != CLSC_DISCONNECTED && status != CLSC_FAILED) {
@@ -106,7 +106,7 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
   handle->connection->use();
   const bool is_strangers = handle->connection->kind == Connection::Kind::answered && !handle->is_open;
   if (is_strangers) {
-    MSG_TRACE(0, "clscreceive: (%p) Connection not active\n", static_cast<void*>(connection));
+    handle->connection->complain("clscreceive: (%p) Connection not active", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }
   uint32_t status = take_now(*handle, message, size);

@@ -237,12 +237,12 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
   static_cast<clscmsghdr*>(message)->flags = 0;
   const bool is_strangers = inner.kind == Connection::Kind::answered && !handle->is_open;
   if (is_strangers || (!handle->is_active && inner.status == CLSC_DONE)) {
-    MSG_TRACE(0, "clscsendx: (%p) Connection not active\n", static_cast<void*>(connection));
+    inner.complain("clscsendx: (%p) Connection not active", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }
   if (!inner.is_usable()) {
-    MSG_TRACE(0, "clscsendx: (%p) Physical connection (%p) not active\n", static_cast<void*>(connection),
-              static_cast<void*>(&inner));
+    inner.complain("clscsendx: (%p) Physical connection (%p) not active", static_cast<void*>(connection),
+                   static_cast<void*>(&inner));
     return inner.status;
   }
   if (request)

@@ -12,14 +12,16 @@
 #include <utility>
 
 #include "diag/last_gasp_parser.h"
+#include "diag/report_limit.h"
 #include "platform/clock.h"
+#include "platform/socket.h"
 #include "platform/text.h"
 #include "platform/unique_fd.h"
 #include "qvx/clskiveo_signature.h"
 #include "qvx/clslg.h"
 #include "qvx/clsu.h"
 #include "qvx/sclslg.h"
-#include "support/network_namespace.h"
+#include "support/neighbour_host.h"
 #include "support/profile_daemon.h"
 #include "support/profile_home.h"
 #include "support/temp_dir.h"
@@ -216,22 +218,49 @@ TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
   clskiveo_Term(service);
 }
 
+/// Any user can send from all addresses of this host.
 TEST_F(LastGaspMonitorTest, HearsOthersBesideAHostThatSendsWithoutEnd) {
-  ip("address add 10.1.1.1/24 dev lo");
+  for (int i = 1; i <= 8; ++i) ip("address add 10.3.0." + std::to_string(i) + "/24 dev lo");
   std::string lines;
   clscb callbacks{};
   callbacks.tracef = trace;
   callbacks.tracectx = &lines;
   ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
-  for (int i = 0; i < 30; ++i) {
-    const std::string from = i % 2 ? "127.0.0.1" : "127.0.0." + std::to_string(i + 2);
+  for (int i = 0; i < 80; ++i) {
+    const std::string from = (i % 2 ? "127.0.0." : "10.3.0.") + std::to_string(i % 8 + 1);
     send(i % 3 ? make(today(",,mad,id" + std::to_string(i), "flood")) : "QLG01,", from.c_str());
   }
-  send(make(today(",,other,ident", "the end")), "10.1.1.1");
+  const NeighbourHost other([this](const std::function<void()>& ready) {
+    ready();
+    const Socket socket = Socket::open(SOCK_DGRAM);
+    sockaddr_in monitors{AF_INET, htons(uint16_t(clslgGetPort())), {::inet_addr("10.1.0.1")}, {}};
+    const std::string record = make(today(",,other,ident", "the end"));
+    for (;; std::this_thread::sleep_for(10ms))
+      ::sendto(socket.fd(), record.data(), record.size(), 0, reinterpret_cast<sockaddr*>(&monitors),
+               sizeof monitors);
+    return 0;
+  });
   const std::string heard = alerts_until("the end");
-  EXPECT_EQ(count(heard, "flood") + count(heard, "no valid record"), 20) << heard;
+  EXPECT_EQ(count(heard, "the end"), 1) << heard;
+  EXPECT_EQ(count(heard, "flood") + count(heard, "no valid record"), 50) << heard;
   EXPECT_EQ(clslg_term(std::exchange(monitor, nullptr)), 0u);
-  EXPECT_NE(lines.find("\n10 more datagrams were left out"), lines.npos) << lines;
+  EXPECT_NE(lines.find("\n30 more datagrams were left out"), lines.npos) << lines;
+}
+
+/// When a network fails, many nodes die in the same minute.
+TEST(ReportLimit, HearsEachHostOfALargeCluster) {
+  ReportLimit limit;
+  const auto report_all = [&limit](uint32_t first, int most) {
+    int reported = 0;
+    for (; reported < most && limit.allows({htonl(first)}); ++reported) limit.add_report({htonl(first)});
+    return reported;
+  };
+  EXPECT_EQ(report_all(0xc0000201, 1000), 50);
+  EXPECT_EQ(report_all(0xc0000202, 1000), 25);
+  for (uint32_t host = 3; host < 500; ++host) ASSERT_GE(report_all(0xc0000200 + host, 1), 1) << host;
+  int invented = 0;
+  for (uint32_t host = 0; host < 5000; ++host) invented += report_all(0xc6336400 + host, 1);
+  EXPECT_LT(invented, 1000);
 }
 
 TEST_F(LastGaspMonitorTest, EndsAtOnce) {

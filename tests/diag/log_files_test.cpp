@@ -192,6 +192,34 @@ TEST_F(LogFiles, that_were_there_keep_no_rights_of_a_group_that_is_to_have_none)
   }
 }
 
+/// A program that shares a log with a private one, or doesn't know of an operator's chmod, rotates it.
+TEST_F(LogFiles, are_no_more_open_than_those_in_whose_place_they_come) {
+  const struct {
+    unsigned before, after;
+    uint16_t group, others;
+  } cases[] = {{0600, 0600, 4, 4}, {0640, 0640, 4, 4}, {0604, 0604, 4, 4},
+               {0644, 0644, 4, 4}, {0600, 0600, 6, 6}, {0666, 0660, 6, 0}};
+  for (const auto& row : cases) {
+    for (const bool is_deleted : {false, true}) {
+      for (const std::string& log : logs()) std::filesystem::remove(log);
+      start(0, [&] {
+        clsdset_logrollover(1);
+        clsdset_maxlogfilesz(1000);
+        clsdset_logperm(6, row.group, row.others);
+      });
+      write_long_line('a');
+      std::filesystem::permissions(file("test.log"), std::filesystem::perms(row.before));
+      if (is_deleted) std::filesystem::remove(file("test.log"));
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // it looks for its file now and then
+      write_long_line('b');
+      clsdterm();
+      EXPECT_EQ(std::filesystem::exists(file("test.l01")), !is_deleted);
+      const auto rights = std::filesystem::status(file("test.log")).permissions();
+      EXPECT_EQ(unsigned(rights), row.after) << std::oct << row.before;
+    }
+  }
+}
+
 TEST_F(LogFiles, are_made_where_an_operators_link_leads) {
   std::filesystem::create_symlink("large_disk/own.log", file("test.log"));
   std::filesystem::create_directory(file("large_disk"));

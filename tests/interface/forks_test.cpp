@@ -28,6 +28,7 @@ struct Use {
   const char* name;
   void (*run)();
 };
+void PrintTo(const Use& value, std::ostream* out) { *out << value.name; }
 
 void connect_to_nobody() {
   clscctx* context = nullptr;

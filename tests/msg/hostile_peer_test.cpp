@@ -215,6 +215,35 @@ TEST_F(WithLog, HostilePeersLeaveRoomInIt) {
   EXPECT_EQ(lines, 1);
 }
 
+/// The busiest server has clients that leave before their answers. What is wrong with others stays in sight.
+TEST_F(WithLog, ClientsThatLeaveHideNothing) {
+  start();
+  {
+    const LayerUser server(2);
+    std::string address;
+    clsccon* const listener = server.listen("IPC", address);
+    Stream peer = connect_to(address);
+    peer.send(frame(48, 1, 1).data(), 48);
+    clsccon* const client = LayerUser::answer(listener);
+    peer = {};
+    std::string request;
+    EXPECT_NE(receive(client, request), CLSC_DONE);
+    for (int i = 0; i < 100; ++i) EXPECT_NE(send(client, message(100)), CLSC_DONE);
+    Stream wrong = connect_to(address);
+    wrong.send(frame(48, 3, 1).data(), 48);
+    read_to_the_end(wrong);
+  }
+  clsdterm();
+  const std::string log = read_file(file("test.log"));
+  const auto count = [&log](const char* part) {
+    int found = 0;
+    for (size_t at = log.find(part); at != log.npos; at = log.find(part, at + 1)) ++found;
+    return found;
+  };
+  EXPECT_EQ(count("clscsendx: "), 1) << log;
+  EXPECT_EQ(count("protocol violation"), 1) << log;
+}
+
 /// A server of another program, whose line has one place.
 class ShortLine {
  public:

@@ -17,6 +17,7 @@ struct Kind {
   uint32_t flags;
   const char* stack;
 };
+void PrintTo(const Kind& value, std::ostream* out) { *out << value.name << value.stack; }
 constexpr Kind kKinds[] = {
     {"tcp://*", 0, " head, tcp, base"},
     {"tcp://*", ZELK_FRAMED | ZELK_AUTHENTICATED, " head, clsa, packet, tcp, base"},

@@ -65,6 +65,7 @@ void FoundObject::look_up(Call& call, bool may_be_dying, bool is_post) {
   }
   Object& object = *use_.get();
   call.aim_at(object.context().library);
+  if (object.stranger) call.work.stranger = &object.stranger;
   if (!may_be_dying) check_living(call.work, object);
   if (object.flags & Object::kEnded) {
     refuse(call.work, zelkretInvalidObject, "object %p is already destroyed", static_cast<void*>(&object));

@@ -103,6 +103,7 @@ Diagnostics::Diagnostics(const Settings& settings, const clscb* callbacks) {
 }
 
 Diagnostics::~Diagnostics() {
+  context_->output().complaints.write_rest();
   if (is_started_) clscfpterm(nullptr);
 }
 

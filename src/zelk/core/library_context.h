@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "msg/complaints.h"
 #include "qvx/clscb.h"
 #include "qvx/clsd_component.h"
 
@@ -64,6 +65,13 @@ struct TraceOutput {
   decltype(clscb::tracef) writer = nullptr;  ///< null: the diagnostic service
   void* writer_context = nullptr;
   std::vector<Override> overrides;
+
+  /// Counts the lines that strangers cause without end.
+  mutable Complaints complaints{
+      [this](const std::string& line) { write(kFieldGeneral, 2, "", line.c_str()); }};
+
+  /// Writes a line as one of the field's component.
+  void write(uint32_t field, int32_t level, const char* head, const char* message) const;
 };
 
 /// The trace settings of a context. A new one begins with those of the context that it was created in.

@@ -11,6 +11,7 @@
 #include "platform/thread_id.h"
 #include "qvx/clsd.h"
 #include "qvx/zelk_codes.h"
+#include "zelk/core/settings.h"
 
 namespace qvx::zelk {
 namespace {
@@ -67,23 +68,49 @@ Line prefix(const Work& work, int32_t level, const Site& site) {
   return line;
 }
 
-void write(const Work& work, uint32_t field, int32_t level, const Site& site, const char* message) {
+/// Whoever can connect can cause lines without end, and the log is shared. Of each kind there are some whole
+/// ones in a minute, which is enough for any fault. Who has more traced than usual gets all of them.
+bool has_room(const Work& work, uint32_t field, const Site& site, const char* kind, const Line& head,
+              const char* message) try {
+  constexpr uint32_t kMostInAMinute = 5;
+  Complaints& complaints = work.library->output().complaints;
+  complaints.write_due();
+  if (!work.stranger || work.library->wants(field, Settings().trace_level + 1)) return true;
+  return complaints.leave_room(*work.stranger, std::string(head.text()) + message,
+                               {kind, site.file, site.line}, kMostInAMinute);
+} catch (const std::bad_alloc&) {
+  return true;
+}
+
+/// `kind`: the format of lines that can be too many.
+void write(const Work& work, uint32_t field, int32_t level, const Site& site, const char* kind,
+           const char* message) {
   const TraceOutput& output = work.library->output();
-  clsdcid* const component = output.components[field >> 26];
-  if (!component) return;
   const Line head = prefix(work, level, site);
-  if (output.writer) {
-    output.writer(output.writer_context, component, uint32_t(level), "%s%s", head.text(), message);
-  } else if (work.library->trace_level() == INT32_MAX || work.library->field_mask() & kToStandardOutput) {
-    const DateStamp now = local_now();
-    std::printf("%04d-%02d-%02d %02d:%02d:%02d.%03d [%d] %s%s\n", now.year, now.month, now.day, now.hour,
-                now.minute, now.second, now.millisecond, thread_id(), head.text(), message);
-  } else {
-    clsdprintft(component, 0, " %s%s", head.text(), message);
+  if (work.library->trace_level() == INT32_MAX || work.library->field_mask() & kToStandardOutput) {
+    if (!output.writer && output.components[field >> 26]) {
+      const DateStamp now = local_now();
+      std::printf("%04d-%02d-%02d %02d:%02d:%02d.%03d [%d] %s%s\n", now.year, now.month, now.day, now.hour,
+                  now.minute, now.second, now.millisecond, thread_id(), head.text(), message);
+      return;
+    }
+  } else if (kind && !has_room(work, field, site, kind, head, message)) {
+    return;
   }
+  output.write(field, level, head.text(), message);
 }
 
 }  // namespace
+
+void TraceOutput::write(uint32_t field, int32_t level, const char* head, const char* message) const {
+  clsdcid* const component = components[field >> 26];
+  if (!component) return;
+  if (writer) {
+    writer(writer_context, component, uint32_t(level), "%s%s", head, message);
+  } else {
+    clsdprintft(component, 0, " %s%s", head, message);
+  }
+}
 
 void trace(const Work& work, uint32_t field, int32_t level, const Site& site, const char* format, ...) {
   Line message;
@@ -91,7 +118,7 @@ void trace(const Work& work, uint32_t field, int32_t level, const Site& site, co
   va_start(arguments, format);
   message.addv(format, arguments);
   va_end(arguments);
-  write(work, field, level, site, message.text());
+  write(work, field, level, site, format, message.text());
 }
 
 void trace_code(const Work& work, uint32_t field, int32_t level, const Site& site, uint32_t code,
@@ -102,7 +129,7 @@ void trace_code(const Work& work, uint32_t field, int32_t level, const Site& sit
   message.addv(format, arguments);
   va_end(arguments);
   if (code != zelkretUnknown) message.add(", ret %s (%u)", zelkretTranslate(code), code);
-  write(work, field, level, site, message.text());
+  write(work, field, level, site, format, message.text());
 }
 
 void trace_os_error(const Work& work, uint32_t field, int32_t level, const Site& site, int error,
@@ -122,7 +149,7 @@ void dump_line(const Work& work, const char* format, ...) {
   va_start(arguments, format);
   message.addv(format, arguments);
   va_end(arguments);
-  write(work, kFieldLibrary, 0, Site(), message.text());
+  write(work, kFieldLibrary, 0, Site(), nullptr, message.text());
 }
 
 }  // namespace qvx::zelk

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "platform/stranger.h"
 #include "zelk/core/library_context.h"
 
 namespace qvx::zelk {
@@ -28,6 +29,9 @@ struct Work {
   const LibraryContext* library;
   Site caller;  ///< of the public call
   uint32_t flags = 0;
+
+  /// Whose connection it is about, if the log has to leave room for others; else null.
+  const Stranger* stranger = nullptr;
 };
 
 }  // namespace qvx::zelk

@@ -238,6 +238,7 @@ void Errands::run() noexcept {
     first_errand = object->next_errand_;
     object->is_errand_ = false;
     Work work(*object->context().library);
+    if (object->stranger) work.stranger = &object->stranger;
     if (take_lock(work, *object)) {
       do object->settle(work);
       while (!object->unlock_if_settled());

@@ -81,6 +81,9 @@ class Object : public std::enable_shared_from_this<Object> {
   ObjectLock lock;
   std::atomic<uint32_t> flags{0};
 
+  /// Who is at the other end of an accepted connection; set before the object is entered.
+  Stranger stranger;
+
  protected:
   /// A context belongs to itself: it passes null.
   Object(std::shared_ptr<Context> context, const Site& site);
@@ -173,17 +176,23 @@ class Errands {
 /// Holds the lock of an object; what came up meanwhile is done before it is given back.
 class Locked {
  public:
-  Locked(Work& work, Object& object, const Site& site = Site::here()) : work_(work), object_(object) {
+  Locked(Work& work, Object& object, const Site& site = Site::here())
+      : work_(work), object_(object), outer_stranger_(work.stranger) {
     object.lock.lock(work, site);
+    if (object.stranger) work.stranger = &object.stranger;
   }
   Locked(const Locked&) = delete;
-  ~Locked() { release(work_, object_); }
+  ~Locked() {
+    release(work_, object_);
+    work_.stranger = outer_stranger_;
+  }
 
   static void release(Work& work, Object& object) noexcept;
 
  private:
   Work& work_;
   Object& object_;
+  const Stranger* const outer_stranger_;
 };
 
 /// Gives the lock of an object back whole for a while: for whoever waits.

@@ -173,6 +173,7 @@ zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connecti
   const auto made = Endpoint::copy(work, *connection->model, Site::here());
   Module& module = made->matching(work, *connection->acceptor.module);
   made->set(Endpoint::kNotHandedOut);
+  made->stranger = connection->shared->stranger;
   zelkmodMuxConnAttach(work, module, connection);
   try {
     zelkmodMuxOpen(work, module, id);
@@ -229,6 +230,7 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
       connection->model = Endpoint::duplicate(work, listener, Site::here());
       const auto made = Endpoint::copy(work, *connection->model, Site::here());
       made->set(Endpoint::kNotHandedOut);
+      made->stranger = shared->stranger;
       Module& own = made->matching(work, module);
       own.get<zelkmodMuxEndp>().is_primary = true;
       zelkmodMuxWatch(connection);
@@ -255,7 +257,9 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
     const zelkmodMuxMember& listener = connection->acceptor;
     if (!listener.endpoint) return;
     if (request.has_failed() && !request.endpoint.is(Endpoint::kDisconnected)) {
-      ZELK_TRACE_CODE(work, kFieldMux, 2, request.code, "internal accept request failed endp %p, child %p",
+      Work refusal = work;
+      if (request.accepted && request.accepted->stranger) refusal.stranger = &request.accepted->stranger;
+      ZELK_TRACE_CODE(refusal, kFieldMux, 2, request.code, "internal accept request failed endp %p, child %p",
                       static_cast<const void*>(listener.endpoint.get()),
                       static_cast<const void*>(request.accepted.get()));
     }

@@ -238,9 +238,12 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
     Request* const request = end.reads.front();
     std::unique_ptr<Line> line;
     std::optional<Guest> guest;
+    Stranger peer;
     const Outcome outcome = attempt([&] {
       line = end.line->accept();
-      if (line) guest = Guest::admit(Stranger::at(line->fd()));
+      if (!line) return;
+      peer = Stranger::at(line->fd());
+      guest = Guest::admit(peer);
     });
     if (outcome.code) {  // nobody would hear of a failed accept, and the next one would fail, too
       if (!was_paused) trace_failure(work, *request, outcome.error, "accept");
@@ -255,6 +258,7 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
       auto& accepted_end = accepted->matching(work, module).get<NetworkEnd>();
       accepted_end.guest = std::move(*guest);
       accepted_end.line = std::move(line);
+      accepted->stranger = peer;
       accepted->enter(work);
       zelkAcceptLinkStart(work, module, *request, accepted);
     });

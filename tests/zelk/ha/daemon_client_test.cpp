@@ -301,6 +301,7 @@ constexpr std::pair<Step, const char*> kSteps[] = {{Step::kNowhere, "NeverThere"
                                                    {Step::kReadsGreeting, "ReadsGreeting"},
                                                    {Step::kAcknowledges, "Acknowledges"},
                                                    {Step::kReadsQuestion, "ReadsQuestion"}};
+void PrintTo(const std::pair<Step, const char*>& value, std::ostream* out) { *out << value.second; }
 
 class DyingDaemonTest : public DaemonClientTest,
                         public testing::WithParamInterface<std::pair<Step, const char*>> {

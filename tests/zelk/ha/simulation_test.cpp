@@ -21,6 +21,7 @@ struct Case {
   const char* name;
   Simulation::Plan plan;
 };
+void PrintTo(const Case& value, std::ostream* out) { *out << value.name; }
 
 class SimulationTest : public testing::TestWithParam<Case> {};
 

@@ -1,0 +1,112 @@
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <thread>
+
+#include "platform/endpoint.h"
+#include "platform/stream.h"
+#include "platform/wire.h"
+#include "support/child.h"
+#include "zelk/traced.h"
+
+namespace qvx::zelk {
+namespace {
+
+std::string packet(std::string_view body) {
+  WireWriter bytes;
+  bytes.bytes("zelkPKHD").number<uint32_t>(uint32_t(body.size()) + 24).zeros(12).bytes(body);
+  return bytes.take();
+}
+std::string logical(uint16_t id, uint32_t sequence, uint32_t flags, std::string_view magic = "zelkMxHD") {
+  WireWriter bytes;
+  bytes.bytes(magic).number<uint32_t>(29).number<uint32_t>(sequence).number<uint16_t>(id).zeros(2);
+  return packet(bytes.number<uint32_t>(9).number<uint32_t>(flags).bytes("x").take());
+}
+
+/// Connections of all kinds that are none, those that break off, and logical ones that come and go.
+int attack(const qvx::Endpoint& place, int rounds) {
+  const std::string first = logical(1, 1, 0);
+  std::string openings = first;
+  for (uint16_t id = 2; id < 200; ++id) openings += logical(id, 1, 0) + logical(id, 2, 1);
+  const std::string rows[] = {"",
+                              "x",
+                              std::string(100, 'x'),
+                              packet("hello"),
+                              packet("hello").substr(0, 27),
+                              packet("hello") + std::string(100, 'y'),
+                              first + logical(1, 2, 1),
+                              first + logical(0x7fff, 1, 0),
+                              first + logical(1, 1, 0, "zelkMxHX"),
+                              openings};
+  for (int i = 0; i < rounds; ++i) {
+    for (const std::string& row : rows) {
+      bool is_pending = false;
+      Stream stream = Stream::connect(place, Deadline::after(std::chrono::seconds(5)), is_pending);
+      stream.send(row.data(), row.size());
+      const linger at_once{1, 0};
+      if (i % 2) ::setsockopt(stream.fd(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    }
+  }
+  return 0;
+}
+
+/// Answers everybody until `attacker` has ended.
+void serve(uint64_t context, uint64_t listener, Child& attacker) {
+  std::atomic<bool> is_over = false;
+  const std::jthread waiting([&] {
+    EXPECT_EQ(attacker.wait(), 0);
+    is_over = true;
+  });
+  std::map<uint64_t, Handle> clients;
+  Handle container;
+  zelkContainerF(ZELK_HERE, context, container.place(), 0);
+  zelkAssociateF(ZELK_HERE, container, listener, 0);
+  for (bool was_busy = true; was_busy || !is_over;) {
+    zelkreqinfo record;
+    uint32_t count = 0;
+    was_busy = zelkWaitF(ZELK_HERE, container, &record, 1, &count, 50, 0) == 0;
+    if (!was_busy) continue;
+    if (record.type == zelkreqtypeAccept && record.ret == 0) {
+      clients.emplace(record.endpA, Handle(record.endpA));
+      zelkAssociateF(ZELK_HERE, container, record.endpA, 0);
+    } else if (record.type == zelkreqtypeRecv && record.ret == 0) {
+      send(record.endp, "answer");
+      zelkReleaseBufferF(ZELK_HERE, record.buf, 0);
+    } else if (record.type == zelkreqtypeDisconnect) {
+      clients.erase(record.endp);
+    }
+  }
+}
+
+/// Of listeners.
+class LinesAboutPeers : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(All, LinesAboutPeers,
+                         testing::Values(0, ZELK_FRAMED, ZELK_FRAMED | ZELK_AUTHENTICATED, ZELK_SHARED,
+                                         ZELK_SHARED | ZELK_AUTHENTICATED));
+
+/// Anybody can connect, and the log is shared. Of peers that are trusted it tells everything.
+TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
+  if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
+  constexpr int kRounds = 40;
+  for (const char* const user : {"nobody", "root"}) {
+    const std::string lines = traced("2", "0", "", [user] {
+      const Handle context = make_context(), listener = make_listener(context, "ipc://daemon", GetParam());
+      const auto place = qvx::Endpoint::local("qvx_zelk_" + text_of(listener, "name").substr(6));
+      Child attacker([&] { return attack(place, kRounds); }, user);
+      serve(context, listener, attacker);
+    });
+    const auto count = std::count(lines.begin(), lines.end(), '\n');
+    if (user == std::string_view("root")) {
+      EXPECT_GE(count, kRounds) << lines;
+    } else {
+      EXPECT_LT(count, 100) << lines;
+      EXPECT_NE(lines.find(" [user "), lines.npos) << "how many there were is told: " << lines;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qvx::zelk
