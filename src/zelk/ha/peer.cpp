@@ -62,7 +62,7 @@ void Peer::advance(Millis now, const Step& step) {
 }
 
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
-  due_ = now;
+  set_due(now);
   heard_ = silence_reported_ = now;
   address = from;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
@@ -100,7 +100,7 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
 }
 
 void Peer::take(const Packet& packet, Millis now) {
-  due_ = now;
+  set_due(now);
   bool is_new = false;
   advance(now, [&] { is_new = incoming.take(packet, now); });
   if (!is_new)
@@ -113,7 +113,7 @@ void Peer::take_identifier(uint64_t id) {
   if (peer_id != 0) incoming = Incoming(home_.first_number);  // the only step that needs memory
   peer_id = id;
   greets_again_ = true;  // so that it learns at once that it is known
-  due_ = 0;
+  set_due(0);
   ZELK_TRACE(home_.work, kFieldHaLower, 4,
              "assigned new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
              name.c_str(), text().c_str());
@@ -184,7 +184,7 @@ void Peer::take_interfaces(std::string_view body) {
 }
 
 void Peer::local_interfaces_changed() {
-  due_ = 0;
+  set_due(0);
   paths_.attach(home_.locals);
   trace_ways();
   if (!home_.is_bootstrap) return;
@@ -196,7 +196,7 @@ void Peer::local_interfaces_changed() {
 }
 
 void Peer::add_interface(const Interface& what) {
-  due_ = 0;
+  set_due(0);
   const size_t known = paths_.all().size();
   if (!paths_.add(what, home_.locals))
     ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
@@ -218,8 +218,18 @@ void Peer::remove_interface(const Interface& what) {
 }
 
 void Peer::put(std::shared_ptr<Parcel> parcel) {
-  due_ = 0;
+  set_due(0);
   outgoing.put(std::move(parcel));
+}
+
+/// Takes no memory. A record that has ended is no longer in the schedule, and has nothing to do.
+void Peer::set_due(Millis time) {
+  if (due_ == time) return;
+  auto entry = home_.schedule.extract({due_, own_id});
+  due_ = time;
+  if (!entry) return;
+  entry.value().first = time;
+  home_.schedule.insert(std::move(entry));
 }
 
 void Peer::work(Millis now) {
@@ -227,7 +237,7 @@ void Peer::work(Millis now) {
   greet(now);
   if (!is_away()) talk(now);
   report(now);
-  due_ = next_due(now);
+  set_due(std::max(next_due(now), now));  // behind those who wait already
 }
 
 void Peer::talk(Millis now) {
