@@ -11,10 +11,7 @@ namespace qvx::zelk::ha {
 namespace {
 
 constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
-
-// Of a silent peer that nothing here needs, in bootstrap mode.
-constexpr Millis kReminded = 30000;  ///< for so long
-constexpr Millis kSpare = 10000;     ///< its record stays longer than a message can wait for us, by this
+constexpr Millis kReminded = 30000;    ///< a silent one that nothing here needs, in bootstrap mode
 
 std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
   return std::make_shared<Parcel>(type, std::move(body));
@@ -258,11 +255,7 @@ bool Peer::is_needed() const { return users > 0 || outgoing.is_missed(); }
 
 /// How long an established peer may be silent. One that isn't needed may have messages for us: they would be
 /// lost with our record.
-Millis Peer::life() const {
-  if (!home_.is_bootstrap) return kNever;
-  const Millis most = home_.timers.live;
-  return is_needed() ? most : std::min(most, std::max(kReminded, home_.timers.send + kSpare));
-}
+Millis Peer::life() const { return home_.is_bootstrap ? home_.timers.live : kNever; }
 
 std::string Peer::greeting() const {
   return to_wire(Greeting{home_.name, name, home_.host, host, home_.cluster});

@@ -48,13 +48,14 @@ TEST_F(ManyClientsTest, ThoseWhoAreGoneMakeRoom) {
   EXPECT_LE(connect_from(2), 20);
 }
 
-TEST_F(ManyClientsTest, ThoseWhoAreGoneAreSoonForgotten) {
+TEST_F(ManyClientsTest, ThoseWhoAreGoneAreForgotten) {
   come(600, true);
   simulation_.run(6000);
   EXPECT_LE(datagrams_in(1000), 620u);
   simulation_.run(30000);
-  EXPECT_EQ(simulation_.counts().peers, 0u);
   EXPECT_LE(datagrams_in(1000), 20u);
+  simulation_.run(30000);
+  EXPECT_EQ(simulation_.counts().peers, 0u);
 }
 
 TEST_F(ManyClientsTest, RemindersGoOutByTurns) {
