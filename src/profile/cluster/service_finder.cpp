@@ -267,6 +267,11 @@ std::string text_of(rdsi* identifier) {
   return rdsi_ToString(identifier, 0, &text) == RDRET_OK ? taken(rdsi_GetCtx(identifier), text) : "";
 }
 
+std::string url_of(rdsi* identifier) {
+  const auto host = field_of(identifier, RDSIT_HOST), port = field_of(identifier, RDSIT_PORT);
+  return host && port ? "tcp://" + *host + ":" + *port : "";
+}
+
 std::string registered_value(const Context& context, rdsi* identifier, const char* name) {
   char* text = nullptr;
   uint32_t user;
