@@ -78,7 +78,8 @@ bool is_seen(const std::string& place, std::string_view mount) {
 std::optional<bool> asks_strangers(int file) {
   struct statx found;
   if (::statx(file, "", AT_EMPTY_PATH | kAskNobody, 0, &found) != 0) throw_system_error("look for a mount");
-  if (!(found.stx_attributes & STATX_ATTR_MOUNT_ROOT)) return false;
+  const bool is_on_disk = found.stx_dev_major != 0;  // only root mounts those, and the list may be long
+  if (!(found.stx_attributes & STATX_ATTR_MOUNT_ROOT) || is_on_disk) return false;
   const std::string list = list_of_mounts();
   for (std::string_view rest = list; !rest.empty();) {
     const Mount mount = take_mount(rest);
