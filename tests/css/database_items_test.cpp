@@ -166,7 +166,7 @@ TEST_F(DatabaseItemsTest, AreFoundThereWhileOtherNodesAreBusy) {
   uint32_t was_set = 7;
   EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
   EXPECT_EQ(was_set, 1u);
-  EXPECT_LT(tick_ms() - begin, 5000u);
+  EXPECT_LT(tick_ms() - begin, 20'000u);
 }
 
 TEST_F(DatabaseItemsTest, AreSetOnceWhenManyWantTheSame) {

@@ -92,7 +92,7 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
   if (!context_.calls.add(endpoint_)) return fail(zelkretConnectionInvalid, "context has ended");
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
     return fail(result, "zelkAddress");
-  const uint32_t transfer_limit = time_source.length(is_patient_ ? kTransferLimit : kShortLimit);
+  const uint32_t transfer_limit = is_patient_ ? time_source.length(kTransferLimit) : kShortLimit;
   for (const auto& [name, limit] :
        {std::pair("timeout.syncConnect", is_patient_ ? kConnectLimit : kShortLimit),
         std::pair("timeout.syncSend", transfer_limit), std::pair("timeout.syncRecv", transfer_limit)}) {
