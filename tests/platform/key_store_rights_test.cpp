@@ -246,8 +246,12 @@ TEST_F(KeyStoreRightsTest, WhatTheAdministratorMountedIsPartOfTheStore) {
   struct stat found;
   ASSERT_EQ(0, ::stat(key.c_str(), &found));
   if (major(found.st_dev) == 0) GTEST_SKIP() << "temporary files are on no disk";
-  ASSERT_EQ(0, ::umount2("/proc", MNT_DETACH));  // the list of mounts takes milliseconds where there are many
-  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.kept.below"));
+  const auto read_without_list_of_mounts = [&] {  // which takes milliseconds where there are many
+    enter_mount_namespace();
+    ::umount2("/proc", MNT_DETACH);
+    return store.read("VOREL.kept.below") == KeyValue::number(2) ? 0 : 1;
+  };
+  EXPECT_EQ(0, Child(read_without_list_of_mounts).wait());
 }
 
 }  // namespace
