@@ -78,7 +78,8 @@ bool is_seen(const std::string& place, std::string_view mount) {
 std::optional<bool> asks_strangers(int file) {
   struct statx found;
   if (::statx(file, "", AT_EMPTY_PATH | kAskNobody, 0, &found) != 0) throw_system_error("look for a mount");
-  if (!(found.stx_attributes & STATX_ATTR_MOUNT_ROOT)) return false;
+  const bool is_on_disk = found.stx_dev_major != 0;  // only root mounts those, and the list may be long
+  if (!(found.stx_attributes & STATX_ATTR_MOUNT_ROOT) || is_on_disk) return false;
   const std::string list = list_of_mounts();
   for (std::string_view rest = list; !rest.empty();) {
     const Mount mount = take_mount(rest);
@@ -107,12 +108,14 @@ std::vector<DiskMount> disk_mounts() {
 bool is_strangers_mount(int file) { return asks_strangers(file).value_or(true); }
 
 UniqueFd open_name(int folder, const char* path) {
-  // Whose it was may mount another one, or has mounted hundreds upon each other.
-  const Deadline limit = Deadline::after(std::chrono::seconds(1));
-  for (bool may_unmount = true; may_unmount && !limit.passed();) {
+  // Whose it was may mount another one at once, or has mounted a thousand upon each other, which take six
+  // seconds to go.
+  const Deadline limit = Deadline::after(std::chrono::seconds(10));
+  for (bool may_unmount = true;;) {
     UniqueFd file(::openat(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
     const auto is_strangers = file ? asks_strangers(file.get()) : false;
     if (is_strangers == false) return file;
+    if (!may_unmount || limit.passed()) break;
     // By the open file, since the name may lead elsewhere by now. By force, since an end in peace waits for
     // whoever serves the file system.
     const std::string mount = format("/proc/self/fd/%d", file.get());

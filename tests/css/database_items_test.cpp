@@ -152,6 +152,23 @@ TEST_F(DatabaseItemsTest, StayWhileANodeIsAway) {
   EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
 }
 
+/// The daemon of the second node is silent, and that of the third one always asks for another try.
+TEST_F(DatabaseItemsTest, AreFoundThereWhileOtherNodesAreBusy) {
+  profile::time_source.length = [](uint32_t milliseconds) { return milliseconds / 10; };
+  start(Manner::takes);
+  const ProfileDaemon silent(ProfileDaemon::send({}), "tcp://127.0.0.1");
+  const ProfileDaemon busy(ProfileDaemon::fail(CLSKIVEO_CALL_AGAIN), "tcp://127.0.0.1");
+  for (const ProfileDaemon* const daemon : {&silent, &busy}) {
+    nodes_.push_back(std::make_unique<profile_test::Node>(nodes_[0]->profile(), Manner::takes));
+    announce("clu", "node" + std::to_string(nodes_.size()), daemon->port());
+  }
+  const uint32_t begin = tick_ms();
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(was_set, 1u);
+  EXPECT_LT(tick_ms() - begin, 20'000u);
+}
+
 TEST_F(DatabaseItemsTest, AreSetOnceWhenManyWantTheSame) {
   start(Manner::takes);
   others_work_ = [this] {

@@ -3,6 +3,7 @@
 #include <pwd.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -241,6 +242,16 @@ TEST_F(KeyStoreRightsTest, WhatTheAdministratorMountedIsPartOfTheStore) {
   EXPECT_EQ(KeyValue::number(2), store.read("VOREL.kept.below"));
   EXPECT_EQ(std::vector<std::string>(), store.back_up(dir_.file("copy")));
   EXPECT_TRUE(std::filesystem::exists(dir_.file("copy/VOREL/kept/below")));
+
+  struct stat found;
+  ASSERT_EQ(0, ::stat(key.c_str(), &found));
+  if (major(found.st_dev) == 0) GTEST_SKIP() << "temporary files are on no disk";
+  const auto read_without_list_of_mounts = [&] {  // which takes milliseconds where there are many
+    enter_mount_namespace();
+    ::umount2("/proc", MNT_DETACH);
+    return store.read("VOREL.kept.below") == KeyValue::number(2) ? 0 : 1;
+  };
+  EXPECT_EQ(0, Child(read_without_list_of_mounts).wait());
 }
 
 }  // namespace

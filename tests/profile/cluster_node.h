@@ -27,10 +27,7 @@ class Node {
                 }),
                 address) {}
 
-  int port() const {
-    const std::string address = daemon_.address();
-    return std::stoi(address.substr(address.rfind(':') + 1));
-  }
+  int port() const { return daemon_.port(); }
   std::string profile() const {
     const std::lock_guard lock(mutex_);
     return profile_;

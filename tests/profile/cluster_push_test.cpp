@@ -146,7 +146,7 @@ TEST_F(ClusterPushTest, ChangesNothingWhileAHostIsSilent) {
   EXPECT_EQ(sequence_of(nodes_[0]->profile()), 7u);
 }
 
-/// The cluster's lock is held meanwhile.
+/// The cluster's lock is held meanwhile. One that has restarted is asked again.
 TEST_F(ClusterPushTest, AsksAResponderThatHangsOnce) {
   start({{7, takes}});
   static uint32_t now, answer_time, questions;
@@ -157,12 +157,11 @@ TEST_F(ClusterPushTest, AsksAResponderThatHangsOnce) {
     ++questions;
     return kDNSServiceErr_BadState;
   };
-  for (const auto& [time, expected] : {std::pair(25'000u, 1u), {100u, 6u}}) {
+  for (const auto& [time, expected] : {std::pair(25'000u, 1u), {1500u, 6u}}) {
     answer_time = time;
     questions = 0;
-    uint32_t pushed = 2;
-    HostTexts errors(names_.size());
-    EXPECT_EQ(push(errors, pushed), CLSKIVEO_RD_ERR);
+    uint32_t count = 0;
+    EXPECT_EQ(clskiveo_vorel_gethosts(context_, 0, nullptr, &count, "clu", 1), CLSKIVEO_RD_ERR);
     EXPECT_EQ(questions, expected);
   }
 }

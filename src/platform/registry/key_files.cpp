@@ -34,7 +34,12 @@ UniqueFd open_over_mounts(int folder, const std::string& path, int flags) {
   UniqueFd reached;
   for (std::string_view rest = path; !rest.empty();) {
     const std::string part(take_field(rest, '/'));
-    reached = open_without_links(reached ? reached.get() : folder, part, O_PATH | O_NOFOLLOW);
+    const int from = reached ? reached.get() : folder;
+    if (rest.empty()) {
+      UniqueFd file = open_without_links(from, part, flags, RESOLVE_NO_XDEV);
+      if (file || errno != EXDEV) return file;
+    }
+    reached = open_without_links(from, part, O_PATH | O_NOFOLLOW);
     if (!reached) return {};
     if (!is_strangers_mount(reached.get())) continue;
     errno = EXDEV;

@@ -4,6 +4,7 @@
 
 #include "base/exception_layer.h"
 #include "platform/text.h"
+#include "profile/daemon/daemon_call.h"
 #include "profile/document/profile_call.h"
 #include "qvx/clsk_thr.h"
 #include "qvx/clskiveo_cluster.h"
@@ -239,18 +240,32 @@ void qvx::profile::find_all(const std::shared_ptr<Context>& context, clskiveop* 
 }
 
 bool qvx::profile::all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
-                                const std::function<bool(clskiveop*)>& are_so) {
+                                const std::function<bool(Profile&)>& are_so) {
   const ExceptionLayer layer;
-  std::vector<RemoteHosts::Answer> answers;
-  const uint32_t status = result_of([&] {
-    answers = RemoteHosts(context, cluster_of(local), hosts)
-                  .clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, false);
-  });
+  std::vector<DaemonCall> calls;
+  const auto find_daemons = [&] {
+    const std::lock_guard lock(context->discovery_mutex);
+    for (const OwnedIdentifier& daemon :
+         clskiveo_vorel_discoHosts(*context, cluster_of(local), hosts, 1, 1)) {
+      calls.push_back({.type = CLSKIVEOM_GET_PROFILE,
+                       .url = url_of(daemon.get()),
+                       .discovery = text_of(daemon.get()),
+                       .wants_profile = true,
+                       .is_patient = false,
+                       .claims = own_claims(*context)});
+    }
+  };
+  uint32_t status = result_of(find_daemons);
+  bool all_are = true;
+  for (size_t i = 0; i < calls.size() && all_are && status != CLSKIVEO_MEMORY; ++i) {
+    status = result_of([&] {
+      const auto profile = call_daemon(context, std::move(calls[i])).profile;
+      all_are = !profile || are_so(*profile);
+    });
+  }
   clskThrClear();
   if (status == CLSKIVEO_MEMORY) throw Failure(status);
-  return std::ranges::all_of(answers, [&](const RemoteHosts::Answer& answer) {
-    return !answer.profile || are_so(answer.profile.get());
-  });
+  return all_are;
 }
 
 uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile, uint32_t count,

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "profile/cluster/remote_hosts.h"
+#include "profile/document/profile.h"
 
 namespace qvx::profile {
 
@@ -24,8 +25,9 @@ uint32_t push_change(const std::shared_ptr<Context>& context, clskiveop* local, 
 void find_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts);
 
 /// Asks the hosts of the cluster that `local` names for their profiles, and says whether all are so. Hosts
-/// that can't be found within a second, or don't answer, don't count: a node may be away for long.
+/// that can't be found within a second, or don't answer soon, don't count: a node may be away or busy for
+/// long.
 bool all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
-                  const std::function<bool(clskiveop*)>& are_so);
+                  const std::function<bool(Profile&)>& are_so);
 
 }  // namespace qvx::profile

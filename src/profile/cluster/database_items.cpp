@@ -133,8 +133,8 @@ bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, cl
   return pushed;
 }
 
-bool has_value(clskiveop* profile, const Item& item, const std::string& value) {
-  const std::string* const found = look_up<Profile>(profile)->value(item.attribute, {&item.section, 1});
+bool has_value(Profile& profile, const Item& item, const std::string& value) {
+  const std::string* const found = profile.value(item.attribute, {&item.section, 1});
   return found && !found->empty() && *found == value;
 }
 
@@ -159,14 +159,14 @@ bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item
     const OwnedProfile seen = current_profile(*context, 0);
     const std::vector<std::string> names = cluster_nodes(*context, services, CLSSNSQUERY_ACTIVE);
     const std::vector<const char*> hosts = texts_of(names);
-    const auto has_it = [&](clskiveop* profile) { return has_value(profile, item, value); };
-    if (has_it(seen.get()) && all_profiles(context, seen.get(), hosts, has_it))
+    const auto has_it = [&](Profile& profile) { return has_value(profile, item, value); };
+    if (has_it(*look_up<Profile>(seen.get())) && all_profiles(context, seen.get(), hosts, has_it))
       throw Failure(CLSKIVEO_DUPLICATE_VAL);
 
     const UpdateLock lock(*context, services, [&] { find_all(context, seen.get(), hosts); });
     const OwnedProfile local = current_profile(*context, 0);
     const bool is_new = clskiveo_profileCompare(local.get(), seen.get()) != 0;
-    if (is_new && has_it(local.get())) continue;  // somebody else was quicker
+    if (is_new && has_it(*look_up<Profile>(local.get()))) continue;  // somebody else was quicker
     OwnedProfile changed;
     return push(context, services, local.get(), [&](clskiveop* newest) {
       // This node may have missed the last change, which must not be taken back.

@@ -78,9 +78,8 @@ uint32_t clskiveo_profileCallSi(clskiveocx* handle, clskiveop* profile, rdsi* da
   const uint32_t status = result_of([&] {
     const std::lock_guard lock(context->discovery_mutex);
     text = text_of(daemon);
-    const auto host = field_of(daemon, RDSIT_HOST), port = field_of(daemon, RDSIT_PORT);
-    if (!host || !port || context->is_stopped()) throw Failure(CLSKIVEO_ERR);
-    url = "tcp://" + *host + ":" + *port;
+    url = url_of(daemon);
+    if (url.empty() || context->is_stopped()) throw Failure(CLSKIVEO_ERR);
   });
   if (status != CLSKIVEO_OK) return status;
   return clskiveo_profileCallUrl(handle, profile, url.c_str(), text.c_str(), type, reply);

@@ -128,12 +128,6 @@ RemoteHosts::RemoteHosts(std::shared_ptr<Context> context, const std::string& cl
              unsigned(found), count());
 }
 
-RemoteHosts::RemoteHosts(std::shared_ptr<Context> context, const std::string& cluster, HostNames hosts)
-    : context_(std::move(context)), hosts_(hosts), errors_(nullptr, 0) {
-  const std::lock_guard lock(context_->discovery_mutex);
-  daemons_ = clskiveo_vorel_discoHosts(*context_, cluster, hosts, 1, 1);
-}
-
 RemoteHosts::~RemoteHosts() {
   const std::lock_guard lock(context_->discovery_mutex);
   daemons_.clear();

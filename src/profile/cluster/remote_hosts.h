@@ -81,8 +81,6 @@ class RemoteHosts {
   /// Finds the daemons. Throws Failure unless there is one on each host.
   RemoteHosts(std::shared_ptr<Context> context, const std::string& cluster, HostNames hosts,
               HostErrors errors, uint32_t seconds);
-  /// Finds those that show themselves within a second, which may be none. Throws Failure.
-  RemoteHosts(std::shared_ptr<Context> context, const std::string& cluster, HostNames hosts);
   RemoteHosts(const RemoteHosts&) = delete;
   ~RemoteHosts();
 

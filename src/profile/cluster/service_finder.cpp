@@ -12,6 +12,7 @@ namespace qvx::profile {
 namespace {
 
 constexpr uint32_t kSlice = 100, kShortest = 10, kShortestForDetails = 500, kPause = 50;  // milliseconds
+constexpr uint32_t kLongestRestart = 5000;
 
 /// Takes a text over.
 std::string taken(rd_cx* discovery, char* text) {
@@ -77,7 +78,7 @@ class Finder {
   std::vector<bool> has_instance_, is_resolved_;  ///< for each host that is named
   std::vector<OwnedIdentifier> instances_, resolved_;
   bool has_details_ = false;
-  bool hangs_ = false;  ///< the responder took longer to fail than a search may
+  bool hangs_ = false;  ///< the responder, which took longer to fail than one that has just restarted
   uint32_t last_code_ = RDRET_OK;
 };
 
@@ -147,7 +148,7 @@ void Finder::work(uint32_t operation, rdsi* identifier) {
   const OwnedInstance instance(started);
   last_code_ = result;
   if (result != RDRET_OK) {
-    hangs_ = time_source.tick() - start_of_call > search_.limit;
+    hangs_ = time_source.tick() - start_of_call > kLongestRestart;
     trace_discovery_error(context_, discovery_, "rd_cxFind", result);
     KIVEO_FAIL(context_, status_of_discovery(result), "error finding %s service", search_.service.c_str());
   }
@@ -265,6 +266,11 @@ std::optional<std::string> field_of(rdsi* identifier, uint32_t field) {
 std::string text_of(rdsi* identifier) {
   char* text = nullptr;
   return rdsi_ToString(identifier, 0, &text) == RDRET_OK ? taken(rdsi_GetCtx(identifier), text) : "";
+}
+
+std::string url_of(rdsi* identifier) {
+  const auto host = field_of(identifier, RDSIT_HOST), port = field_of(identifier, RDSIT_PORT);
+  return host && port ? "tcp://" + *host + ":" + *port : "";
 }
 
 std::string registered_value(const Context& context, rdsi* identifier, const char* name) {

@@ -27,6 +27,8 @@ using OwnedIdentifier = std::unique_ptr<rdsi, DestroyIdentifier>;
 /// A text that resource discovery gave; nothing when it has none.
 std::optional<std::string> field_of(rdsi* identifier, uint32_t field);
 std::string text_of(rdsi* identifier);
+/// Where a service listens; empty when that isn't known.
+std::string url_of(rdsi* identifier);
 std::string registered_value(const Context& context, rdsi* identifier, const char* name);
 
 /// Finds services, each once. The caller holds the context's discovery mutex. Throws Failure.

@@ -38,7 +38,7 @@ clskiveom_msgparts ask(Message& message, const DaemonCall& call) {
   message.write(
       {call.type, {}, call.flags, call.claims, sends_profile ? &call.profile->document() : nullptr});
   try {
-    exchange(message, call.url.c_str(), call.profile);
+    exchange(message, call.url.c_str(), call.profile, call.is_patient);
   } catch (const Failure& failure) {
     KIVEO_TRACE_RESULT(context, 0, failure.status, "Error in %s SOAP exchange to callurl \"%s\".",
                        type_text(call.type), call.url.c_str());
@@ -124,6 +124,10 @@ void end_local_daemon(const std::shared_ptr<Context>& context) {
     throw;
   }
   if (result != CLSKIVEOM_OK) throw Failure(CLSKIVEO_ERR);
+}
+
+Claims own_claims(const Context& context) {
+  return {.host = context.host, .authority = clskiveom_clskiveoid2authnam(context.identity)};
 }
 
 DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call) {

@@ -13,6 +13,7 @@ struct DaemonCall {
   uint32_t flags = 0;
   bool verifies = true;
   bool wants_profile = false;  ///< the daemon's own
+  bool is_patient = true;      ///< waits minutes for one that is busy or silent, else seconds
   Claims claims = {};
 };
 
@@ -20,6 +21,9 @@ struct DaemonReply {
   uint32_t status = CLSKIVEO_OK;
   std::shared_ptr<Profile> profile = {};  ///< null when the daemon sent none
 };
+
+/// What the calls to a known address claim.
+Claims own_claims(const Context& context);
 
 /// Makes the call. A reply that refuses is no exception when it brings a profile. Throws Failure.
 DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call);

@@ -35,11 +35,6 @@ uint32_t call(const std::shared_ptr<Context>& context, const char* function, con
   });
 }
 
-/// What the calls to a known address claim.
-Claims own_claims(const Context& context) {
-  return {.host = context.host, .authority = clskiveom_clskiveoid2authnam(context.identity)};
-}
-
 /// Claims the version and the cluster that a profile names. What it lacks is only traced.
 void claim_contents(Profile& profile, Claims& claims) {
   const auto attempt = [&](const char* missing, const auto& claim) {

@@ -11,6 +11,7 @@ namespace qvx::profile {
 namespace {
 
 constexpr uint32_t kConnectLimit = 10'000, kTransferLimit = 60'000;  // milliseconds
+constexpr uint32_t kShortLimit = 2000;
 
 bool may_be_elsewhere(uint32_t status) {
   return status == CLSKIVEO_COMM_TIMEOUT || status == CLSKIVEO_COMM_ERR;
@@ -19,8 +20,8 @@ bool may_be_elsewhere(uint32_t status) {
 }  // namespace
 
 DaemonConnection::DaemonConnection(const Context& context, const char* url,
-                                   const std::shared_ptr<Profile>& profile, uint32_t flags)
-    : DaemonConnection(context) {  // so that what was made is released if the rest fails
+                                   const std::shared_ptr<Profile>& profile, uint32_t flags, bool is_patient)
+    : DaemonConnection(context, is_patient) {  // so that what was made is released if the rest fails
   const char* wrong = "";
   const auto address = [&] {
     try {
@@ -91,9 +92,10 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
   if (!context_.calls.add(endpoint_)) return fail(zelkretConnectionInvalid, "context has ended");
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
     return fail(result, "zelkAddress");
-  for (const auto& [name, limit] : {std::pair("timeout.syncConnect", kConnectLimit),
-                                    std::pair("timeout.syncSend", time_source.length(kTransferLimit)),
-                                    std::pair("timeout.syncRecv", time_source.length(kTransferLimit))}) {
+  const uint32_t transfer_limit = is_patient_ ? time_source.length(kTransferLimit) : kShortLimit;
+  for (const auto& [name, limit] :
+       {std::pair("timeout.syncConnect", is_patient_ ? kConnectLimit : kShortLimit),
+        std::pair("timeout.syncSend", transfer_limit), std::pair("timeout.syncRecv", transfer_limit)}) {
     if (const auto result = zelkSetAttributeNativeF(ZELK_HERE, endpoint_, name, &limit, sizeof limit, 0))
       return fail(result, name);
   }

@@ -30,7 +30,7 @@ class DaemonConnection {
  public:
   /// Throws Failure: CLSKIVEO_NO_DAEMON, unless memory was short. `flags` are those of clskiveom_connect.
   DaemonConnection(const Context& context, const char* url, const std::shared_ptr<Profile>& profile,
-                   uint32_t flags);
+                   uint32_t flags, bool is_patient = true);
   DaemonConnection(const DaemonConnection&) = delete;
   ~DaemonConnection();
 
@@ -40,16 +40,19 @@ class DaemonConnection {
   void release(uint64_t& endpoint, uint64_t& address);
 
  private:
-  explicit DaemonConnection(const Context& context) : context_(context) {}
+  DaemonConnection(const Context& context, bool is_patient) : context_(context), is_patient_(is_patient) {}
   uint32_t connect(const std::string& url, const std::string& scheme);
   void close();
 
   const Context& context_;
+  const bool is_patient_;
   uint64_t endpoint_ = 0, address_ = 0;
   std::string tried_host_;  ///< the last address that was tried, or a name that the resolver doesn't know
 };
 
-/// Sends a request to a daemon and receives the reply, again while the daemon asks for it. Throws Failure.
-void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile);
+/// Sends a request to a daemon and receives the reply, again while the daemon asks for it and the caller is
+/// patient. Throws Failure.
+void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile,
+              bool is_patient = true);
 
 }  // namespace qvx::profile

@@ -28,9 +28,10 @@ uint32_t attempts(const Context& context) {
   return context.is_daemon ? 3 : context.flags & CLSKIVEO_STDERR ? 70 : 500;
 }
 
-DaemonConnection connect_for(const Message& message, const char* url,
-                             const std::shared_ptr<Profile>& profile) try {
-  return DaemonConnection(message.context(), url, profile, CLSKIVEOM_ALTERNATES | CLSKIVEOM_BY_PROFILE);
+DaemonConnection connect_for(const Message& message, const char* url, const std::shared_ptr<Profile>& profile,
+                             bool is_patient) try {
+  return DaemonConnection(message.context(), url, profile, CLSKIVEOM_ALTERNATES | CLSKIVEOM_BY_PROFILE,
+                          is_patient);
 } catch (const Failure& failure) {
   KIVEO_TRACE_RESULT(message.context(), 0, failure.status, "Failed to connect to call url \"%s\", msg=%p",
                      url, static_cast<const void*>(&message));
@@ -127,8 +128,9 @@ uint32_t MessageChannel::receive(Message& message, uint32_t half) {
 }
 
 /// One exchange over a connection of its own. A daemon that cannot be reached ends all tries.
-static uint32_t try_once(Message& message, const char* url, const std::shared_ptr<Profile>& profile) {
-  const DaemonConnection connection = connect_for(message, url, profile);
+static uint32_t try_once(Message& message, const char* url, const std::shared_ptr<Profile>& profile,
+                         bool is_patient) {
+  const DaemonConnection connection = connect_for(message, url, profile, is_patient);
   MessageChannel channel(message.context(), connection.endpoint());
   return result_of([&] {
     channel.send(message, CLSKIVEOM_REQUEST);
@@ -136,12 +138,12 @@ static uint32_t try_once(Message& message, const char* url, const std::shared_pt
   });
 }
 
-void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile) {
+void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile, bool is_patient) {
   const Context& context = message.context();
-  const uint32_t most = attempts(context);
+  const uint32_t most = is_patient ? attempts(context) : 1;
   for (uint32_t attempt = 1; attempt <= most; ++attempt) {
     KIVEO_TRACE(context, 3, "Calling \"%s\", try %d of %d...", url, int(attempt), int(most));
-    const uint32_t status = try_once(message, url, profile);
+    const uint32_t status = try_once(message, url, profile, is_patient);
     if (status != CLSKIVEO_CALL_AGAIN) return must(status);
     KIVEO_TRACE(context, 4, "CALL RETRY requested - will retry in %d secs", int(kPause / 1000));
     if (attempt < most && !context.wait(kPause)) break;

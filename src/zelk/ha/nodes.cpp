@@ -246,6 +246,7 @@ Nodes::PeerPtr Nodes::make(const std::string& host, const std::string& name, Mil
   monitor(*peer);
   make_room(peers_, 1);
   PeerPtr& place = by_name_[peer->key];
+  home_.schedule.emplace(peer->due(), id);
   by_id_.emplace(id, peer);
   peers_.push_back(peer);
   place = peer;
@@ -262,6 +263,7 @@ void Nodes::monitor(Peer& peer) {
 
 void Nodes::remove(const PeerPtr& peer) {
   ZELK_TRACE(home_.work, kFieldHa, 5, "performing final delete of node %s", peer->text().c_str());
+  home_.schedule.erase({peer->due(), peer->own_id});
   by_id_.erase(peer->own_id);
   const auto named = by_name_.find(peer->key);
   if (named != by_name_.end() && named->second == peer)
@@ -358,14 +360,16 @@ void Nodes::drop_lost_interfaces() {
 
 void Nodes::work(Millis now) {
   tell_ended(now);
-  // Users may make new peers while one of them ends.
-  for (size_t i = 0; i < peers_.size(); ++i) {
-    if (peers_[i]->due() > now) continue;  // most are silent, and a copy of the pointer would cost more
-    const PeerPtr peer = peers_[i];
+  for (size_t turns = home_.schedule.size(); turns > 0 && next_due() <= now; --turns) {
+    const auto found = by_id_.find(home_.schedule.begin()->second);
+    if (found == by_id_.end()) {  // there was no memory for the rest of it
+      home_.schedule.erase(home_.schedule.begin());
+      continue;
+    }
+    const PeerPtr peer = found->second;
     deliver(peer, now);  // what found no memory before
     if (peer->is_dead(now)) {
       end(peer, now);
-      --i;
     } else {
       peer->work(now);
     }
@@ -375,10 +379,7 @@ void Nodes::work(Millis now) {
 }
 
 Millis Nodes::due() const {
-  if (!ended_.empty()) return 0;
-  Millis due = reported_ + home_.timers.balance;
-  for (const PeerPtr& peer : peers_) due = std::min(due, peer->due());
-  return due;
+  return ended_.empty() ? std::min(next_due(), reported_ + home_.timers.balance) : 0;
 }
 
 void Nodes::report_traffic(Millis now) {

@@ -55,6 +55,8 @@ class Nodes {
     bool has_restarted;
   };
 
+  /// When the first peer has something to do.
+  Millis next_due() const { return home_.schedule.empty() ? kNever : home_.schedule.begin()->first; }
   PeerPtr make(const std::string& host, const std::string& name, Millis now);
   void monitor(Peer& peer);
   void tell_ended(Millis now);

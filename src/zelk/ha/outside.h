@@ -4,8 +4,10 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "zelk/core/settings.h"
@@ -58,10 +60,11 @@ struct Home {
   uint32_t instance = random();  ///< the upper half of all identifiers that this process gives to its peers
   Sequence first_number = 0;     ///< the numbers of each stream begin behind this one, on both sides
   Paths::Locals locals{};
-  Turns reminders{};                         ///< to silent peers
-  size_t most_unfinished = size_t(1) << 30;  ///< bytes that wait for missing packets of their peers
-  size_t most_held = size_t(1) << 28;        ///< bytes for owners who have not accepted their connections yet
-  size_t most_accepted = 32768;              ///< connections that others have made, see `Shares`
+  Turns reminders{};                                 ///< to silent peers
+  std::set<std::pair<Millis, uint64_t>> schedule{};  ///< when each peer, by its `own_id`, has something to do
+  size_t most_unfinished = size_t(1) << 30;          ///< bytes that wait for missing packets of their peers
+  size_t most_held = size_t(1) << 28;  ///< bytes for owners who have not accepted their connections yet
+  size_t most_accepted = 32768;        ///< connections that others have made, see `Shares`
 };
 
 }  // namespace qvx::zelk::ha

@@ -11,10 +11,7 @@ namespace qvx::zelk::ha {
 namespace {
 
 constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
-
-// Of a silent peer that nothing here needs, in bootstrap mode.
-constexpr Millis kReminded = 30000;  ///< for so long
-constexpr Millis kSpare = 10000;     ///< its record stays longer than a message can wait for us, by this
+constexpr Millis kReminded = 30000;    ///< a silent one that nothing here needs, in bootstrap mode
 
 std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
   return std::make_shared<Parcel>(type, std::move(body));
@@ -62,7 +59,7 @@ void Peer::advance(Millis now, const Step& step) {
 }
 
 void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address& from, Millis now) {
-  due_ = now;
+  set_due(now);
   heard_ = silence_reported_ = now;
   address = from;
   if (precedes(acknowledged_, header.last_sequence)) acknowledged_ = header.last_sequence;
@@ -100,7 +97,7 @@ void Peer::hear(const PacketHeader& header, LocalInterface& local, const Address
 }
 
 void Peer::take(const Packet& packet, Millis now) {
-  due_ = now;
+  set_due(now);
   bool is_new = false;
   advance(now, [&] { is_new = incoming.take(packet, now); });
   if (!is_new)
@@ -113,7 +110,7 @@ void Peer::take_identifier(uint64_t id) {
   if (peer_id != 0) incoming = Incoming(home_.first_number);  // the only step that needs memory
   peer_id = id;
   greets_again_ = true;  // so that it learns at once that it is known
-  due_ = 0;
+  set_due(0);
   ZELK_TRACE(home_.work, kFieldHaLower, 4,
              "assigned new destintation node id for host '%s', haName '%s',node %s", host.c_str(),
              name.c_str(), text().c_str());
@@ -184,7 +181,7 @@ void Peer::take_interfaces(std::string_view body) {
 }
 
 void Peer::local_interfaces_changed() {
-  due_ = 0;
+  set_due(0);
   paths_.attach(home_.locals);
   trace_ways();
   if (!home_.is_bootstrap) return;
@@ -196,7 +193,7 @@ void Peer::local_interfaces_changed() {
 }
 
 void Peer::add_interface(const Interface& what) {
-  due_ = 0;
+  set_due(0);
   const size_t known = paths_.all().size();
   if (!paths_.add(what, home_.locals))
     ZELK_TRACE(home_.work, kFieldHa, 2, "too many interface %u for host '%s', haName '%s'",
@@ -218,8 +215,18 @@ void Peer::remove_interface(const Interface& what) {
 }
 
 void Peer::put(std::shared_ptr<Parcel> parcel) {
-  due_ = 0;
+  set_due(0);
   outgoing.put(std::move(parcel));
+}
+
+/// Takes no memory. A record that has ended is no longer in the schedule, and has nothing to do.
+void Peer::set_due(Millis time) {
+  if (due_ == time) return;
+  auto entry = home_.schedule.extract({due_, own_id});
+  due_ = time;
+  if (!entry) return;
+  entry.value().first = time;
+  home_.schedule.insert(std::move(entry));
 }
 
 void Peer::work(Millis now) {
@@ -227,7 +234,7 @@ void Peer::work(Millis now) {
   greet(now);
   if (!is_away()) talk(now);
   report(now);
-  due_ = next_due(now);
+  set_due(std::max(next_due(now), now));  // behind those who wait already
 }
 
 void Peer::talk(Millis now) {
@@ -248,11 +255,7 @@ bool Peer::is_needed() const { return users > 0 || outgoing.is_missed(); }
 
 /// How long an established peer may be silent. One that isn't needed may have messages for us: they would be
 /// lost with our record.
-Millis Peer::life() const {
-  if (!home_.is_bootstrap) return kNever;
-  const Millis most = home_.timers.live;
-  return is_needed() ? most : std::min(most, std::max(kReminded, home_.timers.send + kSpare));
-}
+Millis Peer::life() const { return home_.is_bootstrap ? home_.timers.live : kNever; }
 
 std::string Peer::greeting() const {
   return to_wire(Greeting{home_.name, name, home_.host, host, home_.cluster});

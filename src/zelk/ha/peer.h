@@ -41,7 +41,7 @@ class Peer {
 
   /// Sends what is due, and says when there is more to do.
   void work(Millis now);
-  Millis due() const { return due_; }
+  Millis due() const { return due_; }      ///< see `Home::schedule`
   Millis heard() const { return heard_; }  ///< when it last said something
 
   /// Whether there is no hope left, or nothing more to hope for.
@@ -69,6 +69,7 @@ class Peer {
   Incoming incoming;
 
  private:
+  void set_due(Millis time);
   template <class Step>
   void advance(Millis now, const Step& step);
   void start_over();

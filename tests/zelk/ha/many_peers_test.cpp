@@ -48,13 +48,14 @@ TEST_F(ManyClientsTest, ThoseWhoAreGoneMakeRoom) {
   EXPECT_LE(connect_from(2), 20);
 }
 
-TEST_F(ManyClientsTest, ThoseWhoAreGoneAreSoonForgotten) {
+TEST_F(ManyClientsTest, ThoseWhoAreGoneAreForgotten) {
   come(600, true);
   simulation_.run(6000);
   EXPECT_LE(datagrams_in(1000), 620u);
   simulation_.run(30000);
-  EXPECT_EQ(simulation_.counts().peers, 0u);
   EXPECT_LE(datagrams_in(1000), 20u);
+  simulation_.run(30000);
+  EXPECT_EQ(simulation_.counts().peers, 0u);
 }
 
 TEST_F(ManyClientsTest, RemindersGoOutByTurns) {
@@ -127,6 +128,26 @@ TEST_F(CostTest, QuietConnectionsCostNothing) {
     }
   });
   EXPECT_LT(lived, made);
+}
+
+TEST_F(CostTest, PacketsCostTheSameBesideManyPeers) {
+  const auto cost_of_packets = [&] {
+    const std::string sign_of_life = packet({.type = 3,
+                                             .last_sequence = 2,
+                                             .to = LoneCore::kInstance | alpha_.numbers * 0x11111111,
+                                             .from = uint64_t(0xbbbb) << 32 | last_host_});
+    return seconds_for([&] {
+      for (int i = 0; i < 20000; ++i) {
+        alpha_.hear(sign_of_life);
+        alpha_.take_sent();
+      }
+    });
+  };
+  come(1, 1);
+  accepted_.clear();
+  const double alone = cost_of_packets();
+  come(2000, 1);
+  EXPECT_LT(cost_of_packets(), 5 * alone);
 }
 
 /// A stranger connects in each millisecond, and never says that he has the answer.

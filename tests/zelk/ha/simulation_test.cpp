@@ -70,20 +70,22 @@ INSTANTIATE_TEST_SUITE_P(Plans, SimulationTest,
 
 // Who hears nothing for a while must not take the sender for another process.
 TEST(OutageTest, MessagesToPortsArriveAfterIt) {
-  Simulation simulation({.seed = 1, .limit = 45000});
-  simulation.say_to_port();
-  simulation.run(1000);
-  for (const unsigned subnet : {0, 1}) {
-    for (const unsigned from : {0, 1}) simulation.cut(subnet, from);
-  }
-  for (int message = 1; message < 90; ++message) {
+  for (const uint32_t limit : {9000, 45000}) {  // of the first one, the last messages wait still
+    Simulation simulation({.seed = 1, .limit = limit});
     simulation.say_to_port();
-    simulation.run(490);
+    simulation.run(1000);
+    for (const unsigned subnet : {0, 1}) {
+      for (const unsigned from : {0, 1}) simulation.cut(subnet, from);
+    }
+    for (int message = 1; message < 90; ++message) {
+      simulation.say_to_port();
+      simulation.run(490);
+    }
+    simulation.mend();
+    simulation.run(5000);
+    EXPECT_GE(simulation.received, limit / 500);
+    EXPECT_THAT(simulation.faults, testing::IsEmpty());
   }
-  simulation.mend();
-  simulation.run(5000);
-  EXPECT_EQ(simulation.received, 90u);
-  EXPECT_THAT(simulation.faults, testing::IsEmpty());
 }
 
 class PauseTest : public testing::TestWithParam<bool> {
