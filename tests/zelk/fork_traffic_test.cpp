@@ -282,6 +282,35 @@ TEST(Fork, WaitsForNobodyWhoWaitsForOthers) {
   }
 }
 
+/// Their waits may also end while the fork waits for somebody else.
+TEST(Fork, WaitsForNobodyWhoseWaitEndsMeanwhile) {
+  const Started library;
+  const Handle context = make_context(), waits = make_endpoint(context), works = make_endpoint(context);
+  auto quickest = Clock::duration::max();
+  for (int i = 0; i < 10; ++i) {
+    const ForkWatch fork;
+    std::atomic<int> ready = 0;
+    const auto hold_over_start_of_fork = [&](uint64_t endpoint, bool is_waiting) {
+      Work work(LibraryContext::silent());
+      const Use use = ObjectTable::find(endpoint);
+      const Locked hold(work, *use.get());
+      std::optional<LongWait> wait;
+      if (is_waiting) wait.emplace();
+      ++ready;
+      while (!fork.saw_fork()) std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(is_waiting ? 1 : 5));
+    };
+    const std::jthread waiter([&] { hold_over_start_of_fork(waits, true); });
+    const std::jthread worker([&] { hold_over_start_of_fork(works, false); });
+    while (ready < 2) std::this_thread::yield();
+    const auto start = Clock::now();
+    Child child([] { return 0; });
+    quickest = std::min(quickest, Clock::now() - start);
+    EXPECT_EQ(child.wait(), 0);
+  }
+  EXPECT_LT(quickest, std::chrono::milliseconds(30));
+}
+
 }  // namespace
 }  // namespace qvx::zelk
 
