@@ -184,6 +184,34 @@ TEST_P(ForkOnRoad, LeavesItToTheParentWhatComesInTheSameContext) {
   is_over = true;
 }
 
+/// Also when another thread of the child waits in the same context.
+TEST_P(ForkOnRoad, LeavesTheAnswersToTheParentWhenTheChildOnlySends) {
+  const Pair pair = connect();
+  set_number(pair.client, "timeout.syncRecv", 5000);
+  int has_sent[2], is_over[2];
+  ASSERT_EQ(::pipe(has_sent), 0);
+  ASSERT_EQ(::pipe(is_over), 0);
+  Child child([&] {
+    ::alarm(60);
+    const Bystander bystander(context_);
+    EXPECT_EQ(send(pair.client, "abc"), 0u);
+    EXPECT_EQ(::write(has_sent[1], "", 1), 1);
+    char over;
+    EXPECT_EQ(::read(is_over[0], &over, 1), 1);
+    return int(HasFailure());
+  });
+  char sent;
+  ASSERT_EQ(::read(has_sent[0], &sent, 1), 1);
+  EXPECT_EQ(receive(pair.server, 3), "abc");
+  for (int i = 0; i < 20 && !HasFailure(); ++i) {
+    EXPECT_EQ(send(pair.server, "def"), 0u);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // for the bystander
+    EXPECT_EQ(receive(pair.client, 3), "def");
+  }
+  EXPECT_EQ(::write(is_over[1], "", 1), 1);
+  EXPECT_EQ(child.wait(), 0);
+}
+
 /// Daemons close all descriptors on their way into the background. What they open then gets the old numbers.
 TEST_P(ForkOnRoad, LeavesADaemonItsOwnFiles) {
   Pair pair = connect();
