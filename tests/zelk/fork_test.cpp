@@ -169,8 +169,9 @@ TEST(Fork, LeavesTheParentItsConnections) {
 
 /// Two logical endpoints on one connection.
 struct TwoPairs {
-  explicit TwoPairs(uint64_t context)
-      : first(context, "tcp://127.0.0.1", ZELK_SHARED), client(make_endpoint(context, nullptr, ZELK_SHARED)) {
+  explicit TwoPairs(uint64_t context) : TwoPairs(context, Pair(context, "tcp://127.0.0.1", ZELK_SHARED)) {}
+  TwoPairs(uint64_t context, Pair one)
+      : first(std::move(one)), client(make_endpoint(context, nullptr, ZELK_SHARED)) {
     const Handle address = make_address(context, text_of(first.client, "shareName"));
     EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u);
     EXPECT_EQ(send(client, "x"), 0u);
@@ -217,6 +218,27 @@ TEST(Fork, LetsADaemonEndOneOfThoseThatShareAConnection) {
         EXPECT_EQ(receive(pairs->first.server, 3), "abc");
       });
   EXPECT_EQ(::write(has_gone[1], "", 1), 1);
+  EXPECT_TRUE(daemon.ends_well());
+}
+
+/// More messages than receives were started before the fork.
+TEST(Fork, LetsADaemonShareItsConnectionAnew) {
+  Handle context;
+  Pair* first = nullptr;
+  Background daemon(
+      [&] {
+        new Started;
+        context = make_context();
+        first = new Pair(context, "tcp://127.0.0.1", ZELK_SHARED);
+      },
+      [&] {
+        const TwoPairs pairs(context, std::move(*first));
+        set_number(pairs.client, "timeout.syncRecv", 20'000);
+        for (int i = 0; i < 50; ++i) {
+          ASSERT_EQ(send(pairs.server, "abc"), 0u);
+          ASSERT_EQ(receive(pairs.client, 3), "abc");
+        }
+      });
   EXPECT_TRUE(daemon.ends_well());
 }
 

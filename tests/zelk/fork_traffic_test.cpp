@@ -184,6 +184,34 @@ TEST_P(ForkOnRoad, LeavesItToTheParentWhatComesInTheSameContext) {
   is_over = true;
 }
 
+/// Also when another thread of the child waits in the same context.
+TEST_P(ForkOnRoad, LeavesTheAnswersToTheParentWhenTheChildOnlySends) {
+  const Pair pair = connect();
+  set_number(pair.client, "timeout.syncRecv", 5000);
+  int has_sent[2], is_over[2];
+  ASSERT_EQ(::pipe(has_sent), 0);
+  ASSERT_EQ(::pipe(is_over), 0);
+  Child child([&] {
+    ::alarm(60);
+    const Bystander bystander(context_);
+    EXPECT_EQ(send(pair.client, "abc"), 0u);
+    EXPECT_EQ(::write(has_sent[1], "", 1), 1);
+    char over;
+    EXPECT_EQ(::read(is_over[0], &over, 1), 1);
+    return int(HasFailure());
+  });
+  char sent;
+  ASSERT_EQ(::read(has_sent[0], &sent, 1), 1);
+  EXPECT_EQ(receive(pair.server, 3), "abc");
+  for (int i = 0; i < 20 && !HasFailure(); ++i) {
+    EXPECT_EQ(send(pair.server, "def"), 0u);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // for the bystander
+    EXPECT_EQ(receive(pair.client, 3), "def");
+  }
+  EXPECT_EQ(::write(is_over[1], "", 1), 1);
+  EXPECT_EQ(child.wait(), 0);
+}
+
 /// Daemons close all descriptors on their way into the background. What they open then gets the old numbers.
 TEST_P(ForkOnRoad, LeavesADaemonItsOwnFiles) {
   Pair pair = connect();
@@ -280,6 +308,35 @@ TEST(Fork, WaitsForNobodyWhoWaitsForOthers) {
     may_answer = true;
     may_answer.notify_all();
   }
+}
+
+/// Their waits may also end while the fork waits for somebody else.
+TEST(Fork, WaitsForNobodyWhoseWaitEndsMeanwhile) {
+  const Started library;
+  const Handle context = make_context(), waits = make_endpoint(context), works = make_endpoint(context);
+  auto quickest = Clock::duration::max();
+  for (int i = 0; i < 10; ++i) {
+    const ForkWatch fork;
+    std::atomic<int> ready = 0;
+    const auto hold_over_start_of_fork = [&](uint64_t endpoint, bool is_waiting) {
+      Work work(LibraryContext::silent());
+      const Use use = ObjectTable::find(endpoint);
+      const Locked hold(work, *use.get());
+      std::optional<LongWait> wait;
+      if (is_waiting) wait.emplace();
+      ++ready;
+      while (!fork.saw_fork()) std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(is_waiting ? 1 : 5));
+    };
+    const std::jthread waiter([&] { hold_over_start_of_fork(waits, true); });
+    const std::jthread worker([&] { hold_over_start_of_fork(works, false); });
+    while (ready < 2) std::this_thread::yield();
+    const auto start = Clock::now();
+    Child child([] { return 0; });
+    quickest = std::min(quickest, Clock::now() - start);
+    EXPECT_EQ(child.wait(), 0);
+  }
+  EXPECT_LT(quickest, std::chrono::milliseconds(30));
 }
 
 }  // namespace

@@ -88,8 +88,7 @@ void wait_for_objects() {
   wait_until_all_rest(100);
 }
 
-constinit ForkHandler locks_at_fork{wait_for_objects, ObjectLock::let_others_in,
-                                    ObjectLock::leave_others_to_parent};
+constinit ForkHandler locks_at_fork{wait_for_objects, ObjectLock::let_others_in, ObjectLock::let_others_in};
 const bool are_free_at_forks = add_fork_handler(locks_at_fork, ForkOrder::objects);
 
 }  // namespace

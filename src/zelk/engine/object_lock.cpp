@@ -1,7 +1,5 @@
 #include "zelk/engine/object_lock.h"
 
-#include <algorithm>
-#include <array>
 #include <thread>
 #include <utility>
 
@@ -17,22 +15,15 @@ constexpr auto kReportEvery = std::chrono::seconds(5);
 constexpr auto kReportPause = std::chrono::milliseconds(1);
 
 std::atomic<bool> reports{false};
-thread_local uint32_t locks_held = 0;
+constinit thread_local ObjectLock* held = nullptr;  ///< by this thread, the newest first
 
 constinit std::atomic<const void*> forking = nullptr;  ///< the thread that keeps the others out
 constinit std::atomic<bool> stops_all = false;
 
-/// Threads in a `LongWait`. Forks wait for one that finds no place.
-constinit std::array<std::atomic<const void*>, 256> waiting{};
-
-void wait_for_fork() {
-  if (const void* const other = forking; other && other != &locks_held) forking.wait(other);
-}
-
 }  // namespace
 
-const void* ObjectLock::me() { return &locks_held; }
-bool ObjectLock::holds_any() { return locks_held > 0; }
+const void* ObjectLock::me() { return &held; }
+bool ObjectLock::holds_any() { return held; }
 void ObjectLock::set_reports(bool on) { reports = on; }
 
 void ObjectLock::keep_others_out() {
@@ -49,44 +40,33 @@ void ObjectLock::let_others_in() {
   forking.notify_all();
 }
 
-void ObjectLock::leave_others_to_parent() {
-  for (auto& place : waiting) place = nullptr;
-  let_others_in();
+/// Says of all that this thread holds whether it stays as it is.
+void ObjectLock::rest(bool rests) {
+  for (ObjectLock* lock = held; lock; lock = lock->next_held_) lock->rests_ = rests;
 }
 
-bool ObjectLock::is_at_rest() const {
-  const void* const owner = owner_;
-  return !owner || std::ranges::any_of(waiting, [&](const auto& place) { return place == owner; });
-}
-
-LongWait::LongWait() {
-  for (auto& place : waiting) {
-    const void* free = nullptr;
-    if (!place.compare_exchange_strong(free, &locks_held)) continue;
-    place_ = &place;
-    return;
+void ObjectLock::wait_for_fork() {
+  for (const void* other = forking; other && other != me(); other = forking) {
+    rest(true);
+    forking.wait(other);
+    rest(false);  // before the look at `forking`: that thread does both the other way round
   }
 }
 
 LongWait::~LongWait() {
-  if (!place_) return;
-  *place_ = nullptr;  // before the look at `forking`: that thread does both the other way round
-  wait_for_fork();
+  ObjectLock::rest(false);
+  ObjectLock::wait_for_fork();
 }
 
 /// With the mutex held; false when that had to be given back.
 bool ObjectLock::enter() {
   owner_ = me();  // before the look at `forking`: that thread does both the other way round
   const void* const other = forking;
-  if (!other || other == me() || (locks_held > 0 && !stops_all)) [[likely]]
+  if (!other || other == me() || (held && !stops_all)) [[likely]]
     return true;
   owner_ = nullptr;
   mutex_.unlock();
-  if (locks_held == 0) {
-    wait_for_fork();
-  } else {
-    const LongWait wait;
-  }
+  wait_for_fork();
   return false;
 }
 
@@ -122,12 +102,14 @@ void ObjectLock::own(const Site& site) {
   function_.store(site.func, std::memory_order_relaxed);
   file_.store(site.file, std::memory_order_relaxed);
   line_.store(site.line, std::memory_order_relaxed);
-  ++locks_held;
+  next_held_ = std::exchange(held, this);
 }
 
 void ObjectLock::unlock() {
   if (--depth_ > 0) return;
-  --locks_held;
+  ObjectLock** place = &held;
+  while (*place != this) place = &(*place)->next_held_;
+  *place = next_held_;
   owner_.store(nullptr, std::memory_order_relaxed);
   mutex_.unlock();
 }

@@ -36,13 +36,12 @@ class ObjectLock {
   /// Has those wait, too, before they take another one.
   static void stop_others();
   static void let_others_in();
-  static void leave_others_to_parent();  ///< the same in the child
 
   /// Whether nobody holds it. Certain when the others are kept out.
   bool is_free() const { return !owner_; }
 
   /// Whether it is free, or its owner waits: then what it guards stays as it is until the fork is over.
-  bool is_at_rest() const;
+  bool is_at_rest() const { return !owner_ || rests_; }
 
   /// For a forked process: whether no thread of its parent had it or was about to take it.
   bool is_untouched() const {
@@ -54,7 +53,10 @@ class ObjectLock {
   static void set_reports(bool on);
 
  private:
+  friend class LongWait;
   static const void* me();
+  static void rest(bool rests);
+  static void wait_for_fork();
   bool enter();
   void own(const Site& site);
   void lock_with_reports(const Work& work, const Site& site);
@@ -63,6 +65,8 @@ class ObjectLock {
   std::mutex mutex_;
   std::atomic<const void*> owner_{nullptr};
   uint32_t depth_ = 0;
+  ObjectLock* next_held_ = nullptr;  ///< that its owner has, too
+  std::atomic<bool> rests_{false};   ///< its owner waits
   const Site made_at_;
   // Read by other threads for their reports.
   std::atomic<const char*> function_{nullptr}, file_{nullptr};
@@ -73,12 +77,9 @@ class ObjectLock {
 /// thread holds, and the thread doesn't go on before the fork is over.
 class LongWait {
  public:
-  LongWait();
+  LongWait() { ObjectLock::rest(true); }
   LongWait(const LongWait&) = delete;
   ~LongWait();
-
- private:
-  std::atomic<const void*>* place_ = nullptr;
 };
 
 }  // namespace qvx::zelk

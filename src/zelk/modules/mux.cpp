@@ -34,7 +34,10 @@ void zelkmodMuxBindHelper(Work& work, Module& module, const Address& address) {
       zelkmodMuxConn::find(address.matching(work, module).get<zelkmodMuxAddr>().connection);
   if (connection && &connection->shared->context() == &module.owner.context()) {
     const Locked hold(work, *connection->shared);
-    if (!connection->shared->is_dying()) return zelkmodMuxConnAttach(work, module, connection);
+    if (!connection->shared->is_dying()) {
+      connection->shared->watch(work);  // for a new endpoint nobody else does
+      return zelkmodMuxConnAttach(work, module, connection);
+    }
   }
   refuse(work, zelkretAddressMismatch, "cannot bind to no longer valid shared address addr %s",
          address.text().c_str());

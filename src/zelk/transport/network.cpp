@@ -210,6 +210,7 @@ void begin_in_process(Work& work, Module& module) {
   auto& end = module.get<NetworkEnd>();
   if (std::exchange(end.process, fork_depth()) == fork_depth()) return;
   end.asks_read = end.asks_write = false;
+  end.is_paused = !end.reads.is_empty();  // what comes is the parent's until somebody here waits for it
   const bool was_sending = std::exchange(end.has_unsent, false);
   bool has_ended = endpoint_of(module).is(Endpoint::kLostAtFork) ||
                    (was_sending && transport_of(module).capabilities & Transport::kNeedsConnection);
