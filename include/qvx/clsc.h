@@ -18,6 +18,11 @@
 // IPC keys and proofs of accounts need the state directory, /var/lib/qvxruvogen11 or what QVX_STATE_DIR
 // names, and the same one at both ends. Otherwise clients find no such key (9) and proofs fail (2); where its
 // folders can't be written, clsclisten answers 3.
+//
+// A forked process has copies of its parent's connections. What comes there is the parent's until the child
+// uses them: one with a call on it, all of a block with clscselect. One on which the parent was just sending
+// or receiving has ended in the child. A daemon that closes all its descriptors does so after it has forked
+// and before its first call here: the layer can't do without those that it has opened since.
 
 typedef struct clscctx clscctx;
 typedef struct clscugblm clscugblm;

@@ -1,6 +1,7 @@
 #include "msg/connection.h"
 
 #include <system_error>
+#include <utility>
 
 #include "msg/listener.h"
 #include "msg/network_trace.h"
@@ -177,10 +178,15 @@ void Connection::begin_anew() {
     fail(CLSC_NETWORK);
   }
   if (!writer && outgoing.empty() && !is_reading_ && !inbound.is_in_landing()) return;
-  writer = nullptr;
+  const Handle* const sender = std::exchange(writer, nullptr);
   is_reading_ = false;
   leave_to_parent(inbound);
   fail(CLSC_FAILED);
+  if (!sender) return;
+  for (clscsendrqh* const number : sender->requests) {  // one that was being sent is in no queue
+    const auto request = send_requests().find(number);
+    if (request->state != SendRequest::complete) complete({request}, CLSC_FAILED);
+  }
 }
 
 void Connection::take_over() {

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "msg/connection.h"
@@ -74,6 +75,41 @@ TEST(Fork, TakesNothingFromTheParentsConnections) {
   }
   EXPECT_EQ(send(connections[0], message(48)), 0u);
   EXPECT_EQ(client.wait(), 0);
+}
+
+/// Who sends asynchronously waits for the end of each request.
+TEST(Fork, EndsWhatAThreadWasSending) {
+  const LayerUser server(2), client(2);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  clsccon* sending = nullptr;
+  std::jthread connects([&] { sending = client.connect(address, CLSC_CON_ASYNC_SEND); });
+  clsccon* const reading = LayerUser::answer(listener);
+  connects.join();
+
+  std::jthread reader([&] {
+    for (std::string bytes; receive(reading, bytes, 1'000'000) == 0;) continue;
+  });
+  clscsendrqh* request = nullptr;
+  const auto is_complete = [&request] {
+    uint32_t state;
+    void* sent;
+    clscsendstatus(request, &state, &sent, nullptr);
+    return state == SendRequest::complete;
+  };
+  std::jthread sender([&](const std::stop_token& end) {
+    std::string bytes = message(1'000'000);
+    while (!end.stop_requested()) {
+      EXPECT_EQ(clscsendx(sending, bytes.data(), uint32_t(bytes.size()), &request, 0, 0), 0u);
+      while (!is_complete()) std::this_thread::yield();
+      EXPECT_EQ(clscsendrqhdest(std::exchange(request, nullptr), 0), 0u);
+    }
+    clscdisc(sending);
+  });
+  for (int i = 0; i < 100; ++i) {
+    Child child([&] { return int(request && !is_complete()); });
+    EXPECT_EQ(child.wait(), 0);
+  }
 }
 
 /// A socket of the daemon's own under a number that was the library's. What its peer has sent is the
