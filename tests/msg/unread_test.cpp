@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <string>
@@ -110,6 +111,17 @@ class FloodedServer : public testing::TestWithParam<const char*> {
     const Lock lock = connection->block->lock();
     return connection->unread.bytes();
   }
+  static bool rests(const Peer& peer) {
+    return handles().find(peer.connection)->connection->unread.is_too_much();
+  }
+
+  /// Sends it until the server has enough, however long a loaded machine takes. Returns how much went out.
+  static size_t flood(const Peer& peer, std::string_view bytes) {
+    size_t taken = 0;
+    do taken += peer.peer->offer(bytes.substr(taken));
+    while (taken < bytes.size() && !rests(peer));
+    return taken;
+  }
 
   LayerUser server_{2};
   std::string address_;
@@ -128,10 +140,10 @@ TEST_P(FloodedServer, StopsAStrangerAndServesOthers) {
     while (peers.size() < connections) peers.push_back(connect(70'001));
     for (const Peer& peer : peers) {
       size_t taken = messages.size();
-      for (; taken == messages.size() && offered < kMost; offered += taken)
-        taken = peer.peer->offer(messages);
+      for (; taken == messages.size() && offered < kMost; offered += taken) taken = flood(peer, messages);
     }
     for (const Peer& peer : peers) kept += unread(peer);
+    EXPECT_GT(kept, 200'000'000u);
     EXPECT_LT(kept, 212'000'000u + connections * 1'200'000);
 
     // He himself can go on elsewhere, and others may also have much that nobody reads yet.
@@ -155,7 +167,7 @@ TEST_P(FloodedServer, GetsFewHandlesThatItDoesNotAnswer) {
   for (uint16_t id = 2; id < 65'000; ++id) messages += frame(48, 7, 1, id);
   std::vector<Peer> peers;
   while (peers.size() < 4) peers.push_back(connect(70'001));
-  for (const Peer& peer : peers) peer.peer->offer(messages);
+  for (const Peer& peer : peers) flood(peer, messages);
   const auto count_handles = [&] {
     size_t count = 0;
     for (const Peer& peer : peers) {
@@ -165,13 +177,10 @@ TEST_P(FloodedServer, GetsFewHandlesThatItDoesNotAnswer) {
     }
     return count;
   };
-  size_t count = 0;
-  while (count != count_handles()) {
-    count = count_handles();
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  }
-  EXPECT_GT(count, 65'000u);
-  EXPECT_LT(count, 190'000u);
+  constexpr size_t kMost = 190'000;
+  while (!std::ranges::all_of(peers, rests) && count_handles() < kMost) std::this_thread::yield();
+  EXPECT_GT(count_handles(), 170'000u);
+  EXPECT_LT(count_handles(), kMost);
 }
 
 /// They read their answers when they have sent all their questions, and one thread of the server answers them
