@@ -13,6 +13,7 @@
 #include "qvx/clsc_select.h"
 #include "support/neighbour_host.h"
 #include "support/other_account.h"
+#include "support/room_for.h"
 
 // What peers leave unread. Nobody may fill a server's memory, and no honest program may notice that.
 
@@ -221,6 +222,39 @@ TEST_P(FloodedServer, LosesNothing) {
   std::string bytes;
   for (size_t i = 0; i < kTimes * messages.size() / large.size(); ++i)
     ASSERT_EQ(receive(peer.connection, bytes, 5000), 0u);
+}
+
+TEST_P(FloodedServer, ForgetsWhatEndedConnectionsLeft) {
+  constexpr uid_t kUser = 70'001;
+  std::string messages;
+  while (messages.size() < 3'000'000) messages += frame(5000, 7, 0);
+  const size_t usual = room_for(kUser);
+  const auto has_usual = [&] {  // the thread that reads may still be at one of them
+    const Deadline deadline = Deadline::after(std::chrono::seconds(20));
+    while (room_for(kUser) != usual && !deadline.passed()) std::this_thread::yield();
+    return room_for(kUser) == usual;
+  };
+  for (const char* const first : {"client", "server", "child"}) {
+    std::vector<Peer> peers;
+    while (peers.size() < 5) peers.push_back(connect(kUser));
+    for (const Peer& peer : peers) {
+      peer.peer->write(messages);
+      while (unread(peer) < messages.size()) std::this_thread::yield();
+    }
+    EXPECT_LT(room_for(kUser), usual);
+    const auto end_all = [&] {
+      for (const Peer& peer : peers) EXPECT_EQ(clscdisc(peer.connection), 0u);
+      return has_usual();
+    };
+    if (first == std::string("child")) {
+      EXPECT_EQ(Child([&] { return int(!end_all()); }).wait(), 0);
+      EXPECT_LT(room_for(kUser), usual) << "the parent still has them";
+    }
+    if (first == std::string("client")) {
+      for (Peer& peer : peers) peer.peer.reset();
+    }
+    EXPECT_TRUE(end_all()) << first;
+  }
 }
 
 }  // namespace
