@@ -7,10 +7,11 @@
 // hands them out. Port 0 lets the system choose one; clscgetaddr tells it.
 //
 // Peers can't fill the server's memory. Those of root and of the server's own account have no limit. Another
-// account, or another host, may leave messages of 200 MiB untaken, over all its connections together, and
-// less when others do the same. Beyond that a connection on which more than 1 MiB waits is read no further,
-// on none of its handles, until some is taken; while a thread waits for its peer, in clscreceive or clscsend,
-// twice as much may wait. Until clscanswer has handed out a connection, 1 MiB is the limit for everybody.
+// account, or another host, may leave messages of 1 MiB untaken on each connection, and 200 MiB beside that
+// on all of them together, or less when others do the same. Then a connection on which more than 1 MiB waits
+// is read no further, on none of its handles, until some is taken; while a thread waits for its peer, in
+// clscreceive or clscsend, half as much again may wait. Until clscanswer has handed out a connection, 1 MiB
+// is the limit for everybody.
 
 QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
                             uint32_t flags);

@@ -1,5 +1,6 @@
 #include "platform/unread.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <new>
@@ -64,11 +65,15 @@ void Unread::remove(size_t bytes) noexcept {
   report();
 }
 
+/// What each connection may have doesn't count: many clients of one account would else leave no room for one
+/// that is waited for.
+size_t Unread::steps() const { return std::max(bytes(), kLittle) / kStep - kLittle / kStep; }
+
 void Unread::report() noexcept {
-  if (!sender_ || bytes() / kStep == steps_.load(std::memory_order_relaxed)) return;
+  if (!sender_ || steps() == steps_.load(std::memory_order_relaxed)) return;
   Senders& senders = Senders::all();
   const std::lock_guard lock(senders.mutex);
-  const size_t steps = bytes() / kStep, change = steps - steps_;  // may be less than nothing
+  const size_t steps = this->steps(), change = steps - steps_;  // may be less than nothing
   sender_->second.steps += change;
   senders.steps += change;
   steps_ = steps;
@@ -78,7 +83,7 @@ bool Unread::is_too_much(bool is_awaited) const noexcept {
   if (!sender_ || bytes() <= kLittle) return false;
   Senders& senders = Senders::all();
   const std::lock_guard lock(senders.mutex);
-  return senders.steps + (is_awaited ? 0 : sender_->second.steps) > kShared;
+  return senders.steps + sender_->second.steps / (is_awaited ? 3 : 1) > kShared;
 }
 
 std::string Unread::take_news() noexcept try {

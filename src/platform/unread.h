@@ -11,8 +11,8 @@
 namespace qvx {
 
 /// The bytes that a connection has brought and nobody has taken yet. Strangers could fill the memory with
-/// them, so it's shared out: none leaves unread more than half of what all others leave of 400 MiB, over all
-/// his connections together. Any thread may use one.
+/// them, so it's shared out: beside a little on each connection, none leaves unread more than half of what
+/// all others leave of 400 MiB. Any thread may use one.
 class Unread {
  public:
   /// A connection on which no more than that waits is always read.
@@ -33,7 +33,7 @@ class Unread {
   size_t bytes() const { return bytes_.load(std::memory_order_relaxed); }
 
   /// Whether the connection has to rest, since its sender has too much. `is_awaited`: a thread waits for him.
-  /// Then he gets all that is left, or both might wait for each other.
+  /// Then he gets half of the rest, too, or both might wait for each other.
   bool is_too_much(bool is_awaited = false) const noexcept;
 
   /// For the log: who has too much. Empty when it was told of him before.
@@ -44,6 +44,7 @@ class Unread {
   struct Senders;
   static const bool is_held_over_forks;
 
+  size_t steps() const;
   void report() noexcept;
 
   std::atomic<size_t> bytes_{0};

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <string>
@@ -12,6 +13,7 @@
 #include "qvx/clsc_select.h"
 #include "support/neighbour_host.h"
 #include "support/other_account.h"
+#include "support/room_for.h"
 
 // What peers leave unread. Nobody may fill a server's memory, and no honest program may notice that.
 
@@ -110,6 +112,17 @@ class FloodedServer : public testing::TestWithParam<const char*> {
     const Lock lock = connection->block->lock();
     return connection->unread.bytes();
   }
+  static bool rests(const Peer& peer) {
+    return handles().find(peer.connection)->connection->unread.is_too_much();
+  }
+
+  /// Sends it until the server has enough, however long a loaded machine takes. Returns how much went out.
+  static size_t flood(const Peer& peer, std::string_view bytes) {
+    size_t taken = 0;
+    do taken += peer.peer->offer(bytes.substr(taken));
+    while (taken < bytes.size() && !rests(peer));
+    return taken;
+  }
 
   LayerUser server_{2};
   std::string address_;
@@ -128,10 +141,10 @@ TEST_P(FloodedServer, StopsAStrangerAndServesOthers) {
     while (peers.size() < connections) peers.push_back(connect(70'001));
     for (const Peer& peer : peers) {
       size_t taken = messages.size();
-      for (; taken == messages.size() && offered < kMost; offered += taken)
-        taken = peer.peer->offer(messages);
+      for (; taken == messages.size() && offered < kMost; offered += taken) taken = flood(peer, messages);
     }
     for (const Peer& peer : peers) kept += unread(peer);
+    EXPECT_GT(kept, 200'000'000u);
     EXPECT_LT(kept, 212'000'000u + connections * 1'200'000);
 
     // He himself can go on elsewhere, and others may also have much that nobody reads yet.
@@ -155,7 +168,7 @@ TEST_P(FloodedServer, GetsFewHandlesThatItDoesNotAnswer) {
   for (uint16_t id = 2; id < 65'000; ++id) messages += frame(48, 7, 1, id);
   std::vector<Peer> peers;
   while (peers.size() < 4) peers.push_back(connect(70'001));
-  for (const Peer& peer : peers) peer.peer->offer(messages);
+  for (const Peer& peer : peers) flood(peer, messages);
   const auto count_handles = [&] {
     size_t count = 0;
     for (const Peer& peer : peers) {
@@ -165,13 +178,10 @@ TEST_P(FloodedServer, GetsFewHandlesThatItDoesNotAnswer) {
     }
     return count;
   };
-  size_t count = 0;
-  while (count != count_handles()) {
-    count = count_handles();
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  }
-  EXPECT_GT(count, 65'000u);
-  EXPECT_LT(count, 190'000u);
+  constexpr size_t kMost = 190'000;
+  while (!std::ranges::all_of(peers, rests) && count_handles() < kMost) std::this_thread::yield();
+  EXPECT_GT(count_handles(), 170'000u);
+  EXPECT_LT(count_handles(), kMost);
 }
 
 /// They read their answers when they have sent all their questions, and one thread of the server answers them
@@ -212,6 +222,39 @@ TEST_P(FloodedServer, LosesNothing) {
   std::string bytes;
   for (size_t i = 0; i < kTimes * messages.size() / large.size(); ++i)
     ASSERT_EQ(receive(peer.connection, bytes, 5000), 0u);
+}
+
+TEST_P(FloodedServer, ForgetsWhatEndedConnectionsLeft) {
+  constexpr uid_t kUser = 70'001;
+  std::string messages;
+  while (messages.size() < 3'000'000) messages += frame(5000, 7, 0);
+  const size_t usual = room_for(kUser);
+  const auto has_usual = [&] {  // the thread that reads may still be at one of them
+    const Deadline deadline = Deadline::after(std::chrono::seconds(20));
+    while (room_for(kUser) != usual && !deadline.passed()) std::this_thread::yield();
+    return room_for(kUser) == usual;
+  };
+  for (const char* const first : {"client", "server", "child"}) {
+    std::vector<Peer> peers;
+    while (peers.size() < 5) peers.push_back(connect(kUser));
+    for (const Peer& peer : peers) {
+      peer.peer->write(messages);
+      while (unread(peer) < messages.size()) std::this_thread::yield();
+    }
+    EXPECT_LT(room_for(kUser), usual);
+    const auto end_all = [&] {
+      for (const Peer& peer : peers) EXPECT_EQ(clscdisc(peer.connection), 0u);
+      return has_usual();
+    };
+    if (first == std::string("child")) {
+      EXPECT_EQ(Child([&] { return int(!end_all()); }).wait(), 0);
+      EXPECT_LT(room_for(kUser), usual) << "the parent still has them";
+    }
+    if (first == std::string("client")) {
+      for (Peer& peer : peers) peer.peer.reset();
+    }
+    EXPECT_TRUE(end_all()) << first;
+  }
 }
 
 }  // namespace

@@ -24,6 +24,7 @@ class Connections {
     return count;
   }
   void end_first() { all_.pop_front(); }
+  void end_last() { all_.pop_back(); }
   Unread& first() { return all_.front(); }
 
  private:
@@ -32,13 +33,13 @@ class Connections {
 
 TEST(Unread, IsSharedOutAmongStrangers) {
   Connections connections;
-  EXPECT_EQ(connections.fill(kFirst), 201u);
+  EXPECT_EQ(connections.fill(kFirst), 202u) << "one on each connection, and half of all";
   EXPECT_EQ(connections.fill(kFirst), 2u) << "where little waits, more may come";
-  EXPECT_EQ(connections.fill(kSecond), 99u) << "half of what is left";
+  EXPECT_EQ(connections.fill(kSecond), 101u) << "half of what is left";
   EXPECT_EQ(connections.fill(0), 1000u) << "root has no limit";
   EXPECT_EQ(connections.fill(::geteuid()), 1000u);
   connections.end_first();
-  EXPECT_EQ(connections.fill(kThird), 150u);
+  EXPECT_EQ(connections.fill(kThird), 151u);
 }
 
 TEST(Unread, GoesOnWhenSomeIsTaken) {
@@ -46,11 +47,21 @@ TEST(Unread, GoesOnWhenSomeIsTaken) {
   connections.fill(kFirst);
   EXPECT_TRUE(connections.first().is_too_much());
   EXPECT_FALSE(connections.first().is_too_much(true)) << "somebody waits for him";
-  connections.first().add(200 * kMiB);
+  connections.first().add(100 * kMiB);
   EXPECT_TRUE(connections.first().is_too_much(true));
-  connections.first().remove(200 * kMiB);
+  EXPECT_GT(connections.fill(kSecond), 45u) << "others have room all the same";
+  connections.end_last();
+  connections.first().remove(100 * kMiB);
   connections.first().remove(kMiB);
   EXPECT_FALSE(connections.first().is_too_much());
+}
+
+/// Each waits for an answer before it sends the rest.
+TEST(Unread, LeavesRoomForOneOfManyConnections) {
+  Connections connections;
+  for (int i = 0; i < 1000; ++i) connections.fill(kFirst, 1);
+  connections.first().add(10 * kMiB);
+  EXPECT_FALSE(connections.first().is_too_much(true));
 }
 
 TEST(Unread, IsToldOnceOfEachSender) {
@@ -74,8 +85,8 @@ TEST(Unread, CountsForAForkedProcessAlone) {
     connections.end_first();
     return int(connections.fill(kSecond));
   };
-  EXPECT_EQ(Child(give_up).wait(), 201);
-  EXPECT_EQ(connections.fill(kSecond), 100u);
+  EXPECT_EQ(Child(give_up).wait(), 202);
+  EXPECT_EQ(connections.fill(kSecond), 101u);
 }
 
 }  // namespace

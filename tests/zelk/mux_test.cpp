@@ -1,5 +1,6 @@
 #include "zelk/modules/mux.h"
 
+#include <malloc.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -13,6 +14,7 @@
 #include "platform/stream.h"
 #include "platform/wire.h"
 #include "support/other_account.h"
+#include "support/room_for.h"
 #include "zelk/plain_peer.h"
 
 // Many logical endpoints on one connection, with a bystander in each of the two contexts.
@@ -202,6 +204,19 @@ class SharedWithStranger : public Shared {
   }
   void write(std::string_view bytes) { zelk::write(peer_, bytes); }
 
+  /// Writes `first`, and then `next` again and again, until the server takes no more. Returns how much it
+  /// took.
+  size_t flood(const std::string& first, const std::string& next, size_t most) {
+    size_t sent = 0;
+    for (pollfd writable{peer_.fd(), POLLOUT, 0}; sent < most && ::poll(&writable, 1, 1000) == 1;) {
+      const bool is_first = sent < first.size();
+      const std::string& bytes = is_first ? first : next;
+      const size_t from = is_first ? sent : (sent - first.size()) % next.size();
+      sent += peer_.send(bytes.data() + from, bytes.size() - from).bytes;
+    }
+    return sent;
+  }
+
   /// The next message: flags and id.
   std::pair<uint32_t, uint16_t> read() {
     char bytes[52];
@@ -372,13 +387,7 @@ TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {
   std::string opening = message("one", 1, 1);
   for (uint16_t id = 2; id <= kLastId; ++id) opening += message("x", id, 1);
   const std::string large = message(std::string(kLarge, 'x'), 1, 2);
-  size_t sent = 0;
-  for (pollfd writable{peer_.fd(), POLLOUT, 0}; sent < kMost && ::poll(&writable, 1, 1000) == 1;) {
-    const bool is_opening = sent < opening.size();
-    const std::string& bytes = is_opening ? opening : large;
-    const size_t from = is_opening ? sent : (sent - opening.size()) % large.size();
-    sent += peer_.send(bytes.data() + from, bytes.size() - from).bytes;
-  }
+  const size_t sent = flood(opening, large, kMost);
   EXPECT_GT(sent, 90'000'000u);
   EXPECT_LT(sent, 160'000'000u) << "endpoints count, too";
 
@@ -387,6 +396,38 @@ TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {
   for (uint16_t id = 2; id <= kLastId; ++id) EXPECT_EQ(receive(accept(server_), 1), "x");
   const size_t whole = (sent - opening.size()) / large.size() * kLarge;
   EXPECT_EQ(receive(server_, 3 + whole).size(), 3 + whole);
+}
+
+/// A message of one byte takes much more than that.
+TEST_F(SharedWithStranger, FillsNoMemoryWithSmallMessages) {
+  if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
+  std::string many;
+  while (many.size() < 100'000) many += message("x", 1, 2);
+  const size_t before = ::mallinfo2().uordblks;
+  flood(message("one", 1, 1), many, 50'000'000);
+  EXPECT_LT(::mallinfo2().uordblks - before, 216'000'000u);
+}
+
+TEST_F(SharedWithStranger, IsForgottenWithWhatItLeft) {
+  if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
+  const Stranger account(65534);
+  const size_t usual = room_for(account);
+  const std::string large(1'000'000, 'x');
+  for (const bool leaves_first : {true, false}) {
+    write(message("one", 1, 1) + message("two", 2, 1));
+    for (uint32_t i = 2; i < 8; ++i) write(message(large, uint16_t(1 + i % 2), i));
+    server_ = accept(listener_);
+    Handle other = accept(server_);
+    EXPECT_EQ(receive(other, 3), "two");
+    while (room_for(account) == usual) std::this_thread::yield();
+    if (leaves_first) peer_ = Socket();
+    server_.reset();
+    other.reset();
+    const Deadline deadline = Deadline::after(std::chrono::seconds(20));
+    while (room_for(account) != usual && !deadline.passed()) std::this_thread::yield();
+    EXPECT_EQ(room_for(account), usual) << leaves_first;
+    connect_peer();
+  }
 }
 
 TEST_F(SharedWithStranger, MayBeSpokenToBeforeItKnowsThatItIsConnected) {

@@ -17,7 +17,7 @@ namespace qvx::zelk {
 /// There the limit is so high that only a reader who has given up reaches it, and the connection ends.
 class Backlog : public std::enable_shared_from_this<Backlog> {
  public:
-  static constexpr size_t kMessageCost = 600;  ///< what a message takes beside its bytes
+  static constexpr size_t kMessageCost = 760;  ///< what a message takes beside its bytes
 
   /// The limit for what is handed up unasked: more than one message has. Tests lower it.
   static inline std::atomic<size_t> most_unasked = 1 << 30;

@@ -24,7 +24,7 @@ constexpr uint32_t kDisconnects = 1;  ///< flag of messages
 
 constexpr size_t kMostAnswers = 1000;  ///< to those who are turned away, as long as the peer reads none
 
-constexpr size_t kEndpointCost = 4000;  ///< what a new endpoint takes while nobody has it
+constexpr size_t kEndpointCost = 4170;  ///< what a new endpoint takes while nobody has it
 
 struct Living {
   std::mutex mutex;
