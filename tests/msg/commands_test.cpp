@@ -531,6 +531,21 @@ TEST(ComplaintsOfAServer, GoOnInAForkedProcess) {
 }
 #endif
 
+TEST(Complaints, AreToldByTheProcessThatCountedThem) {
+  int lines = 0;
+  Complaints complaints([&](const std::string&) { ++lines; });
+  for (int i = 0; i < 3; ++i) complaints.add({}, "again");
+  Child child([&] {
+    complaints.add({}, "the child's");
+    complaints.write_rest();
+    complaints.write_rest();
+    return lines;
+  });
+  EXPECT_EQ(child.wait(), 2) << "the parent's first one, and the child's";
+  complaints.write_rest();
+  EXPECT_EQ(lines, 2);
+}
+
 /// One user may have thousands, and the log is shared.
 TEST(Complaints, OfManyAccountsShareTheirLines) {
   size_t lines = 0;
