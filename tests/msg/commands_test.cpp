@@ -532,18 +532,17 @@ TEST(ComplaintsOfAServer, GoOnInAForkedProcess) {
 #endif
 
 TEST(Complaints, AreToldByTheProcessThatCountedThem) {
-  int lines = 0;
-  Complaints complaints([&](const std::string&) { ++lines; });
+  std::string last;
+  Complaints complaints([&](const std::string& line) { last = line; });
   for (int i = 0; i < 3; ++i) complaints.add({}, "again");
   Child child([&] {
     complaints.add({}, "the child's");
     complaints.write_rest();
-    complaints.write_rest();
-    return lines;
+    return last == "the child's [unknown][1]" ? 0 : 1;
   });
-  EXPECT_EQ(child.wait(), 2) << "the parent's first one, and the child's";
+  EXPECT_EQ(child.wait(), 0);
   complaints.write_rest();
-  EXPECT_EQ(lines, 2);
+  EXPECT_EQ(last, "again [unknown][2]");
 }
 
 /// One user may have thousands, and the log is shared.
