@@ -98,12 +98,18 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   if (!folder) return errno;
   const char* const name = name_of(path_);
-  const mode_t shut_out = shut_out_of_last();
+  // Another program that shares the log, or an operator, may have made the last file private, or for one
+  // group only. Then that group gets its rights when the new file belongs to it.
+  struct stat last {};
+  const bool follows_one = file_ && ::fstat(file_.get(), &last) == 0;
+  const mode_t shut_out = follows_one ? without_rights(last.st_mode) : 0;
+  const mode_t mode = (mode_ ? mode_ : kUsualMode) & ~shut_out;
+  const bool is_for_its_group = shut_out == S_IRWXO;
   UniqueFd file;
   bool made = false;
   for (int tries = 0; !file && tries < 100; ++tries) {  // another process may rotate the file in between
     file = open_regular_file(folder.get(), name, O_RDWR | O_APPEND | O_CREAT | O_EXCL,
-                             (mode_ ? mode_ : kUsualMode) & ~shut_out);
+                             is_for_its_group ? mode & ~S_IRWXG : mode);
     made = bool(file);
     if (made || errno != EEXIST || !reuse) break;
     file = open_existing(folder.get(), name);
@@ -116,7 +122,8 @@ int DiskFile::open_path(bool reuse, Phase phase, Troubles& troubles) {
   end_is_whole_ = made;
   const auto set_rights = [&] {
     if (!made) return keep_private();
-    return mode_ == 0 ? 0 : change_mode(07777, mode_ & ~shut_out);
+    if (is_for_its_group && ::fchown(file_.get(), uid_t(-1), last.st_gid) != 0) return 0;
+    return mode_ == 0 && !is_for_its_group ? 0 : change_mode(07777, mode);
   };
   if (const int error = set_rights()) {
     troubles.push_back(
@@ -261,13 +268,6 @@ int DiskFile::set_mode(uint32_t mode) {
 int DiskFile::keep_private() {
   if (mode_ == 0 || place_.kind != FileKind::log) return 0;
   return change_mode(without_rights(mode_), 0);
-}
-
-/// Whom a new file has to keep out, too: another program that shares the log, or an operator, may have made
-/// the last one private.
-mode_t DiskFile::shut_out_of_last() const {
-  struct stat last {};
-  return file_ && ::fstat(file_.get(), &last) == 0 ? without_rights(last.st_mode) : 0;
 }
 
 /// Sets those of the file's rights that `which` names. Returns 0 or the reason why not.

@@ -34,7 +34,6 @@ class DiskFile : public LogStore {
   bool is_live();
   size_t append(std::string_view text);
   int keep_private();
-  mode_t shut_out_of_last() const;
   int change_mode(mode_t which, mode_t mode);
   bool others_rotate();
   Rotation take_back(int folder, Troubles& troubles);

@@ -109,7 +109,7 @@ class LastGaspMonitor {
   void watch();
   void scan(const char* host);
   std::optional<Socket> listen();
-  void take_datagrams(const Socket& socket);
+  void take_datagrams(Socket& socket);
   void begin_minute();
 
   const ExceptionLayer layer_;
@@ -119,6 +119,7 @@ class LastGaspMonitor {
   std::atomic<bool> is_stopping_ = false;
   LastGaspReporter reporter_;
   ReportLimit limit_;
+  bool is_this_host_shut_out_ = false;
   std::thread thread_;  // the last one: it uses all of them
 };
 
@@ -139,11 +140,13 @@ void LastGaspMonitor::watch() {
   if (!has_name) clsd_alertprintft(8000);
   scan(has_name ? host.data() : nullptr);
 
-  const std::optional<Socket> socket = listen();
+  std::optional<Socket> socket = listen();
   while (!is_stopping_) {
     std::array<Poller::Event, 1> event;
     if (poller_.wait(event, Deadline::after(kLongestWait)) > 0) take_datagrams(*socket);
-    if (limit_.minute_is_over()) begin_minute();
+    if (!limit_.minute_is_over()) continue;
+    begin_minute();
+    if (std::exchange(is_this_host_shut_out_, false)) ReportLimit::hear_this_host(*socket);
   }
   begin_minute();
   trace_.write(0, "Last Gasp Monitor thread requested to terminate");
@@ -198,13 +201,16 @@ std::optional<Socket> LastGaspMonitor::listen() try {
   return std::nullopt;
 }
 
-void LastGaspMonitor::take_datagrams(const Socket& socket) {
+void LastGaspMonitor::take_datagrams(Socket& socket) {
   std::array<char, kLongestRecord> buffer;
   while (!is_stopping_ && !limit_.minute_is_over()) {
     const auto datagram = receive_datagram(socket, buffer, Deadline::after(std::chrono::milliseconds(0)));
     if (!datagram) return;
     const in_addr sender = datagram->sender.sin_addr;
-    if (!limit_.allows(sender)) continue;
+    const bool is_allowed = limit_.allows(sender);
+    if (limit_.is_flooded() && !std::exchange(is_this_host_shut_out_, true))
+      limit_.shut_out_this_host(socket);
+    if (!is_allowed) continue;
     const auto [outcome, stage] = reporter_.take(datagram->bytes, cluster_.filter());
     const bool is_malformed = outcome == LastGaspReporter::Outcome::malformed;
     if (is_malformed) clsd_alertprintft(8010, int(datagram->bytes.size()), stage);

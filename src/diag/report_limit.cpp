@@ -1,6 +1,12 @@
 #include "diag/report_limit.h"
 
+#include <linux/filter.h>
+#include <netinet/ip.h>
+#include <sys/socket.h>
+
+#include <cstddef>
 #include <system_error>
+#include <vector>
 
 #include "platform/interfaces.h"
 
@@ -21,6 +27,7 @@ uint32_t ReportLimit::host_of(in_addr sender) const {
 }
 
 bool ReportLimit::allows(in_addr sender) {
+  of_this_host_ += host_of(sender) == INADDR_LOOPBACK;
   const auto known = reports_.find(host_of(sender));
   const uint32_t own = known == reports_.end() ? 0 : known->second, others = all_reports_ - own;
   const bool is_allowed = own == 0 ? reports_.size() < kMostHosts : others + 2 * (own + 1) <= kOfAll;
@@ -31,6 +38,26 @@ bool ReportLimit::allows(in_addr sender) {
 void ReportLimit::add_report(in_addr sender) {
   ++reports_[host_of(sender)];
   ++all_reports_;
+}
+
+void ReportLimit::shut_out_this_host(Socket& socket) const {
+  constexpr uint32_t kSender = uint32_t(SKF_NET_OFF) + offsetof(iphdr, saddr);
+  std::vector<sock_filter> program{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, kSender)};
+  const auto drop = [&program](uint32_t address) {
+    program.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, address, 0, 1));
+    program.push_back(BPF_STMT(BPF_RET | BPF_K, 0));
+  };
+  for (const uint32_t address : own_addresses_) drop(address);
+  program.push_back(BPF_STMT(BPF_ALU | BPF_AND | BPF_K, IN_CLASSA_NET));
+  drop(IN_LOOPBACKNET << IN_CLASSA_NSHIFT);
+  program.push_back(BPF_STMT(BPF_RET | BPF_K, UINT32_MAX));
+  const sock_fprog filter{uint16_t(program.size()), program.data()};
+  ::setsockopt(socket.fd(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
+}
+
+void ReportLimit::hear_this_host(Socket& socket) {
+  const int unused = 0;
+  ::setsockopt(socket.fd(), SOL_SOCKET, SO_DETACH_FILTER, &unused, sizeof unused);
 }
 
 uint32_t ReportLimit::begin_minute() {

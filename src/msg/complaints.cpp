@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "diag/tracer.h"
@@ -30,15 +31,21 @@ bool Complaints::add(Who who, const std::string& text, Kind kind) {
   return is_first;
 }
 
-bool Complaints::leave_room(Who who, const std::string& text, Kind kind, uint32_t most) {
-  return may_write(who, text, kind, most);
+/// With the lock held. What a parent has counted it writes itself; who had his lines there has had them here.
+Complaints::Kinds& Complaints::own_kinds() {
+  if (std::exchange(counted_in_, fork_depth()) == fork_depth()) return kinds_;
+  for (auto& [kind, accounts] : kinds_) {
+    for (auto& [who, account] : accounts) account.count = 0;
+  }
+  return kinds_;
 }
 
 bool Complaints::may_write(Who& who, const std::string& text, Kind kind, uint32_t most) {
   const std::lock_guard guard(mutex);
-  Accounts& accounts = kinds_[kind];
+  Accounts& accounts = own_kinds()[kind];
   if (accounts.size() >= kMostAccounts && !accounts.contains(who)) who = {};
   Account& account = accounts.try_emplace(who, Account{Deadline::after(interval_)}).first->second;
+  due_ = std::min(due(), account.next_line);
   if (account.written < most) {
     ++account.written;
     return true;
@@ -48,43 +55,29 @@ bool Complaints::may_write(Who& who, const std::string& text, Kind kind, uint32_
   return false;
 }
 
-void Complaints::write_due() { write_counted(false); }
-
-void Complaints::write_rest() { write_counted(true); }
-
 void Complaints::write_counted(bool are_all_due) {
   std::vector<std::pair<Who, Account>> due;
   {
     const std::lock_guard guard(mutex);
-    for (auto& [kind, accounts] : kinds_) {
+    Deadline next_due = Deadline::never();
+    for (auto& [kind, accounts] : own_kinds()) {
       for (auto next = accounts.begin(); next != accounts.end();) {
         const auto account = next++;
-        if (!are_all_due && !account->second.next_line.passed()) continue;
-        if (account->second.count > 0) {
+        if (are_all_due || account->second.next_line.passed()) {
+          if (account->second.count == 0) {
+            accounts.erase(account);
+            continue;
+          }
           due.emplace_back(*account);
           account->second = {Deadline::after(interval_), 1};
-        } else {
-          accounts.erase(account);
         }
+        next_due = std::min(next_due, account->second.next_line);
       }
     }
     std::erase_if(kinds_, [](const auto& kind) { return kind.second.empty(); });
+    due_ = next_due;
   }
   for (const auto& [who, account] : due) write(who, account.text, account.count);
-}
-
-Deadline Complaints::due() const {
-  const std::lock_guard guard(mutex);
-  Deadline first = Deadline::never();
-  for (const auto& [kind, accounts] : kinds_) {
-    for (const auto& [who, account] : accounts) first = std::min(first, account.next_line);
-  }
-  return first;
-}
-
-bool Complaints::are_counted() const {
-  const std::lock_guard guard(mutex);
-  return !kinds_.empty();
 }
 
 void Complaints::write(const Who& who, const std::string& text, uint32_t count) const {

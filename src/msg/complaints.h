@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <optional>
@@ -9,6 +10,7 @@
 #include <tuple>
 
 #include "platform/clock.h"
+#include "platform/fork.h"
 #include "platform/stranger.h"
 #include "qvx/clsd.h"
 
@@ -46,18 +48,22 @@ class Complaints {
 
   /// For who writes his lines himself: whether he may write this one. After the first `most` in an interval
   /// they are counted.
-  bool leave_room(Who who, const std::string& text, Kind kind, uint32_t most);
+  bool leave_room(Who who, const std::string& text, Kind kind, uint32_t most) {
+    return may_write(who, text, kind, most);
+  }
 
-  /// Writes what was only counted, when its interval is over.
-  void write_due();
+  /// Writes what was only counted, when its interval is over. Takes no lock before that.
+  void write_due() {
+    if (due().passed()) write_counted(false);
+  }
 
   /// The same for all, before the log ends.
-  void write_rest();
+  void write_rest() { write_counted(true); }
 
   /// When `write_due` is worth a call; never as long as nobody has complained.
-  Deadline due() const;
+  Deadline due() const { return due_; }
 
-  bool are_counted() const;
+  bool are_counted() const { return !due().is_never(); }
 
  private:
   struct Account {
@@ -67,13 +73,17 @@ class Complaints {
     uint32_t count = 0;
   };
   using Accounts = std::map<Who, Account>;
+  using Kinds = std::map<Kind, Accounts>;
+  Kinds& own_kinds();
   bool may_write(Who& who, const std::string& text, Kind kind, uint32_t most);
   void write_counted(bool are_all_due);
   void write(const Who& who, const std::string& text, uint32_t count) const;
 
   const Writer write_;
   const std::chrono::milliseconds interval_;
-  std::map<Kind, Accounts> kinds_;
+  Kinds kinds_;
+  std::atomic<Deadline> due_ = Deadline::never();
+  uint32_t counted_in_ = fork_depth();  ///< the process
 };
 
 }  // namespace qvx

@@ -247,6 +247,59 @@ TEST_F(LastGaspMonitorTest, HearsOthersBesideAHostThatSendsWithoutEnd) {
   EXPECT_NE(lines.find("\n30 more datagrams were left out"), lines.npos) << lines;
 }
 
+/// A dying node sends its record once, and any user of this host can fill the monitor's socket.
+TEST_F(LastGaspMonitorTest, HearsNodesThatDieDuringAFlood) {
+  constexpr int kNodes = 200;
+  ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+  const auto socket_to = [](const char* host, const std::string& from) {
+    Socket socket = Socket::open(SOCK_DGRAM);
+    socket.bind(sockaddr_in{AF_INET, 0, {::inet_addr(from.c_str())}, {}});
+    const sockaddr_in to{AF_INET, htons(uint16_t(clslgGetPort())), {::inet_addr(host)}, {}};
+    ::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);
+    return socket;
+  };
+  std::atomic<bool> is_over = false;
+  const std::jthread flood([&, record = make(today(",,mad,ident", "flood"))] {
+    const Socket socket = socket_to("127.0.0.1", "127.0.0.1");
+    while (!is_over) ::send(socket.fd(), record.data(), record.size(), 0);
+  });
+  alerts_until("flood");
+  const NeighbourHost other([&](const std::function<void()>& ready) {
+    const auto address = [](int node) { return "10.1.0." + std::to_string(50 + node); };
+    std::string commands;
+    for (int i = 0; i < kNodes; ++i) commands += "address add " + address(i) + "/24 dev peer0\n";
+    write_file(home.file("commands"), commands);
+    ip("-batch " + home.file("commands"));
+    for (int i = 0; i < kNodes; ++i) {
+      const std::string record = make(today(",,other,id" + std::to_string(i), format("node %d died", i)));
+      ::send(socket_to("10.1.0.1", address(i)).fd(), record.data(), record.size(), 0);
+    }
+    ready();
+    return 0;
+  });
+  const std::string heard = alerts_until(format("node %d died", kNodes - 1));
+  is_over = true;
+  EXPECT_EQ(count(heard, " died"), kNodes);
+}
+
+TEST(ReportLimit, HasThisHostHeardAgain) {
+  Socket socket = Socket::open(SOCK_DGRAM);
+  socket.bind(sockaddr_in{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}});
+  sockaddr_in own{};
+  socklen_t size = sizeof own;
+  ASSERT_EQ(::getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&own), &size), 0);
+  const auto hears_itself = [&] {
+    char byte = 0;
+    ::sendto(socket.fd(), &byte, 1, 0, reinterpret_cast<sockaddr*>(&own), sizeof own);
+    return ::recv(socket.fd(), &byte, 1, MSG_DONTWAIT) == 1;
+  };
+  EXPECT_TRUE(hears_itself());
+  ReportLimit().shut_out_this_host(socket);
+  EXPECT_FALSE(hears_itself());
+  ReportLimit::hear_this_host(socket);
+  EXPECT_TRUE(hears_itself());
+}
+
 /// When a network fails, many nodes die in the same minute.
 TEST(ReportLimit, HearsEachHostOfALargeCluster) {
   ReportLimit limit;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <fstream>
@@ -192,7 +193,8 @@ TEST_F(LogFiles, that_were_there_keep_no_rights_of_a_group_that_is_to_have_none)
   }
 }
 
-/// A program that shares a log with a private one, or doesn't know of an operator's chmod, rotates it.
+/// A program that shares a log with a private one, or doesn't know of an operator's chmod or chgrp, rotates
+/// it.
 TEST_F(LogFiles, are_no_more_open_than_those_in_whose_place_they_come) {
   const struct {
     unsigned before, after;
@@ -208,14 +210,24 @@ TEST_F(LogFiles, are_no_more_open_than_those_in_whose_place_they_come) {
         clsdset_logperm(6, row.group, row.others);
       });
       write_long_line('a');
+      const gid_t readers = ::getuid() == 0 ? 65534 : ::getgid();
+      EXPECT_EQ(::chown(file("test.log").c_str(), uid_t(-1), readers), 0);
       std::filesystem::permissions(file("test.log"), std::filesystem::perms(row.before));
       if (is_deleted) std::filesystem::remove(file("test.log"));
       std::this_thread::sleep_for(std::chrono::milliseconds(20));  // it looks for its file now and then
       write_long_line('b');
-      clsdterm();
       EXPECT_EQ(std::filesystem::exists(file("test.l01")), !is_deleted);
-      const auto rights = std::filesystem::status(file("test.log")).permissions();
-      EXPECT_EQ(unsigned(rights), row.after) << std::oct << row.before;
+      struct stat made {};
+      EXPECT_EQ(::stat(file("test.log").c_str(), &made), 0);
+      EXPECT_EQ(made.st_mode & 0777, row.after) << std::oct << row.before;
+      EXPECT_EQ(made.st_gid, row.before == 0640 ? readers : ::getgid());
+
+      // Who opens it again has it open for good.
+      std::filesystem::permissions(file("test.log"), std::filesystem::perms(0644));
+      write_long_line('c');
+      clsdterm();
+      EXPECT_EQ(::stat(file("test.log").c_str(), &made), 0);
+      EXPECT_EQ(made.st_mode & 0777, 0600u | row.group << 3 | row.others);
     }
   }
 }

@@ -531,6 +531,20 @@ TEST(ComplaintsOfAServer, GoOnInAForkedProcess) {
 }
 #endif
 
+TEST(Complaints, AreToldByTheProcessThatCountedThem) {
+  std::string last;
+  Complaints complaints([&](const std::string& line) { last = line; });
+  for (int i = 0; i < 3; ++i) complaints.add({}, "again");
+  Child child([&] {
+    complaints.add({}, "the child's");
+    complaints.write_rest();
+    return last == "the child's [unknown][1]" ? 0 : 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  complaints.write_rest();
+  EXPECT_EQ(last, "again [unknown][2]");
+}
+
 /// One user may have thousands, and the log is shared.
 TEST(Complaints, OfManyAccountsShareTheirLines) {
   size_t lines = 0;

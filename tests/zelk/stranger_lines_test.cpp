@@ -6,6 +6,7 @@
 #include <map>
 #include <thread>
 
+#include "msg/frame.h"
 #include "platform/endpoint.h"
 #include "platform/stream.h"
 #include "platform/wire.h"
@@ -26,21 +27,35 @@ std::string logical(uint16_t id, uint32_t sequence, uint32_t flags, std::string_
   return packet(bytes.number<uint32_t>(9).number<uint32_t>(flags).bytes("x").take());
 }
 
+/// As peers of the message layer write it.
+std::string clsc_message(uint16_t type, uint16_t flags, uint16_t handle, uint32_t length) {
+  clscmsghdr header = own_message(type, flags);
+  header.connection = handle;
+  header.length = length;
+  return std::string(reinterpret_cast<const char*>(&header), sizeof header);
+}
+
 /// Connections of all kinds that are none, those that break off, and logical ones that come and go.
 int attack(const qvx::Endpoint& place, int rounds) {
   const std::string first = logical(1, 1, 0);
   std::string openings = first;
   for (uint16_t id = 2; id < 200; ++id) openings += logical(id, 1, 0) + logical(id, 2, 1);
-  const std::string rows[] = {"",
-                              "x",
-                              std::string(100, 'x'),
-                              packet("hello"),
-                              packet("hello").substr(0, 27),
-                              packet("hello") + std::string(100, 'y'),
-                              first + logical(1, 2, 1),
-                              first + logical(0x7fff, 1, 0),
-                              first + logical(1, 1, 0, "zelkMxHX"),
-                              openings};
+  const std::string rows[] = {
+      "",
+      "x",
+      std::string(100, 'x'),
+      packet("hello"),
+      packet("hello").substr(0, 27),
+      packet("hello") + std::string(100, 'y'),
+      first + logical(1, 2, 1),
+      first + logical(0x7fff, 1, 0),
+      first + logical(1, 1, 0, "zelkMxHX"),
+      openings,
+      clsc_message(kConnectMessage, kFirstOfHandle, 0, 48),
+      clsc_message(kConnectMessage, kHandshake, 0, 48),
+      clsc_message(100, 0, 0, 48) + clsc_message(kDisconnectMessage, kDisconnect, 0, 48),
+      clsc_message(100, 0, 7, 1000),
+      clsc_message(100, 0, 0, 3)};
   for (int i = 0; i < rounds; ++i) {
     for (const std::string& row : rows) {
       bool is_pending = false;
@@ -81,11 +96,14 @@ void serve(uint64_t context, uint64_t listener, Child& attacker) {
   }
 }
 
+constexpr uint32_t kClsc = ZELK_FRAMED | ZELK_CLSC_MESSAGES;
+
 /// Of listeners.
 class LinesAboutPeers : public testing::TestWithParam<uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(All, LinesAboutPeers,
                          testing::Values(0, ZELK_FRAMED, ZELK_FRAMED | ZELK_AUTHENTICATED, ZELK_SHARED,
-                                         ZELK_SHARED | ZELK_AUTHENTICATED));
+                                         ZELK_SHARED | ZELK_AUTHENTICATED, kClsc, kClsc | ZELK_AUTHENTICATED,
+                                         ZELK_SHARED | ZELK_CLSC_MESSAGES));
 
 /// Anybody can connect, and the log is shared. Of peers that are trusted it tells everything.
 TEST_P(LinesAboutPeers, LeaveRoomForOthers) {

@@ -86,18 +86,15 @@ bool has_room(const Work& work, uint32_t field, const Site& site, const char* ki
 void write(const Work& work, uint32_t field, int32_t level, const Site& site, const char* kind,
            const char* message) {
   const TraceOutput& output = work.library->output();
+  if (!output.components[field >> 26]) return;
   const Line head = prefix(work, level, site);
-  if (work.library->trace_level() == INT32_MAX || work.library->field_mask() & kToStandardOutput) {
-    if (!output.writer && output.components[field >> 26]) {
-      const DateStamp now = local_now();
-      std::printf("%04d-%02d-%02d %02d:%02d:%02d.%03d [%d] %s%s\n", now.year, now.month, now.day, now.hour,
-                  now.minute, now.second, now.millisecond, thread_id(), head.text(), message);
-      return;
-    }
-  } else if (kind && !has_room(work, field, site, kind, head, message)) {
-    return;
-  }
-  output.write(field, level, head.text(), message);
+  if (kind && !has_room(work, field, site, kind, head, message)) return;
+  const bool is_for_screen =
+      work.library->trace_level() == INT32_MAX || work.library->field_mask() & kToStandardOutput;
+  if (output.writer || !is_for_screen) return output.write(field, level, head.text(), message);
+  const DateStamp now = local_now();
+  std::printf("%04d-%02d-%02d %02d:%02d:%02d.%03d [%d] %s%s\n", now.year, now.month, now.day, now.hour,
+              now.minute, now.second, now.millisecond, thread_id(), head.text(), message);
 }
 
 }  // namespace

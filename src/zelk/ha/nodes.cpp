@@ -19,7 +19,7 @@ bool is_same_interface(const Interface& a, const Interface& b) {
          is_same_host(a.mask, b.mask) && a.name == b.name && a.mac == b.mac;
 }
 
-constexpr uint32_t kMostTroubles = 200;  ///< traced in a second
+constexpr uint32_t kMostTroubles = 200;  ///< traced in a minute
 
 /// Two hosts with one name would take each other's connections, so one of them has to go.
 [[noreturn]] void end_process(const Work& work, const PacketHeader& header, const std::string& from) {
@@ -34,7 +34,7 @@ constexpr uint32_t kMostTroubles = 200;  ///< traced in a second
 
 /// Anybody can send what has to be traced, but must not fill the logs with it.
 const Work& Nodes::work_for_strangers(Millis now) {
-  if (now - troubles_began_ >= 1000) {
+  if (now - troubles_began_ >= 60'000) {
     troubles_began_ = now;
     troubles_ = 0;
   }
@@ -44,7 +44,7 @@ const Work& Nodes::work_for_strangers(Millis now) {
 void Nodes::trouble_with_stranger(Millis now) {
   const Work& work = work_for_strangers(now);
   if (++troubles_ == kMostTroubles)
-    ZELK_TRACE(work, kFieldHaLower, 0, "%u packets of strangers in a second, tracing no more of them",
+    ZELK_TRACE(work, kFieldHaLower, 0, "%u packets of strangers in a minute, tracing no more of them",
                troubles_);
 }
 

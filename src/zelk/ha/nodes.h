@@ -84,7 +84,7 @@ class Nodes {
   Millis reported_ = 0;
 
   const Work silent_{LibraryContext::silent()};
-  uint32_t troubles_ = 0;  ///< with strangers, in the second that began then
+  uint32_t troubles_ = 0;  ///< with strangers, in the minute that began then
   Millis troubles_began_ = 0;
 };
 

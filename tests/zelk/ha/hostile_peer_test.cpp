@@ -370,10 +370,12 @@ TEST_F(HostilePeerTest, StrangersDoNotFillTheLogs) {
   };
   EXPECT_GT(lines_after_flood(), 100);
   EXPECT_LT(lines_after_flood(), 10);
-  alpha_.now += 1000;
-  const int next_second = lines_after_flood();
-  EXPECT_GT(next_second, 100);
-  EXPECT_LT(next_second, 500);
+  alpha_.now += 30'000;
+  EXPECT_LT(lines_after_flood(), 10);
+  alpha_.now += 60'000;
+  const int next_minute = lines_after_flood();
+  EXPECT_GT(next_minute, 100);
+  EXPECT_LT(next_minute, 500);
 }
 
 TEST_F(HostilePeerTest, TimersOfNothingLeavePauses) {
