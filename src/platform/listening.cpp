@@ -19,6 +19,7 @@ const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; })
 
 // Written with the lock held.
 constinit std::atomic<Listening*> first = nullptr;
+constinit std::atomic<int64_t> looked = 0;           ///< in this tick of the coarse clock
 constinit std::atomic<uint64_t> known_accounts = 0;  ///< of the process, when all sockets were looked at
 
 /// The real, the saved and the effective one: those that the process can use.
@@ -47,8 +48,19 @@ Listening::~Listening() {
   }
 }
 
-void Listening::renew_all() {
-  if (!first.load(std::memory_order_relaxed)) return;
+Deadline Listening::renew_all(bool is_busy) {
+  if (!first.load(std::memory_order_relaxed)) return Deadline::never();
+  constexpr auto kLongestTick = std::chrono::milliseconds(10);
+  timespec now;
+  ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  const int64_t tick = now.tv_sec * 1'000'000'000 + now.tv_nsec;
+  if (looked.exchange(tick, std::memory_order_relaxed) == tick && is_busy)
+    return Deadline::after(kLongestTick);
+  renew_if_changed();
+  return Deadline::never();
+}
+
+void Listening::renew_if_changed() {
   const auto [real, saved, effective] = accounts();
   const uint64_t own = uint64_t(real) << 32 | saved;
   if (own == known_accounts.load(std::memory_order_relaxed)) return;

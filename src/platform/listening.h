@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "platform/clock.h"
 #include "platform/file_mark.h"
 #include "platform/fork.h"
 
@@ -19,14 +20,17 @@ class Listening {
   Listening(const Listening&) = delete;
   ~Listening();
 
-  /// To be called before each wait for clients. An account that the process can still go back to isn't given
-  /// up.
-  static void renew_all();
+  /// To be called before each wait for clients, which may last until the returned time at most. An account
+  /// that the process can still go back to isn't given up. `is_busy`: the last wait brought something. As
+  /// long as that goes on, the account is looked at once in each tick of the coarse clock, not thousands of
+  /// times.
+  static Deadline renew_all(bool is_busy);
 
   /// A forked process serves its parent's socket from now on. Until then that keeps the parent's account.
   void take_over();
 
  private:
+  static void renew_if_changed();
   void renew();
 
   const int socket_;

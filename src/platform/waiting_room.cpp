@@ -151,13 +151,13 @@ void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self
   Poller::Event events[64];
   size_t count;
   {
-    const Deadline until = std::min(deadline, due_);
+    const Deadline until = std::min({deadline, due_, Listening::renew_all(is_busy_)});
     is_polling_ = true;
     const Unlocked unlocked(lock);
-    Listening::renew_all();  // when the account changes, the C library interrupts the wait
     count = poller_.wait(events, until);
   }
   is_polling_ = false;
+  is_busy_ = count > 0;
   serve(lock, std::span(events).first(count), self.own);
   // Not before: what came in time may have waited for this thread.
   if (due_.passed()) {

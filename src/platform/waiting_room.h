@@ -109,6 +109,7 @@ class WaitingRoom {
   Sleeper *first_sleeper_ = nullptr, *last_sleeper_ = nullptr;
   const Waiter* in_kernel_ = nullptr;
   bool is_polling_ = false;  ///< that thread waits for events; else it is at work and looks by itself
+  bool is_busy_ = false;     ///< the last visit to the kernel brought something
   Deadline due_ = Deadline::never();
 
   // Among all rooms of the process.
