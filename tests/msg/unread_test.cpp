@@ -234,7 +234,11 @@ TEST_P(FloodedServer, ForgetsWhatEndedConnectionsLeft) {
     while (room_for(kUser) != usual && !deadline.passed()) std::this_thread::yield();
     return room_for(kUser) == usual;
   };
-  for (const char* const first : {"client", "server", "child"}) {
+  std::vector<const char*> firsts = {"client", "server"};
+#ifndef __SANITIZE_THREAD__  // lets no child start threads
+  firsts.push_back("child");
+#endif
+  for (const char* const first : firsts) {
     std::vector<Peer> peers;
     while (peers.size() < 5) peers.push_back(connect(kUser));
     for (const Peer& peer : peers) {
