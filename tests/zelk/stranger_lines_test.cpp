@@ -108,7 +108,11 @@ INSTANTIATE_TEST_SUITE_P(All, LinesAboutPeers,
 /// Anybody can connect, and the log is shared. Of peers that are trusted it tells everything.
 TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
   if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
+#ifdef __SANITIZE_ADDRESS__
+  constexpr int kRounds = 10;  // it marks each of the gigabytes that a message claims to have
+#else
   constexpr int kRounds = 40;
+#endif
   for (const char* const user : {"nobody", "root"}) {
     const std::string lines = traced("2", "0", "", [user] {
       const Handle context = make_context(), listener = make_listener(context, "ipc://daemon", GetParam());
