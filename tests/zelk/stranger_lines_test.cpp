@@ -109,10 +109,10 @@ INSTANTIATE_TEST_SUITE_P(All, LinesAboutPeers,
 TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
   if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
 #ifdef __SANITIZE_ADDRESS__
-  constexpr int kRounds = 10;  // it marks each of the gigabytes that a message claims to have
-#else
-  constexpr int kRounds = 40;
+  if (GetParam() & ZELK_CLSC_MESSAGES)
+    GTEST_SKIP() << "the sanitizer marks all that a message claims to have";
 #endif
+  constexpr int kRounds = 40;
   for (const char* const user : {"nobody", "root"}) {
     const std::string lines = traced("2", "0", "", [user] {
       const Handle context = make_context(), listener = make_listener(context, "ipc://daemon", GetParam());
