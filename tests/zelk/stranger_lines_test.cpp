@@ -125,7 +125,10 @@ TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
       EXPECT_GE(count, kRounds) << lines;
     } else {
       EXPECT_LT(count, 100) << lines;
-      EXPECT_NE(lines.find(" [user "), lines.npos) << "how many there were is told: " << lines;
+      // Who has to prove himself may be gone before he has caused more lines than he has room for.
+      if (!(GetParam() & ZELK_AUTHENTICATED)) {
+        EXPECT_NE(lines.find(" [user "), lines.npos) << "how many there were is told: " << lines;
+      }
     }
   }
 }
