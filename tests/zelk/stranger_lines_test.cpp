@@ -108,9 +108,8 @@ INSTANTIATE_TEST_SUITE_P(All, LinesAboutPeers,
 /// Anybody can connect, and the log is shared. Of peers that are trusted it tells everything.
 TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
   if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
-#ifdef __SANITIZE_ADDRESS__
-  if (GetParam() & ZELK_CLSC_MESSAGES)
-    GTEST_SKIP() << "the sanitizer marks all that a message claims to have";
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  if (GetParam() & ZELK_CLSC_MESSAGES) GTEST_SKIP() << "sanitizers mark all that a message claims to have";
 #endif
   constexpr int kRounds = 40;
   for (const char* const user : {"nobody", "root"}) {
