@@ -111,7 +111,7 @@ TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   if (GetParam() & ZELK_CLSC_MESSAGES) GTEST_SKIP() << "sanitizers mark all that a message claims to have";
 #endif
-  constexpr int kRounds = 40;
+  constexpr int kRounds = 40, kMost = 100;
   for (const char* const user : {"nobody", "root"}) {
     const std::string lines = traced("2", "0", "", [user] {
       const Handle context = make_context(), listener = make_listener(context, "ipc://daemon", GetParam());
@@ -120,14 +120,16 @@ TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
       serve(context, listener, attacker);
     });
     const auto count = std::count(lines.begin(), lines.end(), '\n');
-    if (user == std::string_view("root")) {
-      EXPECT_GE(count, kRounds) << lines;
+    const bool is_trusted = user == std::string_view("root");
+    if (!is_trusted) {
+      EXPECT_LT(count, kMost) << lines;
+    }
+    // Who has to prove himself may be gone before he has caused a line.
+    if (GetParam() & ZELK_AUTHENTICATED) continue;
+    if (is_trusted) {
+      EXPECT_GT(count, kMost) << lines;
     } else {
-      EXPECT_LT(count, 100) << lines;
-      // Who has to prove himself may be gone before he has caused more lines than he has room for.
-      if (!(GetParam() & ZELK_AUTHENTICATED)) {
-        EXPECT_NE(lines.find(" [user "), lines.npos) << "how many there were is told: " << lines;
-      }
+      EXPECT_NE(lines.find(" [user "), lines.npos) << "how many there were is told: " << lines;
     }
   }
 }

@@ -168,18 +168,18 @@ TEST_F(Synchronous, ReceivesThatEndInVainTakeNothing) {
 TEST_F(Synchronous, AReaderSleepsWhileOnlyOthersHaveData) {
   const Pair other(context_);
   set_number(pair_.client, "timeout.syncRecv", 200);
-  for (const std::string text : {"", "text"}) {  // the first wait deals with what the connects left
-    if (!text.empty()) {
-      ASSERT_EQ(send(other.client, text), 0u);
-    }
-    char byte;
-    void* place = &byte;
-    const clock_t cpu = std::clock();
+  char byte;
+  void* place = &byte;
+  const auto wait_in_vain = [&] {
     EXPECT_EQ(zelkRecvSyncF(ZELK_HERE, pair_.client, &place, 1, nullptr, nullptr, 0, 0),
               uint32_t(zelkretTimeout));
-    EXPECT_LT(std::clock() - cpu, CLOCKS_PER_SEC / 20);
-    EXPECT_EQ(receive(other.server, text.size()), text);
-  }
+  };
+  wait_in_vain();  // deals with what the connects left, and loads what the first failure of a process needs
+  ASSERT_EQ(send(other.client, "text"), 0u);
+  const clock_t cpu = std::clock();
+  wait_in_vain();
+  EXPECT_LT(std::clock() - cpu, CLOCKS_PER_SEC / 20);
+  EXPECT_EQ(receive(other.server, 4), "text");
 }
 
 /// He was about to read when somebody else destroyed the endpoint.
