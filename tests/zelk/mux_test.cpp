@@ -204,11 +204,17 @@ class SharedWithStranger : public Shared {
   }
   void write(std::string_view bytes) { zelk::write(peer_, bytes); }
 
-  /// Writes `first`, and then `next` again and again, until the server takes no more: nothing in 5 s, since a
-  /// busy machine needs most of a second for 20,000 endpoints. Returns how much it took.
+  /// Writes `first`, and then `next` again and again, until the server takes no more, though it has nothing
+  /// else to do. Returns how much it took.
   size_t flood(const std::string& first, const std::string& next, size_t most) {
+    pollfd writable{peer_.fd(), POLLOUT, 0};
     size_t sent = 0;
-    for (pollfd writable{peer_.fd(), POLLOUT, 0}; sent < most && ::poll(&writable, 1, 5000) == 1;) {
+    while (sent < most) {
+      const clock_t cpu = std::clock();
+      if (::poll(&writable, 1, 1000) == 0) {
+        if (std::clock() - cpu < CLOCKS_PER_SEC / 20) break;
+        continue;
+      }
       const bool is_first = sent < first.size();
       const std::string& bytes = is_first ? first : next;
       const size_t from = is_first ? sent : (sent - first.size()) % next.size();
