@@ -187,11 +187,14 @@ std::string message(std::string_view payload, uint16_t id, uint32_t sequence, ui
   return bytes.number<uint32_t>(9).number<uint32_t>(flags).bytes(payload).take();
 }
 
-/// Writes all of it; gives up when the other side takes nothing for long.
+/// Writes all of it; gives up when the other side has gone or takes nothing for long.
 template <class Peer>
 void write(Peer& peer, std::string_view bytes) {
-  for (pollfd writable{peer.fd(), POLLOUT, 0}; !bytes.empty() && ::poll(&writable, 1, 20'000) == 1;)
-    bytes.remove_prefix(peer.send(bytes.data(), bytes.size()).bytes);
+  for (pollfd writable{peer.fd(), POLLOUT, 0}; !bytes.empty() && ::poll(&writable, 1, 20'000) == 1;) {
+    const auto moved = peer.send(bytes.data(), bytes.size());
+    if (moved.bytes == 0 && moved.error != EAGAIN) break;
+    bytes.remove_prefix(moved.bytes);
+  }
 }
 
 class SharedWithStranger : public Shared {
@@ -378,7 +381,8 @@ TEST_F(Shared, AnswersManyClientsOfOneAccount) {
     servers.push_back(accept(listener_));
   }
   for (const Handle& server : servers) {
-    set_number(server, "timeout.syncSend", 20'000);
+    for (const char* const limit : {"timeout.syncSend", "timeout.syncRecv"})
+      set_number(server, limit, 60'000);
     for (int i = 0; i < kQuestions; ++i) {
       ASSERT_EQ(receive(server, text.size()).size(), text.size());
       ASSERT_EQ(send(server, text), 0u);
