@@ -234,10 +234,12 @@ void expect_rest(uint64_t listener) {
     ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
     return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
   };
-  const double before = cpu();
-  const auto start = Clock::now();
   zelkreqinfo record;
   uint32_t count;
+  // The first failure of a process loads what exceptions need.
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, listener, &record, 1, &count, 10, 0), uint32_t(zelkretTimeout));
+  const double before = cpu();
+  const auto start = Clock::now();
   EXPECT_EQ(zelkWaitF(ZELK_HERE, listener, &record, 1, &count, 500, 0), uint32_t(zelkretTimeout));
   EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(499));
   EXPECT_LT(cpu() - before, 0.1);

@@ -71,6 +71,7 @@ TEST_F(Waits, ReportWhatIsAskedForInItsOrder) {
 
 TEST_F(Waits, SleepWhileOnlyAnotherKindIsThere) {
   start_send();
+  EXPECT_EQ(wait(outer_, ZELK_WAIT_RECEIVES), Told{"zelkretTimeout"});  // loads what only the first one needs
   const auto start = Clock::now();
   const clock_t cpu = std::clock();
   EXPECT_EQ(wait(outer_, ZELK_WAIT_RECEIVES, 1, 200), Told{"zelkretTimeout"});
