@@ -120,16 +120,15 @@ TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
       serve(context, listener, attacker);
     });
     const auto count = std::count(lines.begin(), lines.end(), '\n');
-    const bool is_trusted = user == std::string_view("root");
-    if (!is_trusted) {
-      EXPECT_LT(count, kMost) << lines;
-    }
-    // Who has to prove himself may be gone before he has caused a line.
-    if (GetParam() & ZELK_AUTHENTICATED) continue;
-    if (is_trusted) {
-      EXPECT_GT(count, kMost) << lines;
+    // Who has to prove himself may be gone before he has caused many lines.
+    const bool are_many = !(GetParam() & ZELK_AUTHENTICATED);
+    if (user == std::string_view("root")) {
+      EXPECT_EQ(lines.find("]["), lines.npos) << "some were only counted: " << lines;
+      EXPECT_TRUE(!are_many || count > kMost) << lines;
     } else {
-      EXPECT_NE(lines.find(" [user "), lines.npos) << "how many there were is told: " << lines;
+      EXPECT_LT(count, kMost) << lines;
+      EXPECT_TRUE(!are_many || lines.find(" [user ") != lines.npos)
+          << "how many there were is told: " << lines;
     }
   }
 }

@@ -229,20 +229,15 @@ TEST(Tcp, ReportsAPeerThatResets) {
 
 /// Waits on a listener that cannot take the client at its door, which needs no CPU.
 void expect_rest(uint64_t listener) {
-  const auto cpu = [] {
-    timespec used;
-    ::clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
-    return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
-  };
   zelkreqinfo record;
   uint32_t count;
   // The first failure of a process loads what exceptions need.
   EXPECT_EQ(zelkWaitF(ZELK_HERE, listener, &record, 1, &count, 10, 0), uint32_t(zelkretTimeout));
-  const double before = cpu();
+  const clock_t cpu = std::clock();
   const auto start = Clock::now();
   EXPECT_EQ(zelkWaitF(ZELK_HERE, listener, &record, 1, &count, 500, 0), uint32_t(zelkretTimeout));
   EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(499));
-  EXPECT_LT(cpu() - before, 0.1);
+  EXPECT_LT(std::clock() - cpu, CLOCKS_PER_SEC / 10);
 }
 
 /// A daemon that runs out of descriptors goes on with what it has, takes no CPU, and takes new clients later.
