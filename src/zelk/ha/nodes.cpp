@@ -178,6 +178,7 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
   make_room(ended_, 1);
   const PeerPtr anew = make(peer->host, peer->name, now);
   anew->take_identifier(header.from);
+  anew->outgoing.take_over(peer->outgoing);
   remove(peer);
   ended_.push_back({peer, true});
   tell_ended(now);

@@ -32,6 +32,15 @@ void Outgoing::fill() {
   }
 }
 
+void Outgoing::take_over(Outgoing& last) {
+  waiting_.swap(last.waiting_);
+  std::erase_if(waiting_, [](const auto& parcel) { return parcel->record.kind != Record::kSendTo; });
+  if (waiting_.empty()) return;
+  Parcel& first = *waiting_.front();  // the only one of which parts may be in flight
+  first.begun = 0;
+  std::erase_if(last.in_flight_, [&](const InFlight& packet) { return packet.parcel.get() == &first; });
+}
+
 bool Outgoing::is_missed() const {
   const auto counts = [](const std::shared_ptr<Parcel>& parcel) {
     return parcel->type == PacketType::send && !parcel->is_dropped &&

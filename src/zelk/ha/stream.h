@@ -102,6 +102,10 @@ class Outgoing {
     return has_message;
   }
 
+  /// Takes over the messages to ports that `last`, the stream to the peer's last life, hasn't sent whole:
+  /// they can't have arrived. This one is new. Needs no memory.
+  void take_over(Outgoing& last);
+
   /// Gives up what has no number yet. What lies in the queue goes with the next `forget_dropped`.
   static void drop(Parcel& parcel);
   void forget_dropped();

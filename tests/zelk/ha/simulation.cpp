@@ -31,6 +31,15 @@ std::string content(uint64_t sender, size_t index, uint32_t size) {
   return noise.substr((sender * 31 + index * 7) % 256, size);
 }
 
+/// How a message to a port begins.
+struct ToPort {
+  uint64_t sender, number, size;  ///< each has a higher number than those before
+};
+std::string to_port(const ToPort& head) {
+  return std::string(reinterpret_cast<const char*>(&head), sizeof head) +
+         content(head.sender, head.number, uint32_t(std::min<uint64_t>(head.size, kLargest)));
+}
+
 }  // namespace
 
 template <class Step>
@@ -165,8 +174,8 @@ class Simulation::Process final : public Outside {
     say(std::find_if(ends_.begin(), ends_.end(), is_live)->first, 100);
   }
 
-  void say_to(const Process& to) {
-    const std::string data = "to a port";
+  void say_to(const Process& to, uint32_t size) {
+    const std::string data = to_port({start_, ++world_.said_to_ports_, size});
     submit({Request::kSend, listener_, 0, to.server(), {}, Request::for_sending(data, true)});
   }
 
@@ -312,12 +321,18 @@ class Simulation::Process final : public Outside {
     }
   }
 
+  void take_from_anywhere(std::string_view data) {
+    ToPort head{};
+    std::memcpy(&head, data.data(), std::min(data.size(), sizeof head));
+    if (data != to_port(head)) return world_.fault("a message to a port is broken");
+    uint64_t& last = last_from_[head.sender];
+    if (head.number <= last) world_.fault("a message to a port has come twice, or behind a later one");
+    last = head.number;
+    ++world_.received;
+  }
+
   void take_data(const Event& event, End& end) {
-    if (event.endpoint == listener_) {
-      if (event.data() != "to a port") world_.fault("a message to a port is broken");
-      ++world_.received;
-      return;
-    }
+    if (event.endpoint == listener_) return take_from_anywhere(event.data());
     if (end.received == 0) {
       if (event.data().size() != sizeof end.peer) return world_.fault("a first message is missing");
       std::memcpy(&end.peer, event.data().data(), sizeof end.peer);
@@ -337,8 +352,9 @@ class Simulation::Process final : public Outside {
   const std::string name_;
   std::map<LocalId, Socket> sockets_;
   std::map<EndpointId, End> ends_;
-  std::vector<EndpointId> accepted_;      ///< since everything was settled
-  std::map<RequestId, Millis> requests_;  ///< that have not ended, and when they must have
+  std::map<uint64_t, uint64_t> last_from_;  ///< numbers of messages to the port, by their senders
+  std::vector<EndpointId> accepted_;        ///< since everything was settled
+  std::map<RequestId, Millis> requests_;    ///< that have not ended, and when they must have
   EndpointId last_endpoint_ = 0, listener_ = 0;
   RequestId last_request_ = 0;
   HaCore core_;
@@ -457,7 +473,7 @@ HaCore::Counts Simulation::counts() const { return processes_[0]->core().counts(
 
 void Simulation::say() { processes_[0]->say_first(); }
 
-void Simulation::say_to_port() { processes_[0]->say_to(*processes_[1]); }
+void Simulation::say_to_port(uint32_t size) { processes_[0]->say_to(*processes_[1], size); }
 
 void Simulation::act() {
   const unsigned host = roll(plan_.hosts), other = (host + 1 + roll(plan_.hosts - 1)) % plan_.hosts;
@@ -467,7 +483,7 @@ void Simulation::act() {
   if (what < 100) {
     process.connect(*processes_[other]);
   } else if (what < 120) {
-    process.say_to(*processes_[other]);
+    process.say_to(*processes_[other], happens(0.2) ? roll(kLargest) : roll(300));
   } else if (what < 130) {
     cuts_.insert({subnet, host, other});
   } else if (what < 150) {

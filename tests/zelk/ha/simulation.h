@@ -47,11 +47,12 @@ class Simulation {
   void connect();
   void connect_back();
   void say();                                                                           ///< on the connection
-  void say_to_port();                                                                   ///< without one
+  void say_to_port(uint32_t size = 10);                                                 ///< without one
   void cut(unsigned subnet, unsigned from) { cuts_.insert({subnet, from, 1 - from}); }  ///< nobody is told
   void mend() { cuts_.clear(); }
   void take_down(unsigned subnet) { down_.insert({subnet, 0}); }  ///< the first host's interface
   void restart_peer() { start(1); }
+  void lack_memory(double how_often) { shortage_ = how_often; }
 
   /// Another process takes the second host's place, with a name of its own.
   void replace_peer(const std::string& host) { start(1, host); }
@@ -112,6 +113,7 @@ class Simulation {
   Millis now_ = 1000;
   uint64_t order_ = 0;
   uint32_t starts_ = 0;
+  uint64_t said_to_ports_ = 0;
   uint16_t last_port_ = 1000;
   std::vector<std::unique_ptr<Process>> processes_;
   std::priority_queue<Datagram> air_;

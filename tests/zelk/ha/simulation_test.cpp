@@ -88,6 +88,32 @@ TEST(OutageTest, MessagesToPortsArriveAfterIt) {
   }
 }
 
+/// What waits for a peer that is away goes to its next life: once, in order, and also when memory is short.
+TEST(OutageTest, MessagesToPortsWaitForThePeersNextLife) {
+  constexpr uint64_t kMessages = 80;
+  const uint32_t first = number_from("HA_FIRST_SEED", 1), count = number_from("HA_SEEDS", 50);
+  for (uint32_t seed = first; seed < first + count; ++seed) {
+    Simulation simulation({.seed = seed, .limit = 30000});
+    simulation.say_to_port();
+    simulation.run(2000);
+    for (const unsigned subnet : {0, 1}) {
+      for (const unsigned from : {0, 1}) simulation.cut(subnet, from);
+    }
+    const uint64_t before = simulation.received;
+    simulation.say_to_port(190'000);  // its first packets are on their way
+    simulation.run(10000);
+    for (uint64_t i = 1; i < kMessages; ++i) simulation.say_to_port();
+    simulation.restart_peer();
+    simulation.lack_memory(0.08);
+    simulation.mend();
+    simulation.run(8000);
+    simulation.lack_memory(0);
+    simulation.run(8000);
+    EXPECT_EQ(simulation.received - before, kMessages) << "seed " << seed;
+    EXPECT_THAT(simulation.faults, testing::IsEmpty());
+  }
+}
+
 class PauseTest : public testing::TestWithParam<bool> {
  protected:
   void SetUp() override {
