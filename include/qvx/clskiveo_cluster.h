@@ -58,7 +58,8 @@ QVX_API uint32_t clskiveo_dbmsGetItem(clskiveocx* context, uint32_t item, uint64
 /// Changes a setting on all nodes, in the newest profile that any of them has, which takes seconds.
 /// `*was_set` tells whether it has the value afterwards: not when a node refused and all have the old one
 /// again (result 0). 32 when it had the value already, here and on all other nodes that could be asked;
-/// finding that out takes some seconds while a node is away or its daemon is busy.
+/// finding that out takes some seconds while a node is away or its daemon is busy, and then waits for a
+/// change that others are making.
 QVX_API uint32_t clskiveo_dbmsSetItem(clskiveocx* context, clsssctx* services, uint32_t item, uint64_t length,
                                       const char* value, uint32_t* was_set);
 

@@ -66,6 +66,16 @@ class DatabaseItemsTest : public testing::Test, protected profile_test::Announce
     }));
   }
 
+  /// What another program does that has the lock.
+  void push(const std::string& value) {
+    clskiveop *const old_profile = make("old"), *const new_profile = make(value);
+    const char* const host = "node1";
+    uint32_t pushed = 0;
+    clskiveo_vorel_ensuredSignAndPush(old_profile, new_profile, 1, &host, nullptr, &pushed);
+    EXPECT_EQ(pushed, 1u);
+    for (clskiveop* profile : {old_profile, new_profile}) clskiveo_profileDestroy(profile);
+  }
+
   std::string get(uint32_t expected = CLSKIVEO_OK, uint64_t size = 64) {
     char buffer[64] = "-";
     uint64_t length = 0;
@@ -143,13 +153,40 @@ TEST_F(DatabaseItemsTest, StayWhileANodeIsAway) {
   uint32_t was_set = 7;
   EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
   EXPECT_EQ(was_set, 1u);
-  EXPECT_EQ(peer_.sent(6).size(), 0u) << "nobody waits for the search";
+  EXPECT_EQ(peer_.sent(6).size(), 1u) << "the value may come from a change that is taken back yet";
   EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
   EXPECT_EQ(was_set, 0u);
   EXPECT_EQ(get(), "old 3");
+  EXPECT_EQ(peer_.sent(6).size(), 1u) << "nobody waits for who can't change anything";
+}
 
-  others_work_ = [] { ADD_FAILURE() << "who can't change anything waits for the lock"; };
+/// Another program's change has reached the first node, and the second one is silent. So all get the old
+/// value again.
+TEST_F(DatabaseItemsTest, AreNotSetWhenAnotherChangeIsTakenBack) {
+  profile::time_source.tick = [] { return 100 * tick_ms(); };
+  start(Manner::takes, 8, "new");
+  nodes_.push_back(std::make_unique<profile_test::Node>(nodes_[0]->profile(), Manner::takes));
+  others_work_ = [this] { push("old"); };
+  uint32_t was_set = 7;
   EXPECT_EQ(set("new", was_set), CLSKIVEO_NOT_FOUND);
+  EXPECT_EQ(was_set, 0u);
+  EXPECT_EQ(get(), "old 3");
+}
+
+/// Nobody finds the daemon of the second node, and others change the profile again and again.
+TEST_F(DatabaseItemsTest, AreFoundThereWhileOthersChangeOthers) {
+  profile::time_source.tick = [] { return 100 * tick_ms(); };
+  start(Manner::takes);
+  nodes_.push_back(std::make_unique<profile_test::Node>(nodes_[0]->profile(), Manner::takes));
+  int changes = 0;
+  const std::function<void()> change = [&] {
+    push("old");
+    if (++changes < 10) others_work_ = change;
+  };
+  others_work_ = change;
+  uint32_t was_set = 7;
+  EXPECT_EQ(set("old", was_set), CLSKIVEO_DUPLICATE_VAL);
+  EXPECT_EQ(changes, 1);
 }
 
 /// The daemon of the second node is silent, and that of the third one always asks for another try.
@@ -171,14 +208,7 @@ TEST_F(DatabaseItemsTest, AreFoundThereWhileOtherNodesAreBusy) {
 
 TEST_F(DatabaseItemsTest, AreSetOnceWhenManyWantTheSame) {
   start(Manner::takes);
-  others_work_ = [this] {
-    clskiveop *const old_profile = make("old"), *const new_profile = make("new");
-    const char* const host = "node1";
-    uint32_t pushed = 0;
-    clskiveo_vorel_ensuredSignAndPush(old_profile, new_profile, 1, &host, nullptr, &pushed);
-    EXPECT_EQ(pushed, 1u);
-    for (clskiveop* profile : {old_profile, new_profile}) clskiveo_profileDestroy(profile);
-  };
+  others_work_ = [this] { push("new"); };
   uint32_t was_set = 7;
   EXPECT_EQ(set("new", was_set), CLSKIVEO_DUPLICATE_VAL);
   EXPECT_EQ(was_set, 1u);

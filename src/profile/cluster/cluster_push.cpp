@@ -239,33 +239,41 @@ void qvx::profile::find_all(const std::shared_ptr<Context>& context, clskiveop* 
   throw Failure(status);
 }
 
-bool qvx::profile::all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
-                                const std::function<bool(Profile&)>& are_so) {
+Survey qvx::profile::ask_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
+                             const std::function<bool(Profile&)>& is_so) {
   const ExceptionLayer layer;
-  std::vector<DaemonCall> calls;
+  struct Daemon {
+    std::string host;
+    DaemonCall call;
+  };
+  std::vector<Daemon> daemons;
   const auto find_daemons = [&] {
     const std::lock_guard lock(context->discovery_mutex);
     for (const OwnedIdentifier& daemon :
          clskiveo_vorel_discoHosts(*context, cluster_of(local), hosts, 1, 1)) {
-      calls.push_back({.type = CLSKIVEOM_GET_PROFILE,
-                       .url = url_of(daemon.get()),
-                       .discovery = text_of(daemon.get()),
-                       .wants_profile = true,
-                       .is_patient = false,
-                       .claims = own_claims(*context)});
+      daemons.push_back({registered_value(*context, daemon.get(), "host"),
+                         {.type = CLSKIVEOM_GET_PROFILE,
+                          .url = url_of(daemon.get()),
+                          .discovery = text_of(daemon.get()),
+                          .wants_profile = true,
+                          .is_patient = false,
+                          .claims = own_claims(*context)}});
     }
   };
   uint32_t status = result_of(find_daemons);
-  bool all_are = true;
-  for (size_t i = 0; i < calls.size() && all_are && status != CLSKIVEO_MEMORY; ++i) {
+  std::vector<const char*> silent(hosts.begin(), hosts.end());
+  bool all_agree = true;
+  for (size_t i = 0; i < daemons.size() && all_agree && status != CLSKIVEO_MEMORY; ++i) {
     status = result_of([&] {
-      const auto profile = call_daemon(context, std::move(calls[i])).profile;
-      all_are = !profile || are_so(*profile);
+      const auto profile = call_daemon(context, std::move(daemons[i].call)).profile;
+      if (!profile) return;
+      all_agree = is_so(*profile);
+      std::erase_if(silent, [&](const char* host) { return iequals(host, daemons[i].host); });
     });
   }
   clskThrClear();
   if (status == CLSKIVEO_MEMORY) throw Failure(status);
-  return all_are;
+  return {all_agree, silent.empty()};
 }
 
 uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile, uint32_t count,

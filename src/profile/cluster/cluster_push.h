@@ -24,10 +24,15 @@ uint32_t push_change(const std::shared_ptr<Context>& context, clskiveop* local, 
 /// Fails as a push would when the daemon of a host isn't found, which takes half a minute.
 void find_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts);
 
-/// Asks the hosts of the cluster that `local` names for their profiles, and says whether all are so. Hosts
-/// that can't be found within a second, or don't answer soon, don't count: a node may be away or busy for
-/// long.
-bool all_profiles(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
-                  const std::function<bool(Profile&)>& are_so);
+/// What the hosts of a cluster say of their profiles.
+struct Survey {
+  bool all_agree = false;    ///< those that have answered
+  bool is_complete = false;  ///< all have
+};
+
+/// Asks the hosts of the cluster that `local` names, until one has a profile that isn't so. A node may be
+/// away or busy for long, so nobody waits for those that can't be found within a second or don't answer soon.
+Survey ask_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
+               const std::function<bool(Profile&)>& is_so);
 
 }  // namespace qvx::profile

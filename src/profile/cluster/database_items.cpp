@@ -57,16 +57,13 @@ OwnedProfile current_profile(const Context& context, uint32_t flags) {
 /// The lock of everybody who changes the profile.
 class UpdateLock {
  public:
-  /// `prepare` is called before this waits for others.
-  UpdateLock(const Context& context, clsssctx* services, const std::function<void()>& prepare)
-      : context_(context), services_(services) {
+  UpdateLock(const Context& context, clsssctx* services) : context_(context), services_(services) {
     constexpr uint32_t kHeldByOthers = 1;
     KIVEO_TRACE(context, 3, "Trying non-block Lock Acquire");
     uint32_t code = clskiveo_vorel_cssLockUpdates(services, 1, nullptr);
     if (code == kHeldByOthers) {
       KIVEO_TRACE(context, 3, "Non-Blocking Lock Acquire Failed with rc=%u.Trying for Blocking Update Lock",
                   code);
-      prepare();
       code = clskiveo_vorel_cssLockUpdates(services, 0, nullptr);
     }
     if (code != CLSSRET_SUCCESS) {
@@ -151,8 +148,8 @@ OwnedProfile change(const Context& context, clskiveop* profile, const Item& item
 }
 
 /// Says whether the item has the value now. Hundreds of programs write their settings at once when they
-/// start, mostly what is there already, and a search takes its time while a node is away. So who changes
-/// nothing does without the lock, and nobody waits for it who can't change anything.
+/// start, mostly what is there already, and while a node is away a search takes half a minute. So it's made
+/// without the lock, for which nobody then waits who can't change anything.
 bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item& item,
          const std::string& value) {
   while (true) {
@@ -160,13 +157,21 @@ bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item
     const std::vector<std::string> names = cluster_nodes(*context, services, CLSSNSQUERY_ACTIVE);
     const std::vector<const char*> hosts = texts_of(names);
     const auto has_it = [&](Profile& profile) { return has_value(profile, item, value); };
-    if (has_it(*look_up<Profile>(seen.get())) && all_profiles(context, seen.get(), hosts, has_it))
-      throw Failure(CLSKIVEO_DUPLICATE_VAL);
+    const Survey survey =
+        has_it(*look_up<Profile>(seen.get())) ? ask_all(context, seen.get(), hosts, has_it) : Survey();
+    if (survey.all_agree && survey.is_complete) throw Failure(CLSKIVEO_DUPLICATE_VAL);
+    if (!survey.all_agree) find_all(context, seen.get(), hosts);
 
-    const UpdateLock lock(*context, services, [&] { find_all(context, seen.get(), hosts); });
+    const UpdateLock lock(*context, services);
     const OwnedProfile local = current_profile(*context, 0);
+    const bool is_here = has_it(*look_up<Profile>(local.get()));
+    if (survey.all_agree) {
+      // A change that a silent host has held up may have been taken back meanwhile. Now there is none.
+      if (is_here) throw Failure(CLSKIVEO_DUPLICATE_VAL);
+      continue;
+    }
     const bool is_new = clskiveo_profileCompare(local.get(), seen.get()) != 0;
-    if (is_new && has_it(*look_up<Profile>(local.get()))) continue;  // somebody else was quicker
+    if (is_new && is_here) continue;  // somebody else was quicker
     OwnedProfile changed;
     return push(context, services, local.get(), [&](clskiveop* newest) {
       // This node may have missed the last change, which must not be taken back.
