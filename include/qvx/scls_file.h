@@ -38,7 +38,8 @@ QVX_API int scls_filelist_close(scls_meta_ctx* context, slosError* error, uint32
 typedef struct scls_block {
   uint32_t tag;
   int32_t file;
-  uint64_t unused[34];
+  uint64_t mark[2];  ///< tells whether `file` is still the one that was opened
+  uint64_t unused[32];
 } scls_block;
 
 enum { SCLS_BLOCK_CREATE = 1 };

@@ -232,6 +232,7 @@ uint32_t clslg_init(clslgctx** context, const clscb* callbacks, uint32_t) try {
     print_stamped("cannot initialize NULL ctx");
     return 1;
   }
+  Monitors::only().keep_from_children();  // whose parent has the thread
   *context = Monitors::only().add(std::make_shared<LastGaspMonitor>(callbacks));
   return 0;
 } catch (const std::system_error& failure) {

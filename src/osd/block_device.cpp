@@ -3,16 +3,19 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 
+#include <bit>
 #include <cerrno>
 #include <climits>
+#include <cstring>
 
 #include "osd/error.h"
+#include "platform/file_mark.h"
 #include "platform/unique_fd.h"
 #include "qvx/scls_file.h"
 
 using namespace qvx;
 
-static_assert(sizeof(scls_block) == 280);
+static_assert(sizeof(scls_block) == 280 && sizeof(scls_block::mark) == sizeof(FileMark));
 
 namespace {
 
@@ -25,8 +28,17 @@ UniqueFd open_device(const char* path, int flags) {
   return file;
 }
 
-bool is_usable(const scls_meta_ctx* context, const scls_block* device) {
+bool is_open(const scls_meta_ctx* context, const scls_block* device) {
   return context && device && device->tag == kOpen;
+}
+
+/// A daemon may have closed the file on its way into the background, and have one of its own there by now.
+bool is_still_there(const scls_block* device) {
+  return std::bit_cast<FileMark>(device->mark).is_on(device->file);
+}
+
+bool is_usable(const scls_meta_ctx* context, const scls_block* device) {
+  return is_open(context, device) && is_still_there(device);
 }
 
 /// Repeats `move`, which is given the number of bytes that are done and those that are left, until all have
@@ -60,6 +72,8 @@ int scls_block_open(scls_meta_ctx* context, slosError* error, uint32_t flags, sc
   if (!file) {
     return fail(error, kSystemCall, errno, "CreateFile", "blockopen2", "unable to open file [%s]", path);
   }
+  const FileMark mark(file.get());
+  std::memcpy(device->mark, &mark, sizeof mark);
   device->file = file.release();
   device->tag = kOpen;
   return SCLS_SUCCESS;
@@ -117,10 +131,10 @@ int scls_block_size(scls_meta_ctx* context, slosError* error, uint32_t, scls_blo
 
 int scls_block_close(scls_meta_ctx* context, slosError* error, uint32_t, scls_block* device) {
   if (!error) return SCLS_FAILURE;
-  if (!is_usable(context, device)) {
+  if (!is_open(context, device)) {
     return fail(error, kMisuse, 0, "badarg", "blockclose1", "invalid arguement");
   }
-  ::close(device->file);
+  if (is_still_there(device)) ::close(device->file);
   device->file = -1;
   device->tag = 0;
   return SCLS_SUCCESS;

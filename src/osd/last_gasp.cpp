@@ -178,7 +178,7 @@ uint32_t sclslgTerm(sclslgctx* context, uint32_t flags, char* messages, uint32_t
     return kFailed;
   }
   if (flags != 0) complaints.add("Last Gasp termination flags (%08X) invalid\n", flags);
-  const bool is_free = !gasp->file.is_ready() || gasp->file.close(gasp->path, complaints);
+  const bool is_free = !gasp->file.is_ready() || gasp->file.close(complaints);
   if (gasp->network.is_ready()) gasp->network.close(complaints);
   if (is_free) {
     release(context);

@@ -1,8 +1,6 @@
 #include "osd/last_gasp_file.h"
 
 #include <fcntl.h>
-#include <poll.h>
-#include <sys/eventfd.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -46,31 +44,17 @@ bool write_spaces(int file, size_t size) {
   return true;
 }
 
-// Plain reads and writes: the thread sanitizer doesn't know eventfd_read and eventfd_write.
-
-bool signal(const UniqueFd& event) {
-  const uint64_t one = 1;
-  return ::write(event.get(), &one, sizeof one) == sizeof one;
-}
-
-bool wait_for(const UniqueFd& event) {
-  uint64_t count;
-  ssize_t got;
-  do {
-    got = ::read(event.get(), &count, sizeof count);
-  } while (got < 0 && errno == EINTR);
-  return got == sizeof count;
-}
-
 }  // namespace
 
 bool LastGaspFile::prepare(const char* path, size_t size, ErrorLines& complaints) {
+  path_ = path;
   file_ = open_own_file(path);
   if (!file_) {
     complaints.add("Last Gasp file %s open failed with error code %d (%s)\n", path, errno,
                    ::strerrordesc_np(errno));
     return false;
   }
+  mark_ = FileMark(file_.get());
   size_ = size;
   if (!write_spaces(file_.get(), size)) {
     complaints.add("Last Gasp Initfile %s failed during WriteFile call with error code %d (%s)\n", path,
@@ -82,38 +66,38 @@ bool LastGaspFile::prepare(const char* path, size_t size, ErrorLines& complaints
     return true;
   }
   outcome_ = Outcome::failed;
-  for (UniqueFd* const descriptor : {&file_, &order_, &done_}) descriptor->reset();
+  file_.reset();
   return false;
 }
 
 void LastGaspFile::start_writing(const char* record) {
   record_ = record;
-  if (!has_thread() || !signal(order_)) write();
+  if (has_thread()) {
+    order_.give();
+  } else {
+    write();
+  }
 }
 
 LastGaspFile::Outcome LastGaspFile::wait(Deadline limit) {
-  pollfd done{done_.get(), POLLIN, 0};
-  while (file_ && outcome_ == Outcome::unknown) {
-    const int ready = ::poll(&done, 1, limit.poll_timeout());
-    if (ready == 0 || (ready < 0 && errno != EINTR)) break;
-  }
+  if (is_ready()) done_.await(limit);
   return outcome_;
 }
 
-bool LastGaspFile::close(const char* path, ErrorLines& complaints) {
+bool LastGaspFile::close(ErrorLines& complaints) {
   if (has_thread()) {
-    stop_ = true;
-    const bool hangs = record_ && outcome_ == Outcome::unknown;
-    if (!signal(order_) || hangs) {
+    end_.give();
+    order_.give();
+    const bool hangs = record_ && !done_.is_given();
+    if (hangs) {
       ::pthread_detach(thread_);
       return false;
     }
     ::pthread_join(thread_, nullptr);
   }
-  order_.reset();
-  done_.reset();
-  if (::close(file_.release()) != 0) {
-    complaints.add("Last Gasp file %s termination close failed with error code %d (%s)\n", path, errno,
+  const int file = file_.release();
+  if (mark_.is_on(file) && ::close(file) != 0) {
+    complaints.add("Last Gasp file %s termination close failed with error code %d (%s)\n", path_, errno,
                    ::strerrordesc_np(errno));
   }
   return true;
@@ -121,9 +105,6 @@ bool LastGaspFile::close(const char* path, ErrorLines& complaints) {
 
 /// Returns 0 or the reason. The thread takes none of the process's signals.
 int LastGaspFile::start_thread() {
-  order_ = UniqueFd(::eventfd(0, EFD_CLOEXEC));
-  done_ = UniqueFd(::eventfd(0, EFD_CLOEXEC));
-  if (!order_ || !done_) return errno;
   const auto body = [](void* self) -> void* {
     static_cast<LastGaspFile*>(self)->work();
     return nullptr;
@@ -136,17 +117,20 @@ int LastGaspFile::start_thread() {
 
 /// The thread stays after it has written: to end it would touch the heap.
 void LastGaspFile::work() {
-  while (wait_for(order_)) {
-    if (record_ && outcome_ == Outcome::unknown) {  // also when the caller has given up waiting already
-      write();
-      signal(done_);
-    }
-    if (stop_) break;
-  }
+  order_.await(Deadline::never());
+  if (record_) write();  // also when the caller has given up waiting already
+  end_.await(Deadline::never());
 }
 
+/// A daemon may have closed the file with all its descriptors, and have another under its number. Then the
+/// path leads there again, and the mark tells whether it's still the same.
 void LastGaspFile::write() {
-  outcome_ = write_all(file_.get(), {record_, size_}, 0) ? Outcome::written : Outcome::failed;
+  const bool is_open = mark_.is_on(file_.get());
+  const UniqueFd anew(is_open ? -1 : ::open(path_, O_WRONLY | O_DSYNC | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  const int file = is_open ? file_.get() : anew.get();
+  const bool is_written = mark_.is_on(file) && write_all(file, {record_, size_}, 0);
+  outcome_ = is_written ? Outcome::written : Outcome::failed;
+  done_.give();
 }
 
 }  // namespace qvx

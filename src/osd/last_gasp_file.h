@@ -7,6 +7,8 @@
 
 #include "osd/error_lines.h"
 #include "platform/clock.h"
+#include "platform/file_mark.h"
+#include "platform/stop_sign.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -15,7 +17,7 @@ namespace qvx {
 /// caller. Whoever writes allocates nothing.
 class LastGaspFile {
  public:
-  /// Makes the file ready: `size` bytes of spaces. What was there before is lost.
+  /// Makes the file ready: `size` bytes of spaces. What was there before is lost. The path stays in use.
   bool prepare(const char* path, size_t size, ErrorLines& complaints);
   bool is_ready() const { return bool(file_); }
 
@@ -29,7 +31,7 @@ class LastGaspFile {
 
   /// Ends the thread and closes the file. False when the disk still hangs: then the thread goes on using this
   /// object and the record.
-  bool close(const char* path, ErrorLines& complaints);
+  bool close(ErrorLines& complaints);
 
  private:
   int start_thread();
@@ -37,12 +39,14 @@ class LastGaspFile {
   void write();
   bool has_thread() const { return owner_ == ::getpid(); }
 
-  UniqueFd file_, order_, done_;
+  const char* path_ = nullptr;
+  UniqueFd file_;
+  FileMark mark_;
   size_t size_ = 0;
   const char* record_ = nullptr;
   pthread_t thread_{};
   pid_t owner_ = 0;
-  std::atomic<bool> stop_ = false;
+  StopSign order_, done_, end_;  // no descriptors, which the process might close
   std::atomic<Outcome> outcome_ = Outcome::unknown;
 };
 

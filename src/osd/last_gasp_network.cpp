@@ -19,6 +19,13 @@ std::vector<Interface> known_interfaces() try { return interfaces(); } catch (co
   return {};
 }
 
+UniqueFd open_socket() { return UniqueFd(::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)); }
+
+bool allow_broadcast(const UniqueFd& socket) {
+  const int yes = 1;
+  return ::setsockopt(socket.get(), SOL_SOCKET, SO_BROADCAST, &yes, sizeof yes) == 0;
+}
+
 }  // namespace
 
 bool LastGaspNetwork::prepare(uint16_t port, ErrorLines& complaints) {
@@ -32,35 +39,40 @@ bool LastGaspNetwork::prepare(uint16_t port, ErrorLines& complaints) {
   }
   if (count_ == 0) add({INADDR_BROADCAST});
 
-  socket_ = UniqueFd(::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  const int yes = 1;
+  socket_ = open_socket();
   if (!socket_) {
     complaints.add("Last Gasp network socket failed with socket error code %d (%s) \n", errno,
                    ::strerrordesc_np(errno));
-  } else if (::setsockopt(socket_.get(), SOL_SOCKET, SO_BROADCAST, &yes, sizeof yes) != 0) {
+  } else if (!allow_broadcast(socket_)) {
     complaints.add("Last Gasp network setsockopt failed with socket error code %d (%s) \n", errno,
                    ::strerrordesc_np(errno));
     socket_.reset();
   }
+  mark_ = FileMark(socket_.get());
   return is_ready();
 }
 
 size_t LastGaspNetwork::send(const char* record, size_t size) {
+  // A daemon may have closed the socket with all its descriptors, and have another under its number.
+  const bool is_open = mark_.is_on(socket_.get());
+  const UniqueFd anew = is_open ? UniqueFd() : open_socket();
+  if (anew) allow_broadcast(anew);
+  const int socket = is_open ? socket_.get() : anew.get();
   size_t reached = 0;
   for (size_t i = 0; i < count_; ++i) {
     sockaddr_in to{};
     to.sin_family = AF_INET;
     to.sin_port = htons(port_);
     to.sin_addr = addresses_[i];
-    const ssize_t sent =
-        ::sendto(socket_.get(), record, size, 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
+    const ssize_t sent = ::sendto(socket, record, size, 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
     reached += sent == ssize_t(size);
   }
   return reached;
 }
 
 void LastGaspNetwork::close(ErrorLines& complaints) {
-  if (::close(socket_.release()) == 0) return;
+  const int socket = socket_.release();
+  if (!mark_.is_on(socket) || ::close(socket) == 0) return;
   complaints.add("Last Gasp network termination closesocket failed with socket error code %d (%s)\n", errno,
                  ::strerrordesc_np(errno));
 }

@@ -6,6 +6,7 @@
 #include <cstddef>
 
 #include "osd/error_lines.h"
+#include "platform/file_mark.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -25,6 +26,7 @@ class LastGaspNetwork {
   void add(in_addr address);
 
   UniqueFd socket_;
+  FileMark mark_;
   uint16_t port_ = 0;
   std::array<in_addr, 128> addresses_{};
   size_t count_ = 0;

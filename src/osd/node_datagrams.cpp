@@ -10,17 +10,28 @@
 #include <new>
 
 #include "platform/clock.h"
-#include "platform/unique_fd.h"
+#include "platform/lasting_fd.h"
 #include "qvx/scls_node.h"
 
 using namespace qvx;
 
 struct scls_nkidg {
-  UniqueFd socket;
+  LastingFd socket;
   sockaddr_in peer;
 };
 
 namespace {
+
+LastingFd open_socket() {
+  return LastingFd(UniqueFd(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, IPPROTO_UDP)));
+}
+
+/// The handle's socket, or a new one after a daemon has closed all descriptors on its way into the
+/// background.
+int socket_of(scls_nkidg* handle) {
+  if (!handle->socket.is_still_open()) handle->socket = open_socket();
+  return handle->socket.get();
+}
 
 /// As poll with one socket that is to be read, but goes on after signals.
 int wait_readable(int socket, Clock::time_point end, short& events) {
@@ -55,14 +66,14 @@ int scls_nkidg_open(scls_nkidg** handle, const char* address, uint16_t port) {
 
   std::unique_ptr<scls_nkidg> made(new (std::nothrow) scls_nkidg{{}, peer});
   if (!made) return SCLS_NKIDG_NO_MEMORY;
-  made->socket = UniqueFd(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, IPPROTO_UDP));
+  made->socket = open_socket();
   if (!made->socket) return SCLS_NKIDG_NO_SOCKET;
   *handle = made.release();
   return SCLS_NKIDG_OK;
 }
 
 int scls_nkidg_send(scls_nkidg* handle, const void* buffer, uint32_t length, uint32_t* sent) {
-  const ssize_t result = ::sendto(handle->socket.get(), buffer, length, 0,
+  const ssize_t result = ::sendto(socket_of(handle), buffer, length, 0,
                                   reinterpret_cast<const sockaddr*>(&handle->peer), sizeof handle->peer);
   *sent = uint32_t(result);
   if (result < 0) return SCLS_NKIDG_SEND_FAILED;
@@ -70,19 +81,20 @@ int scls_nkidg_send(scls_nkidg* handle, const void* buffer, uint32_t length, uin
 }
 
 int scls_nkidg_recv(scls_nkidg* handle, void* buffer, uint32_t size, uint32_t* received, uint32_t limit) {
+  const int socket = socket_of(handle);
   const auto end = Clock::now() + std::chrono::microseconds(limit);
   sockaddr_in sender;
   ssize_t length;
   do {
     short events = 0;
-    const int ready = wait_readable(handle->socket.get(), end, events);
+    const int ready = wait_readable(socket, end, events);
     if (ready < 0) return SCLS_NKIDG_WAIT_FAILED;
     if (ready == 0) return SCLS_NKIDG_TIMEOUT;
     if (!(events & POLLIN)) return SCLS_NKIDG_NOT_READY;
     // A damaged datagram is dropped only now, and then there may be none.
     socklen_t address_size = sizeof sender;
-    length = ::recvfrom(handle->socket.get(), buffer, size, MSG_TRUNC | MSG_DONTWAIT,
-                        reinterpret_cast<sockaddr*>(&sender), &address_size);
+    length = ::recvfrom(socket, buffer, size, MSG_TRUNC | MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&sender),
+                        &address_size);
   } while (length < 0 && (errno == EAGAIN || errno == EINTR));
   *received = uint32_t(length);
   if (length < 0) return SCLS_NKIDG_RECEIVE_FAILED;

@@ -99,7 +99,7 @@ int scls_process_get_output(scls_meta_ctx* context, slosError* error, uint32_t, 
   *length = 0;
   if (!usable(context, error, "procoutput1", "Invalid context")) return SCLS_FAILURE;
   Spawned* const spawned = Spawned::of(process);
-  if (!spawned || !spawned->output) {
+  if (!spawned || !spawned->output.is_still_open()) {
     return fail(error, kSystemCall, EBADF, "badpipe", "procoutput2", "uninitialized process handle");
   }
   if (size < 2) return SCLS_TOO_SHORT;

@@ -85,7 +85,9 @@ void start(Program& child, bool is_redirected, scls_process* process) {
   auto spawned = std::make_unique<Spawned>();
   UniqueFd child_end;
   if (is_redirected) {
-    std::tie(spawned->output, child_end) = output_pipe(child.account);
+    UniqueFd own_end;
+    std::tie(own_end, child_end) = output_pipe(child.account);
+    spawned->output = LastingFd(std::move(own_end));
     child.output = child.errors = child_end.get();
   }
   if (!process) {

@@ -3,8 +3,8 @@
 #include <memory>
 #include <optional>
 
+#include "platform/lasting_fd.h"
 #include "platform/process.h"
-#include "platform/unique_fd.h"
 #include "qvx/scls_pid.h"
 
 namespace qvx {
@@ -12,7 +12,7 @@ namespace qvx {
 /// What a process record holds until the process was joined and its output closed.
 struct Spawned {
   std::optional<Process> process;
-  UniqueFd output;
+  LastingFd output;
   bool holds_return = false;  ///< a carriage return that may have its line feed in the next piece of output
 
   /// Null when there is nothing left.

@@ -230,6 +230,7 @@ DNSServiceErrorType Connection::add(DNSRecordRef* out, DNSServiceFlags flags, ui
                                     const char* name, uint16_t type, uint16_t record_class, uint16_t length,
                                     const void* data, uint32_t ttl, DNSServiceRegisterRecordReply callback,
                                     void* context) {
+  if (!has_client()) return kDNSServiceErr_Unknown;
   const std::shared_ptr<_DNSRecordRef_t> record(new _DNSRecordRef_t{this, callback, context, {}});
   record->self = record;
   records_.emplace(record.get(), record);
@@ -253,7 +254,7 @@ DNSServiceErrorType Connection::add(DNSRecordRef* out, DNSServiceFlags flags, ui
 DNSServiceErrorType Connection::remove(DNSRecordRef record) {
   const auto node = records_.extract(record);
   if (!node) return kDNSServiceErr_BadReference;
-  if (!node.mapped()->group) return kDNSServiceErr_NoError;
+  if (!node.mapped()->group || !has_client()) return kDNSServiceErr_NoError;
   return dns_sd_error(avahi_entry_group_free(node.mapped()->group));
 }
 

@@ -94,7 +94,20 @@ using namespace qvx;
 
 _DNSServiceRef_t::~_DNSServiceRef_t() {
   const NoFork no_fork(ForeignLibrary::dbus);
-  if (client_) avahi_client_free(client_);
+  if (has_client()) avahi_client_free(client_);
+}
+
+bool _DNSServiceRef_t::has_client() noexcept {
+  if (client_ && loop_.has_lost_client()) {
+    client_ = nullptr;
+    fail(kDNSServiceErr_Unknown);
+  }
+  return client_;
+}
+
+int _DNSServiceRef_t::fd() {
+  has_client();
+  return loop_.fd();
 }
 
 DNSServiceErrorType _DNSServiceRef_t::open() {
@@ -145,7 +158,7 @@ DNSServiceErrorType _DNSServiceRef_t::process() {
     _DNSServiceRef_t* self;
   } busy(this);
 
-  if (failure_ == kDNSServiceErr_NoError) {
+  if (has_client() && failure_ == kDNSServiceErr_NoError) {
     const NoFork no_fork(ForeignLibrary::dbus);
     loop_.run();
   }

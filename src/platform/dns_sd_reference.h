@@ -38,7 +38,7 @@ struct _DNSServiceRef_t {
   DNSServiceErrorType process();
   void close();
 
-  int fd() { return loop_.fd(); }
+  int fd();
   uint64_t given() const { return given_; }
 
  protected:
@@ -46,6 +46,9 @@ struct _DNSServiceRef_t {
 
   /// The responder's own state changes, such as another host name.
   virtual void responder_changed(AvahiClientState) {}
+
+  /// To be asked before each call of Avahi's that doesn't come out of a callback.
+  bool has_client() noexcept;
 
   /// What the last refused call of Avahi's meant.
   DNSServiceErrorType last_error() const { return qvx::dns_sd_error(avahi_client_errno(client_)); }

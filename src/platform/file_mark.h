@@ -13,7 +13,7 @@ class FileMark {
   FileMark() = default;  ///< of no file
   explicit FileMark(int fd) {
     struct stat found;
-    if (::fstat(fd, &found) != 0) return;
+    if (fd < 0 || ::fstat(fd, &found) != 0) return;  // errno still tells why there is no file
     device_ = found.st_dev;
     number_ = found.st_ino;
   }

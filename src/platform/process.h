@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/clock.h"
-#include "platform/unique_fd.h"
+#include "platform/lasting_fd.h"
 
 namespace qvx {
 
@@ -42,7 +42,7 @@ class Process {
   Process(pid_t id, UniqueFd handle) : id_(id), handle_(std::move(handle)) {}
 
   pid_t id_;
-  UniqueFd handle_;
+  LastingFd handle_;
 };
 
 /// The first process of the caller's account whose command line ends with these words.

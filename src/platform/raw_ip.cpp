@@ -11,7 +11,7 @@ namespace qvx {
 
 RawIp::RawIp()
     : sender_(Socket::open(SOCK_RAW, IPPROTO_RAW)),
-      receiver_(::socket(AF_PACKET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {
+      receiver_(UniqueFd(::socket(AF_PACKET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0))) {
   if (!receiver_) throw_system_error("socket");
 }
 

@@ -19,7 +19,7 @@ class RawIp {
   Moved send(Pieces pieces, in_addr to);
   Moved receive(Pieces pieces);
 
-  void close() { sender_ = Socket(), receiver_ = UniqueFd(); }
+  void close() { sender_ = Socket(), receiver_.reset(); }
 
   int fd() const { return receiver_.get(); }
 
@@ -28,8 +28,8 @@ class RawIp {
   const Socket& sender() const { return sender_; }
 
  private:
-  Socket sender_;      // the kernel lets such a socket send only
-  UniqueFd receiver_;  // and hands whole datagrams to those that watch its interfaces
+  Socket sender_;       // the kernel lets such a socket send only
+  LastingFd receiver_;  // and hands whole datagrams to those that watch its interfaces
 };
 
 }  // namespace qvx

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "platform/error.h"
+#include "platform/file_mark.h"
 #include "platform/fork.h"
 
 // The types that Avahi leaves to whoever runs its clients.
@@ -17,6 +18,7 @@
 struct AvahiWatch {
   qvx::ResponderLoop* loop;
   int fd;
+  qvx::FileMark file;
   uint32_t wanted;
   uint32_t happened;
   AvahiWatchCallback callback;
@@ -81,7 +83,7 @@ struct ResponderLoop::Hooks {
     auto* loop = static_cast<ResponderLoop*>(poll->userdata);
     AvahiWatch* watch = take(loop->spare_watches_, loop->watches_);
     if (!watch) return nullptr;
-    *watch = {loop, fd, static_cast<uint32_t>(events), 0, callback, argument};
+    *watch = {loop, fd, FileMark(fd), static_cast<uint32_t>(events), 0, callback, argument};
     loop->watch_descriptor(fd);
     return watch;
   }
@@ -163,6 +165,17 @@ void ResponderLoop::take_over() noexcept {
   if (open() && ::dup3(epoll_.get(), parents.get(), O_CLOEXEC) >= 0) epoll_ = std::move(parents);
   for (const AvahiWatch& watch : watches_) watch_descriptor(watch.fd);
   set_timer();
+}
+
+bool ResponderLoop::has_lost_client() noexcept {
+  const auto is_lost = [](const AvahiWatch& watch) { return !watch.freed && !watch.file.is_on(watch.fd); };
+  if (std::none_of(watches_.begin(), watches_.end(), is_lost)) return false;
+  watches_.clear();
+  timeouts_.clear();
+  for (UniqueFd* const closed : {&epoll_, &timer_, &flag_}) closed->release();
+  process_ = fork_depth();
+  open();
+  return true;
 }
 
 /// The kernel knows a descriptor once, however many watches there are for it.

@@ -25,6 +25,11 @@ class ResponderLoop {
   /// left for the next time.
   void run();
 
+  /// Whether somebody has closed what the client waits for, as daemons do with all descriptors on their way
+  /// into the background. Then the loop begins anew, and the client must be left alone for ever: it would use
+  /// the daemon's own files.
+  bool has_lost_client() noexcept;
+
   /// Makes the descriptor readable until `lower` is called.
   void raise() noexcept;
   void lower() noexcept;

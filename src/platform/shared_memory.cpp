@@ -74,38 +74,42 @@ bool move_strangers(const std::string& path) {
   return true;
 }
 
-/// True when the name is free now.
-bool remove_abandoned(const std::string& path) {
-  const UniqueFd file = open_own(path);
-  if (!file) return errno == ENOENT || move_strangers(path);
+/// Takes the name of a file unless somebody has it mapped: that keeps its lock, also where all descriptors
+/// were closed. True when the name is free now.
+bool remove_abandoned(const UniqueFd& file, const std::string& path) {
   if (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) return false;
   return !is_there(file) || ::unlink(path.c_str()) == 0;
 }
 
+/// The same for whatever has the name.
+bool free_name(const std::string& path) {
+  const UniqueFd file = open_own(path);
+  return file ? remove_abandoned(file, path) : errno == ENOENT || move_strangers(path);
+}
+
 }  // namespace
 
-SharedMemory::SharedMemory(std::string path, UniqueFd file, size_t size)
+SharedMemory::SharedMemory(std::string path, const UniqueFd& file, size_t size)
     : path_(std::move(path)),
-      file_(std::move(file)),
       size_(size),
-      data_(static_cast<char*>(::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file_.get(), 0))) {
+      data_(static_cast<char*>(::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0))) {
   if (data_ == MAP_FAILED) throw_system_error("mmap");
 }
 
 SharedMemory::SharedMemory(SharedMemory&& other) noexcept
     : path_(std::move(other.path_)),
-      file_(std::move(other.file_)),
+      nameless_(std::move(other.nameless_)),
       size_(other.size_),
       data_(std::exchange(other.data_, nullptr)) {}
 
 SharedMemory::~SharedMemory() {
   if (!data_) return;
   ::munmap(data_, size_);
-  // A forked process has the very lock of its parent. Only one of its own tells whether others are there.
-  const UniqueFd anew(::open(PathOfOpen(file_).text, O_RDWR | O_CLOEXEC));
-  file_.reset();
-  const bool is_last = anew && ::flock(anew.get(), LOCK_EX | LOCK_NB) == 0;
-  if (is_last && is_there(anew)) ::unlink(path_.c_str());
+  nameless_.reset();
+  try {
+    if (const UniqueFd file = open_own(path_)) remove_abandoned(file, path_);
+  } catch (const std::exception&) {  // then whoever takes the name next removes it
+  }
 }
 
 SharedMemory SharedMemory::create(const std::string& name, size_t size) {
@@ -116,29 +120,31 @@ SharedMemory SharedMemory::create(const std::string& name, size_t size) {
   int error = EINTR;
   while (error == EINTR) error = ::posix_fallocate(file.get(), 0, off_t(size));
   if (error) throw_system_error("shared memory", error);
-  return {path_of(name), std::move(file), size};
+  SharedMemory made(path_of(name), file, size);
+  made.nameless_ = std::move(file);
+  return made;
 }
 
 void SharedMemory::publish() {
-  const PathOfOpen nameless(file_);
+  const PathOfOpen nameless(nameless_);
   constexpr int kAttempts = 10;
   for (int i = 0; ::linkat(AT_FDCWD, nameless.text, AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0; ++i) {
     if (errno != EEXIST) throw_system_error("shared memory");
-    if (i == kAttempts || !remove_abandoned(path_)) throw_system_error("shared memory", EEXIST);
+    if (i == kAttempts || !free_name(path_)) throw_system_error("shared memory", EEXIST);
   }
+  nameless_.reset();
 }
 
 SharedMemory SharedMemory::open(const std::string& name) {
   const std::string path = path_of(name);
-  UniqueFd file = open_own(path);
+  const UniqueFd file = open_own(path);
   if (!file) throw_system_error("shared memory");
-  const bool is_abandoned = ::flock(file.get(), LOCK_EX | LOCK_NB) == 0;
-  if (is_abandoned && is_there(file)) ::unlink(path.c_str());
+  remove_abandoned(file, path);  // which shows below
   if (TEMP_FAILURE_RETRY(::flock(file.get(), LOCK_SH)) != 0) throw_system_error("shared memory");
   struct stat status {};
   if (::fstat(file.get(), &status) != 0) throw_system_error("shared memory");
   if (status.st_nlink == 0) throw_system_error("shared memory", ENOENT);
-  return {path, std::move(file), size_t(status.st_size)};
+  return {path, file, size_t(status.st_size)};
 }
 
 void sleep_on(uint32_t* word, uint32_t value) {

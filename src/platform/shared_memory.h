@@ -28,10 +28,10 @@ class SharedMemory {
   size_t size() const { return size_; }
 
  private:
-  SharedMemory(std::string path, UniqueFd file, size_t size);
+  SharedMemory(std::string path, const UniqueFd& file, size_t size);
 
   std::string path_;
-  UniqueFd file_;  // locked as long as somebody has the memory
+  UniqueFd nameless_;  // what is to be published
   size_t size_;
   char* data_;
 };

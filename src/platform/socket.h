@@ -4,8 +4,8 @@
 
 #include <optional>
 
+#include "platform/lasting_fd.h"
 #include "platform/pieces.h"
-#include "platform/unique_fd.h"
 
 namespace qvx {
 
@@ -65,7 +65,7 @@ class Socket {
  private:
   explicit Socket(UniqueFd fd) : fd_(std::move(fd)) {}
 
-  UniqueFd fd_;
+  LastingFd fd_;
 };
 
 }  // namespace qvx

@@ -22,17 +22,20 @@ sockaddr_un address_of(const char* path) {
   return address;
 }
 
-}  // namespace
-
-SystemLog::SystemLog(const char* path)
-    : path_(path), socket_(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+UniqueFd connect_to(const char* path) {
+  UniqueFd socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   const sockaddr_un address = address_of(path);
   const timeval limit{kPatience.count(), 0};
-  if (!socket_ || ::setsockopt(socket_.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) != 0 ||
-      ::connect(socket_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+  if (!socket || ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit) != 0 ||
+      ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
     throw_system_error(path);
   }
+  return socket;
 }
+
+}  // namespace
+
+SystemLog::SystemLog(const char* path) : path_(path), socket_(connect_to(path)) {}
 
 void SystemLog::write(int priority, const char* name, std::string_view text) const {
   const DateStamp now = local_now();
@@ -40,12 +43,15 @@ void SystemLog::write(int priority, const char* name, std::string_view text) con
       format("<%d>%s %2d %02d:%02d:%02d %s[%d]: ", priority, month_name(now.month).c_str(), now.day, now.hour,
              now.minute, now.second, name, int(::getpid()))
           .append(text);
+  // A daemon may have closed the socket on its way into the background, and have one of its own there by now.
+  const UniqueFd anew = socket_.is_still_open() ? UniqueFd() : connect_to(path_);
+  const int socket = anew ? anew.get() : socket_.get();
   // By its path, since the log may have been started anew.
   const sockaddr_un address = address_of(path_);
   const Deadline limit = Deadline::after(kPatience);
   ssize_t sent;
   do {
-    sent = ::sendto(socket_.get(), message.data(), message.size(), MSG_NOSIGNAL,
+    sent = ::sendto(socket, message.data(), message.size(), MSG_NOSIGNAL,
                     reinterpret_cast<const sockaddr*>(&address), sizeof address);
   } while (sent < 0 && errno == EINTR && !limit.passed());
   if (sent < 0) throw_system_error(path_);

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "platform/unique_fd.h"
+#include "platform/lasting_fd.h"
 
 namespace qvx {
 
@@ -18,7 +18,7 @@ class SystemLog {
 
  private:
   const char* path_;
-  UniqueFd socket_;
+  LastingFd socket_;
 };
 
 }  // namespace qvx

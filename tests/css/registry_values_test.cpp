@@ -10,6 +10,7 @@
 #include "css/daemon/calls.h"
 #include "css/nodes/node_lookup.h"
 #include "css/scripted_peer.h"
+#include "support/closing_daemon.h"
 
 namespace qvx::css {
 namespace {
@@ -54,6 +55,16 @@ TEST(RegistryValues, StayWritableWhenTheRegistryWasAwayForAMoment) {
   std::filesystem::rename(place + ".away", place);
   EXPECT_EQ(read(registry), "value");
   EXPECT_TRUE(clsssSetPEGRAKeys(registry, kKey, "new"));
+}
+
+TEST(RegistryValues, StayWritableInADaemonThatClosesAllDescriptors) {
+  ClusterRegistry registry(true);
+  EXPECT_TRUE(clsssSetPEGRAKeys(registry, kKey, "value"));
+  serve_with_own_files([&] {
+    EXPECT_EQ(read(registry), "value");
+    EXPECT_TRUE(clsssSetPEGRAKeys(registry, kKey, "new"));
+  });
+  EXPECT_EQ(read(registry), "new");
 }
 
 TEST(RegistryValues, StayWritableAfterAnImpossibleName) {

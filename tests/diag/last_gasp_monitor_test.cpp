@@ -21,6 +21,7 @@
 #include "qvx/clslg.h"
 #include "qvx/clsu.h"
 #include "qvx/sclslg.h"
+#include "support/closing_daemon.h"
 #include "support/neighbour_host.h"
 #include "support/profile_daemon.h"
 #include "support/profile_home.h"
@@ -314,6 +315,12 @@ TEST(ReportLimit, HearsEachHostOfALargeCluster) {
   int invented = 0;
   for (uint32_t host = 0; host < 5000; ++host) invented += report_all(0xc6336400 + host, 1);
   EXPECT_LT(invented, 1000);
+}
+
+TEST_F(LastGaspMonitorTest, StaysWithTheParentOfADaemon) {
+  ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+  serve_with_own_files([&] { EXPECT_EQ(clslg_term(monitor), 0u); });
+  EXPECT_EQ(clslg_term(monitor), 0u);
 }
 
 TEST_F(LastGaspMonitorTest, EndsAtOnce) {

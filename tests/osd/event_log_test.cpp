@@ -14,6 +14,7 @@
 #include "platform/unique_fd.h"
 #include "qvx/clsd.h"
 #include "qvx/sclsemlog.h"
+#include "support/closing_daemon.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -72,6 +73,17 @@ TEST_F(EventLogTest, TakesMessagesOfEachLevel) {
   server_.reset();
   EXPECT_EQ(1, sclsemlog_log(log, &error_, 0, "lost"));
   EXPECT_STREQ("ReportEvent", error_.operation);
+  EXPECT_EQ(0, sclsemlog_close(log, &error_));
+}
+
+TEST_F(EventLogTest, TakesMessagesOfADaemonThatHasClosedAllDescriptors) {
+  serve();
+  sclsemlog* const log = sclsemlog_open(&error_, "any", 0, SCLSEMLOG_SYSTEM);
+  serve_with_own_files([&] {
+    EXPECT_EQ(0, sclsemlog_log(log, &error_, 0, "from a daemon"));
+    EXPECT_EQ(0, sclsemlog_close(log, &error_));
+  });
+  EXPECT_TRUE(message().ends_with(": from a daemon"));
   EXPECT_EQ(0, sclsemlog_close(log, &error_));
 }
 

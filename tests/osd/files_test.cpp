@@ -13,6 +13,7 @@
 #include "platform/mounts.h"
 #include "qvx/scls_file.h"
 #include "support/child.h"
+#include "support/closing_daemon.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -147,6 +148,17 @@ TEST_F(FilesTest, BlocksAreReadAndWritten) {
   EXPECT_EQ(0, scls_block_close(&context_, &error_, 0, &device_));
   EXPECT_EQ(1, scls_block_close(&context_, &error_, 0, &device_));
   std::free(buffer);
+}
+
+TEST_F(FilesTest, BlocksGoToNoOtherFileOfADaemon) {
+  ASSERT_EQ(0, scls_block_open(&context_, &error_, SCLS_BLOCK_CREATE, &device_, folder_.file("a").c_str()));
+  serve_with_own_files([&] {
+    alignas(4096) char block[4096] = "";
+    EXPECT_EQ(1, scls_block_write(&context_, &error_, 0, &device_, 0, block, sizeof block));
+    EXPECT_EQ(1, scls_block_read(&context_, &error_, 0, &device_, 0, block, sizeof block));
+    EXPECT_EQ(0, scls_block_close(&context_, &error_, 0, &device_));
+  });
+  EXPECT_EQ(0, scls_block_close(&context_, &error_, 0, &device_));
 }
 
 TEST_F(FilesTest, ClosedStreamsLeadNowhere) {

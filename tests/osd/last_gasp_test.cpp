@@ -17,6 +17,7 @@
 #include "platform/unique_fd.h"
 #include "qvx/sclslg.h"
 #include "support/child.h"
+#include "support/closing_daemon.h"
 #include "support/network_namespace.h"
 #include "support/refuse_call.h"
 #include "support/short_of_memory.h"
@@ -40,6 +41,15 @@ class LastGaspTest : public testing::Test {
     ip("link set net1 up");
     ip("address add 10.9.8.7/24 dev net0");
     ip("link set net0 up");
+  }
+
+  static UniqueFd listen() {
+    UniqueFd receiver(::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0));
+    sockaddr_in any{};
+    any.sin_family = AF_INET;
+    any.sin_port = htons(kPort);
+    EXPECT_EQ(0, ::bind(receiver.get(), reinterpret_cast<sockaddr*>(&any), sizeof any));
+    return receiver;
   }
 
   uint32_t init(const char* identifier = "tester", const char* host = "Node1.example",
@@ -72,11 +82,7 @@ std::string without_time(const std::string& record) {
 
 TEST_F(LastGaspTest, ReachesDiskAndNetwork) {
   add_network();
-  const UniqueFd receiver(::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0));
-  sockaddr_in any{};
-  any.sin_family = AF_INET;
-  any.sin_port = htons(kPort);
-  ASSERT_EQ(0, ::bind(receiver.get(), reinterpret_cast<sockaddr*>(&any), sizeof any));
+  const UniqueFd receiver = listen();
 
   ASSERT_EQ(0u, init()) << messages_;
   EXPECT_EQ(kSpaces, written());
@@ -204,14 +210,48 @@ TEST_F(LastGaspTest, SurvivesTheHeap) {
   EXPECT_NE(std::string::npos, written("node1", "ruined_node1.lgl").find("heap"));
 }
 
+TEST_F(LastGaspTest, FindsFileAndNetworkAnewInADaemonThatHasClosedThem) {
+  add_network();
+  const UniqueFd receiver = listen();
+  const auto begin = [this] { EXPECT_EQ(0u, init()) << messages_; };
+  const auto end = [this] {
+    EXPECT_EQ(0u, write("from a daemon"));
+    EXPECT_EQ(0u, term()) << messages_;
+  };
+  for (const bool forks : {true, false}) {
+    if (forks) {
+      begin();
+      serve_with_own_files(end);
+    } else {
+      serve_with_own_files(end, begin);
+    }
+    EXPECT_NE(std::string::npos, written().find("from a daemon")) << forks;
+    char datagram[8192];
+    pollfd arrival{receiver.get(), POLLIN, 0};
+    ASSERT_EQ(1, ::poll(&arrival, 1, 5000)) << forks;
+    EXPECT_EQ(4096, ::recv(receiver.get(), datagram, sizeof datagram, 0));
+  }
+}
+
+/// Somebody may have put another one in its place.
+TEST_F(LastGaspTest, WritesToNoOtherFileInADaemon) {
+  const std::string path = home_.file("log/node1.example/lastgasp/tester_Node1.lgl");
+  ASSERT_EQ(0u, init()) << messages_;
+  std::filesystem::rename(path, path + ".old");
+  write_file(path, "precious");
+  serve_with_own_files([this] { EXPECT_EQ(2u, write("text")); });
+  EXPECT_EQ("precious", read_file(path));
+  EXPECT_EQ(0u, term());
+}
+
 int open_descriptors() {
   int count = 0;
   for (int descriptor = 0; descriptor < 64; ++descriptor) count += ::fcntl(descriptor, F_GETFD) >= 0;
   return count;
 }
 
-TEST_F(LastGaspTest, DoesWithTheDescriptorsThatThereAre) {
-  for (const uint32_t call : {SYS_openat, SYS_eventfd2, SYS_socket}) {
+TEST_F(LastGaspTest, DoesWithWhatThereIs) {
+  for (const uint32_t call : {SYS_openat, SYS_clone3, SYS_socket}) {
     Child child([&]() -> int {
       const int before = open_descriptors();
       if (!refuse_call(call, EMFILE)) return 0;

@@ -11,6 +11,7 @@
 #include "platform/registry/key_store.h"
 #include "qvx/scls_node.h"
 #include "support/child.h"
+#include "support/closing_daemon.h"
 #include "support/temp_dir.h"
 #include "support/waiter.h"
 
@@ -122,6 +123,10 @@ TEST_F(NodeTest, ResetsThroughTheFenceDevice) {
   uint32_t code = 0;
   EXPECT_EQ(4, ::read(fence.device, &code, sizeof code));
   EXPECT_EQ(0x830020ccu, code);
+
+  const UniqueFd reader(::open(device.c_str(), O_RDWR | O_NONBLOCK));
+  serve_with_own_files([&] { EXPECT_EQ(0, scls_node_reboot(&fence, &error_)); });
+  EXPECT_EQ(4, ::read(reader.get(), &code, sizeof code));
   ::close(fence.device);
 }
 
@@ -163,6 +168,11 @@ TEST(NodeDatagramTest, AnswersWhoeverSentLast) {
   }
   EXPECT_EQ(0, scls_nkidg_send(handle, "three", 5, &count));
   EXPECT_EQ(5, ::recv(second.get(), buffer, sizeof buffer, MSG_DONTWAIT));
+  serve_with_own_files([&] {
+    EXPECT_EQ(0, scls_nkidg_send(handle, "four", 4, &count));
+    scls_nkidg_close(handle);
+  });
+  EXPECT_EQ(4, ::recv(second.get(), buffer, sizeof buffer, MSG_DONTWAIT));
   scls_nkidg_close(handle);
   scls_nkidg_close(nullptr);
 }

@@ -16,6 +16,7 @@
 #include "qvx/scls_attribute.h"
 #include "qvx/scls_process.h"
 #include "support/child.h"
+#include "support/closing_daemon.h"
 #include "support/refuse_call.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
@@ -59,6 +60,18 @@ class SpawnTest : public testing::Test {
   const scls_user_id* user_ = nullptr;
   const char* password_ = nullptr;
 };
+
+TEST_F(SpawnTest, ReadsNoFilesOfADaemonThatHasClosedThePipe) {
+  ASSERT_EQ(spawn(SCLS_SPAWN_REDIRECT, "/bin/echo", {"text"}), 0);
+  serve_with_own_files([this] {
+    EXPECT_EQ(read_all(), "");
+    uint32_t code;
+    EXPECT_EQ(scls_process_join(&context_, &error_, 0, &process_, &code), 1);
+    EXPECT_EQ(scls_process_close_output(&context_, &error_, 0, &process_), 0);
+  });
+  EXPECT_EQ(read_all(), "text\n");
+  expect_end(0);
+}
 
 TEST_F(SpawnTest, ReadsWhatChildrenWriteAndHowTheyEnd) {
   struct Case {

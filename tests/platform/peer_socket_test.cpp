@@ -94,6 +94,12 @@ TEST(PeerSocket, NeverWaitsForDescriptorsOfAnOlderKernel) {
   EXPECT_LT(Clock::now() - begin, SlowDescriptor::kLingers / 2);
 }
 
+TEST(PeerSocket, TellsWhyThereIsNone) {
+  if (!refuse_call(SYS_socket, EMFILE)) GTEST_SKIP() << "this machine has no system call filters";
+  EXPECT_FALSE(PeerSocket::open_locally());
+  EXPECT_EQ(errno, EMFILE);
+}
+
 TEST(PeerSocket, ReadsAllPiecesOnAnOlderKernel) {
   if (!refuse_call(SYS_setsockopt, ENOPROTOOPT)) GTEST_SKIP() << "this machine has no system call filters";
   int ends[2];

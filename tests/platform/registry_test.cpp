@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 
+#include "support/closing_daemon.h"
+
 namespace qvx {
 namespace {
 
@@ -29,6 +31,21 @@ TEST(RegistryTest, WritesReadsAndRemovesKeys) {
   EXPECT_EQ(0u, qvx_registry_close(registry));
   EXPECT_EQ(8u, qvx_registry_close(registry));
   EXPECT_EQ(8u, qvx_registry_remove(registry, "VOREL"));
+}
+
+TEST(RegistryTest, StaysOpenInADaemonThatClosesAllDescriptors) {
+  qvx_registry* registry = nullptr;
+  ASSERT_EQ(0u, qvx_registry_open(0x30000, &registry, nullptr, 0));
+  EXPECT_EQ(0u, qvx_registry_write(registry, "VOREL.key", QVX_REGISTRY_TEXT, "old", 3));
+  serve_with_own_files([&] {
+    char value[8] = "";
+    uint32_t type = 0, length = sizeof value;
+    EXPECT_EQ(0u, qvx_registry_read(registry, "VOREL.key", &type, value, &length));
+    EXPECT_STREQ("old", value);
+    EXPECT_EQ(0u, qvx_registry_write(registry, "VOREL.key", QVX_REGISTRY_TEXT, "new", 3));
+    EXPECT_EQ(0u, qvx_registry_close(registry));
+  });
+  EXPECT_EQ(0u, qvx_registry_close(registry));
 }
 
 TEST(RegistryTest, SaysWhyItCannotBeOpened) {

@@ -15,6 +15,7 @@
 #include "platform/state_dir.h"
 #include "platform/text.h"
 #include "support/child.h"
+#include "support/closing_daemon.h"
 #include "support/strangers_mount.h"
 
 namespace qvx {
@@ -35,6 +36,12 @@ TEST(SharedMemory, KeepsItsNameWhenAForkedWorkerEnds) {
   EXPECT_NO_THROW(SharedMemory::open("pool"));
   memory.reset();
   EXPECT_THROW(SharedMemory::open("pool"), std::system_error);
+}
+
+TEST(SharedMemory, KeepsItsNameWhenADaemonHasClosedAllDescriptors) {
+  std::optional<SharedMemory> memory = make();
+  serve_with_own_files([&] { memory.reset(); });
+  EXPECT_NO_THROW(SharedMemory::open("pool"));
 }
 
 TEST(SharedMemory, LongerThanAFileMayBeIsRefused) {

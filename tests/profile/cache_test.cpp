@@ -11,6 +11,7 @@
 #include "profile/profile_fixture.h"
 #include "qvx/clskiveo_cache.h"
 #include "support/child.h"
+#include "support/closing_daemon.h"
 #include "support/kill_at_call.h"
 
 namespace qvx::profile_test {
@@ -166,6 +167,16 @@ TEST_F(ProfileCaches, lie_in_registries_too) {
   }
   store.remove("SYSTEM.Kiveo");
   EXPECT_EQ(write("x"), uint32_t(CLSKIVEO_PEGRA_ERR));
+}
+
+TEST_F(ProfileCaches, stay_open_in_a_daemon_that_closes_all_descriptors) {
+  const auto context = profile::look_up<profile::Context>(context_);
+  KeyStore(3u << 16).set("SYSTEM.Kiveo.profiles.peer.best", KeyValue::bytes("local"));
+  EXPECT_EQ(context->caches->read(kCurrent), "local");
+  serve_with_own_files([&] {
+    EXPECT_EQ(context->caches->read(kCurrent), "local");
+    clskiveo_Term(context_);
+  });
 }
 
 TEST_F(ProfileCaches, never_go_with_others) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qvx/dns_sd.h"
+#include "support/closing_daemon.h"
 #include "support/responder.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
@@ -83,6 +84,29 @@ TEST(Fork, LeavesTheParentItsRequestsWhenTheChildEndsThem) {
     ASSERT_EQ(DNSServiceProcessResult(search), 0);
   }
   for (DNSServiceRef reference : {search, service}) DNSServiceRefDeallocate(reference);
+}
+
+TEST(Fork, LeavesADaemonItsOwnFiles) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  const auto found = [](DNSServiceRef, DNSServiceFlags, uint32_t, DNSServiceErrorType, const char*,
+                        const char*, const char*, void*) {};
+  for (const bool processes : {false, true}) {
+    DNSServiceRef search, service;
+    ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp", nullptr, found, nullptr), 0);
+    ASSERT_EQ(DNSServiceRegister(&service, 0, 0, "one", "_kiveo._tcp", nullptr, nullptr, 1, 0, nullptr,
+                                 nullptr, nullptr),
+              0);
+    serve_with_own_files([&] {
+      for (DNSServiceRef reference : {search, service}) {
+        if (processes) {
+          EXPECT_EQ(DNSServiceProcessResult(reference), kDNSServiceErr_Unknown);
+        }
+        DNSServiceRefDeallocate(reference);
+      }
+    });
+    for (DNSServiceRef reference : {search, service}) DNSServiceRefDeallocate(reference);
+  }
 }
 
 }  // namespace

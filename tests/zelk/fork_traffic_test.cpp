@@ -10,6 +10,7 @@
 #include "platform/random.h"
 #include "platform/wire.h"
 #include "support/background.h"
+#include "support/closing_daemon.h"
 #include "zelk/engine/endpoint.h"
 #include "zelk/plain_peer.h"
 
@@ -212,28 +213,16 @@ TEST_P(ForkOnRoad, LeavesTheAnswersToTheParentWhenTheChildOnlySends) {
   EXPECT_EQ(child.wait(), 0);
 }
 
-/// Daemons close all descriptors on their way into the background. What they open then gets the old numbers.
 TEST_P(ForkOnRoad, LeavesADaemonItsOwnFiles) {
   Pair pair = connect();
-  Child child([&] {
-    ::alarm(60);
-    ::close_range(3, UINT_MAX, 0);
-    int ends[2] = {};
-    while (ends[1] < 60) {
-      EXPECT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-      for (const int end : ends) EXPECT_EQ(::write(end, "own", 3), 3);
-    }
+  serve_with_own_files([&] {
     const Pair own(context_, "tcp://127.0.0.1", GetParam().flags);
     EXPECT_EQ(send(pair.client, "abc"), uint32_t(zelkretConnectionLost));
     EXPECT_EQ(receive(pair.server, 3), "");
     pair.client.reset(), pair.server.reset();
     EXPECT_EQ(send(own.client, "abc"), 0u);
     EXPECT_EQ(receive(own.server, 3), "abc");
-    char word[4] = "";
-    for (int file = 3; file <= ends[1]; ++file) EXPECT_EQ(::read(file, word, sizeof word), 3) << file;
-    return int(HasFailure());
   });
-  EXPECT_EQ(child.wait(), 0);
   EXPECT_EQ(send(pair.client, "abc"), 0u);
   EXPECT_EQ(receive(pair.server, 3), "abc");
 }

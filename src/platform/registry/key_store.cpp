@@ -39,6 +39,14 @@ KeyTrouble trouble_of(int error) {
   }
 }
 
+/// Opens a store's folder. Without one the trouble is `absent`.
+UniqueFd open_folder(const std::string& path, KeyTrouble absent) {
+  UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (folder) return folder;
+  const int code = errno;
+  throw KeyStoreError(code == ENOENT ? absent : trouble_of(code), path + ": " + std::strerror(code), code);
+}
+
 /// Runs `work` on a key and gives what the kernel refuses the numbers that callers know.
 template <class Work>
 auto on_key(std::string_view key, Work work) {
@@ -106,50 +114,46 @@ bool copy_key(int from, int to, const std::string& path, std::vector<std::string
 }  // namespace
 
 KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folder_(store_folder(kind_)) {
-  root_.reset(::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!root_) {
-    const KeyTrouble trouble = errno == ENOENT ? KeyTrouble::unreachable : trouble_of(errno);
-    const int code = errno;
-    throw KeyStoreError(trouble, folder_ + ": " + std::strerror(code), code);
-  }
-  if (::faccessat(root_.get(), kImportingFile, F_OK, AT_EACCESS) == 0) {
+  const UniqueFd root = open_folder(folder_, KeyTrouble::unreachable);
+  if (::faccessat(root.get(), kImportingFile, F_OK, AT_EACCESS) == 0) {
     throw KeyStoreError(KeyTrouble::importing, folder_ + " is being imported");
   }
   struct stat folder;
-  if (::fstat(root_.get(), &folder) != 0 || ::faccessat(root_.get(), kWorkFolder, F_OK, AT_EACCESS) != 0) {
+  if (::fstat(root.get(), &folder) != 0 || ::faccessat(root.get(), kWorkFolder, F_OK, AT_EACCESS) != 0) {
     throw KeyStoreError(KeyTrouble::unreachable, folder_ + " holds no store");  // it may not be mounted
   }
   inode_ = folder.st_ino;
-  complete_batches();
+  complete_batches(root.get());
 }
 
 KeyStore::KeyStore(KeyStore&& other) noexcept
     : kind_(other.kind_),
       level_(other.level_),
       folder_(std::move(other.folder_)),
-      root_(std::move(other.root_)),
       inode_(other.inode_),
       lost_(other.lost_.load()) {}
 
-KeyStore::~KeyStore() = default;
-
-/// Every call starts with this or the next one: it may be that the handle is of no use any more.
-void KeyStore::begin() const {
+/// Every call starts with this or the next one, and has the folder open until its end: daemons close all
+/// descriptors on their way into the background. It may be that the handle is of no use any more.
+UniqueFd KeyStore::begin() const {
+  UniqueFd root = open_folder(folder_, KeyTrouble::handle_gone);
   struct stat folder;
-  const bool in_place = ::stat(folder_.c_str(), &folder) == 0 && folder.st_ino == inode_;
+  const bool in_place = ::fstat(root.get(), &folder) == 0 && folder.st_ino == inode_;
   if (lost_.exchange(false) || !in_place) {
     throw KeyStoreError(KeyTrouble::handle_gone, "the registry's handle is gone");
   }
+  return root;
 }
 
-void KeyStore::begin_change() const {
+UniqueFd KeyStore::begin_change() const {
   if (level_ == 2) throw KeyStoreError(KeyTrouble::no_right, "the registry was opened for reading only");
-  begin();
-  complete_batches();
+  UniqueFd root = begin();
+  complete_batches(root.get());
+  return root;
 }
 
-void KeyStore::complete_batches() const {
-  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root_.get(), folder_); });
+void KeyStore::complete_batches(int root) const {
+  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root, folder_); });
 }
 
 std::string KeyStore::path_of(std::string_view key) const {
@@ -157,26 +161,26 @@ std::string KeyStore::path_of(std::string_view key) const {
 }
 
 bool KeyStore::contains(std::string_view key) const {
-  begin();
+  const UniqueFd root = begin();
   const std::string path = path_of(key) + "/" + kValueFile;
-  return on_key(key, [&] { return bool(open_below(root_.get(), path, O_RDONLY | O_NONBLOCK)); });
+  return on_key(key, [&] { return bool(open_below(root.get(), path, O_RDONLY | O_NONBLOCK)); });
 }
 
 std::optional<KeyValue> KeyStore::read(std::string_view key) const {
-  begin();
+  const UniqueFd root = begin();
   const std::string path = path_of(key) + "/" + kValueFile;
   return on_key(key, [&]() -> std::optional<KeyValue> {
-    const UniqueFd file = open_below(root_.get(), path, O_RDONLY | O_NONBLOCK);
+    const UniqueFd file = open_below(root.get(), path, O_RDONLY | O_NONBLOCK);
     if (!file) return std::nullopt;
     return read_newest_slot(file.get()).value;
   });
 }
 
 std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) const {
-  begin();
+  const UniqueFd root = begin();
   const std::string path = path_of(key);
   return on_key(key, [&]() -> std::optional<std::vector<std::string>> {
-    const UniqueFd folder = open_below(root_.get(), path, O_RDONLY | O_DIRECTORY);
+    const UniqueFd folder = open_below(root.get(), path, O_RDONLY | O_DIRECTORY);
     if (!folder) return std::nullopt;
     std::vector<std::string> names = list(folder.get());
     for (std::string& name : names) name = key_part(name);
@@ -185,27 +189,27 @@ std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) 
 }
 
 KeyRights KeyStore::rights(std::string_view key) const {
-  begin();
+  const UniqueFd root = begin();
   const std::string path = path_of(key);
-  return on_key(key, [&] { return read_rights(root_.get(), path); });
+  return on_key(key, [&] { return read_rights(root.get(), path); });
 }
 
 void KeyStore::write(std::string_view key, const KeyValue& value) const {
   check_value(value);
-  begin_change();
+  const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   on_key(key, [&] {
-    const std::vector<LockedValue> target = lock_values(root_.get(), {path}, kPatience);
+    const std::vector<LockedValue> target = lock_values(root.get(), {path}, kPatience);
     const int file = target.front().file.get();
     save_slot(file, {next_sequence(file), value});
   });
 }
 
 void KeyStore::change(std::string_view key, const std::function<KeyValue(const KeyValue&)>& make) const {
-  begin_change();
+  const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   on_key(key, [&] {
-    const std::vector<LockedValue> target = lock_values(root_.get(), {path}, kPatience);
+    const std::vector<LockedValue> target = lock_values(root.get(), {path}, kPatience);
     const int file = target.front().file.get();
     const KeyValue value = make(read_newest_slot(file).value);
     check_value(value);
@@ -215,11 +219,11 @@ void KeyStore::change(std::string_view key, const std::function<KeyValue(const K
 
 bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
   check_value(value);
-  begin_change();
+  const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   return on_key(key, [&] {
     try {
-      KeyTransaction change(root_.get(), folder_);
+      KeyTransaction change(root.get(), folder_);
       change.create(path, value, rights);
       change.commit();
       return true;
@@ -231,10 +235,10 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
 }
 
 KeyRights KeyStore::rights_when_created(std::string_view key) const {
-  begin_change();
+  const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   return on_key(key, [&] {
-    KeyTransaction never_committed(root_.get(), folder_);
+    KeyTransaction never_committed(root.get(), folder_);
     never_committed.create(path, {}, {});
     return never_committed.rights_of_created();
   });
@@ -258,16 +262,16 @@ void KeyStore::make_above(std::string_view key) const {
 }
 
 bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
-  begin_change();
+  const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   return on_key(key, [&] {
-    const UniqueFd found = open_to_remove(root_.get(), path);
+    const UniqueFd found = open_to_remove(root.get(), path);
     if (!found) return false;
     const bool is_folder = ::faccessat(found.get(), ".", F_OK, AT_EACCESS) == 0;
     if (!with_subkeys && is_folder && !list(found.get()).empty()) {
       throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
     }
-    KeyTransaction change(root_.get(), folder_);
+    KeyTransaction change(root.get(), folder_);
     change.remove(path);
     change.commit();
     return true;
@@ -275,14 +279,14 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
 }
 
 void KeyStore::run(const KeyBatch& batch) const {
-  begin_change();
+  const UniqueFd root = begin_change();
   std::map<std::string, const KeyValue*> writes;  // in the order in which all batches lock keys
   for (const auto& change : batch.writes()) {
     check_value(change.value);
     writes[path_of(change.key)] = &change.value;
   }
   on_key("batch", [&] {
-    KeyTransaction change(root_.get(), folder_);
+    KeyTransaction change(root.get(), folder_);
     for (const std::string& key : batch.removals()) change.remove(path_of(key));
     for (const auto& [key, value, rights] : batch.creations()) {
       check_value(value);
@@ -294,15 +298,15 @@ void KeyStore::run(const KeyBatch& batch) const {
 }
 
 std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
-  begin();
+  const UniqueFd root = begin();
   std::vector<std::string> damaged;
   on_key("backup", [&] {
     make_store(folder, [&](int copy) {
-      std::vector<std::string> waiting = list(root_.get());
+      std::vector<std::string> waiting = list(root.get());
       while (!waiting.empty()) {
         const std::string path = std::move(waiting.back());
         waiting.pop_back();
-        if (!copy_key(root_.get(), copy, path, waiting)) damaged.push_back(key_name(path, separator()));
+        if (!copy_key(root.get(), copy, path, waiting)) damaged.push_back(key_name(path, separator()));
       }
       if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
     });

@@ -133,7 +133,6 @@ class KeyStore {
   static KeyStore local() { return KeyStore(0x30000); }
 
   KeyStore(KeyStore&& other) noexcept;
-  ~KeyStore();
 
   StoreKind kind() const { return kind_; }
   uint32_t level() const { return level_; }
@@ -172,9 +171,9 @@ class KeyStore {
   void lose_handle() const { lost_ = true; }
 
  private:
-  void begin() const;
-  void begin_change() const;
-  void complete_batches() const;
+  UniqueFd begin() const;
+  UniqueFd begin_change() const;
+  void complete_batches(int root) const;
   char separator() const { return kind_ == StoreKind::machine ? '\\' : '.'; }
   std::string path_of(std::string_view key) const;
   void make_above(std::string_view key) const;
@@ -182,7 +181,6 @@ class KeyStore {
   StoreKind kind_;
   uint32_t level_;
   std::string folder_;
-  UniqueFd root_;
   uint64_t inode_;  // of the folder: tells whether the store at its place is still this one
   mutable std::atomic<bool> lost_ = false;
 };

@@ -5,6 +5,7 @@
 
 #include "party.h"
 #include "support/child.h"
+#include "support/closing_daemon.h"
 #include "support/zelk_daemon.h"
 #include "zelk/core/cluster.h"
 #include "zelk/engine/library.h"
@@ -45,6 +46,18 @@ TEST(ForkTest, ChildBeginsAnewWithoutItsParentsThreads) {
   EXPECT_EQ(child.wait(), 0);
   ASSERT_EQ(client.send("word"), 0u);
   EXPECT_EQ(server.next().data, "word");
+}
+
+TEST(ForkTest, LeavesADaemonItsOwnFiles) {
+  const Started library;
+  const Town town;
+  const Party alpha("alpha");
+  Caller endpoint(alpha, "server");
+  serve_with_own_files([&] {
+    EXPECT_EQ(endpoint.close(), zelkretDaemonLost);
+    EXPECT_EQ(zelkhaShutdownF(ZELK_HERE, alpha.context, 0), 0u);
+    EXPECT_EQ(zelkShutdownF(ZELK_HERE, 0), 0u);
+  });
 }
 
 /// What forks there is one of the threads that the child hasn't got.
