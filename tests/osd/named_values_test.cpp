@@ -58,8 +58,11 @@ TEST_F(NamedValuesTest, LiveFromCreateToDestroyForAllProcesses) {
 }
 
 TEST_F(NamedValuesTest, AreReadInForkedProcesses) {
-  ASSERT_EQ(0, scls_scr_create(&context_, &error_, "forked"));
-  ASSERT_EQ(0, scls_scr_setval(&context_, &error_, "forked", "value"));
+  Child setter([&] {  // so that this process hasn't used any yet
+    return scls_scr_create(&context_, &error_, "forked") +
+           scls_scr_setval(&context_, &error_, "forked", "value");
+  });
+  ASSERT_EQ(0, setter.wait());
   expect_children_can([] {
     scls_meta_ctx context;
     slosError error;

@@ -63,7 +63,7 @@ TEST(LookUp, OfMembersWorksInForkedProcesses) {
 }
 
 TEST(LookUp, OfLibrariesWorksInForkedProcesses) {
-  expect_children_can([] { EXPECT_TRUE(SharedObject("libcrypt.so.1").is_loaded()); });
+  expect_children_can([] { EXPECT_TRUE(SharedObject("libutil.so.1").is_loaded()); });
 }
 
 TEST(ThreadCreationTime, IsKnownInForkedProcesses) {
