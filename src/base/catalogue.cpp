@@ -3,6 +3,7 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "platform/fork.h"
 #include "platform/text.h"
 #include "qvx/clsem_gen.h"
 #include "qvx/clsg.h"
@@ -12,6 +13,8 @@
 using namespace qvx;
 
 namespace {
+
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return Catalogue::mutex; });
 
 constexpr int kSlot = 22;
 
@@ -47,7 +50,7 @@ void assign(std::string& field, const char* text) noexcept { field = text; }
 
 uint32_t set_text(clsemcx* context, const char* function, std::string Catalogue::*field, const char* text) {
   const auto catalogue = catalogue_of(context, function);
-  const std::lock_guard lock(catalogue->mutex);
+  const std::lock_guard lock(Catalogue::mutex);
   assign((*catalogue).*field, text ? text : "");
   return CLSEM_OK;
 }

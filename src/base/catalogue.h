@@ -19,7 +19,7 @@ struct Catalogue {
     return this->*field;
   }
 
-  mutable std::mutex mutex;  // of the two texts that can change
+  static inline constinit std::mutex mutex;  ///< of the two texts that can change; held over forks
   std::string prefix, process_name;
   std::string host;
   bool is_threaded = false;

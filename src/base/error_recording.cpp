@@ -26,10 +26,7 @@ struct Target {
 Target recorded(clskErr* err) { return {err ? *err : *current_thread().errors}; }
 Target thrown() { return {*current_thread().errors, true}; }
 
-const clskFac* own_facility() {
-  static const clskFac* const facility = clskFacGet("ruvo", "CLSU");
-  return facility;
-}
+const clskFac* own_facility() { return clskFacGet("ruvo", "CLSU"); }
 
 std::string code_text(const char* product, const char* facility, uint32_t code) {
   return format("%s:%s:%d", product, facility, int(code));

@@ -17,6 +17,10 @@ HandleTable<clscctx, Context>& contexts() { return HandleTable<clscctx, Context>
 
 namespace {
 
+constinit ForkHandler at_fork{[] { Context::mutex.lock(); }, [] { Context::mutex.unlock(); },
+                              [] { Context::mutex.unlock(); }};
+const bool is_held_over_forks = add_fork_handler(at_fork, ForkOrder::rooms);
+
 /// Room for one more; those that have ended are forgotten when there is none.
 void make_room(std::vector<clscugblm*>& list) {
   if (list.size() < list.capacity()) return;
@@ -48,7 +52,7 @@ void clscterm(clscctx* number) {
   MSG_TRACE(3, "clscterm: terminating ctx %p\n", static_cast<void*>(number));
   std::vector<clscugblm*> left;
   {
-    const std::lock_guard lock(context->mutex);
+    const std::lock_guard lock(Context::mutex);
     left.swap(context->blocks);
   }
   for (clscugblm* const block : left) clscugblmterm(block);
@@ -69,10 +73,12 @@ uint32_t clscugblmini(clscctx* number, clscugblm** block, uint32_t flags) try {
     MSG_TRACE(0, "clscugblmini: (%p) Monitor thread spawn failed\n", static_cast<void*>(made.get()));
     return CLSC_FAILED;
   }
-  const std::lock_guard lock(context->mutex);
-  make_room(context->blocks);
-  *block = blocks().add(made);
-  context->blocks.push_back(*block);
+  {
+    const std::lock_guard lock(Context::mutex);
+    make_room(context->blocks);
+    *block = blocks().add(made);
+    context->blocks.push_back(*block);
+  }
   MSG_TRACE(2, "clscugblmini: (%p) allocated\n", static_cast<void*>(*block));
   return CLSC_DONE;
 } catch (const std::system_error&) {

@@ -15,7 +15,7 @@ struct Context {
 
   const bool is_threaded;
   const uint32_t counted_in = message_global().process;
-  std::mutex mutex;
+  static inline constinit std::mutex mutex;  ///< of the blocks of all contexts; held over forks
   std::vector<clscugblm*> blocks;
 };
 

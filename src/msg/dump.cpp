@@ -140,12 +140,14 @@ void clscctxDump(clsctracefn writer, void* argument, const char* label, clscctx*
   Dump dump(writer, argument);
   const auto context = contexts().find(number);
   if (!context) return dump.record(text_or(label, ""), nullptr, 0);
-  const std::lock_guard lock(context->mutex);
-  dump.record(text_or(label, ""),
-              ContextView{number, context->is_threaded, uint32_t(context->blocks.size())});
+  const std::vector<clscugblm*> all = [&] {
+    const std::lock_guard lock(Context::mutex);
+    return context->blocks;
+  }();
+  dump.record(text_or(label, ""), ContextView{number, context->is_threaded, uint32_t(all.size())});
   const std::string name = text_or(label, "clscctx");
   dump.record(name + "->gctx", view_of(message_global()));
-  for (clscugblm* const one : context->blocks) {
+  for (clscugblm* const one : all) {
     if (const auto block = blocks().find(one))
       dump.block(name + "->ugblmq", one, *block, name + "->ugblmq->iconq");
   }

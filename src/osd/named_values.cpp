@@ -2,7 +2,6 @@
 
 #include "osd/context.h"
 #include "platform/environment.h"
-#include "platform/immortal.h"
 #include "platform/registry/key_store.h"
 #include "platform/text.h"
 #include "qvx/scls_identity.h"
@@ -19,14 +18,11 @@ constexpr size_t kLongestValue = 255;
 constexpr char kNoValueYet[] = "a3lkfeo131za32aaf32flkjsvh239jffsli23frj23fja";
 
 /// The registry key above all ids. In a development setup each view has one of its own.
-const std::string& scr_key() {
-  static Immortal<const std::string> key([] {
-    const std::string base = "Software\\Quarvex\\SCR";
-    const auto view =
-        iequals(env("_SCLS_DEVELOPMENT", 63).value_or(""), "TRUE") ? env("MURL_VIEW_NAME", 63) : std::nullopt;
-    return view ? base + "\\" + *view : base;
-  }());
-  return *key;
+std::string scr_key() {
+  const std::string base = "Software\\Quarvex\\SCR";
+  const auto view =
+      iequals(env("_SCLS_DEVELOPMENT", 63).value_or(""), "TRUE") ? env("MURL_VIEW_NAME", 63) : std::nullopt;
+  return view ? base + "\\" + *view : base;
 }
 
 std::string key_of(const char* id) { return scr_key() + "\\" + id; }

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/error.h"
+#include "platform/look_up.h"
 
 namespace qvx {
 
@@ -34,7 +35,10 @@ auto look_up(int (*ask)(Key, Record*, char*, size_t, Record**), Key key, Take ta
   for (;;) {
     Record record;
     Record* found = nullptr;
-    const int error = ask(key, &record, room.data(), room.size(), &found);
+    const int error = [&] {
+      const LookUp call;
+      return ask(key, &record, room.data(), room.size(), &found);
+    }();
     if (found) return take(*found);
     if (error == ERANGE) {
       room.resize(room.size() * 4);
@@ -83,6 +87,7 @@ std::vector<gid_t> groups_of(uid_t user) {
   if (!account) return {};
   std::vector<gid_t> groups(16);
   auto count = int(groups.size());
+  const LookUp call;
   errno = 0;
   while (::getgrouplist(account->first.c_str(), account->second, groups.data(), &count) < 0) {
     const bool had_room = size_t(count) <= groups.size();
@@ -115,6 +120,7 @@ std::vector<std::string> group_members(gid_t group) {
                    for (char** name = found.gr_mem; *name; ++name) names.emplace_back(*name);
                    return names;
                  }).value_or(std::vector<std::string>());
+  const LookUp call;                       // first: a forked process would find the lock taken, too
   static constinit std::mutex one_reader;  // the C library has one position in the list of accounts
   const std::lock_guard lock(one_reader);
   ::setpwent();

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <memory>
 
+#include "platform/look_up.h"
+
 namespace qvx {
 
 NameLookup::NameLookup(const char* name, int family) {
@@ -14,8 +16,11 @@ NameLookup::NameLookup(const char* name, int family) {
   wanted.ai_family = family;
   wanted.ai_socktype = SOCK_STREAM;  // else each address comes once for each type
   addrinfo* found = nullptr;
-  errno = 0;
-  error = ::getaddrinfo(name, nullptr, &wanted, &found);
+  {
+    const LookUp call;
+    errno = 0;
+    error = ::getaddrinfo(name, nullptr, &wanted, &found);
+  }
   // Without descriptors the C library finds no file of names and says that there is no such name.
   if (error == EAI_NONAME && (errno == EMFILE || errno == ENFILE)) error = EAI_SYSTEM;
   text = error == EAI_SYSTEM ? ::strerrordesc_np(errno) : ::gai_strerror(error);

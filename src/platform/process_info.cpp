@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <fstream>
 #include <sstream>
@@ -48,8 +49,12 @@ uint64_t boot_time() {
 }  // namespace
 
 uint64_t thread_creation_time(pid_t process, pid_t thread) {
-  // Read once: it moves when the clock is set, and a thread's creation time must not.
-  static const uint64_t started_at = boot_time();
+  // The first answer stays: it moves when the clock is set, and a thread's creation time must not. Threads
+  // don't wait for each other here, as a process that is forked meanwhile would do it for ever.
+  static constinit std::atomic<uint64_t> started_at = 0;
+  if (uint64_t unknown = 0; started_at == unknown) {
+    started_at.compare_exchange_strong(unknown, boot_time());
+  }
   const uint64_t ticks = start_ticks_in(folder_of(process) + "/task/" + std::to_string(thread));
   return (started_at + kSecondsFrom1601To1970) * kUnitsPerSecond +
          ticks * kUnitsPerSecond / uint64_t(::sysconf(_SC_CLK_TCK));

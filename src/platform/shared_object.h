@@ -5,13 +5,18 @@
 #include <memory>
 #include <string>
 
+#include "platform/look_up.h"
+
 namespace qvx {
 
 /// A library that is loaded while the process runs.
 class SharedObject {
  public:
   /// `name`: a path, or a file in one of the system's library folders.
-  explicit SharedObject(const std::string& name) : handle_(::dlopen(name.c_str(), RTLD_NOW | RTLD_LOCAL)) {}
+  explicit SharedObject(const std::string& name) {
+    const LookUp call;
+    handle_.reset(::dlopen(name.c_str(), RTLD_NOW | RTLD_LOCAL));
+  }
 
   bool is_loaded() const { return handle_ != nullptr; }
 
@@ -20,7 +25,10 @@ class SharedObject {
 
  private:
   struct Close {
-    void operator()(void* handle) const { ::dlclose(handle); }
+    void operator()(void* handle) const {
+      const LookUp call;
+      ::dlclose(handle);
+    }
   };
 
   std::unique_ptr<void, Close> handle_;

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "platform/error.h"
+#include "platform/look_up.h"
 
 namespace qvx {
 namespace {
@@ -24,6 +25,7 @@ std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& end
   for (const int family : {AF_INET, AF_UNSPEC}) {
     wanted.ai_family = family;
     addrinfo* found = nullptr;
+    const LookUp call;
     const int error = ::getaddrinfo(endpoint.host.c_str(), port.c_str(), &wanted, &found);
     if (error == 0) return {found, &::freeaddrinfo};
     if (error != EAI_NONAME && error != EAI_NODATA && error != EAI_ADDRFAMILY) break;

@@ -98,6 +98,9 @@ uint32_t work_once(Context& context, const char* function, uint32_t& wait, bool&
   return result;
 }
 
+// Made when the library is loaded: a process that is forked while a thread makes it would wait for ever.
+Immortal<std::vector<MakeProvider>> providers(1, make_dns_sd_provider);
+
 }  // namespace
 
 const char* Provider::state_name() const {
@@ -145,10 +148,7 @@ bool Provider::names(std::string_view universe) const {
   return false;
 }
 
-std::vector<MakeProvider>& provider_table() {
-  static Immortal<std::vector<MakeProvider>> table(1, make_dns_sd_provider);
-  return *table;
-}
+std::vector<MakeProvider>& provider_table() { return *providers; }
 
 bool is_wildcard(std::string_view universe) {
   return iequals(universe, "any") || iequals(universe, "all") || iequals(universe, "service");

@@ -12,6 +12,7 @@
 #include "qvx/clsn.h"
 #include "qvx/clsu_message.h"
 #include "support/child.h"
+#include "support/fork_at_work.h"
 
 namespace qvx {
 namespace {
@@ -95,6 +96,18 @@ TEST_F(Messages, StylesAreHeadersByNumber) {
 TEST_F(Messages, TellTheProcessAlsoInAForkedOne) {
   Child child([this] { return print("Pid", 0, "") == std::to_string(::getpid()) ? 0 : 1; });
   EXPECT_EQ(child.wait(), 0);
+}
+
+TEST_F(Messages, HaveHeadersInForkedProcesses) {
+  expect_children_can([this] { EXPECT_EQ(print("Proc|", 0, ""), "MYPROC|"); });
+}
+
+TEST_F(Messages, NameErrorsInForkedProcesses) {
+  expect_children_can([] {
+    clskErr* const stack = clskErrCreate();
+    clskErrRecord(stack, "RUVO:TEST:ERR:NAME", nullptr, "module", "place", "text");
+    clskErrDelete(stack);
+  });
 }
 
 TEST_F(Messages, DruidsFillFifteenPlaces) {

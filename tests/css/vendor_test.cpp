@@ -12,6 +12,7 @@
 #include "platform/thread_id.h"
 #include "qvx/clssgs_data.h"
 #include "qvx/skgxn.h"
+#include "support/fork_at_work.h"
 #include "support/temp_dir.h"
 
 namespace qvx::css {
@@ -128,6 +129,17 @@ TEST_F(VendorTest, HandsCallsOn) {
     EXPECT_EQ(skgxnpstat(&error_, nullptr, maps, theirs, nullptr, nullptr), ours);
   }
   EXPECT_EQ(map, 5);
+}
+
+TEST_F(VendorTest, ServesForkedProcesses) {
+  install();
+  expect_children_can([] {
+    slosError error{};
+    int context = 0;
+    EXPECT_EQ(skgxnload(), 1);
+    EXPECT_EQ(skgxncin(&error, &context, nullptr, nullptr, nullptr, nullptr), 1);
+    EXPECT_EQ(skgxncdel(&error, &context, nullptr, nullptr), 2);
+  });
 }
 
 TEST_F(VendorTest, EndsContextsForTheirMakerOnly) {

@@ -17,6 +17,7 @@
 #include "qvx/clsc_select.h"
 #include "support/background.h"
 #include "support/child.h"
+#include "support/fork_at_work.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -75,6 +76,17 @@ TEST(Fork, TakesNothingFromTheParentsConnections) {
   }
   EXPECT_EQ(send(connections[0], message(48)), 0u);
   EXPECT_EQ(client.wait(), 0);
+}
+
+TEST(Fork, LeavesTheChildContextsWhoseBlocksOthersMake) {
+  clscctx* context = nullptr;
+  ASSERT_EQ(clscinit(nullptr, nullptr, &context, 1), 0u);
+  expect_children_can([&] {
+    clscugblm* block = nullptr;
+    EXPECT_EQ(clscugblmini(context, &block, 0), 0u);
+    EXPECT_EQ(clscugblmterm(block), 0u);
+  });
+  clscterm(context);
 }
 
 /// Who sends asynchronously waits for the end of each request.

@@ -9,6 +9,7 @@
 #include "platform/state_dir.h"
 #include "qvx/scls_scr.h"
 #include "support/child.h"
+#include "support/fork_at_work.h"
 
 namespace qvx {
 namespace {
@@ -54,6 +55,22 @@ TEST_F(NamedValuesTest, LiveFromCreateToDestroyForAllProcesses) {
   EXPECT_EQ(0, destroyer.wait());
   EXPECT_EQ(8, read("testmode"));
   EXPECT_EQ(8, scls_scr_destroy(&context_, &error_, "testmode"));
+}
+
+TEST_F(NamedValuesTest, AreReadInForkedProcesses) {
+  Child setter([&] {  // so that this process hasn't used any yet
+    return scls_scr_create(&context_, &error_, "forked") +
+           scls_scr_setval(&context_, &error_, "forked", "value");
+  });
+  ASSERT_EQ(0, setter.wait());
+  expect_children_can([] {
+    scls_meta_ctx context;
+    slosError error;
+    scls_meta_ctx_init(&context, &error, 0);
+    char value[300];
+    uint32_t length = sizeof value;
+    EXPECT_EQ(0, scls_scr_getval(&context, &error, "forked", &length, value));
+  });
 }
 
 TEST_F(NamedValuesTest, ChecksIdsAndValues) {

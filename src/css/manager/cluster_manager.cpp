@@ -20,6 +20,7 @@ constexpr const char* kNames[ClusterManager::kRoutines] = {
 constexpr size_t kLongestName = 255;
 
 constinit std::atomic<const ClusterManager*> manager = nullptr;
+constinit std::atomic<bool> was_looked_for = false;
 
 /// Only administrators write the machine's registry.
 std::string library_name() try {
@@ -35,20 +36,25 @@ std::string library_name() try {
 
 const ClusterManager* ClusterManager::loaded() { return manager.load(std::memory_order_acquire); }
 
+/// Threads that come at once all open it, and one copy is kept. If they waited for each other, a process that
+/// is forked meanwhile would wait for ever.
 const ClusterManager* ClusterManager::load() try {
-  static const ClusterManager* const opened = open();
-  return opened;
+  if (was_looked_for) return loaded();
+  std::unique_ptr<const ClusterManager> opened = open();
+  const ClusterManager* others = nullptr;
+  if (manager.compare_exchange_strong(others, opened.get())) opened.release();
+  was_looked_for = true;
+  return loaded();
 } catch (const std::bad_alloc&) {  // the next call tries again
   return nullptr;
 }
 
-ClusterManager* ClusterManager::open() {
+std::unique_ptr<const ClusterManager> ClusterManager::open() {
   const std::string name = library_name();
   if (name.empty()) return nullptr;
   std::unique_ptr<ClusterManager> opened(new ClusterManager(name));
   if (!opened->find_routines() || !opened->has_our_version()) return nullptr;
-  manager.store(opened.get(), std::memory_order_release);
-  return opened.release();
+  return opened;
 }
 
 bool ClusterManager::find_routines() {

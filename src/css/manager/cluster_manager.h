@@ -1,7 +1,7 @@
 #pragma once
 
 #include <array>
-#include <optional>
+#include <memory>
 
 #include "platform/shared_object.h"
 
@@ -45,7 +45,7 @@ class ClusterManager {
 
  private:
   explicit ClusterManager(const std::string& name) : library_(name) {}
-  static ClusterManager* open();
+  static std::unique_ptr<const ClusterManager> open();
   bool find_routines();
   bool has_our_version() const;
 

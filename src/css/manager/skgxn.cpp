@@ -7,6 +7,7 @@
 
 #include "css/manager/cluster_manager.h"
 #include "osd/error.h"
+#include "platform/fork.h"
 #include "platform/immortal.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
@@ -60,6 +61,8 @@ OpenContexts& open_contexts() {
   static Immortal<OpenContexts> only;
   return *only;
 }
+
+const bool is_held_over_forks = hold_over_forks([]() -> auto& { return open_contexts().mutex; });
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 
 #include "platform/error.h"
 #include "platform/interfaces.h"
+#include "platform/look_up.h"
 #include "platform/text.h"
 #include "zelk/engine/object_lock.h"
 
@@ -41,6 +42,7 @@ in_addr resolve_host(const std::string& host) {
   addrinfo* first = nullptr;
   const auto look_up = [&] {
     const LongWait wait;
+    const LookUp call;
     return ::getaddrinfo(host.c_str(), nullptr, &wanted, &first);
   };
   if (look_up() != 0) throw_system_error("host name", ENXIO);
