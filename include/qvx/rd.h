@@ -74,7 +74,8 @@ QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier,
 /// Type 1: domains to search, 2: domains to register in. Null and 0 when no provider is ready.
 QVX_API uint32_t rd_cxFindDomains(rd_cx* context, uint32_t type, rdl** domains);
 
-/// Works for `limit` milliseconds. RDRET_INTR when rd_cxStop ended it, 55 when no provider is ready.
+/// Works for `limit` milliseconds. RDRET_INTR when rd_cxStop ended it, 55 when no provider is ready. Without
+/// a responder it answers RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
 QVX_API uint32_t rd_cxWork(rd_cx* context, uint32_t limit);
 
 /// Works until rd_cxStoploop. Any thread may stop.

@@ -42,7 +42,8 @@ QVX_API int scls_process_exists(scls_meta_ctx* context, slosError* error, uint32
 QVX_API int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                          const scls_pid* pid);
 
-/// Waits for the end, once for each process. The exit code is 255 when a signal ended it.
+/// Waits for the end, once for each process. The exit code is 255 when a signal ended it. Fails in a process
+/// that ignores SIGCHLD, since the kernel keeps no exit codes for it.
 QVX_API int scls_process_join(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                               scls_process* process, uint32_t* exit_code);
 

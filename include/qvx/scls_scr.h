@@ -7,8 +7,10 @@
 #include "qvx/scls.h"
 
 // Named values: small settings of the node that outlive its processes. An id is 1 to 8 lower-case letters;
-// its value is a text of at most 255 printable characters. An administrator creates and removes ids; who may
-// read and set them is up to the machine's registry.
+// its value is a text of at most 255 printable characters. An administrator creates and removes ids.
+// Everybody may read them. To let a group set one, root gives it the id's key in the machine's registry:
+//
+//   chgrp -R GROUP /var/lib/qvxruvogen11/registry/machine/software/quarvex/scr/ID
 
 /// Creates an id that has no value yet. Returns SCLS_TOO_SHORT for an id that is too long, SCLS_BAD_ARGUMENT
 /// for one that isn't lower case, SCLS_NO_ENTRY when it exists.

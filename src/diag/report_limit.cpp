@@ -15,7 +15,7 @@ namespace qvx {
 ReportLimit::ReportLimit() try {
   for (const Interface& interface : interfaces()) {
     for (const InterfaceAddress& address : interface.addresses) {
-      if (address.family == AF_INET) own_addresses_.insert(host_number(address.ipv4()));
+      own_addresses_.insert(host_number(address.ip));
     }
   }
 } catch (const std::system_error&) {  // for this minute each counts as a host

@@ -71,6 +71,7 @@ Service& make_service_of_thread() {
   {
     const std::lock_guard lock(list.mutex);
     if (list.unused.empty()) {
+      list.unused.reserve(list.all.size() + 1);  // a thread that ends can't go without memory
       service_of_thread = &list.all.emplace_back();
     } else {
       service_of_thread = list.unused.back();

@@ -25,11 +25,10 @@ InterfaceEntries discover() {
   for (const Interface& interface : interfaces()) {
     if (interface.hardware != ARPHRD_ETHER) continue;
     for (const InterfaceAddress& address : interface.addresses) {
-      if (address.family != AF_INET) continue;
-      const in_addr subnet{address.ipv4().s_addr & address.ipv4_mask().s_addr};
-      entries.emplace_back(InterfaceTexts{.ip = dotted(address.ipv4()),
+      const in_addr subnet{address.ip.s_addr & address.mask.s_addr};
+      entries.emplace_back(InterfaceTexts{.ip = dotted(address.ip),
                                           .mac = interface.mac_text(),
-                                          .mask = dotted(address.ipv4_mask()),
+                                          .mask = dotted(address.mask),
                                           .net = dotted(subnet),
                                           .ifname = address.label});
     }

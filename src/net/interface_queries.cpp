@@ -31,7 +31,7 @@ struct HostAddressEntry {
   const Interface* interface;
   const InterfaceAddress* address;
 
-  in_addr subnet() const { return address->ipv4() & address->ipv4_mask(); }
+  in_addr subnet() const { return address->ip & address->mask; }
 };
 
 /// Those that callers see.
@@ -40,7 +40,7 @@ std::vector<HostAddressEntry> entries_of(const std::vector<Interface>& interface
   for (const Interface& interface : interfaces) {
     if (interface.flags & IFF_LOOPBACK) continue;
     for (const InterfaceAddress& address : interface.addresses) {
-      if (address.family != AF_INET || address.ipv4_mask().s_addr == INADDR_BROADCAST) continue;
+      if (address.mask.s_addr == INADDR_BROADCAST) continue;
       entries.push_back({&interface, &address});
     }
   }
@@ -75,8 +75,8 @@ sclsinodeinfo describe(const HostAddressEntry& entry) {
   record.interface_type = entry.interface->hardware == ARPHRD_ETHER ? 6 : 1;
   put(record.name, entry.address->label);
   put(record.subnet, dotted(entry.subnet()));
-  put(record.address, dotted(entry.address->ipv4()));
-  put(record.mask, dotted(entry.address->ipv4_mask()));
+  put(record.address, dotted(entry.address->ip));
+  put(record.mask, dotted(entry.address->mask));
   put(record.default_gateway, kUnknown);
   put(record.route_gateway, kUnknown);
   put(record.mac, mac_with_colons(*entry.interface));
@@ -111,12 +111,12 @@ bool is_private(in_addr address) {
 void classify(const std::vector<HostAddressEntry>& entries, std::vector<sclsinodeinfo>& records) {
   for (size_t i = 0; i < records.size(); ++i) {
     sclsinodeinfo& record = records[i];
-    record.network = is_private(entries[i].address->ipv4()) ? SCLSI_PRIVATE : SCLSI_PUBLIC;
+    record.network = is_private(entries[i].address->ip) ? SCLSI_PRIVATE : SCLSI_PUBLIC;
     const bool leads_everywhere = std::ranges::all_of(
         records, [&](const auto& other) { return std::strcmp(other.route_gateway, record.address) == 0; });
     in_addr gateway;
     const bool has_gateway = ::inet_aton(record.default_gateway, &gateway) != 0;
-    const bool leads_out = has_gateway && (gateway & entries[i].address->ipv4_mask()) == entries[i].subnet();
+    const bool leads_out = has_gateway && (gateway & entries[i].address->mask) == entries[i].subnet();
     if (leads_everywhere || leads_out) record.network = SCLSI_PUBLIC;
   }
 }
@@ -238,7 +238,7 @@ int sclsitranslate(slosError* error, const sclsiifinfo* wanted, char* address, u
     const std::vector<Interface> all = interfaces();
     for (const HostAddressEntry& entry : entries_of(all)) {
       if (!iequals(entry.address->label, name) || !iequals(dotted(entry.subnet()), subnet)) continue;
-      const std::string text = dotted(entry.address->ipv4());
+      const std::string text = dotted(entry.address->ip);
       const bool fits = address && text.size() < *length;
       if (fits) qvx::put(address, *length, text);
       if (!fits) *length = text.size() + 1;
@@ -303,9 +303,9 @@ int sclsideladdrs(slosError* error, const void*, const char* address_text) {
     if (!read_address(address_text, address)) return no_address(error, "sclsideladdrs");
     const std::vector<Interface> all = interfaces();
     for (const HostAddressEntry& entry : entries_of(all)) {
-      if (!(entry.address->ipv4() == address)) continue;
+      if (!(entry.address->ip == address)) continue;
       return change(error, "DeleteIPAddress", "sStopIp",
-                    [&] { remove_address(entry.interface->index, address, entry.address->ipv4_mask()); });
+                    [&] { remove_address(entry.interface->index, address, entry.address->mask); });
     }
     return fail(error, kSystemCall, EADDRNOTAVAIL, "DeleteIPAddress", "sclsiifindex");
   });
@@ -317,7 +317,7 @@ int sclsistatip(slosError* error, const void*, const char* address_text, const v
     if (!read_address(address_text, address)) return no_address(error, "sclsistatip");
     const std::vector<Interface> all = interfaces();
     const bool has_it = std::ranges::any_of(
-        entries_of(all), [&](const HostAddressEntry& entry) { return entry.address->ipv4() == address; });
+        entries_of(all), [&](const HostAddressEntry& entry) { return entry.address->ip == address; });
     return has_it ? 0 : 1;
   });
 }

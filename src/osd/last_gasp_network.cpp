@@ -33,9 +33,7 @@ bool LastGaspNetwork::prepare(uint16_t port, ErrorLines& complaints) {
   for (const Interface& interface : known_interfaces()) {
     const uint32_t kinds = interface.flags & (IFF_UP | IFF_BROADCAST | IFF_LOOPBACK);
     if (kinds != (IFF_UP | IFF_BROADCAST)) continue;
-    for (const InterfaceAddress& address : interface.addresses) {
-      if (address.family == AF_INET) add(address.ipv4_broadcast());
-    }
+    for (const InterfaceAddress& address : interface.addresses) add(address.broadcast);
   }
   if (count_ == 0) add({INADDR_BROADCAST});
 

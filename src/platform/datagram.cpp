@@ -14,8 +14,7 @@ namespace qvx {
 std::optional<Origin> origin_at(in_addr address) {
   for (const Interface& interface : interfaces()) {
     for (const InterfaceAddress& own : interface.addresses) {
-      const bool is_it = own.family == AF_INET && own.ipv4().s_addr == address.s_addr;
-      if (is_it) return Origin{address, int(interface.index)};
+      if (own.ip.s_addr == address.s_addr) return Origin{address, int(interface.index)};
     }
   }
   return std::nullopt;

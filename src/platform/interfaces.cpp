@@ -1,17 +1,12 @@
 #include "platform/interfaces.h"
 
 #include <arpa/inet.h>
-#include <ifaddrs.h>
-#include <linux/if_packet.h>
 #include <linux/rtnetlink.h>
-#include <net/if.h>
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <memory>
 #include <sstream>
 
 #include "platform/kernel_file.h"
@@ -21,40 +16,57 @@
 namespace qvx {
 namespace {
 
-uint32_t mtu_of(int socket, const std::string& name) {
-  ifreq request{};
-  put(request.ifr_name, sizeof request.ifr_name, name);
-  return ::ioctl(socket, SIOCGIFMTU, &request) == 0 ? uint32_t(request.ifr_mtu) : 0;
+template <class Head>
+const Head& head_of(const nlmsghdr& row) {
+  return *static_cast<const Head*>(NLMSG_DATA(&row));
 }
 
-Interface link_of(const ifaddrs& entry, int socket) {
-  const auto& link = *reinterpret_cast<const sockaddr_ll*>(entry.ifa_addr);
-  Interface interface { uint32_t(link.sll_ifindex), entry.ifa_name, entry.ifa_flags, link.sll_hatype };
-  interface.mtu = mtu_of(socket, interface.name);
-  interface.mac.assign(link.sll_addr, link.sll_addr + std::min<size_t>(link.sll_halen, sizeof link.sll_addr));
-  return interface;
-}
-
-void copy_bytes(const sockaddr* from, std::array<uint8_t, 16>& to) {
-  if (!from) return;
-  if (from->sa_family == AF_INET6) {
-    std::memcpy(to.data(), &reinterpret_cast<const sockaddr_in6*>(from)->sin6_addr, 16);
-  } else {
-    std::memcpy(to.data(), &reinterpret_cast<const sockaddr_in*>(from)->sin_addr, 4);
+/// One of the values behind the head of a row of the kernel's tables; empty when it has none of that type.
+template <class Head>
+std::string_view attribute(const nlmsghdr& row, uint16_t type) {
+  constexpr ssize_t kBefore = NLMSG_SPACE(sizeof(Head));
+  auto* one = reinterpret_cast<const rtattr*>(reinterpret_cast<const char*>(&row) + kBefore);
+  for (ssize_t left = row.nlmsg_len - kBefore; RTA_OK(one, left); one = RTA_NEXT(one, left)) {
+    if (one->rta_type == type) return {static_cast<const char*>(RTA_DATA(one)), RTA_PAYLOAD(one)};
   }
+  return {};
 }
 
-InterfaceAddress address_of(const ifaddrs& entry) {
-  InterfaceAddress address;
-  address.family = entry.ifa_addr->sa_family;
-  address.label = entry.ifa_name;
-  copy_bytes(entry.ifa_addr, address.address);
-  copy_bytes(entry.ifa_netmask, address.mask);
-  copy_bytes(entry.ifa_broadaddr, address.broadcast);
-  // Where none is set, the address itself stands there.
-  if (address.family == AF_INET && address.broadcast == address.address) {
-    for (size_t i = 0; i < 4; ++i) address.broadcast[i] |= uint8_t(~address.mask[i]);
+template <class Value>
+Value value_in(std::string_view bytes) {
+  Value value{};
+  std::memcpy(&value, bytes.data(), std::min(bytes.size(), sizeof value));
+  return value;
+}
+
+std::string text_in(std::string_view bytes) { return std::string(bytes.substr(0, bytes.find('\0'))); }
+
+Interface interface_in(const nlmsghdr& row) {
+  const auto& head = head_of<ifinfomsg>(row);
+  const auto about = [&](uint16_t type) { return attribute<ifinfomsg>(row, type); };
+  const std::string_view mac = about(IFLA_ADDRESS);
+  return {.index = uint32_t(head.ifi_index),
+          .name = text_in(about(IFLA_IFNAME)),
+          .flags = head.ifi_flags,
+          .hardware = head.ifi_type,
+          .mtu = value_in<uint32_t>(about(IFLA_MTU)),
+          .mac = {mac.begin(), mac.end()}};
+}
+
+InterfaceAddress address_in(const nlmsghdr& row, const std::string& interface) {
+  const auto& head = head_of<ifaddrmsg>(row);
+  const auto about = [&](uint16_t type) { return attribute<ifaddrmsg>(row, type); };
+  InterfaceAddress address{.ip = value_in<in_addr>(about(IFA_LOCAL)),
+                           .mask = {htonl(~uint32_t(uint64_t{UINT32_MAX} >> head.ifa_prefixlen))},
+                           .broadcast = value_in<in_addr>(about(IFA_BROADCAST)),
+                           .label = text_in(about(IFA_LABEL)),
+                           .is_leased = !(head.ifa_flags & IFA_F_PERMANENT)};
+  if (address.broadcast.s_addr == 0) {
+    const auto subnet = value_in<in_addr>(about(IFA_ADDRESS));  // of the other end, where there is one
+    address.broadcast.s_addr = subnet.s_addr | ~address.mask.s_addr;
   }
+  // A label may be any text, but callers look for the interface by it.
+  if (!address.label.starts_with(interface + ":")) address.label = interface;
   return address;
 }
 
@@ -98,49 +110,22 @@ std::string Interface::mac_text() const {
   return text;
 }
 
-in_addr InterfaceAddress::first_four(const std::array<uint8_t, 16>& bytes) {
-  in_addr result;
-  std::memcpy(&result, bytes.data(), sizeof result);
-  return result;
-}
-
 std::vector<Interface> interfaces() {
-  ifaddrs* first = nullptr;
-  if (::getifaddrs(&first) != 0) throw_system_error("interfaces");
-  const std::unique_ptr<ifaddrs, decltype(&::freeifaddrs)> all(first, ::freeifaddrs);
-  const UniqueFd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  if (!socket) throw_system_error("interfaces");
-
-  std::vector<Interface> result;
-  for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
-    if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_PACKET) {
-      result.push_back(link_of(*entry, socket.get()));
+  while (true) {
+    std::vector<Interface> all;
+    const auto take_interface = [&](const nlmsghdr& row) { all.push_back(interface_in(row)); };
+    const auto take_address = [&](const nlmsghdr& row) {
+      const auto& address = head_of<ifaddrmsg>(row);
+      const auto owner = std::ranges::find(all, address.ifa_index, &Interface::index);
+      if (address.ifa_family == AF_INET && owner != all.end())
+        owner->addresses.push_back(address_in(row, owner->name));
+    };
+    // Asked for IPv4 alone, the kernel takes no lock, and some changes of the table go unnoticed.
+    if (NetlinkQuestion(RTM_GETLINK, ifinfomsg{}).ask_for_table(NETLINK_ROUTE, take_interface) &&
+        NetlinkQuestion(RTM_GETADDR, ifaddrmsg{}).ask_for_table(NETLINK_ROUTE, take_address)) {
+      return all;
     }
   }
-  for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
-    const int family = entry->ifa_addr ? entry->ifa_addr->sa_family : AF_UNSPEC;
-    if (family != AF_INET && family != AF_INET6) continue;
-    const std::string_view label = entry->ifa_name;
-    const auto owner = std::ranges::find(result, label.substr(0, label.find(':')), &Interface::name);
-    if (owner != result.end()) owner->addresses.push_back(address_of(*entry));
-  }
-  return result;
-}
-
-std::vector<in_addr> leased_addresses() {
-  ifaddrmsg wanted{};
-  wanted.ifa_family = AF_INET;
-  std::vector<in_addr> leased;
-  NetlinkQuestion(RTM_GETADDR, wanted).ask_for_table(NETLINK_ROUTE, [&](const nlmsghdr& row) {
-    const auto* const address = static_cast<const ifaddrmsg*>(NLMSG_DATA(&row));
-    if (address->ifa_flags & IFA_F_PERMANENT) return;
-    auto* attribute = IFA_RTA(address);
-    for (size_t left = IFA_PAYLOAD(&row); RTA_OK(attribute, left); attribute = RTA_NEXT(attribute, left)) {
-      if (attribute->rta_type != IFA_LOCAL) continue;
-      std::memcpy(&leased.emplace_back(), RTA_DATA(attribute), sizeof(in_addr));
-    }
-  });
-  return leased;
 }
 
 std::optional<std::vector<Route>> ipv4_routes() {

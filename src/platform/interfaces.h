@@ -2,7 +2,6 @@
 
 #include <netinet/in.h>
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -16,18 +15,12 @@ std::string dotted(in_addr address);
 /// What to count a host by. This host has 16 million addresses for itself, which are one.
 uint32_t host_number(in_addr address);
 
-/// An address that an interface has.
+/// An IPv4 address that an interface has.
 struct InterfaceAddress {
-  sa_family_t family = AF_INET;
-  std::array<uint8_t, 16> address{}, mask{}, broadcast{};  // of IPv4 the first four bytes
-  std::string label;                                       // the interface's name, or one like "eth0:1"
-
-  in_addr ipv4() const { return first_four(address); }
-  in_addr ipv4_mask() const { return first_four(mask); }
-  in_addr ipv4_broadcast() const { return first_four(broadcast); }  // that of the subnet when none was set
-
- private:
-  static in_addr first_four(const std::array<uint8_t, 16>& bytes);
+  in_addr ip, mask;
+  in_addr broadcast;  // that of the subnet when none was set
+  std::string label;  // the interface's name, or one like "eth0:1"
+  bool is_leased;     // the kernel takes it away in time unless somebody renews it, as a DHCP client does
 };
 
 struct Interface {
@@ -35,7 +28,7 @@ struct Interface {
   std::string name;
   uint32_t flags = 0;     // IFF_UP and so on
   uint16_t hardware = 0;  // ARPHRD_ETHER and so on
-  uint32_t mtu = 0;       // 0 when it could not be found out
+  uint32_t mtu = 0;
   std::vector<uint8_t> mac = {};
   std::vector<InterfaceAddress> addresses = {};
 
@@ -44,9 +37,6 @@ struct Interface {
 
 /// The interfaces of this network namespace, in the kernel's order.
 std::vector<Interface> interfaces();
-
-/// The IPv4 addresses that the kernel takes away in time unless somebody renews them, as a DHCP client does.
-std::vector<in_addr> leased_addresses();
 
 /// A row of the IPv4 routing table.
 struct Route {

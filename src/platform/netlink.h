@@ -32,9 +32,10 @@ struct NetlinkQuestion {
     return first->nlmsg_type == NLMSG_ERROR ? -answered<nlmsgerr>().error : 0;
   }
 
-  /// Asks for a whole table, and hands each row to `take`.
+  /// Asks for a whole table, and hands each row to `take`. Says no when the table has changed meanwhile: some
+  /// rows may have been left out then, or come twice.
   template <class Take>
-  void ask_for_table(int service, const Take& take) {
+  [[nodiscard]] bool ask_for_table(int service, const Take& take) {
     header.nlmsg_flags |= NLM_F_DUMP;
     const UniqueFd netlink(::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, service));
     if (!netlink || ::send(netlink.get(), this, header.nlmsg_len, 0) < 0) throw_system_error("netlink");
@@ -43,7 +44,8 @@ struct NetlinkQuestion {
       ssize_t size = ::recv(netlink.get(), rows, sizeof rows, 0);
       if (size < 0) throw_system_error("netlink");
       for (auto* row = reinterpret_cast<nlmsghdr*>(rows); NLMSG_OK(row, size); row = NLMSG_NEXT(row, size)) {
-        if (row->nlmsg_type == NLMSG_DONE) return;
+        if (row->nlmsg_flags & NLM_F_DUMP_INTR) return false;
+        if (row->nlmsg_type == NLMSG_DONE) return true;
         if (row->nlmsg_type == NLMSG_ERROR)
           throw_system_error("netlink", -static_cast<const nlmsgerr*>(NLMSG_DATA(row))->error);
         take(*row);

@@ -6,6 +6,7 @@
 #include <sys/timerfd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <new>
 #include <optional>
 
@@ -41,6 +42,7 @@ static_assert(int(AVAHI_WATCH_IN) == int(EPOLLIN) && int(AVAHI_WATCH_OUT) == int
               int(AVAHI_WATCH_ERR) == int(EPOLLERR) && int(AVAHI_WATCH_HUP) == int(EPOLLHUP));
 
 constexpr int64_t kSecond = 1'000'000;
+constexpr int64_t kPause = kSecond / 10;  // before the kernel is asked again for what it had no room for
 constexpr size_t kSpare = 8;
 
 std::optional<int64_t> time_of(const timeval* time) {
@@ -163,7 +165,7 @@ void ResponderLoop::take_over() noexcept {
   process_ = fork_depth();
   UniqueFd parents(epoll_.release());
   if (open() && ::dup3(epoll_.get(), parents.get(), O_CLOEXEC) >= 0) epoll_ = std::move(parents);
-  for (const AvahiWatch& watch : watches_) watch_descriptor(watch.fd);
+  watch_all();
   set_timer();
 }
 
@@ -188,14 +190,23 @@ void ResponderLoop::watch_descriptor(int fd) {
   epoll_event event = {.events = events, .data = {.fd = fd}};
   if (events == 0) {
     ::epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, fd, &event);
-  } else if (::epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, fd, &event) < 0) {
-    ::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event);
+  } else if (::epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, fd, &event) < 0 &&
+             ::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, fd, &event) < 0 &&
+             (errno == ENOMEM || errno == ENOSPC)) {
+    lacks_watches_ = true;
+    set_timer();
   }
+}
+
+void ResponderLoop::watch_all() {
+  lacks_watches_ = false;
+  for (const AvahiWatch& watch : watches_) watch_descriptor(watch.fd);
 }
 
 void ResponderLoop::set_timer() {
   take_over();
   std::optional<int64_t> first;
+  if (lacks_watches_) first = wall_clock() + kPause;
   for (const AvahiTimeout& timeout : timeouts_) {
     if (timeout.due && (!first || *timeout.due < *first)) first = timeout.due;
   }
@@ -222,6 +233,7 @@ void ResponderLoop::run() {
 /// Says whether there was anything to do.
 bool ResponderLoop::run_once() {
   take_over();
+  if (lacks_watches_) watch_all();
   bool called = false;
   in_pass_ = true;
   epoll_event ready[8];

@@ -42,6 +42,7 @@ class ResponderLoop {
   void take_over() noexcept;
   bool run_once();
   void watch_descriptor(int fd);
+  void watch_all();
   void set_timer();
   void give_back();
 
@@ -52,6 +53,7 @@ class ResponderLoop {
   std::list<AvahiWatch> watches_, spare_watches_;
   std::list<AvahiTimeout> timeouts_, spare_timeouts_;
   bool in_pass_ = false, is_raised_ = false;
+  bool lacks_watches_ = false;  // the kernel had no room for one
   uint32_t process_;
 };
 

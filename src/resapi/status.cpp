@@ -58,6 +58,9 @@ uint32_t check(const clsvorel_ctx* context, const Query& query) {
   } else if (query.host && !is_plain(query.host)) {
     reason = "invalid host";
     result = CLSVOREL_BAD_HOST;
+  } else if (query.filter && join_names(context, Display(), names_of(*query.filter)).result != CLSVOREL_OK) {
+    reason = "invalid filter";  // without one of its tokens it would choose others
+    result = CLSVOREL_BAD_ENTITY;
   }
   if (!reason) return CLSVOREL_OK;
   VOREL_TRACE(context, 1, "clsvorel_stat_internal %s", reason);
@@ -88,9 +91,11 @@ Message build(clsvorel_ctx* context, const Query& query) {
 template <class Use>
 uint32_t with_request(clsvorel_ctx* context, const Query& query, Use use) {
   if (!find(context)) return CLSVOREL_INVALID;
-  const uint32_t refusal = check(context, query);
-  if (refusal != CLSVOREL_OK) return refusal;
-  return with_memory(CLSVOREL_OUT_OF_MEMORY, [&] { return use(build(context, query)); });
+  return with_memory(CLSVOREL_OUT_OF_MEMORY, [&]() -> uint32_t {
+    const uint32_t refusal = check(context, query);
+    if (refusal != CLSVOREL_OK) return refusal;
+    return use(build(context, query));
+  });
 }
 
 uint32_t ask(const Query& query, clsvorel_reslist* results) {

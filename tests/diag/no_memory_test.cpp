@@ -2,6 +2,8 @@
 
 #include <cstdio>
 #include <cstring>
+#include <optional>
+#include <thread>
 
 #include "platform/environment.h"
 #include "platform/registry/key_store.h"
@@ -16,11 +18,25 @@
 #include "qvx/clsu.h"
 #include "qvx/clsu_level.h"
 #include "qvx/clsupropmap.h"
+#include "qvx/scls_attribute.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
 namespace {
+
+TEST(NoMemory, ThreadWithAServiceOfItsOwnEnds) {
+  run_short_of_memory([] {
+    sscoreserverflag = 1;
+    std::optional<EnoughMemory> to_begin(std::in_place);
+    std::thread caller([] {
+      uint32_t status;
+      clsdinit(nullptr, nullptr, nullptr, 0, 0, &status);
+    });
+    to_begin.reset();
+    caller.join();
+  });
+}
 
 /// With and without a thread that writes the lines.
 class NoMemoryToLog : public testing::TestWithParam<uint32_t> {};

@@ -70,6 +70,20 @@ TEST_F(Interfaces, AreListedWithTheirNetworks) {
   EXPECT_STREQ(eth0->mac, "02:00:00:00:00:0A");
 }
 
+TEST_F(Interfaces, HaveAddressesWithAnyLabelAndThoseOfTunnels) {
+  ip("addr add 10.4.0.1/24 dev eth0 label eth0-backup");
+  ip("addr add 10.5.0.1/24 dev peer0 label peer01");
+  EXPECT_EQ(sclsistatip(&error, nullptr, "10.4.0.1", nullptr), 0);
+  const Lines lines = list();
+  ASSERT_EQ(lines.size(), 5u);
+  EXPECT_TRUE(lines[1].starts_with("eth0 10.4.0.1 ")) << lines[1];
+  EXPECT_TRUE(lines[3].starts_with("peer0 10.5.0.1 ")) << lines[3];
+
+  if (std::system("ip tuntap add tun0 mode tun") != 0) GTEST_SKIP() << "the kernel has no tunnels";
+  ip("addr add 10.6.0.1/24 dev tun0");
+  EXPECT_EQ(sclsistatip(&error, nullptr, "10.6.0.1", nullptr), 0);
+}
+
 TEST_F(Interfaces, AnAddressIsFoundByNameAndSubnet) {
   sclsiifinfo wanted = {SCLSI_IPV4_TEXT, "ETH0:1", "172.32.0.0"};
   char address[16] = "";

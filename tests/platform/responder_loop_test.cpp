@@ -1,8 +1,25 @@
 #include "platform/responder_loop.h"
 
 #include <avahi-common/timeval.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+
+#include <cerrno>
+
+#include "platform/unique_fd.h"
+
+static int refusals = 0;  ///< how many descriptors the kernel has no room for
+
+extern "C" int epoll_ctl(int epoll, int change, int fd, epoll_event* event) noexcept {
+  static const auto real = reinterpret_cast<decltype(&::epoll_ctl)>(::dlsym(RTLD_NEXT, "epoll_ctl"));
+  if (change != EPOLL_CTL_ADD || refusals == 0) return real(epoll, change, fd, event);
+  --refusals;
+  errno = ENOSPC;
+  return -1;
+}
 
 namespace qvx {
 namespace {
@@ -39,6 +56,27 @@ TEST(ResponderLoop, TakesAllMessagesInOneRunButLeavesAnEndlessStreamForTheNext) 
     }
     loop.poll()->timeout_free(timeout);
   }
+}
+
+TEST(ResponderLoop, WatchesWhatTheKernelHadNoRoomForAtFirst) {
+  ResponderLoop loop;
+  const UniqueFd answer(::eventfd(1, EFD_CLOEXEC));
+  int calls = 0;
+  refusals = 2;
+  AvahiWatch* const watch = loop.poll()->watch_new(
+      loop.poll(), answer.get(), AVAHI_WATCH_IN,
+      [](AvahiWatch*, int fd, AvahiWatchEvent, void* calls) {
+        eventfd_t count;
+        *static_cast<int*>(calls) += ::eventfd_read(fd, &count) == 0;
+      },
+      &calls);
+  for (int look = 1; look <= 2; ++look) {
+    EXPECT_EQ(calls, 0);
+    ASSERT_TRUE(is_readable(loop));
+    loop.run();
+  }
+  EXPECT_EQ(calls, 1);
+  loop.poll()->watch_free(watch);
 }
 
 }  // namespace

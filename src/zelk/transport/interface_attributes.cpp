@@ -48,9 +48,8 @@ std::vector<Interface> adapters_with(const std::string& mac) {
 }
 
 const InterfaceAddress* find(const Interface& interface, in_addr ip) {
-  const auto found = std::ranges::find_if(interface.addresses, [&](const InterfaceAddress& address) {
-    return address.family == AF_INET && address.ipv4().s_addr == ip.s_addr;
-  });
+  const auto found = std::ranges::find_if(
+      interface.addresses, [&](const InterfaceAddress& address) { return address.ip.s_addr == ip.s_addr; });
   return found == interface.addresses.end() ? nullptr : &*found;
 }
 
@@ -82,9 +81,7 @@ Text ip_list(const Place& place) {
   if (all.empty()) return {};
   std::string list;
   for (const Interface& interface : all) {
-    for (const InterfaceAddress& address : interface.addresses) {
-      if (address.family == AF_INET) add(list, dotted(address.ipv4()));
-    }
+    for (const InterfaceAddress& address : interface.addresses) add(list, dotted(address.ip));
   }
   return list;
 }
@@ -101,7 +98,7 @@ Text subnet(const Place& place) {
   const auto adapter = adapter_at(place);
   if (!adapter || place.ip.s_addr == 0) return {};
   const InterfaceAddress* const address = find(*adapter, place.ip);
-  return dotted({address ? place.ip.s_addr & address->ipv4_mask().s_addr : 0});
+  return dotted({address ? place.ip.s_addr & address->mask.s_addr : 0});
 }
 
 Text mac(const Place& place) { return place.mac.empty() ? Text() : place.mac; }
@@ -116,7 +113,7 @@ Text ip_mask(const Place& place) {
   if (!adapter) return {};
   if (place.ip.s_addr == 0) return as_mask({});
   const InterfaceAddress* const address = find(*adapter, place.ip);
-  return address ? as_mask(address->ipv4_mask()) : "";
+  return address ? as_mask(address->mask) : "";
 }
 
 std::vector<in_addr> gateways_of(const Interface& interface) {
@@ -144,9 +141,8 @@ Text gateway_mask(const Place& place) {
   const std::vector<in_addr> gateways = gateways_of(*adapter);
   if (gateways.empty()) return "";
   for (const InterfaceAddress& address : adapter->addresses) {
-    const uint32_t mask = address.ipv4_mask().s_addr;
-    if (address.family == AF_INET && (address.ipv4().s_addr & mask) == (gateways.front().s_addr & mask))
-      return as_mask({mask});
+    const uint32_t mask = address.mask.s_addr;
+    if ((address.ip.s_addr & mask) == (gateways.front().s_addr & mask)) return as_mask({mask});
   }
   return as_mask({INADDR_BROADCAST});
 }
@@ -161,7 +157,7 @@ Number mtu(const Place& place) {
 Number dhcp(const Place& place) {
   const auto adapter = adapter_at(place);
   if (!adapter) return {};
-  return std::ranges::any_of(leased_addresses(), [&](in_addr leased) { return find(*adapter, leased); });
+  return std::ranges::any_of(adapter->addresses, &InterfaceAddress::is_leased);
 }
 
 uint32_t fail(Work& work, const Module& module, const AttributeCall& call, uint32_t code) {
