@@ -149,7 +149,7 @@ void KeyStore::begin_change() const {
 }
 
 void KeyStore::complete_batches() const {
-  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root_.get(), folder_); });
+  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root_.get()); });
 }
 
 std::string KeyStore::path_of(std::string_view key) const {
@@ -219,7 +219,7 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
   const std::string path = path_of(key);
   return on_key(key, [&] {
     try {
-      KeyTransaction change(root_.get(), folder_);
+      KeyTransaction change(root_.get());
       change.create(path, value, rights);
       change.commit();
       return true;
@@ -234,7 +234,7 @@ KeyRights KeyStore::rights_when_created(std::string_view key) const {
   begin_change();
   const std::string path = path_of(key);
   return on_key(key, [&] {
-    KeyTransaction never_committed(root_.get(), folder_);
+    KeyTransaction never_committed(root_.get());
     never_committed.create(path, {}, {});
     return never_committed.rights_of_created();
   });
@@ -267,7 +267,7 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
     if (!with_subkeys && is_folder && !list(found.get()).empty()) {
       throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
     }
-    KeyTransaction change(root_.get(), folder_);
+    KeyTransaction change(root_.get());
     change.remove(path);
     change.commit();
     return true;
@@ -282,7 +282,7 @@ void KeyStore::run(const KeyBatch& batch) const {
     writes[path_of(change.key)] = &change.value;
   }
   on_key("batch", [&] {
-    KeyTransaction change(root_.get(), folder_);
+    KeyTransaction change(root_.get());
     for (const std::string& key : batch.removals()) change.remove(path_of(key));
     for (const auto& [key, value, rights] : batch.creations()) {
       check_value(value);
@@ -297,7 +297,7 @@ std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
   begin();
   std::vector<std::string> damaged;
   on_key("backup", [&] {
-    make_store(folder, [&](int copy) {
+    make_store(AT_FDCWD, folder, [&](int copy) {
       std::vector<std::string> waiting = list(root_.get());
       while (!waiting.empty()) {
         const std::string path = std::move(waiting.back());
