@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -12,6 +13,8 @@
 #include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/mounts.h"
+#include "platform/random.h"
+#include "platform/text.h"
 #include "platform/unique_fd.h"
 
 namespace qvx {
@@ -90,6 +93,12 @@ void empty_folder(int top) {
   }
 }
 
+/// Whether a folder may have been made by this account just now.
+bool is_new(int folder) {
+  struct stat found;
+  return ::fstat(folder, &found) == 0 && found.st_uid == ::geteuid() && names_in(folder).empty();
+}
+
 }  // namespace
 
 std::vector<std::string> names_in(int folder) { return names_of(open_folder(folder, ".")); }
@@ -97,10 +106,34 @@ std::vector<std::string> names_in(const std::string& path) {
   return names_of(open_folder(AT_FDCWD, path.c_str()));
 }
 
-void remove_tree(const char* path) noexcept {
-  if (remove_entry(AT_FDCWD, path)) return;
-  if (const UniqueFd folder = open_folder(open_entry(AT_FDCWD, path).get(), ".")) empty_folder(folder.get());
-  ::unlinkat(AT_FDCWD, path, AT_REMOVEDIR);
+bool has_name(int folder, const char* path) noexcept {
+  struct statx found;
+  return ::statx(folder, path, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, 0, &found) == 0;
+}
+
+void make_folder(int above, const std::string& path, mode_t mode, const std::function<void(int)>& fill) {
+  const std::string name = path.substr(0, path.find_last_not_of('/') + 1);
+  const std::string aside = name + format("-%016lx", random_number<uint64_t>());
+  if (::mkdirat(above, aside.c_str(), 0700) != 0) throw_system_error("make a folder");
+  try {
+    const UniqueFd folder = open_folder(above, aside.c_str());
+    if (!folder) throw_system_error("open a new folder");
+    // Who owns the folder above may have put another one there, to have that opened to everybody.
+    if (!is_new(folder.get())) throw_system_error("open a new folder", EACCES);
+    if (::fchmod(folder.get(), mode) != 0) throw_system_error("open a new folder to others");
+    fill(folder.get());
+    if (::renameat2(above, aside.c_str(), above, name.c_str(), RENAME_NOREPLACE) != 0)
+      throw_system_error("name a new folder");
+  } catch (...) {
+    remove_tree(above, aside.c_str());
+    throw;
+  }
+}
+
+void remove_tree(int parent, const char* path) noexcept {
+  if (remove_entry(parent, path)) return;
+  if (const UniqueFd folder = open_folder(open_entry(parent, path).get(), ".")) empty_folder(folder.get());
+  ::unlinkat(parent, path, AT_REMOVEDIR);
 }
 
 }  // namespace qvx

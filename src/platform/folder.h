@@ -1,5 +1,8 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -11,8 +14,18 @@ namespace qvx {
 std::vector<std::string> names_in(int folder);
 std::vector<std::string> names_in(const std::string& path);
 
+/// Whether something has this name. Asks no file system that a stranger may have mounted there.
+bool has_name(int folder, const char* path) noexcept;
+
+/// Makes a folder with exactly this mode, whatever the umask. `fill` gets it open and puts into it what
+/// belongs there before it has its name, so others find it whole. Throws std::system_error: EEXIST when
+/// something has the name.
+void make_folder(
+    int above, const std::string& path, mode_t mode,
+    const std::function<void(int folder)>& fill = [](int) {});
+
 /// Removes a file, or a folder with all it holds, as far as that can be done. Follows no links and needs no
 /// memory of its own.
-void remove_tree(const char* path) noexcept;
+void remove_tree(int folder, const char* path) noexcept;
 
 }  // namespace qvx

@@ -19,8 +19,8 @@ const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; })
 
 // Written with the lock held.
 constinit std::atomic<Listening*> first = nullptr;
-constinit std::atomic<int64_t> looked = 0;           ///< in this tick of the coarse clock
-constinit std::atomic<uint64_t> known_accounts = 0;  ///< of the process, when all sockets were looked at
+constinit std::atomic<int64_t> looked = 0;                ///< in this tick of the coarse clock
+constinit std::atomic<uid_t> common_account = uid_t(-1);  ///< all sockets listen with it; -1: not known
 
 /// The real, the saved and the effective one: those that the process can use.
 std::array<uid_t, 3> accounts() {
@@ -36,6 +36,7 @@ Listening::Listening(int socket) : socket_(socket), mark_(socket), account_(::ge
   const std::lock_guard lock(mutex);
   next_ = first.exchange(this);
   if (next_) next_->previous_ = this;
+  common_account = uid_t(-1);
 }
 
 Listening::~Listening() {
@@ -61,14 +62,16 @@ Deadline Listening::renew_all(bool is_busy) {
 }
 
 void Listening::renew_if_changed() {
-  const auto [real, saved, effective] = accounts();
-  const uint64_t own = uint64_t(real) << 32 | saved;
-  if (own == known_accounts.load(std::memory_order_relaxed)) return;
+  const uid_t own = ::geteuid();
+  if (own == common_account.load(std::memory_order_relaxed)) return;
   const std::lock_guard lock(mutex);
+  bool is_common = true;
   for (Listening* each = first; each; each = each->next_) {
-    if (each->process_ == fork_depth()) each->renew();
+    if (each->process_ != fork_depth()) continue;
+    each->renew();
+    is_common &= each->account_ == own;
   }
-  known_accounts = own;
+  common_account = is_common ? own : uid_t(-1);
 }
 
 void Listening::take_over() {
@@ -76,6 +79,7 @@ void Listening::take_over() {
   const std::lock_guard lock(mutex);
   process_ = fork_depth();
   renew();
+  common_account = uid_t(-1);
 }
 
 void Listening::renew() {

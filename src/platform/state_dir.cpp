@@ -1,16 +1,20 @@
 #include "platform/state_dir.h"
 
-#include <sys/stat.h>
+#include <fcntl.h>
+
+#include <system_error>
 
 #include "platform/environment.h"
+#include "platform/folder.h"
 
 namespace qvx {
 
 namespace {
 
-/// The umask may have taken bits away; only who made the folder sets them.
-void make_if_missing(const std::string& folder, mode_t mode) {
-  if (::mkdir(folder.c_str(), mode) == 0) ::chmod(folder.c_str(), mode);
+void make_if_missing(const std::string& folder, mode_t mode) try {
+  if (!has_name(AT_FDCWD, folder.c_str())) make_folder(AT_FDCWD, folder, mode);
+} catch (const std::system_error&) {
+  // Whoever uses it learns that.
 }
 
 }  // namespace

@@ -279,16 +279,17 @@ void become(const char* user) {
 }
 
 /// The kernel names the account that a local server listened with.
-TEST(LocalServer, AuthenticatesClientsAfterItGaveRootUp) {
+TEST(LocalServer, AuthenticatesClientsAfterItChangedItsAccount) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
   struct {
     const char* when;
     uint32_t mode;
-    bool is_waiting, is_inherited;
-  } const rows[] = {{"before it waits", 1, false, false},
-                    {"while it waits", 1, true, false},
-                    {"while its monitor waits", 2, false, false},
-                    {"in a forked process", 1, false, true}};
+    bool is_waiting, is_inherited, is_root_again;
+  } const rows[] = {{"before it waits", 1, false, false, false},
+                    {"while it waits", 1, true, false, false},
+                    {"while its monitor waits", 2, false, false, false},
+                    {"in a forked process", 1, false, true, false},
+                    {"only to listen", 1, false, false, true}};
   for (const auto& row : rows) {
     SCOPED_TRACE(row.when);
     int ends[2];
@@ -298,6 +299,8 @@ TEST(LocalServer, AuthenticatesClientsAfterItGaveRootUp) {
     clsccon* listener = row.is_inherited ? parent.listen("IPC", address) : nullptr;
     Child server([&] {
       const LayerUser own(row.mode);
+      const uid_t nobody = ::getpwnam("nobody")->pw_uid;
+      EXPECT_EQ(::seteuid(row.is_root_again ? nobody : 0), 0);
       if (!listener) listener = own.listen("IPC", address);
       const auto answer = [&] {
         char user[161] = "";
@@ -309,7 +312,11 @@ TEST(LocalServer, AuthenticatesClientsAfterItGaveRootUp) {
       };
       std::optional<Waiter> waiting;
       if (row.is_waiting) waiting.emplace(answer);
-      become("nobody");
+      if (row.is_root_again) {
+        EXPECT_EQ(::seteuid(0), 0);
+      } else {
+        become("nobody");
+      }
       EXPECT_EQ(::write(ends[1], "", 1), 1);
       if (!row.is_waiting) answer();
       waiting.reset();
@@ -319,7 +326,7 @@ TEST(LocalServer, AuthenticatesClientsAfterItGaveRootUp) {
     ASSERT_EQ(::read(ends[0], &byte, 1), 1);
     server.let_sleep();
     clsccon* second;
-    EXPECT_EQ(
+    ASSERT_EQ(
         clsclisten(LayerUser(1).block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=test listener))", nullptr, &second, 0),
         CLSC_ADDRESS_IN_USE);
     LayerUser(1).connect("(ADDRESS=(PROTOCOL=IPC)(KEY=test listener))", CLSC_CON_AUTHENTICATE);

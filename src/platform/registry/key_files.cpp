@@ -145,14 +145,14 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
               const KeyRights& parent) {
   const Place place = place_below(root, path);
   if (::mkdirat(place.folder.get(), place.name.c_str(), 0700) != 0) throw_system_error("make a key");
-  const UniqueFd folder = open_below(place.folder.get(), place.name, O_RDONLY | O_DIRECTORY);
-  if (!folder) throw_system_error("open a new key", ENOENT);
-  make_file(folder.get(), kLockFile);
-  const UniqueFd file = make_file(folder.get(), kValueFile);
-  write_slot(file.get(), {next_sequence(file.get()), value});
+  KeyParts key;
+  key.folder = open_below(place.folder.get(), place.name, O_RDONLY | O_DIRECTORY);
+  if (!key.folder) throw_system_error("open a new key", ENOENT);
+  key.lock = make_file(key.folder.get(), kLockFile);
+  key.value = make_file(key.folder.get(), kValueFile);
+  write_slot(key.value.get(), {next_sequence(key.value.get()), value});
   const bool inherited = rights == KeyRights{};
-  apply_rights(root, path, inherited ? parent : rights,
-               inherited ? Owners::set_if_allowed : Owners::must_be_set);
+  apply_rights(key, inherited ? parent : rights, inherited ? Owners::set_if_allowed : Owners::must_be_set);
 }
 
 }  // namespace qvx

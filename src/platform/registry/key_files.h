@@ -62,8 +62,12 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
 /// Throws std::system_error (ENOENT) when there is no key at `path`.
 KeyRights read_rights(int root, const std::string& path);
 
+/// What a key consists of, open.
+struct KeyParts {
+  UniqueFd folder, lock, value;
+};
 /// Owners are changed only where the caller may do that; the permissions alone can always be applied.
 enum class Owners { must_be_set, set_if_allowed };
-void apply_rights(int root, const std::string& path, const KeyRights& rights, Owners owners);
+void apply_rights(const KeyParts& key, const KeyRights& rights, Owners owners);
 
 }  // namespace qvx

@@ -47,7 +47,7 @@ KeyRights read_rights(int root, const std::string& path) {
           group_name(found.st_gid)};
 }
 
-void apply_rights(int root, const std::string& path, const KeyRights& rights, Owners owners) {
+void apply_rights(const KeyParts& key, const KeyRights& rights, Owners owners) {
   const uid_t user = account(rights.owner, user_id);
   const gid_t group = account(rights.owner_group, group_id);
   const mode_t value = value_mode(rights);
@@ -56,16 +56,13 @@ void apply_rights(int root, const std::string& path, const KeyRights& rights, Ow
   // rights to it back, and needs them to move the key.
   const mode_t folder = S_ISVTX | 0711 | (value & 0066);
 
-  const std::pair<const char*, mode_t> files[] = {{kValueFile, value}, {kLockFile, writers}, {".", folder}};
-  for (const auto& [name, mode] : files) {
-    const UniqueFd file = open_below(root, path + "/" + name, O_PATH);
-    if (!file) throw_system_error("set a key's rights", ENOENT);
-    const auto give = [&](uid_t to) { return ::fchownat(file.get(), "", to, group, AT_EMPTY_PATH) == 0; };
+  const std::pair<int, mode_t> files[] = {
+      {key.value.get(), value}, {key.lock.get(), writers}, {key.folder.get(), folder}};
+  for (const auto& [file, mode] : files) {
+    const auto give = [&](uid_t to) { return ::fchown(file, to, group) == 0; };
     const bool given =
         give(user) || (owners == Owners::set_if_allowed && (give(kUnchanged) || errno == EPERM));
-    // Through the open file: the key's owner may have put a link to somebody else's in its place by now.
-    const std::string same_file = format("/proc/self/fd/%d", file.get());
-    if (!given || ::chmod(same_file.c_str(), mode) != 0) throw_system_error("set a key's rights");
+    if (!given || ::fchmod(file, mode) != 0) throw_system_error("set a key's rights");
   }
 }
 

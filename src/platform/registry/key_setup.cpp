@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <tuple>
 
+#include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/folder.h"
 #include "platform/registry/key_names.h"
@@ -15,6 +17,8 @@ namespace qvx {
 
 namespace {
 
+constexpr char kRegistry[] = "registry";  // in the state directory
+
 constexpr const char* kFirstKeys[] = {"SYSTEM",     "SYSTEM.WALLET", "SYSTEM.Kiveo",
                                       "SYSTEM.css", "DATABASE",      "VOREL"};
 
@@ -22,61 +26,56 @@ const char* name_of(StoreKind kind) {
   return kind == StoreKind::cluster ? "cluster" : kind == StoreKind::local ? "local" : "machine";
 }
 
-/// Makes a folder with exactly this mode, whatever the umask.
-void make_folder(const std::string& path, mode_t mode) {
-  if (::mkdir(path.c_str(), mode) != 0 || ::chmod(path.c_str(), mode) != 0)
-    throw_system_error("make a store");
-}
-
-void make_first_keys(const std::string& folder) {
-  const UniqueFd root(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  KeyTransaction change(root.get(), folder);
+void make_first_keys(int root) {
+  KeyTransaction change(root);
   for (const char* const key : kFirstKeys) change.create(key_path(key, '.', false), {}, {});
   change.commit();
 }
 
-/// Makes all stores aside and moves them to `top`, unless somebody else was faster.
-void make_stores(const std::string& top) {
-  std::string fresh = top + "-XXXXXX";
-  if (!::mkdtemp(fresh.data())) throw_system_error("make the registries");
+/// Makes all stores, unless somebody else was faster. Those that root makes in the state directory of an
+/// ordinary account belong to that account, as if it had come first.
+void make_stores(const std::string& home) {
+  const UniqueFd above(::open(home.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  struct stat found;
+  if (!above || ::fstat(above.get(), &found) != 0) throw_system_error("open the state directory");
+  const bool is_for_owner = ::geteuid() == 0 && found.st_uid != 0;
+  const std::vector<gid_t> groups = is_for_owner ? groups_of(found.st_uid) : std::vector<gid_t>();
+  const auto hand_over = [&](int folder) {
+    const gid_t group = groups.empty() ? gid_t(-1) : groups.front();
+    if (is_for_owner) std::ignore = ::fchown(folder, found.st_uid, group);
+  };
   try {
-    for (const auto kind : {StoreKind::machine, StoreKind::cluster, StoreKind::local}) {
-      const std::string folder = fresh + "/" + name_of(kind);
-      make_store(folder, [](int) {});
-      if (kind != StoreKind::machine) make_first_keys(folder);
-    }
-    std::filesystem::permissions(fresh, std::filesystem::perms(0755));
-    std::filesystem::rename(fresh, top);
+    make_folder(above.get(), kRegistry, 0755, [&](int registry) {
+      hand_over(registry);
+      for (const auto kind : {StoreKind::machine, StoreKind::cluster, StoreKind::local}) {
+        make_store(registry, name_of(kind), [&](int root) {
+          hand_over(root);
+          if (kind != StoreKind::machine) make_first_keys(root);
+        });
+      }
+    });
   } catch (const std::exception&) {
-    remove_tree(fresh.c_str());
-    if (!std::filesystem::exists(top)) throw;
+    if (!has_name(above.get(), kRegistry)) throw;
   }
-  const UniqueFd above(::open(parent_of(top).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   sync_folder(above.get(), ".");
 }
 
 }  // namespace
 
-void make_store(const std::string& folder, const std::function<void(int root)>& fill) {
-  make_folder(folder, 01775);
-  try {
-    const UniqueFd root(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!root) throw_system_error("open a new store");
-    fill(root.get());
-    make_folder(folder + "/" + kWorkFolder, 01777);  // what has none is no store
-    sync_folder(root.get(), ".");
-  } catch (...) {
-    remove_tree(folder.c_str());
-    throw;
-  }
+void make_store(int above, const std::string& path, const std::function<void(int root)>& fill) {
+  make_folder(above, path, 01775, [&](int root) {
+    make_folder(root, kWorkFolder, 01777);  // what has none is no store
+    fill(root);
+    sync_folder(root, ".");
+  });
 }
 
 std::string store_folder(StoreKind kind) {
   const std::string home = made_state_dir();
-  const std::string top = home + "/registry";
+  const std::string top = home + "/" + kRegistry;
   try {
     if (!std::filesystem::exists(home)) throw KeyStoreError(KeyTrouble::no_home, "there is no " + home);
-    if (!std::filesystem::exists(top)) make_stores(top);
+    if (!std::filesystem::exists(top)) make_stores(home);
   } catch (const std::system_error& error) {
     throw KeyStoreError(KeyTrouble::unreachable, top + ": " + error.what(), error.code().value());
   }

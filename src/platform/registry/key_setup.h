@@ -14,8 +14,7 @@ inline constexpr char kImportingFile[] = ".importing";
 /// that is absent later is out of reach (not mounted, for instance) and never replaced by an empty one.
 std::string store_folder(StoreKind kind);
 
-/// Makes the folder of a store and lets `fill` put keys there. Until that is done, also when the process is
-/// killed meanwhile, nobody takes it for a store.
-void make_store(const std::string& folder, const std::function<void(int root)>& fill);
+/// Makes the folder of a store, in which `fill` has put keys before others find it.
+void make_store(int above, const std::string& path, const std::function<void(int root)>& fill);
 
 }  // namespace qvx

@@ -153,7 +153,7 @@ UniqueFd KeyStore::begin_change() const {
 }
 
 void KeyStore::complete_batches(int root) const {
-  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root, folder_); });
+  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root); });
 }
 
 std::string KeyStore::path_of(std::string_view key) const {
@@ -223,7 +223,7 @@ bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRigh
   const std::string path = path_of(key);
   return on_key(key, [&] {
     try {
-      KeyTransaction change(root.get(), folder_);
+      KeyTransaction change(root.get());
       change.create(path, value, rights);
       change.commit();
       return true;
@@ -238,7 +238,7 @@ KeyRights KeyStore::rights_when_created(std::string_view key) const {
   const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   return on_key(key, [&] {
-    KeyTransaction never_committed(root.get(), folder_);
+    KeyTransaction never_committed(root.get());
     never_committed.create(path, {}, {});
     return never_committed.rights_of_created();
   });
@@ -271,7 +271,7 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
     if (!with_subkeys && is_folder && !list(found.get()).empty()) {
       throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
     }
-    KeyTransaction change(root.get(), folder_);
+    KeyTransaction change(root.get());
     change.remove(path);
     change.commit();
     return true;
@@ -286,7 +286,7 @@ void KeyStore::run(const KeyBatch& batch) const {
     writes[path_of(change.key)] = &change.value;
   }
   on_key("batch", [&] {
-    KeyTransaction change(root.get(), folder_);
+    KeyTransaction change(root.get());
     for (const std::string& key : batch.removals()) change.remove(path_of(key));
     for (const auto& [key, value, rights] : batch.creations()) {
       check_value(value);
@@ -301,7 +301,7 @@ std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
   const UniqueFd root = begin();
   std::vector<std::string> damaged;
   on_key("backup", [&] {
-    make_store(folder, [&](int copy) {
+    make_store(AT_FDCWD, folder, [&](int copy) {
       std::vector<std::string> waiting = list(root.get());
       while (!waiting.empty()) {
         const std::string path = std::move(waiting.back());

@@ -5,10 +5,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <mutex>
 #include <set>
+#include <tuple>
+#include <utility>
 
+#include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/folder.h"
 #include "platform/fork.h"
@@ -21,12 +23,6 @@ namespace qvx {
 
 namespace {
 
-/// Asks no file system that a stranger may have mounted there.
-bool exists(int folder, const char* name) {
-  struct statx found;
-  return ::statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, 0, &found) == 0;
-}
-
 /// The last part of a path.
 const char* name_of(const std::string& path) { return path.c_str() + (path.rfind('/') + 1); }
 
@@ -35,49 +31,36 @@ bool is_below(std::string_view path, std::string_view top) {
 }
 
 /// For an entry that nobody else can have thought of.
-std::string new_name_in(const std::string& folder) {
-  return folder + format("/%016lx", random_number<uint64_t>());
-}
+std::string new_name() { return format("%016lx", random_number<uint64_t>()); }
 
 /// Whether this account alone can change what the folder holds.
-bool is_own_folder(const std::string& path) {
-  const UniqueFd folder = open_name(AT_FDCWD, path.c_str());
+bool is_own_folder(int folder) {
   struct stat found;
-  return folder && ::fstat(folder.get(), &found) == 0 && S_ISDIR(found.st_mode) &&
-         found.st_uid == ::geteuid() && (found.st_mode & 077) == 0;
+  return ::fstat(folder, &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == ::geteuid() &&
+         (found.st_mode & 077) == 0;
 }
 
-/// Where an account may have a place of its own. Strangers can take the second one's name, but who has rights
-/// to the store itself gets the first one.
-std::array<std::string, 2> own_places(const std::string& store) {
-  const std::string work = store + "/" + kWorkFolder, user = std::to_string(::geteuid());
-  return {work + "-" + user, work + "/" + user};
+/// Nothing when there is none, or not only this account can change it.
+UniqueFd open_own_folder(int above, const std::string& name) {
+  UniqueFd folder = open_name(above, name.c_str());
+  return is_own_folder(folder.get()) ? std::move(folder) : UniqueFd();
 }
 
-/// The place of this account; empty when it has none.
-std::string own_place(const std::string& store) {
-  for (std::string& place : own_places(store)) {
-    if (is_own_folder(place)) return std::move(place);
-  }
-  return {};
+/// The place where all accounts may work.
+UniqueFd open_shared_place(int root) {
+  UniqueFd place = open_name(root, kWorkFolder);
+  if (!place) throw_system_error("open the changes of a key store");
+  return place;
 }
 
-/// Makes a folder for one change and locks it, which tells others that somebody is working there.
-std::pair<std::string, FileLock> make_folder_in(const std::string& place) {
-  for (;;) {
-    std::string folder = new_name_in(place);
-    if (::mkdir(folder.c_str(), 0700) != 0) throw_system_error("prepare a change of a key store");
-    UniqueFd file(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (!file && errno == ENOENT) continue;
-    if (!file) {
-      const int reason = errno;
-      ::rmdir(folder.c_str());
-      throw_system_error("prepare a change of a key store", reason);
-    }
-    FileLock lock(std::move(file));
-    // Until it was locked, a process that tidies up could take it for a remnant.
-    if (exists(AT_FDCWD, folder.c_str())) return {std::move(folder), std::move(lock)};
-  }
+std::string own_number() { return std::to_string(::geteuid()); }
+
+/// The place of this account, as `open` finds or makes it; nothing when it has none. Strangers can take the
+/// second name, but who has rights to the store itself gets the first one.
+template <class Open>
+UniqueFd own_place(int root, Open open) {
+  UniqueFd place = open(root, kWorkFolder + ("-" + own_number()));
+  return place ? std::move(place) : open(open_shared_place(root).get(), own_number());
 }
 
 /// Whether a failure says something about the machine's state and not about one key.
@@ -104,7 +87,7 @@ bool write_after_crash(int root, const std::string& path, const KeySlot& slot) t
 }
 
 /// Where this process has completed what was cut off in a folder that all accounts share. Others can fill
-/// that, so it's looked through once.
+/// that, so it's looked through once for each account that the process has.
 class Recovered {
  public:
   static Recovered& only() {
@@ -112,13 +95,13 @@ class Recovered {
     return *recovered;
   }
 
-  bool contains(const std::string& place) {
+  bool contains(int place) {
     const std::lock_guard lock(mutex_);
-    return places_.contains(place);
+    return places_.contains(id_of(place));
   }
-  void add(const std::string& place) {
+  void add(int place) {
     const std::lock_guard lock(mutex_);
-    places_.insert(place);
+    places_.insert(id_of(place));
   }
   /// For a process that has left something behind itself.
   void forget() {
@@ -127,29 +110,60 @@ class Recovered {
   }
 
  private:
+  using Id = std::tuple<dev_t, ino_t, uid_t>;
+  static Id id_of(int place) {
+    struct stat found {};
+    ::fstat(place, &found);
+    return {found.st_dev, found.st_ino, ::geteuid()};
+  }
+
   std::mutex mutex_;
-  std::set<std::string> places_;
+  std::set<Id> places_;
   static const bool is_held_over_forks_;
 };
 
 const bool Recovered::is_held_over_forks_ = hold_over_forks([]() -> auto& { return only().mutex_; });
 
-/// What a key without a parent gets.
-const KeyRights top_rights{KeyRights::kAll, KeyRights::kWrite, KeyRights::kRead, {}, {}};
+/// What a key without a parent gets. Root makes it for the store's owner, as it does for that of a parent.
+KeyRights top_rights(int root) {
+  KeyRights rights{KeyRights::kAll, KeyRights::kWrite, KeyRights::kRead, {}, {}};
+  struct stat store;
+  if (::geteuid() == 0 && ::fstat(root, &store) == 0 && store.st_uid != 0) {
+    rights.owner = user_name(store.st_uid);
+    rights.owner_group = group_name(store.st_gid);
+  }
+  return rights;
+}
 
 }  // namespace
 
-KeyTransaction::KeyTransaction(int root, const std::string& store)
-    : KeyTransaction(root, make_folder_in(place_for_changes(root, store))) {}
+KeyTransaction::KeyTransaction(int root)
+    : KeyTransaction(root, make_folder_in(place_for_changes(root).get())) {}
 
-KeyTransaction::KeyTransaction(int root, std::pair<std::string, FileLock> work)
-    : root_(root), folder_(std::move(work.first)), work_(std::move(work.second)) {}
+KeyTransaction::WorkFolder KeyTransaction::make_folder_in(int place) {
+  for (;;) {
+    const std::string name = new_name();
+    if (::mkdirat(place, name.c_str(), 0700) != 0) throw_system_error("prepare a change of a key store");
+    UniqueFd file(::openat(place, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!file && errno == ENOENT) continue;
+    if (!file) {
+      const int reason = errno;
+      ::unlinkat(place, name.c_str(), AT_REMOVEDIR);
+      throw_system_error("prepare a change of a key store", reason);
+    }
+    // The store's owner may have put another one there.
+    if (!is_own_folder(file.get())) throw_system_error("prepare a change of a key store", EACCES);
+    FileLock lock(std::move(file));
+    // Until it was locked, a process that tidies up could take it for a remnant.
+    if (has_name(place, name.c_str())) return {std::move(lock), "../" + name};
+  }
+}
 
 KeyTransaction::~KeyTransaction() {
-  if (exists(work_.file(), kJournalFile)) {
+  if (has_name(work_.file(), kJournalFile)) {
     Recovered::only().forget();
   } else {
-    remove_tree(folder_.c_str());  // the next opener takes what is left
+    remove_tree(work_.file(), own_name_.c_str());  // the next opener takes what is left
   }
 }
 
@@ -174,7 +188,7 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
   }
   const std::string above = parent_of(path);
   if (is_removed(above)) throw_system_error("create a key", ENOENT);
-  const KeyRights parent = above == "." ? top_rights : read_rights(root_, above);
+  const KeyRights parent = above == "." ? top_rights(root_) : read_rights(root_, above);
   if (!is_removed(path) && open_below(root_, path, O_PATH | O_NOFOLLOW))
     throw_system_error("create a key", EEXIST);
   const std::string aside = format("new-%zu", moves_.size());
@@ -246,7 +260,7 @@ void KeyTransaction::make_all_moves() {
 }
 
 bool KeyTransaction::is_done(const Move& move) const {
-  return exists(work_.file(), move.aside.c_str()) == move.removes;
+  return has_name(work_.file(), move.aside.c_str()) == move.removes;
 }
 
 /// The folder that holds the key in the store; -1 when it's missing.
@@ -283,7 +297,7 @@ void KeyTransaction::undo_moves() {
     const int folder = folder_of(*move);
     if (!is_done(*move) || folder < 0) continue;
     // A key that was removed may have been created anew since the crash.
-    if (!move->removes || !exists(folder, name_of(move->path))) move_key(*move, !move->removes);
+    if (!move->removes || !has_name(folder, name_of(move->path))) move_key(*move, !move->removes);
   }
 }
 
@@ -293,7 +307,7 @@ void KeyTransaction::finish() {
     make_all_moves();
   } catch (const std::system_error&) {
     // What can no longer be done was undone. Only a disk that fails in the middle leaves the journal.
-    if (exists(work_.file(), kJournalFile)) throw;
+    if (has_name(work_.file(), kJournalFile)) throw;
     return;
   }
   bool all_written = true;
@@ -301,41 +315,44 @@ void KeyTransaction::finish() {
   if (all_written) end_journal();
 }
 
-std::string KeyTransaction::place_for_changes(int root, const std::string& store) {
-  std::string place = own_place(store);
-  if (!place.empty()) return place;
-  const std::string shared = store + "/" + kWorkFolder;
-  for (std::string& own : own_places(store)) {
-    const bool made = ::mkdir(own.c_str(), 0700) == 0 || errno == EEXIST;
-    if (!made || !is_own_folder(own)) continue;
-    sync_folder(root, parent_of(own.substr(store.size() + 1)));
-    recover_in(root, shared);  // what this account did there while its name was taken
-    return std::move(own);
-  }
-  return shared;
+UniqueFd KeyTransaction::place_for_changes(int root) {
+  UniqueFd place = own_place(root, open_own_folder);
+  if (place) return place;
+  place = own_place(root, [](int above, const std::string& name) {
+    const bool is_there = ::mkdirat(above, name.c_str(), 0700) == 0 || errno == EEXIST;
+    UniqueFd made = is_there ? open_own_folder(above, name) : UniqueFd();
+    if (made) sync_folder(above, ".");
+    return made;
+  });
+  UniqueFd shared = open_shared_place(root);
+  if (!place) return shared;
+  recover_in(root, shared.get());  // what this account did there while its name was taken
+  return place;
 }
 
-void KeyTransaction::recover(int root, const std::string& store) {
-  const std::string place = own_place(store), taken = own_places(store).back();
-  if (!place.empty()) {
-    recover_in(root, place);
-  } else if (exists(AT_FDCWD, taken.c_str()) && !Recovered::only().contains(taken)) {
-    if (recover_in(root, store + "/" + kWorkFolder)) Recovered::only().add(taken);
+void KeyTransaction::recover(int root) {
+  if (const UniqueFd place = own_place(root, open_own_folder)) {
+    recover_in(root, place.get());
+    return;
   }
+  const UniqueFd shared = open_shared_place(root);
+  const bool is_taken = has_name(shared.get(), own_number().c_str());
+  if (!is_taken || Recovered::only().contains(shared.get())) return;
+  if (recover_in(root, shared.get())) Recovered::only().add(shared.get());
 }
 
-bool KeyTransaction::recover_in(int root, const std::string& place) {
+bool KeyTransaction::recover_in(int root, int place) {
   bool is_done = true;
   for (const std::string& name : names_in(place)) {
-    const std::string path = place + "/" + name;
-    const UniqueFd entry = open_name(AT_FDCWD, path.c_str());
+    const UniqueFd entry = open_name(place, name.c_str());
     UniqueFd folder(::openat(entry.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     struct stat found;
     // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
     // they could make it do anything, or keep it busy.
-    if (!folder || ::fstat(folder.get(), &found) != 0 || found.st_uid != ::geteuid()) continue;
-    if (name == std::to_string(::geteuid())) {
-      is_done &= recover_in(root, path);
+    if (!folder || ::fstat(folder.get(), &found) != 0) continue;
+    if (found.st_uid != ::geteuid() || (found.st_mode & 022)) continue;
+    if (name == own_number()) {
+      is_done &= recover_in(root, folder.get());
       continue;
     }
     FileLock lock = FileLock::try_lock(std::move(folder));
@@ -343,12 +360,12 @@ bool KeyTransaction::recover_in(int root, const std::string& place) {
       is_done = false;
       continue;
     }
-    KeyTransaction(root, {path, std::move(lock)}).finish();
-    if (exists(AT_FDCWD, (path + "/" + kJournalFile).c_str())) {
+    KeyTransaction(root, {std::move(lock), "../" + name}).finish();
+    if (has_name(place, (name + "/" + kJournalFile).c_str())) {
       is_done = false;
-    } else if (exists(AT_FDCWD, path.c_str())) {
+    } else if (has_name(place, name.c_str())) {
       // Others may have put into a removed key what only they can delete: it goes where nobody looks again.
-      ::renameat(AT_FDCWD, path.c_str(), root, new_name_in(kWorkFolder).c_str());
+      ::renameat(place, name.c_str(), open_shared_place(root).get(), new_name().c_str());
     }
   }
   return is_done;

@@ -21,8 +21,9 @@ inline constexpr char kJournalFile[] = "journal";
 /// one move. A journal in the folder says what belongs together; whoever opens the store next completes it.
 class KeyTransaction {
  public:
-  /// `root` is the store's folder, open and at `store`.
-  KeyTransaction(int root, const std::string& store);
+  /// `root` is the store's folder. Its owner can exchange what lies there at any moment, also while root
+  /// works on it: so all is done through open folders.
+  explicit KeyTransaction(int root);
   KeyTransaction(const KeyTransaction&) = delete;
   ~KeyTransaction();
 
@@ -38,7 +39,7 @@ class KeyTransaction {
   void commit();
 
   /// Completes or clears away what killed processes of this account left behind.
-  static void recover(int root, const std::string& store);
+  static void recover(int root);
 
  private:
   /// A key that moves into the work folder (removed) or out of it (created).
@@ -53,13 +54,18 @@ class KeyTransaction {
     std::optional<LockedValue> target;
   };
 
-  KeyTransaction(int root, std::pair<std::string, FileLock> work);
+  using WorkFolder = std::pair<FileLock, std::string>;  // with its name, seen from there
 
+  KeyTransaction(int root, WorkFolder work)
+      : root_(root), work_(std::move(work.first)), own_name_(std::move(work.second)) {}
+
+  /// Locks it, which tells others that somebody is working there.
+  static WorkFolder make_folder_in(int place);
   /// The folder in which this account prepares its changes: one that it alone can write, so what others put
   /// beside it costs nothing. An account whose name was taken by a stranger works among all others.
-  static std::string place_for_changes(int root, const std::string& store);
+  static UniqueFd place_for_changes(int root);
   /// Says no when something of this account is left there, because somebody works on it or keeps a key.
-  static bool recover_in(int root, const std::string& place);
+  static bool recover_in(int root, int place);
 
   bool is_removed(const std::string& path) const;
   bool is_done(const Move& move) const;
@@ -76,8 +82,8 @@ class KeyTransaction {
   void finish();
 
   int root_;
-  std::string folder_;
   FileLock work_;
+  std::string own_name_;  // of the work folder
   std::vector<Move> moves_;
   std::vector<std::string> created_;  // in the work folder
   std::vector<Write> writes_;
