@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "msg/complaints.h"
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
@@ -238,6 +239,27 @@ TEST(AfterNoMemory, AnAuthenticationInTheBackgroundIsToldAllTheSame) {
     clscselect(server.block(), note, 10, 0, 0);
   } while (told < kAtOnce && !limit.passed());
   EXPECT_EQ(told, kAtOnce);
+}
+
+TEST(AfterNoMemory, WhatWasCountedOfStrangersIsWritten) {
+  for (const bool lasts : {false, true}) {
+    run_after_shortage(
+        [](const Shortly& shortly) {
+          int told = 0;
+          const auto add_up = [&](const std::string& line) {
+            told += std::atoi(line.c_str() + line.rfind('[') + 1);
+          };
+          Complaints complaints(add_up, std::chrono::milliseconds(10));
+          for (const uid_t user : {1000, 1001}) {
+            for (int i = 0; i < 3; ++i) complaints.add(user, "a reason that is too long for its string");
+          }
+          while (!complaints.due().passed()) std::this_thread::yield();
+          shortly([&] { complaints.write_due(); });
+          while (complaints.are_counted()) complaints.write_due();
+          EXPECT_EQ(told, 6);
+        },
+        lasts);
+  }
 }
 
 TEST(AfterNoMemory, AProcessFileThatWasWrittenNamesTheProcess) {
