@@ -177,9 +177,10 @@ void Connection::begin_anew() {
     stream = Stream();
     fail(CLSC_NETWORK);
   }
-  if (!writer && outgoing.empty() && !is_reading_ && !inbound.is_in_landing()) return;
+  // Who came to a listener just then is the parent's client, and the listener goes on.
+  const bool was_being_read = std::exchange(is_reading_, false) && kind != Kind::listener;
+  if (!writer && outgoing.empty() && !was_being_read && !inbound.is_in_landing()) return;
   const Handle* const sender = std::exchange(writer, nullptr);
-  is_reading_ = false;
   leave_to_parent(inbound);
   fail(CLSC_FAILED);
   if (!sender) return;

@@ -132,6 +132,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   }
   bool is_in_use() const { return used_in_ == fork_depth(); }
 
+  /// Whether a thread uses the stream without the lock.
+  bool is_at_work() const { return is_in_use() && (writer || is_reading_); }
+
   /// For a forked process, when its parent's block is used for the first time. What the parent was sending
   /// then is the parent's, and where a thread was reading, nobody knows how to go on: such a connection has
   /// ended here.
@@ -166,6 +169,24 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Begins to serve a connection of the parent's. It fails when this throws.
   virtual void resume();
+
+  /// Gives the lock back while the stream is read, or a listener takes what came in: the descriptor stays.
+  class Reading {
+   public:
+    Reading(Connection& connection, Lock& lock) : connection_(connection), lock_(lock) {
+      connection.is_reading_ = true;
+      lock.unlock();
+    }
+    Reading(const Reading&) = delete;
+    ~Reading() {
+      lock_.lock();
+      connection_.is_reading_ = false;
+    }
+
+   private:
+    Connection& connection_;
+    Lock& lock_;
+  };
 
  private:
   void take_over();

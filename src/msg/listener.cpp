@@ -108,7 +108,7 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
     std::optional<uid_t> user;
     Stranger who;
     {
-      const Unlocked unlocked(lock);
+      const Reading reading(*this, lock);
       incoming = stream.accept();
       if (!incoming) return;
       user = user_at_the_other_end(*incoming);
