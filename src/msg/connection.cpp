@@ -128,8 +128,8 @@ bool Connection::wants_reading() {
   return false;
 }
 
-void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
-  fail(CLSC_NETWORK);  // the kernel has no memory to watch it
+void Connection::update_interest() try { watch(); } catch (const std::system_error& failure) {
+  lack(failure);  // the kernel has no memory to watch it
 }
 
 void Connection::watch() {

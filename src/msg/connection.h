@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <array>
+#include <exception>
 #include <map>
 #include <optional>
 #include <string>
@@ -167,8 +168,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   virtual bool wants_reading();
 
-  /// Begins to serve a connection of the parent's. It fails when this throws.
+  /// Begins to serve a connection of the parent's.
   virtual void resume();
+
+  /// The machine refuses what it takes to serve the connection.
+  virtual void lack(const std::exception&) { fail(CLSC_NETWORK); }
 
   /// Gives the lock back while the stream is read, or a listener takes what came in: the descriptor stays.
   class Reading {

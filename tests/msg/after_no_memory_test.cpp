@@ -1,8 +1,11 @@
 // Memory is short for a moment, and then the caller goes on.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -19,6 +22,7 @@
 #include "qvx/clsc_send.h"
 #include "qvx/clsdm.h"
 #include "qvx/clsu.h"
+#include "support/refuse_call.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
@@ -239,6 +243,45 @@ TEST(AfterNoMemory, AnAuthenticationInTheBackgroundIsToldAllTheSame) {
     clscselect(server.block(), note, 10, 0, 0);
   } while (told < kAtOnce && !limit.passed());
   EXPECT_EQ(told, kAtOnce);
+}
+
+/// Nor is there any for its complaint.
+TEST(AfterNoMemory, AListenerTakesTheNextClient) {
+  const LayerUser server(1), client(1);
+  run_after_shortage(
+      [&](const Shortly& shortly) {
+        std::string address;
+        clsccon* const listener = server.listen("tcp", address);
+        const Stream lost = connect_to(address);
+        shortly([&] { clscselect(server.block(), nullptr, 10, 0, 0); });
+        std::jthread connecting([&] { clscdisc(client.connect(address)); });
+        clscdisc(LayerUser::answer(listener));
+        clscdisc(listener);
+      },
+      true);
+}
+
+/// The kernel has none when a pause for want of descriptors is over.
+TEST(AfterNoMemory, AListenerIsWatchedAgain) {
+  const LayerUser server(1), client(1);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  const Stream lost = connect_to(address);
+  rlimit usual;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none{0, usual.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  clscselect(server.block(), nullptr, 10, 0, 0);
+  ::setrlimit(RLIMIT_NOFILE, &usual);
+  bool is_refused = false;
+  std::thread([&] {
+    is_refused = refuse_call(SYS_epoll_ctl, ENOMEM);
+    clscselect(server.block(), nullptr, 500, 0, 0);
+  }).join();
+  if (!is_refused) GTEST_SKIP() << "this machine has no system call filters";
+  std::jthread connecting([&] { clscdisc(client.connect(address)); });
+  clscdisc(LayerUser::answer(listener));
+  clscdisc(listener);
 }
 
 TEST(AfterNoMemory, WhatWasCountedOfStrangersIsWritten) {
