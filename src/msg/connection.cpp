@@ -1,5 +1,6 @@
 #include "msg/connection.h"
 
+#include <new>
 #include <system_error>
 #include <utility>
 
@@ -191,12 +192,13 @@ void Connection::begin_anew() {
 }
 
 void Connection::take_over() {
+  if (!block->poller()) throw std::bad_alloc();  // there is none before all connections have begun anew
   used_in_ = fork_depth();
   block->remind(Deadline::after({}));  // its deadlines were not looked at
   try {
     resume();
-  } catch (const std::exception&) {  // no memory, descriptors or threads
-    fail(CLSC_NETWORK);
+  } catch (const std::exception& failure) {  // no memory, descriptors or threads
+    lack(failure);
   }
 }
 

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -19,6 +21,7 @@
 #include "qvx/clsc_select.h"
 #include "support/background.h"
 #include "support/child.h"
+#include "support/refuse_call.h"
 #include "support/waiter.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
@@ -271,6 +274,61 @@ TEST_P(BackgroundDaemon, HasItsOwnFilesUnderOldNumbers) {
         }
         for (const OwnSocket& socket : own) socket.expect_whole();
         listener.expect_client();
+      });
+  EXPECT_TRUE(daemon.ends_well());
+}
+
+/// The machine has no descriptor for the daemon at first, and then no thread.
+TEST_P(BackgroundDaemon, ServesAsSoonAsItCan) {
+  struct Layer {
+    LayerUser server{GetParam()}, client{GetParam()};
+    std::string address;
+    clsccon *listener, *used, *ended;
+  };
+  Layer* layer = nullptr;
+  Background daemon(
+      [&] {
+        layer = new Layer;
+        std::string address;
+        clsccon* const listener = layer->server.listen("tcp", address);
+        for (clsccon** place : {&layer->used, &layer->ended}) {
+          std::jthread client([&] { layer->client.connect(address); });
+          *place = LayerUser::answer(listener);
+        }
+        layer->listener = layer->server.listen("IPC", layer->address, CLSC_CON_AUTH_BACKGROUND);
+      },
+      [&] {
+        static clsccon* authenticated = nullptr;
+        const auto select = [&](uint32_t limit) {
+          const auto note = [](clsccon* connection, uint32_t event, clscugblm*, void*) {
+            if (event == CLSC_EVENT_AUTHENTICATED) authenticated = connection;
+          };
+          return clscselect(layer->server.block(), note, limit, 0, 0);
+        };
+        const OwnSocket own(handles().find(layer->used)->connection->stream.fd());
+        rlimit usual;
+        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit none{0, usual.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &none);
+        EXPECT_EQ(send(layer->used, message(60)), CLSC_MEMORY);
+        EXPECT_EQ(select(10), CLSC_MEMORY);
+        EXPECT_EQ(clscdisc(layer->ended), 0u);
+        ::setrlimit(RLIMIT_NOFILE, &usual);
+        std::thread([&] {
+          refuse_call(SYS_clone, EAGAIN);
+          refuse_call(SYS_clone3, EAGAIN);
+          select(10);
+        }).join();
+        EXPECT_EQ(send(layer->used, message(60)), CLSC_NETWORK);
+        own.expect_whole();
+
+        std::jthread client([&] { LayerUser(1).connect(layer->address, CLSC_CON_AUTHENTICATE); });
+        clsccon* connection = nullptr;
+        EXPECT_EQ(clscanswer(layer->listener, nullptr, &connection, "/auth", nullptr, nullptr, 0, 20,
+                             CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+                  0u);
+        while (connection && !authenticated) select(1000);
+        EXPECT_EQ(clscauthcheck(connection, nullptr, 0), 0u);
       });
   EXPECT_TRUE(daemon.ends_well());
 }
