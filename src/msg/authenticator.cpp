@@ -37,6 +37,7 @@ void Authenticator::begin_anew() {
 }
 
 void Authenticator::resume() {
+  if (thread_.is_running()) return;
   for (const Job& job : jobs_) {
     job.handle->connection->use();
     job.proof->begin_anew();

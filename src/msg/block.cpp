@@ -83,6 +83,7 @@ void Block::begin_anew() {
   for (const auto& [number, connection] : connections_) {
     if (!connection->is_in_use()) connection->begin_anew();
   }
+  WaitingRoom::begin_anew();
   last_visit_ = Clock::now();  // who only gives the block up is quicker than the monitor
   if (!is_stopping_ && !monitor_.is_running()) start();
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <mutex>
+#include <new>
 #include <utility>
-#include <vector>
 
 #include "diag/tracer.h"
 #include "platform/account_lookup.h"
@@ -19,6 +19,8 @@ const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; })
 /// With lines of their own in an interval; further ones share that of the unknown. One user may have
 /// thousands.
 constexpr size_t kMostAccounts = 32;
+
+constexpr auto kMemoryPause = std::chrono::milliseconds(100);
 
 }  // namespace
 
@@ -55,29 +57,50 @@ bool Complaints::may_write(Who& who, const std::string& text, Kind kind, uint32_
   return false;
 }
 
-void Complaints::write_counted(bool are_all_due) {
-  std::vector<std::pair<Who, Account>> due;
-  {
-    const std::lock_guard guard(mutex);
-    Deadline next_due = Deadline::never();
-    for (auto& [kind, accounts] : own_kinds()) {
-      for (auto next = accounts.begin(); next != accounts.end();) {
-        const auto account = next++;
-        if (are_all_due || account->second.next_line.passed()) {
-          if (account->second.count == 0) {
-            accounts.erase(account);
-            continue;
-          }
-          due.emplace_back(*account);
-          account->second = {Deadline::after(interval_), 1};
-        }
-        next_due = std::min(next_due, account->second.next_line);
+void Complaints::write_counted(bool are_all_due) noexcept {
+  while (auto due = take_due(are_all_due)) {
+    try {
+      write(due->who, due->text, due->count);
+    } catch (const std::bad_alloc&) {
+      return give_back(*due);
+    }
+  }
+}
+
+/// Needs no memory.
+std::optional<Complaints::Counted> Complaints::take_due(bool are_all_due) {
+  const std::lock_guard guard(mutex);
+  Deadline next_due = Deadline::never();
+  for (auto& [kind, accounts] : own_kinds()) {
+    for (auto next = accounts.begin(); next != accounts.end();) {
+      const auto place = next++;
+      auto& [who, account] = *place;
+      if (!are_all_due && !account.next_line.passed()) {
+        next_due = std::min(next_due, account.next_line);
+      } else if (account.count == 0) {
+        accounts.erase(place);
+      } else {
+        Counted due{kind, who, std::move(account.text), account.count};
+        account = {Deadline::after(interval_), 1};
+        return due;
       }
     }
-    std::erase_if(kinds_, [](const auto& kind) { return kind.second.empty(); });
-    due_ = next_due;
   }
-  for (const auto& [who, account] : due) write(who, account.text, account.count);
+  std::erase_if(kinds_, [](const auto& kind) { return kind.second.empty(); });
+  due_ = next_due;
+  return std::nullopt;
+}
+
+void Complaints::give_back(Counted& counted) {
+  const std::lock_guard guard(mutex);
+  due_ = Deadline::after(kMemoryPause);
+  const auto accounts = kinds_.find(counted.kind);
+  if (accounts == kinds_.end()) return;
+  const auto account = accounts->second.find(counted.who);
+  if (account == accounts->second.end()) return;
+  account->second.next_line = due_;
+  account->second.count += counted.count;
+  if (account->second.text.empty()) account->second.text = std::move(counted.text);
 }
 
 void Complaints::write(const Who& who, const std::string& text, uint32_t count) const {

@@ -52,13 +52,14 @@ class Complaints {
     return may_write(who, text, kind, most);
   }
 
-  /// Writes what was only counted, when its interval is over. Takes no lock before that.
-  void write_due() {
+  /// Writes what was only counted, when its interval is over. Takes no lock before that. What finds no memory
+  /// is written a little later.
+  void write_due() noexcept {
     if (due().passed()) write_counted(false);
   }
 
   /// The same for all, before the log ends.
-  void write_rest() { write_counted(true); }
+  void write_rest() noexcept { write_counted(true); }
 
   /// When `write_due` is worth a call; never as long as nobody has complained.
   Deadline due() const { return due_; }
@@ -72,11 +73,20 @@ class Complaints {
     std::string text = {};  ///< the last one that was only counted
     uint32_t count = 0;
   };
+  /// What is written of an account in the end.
+  struct Counted {
+    Kind kind;
+    Who who;
+    std::string text;
+    uint32_t count;
+  };
   using Accounts = std::map<Who, Account>;
   using Kinds = std::map<Kind, Accounts>;
   Kinds& own_kinds();
   bool may_write(Who& who, const std::string& text, Kind kind, uint32_t most);
-  void write_counted(bool are_all_due);
+  void write_counted(bool are_all_due) noexcept;
+  std::optional<Counted> take_due(bool are_all_due);
+  void give_back(Counted& counted);
   void write(const Who& who, const std::string& text, uint32_t count) const;
 
   const Writer write_;

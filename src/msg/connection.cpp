@@ -1,5 +1,6 @@
 #include "msg/connection.h"
 
+#include <new>
 #include <system_error>
 #include <utility>
 
@@ -128,8 +129,8 @@ bool Connection::wants_reading() {
   return false;
 }
 
-void Connection::update_interest() try { watch(); } catch (const std::system_error&) {
-  fail(CLSC_NETWORK);  // the kernel has no memory to watch it
+void Connection::update_interest() try { watch(); } catch (const std::system_error& failure) {
+  lack(failure);  // the kernel has no memory to watch it
 }
 
 void Connection::watch() {
@@ -177,9 +178,10 @@ void Connection::begin_anew() {
     stream = Stream();
     fail(CLSC_NETWORK);
   }
-  if (!writer && outgoing.empty() && !is_reading_ && !inbound.is_in_landing()) return;
+  // Who came to a listener just then is the parent's client, and the listener goes on.
+  const bool was_being_read = std::exchange(is_reading_, false) && kind != Kind::listener;
+  if (!writer && outgoing.empty() && !was_being_read && !inbound.is_in_landing()) return;
   const Handle* const sender = std::exchange(writer, nullptr);
-  is_reading_ = false;
   leave_to_parent(inbound);
   fail(CLSC_FAILED);
   if (!sender) return;
@@ -190,12 +192,13 @@ void Connection::begin_anew() {
 }
 
 void Connection::take_over() {
+  if (!block->poller()) throw std::bad_alloc();  // there is none before all connections have begun anew
   used_in_ = fork_depth();
   block->remind(Deadline::after({}));  // its deadlines were not looked at
   try {
     resume();
-  } catch (const std::exception&) {  // no memory, descriptors or threads
-    fail(CLSC_NETWORK);
+  } catch (const std::exception& failure) {  // no memory, descriptors or threads
+    lack(failure);
   }
 }
 

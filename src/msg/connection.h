@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <array>
+#include <exception>
 #include <map>
 #include <optional>
 #include <string>
@@ -132,6 +133,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   }
   bool is_in_use() const { return used_in_ == fork_depth(); }
 
+  /// Whether a thread uses the stream without the lock.
+  bool is_at_work() const { return is_in_use() && (writer || is_reading_); }
+
   /// For a forked process, when its parent's block is used for the first time. What the parent was sending
   /// then is the parent's, and where a thread was reading, nobody knows how to go on: such a connection has
   /// ended here.
@@ -164,8 +168,29 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing);
   virtual bool wants_reading();
 
-  /// Begins to serve a connection of the parent's. It fails when this throws.
+  /// Begins to serve a connection of the parent's.
   virtual void resume();
+
+  /// The machine refuses what it takes to serve the connection.
+  virtual void lack(const std::exception&) { fail(CLSC_NETWORK); }
+
+  /// Gives the lock back while the stream is read, or a listener takes what came in: the descriptor stays.
+  class Reading {
+   public:
+    Reading(Connection& connection, Lock& lock) : connection_(connection), lock_(lock) {
+      connection.is_reading_ = true;
+      lock.unlock();
+    }
+    Reading(const Reading&) = delete;
+    ~Reading() {
+      lock_.lock();
+      connection_.is_reading_ = false;
+    }
+
+   private:
+    Connection& connection_;
+    Lock& lock_;
+  };
 
  private:
   void take_over();

@@ -84,8 +84,13 @@ void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   }
   const bool is_last = connection->handles.empty();
   if (is_last) connection->close();
+  const bool is_copy = is_last && connection->process != fork_depth();
   // The message that another thread writes is its caller's again when this returns.
-  connection->block->wait(lock, Deadline::never(), [&] { return connection->writer != handle.get(); });
+  connection->block->wait(lock, Deadline::never(), [&] {
+    return is_copy ? !connection->is_at_work() : connection->writer != handle.get();
+  });
+  // The connection itself stays for ever if threads of the parent were in calls on it.
+  if (is_copy) connection->stream = Stream();
   give_up(*handle);
   if (const auto listener = listener_of(*handle); listener && is_last) listener->turn_away(lock);
 }

@@ -100,7 +100,7 @@ void Listener::turn_away(Lock& lock) {
 
 bool Listener::wants_reading() { return paused_.is_never(); }
 
-/// Takes what came in. Out of descriptors or memory, a listener pauses; it must not end for that.
+/// Takes what came in.
 void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landing*) try {
   for (int i = 0; i < kMostAtOnce && is_usable(); ++i) {
     std::optional<Stream> incoming;
@@ -108,7 +108,7 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
     std::optional<uid_t> user;
     Stranger who;
     {
-      const Unlocked unlocked(lock);
+      const Reading reading(*this, lock);
       incoming = stream.accept();
       if (!incoming) return;
       user = user_at_the_other_end(*incoming);
@@ -124,11 +124,19 @@ void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landin
     }
   }
 } catch (const std::exception& failure) {
-  complaints.add({},
-                 format("clsc_answer: (%p) Error on accept: %s", static_cast<void*>(this), failure.what()));
+  lack(failure);
+}
+
+/// Out of descriptors, memory or threads, a listener pauses and tries again; it must not end for that.
+void Listener::lack(const std::exception& failure) {
   paused_ = Deadline::after(kAcceptPause);
   block->remind(paused_);
   update_interest();
+  try {
+    complaints.add({},
+                   format("clsc_answer: (%p) Error on accept: %s", static_cast<void*>(this), failure.what()));
+  } catch (const std::bad_alloc&) {
+  }
 }
 
 void Listener::grant_terms(Connection& connection) const {
@@ -201,7 +209,11 @@ void Listener::write_complaints() {
 void Listener::expire(Lock& lock) {
   if (paused_.passed()) {
     paused_ = Deadline::never();
-    update_interest();
+    try {
+      resume();
+    } catch (const std::exception& failure) {
+      lack(failure);
+    }
   }
   block->remind(paused_);
   for (const auto& handle : Queue(strangers_)) {

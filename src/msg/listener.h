@@ -77,6 +77,7 @@ class Listener : public Connection {
  private:
   void work(Lock& lock, const Poller::Event& event, std::vector<char>& buffer, Landing* landing) override;
   void resume() override;
+  void lack(const std::exception& failure) override;
   bool wants_reading() override;
   void greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid_t> user, const Stranger& who);
   void write_complaints();

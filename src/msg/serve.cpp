@@ -101,15 +101,13 @@ void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
   std::vector<Frame> complete;
   Stream::Moved moved;
   std::string violation;
-  is_reading_ = true;
   try {
-    const Unlocked unlocked(lock);
+    const Reading reading(*this, lock);
     moved = inbound.read(stream, buffer, landing, complete);
     NETWORK_TRACE(2, "socket %d: received %zu bytes, error %d", stream.fd(), moved.bytes, moved.error);
   } catch (const ProtocolError& error) {
     violation = error.what();
   }
-  is_reading_ = false;
   unfinished_ = inbound.unfinished();
   if (!is_introduced && unfinished_ > Unread::kLittle) violation = "msg too long for the first";
   limit_unfinished(!complete.empty());

@@ -39,6 +39,9 @@ class Poller {
   /// After that the process needs one of its own, which watches nothing yet. Throws std::system_error.
   void begin_anew();
 
+  /// No between the two.
+  explicit operator bool() const { return bool(epoll_); }
+
  private:
   UniqueFd epoll_, waker_;
 };

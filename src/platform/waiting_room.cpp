@@ -106,7 +106,6 @@ void WaitingRoom::leave_waiters_to_parent() noexcept {
 }
 
 void WaitingRoom::take_over() try {
-  poller_.begin_anew();
   begin_anew();
   is_inherited_ = false;
 } catch (const std::exception&) {
@@ -145,7 +144,7 @@ void WaitingRoom::sleep(Lock& lock, Deadline deadline, const Waiter& self) {
 void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self) {
   if (is_inherited_) [[unlikely]] {  // who forked while he served others comes back here
     take_over();
-    poller_.begin_anew();  // throws what stands against it
+    if (!poller_) throw std::bad_alloc();  // there is no descriptor for one
   }
   const Place place(*this, self);
   Poller::Event events[64];

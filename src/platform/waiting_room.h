@@ -76,9 +76,9 @@ class WaitingRoom {
   /// the parent has the same ones.
   virtual void forget_threads() noexcept {}
 
-  /// Somebody uses the room here, for the first time: it can have threads again. Its poller watches nothing
-  /// yet. Tried again later when it throws.
-  virtual void begin_anew() {}
+  /// Somebody uses the room here, for the first time. Makes a poller, which watches nothing yet; after that
+  /// it can have threads again. Tried again later when it throws.
+  virtual void begin_anew() { poller_.begin_anew(); }
 
   bool is_in_kernel() const { return in_kernel_; }  ///< one of the threads
   bool has_sleepers() const { return first_sleeper_; }

@@ -1,14 +1,18 @@
 // Memory is short for a moment, and then the caller goes on.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "msg/complaints.h"
 #include "msg/daemon_ports.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
@@ -18,6 +22,7 @@
 #include "qvx/clsc_send.h"
 #include "qvx/clsdm.h"
 #include "qvx/clsu.h"
+#include "support/refuse_call.h"
 #include "support/short_of_memory.h"
 #include "support/temp_dir.h"
 
@@ -238,6 +243,66 @@ TEST(AfterNoMemory, AnAuthenticationInTheBackgroundIsToldAllTheSame) {
     clscselect(server.block(), note, 10, 0, 0);
   } while (told < kAtOnce && !limit.passed());
   EXPECT_EQ(told, kAtOnce);
+}
+
+/// Nor is there any for its complaint.
+TEST(AfterNoMemory, AListenerTakesTheNextClient) {
+  const LayerUser server(1), client(1);
+  run_after_shortage(
+      [&](const Shortly& shortly) {
+        std::string address;
+        clsccon* const listener = server.listen("tcp", address);
+        const Stream lost = connect_to(address);
+        shortly([&] { clscselect(server.block(), nullptr, 10, 0, 0); });
+        std::jthread connecting([&] { clscdisc(client.connect(address)); });
+        clscdisc(LayerUser::answer(listener));
+        clscdisc(listener);
+      },
+      true);
+}
+
+/// The kernel has none when a pause for want of descriptors is over.
+TEST(AfterNoMemory, AListenerIsWatchedAgain) {
+  const LayerUser server(1), client(1);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  const Stream lost = connect_to(address);
+  rlimit usual;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none{0, usual.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  clscselect(server.block(), nullptr, 10, 0, 0);
+  ::setrlimit(RLIMIT_NOFILE, &usual);
+  bool is_refused = false;
+  std::thread([&] {
+    is_refused = refuse_call(SYS_epoll_ctl, ENOMEM);
+    clscselect(server.block(), nullptr, 500, 0, 0);
+  }).join();
+  if (!is_refused) GTEST_SKIP() << "this machine has no system call filters";
+  std::jthread connecting([&] { clscdisc(client.connect(address)); });
+  clscdisc(LayerUser::answer(listener));
+  clscdisc(listener);
+}
+
+TEST(AfterNoMemory, WhatWasCountedOfStrangersIsWritten) {
+  for (const bool lasts : {false, true}) {
+    run_after_shortage(
+        [](const Shortly& shortly) {
+          int told = 0;
+          const auto add_up = [&](const std::string& line) {
+            told += std::atoi(line.c_str() + line.rfind('[') + 1);
+          };
+          Complaints complaints(add_up, std::chrono::milliseconds(10));
+          for (const uid_t user : {1000, 1001}) {
+            for (int i = 0; i < 3; ++i) complaints.add(user, "a reason that is too long for its string");
+          }
+          while (!complaints.due().passed()) std::this_thread::yield();
+          shortly([&] { complaints.write_due(); });
+          while (complaints.are_counted()) complaints.write_due();
+          EXPECT_EQ(told, 6);
+        },
+        lasts);
+  }
 }
 
 TEST(AfterNoMemory, AProcessFileThatWasWrittenNamesTheProcess) {

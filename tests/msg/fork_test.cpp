@@ -1,8 +1,11 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -12,12 +15,15 @@
 #include <vector>
 
 #include "msg/connection.h"
+#include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "platform/folder.h"
 #include "qvx/clsc_select.h"
 #include "support/background.h"
 #include "support/child.h"
 #include "support/fork_at_work.h"
+#include "support/refuse_call.h"
+#include "support/waiter.h"
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
@@ -124,6 +130,65 @@ TEST(Fork, EndsWhatAThreadWasSending) {
   }
 }
 
+/// A thread of the parent may have been taking a client when the child was forked.
+TEST(Fork, LeavesAListenerThatTakesClients) {
+  const LayerUser server(2);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  const std::jthread client([&](const std::stop_token& end) {
+    while (!end.stop_requested()) connect_to(address);
+  });
+  for (int i = 0; i < 20; ++i) {
+    Child child([&] {
+      clsccon* connection;
+      clscanswer(listener, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0);
+      return handles().find(listener)->connection->is_usable() ? 0 : 1;
+    });
+    EXPECT_EQ(child.wait(), 0);
+  }
+}
+
+/// A helper that was forked from a server gives up all that it has inherited, and lives on when that has
+/// died. Threads of the server were in calls on both.
+class Helper : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Transports, Helper, testing::Values("tcp", "IPC"));
+
+TEST_P(Helper, KeepsNothingThatItGaveUp) {
+  int report[2], over[2];
+  ASSERT_TRUE(::pipe(report) == 0 && ::pipe(over) == 0);
+  Child server([&] {
+    const LayerUser user(2);
+    std::string address;
+    clsccon* const listener = user.listen(GetParam(), address);
+    if (::write(report[1], address.c_str(), address.size()) < 0) return 1;
+    clsccon* const connection = LayerUser::answer(listener);
+    std::string bytes;
+    const Waiter receiving([&] { receive(connection, bytes); });
+    const Waiter answering([&] { LayerUser::answer(listener); });
+    if (::fork() == 0) {
+      ::alarm(60);
+      ::close(over[1]);
+      const bool is_well = clscdisc(connection) == 0 && clscdisc(listener) == 0;
+      char end;
+      ::_exit(::write(report[1], &is_well, 1) != 1 || ::read(over[0], &end, 1) != 0);
+    }
+    return ::pause();
+  });
+  char address[256] = "";
+  ASSERT_GT(::read(report[0], address, sizeof address - 1), 0);
+  const LayerUser user(1);
+  clsccon* const connection = user.connect(address);
+  bool is_well = false;
+  EXPECT_TRUE(::read(report[0], &is_well, 1) == 1 && is_well);
+  server.kill(SIGKILL);
+  server.wait();
+  std::string bytes;
+  EXPECT_EQ(receive(connection, bytes), CLSC_DISCONNECTED);
+  clsccon* listener;
+  EXPECT_EQ(clsclisten(user.block(), address, nullptr, &listener, 0), 0u);
+  ::close(over[1]);
+}
+
 /// A socket of the daemon's own under a number that was the library's. What its peer has sent is the
 /// daemon's.
 class OwnSocket {
@@ -221,6 +286,61 @@ TEST_P(BackgroundDaemon, HasItsOwnFilesUnderOldNumbers) {
         }
         for (const OwnSocket& socket : own) socket.expect_whole();
         listener.expect_client();
+      });
+  EXPECT_TRUE(daemon.ends_well());
+}
+
+/// The machine has no descriptor for the daemon at first, and then no thread.
+TEST_P(BackgroundDaemon, ServesAsSoonAsItCan) {
+  struct Layer {
+    LayerUser server{GetParam()}, client{GetParam()};
+    std::string address;
+    clsccon *listener, *used, *ended;
+  };
+  Layer* layer = nullptr;
+  Background daemon(
+      [&] {
+        layer = new Layer;
+        std::string address;
+        clsccon* const listener = layer->server.listen("tcp", address);
+        for (clsccon** place : {&layer->used, &layer->ended}) {
+          std::jthread client([&] { layer->client.connect(address); });
+          *place = LayerUser::answer(listener);
+        }
+        layer->listener = layer->server.listen("IPC", layer->address, CLSC_CON_AUTH_BACKGROUND);
+      },
+      [&] {
+        static clsccon* authenticated = nullptr;
+        const auto select = [&](uint32_t limit) {
+          const auto note = [](clsccon* connection, uint32_t event, clscugblm*, void*) {
+            if (event == CLSC_EVENT_AUTHENTICATED) authenticated = connection;
+          };
+          return clscselect(layer->server.block(), note, limit, 0, 0);
+        };
+        const OwnSocket own(handles().find(layer->used)->connection->stream.fd());
+        rlimit usual;
+        ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+        const rlimit none{0, usual.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &none);
+        EXPECT_EQ(send(layer->used, message(60)), CLSC_MEMORY);
+        EXPECT_EQ(select(10), CLSC_MEMORY);
+        EXPECT_EQ(clscdisc(layer->ended), 0u);
+        ::setrlimit(RLIMIT_NOFILE, &usual);
+        std::thread([&] {
+          refuse_call(SYS_clone, EAGAIN);
+          refuse_call(SYS_clone3, EAGAIN);
+          select(10);
+        }).join();
+        EXPECT_EQ(send(layer->used, message(60)), CLSC_NETWORK);
+        own.expect_whole();
+
+        std::jthread client([&] { LayerUser(1).connect(layer->address, CLSC_CON_AUTHENTICATE); });
+        clsccon* connection = nullptr;
+        EXPECT_EQ(clscanswer(layer->listener, nullptr, &connection, "/auth", nullptr, nullptr, 0, 20,
+                             CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+                  0u);
+        while (connection && !authenticated) select(1000);
+        EXPECT_EQ(clscauthcheck(connection, nullptr, 0), 0u);
       });
   EXPECT_TRUE(daemon.ends_well());
 }

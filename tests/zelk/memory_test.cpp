@@ -13,6 +13,8 @@
 #include "support/refuse_call.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
+#include "zelk/core/trace.h"
+#include "zelk/engine/context.h"
 #include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
@@ -29,6 +31,28 @@ TEST(WithoutMemory, TheLibraryStartsAndEnds) {
         EXPECT_EQ(ObjectTable::size(), 0u);
       },
       MayEnd::by_abort);  // the exception layer ends the process
+}
+
+/// What was only counted of strangers is written then.
+TEST(WithoutMemory, TheLibraryEndsAfterManyLinesAboutStrangers) {
+  for (const bool lasts : {false, true}) {
+    run_after_shortage(
+        [](const Shortly& shortly) {
+          EXPECT_EQ(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED), 0u);
+          {
+            const Handle context = make_context();
+            const Use use = ObjectTable::find(context);
+            Work work(*static_cast<Context&>(*use.get()).library);
+            const Stranger stranger(1000, -1);
+            work.stranger = &stranger;
+            for (int i = 0; i < 10; ++i) ZELK_TRACE(work, kFieldNetwork, 2, "a line about a stranger");
+          }
+          uint32_t code = 0;
+          shortly([&] { code = zelkShutdownF(ZELK_HERE, 0); });
+          EXPECT_EQ(code, 0u);
+        },
+        lasts);
+  }
 }
 
 TEST(WithoutMemory, CallsSaySoAndLeaveNothingBehind) {
