@@ -11,6 +11,9 @@ namespace {
 
 constexpr size_t kShared = 512 << 20;  ///< by all strangers, and as much by all others
 
+/// Hundreds of a daemon's own clients may each have a burst unread when they ask something.
+constexpr size_t kLeastOfTrusted = 8 << 20;
+
 std::atomic<int> trusted;          ///< connections on which more than a little waits
 std::atomic<int> strangers[4096];  ///< the same, by the hashes of their names: two may count as one
 std::atomic<int> present;          ///< how many of these aren't 0
@@ -36,9 +39,9 @@ void Unread::remove(size_t bytes) noexcept {
 size_t Unread::share() const noexcept {
   if (!sender_) return SIZE_MAX;
   // Another thread may have added bytes and not counted yet.
-  const int senders = sender_ == &trusted ? 1 : std::max(present.load(), 1);
-  const int connections = std::max(sender_->load(), 1);
-  return std::max(kLittle, kShared / size_t(senders) / size_t(connections));
+  const auto connections = size_t(std::max(sender_->load(), 1));
+  if (sender_ == &trusted) return std::max(kLeastOfTrusted, kShared / connections);
+  return std::max(kLittle, kShared / size_t(std::max(present.load(), 1)) / connections);
 }
 
 }  // namespace qvx

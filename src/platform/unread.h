@@ -10,8 +10,9 @@ namespace qvx {
 
 /// The bytes that a connection has brought and nobody has taken yet. Peers who are faster than their reader
 /// would fill the memory with them, so each connection has a share. Those of root, of the own account and to
-/// servers have the same; strangers have as much among them, each account or host the same of it, and each of
-/// its connections the same of that. Only connections count on which more than a little waits.
+/// servers have the same, and never less than a burst takes; strangers have as much among them, each account
+/// or host the same of it, and each of its connections the same of that. Only connections count on which more
+/// than a little waits.
 ///
 /// A share depends on how many they are, never on what they leave: else somebody might wait for a peer who
 /// must rest until others are read. Any thread may use one.

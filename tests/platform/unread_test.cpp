@@ -44,6 +44,13 @@ TEST(Unread, IsSharedOutAmongThoseWhoLeaveMuch) {
   EXPECT_EQ(connections.fill(::geteuid()), 257u);
 }
 
+/// Also when there are hundreds, who ask something before their events are read.
+TEST(Unread, LeavesRoomForABurstOfEachOwnClient) {
+  Connections connections;
+  for (int i = 0; i < 1000; ++i) connections.fill(0, 2);
+  EXPECT_EQ(connections.fill(0), 9u);
+}
+
 TEST(Unread, GoesOnWhenOthersHaveGoneOrSomeIsTaken) {
   Connections connections;
   connections.fill(kFirst, 300);
