@@ -6,12 +6,13 @@
 // The server's side of the message layer. A listening handle gathers the connections that come in; clscanswer
 // hands them out. Port 0 lets the system choose one; clscgetaddr tells it.
 //
-// Peers can't fill the server's memory. Those of root and of the server's own account have no limit. Another
-// account, or another host, may leave messages of 1 MiB untaken on each connection, and 200 MiB beside that
-// on all of them together, or less when others do the same. Then a connection on which more than 1 MiB waits
-// is read no further, on none of its handles, until some is taken; while a thread waits for its peer, in
-// clscreceive or clscsend, half as much again may wait. Until clscanswer has handed out a connection, 1 MiB
-// is the limit for everybody.
+// What peers send faster than the server takes it waits in its memory, and each connection on which more than
+// 1 MiB waits has an equal share of 512 MiB for that, or 8 MiB if that is more. Strangers, who are other
+// accounts than root and the server's own and all other hosts, have another 512 MiB: each account or host
+// gets the same of it, and each of its connections the same of that, or 1 MiB. A connection with more than
+// its share is read no further, on none of its handles, until some is taken or there are fewer. Until
+// clscanswer has handed it out, it has 1 MiB. What has come of an unfinished message doesn't count: a server
+// that strangers can reach limits that with qvx_limit_messages.
 
 QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
                             uint32_t flags);

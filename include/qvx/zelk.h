@@ -60,9 +60,8 @@
 #define ZELK_CLSC_MESSAGES 0x80000000u
 /// Endpoints: one of many on a connection, which carries messages. Others join it by the name that its
 /// attribute "shareName" gives; the peer gets each as an accept on the endpoint that it accepted first. What
-/// one of them leaves unread holds up the others only when its sender, another account than root and the own
-/// one or another host, has 200 MiB unread beside 1 MiB on each connection, or less when others have much,
-/// too.
+/// one of them leaves unread holds up the others only when it's more than the share of the connection, which
+/// clsc_server.h explains. What has come of an unfinished message doesn't count.
 #define ZELK_SHARED 0x10u
 /// Endpoints that carry messages, on both sides: each new connection is authenticated before a caller gets
 /// it. An endpoint whose attribute "authRepository" is set, to any path, challenges its peer, who must run on

@@ -105,6 +105,7 @@ uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void*
   Lock lock = block->lock();
   const auto connection =
       std::make_shared<Connection>(block, Connection::Kind::outgoing, flags, user_pointer);
+  connection->unread.count_for({});
   handle = connection->add_handle(0, nullptr);
   uint32_t status = CLSC_UNREACHABLE;
   try {

@@ -106,26 +106,21 @@ Frame Connection::take_first(Handle& handle) {
   Frame message = std::move(handle.messages.front());
   handle.messages.pop_front();
   unread.remove(cost(message));
-  // Each change costs a system call.
-  if (!watches_reading_ && unread.bytes() <= Unread::kLittle / 2) update_interest();
+  // Each change costs a system call, but who has taken all that came for him may wait for more now.
+  if (!watches_reading_ && (handle.messages.empty() || unread.has_room())) update_interest();
   return message;
-}
-
-Connection::Waiting::Waiting(Connection& connection) : connection_(connection) {
-  ++connection.waiting_;
-  if (!connection.watches_reading_) connection.update_interest();
 }
 
 /// Until a caller has the connection, nobody gets more than a little.
 bool Connection::wants_reading() {
   if (awaits_account) return false;
   if (!is_open) return unread.bytes() + unfinished_ <= Unread::kLittle;
-  if (!unread.is_too_much(waiting_ > 0)) return true;
-  block->remind(Deadline::after(Unread::kPause));
-  if (const std::string sender = unread.take_news(); !sender.empty()) {
-    MSG_TRACE(0, "clsc_receive: (%p) %s leaves too much unread, more has to wait\n", static_cast<void*>(this),
-              sender.c_str());
+  if (!unread.is_too_much()) return true;
+  if (watches_reading_) {
+    MSG_TRACE(3, "clsc_receive: (%p) %zu bytes wait, more is not read\n", static_cast<void*>(this),
+              unread.bytes());
   }
+  block->remind(Deadline::after(Unread::kPause));
   return false;
 }
 

@@ -89,18 +89,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void keep(Handle& handle, Frame message);
   Frame take_first(Handle& handle);
 
-  /// Somebody waits for the peer: for a message that has not come, or for room to write. Until then the peer
-  /// may leave more unread, or both might wait for each other.
-  class Waiting {
-   public:
-    explicit Waiting(Connection& connection);
-    Waiting(const Waiting&) = delete;
-    ~Waiting() { --connection_.waiting_; }
-
-   private:
-    Connection& connection_;
-  };
-
   /// The connection takes traffic: sends the connect message.
   void introduce();
 
@@ -205,8 +193,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool may_land(const Landing& landing) const;
 
   uint16_t last_id_ = 0;
-  size_t unfinished_ = 0;  ///< what has come of the next message
-  int waiting_ = 0;
+  size_t unfinished_ = 0;            ///< what has come of the next message
   uint32_t used_in_ = fork_depth();  ///< the process that used it last
   bool is_reading_ = false;          ///< a thread is, without the lock
   bool watches_reading_ = false, watches_writing_ = false;

@@ -14,7 +14,6 @@ bool can_get_more(const Handle& handle) {
 }
 
 bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
-  const Connection::Waiting waiting(*handle.connection);
   return handle.connection->block->wait(lock, deadline,
                                         [&] { return !handle.messages.empty() || !can_get_more(handle); });
 }
@@ -123,7 +122,6 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
     };
     bool is_over;
     {
-      const Connection::Waiting waiting(*handle->connection);
       const Loan loan{*handle->connection, landing};
       is_over = block.wait(lock, deadline, has_end, &landing);
     }

@@ -30,7 +30,6 @@ uint32_t obstacle(const Handle& handle) {
 /// Waits for the peer to read. False when the deadline has passed.
 bool wait_for_room(Lock& lock, Handle& handle, Deadline deadline, uint32_t written, uint32_t length) {
   Connection& connection = *handle.connection;
-  const Connection::Waiting waiting(connection);
   for (;;) {
     const Deadline pause = std::min(deadline, Deadline::after(kLongWait));
     if (connection.block->wait(lock, pause, [&] { return connection.has_room || obstacle(handle); }))

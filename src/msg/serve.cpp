@@ -53,7 +53,7 @@ void Connection::expire(Lock&) {
     stream.shut_down();
     message_deadline_ = Deadline::never();
   }
-  if (!watches_reading_) update_interest();                // its sender may have less unread by now
+  if (!watches_reading_) update_interest();                // there may be room by now
   if (watches_reading_) block->remind(message_deadline_);  // else it begins anew with the reading
   for (const auto& request : SendQueue(outgoing)) {
     if (!request->deadline.passed()) {

@@ -26,7 +26,7 @@ Stranger::Stranger(std::optional<uid_t> user, int socket) {
   }
   sockaddr_storage peer{};
   socklen_t size = sizeof peer;
-  if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) < 0) return;  // gone already
+  ::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size);  // all who have gone count as one host
   in6_addr address{};
   if (peer.ss_family == AF_INET) {
     address.s6_addr[10] = address.s6_addr[11] = 0xff;

@@ -1,102 +1,47 @@
 #include "platform/unread.h"
 
 #include <algorithm>
-#include <map>
-#include <mutex>
-#include <new>
-
-#include "platform/fork.h"
-#include "platform/immortal.h"
+#include <cstdint>
+#include <functional>
+#include <iterator>
+#include <string>
 
 namespace qvx {
 namespace {
 
-constexpr size_t kStep = 64 << 10;               ///< threads would share a line of memory for each message
-constexpr size_t kShared = (400 << 20) / kStep;  ///< by all strangers
+constexpr size_t kShared = 512 << 20;  ///< by all strangers, and as much by all others
 
-/// Names in the log. One user may have thousands of accounts, and a network has hosts without end.
-constexpr size_t kMostTold = 1000;
+/// Hundreds of a daemon's own clients may each have a burst unread when they ask something.
+constexpr size_t kLeastOfTrusted = 8 << 20;
+
+std::atomic<int> trusted;          ///< connections on which more than a little waits
+std::atomic<int> strangers[4096];  ///< the same, by the hashes of their names: two may count as one
+std::atomic<int> present;          ///< how many of these aren't 0
 
 }  // namespace
 
-struct Unread::Count {
-  size_t connections = 0, steps = 0;
-  bool is_told = false;
-};
-
-struct Unread::Senders {
-  static Senders& all() {
-    static Immortal<Senders> senders;
-    return *senders;
-  }
-
-  std::mutex mutex;
-  std::map<Stranger, Count> known;
-  size_t steps = 0, told = 0;
-};
-
-const bool Unread::is_held_over_forks = hold_over_forks([]() -> auto& { return Senders::all().mutex; });
-
 void Unread::count_for(const Stranger& sender) {
-  if (!sender) return;
-  Senders& senders = Senders::all();
-  const std::lock_guard lock(senders.mutex);
-  sender_ = &*senders.known.try_emplace(sender).first;
-  ++sender_->second.connections;
-}
-
-Unread::~Unread() {
-  if (!sender_) return;
-  bytes_ = 0;
-  report();
-  Senders& senders = Senders::all();
-  const std::lock_guard lock(senders.mutex);
-  const bool is_last = --sender_->second.connections == 0;
-  if (is_last && !sender_->second.is_told) senders.known.erase(sender_->first);
+  sender_ = sender ? &strangers[std::hash<std::string>()(sender.text()) % std::size(strangers)] : &trusted;
 }
 
 void Unread::add(size_t bytes) noexcept {
-  bytes_.fetch_add(bytes, std::memory_order_relaxed);
-  report();
+  const size_t before = bytes_.fetch_add(bytes, std::memory_order_relaxed);
+  if (!sender_ || before > kLittle || before + bytes <= kLittle) return;
+  if ((*sender_)++ == 0 && sender_ != &trusted) ++present;
 }
 
 void Unread::remove(size_t bytes) noexcept {
-  bytes_.fetch_sub(bytes, std::memory_order_relaxed);
-  report();
+  const size_t before = bytes_.fetch_sub(bytes, std::memory_order_relaxed);
+  if (!sender_ || before <= kLittle || before - bytes > kLittle) return;
+  if (--*sender_ == 0 && sender_ != &trusted) --present;
 }
 
-/// What each connection may have doesn't count: many clients of one account would else leave no room for one
-/// that is waited for.
-size_t Unread::steps() const { return std::max(bytes(), kLittle) / kStep - kLittle / kStep; }
-
-void Unread::report() noexcept {
-  if (!sender_ || steps() == steps_.load(std::memory_order_relaxed)) return;
-  Senders& senders = Senders::all();
-  const std::lock_guard lock(senders.mutex);
-  const size_t steps = this->steps(), change = steps - steps_;  // may be less than nothing
-  sender_->second.steps += change;
-  senders.steps += change;
-  steps_ = steps;
-}
-
-bool Unread::is_too_much(bool is_awaited) const noexcept {
-  if (!sender_ || bytes() <= kLittle) return false;
-  Senders& senders = Senders::all();
-  const std::lock_guard lock(senders.mutex);
-  return senders.steps + sender_->second.steps / (is_awaited ? 3 : 1) > kShared;
-}
-
-std::string Unread::take_news() noexcept try {
-  if (!sender_) return {};
-  Senders& senders = Senders::all();
-  const std::lock_guard lock(senders.mutex);
-  if (sender_->second.is_told || senders.told == kMostTold) return {};
-  const std::string text = sender_->first.text();
-  sender_->second.is_told = true;
-  ++senders.told;
-  return text;
-} catch (const std::bad_alloc&) {
-  return {};
+size_t Unread::share() const noexcept {
+  if (!sender_) return SIZE_MAX;
+  // Another thread may have added bytes and not counted yet.
+  const auto connections = size_t(std::max(sender_->load(), 1));
+  if (sender_ == &trusted) return std::max(kLeastOfTrusted, kShared / connections);
+  return std::max(kLittle, kShared / size_t(std::max(present.load(), 1)) / connections);
 }
 
 }  // namespace qvx

@@ -3,16 +3,19 @@
 #include <atomic>
 #include <chrono>
 #include <cstddef>
-#include <string>
-#include <utility>
 
 #include "platform/stranger.h"
 
 namespace qvx {
 
-/// The bytes that a connection has brought and nobody has taken yet. Strangers could fill the memory with
-/// them, so it's shared out: beside a little on each connection, none leaves unread more than half of what
-/// all others leave of 400 MiB. Any thread may use one.
+/// The bytes that a connection has brought and nobody has taken yet. Peers who are faster than their reader
+/// would fill the memory with them, so each connection has a share. Those of root, of the own account and to
+/// servers have the same, and never less than a burst takes; strangers have as much among them, each account
+/// or host the same of it, and each of its connections the same of that. Only connections count on which more
+/// than a little waits.
+///
+/// A share depends on how many they are, never on what they leave: else somebody might wait for a peer who
+/// must rest until others are read. Any thread may use one.
 class Unread {
  public:
   /// A connection on which no more than that waits is always read.
@@ -23,33 +26,26 @@ class Unread {
 
   Unread() = default;
   Unread(const Unread&) = delete;
-  ~Unread();
+  ~Unread() { remove(bytes()); }
 
-  /// Who has sent it: called once, before anything is added. Without a call it counts for nobody.
+  /// Who sends it: called once, before anything is added. Without a call there is no limit.
   void count_for(const Stranger& sender);
 
   void add(size_t bytes) noexcept;
   void remove(size_t bytes) noexcept;
-  size_t bytes() const { return bytes_.load(std::memory_order_relaxed); }
+  size_t bytes() const noexcept { return bytes_.load(std::memory_order_relaxed); }
 
-  /// Whether the connection has to rest, since its sender has too much. `is_awaited`: a thread waits for him.
-  /// Then he gets half of the rest, too, or both might wait for each other.
-  bool is_too_much(bool is_awaited = false) const noexcept;
+  /// Whether the connection has to rest.
+  bool is_too_much() const noexcept { return bytes() > kLittle && bytes() > share(); }
 
-  /// For the log: who has too much. Empty when it was told of him before.
-  std::string take_news() noexcept;
+  /// Whether so much was taken that a connection that rests should go on at once.
+  bool has_room() const noexcept { return bytes() <= share() / 4 * 3; }
 
  private:
-  struct Count;
-  struct Senders;
-  static const bool is_held_over_forks;
-
-  size_t steps() const;
-  void report() noexcept;
+  size_t share() const noexcept;
 
   std::atomic<size_t> bytes_{0};
-  std::atomic<size_t> steps_{0};  ///< what the sender's count knows of them
-  std::pair<const Stranger, Count>* sender_ = nullptr;
+  std::atomic<int>* sender_ = nullptr;  ///< on how many of his connections more than a little waits
 };
 
 }  // namespace qvx

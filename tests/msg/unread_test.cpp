@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -130,58 +131,64 @@ class FloodedServer : public testing::TestWithParam<const char*> {
 };
 INSTANTIATE_TEST_SUITE_P(Transports, FloodedServer, testing::Values("tcp", "IPC"));
 
-TEST_P(FloodedServer, StopsAStrangerAndServesOthers) {
-  constexpr size_t kMost = 500'000'000;
+TEST_P(FloodedServer, StopsWhoLeavesTooMuchAndServesOthers) {
   const std::string large = frame(5000, 7, 0);
   std::string messages;
   while (messages.size() < 5'000'000) messages += large;
-  for (const size_t connections : {1, 10}) {
-    std::vector<Peer> peers;
-    size_t offered = 0, kept = 0;
-    while (peers.size() < connections) peers.push_back(connect(70'001));
-    for (const Peer& peer : peers) {
-      size_t taken = messages.size();
-      for (; taken == messages.size() && offered < kMost; offered += taken) taken = flood(peer, messages);
-    }
-    for (const Peer& peer : peers) kept += unread(peer);
-    EXPECT_GT(kept, 200'000'000u);
-    EXPECT_LT(kept, 212'000'000u + connections * 1'200'000);
+  for (const uid_t sender : {70'001, 0}) {
+    const Crowd crowd(sender, 3);
+    const Peer peer = connect(sender);
+    size_t taken = messages.size();
+    while (taken == messages.size() && unread(peer) < 500'000'000) taken = flood(peer, messages);
+    EXPECT_GT(unread(peer), 134'000'000u);
+    EXPECT_LT(unread(peer), 136'000'000u);
 
     // He himself can go on elsewhere, and others may also have much that nobody reads yet.
     for (const uid_t user : {70'001, 70'002, 0}) {
       const Peer other = connect(user);
-      const std::string burst = messages.substr(0, user == 70'001 ? 500'000 : messages.size());
-      EXPECT_TRUE(other.peer->write(burst + frame(60, 8, 1, 2)));
+      EXPECT_TRUE(other.peer->write(messages + frame(60, 8, 1, 2)));
       std::string bytes;
       EXPECT_EQ(receive(LayerUser::answer(listener_), bytes), 0u) << user;
-      for (size_t i = 0; i < burst.size() / large.size(); ++i)
+      for (size_t i = 0; i < messages.size() / large.size(); ++i)
         ASSERT_EQ(receive(other.connection, bytes, 5000), 0u);
       EXPECT_EQ(clscdisc(other.connection), 0u);
     }
-    for (const Peer& peer : peers) EXPECT_EQ(clscdisc(peer.connection), 0u);
+    EXPECT_EQ(clscdisc(peer.connection), 0u);
   }
 }
 
 /// Each handle takes much more than the message that opens it.
 TEST_P(FloodedServer, GetsFewHandlesThatItDoesNotAnswer) {
+  const Crowd crowd(70'001, 49);
   std::string messages;
   for (uint16_t id = 2; id < 65'000; ++id) messages += frame(48, 7, 1, id);
-  std::vector<Peer> peers;
-  while (peers.size() < 4) peers.push_back(connect(70'001));
-  for (const Peer& peer : peers) flood(peer, messages);
-  const auto count_handles = [&] {
-    size_t count = 0;
-    for (const Peer& peer : peers) {
-      const auto connection = handles().find(peer.connection)->connection;
-      const Lock lock = connection->block->lock();
-      count += connection->handles.size();
-    }
-    return count;
-  };
-  constexpr size_t kMost = 190'000;
-  while (!std::ranges::all_of(peers, rests) && count_handles() < kMost) std::this_thread::yield();
-  EXPECT_GT(count_handles(), 170'000u);
-  EXPECT_LT(count_handles(), kMost);
+  const Peer peer = connect(70'001);
+  peer.peer->offer(messages);
+  while (!rests(peer)) std::this_thread::yield();
+  const auto connection = handles().find(peer.connection)->connection;
+  const Lock lock = connection->block->lock();
+  EXPECT_GT(connection->handles.size(), 9000u);
+  EXPECT_LT(connection->handles.size(), 11'000u);
+}
+
+/// Each tells much, and wants an answer before anybody has read that.
+TEST_P(FloodedServer, HearsManyClientsOfOneAccount) {
+  std::string events;
+  while (events.size() < 5'000'000) events += frame(5000, 7, 0);
+  Unread huge;  // one message of somebody else
+  huge.count_for(70'002);
+  for (const size_t clients : {100, 50}) {
+    std::vector<Peer> peers;
+    while (peers.size() < clients) peers.push_back(connect(70'001));
+    const std::jthread writer([&] {
+      for (const Peer& peer : peers) peer.peer->write(events);
+      for (const Peer& peer : peers) peer.peer->write(frame(60, 8, 1, 2));
+    });
+    std::string bytes;
+    for (size_t i = 0; i < clients; ++i) ASSERT_EQ(receive(LayerUser::answer(listener_), bytes), 0u) << i;
+    for (const Peer& peer : peers) EXPECT_EQ(clscdisc(peer.connection), 0u);
+    huge.add(2'000'000'000);
+  }
 }
 
 /// They read their answers when they have sent all their questions, and one thread of the server answers them
@@ -210,6 +217,7 @@ TEST_P(FloodedServer, AnswersManyClientsOfOneAccount) {
 
 /// What he sends goes on as soon as somebody takes it.
 TEST_P(FloodedServer, LosesNothing) {
+  const Crowd crowd(70'001, 9);
   const std::string large = frame(5000, 7, 0);
   std::string messages;
   while (messages.size() < 5'000'000) messages += large;
@@ -218,10 +226,22 @@ TEST_P(FloodedServer, LosesNothing) {
   const std::jthread writer([&] {
     for (int i = 0; i < kTimes; ++i) peer.peer->write(messages);
   });
-  while (unread(peer) < 205'000'000) std::this_thread::yield();
+  while (!rests(peer)) std::this_thread::yield();
   std::string bytes;
   for (size_t i = 0; i < kTimes * messages.size() / large.size(); ++i)
     ASSERT_EQ(receive(peer.connection, bytes, 5000), 0u);
+}
+
+TEST_P(FloodedServer, ReadsOnWhenOthersHaveGone) {
+  auto crowd = std::make_optional<Crowd>(70'001, 1000);
+  std::string messages;
+  while (messages.size() < 20'000'000) messages += frame(5000, 7, 0);
+  const Peer peer = connect(70'001);
+  const std::jthread writer([&] { peer.peer->write(messages + frame(60, 8, 1, 2)); });
+  while (!rests(peer)) std::this_thread::yield();
+  crowd.reset();
+  std::string bytes;
+  EXPECT_EQ(receive(LayerUser::answer(listener_), bytes), 0u);
 }
 
 TEST_P(FloodedServer, ForgetsWhatEndedConnectionsLeft) {

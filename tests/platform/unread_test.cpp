@@ -1,8 +1,11 @@
 #include "platform/unread.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <list>
+#include <thread>
+#include <vector>
 
 #include "support/child.h"
 
@@ -10,7 +13,7 @@ namespace qvx {
 namespace {
 
 constexpr size_t kMiB = 1 << 20;
-constexpr uid_t kFirst = 70'001, kSecond = 70'002, kThird = 70'003;
+constexpr uid_t kFirst = 70'001, kSecond = 70'002;
 
 /// What connections leave unread, one after the other.
 class Connections {
@@ -31,50 +34,35 @@ class Connections {
   std::list<Unread> all_;
 };
 
-TEST(Unread, IsSharedOutAmongStrangers) {
-  Connections connections;
-  EXPECT_EQ(connections.fill(kFirst), 202u) << "one on each connection, and half of all";
-  EXPECT_EQ(connections.fill(kFirst), 2u) << "where little waits, more may come";
-  EXPECT_EQ(connections.fill(kSecond), 101u) << "half of what is left";
-  EXPECT_EQ(connections.fill(0), 1000u) << "root has no limit";
-  EXPECT_EQ(connections.fill(::geteuid()), 1000u);
-  connections.end_first();
-  EXPECT_EQ(connections.fill(kThird), 151u);
-}
-
-TEST(Unread, GoesOnWhenSomeIsTaken) {
-  Connections connections;
-  connections.fill(kFirst);
-  EXPECT_TRUE(connections.first().is_too_much());
-  EXPECT_FALSE(connections.first().is_too_much(true)) << "somebody waits for him";
-  connections.first().add(100 * kMiB);
-  EXPECT_TRUE(connections.first().is_too_much(true));
-  EXPECT_GT(connections.fill(kSecond), 45u) << "others have room all the same";
-  connections.end_last();
-  connections.first().remove(100 * kMiB);
-  connections.first().remove(kMiB);
-  EXPECT_FALSE(connections.first().is_too_much());
-}
-
-/// Each waits for an answer before it sends the rest.
-TEST(Unread, LeavesRoomForOneOfManyConnections) {
+TEST(Unread, IsSharedOutAmongThoseWhoLeaveMuch) {
   Connections connections;
   for (int i = 0; i < 1000; ++i) connections.fill(kFirst, 1);
-  connections.first().add(10 * kMiB);
-  EXPECT_FALSE(connections.first().is_too_much(true));
+  EXPECT_EQ(connections.fill(kFirst), 513u) << "only he leaves more than a little";
+  EXPECT_EQ(connections.fill(kFirst), 257u) << "whatever the other connection has";
+  EXPECT_EQ(connections.fill(kSecond), 257u) << "however many connections others have";
+  EXPECT_EQ(connections.fill(0), 513u) << "root and the own account share with no stranger";
+  EXPECT_EQ(connections.fill(::geteuid()), 257u);
 }
 
-TEST(Unread, IsToldOnceOfEachSender) {
+/// Also when there are hundreds, who ask something before their events are read.
+TEST(Unread, LeavesRoomForABurstOfEachOwnClient) {
   Connections connections;
-  connections.fill(kFirst);
-  EXPECT_EQ(connections.first().take_news(), "user 70001");
-  EXPECT_EQ(connections.first().take_news(), "");
-  connections.end_first();
-  connections.fill(kFirst);
-  EXPECT_EQ(connections.first().take_news(), "");
-  connections.end_first();
-  connections.fill(kSecond);
-  EXPECT_EQ(connections.first().take_news(), "user 70002");
+  for (int i = 0; i < 1000; ++i) connections.fill(0, 2);
+  EXPECT_EQ(connections.fill(0), 9u);
+}
+
+TEST(Unread, GoesOnWhenOthersHaveGoneOrSomeIsTaken) {
+  Connections connections;
+  connections.fill(kFirst, 300);
+  EXPECT_FALSE(connections.first().is_too_much());
+  connections.fill(kSecond, 2);
+  EXPECT_TRUE(connections.first().is_too_much());
+  connections.end_last();
+  EXPECT_FALSE(connections.first().is_too_much());
+  connections.fill(kFirst, 2);
+  EXPECT_TRUE(connections.first().is_too_much());
+  connections.first().remove(50 * kMiB);
+  EXPECT_FALSE(connections.first().is_too_much());
 }
 
 /// Both have what came before the fork, until they give it up.
@@ -83,10 +71,27 @@ TEST(Unread, CountsForAForkedProcessAlone) {
   connections.fill(kFirst);
   const auto give_up = [&] {
     connections.end_first();
-    return int(connections.fill(kSecond));
+    return connections.fill(kSecond) == 513;
   };
-  EXPECT_EQ(Child(give_up).wait(), 202);
-  EXPECT_EQ(connections.fill(kSecond), 101u);
+  EXPECT_EQ(Child(give_up).wait(), 1);
+  EXPECT_EQ(connections.fill(kSecond), 257u);
+}
+
+TEST(Unread, IsCountedRightWhenThreadsAddAndRemove) {
+  Connections connections;
+  connections.fill(kFirst, 1);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 100'000; ++round) {
+        connections.first().add(1);
+        connections.first().remove(1);
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(connections.fill(kFirst), 513u);
+  EXPECT_EQ(connections.fill(kSecond), 257u);
 }
 
 }  // namespace

@@ -6,7 +6,9 @@
 
 #include <array>
 #include <cstring>
+#include <list>
 #include <map>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -199,9 +201,11 @@ void write(Peer& peer, std::string_view bytes) {
 
 class SharedWithStranger : public Shared {
  protected:
+  static constexpr uid_t kUser = 65534;
+
   SharedWithStranger() { connect_peer(); }
-  void connect_peer() {
-    const OtherAccount other;
+  void connect_peer(uid_t user = kUser) {
+    const OtherAccount other(user);
     peer_ = Socket::open(SOCK_STREAM);
     peer_.connect(place_of(listener_));
   }
@@ -394,12 +398,13 @@ TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {
   if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
   constexpr uint16_t kLastId = 20'000;
   constexpr size_t kMost = 600'000'000, kLarge = 100'000;
+  const Crowd crowd(kUser, 2);
   std::string opening = message("one", 1, 1);
   for (uint16_t id = 2; id <= kLastId; ++id) opening += message("x", id, 1);
   const std::string large = message(std::string(kLarge, 'x'), 1, 2);
   const size_t sent = flood(opening, large, kMost);
-  EXPECT_GT(sent, 90'000'000u);
-  EXPECT_LT(sent, 160'000'000u) << "endpoints count, too";
+  EXPECT_GT(sent, 70'000'000u);
+  EXPECT_LT(sent, 100'000'000u) << "endpoints count, too";
 
   // All of it is there for who takes it.
   server_ = accept(listener_);
@@ -408,19 +413,62 @@ TEST_F(SharedWithStranger, FillsNoMemoryWithWhatNobodyTakes) {
   EXPECT_EQ(receive(server_, 3 + whole).size(), 3 + whole);
 }
 
-/// A message of one byte takes much more than that.
+/// A message of one byte takes much more than that. Nor may a client of the own account be faster than his
+/// server for long.
 TEST_F(SharedWithStranger, FillsNoMemoryWithSmallMessages) {
   if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
   std::string many;
   while (many.size() < 100'000) many += message("x", 1, 2);
-  const size_t before = ::mallinfo2().uordblks;
-  flood(message("one", 1, 1), many, 50'000'000);
-  EXPECT_LT(::mallinfo2().uordblks - before, 216'000'000u);
+  const Crowd strangers(kUser, 3), trusted(0, 3);
+  for (const uid_t user : {kUser, uid_t(0)}) {
+    connect_peer(user);
+    const size_t before = ::mallinfo2().uordblks;
+    flood(message("one", 1, 1), many, 50'000'000);
+    EXPECT_LT(::mallinfo2().uordblks - before, 140'000'000u) << user;
+  }
+}
+
+/// Each tells much, and wants an answer before anybody has read that.
+TEST_F(SharedWithStranger, IsHeardBesideManyOthers) {
+  if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
+  constexpr size_t kClients = 50;
+  Unread huge;  // one message of somebody else
+  huge.count_for(kUser - 1);
+  huge.add(2'000'000'000);
+  std::string events = message("one", 1, 1);
+  for (uint32_t i = 2; i < 52; ++i) events += message(std::string(100'000, 'x'), 1, i);
+  std::list<Socket> peers;
+  std::vector<Handle> servers;
+  while (servers.size() < kClients) {
+    peers.push_back(std::move(peer_));
+    connect_peer();
+    zelk::write(peers.back(), events);
+    servers.push_back(accept(listener_));
+  }
+  for (Socket& peer : peers) zelk::write(peer, message("two", 2, 1));
+  for (const Handle& server : servers) EXPECT_EQ(receive(accept(server), 3), "two");
+}
+
+TEST_F(SharedWithStranger, IsReadOnWhenOthersHaveGone) {
+  auto crowd = std::make_optional<Crowd>(kUser, 1000);
+  write(message("one", 1, 1) + message("two", 2, 1));
+  server_ = accept(listener_);
+  const Handle other = accept(server_);
+  EXPECT_EQ(receive(other, 3), "two");
+  const std::jthread writer([&] {
+    for (uint32_t i = 2; i < 200; ++i) write(message(std::string(100'000, 'x'), 1, i));
+    write(message("beat", 2, 2));
+  });
+  set_number(other, "timeout.syncRecv", 100);
+  EXPECT_EQ(receive(other, 4), "") << "it must wait";
+  crowd.reset();
+  set_number(other, "timeout.syncRecv", 20'000);
+  EXPECT_EQ(receive(other, 4), "beat");
 }
 
 TEST_F(SharedWithStranger, IsForgottenWithWhatItLeft) {
   if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
-  const Stranger account(65534);
+  const Stranger account(kUser);
   const size_t usual = room_for(account);
   const std::string large(1'000'000, 'x');
   for (const bool leaves_first : {true, false}) {

@@ -133,5 +133,23 @@ TEST_P(LinesAboutPeers, LeaveRoomForOthers) {
   }
 }
 
+/// The kernel doesn't know any more who they were.
+TEST(LinesAboutLostPeers, LeaveRoomForOthers) {
+  constexpr int kRounds = 400, kMost = 100;
+  const std::string lines = traced("2", "0", "", [] {
+    const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1", ZELK_SHARED);
+    const auto place = qvx::Endpoint::tcp("127.0.0.1", uint16_t(std::stoi(text_of(listener, "port"))));
+    for (int i = 0; i < kRounds; ++i) {
+      bool is_pending = false;
+      const Stream stream = Stream::connect(place, Deadline::never(), is_pending);
+      const linger at_once{1, 0};
+      ::setsockopt(stream.fd(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    }
+    Child nobody([] { return 0; });
+    serve(context, listener, nobody);
+  });
+  EXPECT_LT(std::count(lines.begin(), lines.end(), '\n'), kMost) << lines;
+}
+
 }  // namespace
 }  // namespace qvx::zelk

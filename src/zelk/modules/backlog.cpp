@@ -2,33 +2,29 @@
 
 #include "zelk/core/trace.h"
 #include "zelk/engine/attempt.h"
-#include "zelk/transport/peer.h"
 
 namespace qvx::zelk {
 
+Backlog::Backlog(const std::shared_ptr<Endpoint>& carrier)
+    : carrier_(carrier), comes_unasked_(carrier->is(Endpoint::kNoReceives)) {
+  if (!comes_unasked_) unread_.count_for(carrier->stranger);
+}
+
 Backlog::Part Backlog::add(Work& work, size_t size) {
-  const auto carrier = carrier_.lock();
-  const bool is_read = carrier && reading_ == Reading::goes_on;
-  const bool comes_unasked = is_read && carrier->is(Endpoint::kNoReceives);
-  if (is_read && !comes_unasked && !std::exchange(knows_sender_, true))
-    unread_.count_for(stranger_at_other_end(work, *carrier));
   Part part(shared_from_this(), size);
-  if (comes_unasked && unread_.bytes() > most_unasked) {
+  const auto carrier = carrier_.lock();
+  if (!carrier) return part;
+  if (comes_unasked_ && unread_.bytes() > most_unasked) {
     refuse(work, zelkretFail, "%zu bytes wait for the callers of endp %s", unread_.bytes(),
            carrier->text().c_str());
   }
-  if (is_read && must_rest(*carrier)) rest(work, *carrier);
+  if (reading_ == Reading::goes_on && unread_.is_too_much()) rest(work, *carrier);
   return part;
 }
 
-/// Whoever sends to the peer may wait for him to read, and he for the same.
-bool Backlog::must_rest(const Endpoint& carrier) const { return unread_.is_too_much(has_unsent(carrier)); }
-
 void Backlog::rest(const Work& work, Endpoint& carrier) {
-  if (const std::string sender = unread_.take_news(); !sender.empty()) {
-    ZELK_TRACE(work, kFieldMux, 2, "%s leaves too much unread, more has to wait on endp %s", sender.c_str(),
-               carrier.text().c_str());
-  }
+  ZELK_TRACE(work, kFieldMux, 3, "endp %s is not read any more, as %zu bytes wait", carrier.text().c_str(),
+             unread_.bytes());
   reading_on_.emplace_back([waiting = weak_from_this()](Work&, Endpoint& endpoint) {
     endpoint.clear(Endpoint::kNoReceives);
     if (const auto backlog = waiting.lock()) backlog->reading_ = Reading::goes_on;
@@ -38,7 +34,7 @@ void Backlog::rest(const Work& work, Endpoint& carrier) {
   reading_ = Reading::rests;
 }
 
-/// The sender's other connections may have less unread by then.
+/// There may be fewer connections that share by then.
 void Backlog::look_later(Endpoint& carrier) {
   carrier.context().remind(
       carrier, Deadline::after(Unread::kPause), [waiting = weak_from_this()](Work&, Endpoint& endpoint) {
@@ -47,7 +43,7 @@ void Backlog::look_later(Endpoint& carrier) {
         backlog->looks_later_ = false;
         if (backlog->reading_ != Reading::rests) return;
         const bool rests_on =
-            backlog->must_rest(endpoint) && !attempt([&] { backlog->look_later(endpoint); }).code;
+            backlog->unread_.is_too_much() && !attempt([&] { backlog->look_later(endpoint); }).code;
         if (!rests_on) backlog->read_on();
       });
   looks_later_ = true;
@@ -55,7 +51,7 @@ void Backlog::look_later(Endpoint& carrier) {
 
 void Backlog::remove(size_t size) noexcept {
   unread_.remove(size);
-  if (reading_ == Reading::rests && unread_.bytes() <= Unread::kLittle / 2) read_on();
+  if (reading_ == Reading::rests && unread_.has_room()) read_on();
 }
 
 void Backlog::read_on() noexcept {

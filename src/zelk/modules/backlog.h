@@ -11,7 +11,7 @@
 namespace qvx::zelk {
 
 /// What came over a connection and no caller has taken yet. A peer could fill the memory with it, so a shared
-/// connection isn't read as long as its sender has too much (`Unread`).
+/// connection isn't read as long as it has more than its share (`Unread`).
 ///
 /// The high-availability layer has acknowledged what it hands up, and can't hold back one connection alone.
 /// There the limit is so high that only a reader who has given up reaches it, and the connection ends.
@@ -23,7 +23,7 @@ class Backlog : public std::enable_shared_from_this<Backlog> {
   static inline std::atomic<size_t> most_unasked = 1 << 30;
 
   /// `carrier`: the endpoint that has the connection.
-  explicit Backlog(const std::shared_ptr<Endpoint>& carrier) : carrier_(carrier) {}
+  explicit Backlog(const std::shared_ptr<Endpoint>& carrier);
 
   /// One thing that waits for a caller. It counts until its record ends, in whatever thread that is.
   class Part {
@@ -51,20 +51,17 @@ class Backlog : public std::enable_shared_from_this<Backlog> {
  private:
   enum class Reading { goes_on, rests, begins_anew };
 
-  bool must_rest(const Endpoint& carrier) const;
   void rest(const Work& work, Endpoint& carrier);
   void look_later(Endpoint& carrier);
   void remove(size_t size) noexcept;
   void read_on() noexcept;
 
   const std::weak_ptr<Endpoint> carrier_;
+  const bool comes_unasked_;
   Unread unread_;
   std::atomic<Reading> reading_{Reading::goes_on};
   std::list<Action> reading_on_;  ///< prepared while it rests
-
-  // Guarded by the carrier's lock.
-  bool knows_sender_ = false;
-  bool looks_later_ = false;
+  bool looks_later_ = false;      ///< guarded by the carrier's lock
 };
 
 }  // namespace qvx::zelk

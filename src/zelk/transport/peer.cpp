@@ -32,17 +32,6 @@ std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
   return user;
 }
 
-Stranger stranger_at_other_end(Work& work, const Endpoint& endpoint) {
-  Stranger peer;
-  look_at_socket(work, endpoint, [&](int socket) { peer = Stranger::at(socket); });
-  return peer;
-}
-
-bool has_unsent(const Endpoint& endpoint) {
-  const Module* const transport = endpoint.transport();
-  return transport && transport->get<NetworkEnd>().has_unsent;
-}
-
 void note_accepted(Work& work, const Endpoint& endpoint) {
   if (endpoint.is(Endpoint::kSharesConnection)) return;  // its logical endpoints may ask for more
   std::optional<Locked> hold_carrier;

@@ -5,7 +5,6 @@
 #include <functional>
 #include <optional>
 
-#include "platform/stranger.h"
 #include "zelk/engine/endpoint.h"
 
 // Who is at the other end of a connection, as the kernel says. Ask when the connection is new.
@@ -15,12 +14,6 @@ namespace qvx::zelk {
 /// The account at the other end; nothing when that is on another host, or there is no connection. With the
 /// endpoint's lock held.
 std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint);
-
-/// The same for what strangers may take; nobody without a connection. With the endpoint's lock held.
-Stranger stranger_at_other_end(Work& work, const Endpoint& endpoint);
-
-/// Whether the network hasn't taken all yet that the endpoint sends. With its lock held.
-bool has_unsent(const Endpoint& endpoint);
 
 /// All modules are content with the peer of an accepted connection: see `Guest::accept`. On a shared one it
 /// is known with the first logical endpoint of which that is true. With the endpoint's lock held.
