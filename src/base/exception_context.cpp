@@ -152,9 +152,8 @@ const clskFac* clskFacGet(const char* product, const char* facility) noexcept {
     std::string product, facility;
     clskFac names;
   };
+  const std::lock_guard lock(facilities);     // first: a forked process would find the list half made
   static Immortal<std::list<Entry>> entries;  // error stacks point to them
-
-  const std::lock_guard lock(facilities);
   for (const Entry& entry : *entries) {
     if (entry.product == product && entry.facility == facility) return &entry.names;
   }

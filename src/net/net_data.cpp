@@ -6,7 +6,6 @@
 #include "net/address.h"
 #include "net/context.h"
 #include "net/failure.h"
-#include "platform/immortal.h"
 #include "platform/split.h"
 #include "platform/text.h"
 
@@ -118,10 +117,8 @@ void complete(const InterfaceEntries& known, InterfaceEntries& entries) {
 }
 
 NetData* NetData::of(clsinet_netdata* data) {
-  static Immortal<const NetData> sample;
-  if (!data) return nullptr;
   auto* const found = static_cast<NetData*>(data);
-  return std::memcmp(found->tag, sample->tag, sizeof sample->tag) == 0 ? found : nullptr;
+  return found && found->tag == kTag ? found : nullptr;
 }
 
 void NetData::finalize(const Context* context) {

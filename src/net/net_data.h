@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <list>
 #include <optional>
 #include <string>
@@ -69,7 +70,8 @@ struct NetData : clsinet_netdata {
   /// Takes the selected entries back for another choice, and the excluded ones if wanted.
   void reset(bool with_excluded);
 
-  char tag[8] = {'C', 'L', 'S', 'I', 'N', 'e', 't', 'D'};
+  static constexpr std::array kTag = {'C', 'L', 'S', 'I', 'N', 'e', 't', 'D'};
+  std::array<char, 8> tag = kTag;
   InterfaceEntries discovered, excluded, selected, definitions;
 
  private:
