@@ -17,14 +17,13 @@ HandleTable<clscctx, Context>& contexts() { return HandleTable<clscctx, Context>
 
 namespace {
 
-constinit ForkHandler at_fork{[] { Context::mutex.lock(); }, [] { Context::mutex.unlock(); },
-                              [] { Context::mutex.unlock(); }};
-const bool is_held_over_forks = add_fork_handler(at_fork, ForkOrder::rooms);
+const bool is_held_over_forks = hold_over_forks(
+    []() -> auto& { return Context::mutex; }, ForkOrder::rooms);
 
 /// Room for one more; those that have ended are forgotten when there is none.
 void make_room(std::vector<clscugblm*>& list) {
   if (list.size() < list.capacity()) return;
-  std::erase_if(list, [](clscugblm* block) { return !blocks().find(block); });
+  std::erase_if(list, [](clscugblm* block) { return !blocks().contains(block); });
   list.reserve(2 * list.size() + 8);
 }
 

@@ -33,14 +33,15 @@ enum class ForkOrder {
 bool add_fork_handler(ForkHandler& handler, ForkOrder order = ForkOrder::locks);
 
 /// Has every fork hold a lock of static life, so that the child finds it free and what it guards whole. Only
-/// for one that is held for moments: with it held, nobody waits for anything or takes another lock.
+/// for one that is held for moments: with it held, nobody waits for anything or takes another lock that isn't
+/// later in the order.
 ///
 ///   const bool is_held_over_forks = hold_over_forks([]() -> auto& { return mutex; });
 template <class Lock>
-bool hold_over_forks(Lock) {
+bool hold_over_forks(Lock, ForkOrder order = ForkOrder::locks) {
   constexpr auto unlock = [] { Lock()().unlock(); };
   static constinit ForkHandler handler{[] { Lock()().lock(); }, unlock, unlock};
-  return add_fork_handler(handler);
+  return add_fork_handler(handler, order);
 }
 
 /// Libraries with locks of their own that we can't reach, in the order in which forks wait for them: those

@@ -59,6 +59,12 @@ class HandleTable {
     return found == objects_.end() ? nullptr : found->second;
   }
 
+  /// For who has a lock: an object that was found may end with who found it, and take others.
+  bool contains(const Handle* handle) const {
+    const std::lock_guard lock(mutex_);
+    return objects_.contains(reinterpret_cast<uintptr_t>(handle));
+  }
+
   /// Ends the handle and gives back what it led to.
   std::shared_ptr<Object> remove(const Handle* handle) {
     const std::lock_guard lock(mutex_);
