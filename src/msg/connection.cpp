@@ -173,8 +173,7 @@ void Connection::begin_anew() {
     stream = Stream();
     fail(CLSC_NETWORK);
   }
-  // Who came to a listener just then is the parent's client, and the listener goes on.
-  const bool was_being_read = std::exchange(is_reading_, false) && kind != Kind::listener;
+  const bool was_being_read = std::exchange(is_reading_, false);
   if (!writer && outgoing.empty() && !was_being_read && !inbound.is_in_landing()) return;
   const Handle* const sender = std::exchange(writer, nullptr);
   leave_to_parent(inbound);

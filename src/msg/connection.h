@@ -162,7 +162,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// The machine refuses what it takes to serve the connection.
   virtual void lack(const std::exception&) { fail(CLSC_NETWORK); }
 
-  /// Gives the lock back while the stream is read, or a listener takes what came in: the descriptor stays.
+ private:
+  /// Gives the lock back while the stream is read: the descriptor stays.
   class Reading {
    public:
     Reading(Connection& connection, Lock& lock) : connection_(connection), lock_(lock) {
@@ -180,7 +181,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
     Lock& lock_;
   };
 
- private:
   void take_over();
   void watch();
   void finish_connect();

@@ -103,27 +103,28 @@ bool Listener::wants_reading() { return paused_.is_never(); }
 /// Takes what came in.
 void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landing*) try {
   for (int i = 0; i < kMostAtOnce && is_usable(); ++i) {
-    std::optional<Stream> incoming;
+    incoming_ = stream.accept();
+    if (!incoming_) return;
     std::optional<Guest> guest;
     std::optional<uid_t> user;
     Stranger who;
     {
-      const Reading reading(*this, lock);
-      incoming = stream.accept();
-      if (!incoming) return;
-      user = user_at_the_other_end(*incoming);
-      who = Stranger(user, incoming->fd());
+      const Unlocked unlocked(lock);
+      user = user_at_the_other_end(*incoming_);
+      who = Stranger(user, incoming_->fd());
       guest = Guest::admit(who);
     }
+    Stream incoming = *std::exchange(incoming_, std::nullopt);
     if (!is_usable()) return;
     if (guest) {
-      greet(lock, std::move(*incoming), std::move(*guest), user, who);
+      greet(lock, std::move(incoming), std::move(*guest), user, who);
     } else {
       MSG_TRACE(1, "clsc_answer: (%p) %s holds too many connections\n", static_cast<void*>(this),
                 who.text().c_str());
     }
   }
 } catch (const std::exception& failure) {
+  incoming_.reset();
   lack(failure);
 }
 
@@ -187,6 +188,7 @@ void Listener::greet(Lock& lock, Stream incoming, Guest guest, std::optional<uid
 
 void Listener::begin_anew() {
   Connection::begin_anew();
+  incoming_.reset();
   if (authenticator) authenticator->begin_anew();
 }
 

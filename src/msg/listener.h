@@ -87,6 +87,7 @@ class Listener : public Connection {
   std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
 
   Queue strangers_, pending_, authenticated_;
+  std::optional<Stream> incoming_;       ///< who is let in just now: a forked process has to close its copy
   Deadline paused_ = Deadline::never();  ///< it cannot accept for the moment
 };
 

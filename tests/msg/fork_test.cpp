@@ -130,19 +130,35 @@ TEST(Fork, EndsWhatAThreadWasSending) {
   }
 }
 
-/// A thread of the parent may have been taking a client when the child was forked.
+/// How many sockets the process has at a port of its own.
+int sockets_at(uint16_t port) {
+  int count = 0;
+  for (const std::string& name : names_in("/proc/self/fd")) {
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    const bool is_socket = ::getsockname(std::stoi(name), reinterpret_cast<sockaddr*>(&own), &size) == 0;
+    count += is_socket && own.sin_family == AF_INET && own.sin_port == htons(port);
+  }
+  return count;
+}
+
+/// A thread of the parent may have been taking a client when the child was forked. With a copy of that
+/// connection the client wouldn't hear of the server's death.
 TEST(Fork, LeavesAListenerThatTakesClients) {
-  const LayerUser server(2);
+  auto server = std::make_optional<LayerUser>(2);
   std::string address;
-  clsccon* const listener = server.listen("tcp", address);
+  clsccon* const listener = server->listen("tcp", address);
   const std::jthread client([&](const std::stop_token& end) {
     while (!end.stop_requested()) connect_to(address);
   });
-  for (int i = 0; i < 20; ++i) {
+  for (int i = 0; i < 100 && !testing::Test::HasFailure(); ++i) {
     Child child([&] {
       clsccon* connection;
       clscanswer(listener, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0);
-      return handles().find(listener)->connection->is_usable() ? 0 : 1;
+      EXPECT_TRUE(handles().find(listener)->connection->is_usable());
+      server.reset();
+      EXPECT_EQ(sockets_at(Endpoint::parse(address)->port), 0);
+      return int(testing::Test::HasFailure());
     });
     EXPECT_EQ(child.wait(), 0);
   }
