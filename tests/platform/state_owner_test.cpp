@@ -144,10 +144,13 @@ TEST_F(StateOwner, GetsNothingOfRootsByWhatHePutsInItsWay) {
           as_owner([&] { exchange_entries(state_, row.depth, state_ + "/kept", row.target); });
       });
       EXPECT_TRUE(is_untouched(secrets_)) << chosen;
+      int found = 0;
       for (const auto& entry : std::filesystem::directory_iterator(state_)) {
-        const bool is_inner = std::filesystem::exists(entry.path() / "file");
-        EXPECT_TRUE(!is_inner || is_untouched(entry.path())) << chosen;
+        if (entry.is_symlink() || !std::filesystem::exists(entry.path() / "file")) continue;
+        EXPECT_TRUE(is_untouched(entry.path())) << chosen;
+        ++found;
       }
+      EXPECT_EQ(found, 1) << chosen;
     }
   }
 }
