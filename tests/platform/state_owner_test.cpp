@@ -31,9 +31,9 @@ class StateOwner : public testing::Test {
   /// In this process, since a forked one takes longer than what it does.
   static void as_owner(const std::function<void()>& act) {
     const passwd* const owner = ::getpwnam(kOwner);
-    EXPECT_EQ(::setgroups(0, nullptr) | ::setegid(owner->pw_gid) | ::seteuid(owner->pw_uid), 0);
+    ASSERT_FALSE(::setgroups(0, nullptr) || ::setegid(owner->pw_gid) || ::seteuid(owner->pw_uid));
     act();
-    EXPECT_EQ(::seteuid(0) | ::setegid(0), 0);
+    ASSERT_FALSE(::seteuid(0) || ::setegid(0));
   }
 
   static void make_folder(const std::string& path, uid_t owner, mode_t mode) {
