@@ -66,11 +66,16 @@ int scls_node_reboot(scls_node_reboot_ctx* context, slosError* error) try {
     return fail(error, kSystemCall, EINVAL, "badarg", "nodereboot1", "a NULL context was passed");
   }
   if (context->tag != kTag) return fail(error, kMisuse, 0, "badmagic", "nodereboot2", "invalid magic number");
-  if (context->device >= 0 && !is_still_open(context->device)) context->device = open_device();
-  if (::write(context->device, &kResetRequest, sizeof kResetRequest) == sizeof kResetRequest) {
-    return SCLS_SUCCESS;
+  const auto refuse = [&] {
+    return fail(error, kSystemCall, errno, "DeviceIoControl", "nodereboot3", "DeviceIoControl failed");
+  };
+  if (context->device >= 0 && !is_still_open(context->device)) {
+    const int anew = open_device();
+    if (anew < 0) return refuse();
+    context->device = anew;
   }
-  return fail(error, kSystemCall, errno, "DeviceIoControl", "nodereboot3", "DeviceIoControl failed");
+  if (::write(context->device, &kResetRequest, sizeof kResetRequest) != sizeof kResetRequest) return refuse();
+  return SCLS_SUCCESS;
 } catch (const KeyStoreError& failure) {
   return fail(error, kSystemCall, failure.system_error(), "DeviceIoControl", "nodereboot3",
               "DeviceIoControl failed");

@@ -96,7 +96,20 @@ void empty_folder(int top) {
 /// Whether a folder may have been made by this account just now.
 bool is_new(int folder) {
   struct stat found;
-  return ::fstat(folder, &found) == 0 && found.st_uid == ::geteuid() && names_in(folder).empty();
+  bool is_empty = true;
+  return ::fstat(folder, &found) == 0 && found.st_uid == ::geteuid() &&
+         for_each_entry(folder, [&](const char*) { is_empty = false; }) && is_empty;
+}
+
+/// Makes a folder that only this account can use, and opens it.
+UniqueFd make_own_folder(int above, const char* name) {
+  if (::mkdirat(above, name, 0700) != 0) throw_system_error("make a folder");
+  UniqueFd folder = open_folder(above, name);
+  // Who owns the folder above may have put another one there, to have that opened to everybody.
+  const int refusal = !folder ? errno : is_new(folder.get()) ? 0 : EACCES;
+  if (refusal == 0) return folder;
+  ::unlinkat(above, name, AT_REMOVEDIR);
+  throw_system_error("open a new folder", refusal);
 }
 
 }  // namespace
@@ -114,18 +127,15 @@ bool has_name(int folder, const char* path) noexcept {
 void make_folder(int above, const std::string& path, mode_t mode, const std::function<void(int)>& fill) {
   const std::string name = path.substr(0, path.find_last_not_of('/') + 1);
   const std::string aside = name + format("-%016lx", random_number<uint64_t>());
-  if (::mkdirat(above, aside.c_str(), 0700) != 0) throw_system_error("make a folder");
+  const UniqueFd folder = make_own_folder(above, aside.c_str());
   try {
-    const UniqueFd folder = open_folder(above, aside.c_str());
-    if (!folder) throw_system_error("open a new folder");
-    // Who owns the folder above may have put another one there, to have that opened to everybody.
-    if (!is_new(folder.get())) throw_system_error("open a new folder", EACCES);
     if (::fchmod(folder.get(), mode) != 0) throw_system_error("open a new folder to others");
     fill(folder.get());
     if (::renameat2(above, aside.c_str(), above, name.c_str(), RENAME_NOREPLACE) != 0)
       throw_system_error("name a new folder");
   } catch (...) {
-    remove_tree(above, aside.c_str());
+    empty_folder(folder.get());  // what has its name may be another one by now
+    ::unlinkat(above, aside.c_str(), AT_REMOVEDIR);
     throw;
   }
 }

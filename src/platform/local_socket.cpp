@@ -154,10 +154,11 @@ SocketFile SocketFile::bind_at(int socket, const std::string& path) {
   file.path_ = path;
   struct stat found;
   if (::bind(socket, reinterpret_cast<const sockaddr*>(&place), sizeof place)) throw_system_error("bind");
-  const UniqueFd bound(::open(place.sun_path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!bound || ::fstat(bound.get(), &found)) throw_system_error("local socket");
+  if (::lstat(place.sun_path, &found)) throw_system_error("local socket");
   file.device_ = found.st_dev;
   file.number_ = found.st_ino;
+  const UniqueFd bound(::open(place.sun_path, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  if (!bound || ::fstat(bound.get(), &found)) throw_system_error("local socket");
   // The folder's owner may have put another file there, to have that opened to everybody.
   if (!S_ISSOCK(found.st_mode)) throw_system_error("local socket", EACCES);
   if (::chmod(format("/proc/self/fd/%d", bound.get()).c_str(), 0666)) throw_system_error("local socket");

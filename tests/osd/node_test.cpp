@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 
 #include "platform/registry/key_store.h"
 #include "qvx/scls_node.h"
@@ -125,7 +126,14 @@ TEST_F(NodeTest, ResetsThroughTheFenceDevice) {
   EXPECT_EQ(0x830020ccu, code);
 
   const UniqueFd reader(::open(device.c_str(), O_RDWR | O_NONBLOCK));
-  serve_with_own_files([&] { EXPECT_EQ(0, scls_node_reboot(&fence, &error_)); });
+  serve_with_own_files([&] {
+    const std::string away = device + ".away";
+    std::filesystem::rename(device, away);
+    EXPECT_EQ(1, scls_node_reboot(&fence, &error_));
+    EXPECT_EQ(uint32_t(ENOENT), error_.oserr);
+    std::filesystem::rename(away, device);
+    EXPECT_EQ(0, scls_node_reboot(&fence, &error_));
+  });
   EXPECT_EQ(4, ::read(reader.get(), &code, sizeof code));
   ::close(fence.device);
 }

@@ -36,13 +36,6 @@ class SharedCounter {
   std::atomic<uint32_t>* count_;
 };
 
-/// What a killed process leaves doesn't depend on the disk, and without one it can be killed at any moment
-/// and not mostly while it waits for the disk.
-std::filesystem::path place_in_memory() {
-  const char* const memory = "/dev/shm";
-  return ::access(memory, W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
-}
-
 /// The number again and again, so that a torn value shows.
 KeyValue value_of(uint32_t number, size_t size) {
   KeyValue value = KeyValue::bytes(std::to_string(number) + ",");
@@ -97,6 +90,8 @@ class KeyStoreCrashTest : public testing::Test {
     EXPECT_GT(*done, 10u) << "no step ever ended";
   }
 
+  // What a killed process leaves doesn't depend on the disk, and without one it can be killed at any moment
+  // and not mostly while it waits for the disk.
   TempDir dir_{place_in_memory()};
 };
 

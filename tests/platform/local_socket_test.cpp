@@ -13,6 +13,8 @@
 #include <string>
 #include <system_error>
 
+#include "platform/folder.h"
+#include "platform/peer_socket.h"
 #include "platform/peer_user.h"
 #include "platform/state_dir.h"
 #include "platform/unique_fd.h"
@@ -156,6 +158,24 @@ TEST(PeerUser, IsTheOwnerOfTheOtherEnd) {
   ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
   const UniqueFd one(pair[0]), two(pair[1]);
   EXPECT_EQ(peer_user(pair[0]), ::getuid());
+}
+
+TEST(LocalSocket, LeavesNoFileWithoutDescriptors) {
+  local_socket_address("any");  // makes the folders
+  const std::string folder = state_dir() + "/sockets";
+  const auto before = names_in(folder);
+  Child server([] {
+    const PeerSocket socket = PeerSocket::open_locally(0);
+    if (!refuse_call(SYS_openat, EMFILE)) return 0;
+    try {
+      SocketFile::bind(socket.get());
+    } catch (const std::system_error& error) {
+      return int(error.code().value() != EMFILE);
+    }
+    return 1;
+  });
+  EXPECT_EQ(server.wait(), 0);
+  EXPECT_EQ(names_in(folder), before);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
 #include <sys/socket.h>
@@ -27,8 +28,12 @@ class StateOwner : public testing::Test {
     make_secrets(secrets_);
   }
 
+  /// In this process, since a forked one takes longer than what it does.
   static void as_owner(const std::function<void()>& act) {
-    EXPECT_EQ(Child([&] { return act(), 0; }, kOwner).wait(), 0);
+    const passwd* const owner = ::getpwnam(kOwner);
+    ASSERT_FALSE(::setgroups(0, nullptr) || ::setegid(owner->pw_gid) || ::seteuid(owner->pw_uid));
+    act();
+    ASSERT_FALSE(::seteuid(0) || ::setegid(0));
   }
 
   static void make_folder(const std::string& path, uid_t owner, mode_t mode) {
@@ -62,7 +67,7 @@ class StateOwner : public testing::Test {
   }
 
   static constexpr char kOwner[] = "nobody";
-  TempDir dir_;
+  const TempDir dir_{place_in_memory()};
   const std::string state_ = dir_.file("state"), secrets_ = dir_.file("secrets");
 };
 
@@ -144,17 +149,20 @@ TEST_F(StateOwner, GetsNothingOfRootsByWhatHePutsInItsWay) {
           as_owner([&] { exchange_entries(state_, row.depth, state_ + "/kept", row.target); });
       });
       EXPECT_TRUE(is_untouched(secrets_)) << chosen;
+      int found = 0;
       for (const auto& entry : std::filesystem::directory_iterator(state_)) {
-        const bool is_inner = std::filesystem::exists(entry.path() / "file");
-        EXPECT_TRUE(!is_inner || is_untouched(entry.path())) << chosen;
+        if (entry.is_symlink() || !std::filesystem::exists(entry.path() / "file")) continue;
+        EXPECT_TRUE(is_untouched(entry.path())) << chosen;
+        ++found;
       }
+      EXPECT_EQ(found, 1) << chosen;
     }
   }
 }
 
 TEST_F(StateOwner, LetsRootTidyUpNothingButItsOwnChanges) {
   begin_anew();
-  as_owner([] { KeyStore{3}; });
+  EXPECT_EQ(Child([] { return KeyStore{3}, 0; }, kOwner).wait(), 0);
   KeyStore(3).create("VOREL.key", {});
   const std::string store = state_ + "/registry/cluster", work = store + "/.work-0", bait = store + "/.bait",
                     link = store + "/.link";

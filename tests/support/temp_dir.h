@@ -10,6 +10,12 @@
 
 namespace qvx {
 
+/// Where nobody waits for a disk, if there is such a place.
+inline std::filesystem::path place_in_memory() {
+  const char* const memory = "/dev/shm";
+  return ::access(memory, W_OK) == 0 ? memory : std::filesystem::temp_directory_path();
+}
+
 /// A new directory, open to every user, that is removed with all it holds.
 class TempDir {
  public:

@@ -310,6 +310,7 @@ std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
       }
       if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
     });
+    sync_folder(open_folder(folder + "/..", KeyTrouble::io).get(), ".");  // it has just got its name
   });
   return damaged;
 }
