@@ -187,6 +187,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void read(Lock& lock, std::vector<char>& buffer, Landing* landing);
   void limit_unfinished(bool has_new_message);
   void start_message_limit();
+  void end_message_limit();
   void deliver(Frame frame);
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
@@ -198,6 +199,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool is_reading_ = false;          ///< a thread is, without the lock
   bool watches_reading_ = false, watches_writing_ = false;
   Deadline message_deadline_ = Deadline::never();  ///< for the end of the message that comes in
+  bool has_more_time_ = false;                     ///< it was put off once
 };
 
 /// The account that holds the other end of a new stream, if the kernel knows.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <system_error>
+#include <utility>
 
 #include "msg/listener.h"
 #include "msg/network_error.h"
@@ -10,6 +11,13 @@
 #include "platform/peer_user.h"
 
 namespace qvx {
+namespace {
+
+/// Who waits sees sooner than that that a deadline has passed.
+constexpr auto kLate = std::chrono::milliseconds(100);
+
+}  // namespace
+
 std::optional<uid_t> user_at_the_other_end(const Stream& stream) try {
   return peer_user(stream.fd());
 } catch (const std::system_error&) {
@@ -46,13 +54,7 @@ void Connection::work(Lock& lock, const Poller::Event& event, std::vector<char>&
 
 void Connection::expire(Lock&) {
   if (stage == Stage::connecting && stream.is_in_line()) finish_connect();
-  if (message_deadline_.passed() && watches_reading_) {
-    complain("clsc_receive: (%p) the end of a message did not come within %u sec", static_cast<void*>(this),
-             unsigned(message_limit.count()));
-    fail(CLSC_FAILED);
-    stream.shut_down();
-    message_deadline_ = Deadline::never();
-  }
+  if (message_deadline_.passed() && watches_reading_) end_message_limit();
   if (!watches_reading_) update_interest();                // there may be room by now
   if (watches_reading_) block->remind(message_deadline_);  // else it begins anew with the reading
   for (const auto& request : SendQueue(outgoing)) {
@@ -134,8 +136,23 @@ void Connection::limit_unfinished(bool has_new_message) {
 }
 
 void Connection::start_message_limit() {
+  has_more_time_ = false;
   message_deadline_ = Deadline::after(message_limit);
   block->remind(message_deadline_);
+}
+
+/// Who was busy for longer has kept the peer waiting. But who only looks now and then is late each time.
+void Connection::end_message_limit() {
+  const bool nobody_looked = Clock::now() - message_deadline_.time() > kLate;
+  if (nobody_looked && !std::exchange(has_more_time_, true)) {
+    message_deadline_ = Deadline::after(message_limit);
+    return;
+  }
+  complain("clsc_receive: (%p) the end of a message did not come within %u sec", static_cast<void*>(this),
+           unsigned(message_limit.count()));
+  fail(CLSC_FAILED);
+  stream.shut_down();
+  message_deadline_ = Deadline::never();
 }
 
 void Connection::receive_failed(const Stream::Moved& moved) {

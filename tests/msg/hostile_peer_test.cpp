@@ -102,6 +102,21 @@ TEST_P(HostilePeer, IsCutOffWhenAMessageDoesNotEnd) {
   EXPECT_EQ(receive(connection, bytes), CLSC_FAILED);
 }
 
+/// The peer could send no more while the server was busy.
+TEST_P(HostilePeer, MayEndHisMessageWhenTheServerWasBusy) {
+  ASSERT_EQ(qvx_limit_messages(listener_, 1000, 1), 0u);
+  Stream peer = connect();
+  const std::string most = frame(48, 1, 1) + frame(1000, 7, 0).substr(0, 999);
+  ASSERT_EQ(peer.send(most.data(), most.size()).bytes, most.size());
+  clsccon* const connection = LayerUser::answer(listener_);
+  look_at_the_network();
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  look_at_the_network();
+  ASSERT_EQ(peer.send("b", 1).bytes, 1u);
+  std::string bytes;
+  EXPECT_EQ(receive(connection, bytes), 0u);
+}
+
 TEST_P(HostilePeer, WhoSaysNothingDoesNotHoldUpAnAuthentication) {
   const Stream silent[] = {connect(), connect(), connect()};
   const std::string introduction = frame(48, 1, 1);
