@@ -38,17 +38,19 @@ class SocketFile {
   /// Binds a socket that doesn't listen yet to a secret address, which must be free.
   static SocketFile bind_secretly(int socket, const sockaddr_un& name);
 
-  /// Gives the file, whose socket listens, its name. False when another server has that. What is left of one
-  /// that is gone is replaced, and so is a stranger's server if this process has the right.
+  /// Gives the file, whose socket listens, its name, an address in the same folder. False when another server
+  /// has that. What is left of one that is gone is replaced, and so is a stranger's server if this process
+  /// has the right.
   bool publish(const sockaddr_un& name);
 
   /// To be called while the socket still listens: else a new server could have taken the name.
   void remove();
 
  private:
-  static SocketFile bind_at(int socket, const std::string& path);
+  static SocketFile bind_in(int open_folder, int socket, const std::string& folder, const std::string& name);
 
-  std::string path_;  ///< empty when there is none
+  std::string folder_;
+  std::string name_;  ///< below the folder; empty when there is none
   dev_t device_ = 0;
   ino_t number_ = 0;
   uint32_t process_ = fork_depth();

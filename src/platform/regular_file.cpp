@@ -1,11 +1,15 @@
 #include "platform/regular_file.h"
 
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <optional>
 
 #include "platform/text.h"
 
@@ -29,15 +33,18 @@ bool may_make_behind_links_of(int folder) {
 }
 
 /// Reads the link that `refusal` to open a name may be due to into `target` (PATH_MAX bytes). Returns 0, or
-/// why it is not followed.
-int read_link(int folder, const char* name, char* target, int refusal) {
+/// why it is not followed. `guide` becomes the stranger whose links are followed, if they may be.
+int read_link(int folder, const char* name, char* target, int refusal, std::optional<uid_t>* guide) {
   const bool may_be_link = refusal == ELOOP || refusal == ENOTDIR || refusal == EEXIST;
   if (!may_be_link || (refusal == EEXIST && !may_make_behind_links_of(folder))) return refusal;
   const UniqueFd link(::openat(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
   struct stat status {};
   if (!link || ::fstat(link.get(), &status) != 0) return errno;
   if (!S_ISLNK(status.st_mode)) return refusal;
-  if (!is_trusted(status)) return EACCES;
+  if (!is_trusted(status)) {
+    if (!guide || guide->value_or(status.st_uid) != status.st_uid) return EACCES;
+    *guide = status.st_uid;
+  }
   const ssize_t length = ::readlinkat(link.get(), "", target, PATH_MAX - 1);
   if (length < 0) return errno;
   target[length] = '\0';
@@ -58,7 +65,8 @@ UniqueFd open_or_make(int parent, const char* name) {
 /// Goes from folder to folder, so that nobody can exchange one that was looked at. `open_next` opens those on
 /// the way, `open_last` what the path leads to; neither follows links.
 template <class OpenNext, class OpenLast>
-UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_last) {
+UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_last,
+              std::optional<uid_t>* guide = nullptr) {
   UniqueFd reached;
   char rest[PATH_MAX], target[PATH_MAX];
   if (!put(rest, sizeof rest, path)) return refuse(ENAMETOOLONG);
@@ -82,7 +90,7 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
       continue;
     }
     const int refusal = errno;
-    const int error = read_link(folder, name, target, refusal);
+    const int error = read_link(folder, name, target, refusal, guide);
     if (error) return refuse(refusal == EEXIST ? EEXIST : error);
     ++links;
     if (std::strlen(target) + 1 + std::strlen(behind) >= sizeof target) return refuse(ENAMETOOLONG);
@@ -96,6 +104,20 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
 
 UniqueFd open_or_make_folder(const char* path) noexcept {
   return walk(AT_FDCWD, path, open_or_make, open_or_make);
+}
+
+UniqueFd open_existing_folder(const char* path, int flags) noexcept {
+  flags |= O_DIRECTORY | O_CLOEXEC;
+  const open_how without_links{.flags = uint64_t(flags), .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
+  UniqueFd direct(int(::syscall(SYS_openat2, AT_FDCWD, path, &without_links, sizeof without_links)));
+  if (direct) return direct;  // as nearly always
+
+  std::optional<uid_t> guide;
+  const UniqueFd found = walk(AT_FDCWD, path, open_folder, open_folder, &guide);
+  struct stat status {};
+  if (!found || ::fstat(found.get(), &status) != 0) return {};
+  if (guide && status.st_uid != guide) return refuse(EACCES);
+  return UniqueFd(::openat(found.get(), ".", flags));
 }
 
 UniqueFd open_regular_file(int folder, const char* path, int flags, mode_t mode) noexcept {

@@ -13,6 +13,10 @@ namespace qvx {
 /// Opens a folder, for calls that end in "at". What is missing of it is made.
 UniqueFd open_or_make_folder(const char* path) noexcept;
 
+/// Opens a folder for changes to its entries. Links of a stranger are followed, too, but only to a folder of
+/// his own: else he could turn the changes against what others have elsewhere.
+UniqueFd open_existing_folder(const char* path, int flags) noexcept;
+
 /// As ::openat, for regular files only. Never waits for whoever holds the other end of something else. O_EXCL
 /// makes the file that a link leads to, too, when the link's folder also belongs to root or the own account.
 UniqueFd open_regular_file(int folder, const char* path, int flags, mode_t mode = 0) noexcept;

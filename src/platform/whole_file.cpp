@@ -27,7 +27,7 @@ std::string read_whole_file(const std::string& path, size_t most) {
 
 void replace_file(const std::string& folder, const ReplacedFile& names, std::string_view text) {
   constexpr mode_t kReadableByAll = 0644;
-  const UniqueFd place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  const UniqueFd place = open_existing_folder(folder.c_str(), O_RDONLY);
   if (!place) throw_system_error("open a folder");
   UniqueFd file =
       open_regular_file(place.get(), names.next.c_str(), O_WRONLY | O_CREAT | O_TRUNC, kReadableByAll);
@@ -46,6 +46,12 @@ void replace_file(const std::string& folder, const ReplacedFile& names, std::str
     throw_system_error("replace a file");
   }
   if (::fsync(place.get()) != 0) throw_system_error("bring a folder to disk");
+}
+
+void remove_file(const std::string& folder, const std::string& name) {
+  const UniqueFd place = open_existing_folder(folder.c_str(), O_RDONLY);
+  const bool is_gone = place && ::unlinkat(place.get(), name.c_str(), 0) == 0;
+  if (!is_gone && errno != ENOENT) throw_system_error("remove a file");
 }
 
 }  // namespace qvx

@@ -22,4 +22,7 @@ struct ReplacedFile {
 /// Replaces a file, or makes it, so that readers find the old one or the new one whole, also after a crash.
 void replace_file(const std::string& folder, const ReplacedFile& file, std::string_view text);
 
+/// Removes a file, if there is one.
+void remove_file(const std::string& folder, const std::string& name);
+
 }  // namespace qvx

@@ -12,6 +12,7 @@
 #include "platform/peer_socket.h"
 #include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
+#include "platform/whole_file.h"
 #include "support/child.h"
 #include "support/kill_at_call.h"
 #include "support/temp_dir.h"
@@ -114,7 +115,9 @@ TEST_F(StateOwner, GetsNothingOfRootsByWhatHePutsInItsWay) {
   const auto bind_socket = [] {
     const PeerSocket socket = PeerSocket::open_locally(0);
     try {
-      SocketFile::bind(socket.get());
+      SocketFile file = SocketFile::bind(socket.get());
+      ::listen(socket.get(), 1);
+      file.publish(local_socket_address("file"));
     } catch (const std::system_error&) {
     }
   };
@@ -151,13 +154,46 @@ TEST_F(StateOwner, GetsNothingOfRootsByWhatHePutsInItsWay) {
       EXPECT_TRUE(is_untouched(secrets_)) << chosen;
       int found = 0;
       for (const auto& entry : std::filesystem::directory_iterator(state_)) {
-        if (entry.is_symlink() || !std::filesystem::exists(entry.path() / "file")) continue;
+        if (entry.is_symlink() || !std::filesystem::is_regular_file(entry.path() / "file")) continue;
         EXPECT_TRUE(is_untouched(entry.path())) << chosen;
         ++found;
       }
       EXPECT_EQ(found, 1) << chosen;
     }
   }
+}
+
+/// The owner's links lead to folders of root's where the same names are.
+TEST_F(StateOwner, TurnsNoChangeAgainstWhatRootHasElsewhere) {
+  const std::string own = dir_.file("own"), profiles = "/profiles";
+  ::setenv("QVX_STATE_DIR", own.c_str(), 1);
+  const KeyStore registry(3);
+  registry.create("VOREL.key", KeyValue::number(1));
+  std::filesystem::create_directory(own + profiles);
+  write_file(own + profiles + "/profile.xml", "own");
+
+  begin_anew();
+  ::setenv("QVX_STATE_DIR", state_.c_str(), 1);
+  as_owner([&] {
+    for (const std::string& name : {std::string("/registry"), profiles})
+      std::filesystem::create_symlink(own + name, state_ + name);
+  });
+  EXPECT_THROW(KeyStore(3).remove("VOREL.key"), KeyStoreError);
+  EXPECT_THROW(replace_file(state_ + profiles, {"profile.xml", "new", "old"}, "other"), std::system_error);
+  EXPECT_THROW(remove_file(state_ + profiles, "profile.xml"), std::system_error);
+  EXPECT_EQ(registry.read("VOREL.key"), KeyValue::number(1));
+  EXPECT_EQ(read_file(own + profiles + "/profile.xml"), "own");
+
+  // What is his own may lie anywhere.
+  const std::string elsewhere = dir_.file("elsewhere");
+  make_folder(elsewhere, ::getpwnam(kOwner)->pw_uid, 0755);
+  begin_anew();
+  as_owner([] { KeyStore{3}; });
+  as_owner([&] {
+    std::filesystem::rename(state_ + "/registry", elsewhere + "/registry");
+    std::filesystem::create_symlink(elsewhere + "/registry", state_ + "/registry");
+  });
+  EXPECT_TRUE(KeyStore(3).create("VOREL.key", {}));
 }
 
 TEST_F(StateOwner, LetsRootTidyUpNothingButItsOwnChanges) {

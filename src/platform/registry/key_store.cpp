@@ -14,6 +14,7 @@
 #include "platform/registry/key_setup.h"
 #include "platform/registry/key_transaction.h"
 #include "platform/registry/key_value_file.h"
+#include "platform/regular_file.h"
 #include "platform/text.h"
 #include "platform/wire.h"
 
@@ -41,7 +42,7 @@ KeyTrouble trouble_of(int error) {
 
 /// Opens a store's folder. Without one the trouble is `absent`.
 UniqueFd open_folder(const std::string& path, KeyTrouble absent) {
-  UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  UniqueFd folder = open_existing_folder(path.c_str(), O_RDONLY);
   if (folder) return folder;
   const int code = errno;
   throw KeyStoreError(code == ENOENT ? absent : trouble_of(code), path + ": " + std::strerror(code), code);

@@ -1,5 +1,5 @@
 #include <cerrno>
-#include <filesystem>
+#include <system_error>
 
 #include "platform/whole_file.h"
 #include "profile/cache/profile_cache.h"
@@ -67,9 +67,9 @@ std::string FileCache::read(uint32_t identity, uint32_t type) {
 void FileCache::remove(uint32_t identity, uint32_t type) {
   const std::string name = files_of(type).name, folder = directory(identity);
   KIVEO_TRACE(context_, 3, "Will delete profile '%s' in '%s'", name.c_str(), folder.c_str());
-  std::error_code error;
-  std::filesystem::remove(folder + "/" + name, error);
-  if (error) {
+  try {
+    remove_file(folder, name);
+  } catch (const std::system_error&) {
     KIVEO_FAIL(context_, CLSKIVEO_IO, "Error deleting profile '%s' in '%s'", name.c_str(), folder.c_str());
   }
 }
