@@ -11,11 +11,13 @@ namespace {
 
 constinit std::atomic<uint32_t> begun = 0, ended = 0, depth = 0;
 
+constexpr size_t kOrders = size_t(ForkOrder::locks) + 1;
+
 /// Each new handler stands before those that are there already, by order.
-constinit std::array<std::atomic<ForkHandler*>, 3> handlers{};
+constinit std::array<std::atomic<ForkHandler*>, kOrders> handlers{};
 
 /// Those that take part in this thread's fork: the library may be loaded just now.
-constinit thread_local std::array<ForkHandler*, 3> taking_part{};
+constinit thread_local std::array<ForkHandler*, kOrders> taking_part{};
 
 void run(void (*ForkHandler::*step)()) {
   for (ForkHandler* next : taking_part) {

@@ -24,6 +24,7 @@ struct ForkHandler {
 
 /// Locks are taken in this order.
 enum class ForkOrder {
+  calls,    ///< nobody may hold another one and wait for these
   objects,  ///< those that are held while work is done on something
   rooms,    ///< with one of these held, threads take others
   locks,

@@ -32,7 +32,7 @@ void wait_for_calls() {
 void open_door() { door.unlock(); }
 
 constinit ForkHandler at_fork{wait_for_calls, open_door, open_door};
-const bool are_over_at_forks = add_fork_handler(at_fork);
+const bool are_over_at_forks = add_fork_handler(at_fork, ForkOrder::calls);
 
 uint32_t begin() {
   const std::lock_guard passage(door);

@@ -8,9 +8,11 @@
 
 #include <cerrno>
 #include <csignal>
+#include <system_error>
 
 #include "platform/error.h"
 #include "platform/folder.h"
+#include "platform/fork.h"
 #include "platform/process_info.h"
 #include "platform/text.h"
 
@@ -23,7 +25,14 @@ constexpr int kKilled = 255;
 /// What the kernel answers for an id that no process has, or only a thread.
 bool is_absent(int error) { return error == ESRCH || error == EINVAL || error == ENOENT; }
 
+uint64_t visible_start(pid_t id) try { return start_ticks(id); } catch (const std::system_error&) {
+  return 0;
+}
+
 }  // namespace
+
+Process::Process(pid_t id, UniqueFd handle)
+    : id_(id), start_(visible_start(id)), handle_(std::move(handle)), depth_(fork_depth()) {}
 
 std::optional<Process> Process::find(pid_t id) {
   UniqueFd handle(int(::syscall(SYS_pidfd_open, id, 0)));
@@ -41,11 +50,22 @@ std::optional<Process> Process::find(const std::string& mark) {
   return process;
 }
 
+/// Nothing when it has ended, or can't be told from a later one.
+std::optional<Process> Process::find_again() const {
+  auto process = find(id_);
+  if (process && (start_ == 0 || process->start_ != start_)) process.reset();
+  return process;
+}
+
 std::string Process::mark() const {
   return format("%d %llu %s", int(id_), (unsigned long long)start_ticks(id_), boot_id().c_str());
 }
 
 bool Process::ends_before(Deadline deadline) const {
+  if (depth_ != fork_depth()) {
+    const auto again = find_again();
+    return !again || again->ends_before(deadline);
+  }
   pollfd end{handle_.get(), POLLIN, 0};
   for (;;) {
     const int ready = ::poll(&end, 1, deadline.poll_timeout());
@@ -55,11 +75,20 @@ bool Process::ends_before(Deadline deadline) const {
   }
 }
 
-bool Process::send(int signal) const noexcept {
+bool Process::send(int signal) const noexcept try {
+  if (depth_ != fork_depth()) {
+    const auto again = find_again();
+    errno = ESRCH;
+    return again && again->send(signal);
+  }
   return ::syscall(SYS_pidfd_send_signal, handle_.get(), signal, nullptr, 0) == 0;
+} catch (const std::system_error& failure) {
+  errno = failure.code().value();
+  return false;
 }
 
 int Process::wait() {
+  if (depth_ != fork_depth()) throw std::system_error(ECHILD, std::generic_category(), "wait for a process");
   siginfo_t end{};
   while (::waitid(P_PIDFD, id_t(handle_.get()), &end, WEXITED) != 0) {
     if (errno != EINTR) throw_system_error("wait for a process");

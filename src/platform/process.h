@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,7 +13,8 @@
 namespace qvx {
 
 /// A process, which is never taken for a later one that has the same id. What the kernel refuses throws
-/// std::system_error.
+/// std::system_error. A forked process looks for it again each time: daemons close all descriptors on their
+/// way into the background, and the next process that they start may get the old handle's number.
 class Process {
  public:
   /// The process with that id; nothing when there is none, or only one that has ended.
@@ -39,10 +41,14 @@ class Process {
   int wait();
 
  private:
-  Process(pid_t id, UniqueFd handle) : id_(id), handle_(std::move(handle)) {}
+  Process(pid_t id, UniqueFd handle);
+
+  std::optional<Process> find_again() const;
 
   pid_t id_;
+  uint64_t start_;  ///< 0 when this account may not see it
   LastingFd handle_;
+  uint32_t depth_;  ///< of the process that opened the handle, see `fork_depth`
 };
 
 /// The first process of the caller's account whose command line ends with these words.

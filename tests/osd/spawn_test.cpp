@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <climits>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -71,6 +72,26 @@ TEST_F(SpawnTest, ReadsNoFilesOfADaemonThatHasClosedThePipe) {
   });
   EXPECT_EQ(read_all(), "text\n");
   expect_end(0);
+}
+
+/// The next process that a daemon starts gets the number of the first one's handle.
+TEST_F(SpawnTest, TakesNoLaterProcessOfADaemonForOneOfItsParent) {
+  ASSERT_EQ(spawn(0, "/bin/sleep", {"60"}), 0);
+  Child daemon([this] {
+    ::close_range(3, UINT_MAX, 0);
+    scls_process first = process_;
+    EXPECT_EQ(spawn(0, "/bin/sleep", {"60"}), 0);
+    EXPECT_EQ(scls_process_exists(&context_, &error_, 0, &first), 0);
+    EXPECT_EQ(scls_process_kill(&context_, &error_, 0, &first), 0);
+    uint32_t code;
+    EXPECT_EQ(scls_process_join(&context_, &error_, 0, &first, &code), 1);
+    EXPECT_EQ(scls_process_exists(&context_, &error_, 0, &process_), 0);
+    EXPECT_EQ(scls_process_kill(&context_, &error_, 0, &process_), 0);
+    expect_end(255);
+    return int(HasFailure());
+  });
+  EXPECT_EQ(daemon.wait(), 0);
+  expect_end(255);
 }
 
 TEST_F(SpawnTest, ReadsWhatChildrenWriteAndHowTheyEnd) {

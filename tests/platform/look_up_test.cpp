@@ -12,6 +12,7 @@
 
 #include "platform/accounts.h"
 #include "platform/clock.h"
+#include "platform/fork.h"
 #include "platform/name_lookup.h"
 #include "platform/process_info.h"
 #include "platform/shared_object.h"
@@ -48,6 +49,25 @@ TEST(LookUp, IsOverInForkedProcesses) {
     EXPECT_EQ(child.wait(), 0);
   }
   EXPECT_LT(shortest, std::chrono::milliseconds(25)) << "each fork waited for the silent server";
+}
+
+std::atomic<bool> is_looking_up = false, was_over = false;
+constinit ForkHandler first_lock{[] { was_over = !is_looking_up; }, [] {}, [] {}};
+const bool sees_forks = add_fork_handler(first_lock, ForkOrder::objects);
+
+/// Or all threads would wait for it with the fork.
+TEST(LookUp, IsOverBeforeAForkTakesLocks) {
+  std::jthread forking;
+  {
+    const LookUp call;
+    is_looking_up = true;
+    forking = std::jthread([] { EXPECT_EQ(Child([] { return 0; }).wait(), 0); });
+    while (!ForkWatch().saw_fork()) std::this_thread::yield();
+    ::usleep(1000);
+    is_looking_up = false;
+  }
+  forking.join();
+  EXPECT_TRUE(was_over);
 }
 
 TEST(LookUp, WorksInForkedProcesses) {
