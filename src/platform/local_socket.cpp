@@ -75,12 +75,15 @@ bool is_vacant(int folder, const char* name) {
   if (!probe) throw_system_error("socket");
   const UniqueFd file = open_name(folder, name);
   if (!file) return errno == ENOENT;
+  struct stat found;
+  if (::fstat(file.get(), &found) != 0) return false;
+  // No server has left that behind: the state directory's owner may have brought it here.
+  if (!S_ISSOCK(found.st_mode) && (found.st_uid == 0 || found.st_uid == ::geteuid())) return false;
   const bool is_served = connect_to_open(probe.get(), file);
   if (is_served && is_trusted_account(peer_user(probe.get()).value())) return false;
   if (!is_served && errno == ECONNREFUSED) return true;
   // One that takes no connection now doesn't tell whose it is, and one that root began may have another
   // account by now. Its file tells.
-  struct stat found;
   return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
 }
 
