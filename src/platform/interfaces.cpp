@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 #include <sstream>
 
 #include "platform/kernel_file.h"
@@ -35,7 +34,7 @@ std::string_view attribute(const nlmsghdr& row, uint16_t type) {
 template <class Value>
 Value value_in(std::string_view bytes) {
   Value value{};
-  std::memcpy(&value, bytes.data(), std::min(bytes.size(), sizeof value));
+  bytes.copy(reinterpret_cast<char*>(&value), sizeof value);
   return value;
 }
 
