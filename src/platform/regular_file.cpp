@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
-#include <optional>
 
 #include "platform/text.h"
 
@@ -33,18 +32,13 @@ bool may_make_behind_links_of(int folder) {
 }
 
 /// Reads the link that `refusal` to open a name may be due to into `target` (PATH_MAX bytes). Returns 0, or
-/// why it is not followed. `guide` becomes the stranger whose links are followed, if they may be.
-int read_link(int folder, const char* name, char* target, int refusal, std::optional<uid_t>* guide) {
+/// why it is not followed.
+int read_link(int folder, const char* name, char* target, int refusal, struct stat& status) {
   const bool may_be_link = refusal == ELOOP || refusal == ENOTDIR || refusal == EEXIST;
   if (!may_be_link || (refusal == EEXIST && !may_make_behind_links_of(folder))) return refusal;
   const UniqueFd link(::openat(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  struct stat status {};
   if (!link || ::fstat(link.get(), &status) != 0) return errno;
   if (!S_ISLNK(status.st_mode)) return refusal;
-  if (!is_trusted(status)) {
-    if (!guide || guide->value_or(status.st_uid) != status.st_uid) return EACCES;
-    *guide = status.st_uid;
-  }
   const ssize_t length = ::readlinkat(link.get(), "", target, PATH_MAX - 1);
   if (length < 0) return errno;
   target[length] = '\0';
@@ -62,12 +56,27 @@ UniqueFd open_or_make(int parent, const char* name) {
   return open_folder(parent, name);
 }
 
+enum class Strangers {
+  lead_nowhere,
+  lead_to_their_own,  ///< their links are followed to a folder that belongs to them, and on from there
+};
+
+/// A stranger whose link is followed.
+struct Guide {
+  static constexpr uid_t kNobody = -1;
+  uid_t account = kNobody;
+  size_t behind = 0;  ///< the length of the path that comes after what the link leads to
+  explicit operator bool() const { return account != kNobody; }
+};
+
 /// Goes from folder to folder, so that nobody can exchange one that was looked at. `open_next` opens those on
 /// the way, `open_last` what the path leads to; neither follows links.
 template <class OpenNext, class OpenLast>
 UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_last,
-              std::optional<uid_t>* guide = nullptr) {
+              Strangers strangers = Strangers::lead_nowhere) {
   UniqueFd reached;
+  Guide guide;
+  struct stat status {};
   char rest[PATH_MAX], target[PATH_MAX];
   if (!put(rest, sizeof rest, path)) return refuse(ENAMETOOLONG);
   for (int links = 0; links <= kMostLinks;) {
@@ -83,6 +92,10 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
     *end = '\0';
     const int folder = reached ? reached.get() : start;
     UniqueFd found = is_last ? open_last(folder, *name ? name : ".") : open_next(folder, name);
+    if (found && guide && std::strlen(behind) <= guide.behind) {
+      if (::fstat(found.get(), &status) != 0 || status.st_uid != guide.account) return refuse(EACCES);
+      guide = {};
+    }
     if (found && is_last) return found;
     if (found) {
       reached = std::move(found);
@@ -90,7 +103,11 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
       continue;
     }
     const int refusal = errno;
-    const int error = read_link(folder, name, target, refusal, guide);
+    int error = read_link(folder, name, target, refusal, status);
+    if (!error && !is_trusted(status)) {
+      if (!guide) guide = {status.st_uid, std::strlen(behind)};
+      if (strangers == Strangers::lead_nowhere || guide.account != status.st_uid) error = EACCES;
+    }
     if (error) return refuse(refusal == EEXIST ? EEXIST : error);
     ++links;
     if (std::strlen(target) + 1 + std::strlen(behind) >= sizeof target) return refuse(ENAMETOOLONG);
@@ -112,12 +129,8 @@ UniqueFd open_existing_folder(const char* path, int flags) noexcept {
   UniqueFd direct(int(::syscall(SYS_openat2, AT_FDCWD, path, &without_links, sizeof without_links)));
   if (direct) return direct;  // as nearly always
 
-  std::optional<uid_t> guide;
-  const UniqueFd found = walk(AT_FDCWD, path, open_folder, open_folder, &guide);
-  struct stat status {};
-  if (!found || ::fstat(found.get(), &status) != 0) return {};
-  if (guide && status.st_uid != guide) return refuse(EACCES);
-  return UniqueFd(::openat(found.get(), ".", flags));
+  const UniqueFd found = walk(AT_FDCWD, path, open_folder, open_folder, Strangers::lead_to_their_own);
+  return found ? UniqueFd(::openat(found.get(), ".", flags)) : UniqueFd();
 }
 
 UniqueFd open_regular_file(int folder, const char* path, int flags, mode_t mode) noexcept {

@@ -14,7 +14,7 @@ namespace qvx {
 UniqueFd open_or_make_folder(const char* path) noexcept;
 
 /// Opens a folder for changes to its entries. Links of a stranger are followed, too, but only to a folder of
-/// his own: else he could turn the changes against what others have elsewhere.
+/// his own, and on from there: else he could turn the changes against what others have elsewhere.
 UniqueFd open_existing_folder(const char* path, int flags) noexcept;
 
 /// As ::openat, for regular files only. Never waits for whoever holds the other end of something else. O_EXCL

@@ -196,6 +196,20 @@ TEST_F(StateOwner, TurnsNoChangeAgainstWhatRootHasElsewhere) {
   EXPECT_TRUE(KeyStore(3).create("VOREL.key", {}));
 }
 
+/// As stacks have it that keep one folder for each of their releases.
+TEST_F(StateOwner, MayLeadRootToItByALink) {
+  begin_anew();
+  as_owner([&] {
+    std::filesystem::create_directory(state_ + "/release");
+    std::filesystem::create_symlink("release", state_ + "/current");
+  });
+  ::setenv("QVX_STATE_DIR", (state_ + "/current").c_str(), 1);
+  EXPECT_TRUE(KeyStore(3).create("VOREL.key", {}));
+  const PeerSocket socket = PeerSocket::open_locally(0);
+  SocketFile file = SocketFile::bind(socket.get());
+  EXPECT_TRUE(file.publish(local_socket_address("name")));
+}
+
 TEST_F(StateOwner, LetsRootTidyUpNothingButItsOwnChanges) {
   begin_anew();
   EXPECT_EQ(Child([] { return KeyStore{3}, 0; }, kOwner).wait(), 0);
