@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -44,9 +45,12 @@ TEST(LookUp, IsOverInForkedProcesses) {
   auto shortest = std::chrono::nanoseconds::max();
   for (int i = 0; i < 50; ++i) {
     const auto begin = Clock::now();
-    Child child([&] { return int(at_work != 0); });
+    const pid_t child = ::fork();  // not a `Child`, which may wait for threads that never sleep
+    if (child == 0) ::_exit(at_work != 0);
     shortest = std::min(shortest, std::chrono::nanoseconds(Clock::now() - begin));
-    EXPECT_EQ(child.wait(), 0);
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
   }
   EXPECT_LT(shortest, std::chrono::milliseconds(25)) << "each fork waited for the silent server";
 }
