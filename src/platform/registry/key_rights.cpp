@@ -56,13 +56,15 @@ void apply_rights(const KeyParts& key, const KeyRights& rights, Owners owners) {
   // rights to it back, and needs them to move the key.
   const mode_t folder = S_ISVTX | 0711 | (value & 0066);
 
-  const std::pair<int, mode_t> files[] = {
-      {key.value.get(), value}, {key.lock.get(), writers}, {key.folder.get(), folder}};
-  for (const auto& [file, mode] : files) {
-    const auto give = [&](uid_t to) { return ::fchown(file, to, group) == 0; };
+  const struct {
+    int file;
+    mode_t mode;
+  } parts[] = {{key.value.get(), value}, {key.lock.get(), writers}, {key.folder.get(), folder}};
+  for (const auto& part : parts) {
+    const auto give = [&](uid_t to) { return ::fchown(part.file, to, group) == 0; };
     const bool given =
         give(user) || (owners == Owners::set_if_allowed && (give(kUnchanged) || errno == EPERM));
-    if (!given || ::fchmod(file, mode) != 0) throw_system_error("set a key's rights");
+    if (!given || ::fchmod(part.file, part.mode) != 0) throw_system_error("set a key's rights");
   }
 }
 
