@@ -218,7 +218,7 @@ TEST_F(LastGaspTest, FindsFileAndNetworkAnewInADaemonThatHasClosedThem) {
     EXPECT_EQ(0u, write("from a daemon"));
     EXPECT_EQ(0u, term()) << messages_;
   };
-  for (const bool forks : {true, false}) {
+  for (const bool forks : {false, true}) {  // the thread sanitizer lets no child of threads start any
     if (forks) {
       begin();
       serve_with_own_files(end);

@@ -16,10 +16,6 @@
 #include "platform/clock.h"
 #include "support/waiter.h"
 
-/// Read by the thread sanitizer, which otherwise ends a child of a process with threads when it starts its
-/// own.
-extern "C" const char* __tsan_default_options() { return "die_after_fork=0"; }
-
 namespace qvx {
 namespace {
 
