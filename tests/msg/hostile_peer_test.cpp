@@ -34,6 +34,15 @@ class HostilePeer : public testing::TestWithParam<const char*> {
 
   Stream connect() const { return connect_to(address_); }
 
+  /// The last byte of his message is missing, and may come for a second.
+  Stream connect_and_stop() const {
+    EXPECT_EQ(qvx_limit_messages(listener_, 1000, 1), 0u);
+    Stream peer = connect();
+    const std::string most = frame(48, 1, 1) + frame(1000, 7, 0).substr(0, 999);
+    EXPECT_EQ(peer.send(most.data(), most.size()).bytes, most.size());
+    return peer;
+  }
+
   void look_at_the_network() {
     const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
     clscselect(server_.block(), ignore, 5, 0, 0);
@@ -93,10 +102,7 @@ TEST_P(HostilePeer, IsCutOffByTheHeaderOfALongMessage) {
 }
 
 TEST_P(HostilePeer, IsCutOffWhenAMessageDoesNotEnd) {
-  ASSERT_EQ(qvx_limit_messages(listener_, 1000, 1), 0u);
-  Stream peer = connect();
-  const std::string most = frame(48, 1, 1) + frame(1000, 7, 0).substr(0, 999);
-  ASSERT_EQ(peer.send(most.data(), most.size()).bytes, most.size());
+  const Stream peer = connect_and_stop();
   clsccon* const connection = LayerUser::answer(listener_);
   std::string bytes;
   EXPECT_EQ(receive(connection, bytes), CLSC_FAILED);
@@ -104,10 +110,7 @@ TEST_P(HostilePeer, IsCutOffWhenAMessageDoesNotEnd) {
 
 /// The peer could send no more while the server was busy.
 TEST_P(HostilePeer, MayEndHisMessageWhenTheServerWasBusy) {
-  ASSERT_EQ(qvx_limit_messages(listener_, 1000, 1), 0u);
-  Stream peer = connect();
-  const std::string most = frame(48, 1, 1) + frame(1000, 7, 0).substr(0, 999);
-  ASSERT_EQ(peer.send(most.data(), most.size()).bytes, most.size());
+  Stream peer = connect_and_stop();
   clsccon* const connection = LayerUser::answer(listener_);
   look_at_the_network();
   std::this_thread::sleep_for(std::chrono::milliseconds(1500));
