@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <new>
 #include <system_error>
 
 #include "platform/error.h"
@@ -84,6 +85,9 @@ bool Process::send(int signal) const noexcept try {
   return ::syscall(SYS_pidfd_send_signal, handle_.get(), signal, nullptr, 0) == 0;
 } catch (const std::system_error& failure) {
   errno = failure.code().value();
+  return false;
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
   return false;
 }
 

@@ -4,10 +4,12 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 
 #include "platform/accounts.h"
 #include "platform/interfaces.h"
+#include "platform/process.h"
 #include "platform/process_info.h"
 #include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
@@ -31,6 +33,13 @@ TEST(NoMemory, FirstOpeningOfARegistry) {
     const EnoughMemory for_the_next_run;
     std::filesystem::remove_all(state_dir() + "/registry");
   });
+}
+
+/// A forked process looks for it again.
+TEST(NoMemory, ProcessThatTheParentKnew) {
+  const auto parent = Process::find(::getpid());
+  ASSERT_TRUE(parent);
+  run_short_of_memory([&] { worked(parent->send(0) ? 0 : errno, ENOMEM); });
 }
 
 TEST(NoMemory, Registry) {
