@@ -125,9 +125,10 @@ TEST_F(LocalAuth, ALinkToAnotherSocketIsNotFollowed) {
   const UniqueFd service(::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0));
   ASSERT_EQ(::bind(service.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
   ASSERT_EQ(::listen(service.get(), 1), 0);
-  const char* const challenge = "\\\\.\\pipe\\x";
-  std::filesystem::create_symlink(address.sun_path, secret_socket_address(challenge).sun_path);
-  EXPECT_FALSE(answer_challenge(&error_, challenge, 1));
+  ASSERT_EQ(prepare(), 0);
+  ASSERT_EQ(cleanup(), 0);
+  std::filesystem::create_symlink(address.sun_path, secret_socket_address(challenge_).sun_path);
+  EXPECT_FALSE(answer_challenge(&error_, challenge_, 1));
   EXPECT_LT(::accept(service.get(), nullptr, nullptr), 0);
 }
 
@@ -172,8 +173,8 @@ TEST_F(LocalAuth, AnswersOnlyWhoMayAsk) {
       },
       "daemon");
   ASSERT_EQ(::read(ends[0], challenge_, sizeof challenge_), ssize_t(sizeof challenge_));
-  EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, ::getpwnam("nobody")->pw_uid));
-  EXPECT_TRUE(answer_challenge(&error_, challenge_, 7, ::getpwnam("daemon")->pw_uid));
+  EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, {}, ::getpwnam("nobody")->pw_uid));
+  EXPECT_TRUE(answer_challenge(&error_, challenge_, 7, {}, ::getpwnam("daemon")->pw_uid));
 }
 
 TEST_F(LocalAuth, NamesHaveALimit) {

@@ -118,7 +118,7 @@ void begin_handshake(Work& work, Module& module, const Account& peer) {
   const Outcome outcome = attempt([&] {
     end.handshake = std::make_unique<Handshake>(
         [&module](std::string& message) { return zelkmodClsaSendFn(module, message); });
-    end.handshake->expect(peer);
+    end.handshake->expect(peer, connection_ends(work, endpoint_of(module)));
     ZELK_TRACE(work, kFieldClsa, 5, "regular clsa mode, modEndp clsa auth state %s, endp %s",
                state_text(end.state).c_str(), module.owner.text().c_str());
     slosError error{};
@@ -236,7 +236,7 @@ void zelkmodClsaInit(Work&, Module& module, Module* source) {
 /// The caller's messages would mix with the handshake, and reach a peer that has proved nothing.
 void zelkmodClsaSend(Work& work, Module& module, Request& request) {
   const auto state = module.get<zelkmodClsaEndpData>().state;
-  if (state == zelkmodClsaAuthState::start || state == zelkmodClsaAuthState::ready) {
+  if (state != zelkmodClsaAuthState::done) {
     refuse(work, zelkretConnectionInvalid, "cannot perform send on unconnected endp %s",
            module.owner.text().c_str());
   }

@@ -32,6 +32,12 @@ std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
   return user;
 }
 
+ConnectionEnds connection_ends(Work& work, const Endpoint& endpoint) {
+  ConnectionEnds ends(-1);
+  look_at_socket(work, endpoint, [&](int socket) { ends = ConnectionEnds(socket); });
+  return ends;
+}
+
 void note_accepted(Work& work, const Endpoint& endpoint) {
   if (endpoint.is(Endpoint::kSharesConnection)) return;  // its logical endpoints may ask for more
   std::optional<Locked> hold_carrier;
