@@ -262,6 +262,19 @@ INSTANTIATE_TEST_SUITE_P(Forms, Authentication_,
                                   std::get<1>(info.param) + (std::get<2>(info.param) ? "_background" : "");
                          });
 
+TEST(Repository, MayHave458Characters) {
+  const LayerUser server(1);
+  std::string address;
+  clsccon* const listener = server.listen("IPC", address);
+  std::thread client([&] { LayerUser(1).connect(address, CLSC_CON_AUTHENTICATE); });
+  clsccon* connection = nullptr;
+  char user[161] = "";
+  EXPECT_EQ(clscanswer(listener, nullptr, &connection, std::string(458, '@').c_str(), nullptr, user,
+                       sizeof user, 20, CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+            0u);
+  client.join();
+}
+
 void become(const char* user) {
   const passwd* const account = ::getpwnam(user);
   const gid_t group = account->pw_gid;

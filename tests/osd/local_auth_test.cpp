@@ -13,6 +13,7 @@
 #include "osd/local_challenge.h"
 #include "platform/local_socket.h"
 #include "platform/state_dir.h"
+#include "platform/stream.h"
 #include "qvx/scls_auth.h"
 #include "support/child.h"
 #include "support/slow_descriptor.h"
@@ -175,6 +176,33 @@ TEST_F(LocalAuth, AnswersOnlyWhoMayAsk) {
   ASSERT_EQ(::read(ends[0], challenge_, sizeof challenge_), ssize_t(sizeof challenge_));
   EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, {}, ::getpwnam("nobody")->pw_uid));
   EXPECT_TRUE(answer_challenge(&error_, challenge_, 7, {}, ::getpwnam("daemon")->pw_uid));
+}
+
+/// Whoever was given a challenge on one connection could hand it on over another.
+TEST_F(LocalAuth, AnswersOnlyOnTheConnectionOfTheChallenge) {
+  Stream listener = Stream::listen(Endpoint::local("verifier"));
+  const auto connect = [] {
+    bool is_pending;
+    return Stream::connect(Endpoint::local("verifier"), Deadline::never(), is_pending);
+  };
+  const Stream prover = connect(), verifier = *listener.accept(), other = connect();
+  const ConnectionEnds provers(prover.fd()), verifiers(verifier.fd()), others(other.fd());
+  const auto challenge = LocalChallenge::prepare(&error_, "a", verifiers);
+  const char* const text = challenge->text().c_str();
+  for (const ConnectionEnds& wrong : {others, verifiers, ConnectionEnds()}) {
+    EXPECT_FALSE(answer_challenge(&error_, text, 7, wrong));
+  }
+  // He may also give the place where the answer is taken a name that fits the other connection.
+  const std::string alias = LocalChallenge::prepare(&error_, "a", others.seen_from_there())->text();
+  std::filesystem::create_hard_link(secret_socket_address(text).sun_path,
+                                    secret_socket_address(alias).sun_path);
+  EXPECT_FALSE(answer_challenge(&error_, alias.c_str(), 7, others));
+  std::filesystem::remove(secret_socket_address(alias).sun_path);
+  EXPECT_TRUE(answer_challenge(&error_, text, 7, provers));
+
+  ASSERT_EQ(prepare(), 0);
+  EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, provers)) << "it names no connection";
+  EXPECT_EQ(cleanup(), 0);
 }
 
 TEST_F(LocalAuth, NamesHaveALimit) {
