@@ -1,11 +1,14 @@
 #include "platform/state_dir.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <system_error>
 
 #include "platform/environment.h"
+#include "platform/error.h"
 #include "platform/folder.h"
+#include "platform/ownership.h"
 
 namespace qvx {
 
@@ -24,6 +27,8 @@ std::string state_dir() { return env("QVX_STATE_DIR").value_or("/var/lib/qvxruvo
 std::string made_state_dir() {
   const std::string folder = state_dir();
   make_if_missing(folder, 0755);
+  if (::geteuid() == 0 && !is_in_hands_of(folder, 0))
+    throw_system_error(("Root uses no state directory that others can change: " + folder).c_str(), EACCES);
   return folder;
 }
 
