@@ -29,6 +29,9 @@ std::string made_state_dir() {
   make_if_missing(folder, 0755);
   if (::geteuid() == 0 && !is_in_hands_of(folder, 0))
     throw_system_error(("Root uses no state directory that others can change: " + folder).c_str(), EACCES);
+  // Local sockets and challenges are for everybody, so whoever has the right makes their folders for all.
+  make_if_missing(folder + "/sockets", 01777);
+  make_if_missing(folder + "/challenges", 01733);
   return folder;
 }
 
