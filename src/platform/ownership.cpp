@@ -1,18 +1,43 @@
 #include "platform/ownership.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <filesystem>
 
 #include "platform/error.h"
 #include "platform/text.h"
+#include "platform/unique_fd.h"
 
 namespace qvx {
 namespace {
 
 constexpr int kMostLinks = 40;  // as in the kernel
 
+/// Whether the process's user namespace has numbers for all accounts, as the machine's first one has.
+bool knows_all_accounts() {
+  constexpr unsigned kAll = 0xffff'ffff;
+  const UniqueFd map(::open("/proc/self/uid_map", O_RDONLY | O_CLOEXEC));
+  if (!map) return errno == ENOENT;  // in a folder of its own, where nobody says
+  char text[64] = "";
+  unsigned inside, outside, count = 0;
+  if (::read(map.get(), text, sizeof text - 1) < 0) return false;
+  return std::sscanf(text, "%u %u %u", &inside, &outside, &count) == 3 && count == kAll;
+}
+
 }  // namespace
+
+bool is_ambiguous(uid_t account) noexcept {
+  constexpr uid_t kUnknown = 65534;
+  return account == kUnknown && !knows_all_accounts();
+}
+
+bool is_root(uid_t owner) noexcept {
+  struct stat top;
+  return owner == 0 || (is_ambiguous(owner) && ::stat("/", &top) == 0 && top.st_uid == owner);
+}
 
 bool is_in_hands_of(const std::string& path, uid_t account) {
   const mode_t others = account == 0 ? S_IWGRP | S_IWOTH : S_IWOTH;
@@ -29,7 +54,7 @@ bool is_in_hands_of(const std::string& path, uid_t account) {
     }
     const std::string next = reached + '/' + name;
     if (::lstat(next.c_str(), &found) != 0) throw_system_error(next.c_str());
-    if (found.st_uid != 0 && found.st_uid != account) return false;
+    if (found.st_uid != account && !is_root(found.st_uid)) return false;
     if (S_ISLNK(found.st_mode)) {
       if (++links > kMostLinks) throw_system_error(path.c_str(), ELOOP);
       const std::string target = std::filesystem::read_symlink(next);

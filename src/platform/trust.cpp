@@ -8,6 +8,7 @@
 
 #include "platform/accounts.h"
 #include "platform/error.h"
+#include "platform/ownership.h"
 #include "platform/peer_user.h"
 #include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
@@ -28,22 +29,24 @@ std::optional<gid_t> administrators() {
   return 0;
 }
 
+/// Nobody else than root owns the one that root uses.
 bool owns_state_dir(uid_t user) {
   struct stat found;
-  return ::stat(state_dir().c_str(), &found) == 0 && found.st_uid == user;
+  return ::geteuid() != 0 && ::stat(state_dir().c_str(), &found) == 0 && found.st_uid == user;
 }
 
 }  // namespace
 
 bool is_administrator(uid_t user) {
   if (user == 0) return true;
+  if (user != ::geteuid() && is_ambiguous(user)) return false;
   const auto group = administrators();
   const auto groups = groups_of(user);
   return group && std::find(groups.begin(), groups.end(), *group) != groups.end();
 }
 
 bool is_trusted_account(uid_t user) {
-  return user == ::geteuid() || owns_state_dir(user) || is_administrator(user);
+  return user == ::geteuid() || (owns_state_dir(user) && !is_ambiguous(user)) || is_administrator(user);
 }
 
 ServerIdentity::ServerIdentity(int socket) {

@@ -11,7 +11,8 @@ namespace qvx {
 bool is_administrator(uid_t user);
 
 /// Whether the library believes a server of this account: root's, the caller's own, that of the state
-/// directory's owner, or an administrator's. Throws like `is_administrator`.
+/// directory's owner, or an administrator's. In a user namespace, accounts that it doesn't know are nobody.
+/// Throws like `is_administrator`.
 bool is_trusted_account(uid_t user);
 
 /// Who serves a new connection of the library's own clients. The kernel tells that at once.

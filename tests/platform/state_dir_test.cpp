@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <pwd.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,8 +10,11 @@
 #include <system_error>
 
 #include "platform/local_socket.h"
+#include "platform/peer_socket.h"
+#include "platform/registry/key_store.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
+#include "support/user_namespace.h"
 
 namespace qvx {
 namespace {
@@ -69,6 +73,54 @@ TEST(StateDir, IsInRootsHandsWhenRootUsesIt) {
     }
     EXPECT_EQ(Child([] { return local_socket_address("name"), 0; }, "nobody").wait(), 0) << "his own choice";
   }
+}
+
+int serve() {
+  const PeerSocket socket = PeerSocket::open_locally(0), client = PeerSocket::open_locally(0);
+  SocketFile file = SocketFile::bind(socket.get());
+  const sockaddr_un name = local_socket_address("name");
+  if (::listen(socket.get(), 1) != 0 || !file.publish(name)) return 1;
+  if (!connect_to_itself(client.get(), name)) return 2;
+  ::_exit(0);  // and leaves its file behind
+}
+
+/// The container's root may use what the host's root made, whom it doesn't know.
+TEST(StateDir, MayLieBehindALinkOfTheHostsRoot) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can give folders to others";
+  const TempDir dir;
+  const uid_t nobody = ::getpwnam("nobody")->pw_uid;
+  std::filesystem::create_directory(dir.file("real"));
+  ASSERT_EQ(::chown(dir.file("real").c_str(), nobody, nobody), 0);
+  std::filesystem::create_symlink("real", dir.file("link"));
+  ::setenv("QVX_STATE_DIR", dir.file("link").c_str(), 1);
+  for (const uid_t inside : {0, 1000}) {
+    const auto use = [&] {
+      if (!enter_user_namespace(inside)) return 9;
+      KeyStore(3).set("VOREL.key", {});
+      return serve();
+    };
+    const int answer = Child(use, "nobody").wait();
+    if (answer == 9) GTEST_SKIP() << "this machine has no user namespaces for ordinary accounts";
+    EXPECT_EQ(answer, 0) << inside;
+  }
+}
+
+TEST(StateDir, TakesServersFromAChrootWithoutProc) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can do that";
+  const TempDir dir;
+  ::setenv("QVX_STATE_DIR", "/state", 1);
+  for (const char* const server : {"the first", "one behind another that was killed"}) {
+    const auto use = [&] { return ::chroot(dir.path().c_str()) == 0 ? serve() : 9; };
+    EXPECT_EQ(Child(use).wait(), 0) << server;
+  }
+}
+
+/// Root's registry is often used long before somebody listens.
+TEST(StateDir, HasRoomForTheSocketsOfAll) {
+  const TempDir dir;
+  ::setenv("QVX_STATE_DIR", dir.file("new").c_str(), 1);
+  KeyStore{3};
+  EXPECT_EQ(Child(serve, ::geteuid() == 0 ? "nobody" : nullptr).wait(), 0);
 }
 
 }  // namespace
