@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/error.h"
+#include "platform/mounts.h"
 #include "platform/text.h"
 #include "platform/unique_fd.h"
 
@@ -53,7 +54,10 @@ bool is_in_hands_of(const std::string& path, uid_t account) {
       continue;
     }
     const std::string next = reached + '/' + name;
-    if (::lstat(next.c_str(), &found) != 0) throw_system_error(next.c_str());
+    const UniqueFd file(::open(next.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!file) throw_system_error(next.c_str());
+    if (is_strangers_mount(file.get())) return false;  // which names whom it likes as owner
+    if (::fstat(file.get(), &found) != 0) throw_system_error(next.c_str());
     if (found.st_uid != account && !is_root(found.st_uid)) return false;
     if (S_ISLNK(found.st_mode)) {
       if (++links > kMostLinks) throw_system_error(path.c_str(), ELOOP);

@@ -13,6 +13,7 @@
 #include "platform/peer_socket.h"
 #include "platform/registry/key_store.h"
 #include "support/child.h"
+#include "support/strangers_mount.h"
 #include "support/temp_dir.h"
 #include "support/user_namespace.h"
 
@@ -72,6 +73,19 @@ TEST(StateDir, IsInRootsHandsWhenRootUsesIt) {
       }
     }
     EXPECT_EQ(Child([] { return local_socket_address("name"), 0; }, "nobody").wait(), 0) << "his own choice";
+  }
+}
+
+TEST(StateDir, IsNotWhatAStrangerMounted) {
+  if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
+  ::alarm(60);
+  const TempDir dir;
+  std::filesystem::permissions(dir.path(), std::filesystem::perms(01777));
+  ::setenv("QVX_STATE_DIR", dir.file("state").c_str(), 1);
+  made_state_dir();
+  for (const auto manner : {StrangersMount::refuses_others, StrangersMount::keeps_others_waiting}) {
+    const StrangersMount mount(dir.file("state"), manner);
+    EXPECT_THROW(made_state_dir(), std::system_error) << manner;
   }
 }
 
