@@ -7,10 +7,10 @@
 #include <thread>
 
 #include "platform/error.h"
+#include "platform/ownership.h"
 #include "platform/program.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
-#include "platform/trust.h"
 
 namespace qvx {
 namespace {

@@ -112,6 +112,37 @@ UniqueFd make_own_folder(int above, const char* name) {
   throw_system_error("open a new folder", refusal);
 }
 
+bool rename_file(const std::string& from, const std::string& to, unsigned how) {
+  return ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), how) == 0;
+}
+
+/// Removes what had a name until now. Another owner may have taken that since the last look: then it gets the
+/// name back.
+bool remove_replaced(const std::string& file, const std::string& name,
+                     const std::function<bool(const char*)>& may_go) {
+  struct Return {
+    ~Return() {
+      if (is_due) rename_file(file, name, RENAME_EXCHANGE);
+    }
+    const std::string &file, &name;
+    bool is_due = true;
+  } to_its_name{file, name};
+  if (!may_go(file.c_str())) return false;
+  to_its_name.is_due = false;
+  remove_entry(AT_FDCWD, file.c_str());
+  return true;
+}
+
+/// As `take_name`, but gives up with ENOENT or EBUSY when something has just changed there.
+int try_to_take_name(const std::string& file, const std::string& name,
+                     const std::function<bool(const char*)>& may_go) {
+  if (rename_file(file, name, RENAME_NOREPLACE)) return 0;
+  if (errno != EEXIST) throw_system_error("rename a file");
+  if (!may_go(name.c_str())) return EADDRINUSE;
+  if (!rename_file(file, name, RENAME_EXCHANGE)) return errno;
+  return remove_replaced(file, name, may_go) ? 0 : EADDRINUSE;
+}
+
 }  // namespace
 
 std::vector<std::string> names_in(int folder) { return names_of(open_folder(folder, ".")); }
@@ -138,6 +169,16 @@ void make_folder(int above, const std::string& path, mode_t mode, const std::fun
     ::unlinkat(above, aside.c_str(), AT_REMOVEDIR);
     throw;
   }
+}
+
+int take_name(const std::string& file, const std::string& name,
+              const std::function<bool(const char*)>& may_go) {
+  constexpr int kAttempts = 10;  // others may take and leave the name meanwhile, or mount something there
+  int refusal = ENOENT;
+  for (int i = 0; i < kAttempts && (refusal == ENOENT || refusal == EBUSY); ++i) {
+    refusal = try_to_take_name(file, name, may_go);
+  }
+  return refusal;
 }
 
 void remove_tree(int parent, const char* path) noexcept {

@@ -24,6 +24,12 @@ void make_folder(
     int above, const std::string& path, mode_t mode,
     const std::function<void(int folder)>& fill = [](int) {});
 
+/// Gives a file another name in its folder, where everybody may have taken that. What has it is asked about
+/// with `may_go`, by its path of the moment, and replaced in one step: a stranger who wants to keep the name
+/// would be faster than two. Answers 0, or why the file can't have it: EADDRINUSE when the other may not go.
+int take_name(const std::string& file, const std::string& name,
+              const std::function<bool(const char* path)>& may_go);
+
 /// Removes a file, or a folder with all it holds, as far as that can be done. Follows no links and needs no
 /// memory of its own.
 void remove_tree(int folder, const char* path) noexcept;

@@ -7,11 +7,11 @@
 #include <utility>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/mounts.h"
 #include "platform/peer_socket.h"
 #include "platform/peer_user.h"
 #include "platform/random.h"
-#include "platform/regular_file.h"
 #include "platform/sha256.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
@@ -21,11 +21,8 @@
 namespace qvx {
 namespace {
 
-struct Folders {
-  // Who has the right to make one of them makes both, for all who lack it.
-  std::string sockets = state_folder("sockets", 01777) + "/";
-  std::string secrets = state_folder("challenges", 01733) + "/";
-};
+std::string sockets() { return made_state_dir() + "/sockets/"; }
+std::string secrets() { return made_state_dir() + "/challenges/"; }
 
 /// For names that a socket address has no room for. The leading sign keeps digests apart from other names.
 std::string digest(std::string_view name) {
@@ -47,169 +44,116 @@ sockaddr_un address_in(const std::string& folder, std::string_view name) {
   return address_of(path.size() < sizeof sockaddr_un::sun_path ? path : folder + digest(name));
 }
 
-/// For a file in a folder of sockets. It's none that an address has.
-std::string new_name() { return format("=%016llx", random_number<unsigned long long>()); }
-
-/// A folder of sockets, for changes: who owns the state directory can put a link in its place at any moment.
-UniqueFd open_for_changes(const std::string& folder) {
-  UniqueFd found = open_existing_folder(folder.c_str(), O_PATH);
-  if (!found) throw_system_error("folder of local sockets");
-  return found;
+/// A free place in a folder. Its name is none that an address has.
+std::string new_place(const std::string& folder) {
+  return folder + format("=%016llx", random_number<unsigned long long>());
 }
 
-bool connect_to_open(int socket, const UniqueFd& file) {
-  sockaddr_un opened{.sun_family = AF_UNIX, .sun_path = ""};
-  put(opened.sun_path, sizeof opened.sun_path, format("/proc/self/fd/%d", file.get()));
-  return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
+bool connect_to(int socket, const std::string& path) {
+  const sockaddr_un address = address_of(path);
+  return ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
+/// Connects to the socket whose file is open; it has this path.
+bool connect_to_open(int socket, const UniqueFd& file, const char* path) {
+  if (connect_to(socket, format("/proc/self/fd/%d", file.get()))) return true;
+  struct stat found;
+  const bool lacks_proc = errno == ENOENT && ::fstat(file.get(), &found) == 0 && S_ISSOCK(found.st_mode);
+  return lacks_proc && connect_to(socket, path);
 }
 
 /// Whether no server has this name, or only a stranger's, whom no client would believe.
-bool is_vacant(int folder, const char* name) {
+bool is_vacant(const char* path) {
   const PeerSocket probe = PeerSocket::open_locally(SOCK_NONBLOCK);
   if (!probe) throw_system_error("socket");
-  const UniqueFd file = open_name(folder, name);
+  const UniqueFd file = open_name(AT_FDCWD, path);
   if (!file) return errno == ENOENT;
-  struct stat found;
-  if (::fstat(file.get(), &found) != 0) return false;
-  // No server has left that behind: the state directory's owner may have brought it here.
-  if (!S_ISSOCK(found.st_mode) && (found.st_uid == 0 || found.st_uid == ::geteuid())) return false;
-  const bool is_served = connect_to_open(probe.get(), file);
+  const bool is_served = connect_to_open(probe.get(), file, path);
   if (is_served && is_trusted_account(peer_user(probe.get()).value())) return false;
   if (!is_served && errno == ECONNREFUSED) return true;
   // One that takes no connection now doesn't tell whose it is, and one that root began may have another
   // account by now. Its file tells.
+  struct stat found;
   return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
-}
-
-bool rename_file(int folder, const char* from, const char* to, unsigned how) {
-  return ::renameat2(folder, from, folder, to, how) == 0;
-}
-
-/// Removes what had a name until now. Another server may have taken that since the last look: then it gets
-/// the name back.
-bool remove_vacant(int folder, const char* file, const char* name) {
-  struct Return {
-    ~Return() {
-      if (is_due) rename_file(folder, file, name, RENAME_EXCHANGE);
-    }
-    const int folder;
-    const char *const file, *const name;
-    bool is_due = true;
-  } to_its_name{folder, file, name};
-  if (!is_vacant(folder, file)) return false;
-  to_its_name.is_due = false;
-  if (::unlinkat(folder, file, 0) != 0) ::unlinkat(folder, file, AT_REMOVEDIR);
-  return true;
-}
-
-/// Gives a server's file its name. Answers 0 or why it can't have that: ENOENT when the one that had it has
-/// just gone.
-int take_name(int folder, const char* file, const char* name) {
-  if (rename_file(folder, file, name, RENAME_NOREPLACE)) return 0;
-  if (errno != EEXIST) throw_system_error("name of a local socket");
-  if (!is_vacant(folder, name)) return EADDRINUSE;
-  // In one step: a stranger who wants to keep the name would be faster than two.
-  if (!rename_file(folder, file, name, RENAME_EXCHANGE)) return errno;
-  return remove_vacant(folder, file, name) ? 0 : EADDRINUSE;
 }
 
 }  // namespace
 
-sockaddr_un local_socket_address(std::string_view name) { return address_in(Folders().sockets, name); }
+sockaddr_un local_socket_address(std::string_view name) { return address_in(sockets(), name); }
 
-sockaddr_un secret_socket_address(std::string_view name) { return address_in(Folders().secrets, name); }
+sockaddr_un secret_socket_address(std::string_view name) { return address_in(secrets(), name); }
 
 bool connect_to_itself(int socket, const sockaddr_un& address) {
   const UniqueFd file = open_name(AT_FDCWD, address.sun_path);
-  return file && connect_to_open(socket, file);
+  return file && connect_to_open(socket, file, address.sun_path);
 }
 
 bool connect_secretly(int socket, std::string_view name) {
-  const UniqueFd file = open_name(AT_FDCWD, secret_socket_address(name).sun_path);
+  const sockaddr_un address = secret_socket_address(name);
+  const UniqueFd file = open_name(AT_FDCWD, address.sun_path);
   struct stat found;
   if (!file || ::fstat(file.get(), &found) != 0) return false;
-  if (found.st_nlink == 1) return connect_to_open(socket, file);
+  if (found.st_nlink == 1) return connect_to_open(socket, file, address.sun_path);
   errno = EMLINK;
   return false;
 }
 
 SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
   remove();
-  folder_ = std::move(other.folder_);
-  name_ = std::exchange(other.name_, {});
+  path_ = std::exchange(other.path_, {});
   device_ = other.device_;
   number_ = other.number_;
   process_ = other.process_;
   return *this;
 }
 
-SocketFile SocketFile::bind(int socket) {
-  const std::string folder = Folders().sockets;
-  return bind_in(open_for_changes(folder).get(), socket, folder, new_name());
-}
+SocketFile SocketFile::bind(int socket) { return bind_at(socket, new_place(sockets())); }
 
 /// The kernel shows everybody where a socket was bound. So that is done behind a closed door, and the file
 /// moves to its name from there.
 SocketFile SocketFile::bind_secretly(int socket, const sockaddr_un& name) {
   struct ClosedFolder {
-    explicit ClosedFolder(int above) : above(above) {
-      if (::mkdirat(above, name.c_str(), 0700)) throw_system_error("folder of a local socket");
+    explicit ClosedFolder(std::string place) : path(std::move(place)) {
+      if (::mkdir(path.c_str(), 0700)) throw_system_error("folder of a local socket");
     }
-    ~ClosedFolder() { ::unlinkat(above, name.c_str(), AT_REMOVEDIR); }
-    const int above;
-    const std::string name = new_name();
+    ~ClosedFolder() { ::rmdir(path.c_str()); }
+    const std::string path;
   };
-  const std::string secrets = Folders().secrets;
-  const UniqueFd above = open_for_changes(secrets);
-  const ClosedFolder folder(above.get());
-  SocketFile file = bind_in(above.get(), socket, secrets, folder.name + "/s");
+  const ClosedFolder folder(new_place(secrets()));
+  SocketFile file = bind_at(socket, folder.path + "/s");
   if (!file.publish(name)) throw_system_error("local socket", EADDRINUSE);
   return file;
 }
 
-SocketFile SocketFile::bind_in(int open_folder, int socket, const std::string& folder,
-                               const std::string& name) {
-  const sockaddr_un place = address_of(folder + name);
-  SocketFile file;
-  file.folder_ = folder;
-  file.name_ = name;
-  struct stat found;
+SocketFile SocketFile::bind_at(int socket, const std::string& path) {
+  const sockaddr_un place = address_of(path);
   if (::bind(socket, reinterpret_cast<const sockaddr*>(&place), sizeof place)) throw_system_error("bind");
-  const UniqueFd bound(::openat(open_folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  if (!bound || ::fstat(bound.get(), &found)) {
+  SocketFile file;
+  file.path_ = path;
+  struct stat found;
+  if (::lstat(place.sun_path, &found) || ::chmod(place.sun_path, 0666)) {
     const int reason = errno;
-    ::unlink(place.sun_path);  // it may have come to another folder, but nobody else has this name
+    ::unlink(place.sun_path);
     throw_system_error("local socket", reason);
   }
   file.device_ = found.st_dev;
   file.number_ = found.st_ino;
-  // The folder's owner may have put another file there, to have that opened to everybody.
-  if (!S_ISSOCK(found.st_mode)) throw_system_error("local socket", EACCES);
-  if (::chmod(format("/proc/self/fd/%d", bound.get()).c_str(), 0666)) throw_system_error("local socket");
   return file;
 }
 
 bool SocketFile::publish(const sockaddr_un& name) {
-  constexpr int kAttempts = 10;  // others may take and leave the name meanwhile, or mount something there
-  const UniqueFd folder = open_for_changes(folder_);
-  std::string new_name = name.sun_path + folder_.size();
-  int refusal = ENOENT;
-  for (int i = 0; i < kAttempts && (refusal == ENOENT || refusal == EBUSY); ++i) {
-    refusal = take_name(folder.get(), name_.c_str(), new_name.c_str());
-  }
-  if (refusal) return false;
-  name_ = std::move(new_name);
+  std::string path = name.sun_path;
+  if (take_name(path_, path, is_vacant) != 0) return false;
+  path_ = std::move(path);
   return true;
 }
 
 void SocketFile::remove() {
-  if (name_.empty() || process_ != fork_depth()) return name_.clear();
-  const UniqueFd folder = open_existing_folder(folder_.c_str(), O_PATH);
   struct stat found;
-  const bool is_own = folder && ::fstatat(folder.get(), name_.c_str(), &found, AT_SYMLINK_NOFOLLOW) == 0 &&
+  const bool is_own = !path_.empty() && process_ == fork_depth() && ::lstat(path_.c_str(), &found) == 0 &&
                       found.st_dev == device_ && found.st_ino == number_;
-  if (is_own) ::unlinkat(folder.get(), name_.c_str(), 0);
-  name_.clear();
+  if (is_own) ::unlink(path_.c_str());
+  path_.clear();
 }
 
 }  // namespace qvx

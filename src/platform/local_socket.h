@@ -51,10 +51,9 @@ class SocketFile {
   void remove();
 
  private:
-  static SocketFile bind_in(int open_folder, int socket, const std::string& folder, const std::string& name);
+  static SocketFile bind_at(int socket, const std::string& path);
 
-  std::string folder_;
-  std::string name_;  ///< below the folder; empty when there is none
+  std::string path_;  ///< empty when there is none
   dev_t device_ = 0;
   ino_t number_ = 0;
   uint32_t process_ = fork_depth();

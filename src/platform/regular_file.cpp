@@ -10,6 +10,7 @@
 #include <climits>
 #include <cstring>
 
+#include "platform/ownership.h"
 #include "platform/text.h"
 
 namespace qvx {
@@ -22,7 +23,7 @@ UniqueFd refuse(int error) {
   return {};
 }
 
-bool is_trusted(const struct stat& status) { return status.st_uid == 0 || status.st_uid == ::geteuid(); }
+bool is_trusted(const struct stat& status) { return status.st_uid == ::geteuid() || is_root(status.st_uid); }
 
 /// Whether a new file may be made where the links of a folder lead: its owner can bring links of others
 /// there.
@@ -56,10 +57,7 @@ UniqueFd open_or_make(int parent, const char* name) {
   return open_folder(parent, name);
 }
 
-enum class Strangers {
-  lead_nowhere,
-  lead_to_their_own,  ///< their links are followed to a folder that belongs to them, and on from there
-};
+enum class End { folder, file };
 
 /// A stranger whose link is followed.
 struct Guide {
@@ -70,10 +68,10 @@ struct Guide {
 };
 
 /// Goes from folder to folder, so that nobody can exchange one that was looked at. `open_next` opens those on
-/// the way, `open_last` what the path leads to; neither follows links.
+/// the way, `open_last` what the path leads to; neither follows links. A stranger's link is followed to a
+/// folder that belongs to him, and on from there.
 template <class OpenNext, class OpenLast>
-UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_last,
-              Strangers strangers = Strangers::lead_nowhere) {
+UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_last, End end_of_path) {
   UniqueFd reached;
   Guide guide;
   struct stat status {};
@@ -91,7 +89,9 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
     const bool is_last = !*behind;
     *end = '\0';
     const int folder = reached ? reached.get() : start;
-    UniqueFd found = is_last ? open_last(folder, *name ? name : ".") : open_next(folder, name);
+    UniqueFd found = guide     ? open_folder(folder, *name ? name : ".")  // he has nothing made elsewhere
+                     : is_last ? open_last(folder, *name ? name : ".")
+                               : open_next(folder, name);
     if (found && guide && std::strlen(behind) <= guide.behind) {
       if (::fstat(found.get(), &status) != 0 || status.st_uid != guide.account) return refuse(EACCES);
       guide = {};
@@ -106,7 +106,8 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
     int error = read_link(folder, name, target, refusal, status);
     if (!error && !is_trusted(status)) {
       if (!guide) guide = {status.st_uid, std::strlen(behind)};
-      if (strangers == Strangers::lead_nowhere || guide.account != status.st_uid) error = EACCES;
+      const bool leads_to_file = is_last && end_of_path == End::file;
+      if (leads_to_file || guide.account != status.st_uid) error = EACCES;
     }
     if (error) return refuse(refusal == EEXIST ? EEXIST : error);
     ++links;
@@ -120,7 +121,7 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
 }  // namespace
 
 UniqueFd open_or_make_folder(const char* path) noexcept {
-  return walk(AT_FDCWD, path, open_or_make, open_or_make);
+  return walk(AT_FDCWD, path, open_or_make, open_or_make, End::folder);
 }
 
 UniqueFd open_existing_folder(const char* path, int flags) noexcept {
@@ -129,7 +130,7 @@ UniqueFd open_existing_folder(const char* path, int flags) noexcept {
   UniqueFd direct(int(::syscall(SYS_openat2, AT_FDCWD, path, &without_links, sizeof without_links)));
   if (direct) return direct;  // as nearly always
 
-  const UniqueFd found = walk(AT_FDCWD, path, open_folder, open_folder, Strangers::lead_to_their_own);
+  const UniqueFd found = walk(AT_FDCWD, path, open_folder, open_folder, End::folder);
   return found ? UniqueFd(::openat(found.get(), ".", flags)) : UniqueFd();
 }
 
@@ -137,7 +138,7 @@ UniqueFd open_regular_file(int folder, const char* path, int flags, mode_t mode)
   const auto open_last = [=](int parent, const char* name) {
     return UniqueFd(::openat(parent, name, flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, mode));
   };
-  UniqueFd file = walk(folder, path, open_folder, open_last);
+  UniqueFd file = walk(folder, path, open_folder, open_last, End::file);
   struct stat status {};
   if (!file || ::fstat(file.get(), &status) != 0) return {};
   if (S_ISREG(status.st_mode)) return file;

@@ -6,15 +6,15 @@
 
 namespace qvx {
 
-// Files in folders where others may have put something in their place. Links are followed only when they
-// belong to root or to the own account, also those on the way. What cannot be opened answers nothing, with
-// the reason in errno.
+// Files in folders where others may have put something in their place, such as a home of another account.
+// Links are followed when they belong to root or to the own account. A stranger's link is followed only to a
+// folder that belongs to him, and on from there: else he could turn what is done there against what others
+// have elsewhere. What cannot be opened answers nothing, with the reason in errno.
 
 /// Opens a folder, for calls that end in "at". What is missing of it is made.
 UniqueFd open_or_make_folder(const char* path) noexcept;
 
-/// Opens a folder for changes to its entries. Links of a stranger are followed, too, but only to a folder of
-/// his own, and on from there: else he could turn the changes against what others have elsewhere.
+/// Opens a folder for changes to its entries.
 UniqueFd open_existing_folder(const char* path, int flags) noexcept;
 
 /// As ::openat, for regular files only. Never waits for whoever holds the other end of something else. O_EXCL

@@ -10,6 +10,7 @@
 #include <cstdio>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/memory_file.h"
 #include "platform/mounts.h"
 #include "platform/random.h"
@@ -55,25 +56,6 @@ UniqueFd open_own(const std::string& path) {
   return {};
 }
 
-bool is_strangers(const std::string& path) {
-  const UniqueFd found = open_name(AT_FDCWD, path.c_str());
-  return found && !is_own(found);
-}
-
-/// Clears the name of what a stranger put there, if we may. Whatever it is can be moved, but a folder that
-/// isn't empty stays aside. Somebody of our account may have been faster: what is his goes back.
-bool move_strangers(const std::string& path) {
-  const std::string aside = format("%s/=%016llx", kFolder, random_number<unsigned long long>());
-  const auto move = [](const std::string& from, const std::string& to) {
-    return ::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0;
-  };
-  // He may have mounted something there since the look.
-  if (!is_strangers(path) || !move(path, aside)) return errno == ENOENT || errno == EBUSY;
-  if (!is_strangers(aside)) return move(aside, path), false;
-  std::remove(aside.c_str());
-  return true;
-}
-
 /// Takes the name of a file unless somebody has it mapped: that keeps its lock, also where all descriptors
 /// were closed. True when the name is free now.
 bool remove_abandoned(const UniqueFd& file, const std::string& path) {
@@ -81,10 +63,10 @@ bool remove_abandoned(const UniqueFd& file, const std::string& path) {
   return !is_there(file) || ::unlink(path.c_str()) == 0;
 }
 
-/// The same for whatever has the name.
-bool free_name(const std::string& path) {
+/// The same for whatever has the name. What isn't ours may go as it is.
+bool free_name(const char* path) {
   const UniqueFd file = open_own(path);
-  return file ? remove_abandoned(file, path) : errno == ENOENT || move_strangers(path);
+  return file ? remove_abandoned(file, path) : errno == ENOENT || errno == EACCES;
 }
 
 }  // namespace
@@ -127,10 +109,18 @@ SharedMemory SharedMemory::create(const std::string& name, size_t size) {
 
 void SharedMemory::publish() {
   const PathOfOpen nameless(nameless_);
-  constexpr int kAttempts = 10;
-  for (int i = 0; ::linkat(AT_FDCWD, nameless.text, AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0; ++i) {
+  const auto link = [&](const std::string& path) {
+    if (::linkat(AT_FDCWD, nameless.text, AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0) return true;
     if (errno != EEXIST) throw_system_error("shared memory");
-    if (i == kAttempts || !free_name(path_)) throw_system_error("shared memory", EEXIST);
+    return false;
+  };
+  if (!link(path_)) {
+    const struct Aside {
+      ~Aside() { ::unlink(path.c_str()); }
+      const std::string path = format("%s/=%016llx", kFolder, random_number<unsigned long long>());
+    } aside;
+    if (!link(aside.path) || take_name(aside.path, path_, free_name) != 0)
+      throw_system_error("shared memory", EEXIST);
   }
   nameless_.reset();
 }

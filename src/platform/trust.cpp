@@ -4,20 +4,17 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <system_error>
 
 #include "platform/accounts.h"
 #include "platform/error.h"
+#include "platform/ownership.h"
 #include "platform/peer_user.h"
 #include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
-#include "platform/text.h"
 
 namespace qvx {
 namespace {
-
-constexpr int kMostLinks = 40;  // as in the kernel
 
 /// The group of the administrators; nothing when the one that was chosen does not exist.
 std::optional<gid_t> administrators() {
@@ -32,53 +29,24 @@ std::optional<gid_t> administrators() {
   return 0;
 }
 
+/// Nobody else than root owns the one that root uses.
 bool owns_state_dir(uid_t user) {
   struct stat found;
-  return ::stat(state_dir().c_str(), &found) == 0 && found.st_uid == user;
+  return ::geteuid() != 0 && ::stat(state_dir().c_str(), &found) == 0 && found.st_uid == user;
 }
 
 }  // namespace
 
-bool is_in_hands_of(const std::string& path, uid_t account) {
-  const mode_t others = account == 0 ? S_IWGRP | S_IWOTH : S_IWOTH;
-  std::string reached, rest = std::filesystem::absolute(path);
-  for (int links = 0; !rest.empty();) {
-    std::string_view left = rest;
-    const std::string name(take_field(left, '/')), behind(left);
-    rest = behind;
-    if (name.empty() || name == ".") continue;
-    if (name == "..") {
-      reached.resize(reached.empty() ? 0 : reached.rfind('/'));
-      continue;
-    }
-    const std::string next = reached + '/' + name;
-    struct stat found;
-    if (::lstat(next.c_str(), &found) != 0) throw_system_error(next.c_str());
-    if (found.st_uid != 0 && found.st_uid != account) return false;
-    if (S_ISLNK(found.st_mode)) {
-      if (++links > kMostLinks) throw_system_error(path.c_str(), ELOOP);
-      const std::string target = std::filesystem::read_symlink(next);
-      if (target.starts_with('/')) reached.clear();
-      rest = target + '/' + behind;
-      continue;
-    }
-    // In a sticky folder everybody changes only what is their own.
-    const bool is_sticky = S_ISDIR(found.st_mode) && (found.st_mode & S_ISVTX);
-    if (!is_sticky && (found.st_mode & others)) return false;
-    reached = next;
-  }
-  return true;
-}
-
 bool is_administrator(uid_t user) {
   if (user == 0) return true;
+  if (user != ::geteuid() && is_ambiguous(user)) return false;
   const auto group = administrators();
   const auto groups = groups_of(user);
   return group && std::find(groups.begin(), groups.end(), *group) != groups.end();
 }
 
 bool is_trusted_account(uid_t user) {
-  return user == ::geteuid() || owns_state_dir(user) || is_administrator(user);
+  return user == ::geteuid() || (owns_state_dir(user) && !is_ambiguous(user)) || is_administrator(user);
 }
 
 ServerIdentity::ServerIdentity(int socket) {

@@ -3,7 +3,6 @@
 #include <sys/types.h>
 
 #include <optional>
-#include <string>
 
 namespace qvx {
 
@@ -11,13 +10,9 @@ namespace qvx {
 /// names. Throws std::system_error when the accounts or the registry cannot be read.
 bool is_administrator(uid_t user);
 
-/// Whether a file belongs to root or the account, with all folders and links on the way to it, and others
-/// can't change any of them. The group may, unless the account is root. Throws std::system_error without the
-/// file.
-bool is_in_hands_of(const std::string& path, uid_t account);
-
 /// Whether the library believes a server of this account: root's, the caller's own, that of the state
-/// directory's owner, or an administrator's. Throws like `is_administrator`.
+/// directory's owner, or an administrator's. In a user namespace, accounts that it doesn't know are nobody.
+/// Throws like `is_administrator`.
 bool is_trusted_account(uid_t user);
 
 /// Who serves a new connection of the library's own clients. The kernel tells that at once.

@@ -18,6 +18,7 @@
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"
 #include "qvx/clsu_level.h"
+#include "qvx/sclslg.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
 
@@ -61,14 +62,15 @@ class HomeOfAnother : public testing::Test {
   }
 
   /// Root's client. It ends, whatever it finds.
-  void run_client() const {
-    Child client([this] {
+  void run_client() const { run_client_in(home_.path()); }
+  static void run_client_in(const std::string& home) {
+    Child client([&] {
       ::alarm(20);
-      set_env("QUARVEX_HOME", home_.path().c_str());
+      set_env("QUARVEX_HOME", home.c_str());
       clscfpinit("app", nullptr, nullptr, nullptr, 0, 0, nullptr);
       clsdwrft("a line");
-      clsp_createFile(home_.path().c_str(), "host", "pid");
-      clsp_writeText(home_.file("host.pid").c_str(), "17");
+      clsp_createFile(home.c_str(), "host", "pid");
+      clsp_writeText((home + "/host.pid").c_str(), "17");
       clscfpterm(nullptr);
       return 0;
     });
@@ -119,6 +121,28 @@ TEST_F(HomeOfAnother, is_shared_when_its_files_are_files) {
               testing::AllOf(HasSubstr("nobody\n"), HasSubstr("string <line 2>\n"), HasSubstr("<line 3>\n"),
                              HasSubstr("a line\n"), Not(HasSubstr("secret"))));
   EXPECT_EQ(read_file(home_.file("host.pid")), "17");
+}
+
+/// As stacks have it that keep one folder for each of their releases.
+TEST_F(HomeOfAnother, may_lie_behind_a_link_of_its_owner) {
+  std::filesystem::create_directory(home_.file("release"));
+  give(home_.file("release"));
+  link("release", home_.file("current"));
+  run_client_in(home_.file("current"));
+  const std::string logs = home_.file("release") + logs_.substr(home_.path().size());
+  EXPECT_THAT(read_file(logs + "/client/app.log"), HasSubstr("a line\n"));
+  EXPECT_EQ(read_file(home_.file("release/host.pid")), "17");
+  set_env("QUARVEX_HOME", home_.file("current").c_str());
+  char place[300];
+  EXPECT_EQ(sclslgGetLocation(nullptr, place, sizeof place, "host"), 0u);
+  EXPECT_TRUE(std::filesystem::is_directory(home_.file("release/log/host/lastgasp")));
+
+  // He has root make nothing elsewhere.
+  link(roots_.file("new"), home_.file("current"));
+  run_client_in(home_.file("current"));
+  link(roots_.path(), home_.file("current"));
+  run_client_in(home_.file("current"));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(roots_.path()), {}), 1);
 }
 
 TEST(OwnLinks, are_followed) {

@@ -38,13 +38,8 @@ TEST(LocalSocket, LeavesNoFileWithoutDescriptors) {
   const auto before = names_in(folder);
   Child server([] {
     const PeerSocket socket = PeerSocket::open_locally(0);
-    if (!refuse_call(SYS_openat, EMFILE)) return 0;
-    try {
-      SocketFile::bind(socket.get());
-    } catch (const std::system_error& error) {
-      return int(error.code().value() != EMFILE);
-    }
-    return 1;
+    if (refuse_call(SYS_openat, EMFILE)) SocketFile::bind(socket.get());
+    return 0;
   });
   EXPECT_EQ(server.wait(), 0);
   EXPECT_EQ(names_in(folder), before);

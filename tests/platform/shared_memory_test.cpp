@@ -82,6 +82,17 @@ TEST(SharedMemory, TakesANameThatAStrangerSpoilt) {
   remove_what_was_moved_aside();
 }
 
+TEST(SharedMemory, TakesANameThatAStrangerKeepsTaking) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  const std::string path = path_of_made();
+  const auto take = [&] {
+    for (;;) ::mkdir(path.c_str(), 0700);
+    return 0;
+  };
+  const Child stranger(take, "nobody");
+  for (int i = 0; i < 300; ++i) ASSERT_NO_THROW(make()) << i;
+}
+
 TEST(SharedMemory, TakesANameOnWhichAStrangerMountedSomething) {
   if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
   ::alarm(60);

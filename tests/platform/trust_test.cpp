@@ -13,6 +13,7 @@
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/temp_dir.h"
+#include "support/user_namespace.h"
 
 namespace qvx {
 namespace {
@@ -78,7 +79,9 @@ TEST_P(TrustedServer, BelongsToSomebodyWhoMayServe) {
   EXPECT_EQ(Child([&] { return ::setuid(nobody.pw_uid) + nobodys_own(); }).wait(), 0);
 
   ASSERT_EQ(::chown(state.c_str(), nobody.pw_uid, gid_t(-1)), 0);
-  EXPECT_TRUE(stranger.is_trusted()) << "owns the state directory";
+  EXPECT_FALSE(stranger.is_trusted()) << "root uses nobody's directory";
+  const auto for_daemon = [&] { return stranger.is_trusted() ? 0 : 1; };
+  EXPECT_EQ(Child(for_daemon, "daemon").wait(), 0) << "owns the state directory";
   ASSERT_EQ(::chown(state.c_str(), 0, gid_t(-1)), 0);
 
   const std::string administrators = "SOFTWARE\\QUARVEX\\administrators";
@@ -89,6 +92,19 @@ TEST_P(TrustedServer, BelongsToSomebodyWhoMayServe) {
 
   ServerOf root("root", GetParam());
   EXPECT_EQ(Child([&] { return root.is_trusted() ? 0 : 1; }, "nobody").wait(), 0);
+}
+
+/// There the owner of the state directory and all strangers have one number.
+TEST_P(TrustedServer, IsNobodyWhomAUserNamespaceDoesNotKnow) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs a second account";
+  KeyStore::machine();
+  ServerOf stranger("daemon", GetParam());
+  for (const uid_t inside : {0, 1000}) {
+    Child client([&] { return enter_user_namespace(inside) ? int(stranger.is_trusted()) : 2; }, "nobody");
+    const int answer = client.wait();
+    if (answer == 2) GTEST_SKIP() << "this machine has no user namespaces for ordinary accounts";
+    EXPECT_EQ(answer, 0) << inside;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Transports, TrustedServer, testing::Values(AF_INET, AF_UNIX));
