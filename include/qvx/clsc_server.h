@@ -36,6 +36,13 @@ QVX_API uint32_t qvx_limit_messages(clsccon* listener, uint32_t longest, uint32_
 /// `user` is not used; the handle is good for nothing until clscauthcheck has answered 0. Otherwise the call
 /// serves one peer, for up to `seconds`: a server that many may connect to authenticates in the background.
 ///
+/// It also hands out the further handles that peers open on their connections. With CLSC_CON_AUTHENTICATE
+/// these have the account that was proved for the connection: its name is put into `user`, `authorise`
+/// decides, and where nothing was proved the call answers 14. They are good at once, on all listeners.
+///
+/// In a select callback that was told of a new connection (event 1) it hands out new connections only, in one
+/// that was told of a further handle (event 3) only those of the same connection; then it doesn't wait.
+///
 /// Without CLSC_CON_AUTHENTICATE in this call nobody has to prove his account: everybody gets in, whatever
 /// flags the listener has and whatever else is given. A listener that authenticates in the background gives
 /// a handle then that is never good for anything.
@@ -44,7 +51,7 @@ QVX_API uint32_t clscanswer(clsccon* listener, void* user_pointer, clsccon** con
                             uint32_t seconds, uint32_t flags);
 
 /// The outcome of a background authentication, after event 4; 0 opens the connection, 15 says that it still
-/// runs. Name buffer and size are given both or neither.
+/// runs, and 2 also that the listener was closed meanwhile. Name buffer and size are given both or neither.
 QVX_API uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size);
 
 #endif

@@ -19,11 +19,10 @@ void Authenticator::stop() {
     is_stopping_ = true;
     block_->changed();
   }
-  if (thread_.is_current()) {
-    thread_.detach();
-  } else {
-    thread_.join();
-  }
+  if (thread_.is_current()) return thread_.detach();
+  thread_.join();
+  const Lock lock = block_->lock();
+  give_up_jobs();  // a forked process that never used its listener had no thread
 }
 
 void Authenticator::begin_anew() {
@@ -45,13 +44,10 @@ void Authenticator::resume() {
   start();
 }
 
-void Authenticator::add(std::shared_ptr<Handle> handle, const char* repository, clscauthfn authorise,
-                        uint32_t user_size, Deadline deadline) {
-  auto proof = std::make_unique<Proof>(handle, authorise, user_size);
-  if (repository) proof->look_up_peer();
-  Listener::Queue report{handle};
-  jobs_.push_back({std::move(handle), std::move(report), repository ? repository : "", repository != nullptr,
-                   deadline, std::move(proof)});
+void Authenticator::add(std::shared_ptr<Handle> handle, const Authentication& wanted) {
+  auto proof = std::make_unique<Proof>(handle, wanted.authorise, wanted.user_size);
+  proof->look_up_peer();
+  jobs_.push_back({std::move(handle), wanted.repository, wanted.deadline, std::move(proof)});
   block_->changed();
 }
 
@@ -75,9 +71,16 @@ void Authenticator::run() {
     block_->wait(lock, nearest,
                  [&] { return is_stopping_ || std::any_of(jobs_.begin(), jobs_.end(), is_due); });
   }
+  give_up_jobs();
+}
+
+void Authenticator::give_up_jobs() {
   while (!jobs_.empty()) {
+    const auto connection = jobs_.front().handle->connection;
     jobs_.front().proof->end(clsaretFAIL);
     finish(jobs_.front());
+    connection->fail(CLSC_FAILED);
+    if (connection->process == fork_depth()) connection->stream.shut_down();  // the peer waits for the rest
   }
 }
 
@@ -91,7 +94,7 @@ void Authenticator::work(Lock& lock, Job& job) {
   try {
     const Unlocked unlocked(lock);
     if (!job.is_started && job.proof->is_ready()) {
-      goes_on = job.proof->start(job.has_repository ? job.repository.c_str() : nullptr, job.deadline);
+      goes_on = job.proof->start(job.repository.c_str(), job.deadline);
     } else if (takes_message && !is_late) {
       goes_on = job.proof->take({message, reinterpret_cast<clscmsghdr*>(message)->length});
     } else {
@@ -124,8 +127,7 @@ void Authenticator::finish(Job& job) {
     outcome.status = CLSC_MEMORY;
     connection.fail(CLSC_MEMORY);
   }
-  if (const auto listener = listener_.lock(); listener && !job.handle->is_closing)
-    listener->report_authenticated(job.report);
+  if (!job.handle->is_closing) notice(*job.handle);
   jobs_.remove_if([&](const Job& other) { return &other == &job; });
 }
 

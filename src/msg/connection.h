@@ -16,11 +16,12 @@
 
 namespace qvx {
 
-/// How the accounts of a connection were proved in the background.
+/// How the accounts of an answered connection were proved.
 struct Authenticated {
   uint32_t status = CLSC_FAILED;  ///< 0 when both sides accept each other
   uint32_t verdict = 0;           ///< what the peer said of this side
-  std::string user;               ///< the peer's account
+  std::string user;               ///< the peer's account; empty when it wasn't asked for
+  bool is_collected = false;      ///< the caller knows; until then event 4 tells him
 };
 
 /// A stream with its handles. Everything is guarded by the block's lock, but for `inbound`, which belongs to
@@ -70,7 +71,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Deadline introduction_deadline = Deadline::never();
   std::chrono::seconds message_limit{0};        ///< for the peer to end a message that it began; 0 is none
   uint32_t most_handles = UINT16_MAX;           ///< the peer that opens more is disconnected
-  std::optional<Authenticated> authentication;  ///< in the background, when that has ended
+  std::optional<Authenticated> authentication;  ///< when that has ended
 
   std::map<uint16_t, std::shared_ptr<Handle>> handles;
 

@@ -17,6 +17,8 @@ void Handle::open() {
   notice(*this);
 }
 
+bool is_further(const Handle& handle) { return handle.connection->is_open; }
+
 void notice(Handle& handle) {
   Block& block = *handle.connection->block;
   if (!handle.is_listed()) block.eventful.splice(block.eventful.end(), handle.seat);

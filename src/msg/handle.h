@@ -74,6 +74,10 @@ struct Handle : std::enable_shared_from_this<Handle> {
   std::vector<clscsendrqh*> requests;  ///< all that the caller did not free; they end with the handle
 };
 
+/// Whether somebody has the handle's connection already. Its number doesn't tell: a peer may open handle 1
+/// anew.
+bool is_further(const Handle& handle);
+
 /// Puts a handle on the list of those that select looks at, and wakes who waits.
 void notice(Handle& handle);
 

@@ -58,19 +58,63 @@ uint32_t check_authentication(const Connection& listener, const Authentication& 
 uint32_t wait_for_connection(Lock& lock, Listener& listener, Handle& listening, uint32_t flags,
                              std::shared_ptr<Handle>& handle) {
   Block& block = *listener.block;
-  const bool blocks = flags & CLSC_ANSWER_BLOCK;
-  if (listener.pending().empty() && (blocks || !block.is_threaded())) {
+  const auto* const told = Listener::Told::of(listener);
+  const bool blocks = flags & CLSC_ANSWER_BLOCK && (!told || told->is_new());
+  if (!listener.has_pending(told) && (blocks || !block.is_threaded())) {
     const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(0));
     block.wait(lock, deadline, [&] {
-      return !listener.pending().empty() || listening.is_posted || !listener.is_usable() ||
+      return listener.has_pending(told) || listening.is_posted || !listener.is_usable() ||
              block.is_ending() || (block.posted && !block.is_threaded());
     });
   }
-  handle = listener.take_pending(flags & CLSC_CON_AUTHENTICATE);
+  handle = listener.take_pending(told, flags & CLSC_CON_AUTHENTICATE);
   if (handle) return CLSC_DONE;
   if (std::exchange(listening.is_posted, false)) return CLSC_POSTED;
   if (!block.is_threaded()) block.posted = false;
   return CLSC_NOT_READY;
+}
+
+uint32_t accept_new(Lock& lock, const Listener& listener, Handle& handle, const Authentication& wanted,
+                    uint32_t flags) {
+  Connection& connection = *handle.connection;
+  connection.user_pointer = handle.user_pointer;
+  constexpr uint32_t kOwn = CLSC_ANSWER_KNOWN | CLSC_ANSWER_BLOCK | CLSC_CON_ASYNC_CONNECT;
+  connection.flags |= flags & ~kOwn;
+  const bool authenticates = flags & CLSC_CON_AUTHENTICATE;
+  if (listener.flags & CLSC_CON_AUTH_BACKGROUND) {  // clscauthcheck opens it
+    if (!authenticates) return CLSC_DONE;
+    if (!listener.authenticator) return CLSC_FAILED;
+    listener.authenticator->add(handle.shared_from_this(), wanted);
+    return CLSC_DONE;
+  }
+  if (authenticates) {
+    if (const uint32_t status = authenticate(lock, handle, wanted)) return status;
+    connection.authentication = Authenticated{CLSC_DONE, 0, wanted.user ? wanted.user : "", true};
+  }
+  connection.open();
+  return CLSC_DONE;
+}
+
+/// Who opens a further handle has the account that was proved for its connection.
+uint32_t authorise_further(Lock& lock, const Handle& handle, const Authentication& wanted) {
+  const auto& proved = handle.connection->authentication;
+  if (!proved || (wanted.repository && proved->user.empty())) return CLSC_NOT_AUTHORISED;
+  const std::string name = proved->user;
+  if (wanted.user_size > 0 && name.size() >= wanted.user_size) return CLSC_NAME_TOO_LONG;
+  if (wanted.authorise) {
+    const Unlocked unlocked(lock);
+    if (wanted.authorise(handle.user_pointer, name.c_str()) == 0) return CLSC_NOT_AUTHORISED;
+  }
+  if (wanted.user) put(wanted.user, wanted.user_size, name);
+  return handle.is_closing ? CLSC_NOT_ACTIVE : CLSC_DONE;  // with its block
+}
+
+uint32_t accept_further(Lock& lock, Handle& handle, const Authentication& wanted, uint32_t flags) {
+  if (flags & CLSC_CON_AUTHENTICATE) {
+    if (const uint32_t status = authorise_further(lock, handle, wanted)) return status;
+  }
+  handle.open();
+  return CLSC_DONE;
 }
 
 }  // namespace
@@ -133,8 +177,7 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
   Lock lock = listening->connection->block->lock();
   listening->connection->use();
   Authentication wanted{repository, authorise, user, user_size};
-  const bool authenticates = flags & CLSC_CON_AUTHENTICATE;
-  if (authenticates) {
+  if (flags & CLSC_CON_AUTHENTICATE) {
     if (const uint32_t status = check_authentication(*listening->connection, wanted, listening_number))
       return status;
   }
@@ -152,41 +195,16 @@ uint32_t clscanswer(clsccon* listening_number, void* user_pointer, clsccon** con
 
   std::shared_ptr<Handle> handle;
   if (const uint32_t status = wait_for_connection(lock, listener, *listening, flags, handle)) return status;
-  Connection& answered = *handle->connection;
   handle->user_pointer = user_pointer;
-  const bool is_primary = handle->id == 1;
-  if (is_primary) {
-    answered.user_pointer = user_pointer;
-    constexpr uint32_t kOwn = CLSC_ANSWER_KNOWN | CLSC_ANSWER_BLOCK | CLSC_CON_ASYNC_CONNECT;
-    answered.flags |= flags & ~kOwn;
+  wanted.deadline = Handshake::limit(seconds);
+  uint32_t status;
+  try {
+    status = is_further(*handle) ? accept_further(lock, *handle, wanted, flags)
+                                 : accept_new(lock, listener, *handle, wanted, flags);
+  } catch (const std::bad_alloc&) {
+    status = CLSC_MEMORY;
   }
-  if (is_primary && authenticates) {
-    wanted.deadline = Handshake::limit(seconds);
-    if (listener.flags & CLSC_CON_AUTH_BACKGROUND) {
-      const auto authenticator = listener.authenticator;
-      if (!authenticator) return disconnect(lock, handle), CLSC_FAILED;
-      try {
-        authenticator->add(handle, repository, authorise, user_size, wanted.deadline);
-      } catch (const std::bad_alloc&) {
-        return disconnect(lock, handle), CLSC_MEMORY;
-      }
-      *connection = handle->number;
-      return CLSC_DONE;
-    }
-    if (const uint32_t status = authenticate(lock, *handle, wanted)) {
-      disconnect(lock, handle);
-      return status;
-    }
-  }
-  if (!is_primary) {
-    handle->open();
-  } else if (!(listener.flags & CLSC_CON_AUTH_BACKGROUND)) {
-    try {
-      answered.open();
-    } catch (const std::bad_alloc&) {
-      return disconnect(lock, handle), CLSC_MEMORY;
-    }
-  }
+  if (status != CLSC_DONE) return disconnect(lock, handle), status;
   *connection = handle->number;
   MSG_TRACE(2, "clscanswer: (%p) newcon (%p)\n", static_cast<void*>(listening_number),
             static_cast<void*>(*connection));
@@ -209,7 +227,7 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) try 
   if (listener) listener->use();  // which authenticates it
   inner.use();
   if (!inner.authentication) return CLSC_NOT_READY;
-  const auto& [status, verdict, peer] = *inner.authentication;
+  auto& [status, verdict, peer, is_collected] = *inner.authentication;
   if (user && peer.size() >= user_size) {
     MSG_TRACE(3, "clscauthcheck: (%p) buffer passed too short, %d/%d\n", static_cast<void*>(connection),
               int(user_size), int(peer.size() + 1));
@@ -217,10 +235,11 @@ uint32_t clscauthcheck(clsccon* connection, char* user, uint32_t user_size) try 
   }
   MSG_TRACE(3, "clscauthcheck: (%p) errret %u, authcode %u\n", static_cast<void*>(connection), status,
             verdict);
-  if (listener) listener->take_authenticated(*handle);
   if (user) put(user, user_size, peer);
   // A peer that has gone since may have left messages.
   if (status == CLSC_DONE && !inner.is_open) inner.open();
+  is_collected = true;
+  ++handle->taken;
   return status;
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;

@@ -33,6 +33,21 @@ Listener::Listener(std::shared_ptr<Block> block, uint32_t flags, void* user_poin
 
 Listener::~Listener() = default;
 
+thread_local constinit const Listener::Told* Listener::Told::current_ = nullptr;
+
+Listener::Told::Told(const Listener& listener, const Handle& entry)
+    : listener_(listener),
+      sharing_(is_further(entry) ? entry.connection : nullptr),
+      before_(std::exchange(current_, this)) {}
+
+const Listener::Told* Listener::Told::of(const Listener& listener) {
+  return current_ && &current_->listener_ == &listener ? current_ : nullptr;
+}
+
+bool Listener::Told::covers(const Handle& entry) const {
+  return is_new() ? !is_further(entry) : entry.connection == sharing_;
+}
+
 void Listener::open(Stream new_stream) {
   stage = Stage::usable;
   is_open = true;
@@ -40,7 +55,7 @@ void Listener::open(Stream new_stream) {
   attach(std::move(new_stream));
   write_complaints();
   if (!(flags & CLSC_CON_AUTH_BACKGROUND)) return;
-  authenticator = std::make_shared<Authenticator>(block, itself());
+  authenticator = std::make_shared<Authenticator>(block);
   authenticator->start();
 }
 
@@ -51,37 +66,30 @@ void Listener::enter(Queue& queue, Queue& entry) {
   queue.splice(queue.end(), entry);
 }
 
-void Listener::append(Queue& queue, Queue& entry) {
-  enter(queue, entry);
-  if (const auto listening = primary()) notice(*listening);
-}
-
 void Listener::offer(const std::shared_ptr<Handle>& handle) {
   Queue entry{handle};
   drop(*handle);  // until now a stranger
-  append(pending_, entry);
+  enter(pending_, entry);
+  if (const auto listening = primary()) notice(*listening);
 }
 
-std::shared_ptr<Handle> Listener::take_pending(bool with_authentication) {
-  if (pending_.empty()) return nullptr;
-  auto next = pending_.begin();
-  if (with_authentication) {
-    const auto has_begun = [](const auto& handle) { return !handle->messages.empty(); };
-    next = std::find_if(next, pending_.end(), has_begun);
-    if (next == pending_.end()) next = pending_.begin();
-  }
+bool Listener::has_pending(const Told* told) const {
+  return std::ranges::any_of(pending_, [&](const auto& entry) { return !told || told->covers(*entry); });
+}
+
+std::shared_ptr<Handle> Listener::take_pending(const Told* told, bool with_authentication) {
+  const auto next_that = [&](const auto& is_wanted) {
+    return std::ranges::find_if(
+        pending_, [&](const auto& entry) { return (!told || told->covers(*entry)) && is_wanted(*entry); });
+  };
+  auto next = pending_.end();
+  if (with_authentication) next = next_that([](const Handle& entry) { return !entry.messages.empty(); });
+  if (next == pending_.end()) next = next_that([](const Handle&) { return true; });
+  if (next == pending_.end()) return nullptr;
   const auto handle = *next;
   drop(*handle);
   if (const auto listening = primary()) ++listening->taken;
   return handle;
-}
-
-void Listener::report_authenticated(Queue& entry) { append(authenticated_, entry); }
-
-void Listener::take_authenticated(Handle& handle) {
-  if (handle.queue != &authenticated_) return;
-  drop(handle);
-  if (const auto listening = primary()) ++listening->taken;
 }
 
 void Listener::drop(Handle& handle) {
@@ -196,7 +204,7 @@ void Listener::begin_anew() {
 void Listener::resume() {
   Connection::resume();
   stream.take_over();
-  for (const Queue* const queue : {&strangers_, &pending_, &authenticated_}) {
+  for (const Queue* const queue : {&strangers_, &pending_}) {
     for (const auto& handle : *queue) handle->connection->use();
   }
   if (authenticator) authenticator->resume();

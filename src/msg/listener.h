@@ -30,11 +30,32 @@ struct PeerTerms {
 inline constinit std::chrono::milliseconds complaint_interval = std::chrono::minutes(1);
 
 /// The place where connections come in. They go through its queues: peers who did not introduce themselves
-/// yet are `strangers`, then they are `pending` until clscanswer hands them out, and after an authentication
-/// in the background `authenticated` until clscauthcheck opens them. Guarded by the block's lock.
+/// yet are `strangers`, then they are `pending` until clscanswer hands them out. Guarded by the block's lock.
 class Listener : public Connection {
  public:
   using Queue = std::list<std::shared_ptr<Handle>>;
+
+  /// What the callback that runs in this thread was told of: a new connection, or that a peer has opened a
+  /// further handle. It gets nothing else from clscanswer, or its server would take one for the other.
+  class Told {
+   public:
+    Told(const Listener& listener, const Handle& entry);
+    Told(const Told&) = delete;
+    ~Told() { current_ = before_; }
+
+    /// Null when no callback runs, or that of another listener.
+    static const Told* of(const Listener& listener);
+
+    bool is_new() const { return !sharing_; }
+    bool covers(const Handle& entry) const;
+
+   private:
+    static thread_local constinit const Told* current_;
+
+    const Listener& listener_;
+    const std::shared_ptr<const Connection> sharing_;  ///< that has the further handle
+    const Told* const before_;                         ///< a callback may select as well
+  };
 
   Listener(std::shared_ptr<Block> block, uint32_t flags, void* user_pointer);
   ~Listener() override;
@@ -48,14 +69,12 @@ class Listener : public Connection {
   /// Has a handle wait for clscanswer: of a new connection, or a further one that a peer opened.
   void offer(const std::shared_ptr<Handle>& handle);
 
+  /// Whether take_pending has one.
+  bool has_pending(const Told* told) const;
+
   /// The next handle for clscanswer, or null. With authentication, first one whose peer has begun with that:
   /// silent ones would hold the others up.
-  std::shared_ptr<Handle> take_pending(bool with_authentication);
-
-  /// The authentication of a connection has ended. `entry` holds its handle and was made beforehand: the end
-  /// is told without memory, too.
-  void report_authenticated(Queue& entry);
-  void take_authenticated(Handle& handle);
+  std::shared_ptr<Handle> take_pending(const Told* told, bool with_authentication);
 
   /// A handle is given up and must not be handed out any more.
   static void drop(Handle& handle);
@@ -70,7 +89,6 @@ class Listener : public Connection {
                         complaint_interval};
 
   const Queue& pending() const { return pending_; }
-  const Queue& authenticated() const { return authenticated_; }
 
   std::shared_ptr<Authenticator> authenticator;  ///< of a listener that authenticates in the background
 
@@ -83,10 +101,9 @@ class Listener : public Connection {
   void write_complaints();
   void grant_terms(Connection& connection) const;
   static void enter(Queue& queue, Queue& entry);
-  void append(Queue& queue, Queue& entry);
   std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
 
-  Queue strangers_, pending_, authenticated_;
+  Queue strangers_, pending_;
   std::optional<Stream> incoming_;       ///< who is let in just now: a forked process has to close its copy
   Deadline paused_ = Deadline::never();  ///< it cannot accept for the moment
 };

@@ -17,6 +17,8 @@ uint32_t event_of(const Handle& handle) {
     const bool has_end = connection.is_introduced || connection.has_ended();
     return has_end ? CLSC_EVENT_CONNECTED : 0;
   }
+  if (connection.authentication && !connection.authentication->is_collected)
+    return handle.id == 1 && !handle.is_closing ? CLSC_EVENT_AUTHENTICATED : 0;
   if (!handle.completed.empty()) return CLSC_EVENT_SENT;
   if (!handle.is_open || handle.is_quiesced) return 0;
   return !handle.messages.empty() || (handle.is_active && !connection.is_usable()) ? CLSC_EVENT_MESSAGE : 0;
@@ -25,7 +27,7 @@ uint32_t event_of(const Handle& handle) {
 bool has_event(const Handle& handle) {
   if (handle.connection->kind != Connection::Kind::listener) return event_of(handle) != 0;
   const auto& listener = static_cast<const Listener&>(*handle.connection);
-  return !handle.is_closing && (!listener.pending().empty() || !listener.authenticated().empty());
+  return !handle.is_closing && !listener.pending().empty();
 }
 
 /// One visit to all handles that have events.
@@ -79,20 +81,12 @@ class Pass {
 
   void visit_listener(Handle& listening, const Listener& listener) {
     for (const auto& entry : Listener::Queue(listener.pending())) {
-      if (!still_waits(listening, listener.pending(), *entry)) continue;
-      const bool is_new = entry->id == 1;
-      tell(listening, is_new ? CLSC_EVENT_CONNECTION : CLSC_EVENT_SHARED,
-           is_new ? listening.user_pointer : entry->connection->user_pointer);
+      // Callbacks may have taken the entry, or closed the listener.
+      if (listening.is_closing || entry->queue != &listener.pending()) continue;
+      const Listener::Told told(listener, *entry);
+      tell(listening, told.is_new() ? CLSC_EVENT_CONNECTION : CLSC_EVENT_SHARED,
+           told.is_new() ? listening.user_pointer : entry->connection->user_pointer);
     }
-    for (const auto& entry : Listener::Queue(listener.authenticated())) {
-      if (still_waits(listening, listener.authenticated(), *entry))
-        tell(*entry, CLSC_EVENT_AUTHENTICATED, entry->user_pointer);
-    }
-  }
-
-  /// Callbacks may have taken the entry, or closed the listener.
-  static bool still_waits(const Handle& listening, const Listener::Queue& queue, const Handle& entry) {
-    return !listening.is_closing && entry.queue == &queue;
   }
 
   Lock& lock_;
