@@ -5,6 +5,7 @@
 #include "profile_fixture.h"
 #include "qvx/clsk.h"
 #include "qvx/clskiveo_cluster.h"
+#include "qvx/clskiveo_discovery.h"
 #include "qvx/clskiveo_signature.h"
 #include "support/profile_daemon.h"
 
@@ -286,6 +287,27 @@ TEST_F(ClusterPushTest, TriesAllDaemonsOfAHost) {
   announce("clu", "node1", 1);  // nobody listens there
   start({{7, takes}});
   EXPECT_EQ(clskiveo_vorel_checkMatch(context_, make_signed(7, " Old=\"1\""), "node1"), CLSKIVEO_OK);
+}
+
+/// A push looks for a host that is away for half a minute.
+TEST_F(ClusterPushTest, HoldsUpNoOtherSearch) {
+  profile::time_source.tick = tick_ms;
+  rd_cx* discovery = nullptr;
+  rdl* results = nullptr;
+  clskiveo_getRDcx(context_, &discovery);
+  ASSERT_EQ(rd_cxCreateList(discovery, "results", &results, nullptr, nullptr), 0u);
+  std::atomic<bool> is_over = false;
+  std::thread push([&] {
+    uint32_t count = 0;
+    EXPECT_EQ(clskiveo_vorel_gethosts(context_, 0, nullptr, &count, "clu", 1), CLSKIVEO_NOT_FOUND);
+    is_over = true;
+  });
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(clskiveo_findSrv2(context_, 100, 1, nullptr, "other", nullptr, 0, 0, 0, results), 0u);
+  }
+  EXPECT_FALSE(is_over);
+  push.join();
+  rdl_Destroy(results);
 }
 
 TEST_F(ClusterPushTest, ListsHosts) {
