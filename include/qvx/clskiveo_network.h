@@ -52,12 +52,12 @@ QVX_API uint32_t clskiveox_prfGetOvrHostNames(clskiveop* profile, char*** names,
 
 typedef struct clskiveoxhi clskiveoxhi;
 
-/// Opens a host's own networks. With `create` they are made when missing. Outputs may be null; `has_own`
-/// tells whether there are any that replace those of all hosts.
+/// Opens a host's own networks; its name counts without its domain. With `create` they are made when missing.
+/// Outputs may be null; `has_own` tells whether there are any that replace those of all hosts.
 QVX_API uint32_t clskiveox_prfGetHostNetInfo(clskiveop* profile, const char* host, uint32_t create,
                                              clskiveoxhi** networks, uint32_t* count, uint32_t* has_own);
 
-/// Closes them. What was deleted or is left without a setting leaves the profile now.
+/// Closes them. Networks that are left without a setting leave the profile now; deleted ones have left it.
 QVX_API void clskiveox_prfFreeHostNetInfo(clskiveoxhi* networks);
 
 /// Removes them from the profile, all at once, and closes them.
@@ -66,8 +66,8 @@ QVX_API uint32_t clskiveox_prfDelHostNetInfo(clskiveoxhi* networks);
 /// Reads a network; the record is empty after a failure, which a network without any known use gives too.
 QVX_API uint32_t clskiveox_prfGetNetIntf(clskiveoxhi* networks, uint32_t index, clskiveox_netintf* network);
 
-/// Writes a network, or deletes it when `network` is null. With `create` it's made at the end, or in the
-/// place of a deleted one. 4 for uses that don't exist.
+/// Writes a network whole, or deletes it when `network` is null. With `create` it's made at the end, or in
+/// the place of a deleted one. 4 for uses that don't exist.
 QVX_API uint32_t clskiveox_prfSetNetIntf(clskiveoxhi* networks, uint32_t index, uint32_t create,
                                          const clskiveox_netintf* network);
 QVX_API uint32_t clskiveox_prfDelNet(clskiveoxhi* networks, uint32_t index);
@@ -106,7 +106,8 @@ QVX_API uint32_t clskiveox_prfGetAttrVal_bool(clskiveop* profile, uint32_t* valu
 QVX_API uint32_t clskiveox_prfGetAttrVal_argv(clskiveop* profile, char*** texts, uint32_t* count,
                                               const char* name, ...) __attribute__((sentinel));
 
-/// The same for texts; 5 for one that is null or empty. "true", "yes" and "1" are 1, every other text is 0.
+/// The same for texts; 5 for one that is null or empty, 1 when nobody wants a list. "true", "yes" and "1" are
+/// 1, every other text is 0; without an output 14 says that a text is none of them, nor "false", "no" or "0".
 QVX_API uint32_t clskiveox_xmlString2ub8(clskiveocx* context, const char* text, uint32_t base,
                                          uint64_t* value);
 QVX_API uint32_t clskiveox_xmlString2ub4(clskiveocx* context, const char* text, uint32_t base,

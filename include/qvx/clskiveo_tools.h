@@ -22,7 +22,7 @@ QVX_API char* clskiveou_lstrdupmin(const char* text, uint32_t keep_empty, uint64
                                    clskiveocx* context);
 
 /// Splits a text at any of the delimiters. The texts lie in one block behind the array, which ends with
-/// null; it's null when there are none. `slots` has no effect.
+/// null; it's null when there are none. One of the outputs may be null. `slots` has no effect.
 QVX_API uint32_t clskiveou_lsttok2argv(clskiveocx* context, const char* text, const char* delimiters,
                                        uint32_t slots, char*** texts, uint32_t* count);
 

@@ -36,7 +36,9 @@ QVX_API uint32_t clsssvotedisk(clsssctx* context, uint32_t operation, uint32_t d
 
 /// Changes the configuration's list of voting files. The context must have the configuration lock. Ids may
 /// have dashes between their digits, those to be removed also "/", "|" and "#". CLSSRET_BADARG, and nothing
-/// changes, when one of them is wrong or not in the list, or when no voting file would remain.
+/// changes, when one of them is wrong, isn't in the list or is there already, or when no voting file would
+/// remain, unless the cluster may lack them (node mode 1). Such a cluster has its settings from the registry:
+/// when that can't be read, nothing changes either.
 QVX_API uint32_t clsssVoteDiskUpdateX(clsssctx* context, const char* const* removed, uint32_t removed_count,
                                       const char* const* added, uint32_t added_count, uint32_t flags,
                                       uint32_t profile_sequence);

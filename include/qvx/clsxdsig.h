@@ -46,12 +46,16 @@ enum {
 // whole document.
 
 /// Fill in the digests and the signature value. After a failure the signature may be half filled in.
+/// Documents in which a comment divides a text are refused with CLSXERR_WRONG_NODE, since they wouldn't be
+/// valid.
 QVX_API uint64_t clsxdsig_Sign(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature);
 QVX_API uint64_t clsxdsig_CKSign(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature);
 
 /// `result` may be null. The document is as before when they return, but no other thread may look at it
 /// meanwhile. Documents with a document type are refused with CLSXERR_WRONG_NODE, since nobody signs that.
-/// Nor are comments signed.
+/// Nor are comments signed, and a text may stand in a CDATA section as well. So are those in which either of
+/// them cuts a text in two; but anybody can put a comment in front of one. Look for the first child that is a
+/// text or CDATA section (qvx_xml_type), not for the first child.
 QVX_API uint64_t clsxdsig_Verify(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature,
                                  uint32_t* result);
 QVX_API uint64_t clsxdsig_CKVerify(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature,

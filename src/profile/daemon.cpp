@@ -35,7 +35,7 @@ void Context::look_for_registry() {
   registry_watcher_.start([this] { result_of([this] { wait_for_registry(); }); });
 }
 
-/// Tries the registry after 7, 14, 21 and more seconds, in the end every 90, until it's there or refuses.
+/// Tries the registry after 7, 14, 21 and more seconds, in the end every 90, until it's there.
 void Context::wait_for_registry() {
   constexpr uint32_t kStep = 7, kLongest = 90, kSecond = 1000, kLevel = 7;
   uint32_t seconds = 0;
@@ -48,7 +48,6 @@ void Context::wait_for_registry() {
       has_registry_ = true;
     } catch (const KeyStoreError& error) {
       KIVEO_TRACE(*this, 3, "PEGRA init returned error rc=%u (at %u secs sleep)", error.code(), seconds);
-      if (error.trouble() != KeyTrouble::unreachable) return;
     } catch (const std::bad_alloc&) {  // there may be memory next time
     }
   } while (!has_registry_);

@@ -132,6 +132,34 @@ void refuse_content_below(const Node& root, xml::Atom prefix) {
   }
 }
 
+/// Comments aren't signed, nor is the way in which a text is divided. So anybody could cut one in two, and a
+/// reader would take its first part for the whole. What is signed is written without CDATA sections.
+bool is_cut(const Node& text, bool signing) {
+  const auto is_blank = [](const Node& node) {
+    return node.value().find_first_not_of(" \t\r\n") == std::string::npos;
+  };
+  const auto is_cdata = [](const Node& node) { return node.type() == NodeType::cdata; };
+  if (is_blank(text)) return false;
+  bool has_comment = false;
+  for (const Node* before = text.previous(); before; before = before->previous()) {
+    if (before->type() == NodeType::comment) {
+      has_comment = true;
+    } else if (before->type() != NodeType::text && !is_cdata(*before)) {
+      return false;
+    } else if (!is_blank(*before)) {
+      return has_comment || (!signing && (is_cdata(text) || is_cdata(*before)));
+    }
+  }
+  return false;
+}
+
+void refuse_cut_texts(const Node& document, bool signing) {
+  for (const Node* node = &document; node; node = node->next_below(&document)) {
+    const bool is_text = node->type() == NodeType::text || node->type() == NodeType::cdata;
+    if (is_text && is_cut(*node, signing)) throw Failure(CLSXERR_WRONG_NODE);
+  }
+}
+
 struct SignatureParts {
   Node& info;
   Node& value;
@@ -182,6 +210,7 @@ void process_signature(SignatureRun& run) {
   if (!run.signature.is_element(kSignatureUri, "Signature")) throw Failure(CLSXERR_WRONG_NODE);
   // A document type isn't signed either, but says which attributes are identifiers.
   if (!run.signing && run.signature.document().type()) throw Failure(CLSXERR_WRONG_NODE);
+  refuse_cut_texts(run.signature.document(), run.signing);
   const auto [element, value] = read_signature(run.signature);
   SignedInfo info = read_info(element);
   if (run.signing)

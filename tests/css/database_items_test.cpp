@@ -66,9 +66,18 @@ class DatabaseItemsTest : public testing::Test, protected profile_test::Announce
     }));
   }
 
+  /// Ends all nodes, so that others can come.
+  void leave() {
+    forget();
+    here_.reset();
+    nodes_.clear();
+  }
+
   /// What another program does that has the lock.
   void push(const std::string& value) {
     clskiveop *const old_profile = make("old"), *const new_profile = make(value);
+    const uint32_t sequence = profile_test::sequence_of(nodes_[0]->profile());
+    clskiveo_profileSetSequence(old_profile, std::to_string(sequence).c_str());
     const char* const host = "node1";
     uint32_t pushed = 0;
     clskiveo_vorel_ensuredSignAndPush(old_profile, new_profile, 1, &host, nullptr, &pushed);
@@ -132,6 +141,21 @@ TEST_F(DatabaseItemsTest, AreChangedInTheNewestProfile) {
   EXPECT_EQ(was_set, 1u);
   EXPECT_EQ(get(), "old 3");
   EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
+}
+
+/// Who changed the first node's profile was killed on the way, and then that node was away while the others
+/// got "last".
+TEST_F(DatabaseItemsTest, AreChangedInTheProfileOfMostNodes) {
+  for (const uint32_t sequence : {9, 10}) {
+    start(Manner::takes, sequence, "lost");
+    start(Manner::takes, 9, "last");
+    start(Manner::refuses, 9, "last");
+    uint32_t was_set = 7;
+    EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
+    EXPECT_EQ(was_set, 0u);
+    EXPECT_EQ(get(), "last 4") << sequence;
+    leave();
+  }
 }
 
 /// The first node gets it with the others.

@@ -244,5 +244,20 @@ TEST_F(VotingFileCallsWithoutFiles, FormatOneWithAllLeasesOfTheRegistry) {
   EXPECT_EQ(clsssVoteDiskFormat(*context_, &format, 512), uint32_t(CLSSRET_TOOSMALL));
 }
 
+/// It's away for a moment, or damaged.
+TEST_F(VotingFileCallsWithoutFiles, TakeNothingForTheClustersThatTheRegistryMayHave) {
+  KeyStore(3).set("SYSTEM.css.backup_cin", KeyValue::bytes("damaged"));
+  const char* const added[] = {"000102030405060708090a0b0c0d0e0f"};
+  clsscfgfmt* format = nullptr;
+  const size_t asked = daemon_.sent(39).size();
+  EXPECT_EQ(clsssVoteDiskUpdate(*context_, nullptr, 0, added, 1, 0), uint32_t(CLSSRET_REGISTRY));
+  const std::string place = state_dir() + "/registry/cluster";
+  std::filesystem::rename(place, place + ".away");
+  EXPECT_EQ(clsssVoteDiskUpdate(*context_, nullptr, 0, added, 1, 0), uint32_t(CLSSRET_REGISTRY));
+  EXPECT_EQ(clsssVoteDiskFormat(*context_, &format, 512), uint32_t(CLSSRET_REGISTRY));
+  EXPECT_EQ(format, nullptr);
+  EXPECT_EQ(daemon_.sent(39).size(), asked + 3) << "nothing is pushed";
+}
+
 }  // namespace
 }  // namespace qvx::css

@@ -44,6 +44,10 @@ TEST(VotingFileList, ChangesOnlyAsAWhole) {
   EXPECT_EQ(after("a", "a", ""), "16");
   EXPECT_EQ(after("a", "a", "", {.may_remove_all = true}), "");
   EXPECT_EQ(after("a", "a", "b"), "b");
+  EXPECT_EQ(after("ab", "", "b"), "16");
+  EXPECT_EQ(after("a", "", "bb"), "16");
+  EXPECT_EQ(after("ab", "a", "a"), "ba");
+  EXPECT_EQ(after("ab", "", "b", {.purges = true}), "b");
 }
 
 TEST(VotingFileList, HoldsNoMoreThanFits) {

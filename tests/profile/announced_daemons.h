@@ -56,6 +56,7 @@ class AnnouncedDaemons {
   void announce(const std::string& cluster, const std::string& host, int port) {
     daemons_.push_back({cluster, host, uint16_t(port)});
   }
+  void forget() { daemons_.clear(); }
 
  private:
   struct Daemon {

@@ -1,6 +1,7 @@
 // Cached profiles: files, registries, and the order in which they are asked.
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <thread>
@@ -177,6 +178,19 @@ TEST_F(ProfileCaches, stay_open_in_a_daemon_that_closes_all_descriptors) {
     EXPECT_EQ(context->caches->read(kCurrent), "local");
     clskiveo_Term(context_);
   });
+}
+
+TEST_F(ProfileCaches, are_looked_for_again_when_descriptors_were_short) {
+  const auto context = profile::look_up<profile::Context>(context_);
+  KeyStore(3u << 16).set("SYSTEM.Kiveo.profiles.peer.best", KeyValue::bytes("local"));
+  write_file(home_.folder("profiles/peer/profile.xml"), "file");
+  rlimit usual;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none{0, usual.rlim_max};
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+  EXPECT_EQ(profile::result_of([&] { context->caches->read(kCurrent); }), uint32_t(CLSKIVEO_IO));
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_EQ(context->caches->read(kCurrent), "local");
 }
 
 TEST_F(ProfileCaches, never_go_with_others) {

@@ -14,7 +14,7 @@ inline uint32_t sequence_of(const std::string& text) {
 }
 
 /// What a node's daemon does with the first profile that it's given, or with all.
-enum class Manner { takes, takes_and_fails, refuses, refuses_all };
+enum class Manner { takes, takes_and_fails, cannot_save, refuses, refuses_all };
 
 /// The profile daemon of another node.
 class Node {
@@ -41,6 +41,7 @@ class Node {
     if (manner_ == Manner::refuses_all) return {CLSKIVEOM_NOT_MEMBER, ""};
     const Manner manner = std::exchange(manner_, Manner::takes);
     if (manner == Manner::refuses) return {CLSKIVEOM_NOT_MEMBER, ""};
+    if (manner == Manner::cannot_save) return {CLSKIVEOM_NOT_SAVED, ""};
     const auto distance = int32_t(sequence_of(offered) - sequence_of(profile_));
     if (distance <= 0) return {distance < 0 ? CLSKIVEOM_TOO_OLD : CLSKIVEOM_DUPLICATE, ""};
     profile_ = offered;

@@ -1,7 +1,10 @@
+#include "profile/daemon/daemon_address.h"
+
 #include <dlfcn.h>
 #include <netdb.h>
 
 #include "profile_fixture.h"
+#include "support/network_namespace.h"
 #include "support/profile_daemon.h"
 #include "support/responder.h"
 
@@ -45,6 +48,20 @@ TEST(DaemonAddressTest, HostsOfTheLocalNetworkAreAskedForTheirs) {
     EXPECT_EQ(questions, 1) << host << ": each question may take long";
   }
   clskiveo_Term(context);
+}
+
+/// The profile names networks without their masks.
+TEST(DaemonAddressTest, NetworksHaveTheMasksOfTheirInterfaces) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can have a network of its own";
+  ip("address add 192.168.0.5/24 dev lo");
+  const std::pair<const char*, uint16_t> rows[] = {
+      {"192.168.0.0", 24}, {"192.168.0.0/20", 20}, {"10.1.0.0", 16}, {"fd00::", 8}};
+  for (const auto& [text, prefix] : rows) {
+    const auto network = profile::read_network(text);
+    ASSERT_TRUE(network) << text;
+    EXPECT_EQ(network->prefix, prefix) << text;
+  }
+  EXPECT_FALSE(profile::read_network("nowhere"));
 }
 
 }  // namespace

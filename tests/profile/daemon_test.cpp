@@ -24,10 +24,13 @@ std::mutex mutex;
 std::vector<uint32_t> waits;
 std::string missing_folder;
 
-/// Time passes at once; the registry comes back before the fourth attempt.
+/// Time passes at once; the registry comes back before the fourth attempt. Before the second there is
+/// something that can't be read.
 uint32_t note_wait(uint32_t milliseconds) {
   const std::lock_guard lock(mutex);
   waits.push_back(milliseconds / 1000);
+  if (waits.size() == 2) write_file(missing_folder, "");
+  if (waits.size() == 4) std::filesystem::remove(missing_folder);
   if (waits.size() == 4) std::filesystem::rename(missing_folder + ".away", missing_folder);
   return 0;
 }

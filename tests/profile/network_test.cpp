@@ -218,6 +218,53 @@ TEST_F(ProfileNetworks, are_not_written_by_halves) {
   EXPECT_EQ(text_of(profile), text);
 }
 
+TEST_F(ProfileNetworks, are_written_whole_without_making_any) {
+  clskiveop* const profile = make(section(host("*", network("id='net0' Adapter='eth0'"))));
+  clskiveoxhi* const networks = open(profile);
+  const clskiveox_netintf record{CLSKIVEO_NET_PUBLIC, 1, 1, "eth1", "10.1.0.0"};
+  EXPECT_EQ(clskiveox_prfSetNetIntf(networks, 0, 0, &record), 0u);
+  EXPECT_EQ(clskiveox_prfSetNetIntf(networks, 1, 0, &record), uint32_t(CLSKIVEO_NOT_FOUND));
+  clskiveox_prfFreeHostNetInfo(networks);
+  EXPECT_THAT(listed(profile, nullptr), ElementsAre("eth1 10.1.0.0 80 generic 1"));
+
+  constexpr clsxutil_step kStep[] = {{"HostNetwork", 11, CLSKIVEO_PROFILE_URI, 0, 0},
+                                     {"Network", 7, CLSKIVEO_PROFILE_URI, 0, 0}};
+  clskiveop* const empty = make(profile_text());
+  EXPECT_EQ(clskiveo_profileSetXmlAttrVal(empty, "eth0", "Adapter", &kStep[0], &kStep[1], nullptr),
+            uint32_t(CLSKIVEO_NOT_FOUND));
+  EXPECT_THAT(text_of(empty), Not(HasSubstr("eth0")));
+}
+
+/// Whoever signs takes what the profile has then.
+TEST_F(ProfileNetworks, leave_the_profile_when_they_are_deleted) {
+  clskiveop* const profile = make(section(host("*", kEth0) + host("node1", kEth1)));
+  clskiveoxhi* const networks = open(profile, "node1");
+  EXPECT_EQ(clskiveox_prfDelNet(networks, 0), 0u);
+  EXPECT_THAT(text_of(profile), Not(HasSubstr("eth1")));
+  EXPECT_THAT(listed(profile, "node1"), ElementsAre("eth0 10.1.0.0 80 generic 1"));
+  const clskiveox_netintf record{CLSKIVEO_NET_PUBLIC, 0, 1, "ib0", "10.3.0.0"};
+  EXPECT_EQ(clskiveox_prfSetNetIntf(networks, 0, 1, &record), 0u);
+  clskiveox_prfFreeHostNetInfo(networks);
+  EXPECT_THAT(listed(profile, "node1"), ElementsAre("ib0 10.3.0.0 80 own 1"));
+}
+
+TEST_F(ProfileNetworks, of_one_host_are_found_with_and_without_its_domain) {
+  for (const char* const stored : {"Node5.example.com", "node5"}) {
+    clskiveop* const profile = make(section(host(stored, kEth0)));
+    for (const char* const name : {"node5.example.com", "NODE5"}) {
+      EXPECT_THAT(listed(profile, name), ElementsAre("eth0 10.1.0.0 80 own 1"));
+      clskiveox_prfFreeHostNetInfo(open(profile, name));
+    }
+  }
+  clskiveop* const profile = make(section(host("*", kEth0)));
+  clskiveoxhi* const networks = open(profile, "node5.example.com", 1);
+  EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "ib0"), 0u);
+  clskiveox_prfFreeHostNetInfo(networks);
+  uint32_t count = 0;
+  EXPECT_EQ(clskiveox_prfGetHostNetInfo(profile, "node5", 0, nullptr, &count, nullptr), 0u);
+  EXPECT_EQ(count, 1u);
+}
+
 TEST_F(ProfileNetworks, of_one_host_are_removed_alone) {
   clskiveop* const profile = make(section(host("*", kEth0)));
   clskiveoxhi* networks;
@@ -350,7 +397,13 @@ TEST_F(ProfileNetworks, stand_beside_values_of_other_types) {
   }
   EXPECT_EQ(clskiveox_xmlString2boolean(context_, "", &number), uint32_t(CLSKIVEO_NOT_FOUND));
   EXPECT_EQ(clskiveox_xmlString2boolean(context_, "maybe", nullptr), uint32_t(CLSKIVEO_BAD_VALUE));
+  EXPECT_EQ(clskiveox_xmlString2boolean(context_, "No", nullptr), 0u);
   char** texts;
+  ASSERT_EQ(clskiveox_prfGetAttrVal_argv(profile, &texts, nullptr, "list", &kRoot, nullptr), 0u);
+  EXPECT_STREQ(texts[2], "c");
+  clskiveoFree(texts, context_);
+  ASSERT_EQ(clskiveox_prfGetAttrVal_argv(profile, nullptr, &number, "list", &kRoot, nullptr), 0u);
+  EXPECT_EQ(number, 3u);
   ASSERT_EQ(clskiveox_prfGetAttrVal_argv(profile, &texts, &number, "list", &kRoot, nullptr), 0u);
   ASSERT_EQ(number, 3u);
   EXPECT_STREQ(texts[2], "c");

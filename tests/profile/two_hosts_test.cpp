@@ -88,6 +88,10 @@ TEST(TwoHosts, FindEachOtherAndShareOneProfile) {
     if (::unshare(CLONE_NEWUTS) != 0 || ::sethostname("node2", 5) != 0) return 1;
     ip("link set lo up");
     const Host host("node2", profile);
+    // Anybody can announce another daemon for it.
+    const Node stranger(profile, Manner::refuses_all, "tcp://0.0.0.0");
+    Registrations strangers;
+    strangers.add("clu", "node2", stranger.port());
     ready();
     const auto is_changed = [&] { return host.profile().find(" New=") != std::string::npos; };
     const bool is_well = comes_true(is_changed) && comes_true([&] { return host.finds_it_everywhere(); });

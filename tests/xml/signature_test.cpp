@@ -111,6 +111,13 @@ TEST_F(Signatures, FailForAnythingElse) {
       {"id=\"1\"", "id=\"2\"", "2"},
       {"<item", forged + "<item", "2"},
       {"<!--note-->", "<!--other-->", "1"},
+      // A reader would see "a" only.
+      {"a &amp; b", "a<!-- --> &amp; b", "10007 0"},
+      {"a &amp; b", "a<!-- --> <!-- -->&amp; b", "10007 0"},
+      {"a &amp; b", "a<![CDATA[ & b]]>", "10007 0"},
+      {"a &amp; b", "<![CDATA[a]]> &amp; b", "10007 0"},
+      {"a &amp; b", "<!-- -->a &amp; b", "1"},
+      {"a &amp; b", "<![CDATA[a & b]]>", "1"},
       {digest, changed(digest), "2"},
       {value, changed(value), "2"},
       {"</ds:DigestValue>", "\n</ds:DigestValue>", "2"},
@@ -229,6 +236,14 @@ TEST_F(Signatures, RefuseUnsoundOnes) {
   EXPECT_EQ(10013u, clsxdsig_CKSign(context, &own_key().public_key, signature_in(document)));
   EXPECT_EQ("10015 0", verify(written(document.get()), own_key().private_key));
   EXPECT_EQ(10007u, clsxdsig_CKSign(context, &own_key().private_key, qvx_xml_first_child(document.get())));
+}
+
+// What is written after signing has no CDATA sections, but still the comments.
+TEST_F(Signatures, AreMadeOnlyForWhatCanBeValid) {
+  EXPECT_EQ("1", verify(sign("<a>one<![CDATA[ & two]]> three<b/> <!--c--> </a>")));
+  const OwnedDocument document = load("<a>one<!--c-->two</a>");
+  clsxdsig_AddEnvlpdRSASha1Templ(nullptr, kCallbacks, document.get(), nullptr, 0);
+  EXPECT_EQ(10007u, clsxdsig_CKSign(context, &own_key().private_key, signature_in(document)));
 }
 
 TEST_F(Signatures, LeaveTheDocumentWholeWhenTheyFail) {

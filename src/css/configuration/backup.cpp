@@ -76,20 +76,23 @@ bool back_up(Connection& daemon, ClusterRegistry& registry, uint32_t flags) {
   return flags & CLSSS_BACKUP_NO_REGISTRY || copy_registry(registry);
 }
 
-ConfigBlock settings_in_registry(ClusterRegistry& registry) try {
-  const std::string backup = clsssReadPEGRA(registry, kConfigurationKey).data;
-  WireReader reader(backup);
+std::optional<ConfigBlock> settings_in_registry(ClusterRegistry& registry) try {
+  const auto backup = find_in_registry(registry, kConfigurationKey);
+  if (!backup) return std::nullopt;
+  WireReader reader(backup->data);
   reader.skip(16);
   const uint32_t offset = reader.number<uint32_t>();
-  WireReader settings(backup);
+  WireReader settings(backup->data);
   settings.skip(offset);
   return read_settings(settings.bytes(ConfigBlock::kHeaderSize));
 } catch (const WireError&) {
   throw Failure(CLSSRET_REGISTRY);
 }
 
-std::string leases_in_registry(ClusterRegistry& registry) {
-  return clsssReadPEGRA(registry, kLeasesKey).data;
+std::optional<std::string> leases_in_registry(ClusterRegistry& registry) {
+  auto backup = find_in_registry(registry, kLeasesKey);
+  if (!backup) return std::nullopt;
+  return std::move(backup->data);
 }
 
 }  // namespace qvx::css

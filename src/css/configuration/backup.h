@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "css/core/config_block.h"
@@ -20,10 +21,11 @@ Backup fetch_backup(Connection& daemon, uint32_t flags);
 /// Gets them and writes them to the registry. Says whether all of that worked.
 bool back_up(Connection& daemon, ClusterRegistry& registry, uint32_t flags);
 
-/// The settings in the registry's backup, without any voting files. Throws Failure, also for a damaged one.
-ConfigBlock settings_in_registry(ClusterRegistry& registry);
+// What the registry's backup holds; nothing when there is none. Both throw Failure when it can't be read.
 
-/// The registry's backup of the leases. Throws Failure.
-std::string leases_in_registry(ClusterRegistry& registry);
+/// The settings, without any voting files.
+std::optional<ConfigBlock> settings_in_registry(ClusterRegistry& registry);
+
+std::optional<std::string> leases_in_registry(ClusterRegistry& registry);
 
 }  // namespace qvx::css

@@ -25,42 +25,40 @@ ConfigBlock fetch_configuration(const Context& context, const char* function) {
   }
 }
 
-/// The configuration to be changed. A cluster without voting files has its settings from the registry.
+/// The configuration to be changed. A cluster without voting files has its settings from the registry;
+/// without a backup there, the daemon's own hold. They must not be taken for the cluster's when it can't be
+/// read.
 ConfigBlock current_configuration(const Context& context) {
   const ConfigBlock current = fetch_configuration(context, "clsssVoteDiskUpdate");
   if (context.global->node_mode != kMayLackFiles || current.file_count > 0) return current;
   try {
-    const ConfigBlock settings = settings_in_registry(context.global->registry);
+    const auto settings = settings_in_registry(context.global->registry);
+    if (!settings) return current;
     CSS_TRACE(0,
               "clsssConfigPegraRetrieve: misscount(%u), reboot latency(%u), long I/O timeout(%u), diagnostic "
               "wait time(%u) Unique voting files(%u)",
-              settings.misscount, settings.reboot_latency, settings.disk_timeout, settings.diagnostic_wait,
-              settings.file_count);
-    return settings;
+              settings->misscount, settings->reboot_latency, settings->disk_timeout,
+              settings->diagnostic_wait, settings->file_count);
+    return *settings;
   } catch (const Failure& failure) {
-    CSS_TRACE(0, "clsssVoteDiskUpdate: failed to retrieve current configuration from PEGRA, return code %d\n",
-              int(failure.code));
-    return current;
+    CSS_FAIL(failure.code,
+             "clsssVoteDiskUpdate: failed to retrieve current configuration from PEGRA, return code %d\n",
+             int(failure.code));
   }
 }
 
 /// The leases for a new voting file of a cluster that has none yet; empty when there are none.
 std::string leases_for_format(const Context& context) {
   if (context.global->node_mode != kMayLackFiles) return {};
+  if (fetch_configuration(context, "clsssVoteDiskFormat").file_count > 0) return {};
   try {
-    if (fetch_configuration(context, "clsssVoteDiskFormat").file_count > 0) return {};
-  } catch (const Failure&) {
-    return {};
-  }
-  try {
-    std::string leases = leases_in_registry(context.global->registry);
+    std::string leases = leases_in_registry(context.global->registry).value_or("");
     CSS_TRACE(0, "clsssVoteDiskFormat: succ to obtain backuped Lease from CSSD with size %d",
               int(leases.size()));
     return leases;
   } catch (const Failure& failure) {
-    CSS_TRACE(0, "clsssVoteDiskFormat: Fails to obtain backuped Lease from CSSD with error code %d",
-              int(failure.code));
-    return {};
+    CSS_FAIL(failure.code, "clsssVoteDiskFormat: Fails to obtain backuped Lease from CSSD with error code %d",
+             int(failure.code));
   }
 }
 

@@ -39,6 +39,13 @@ std::vector<std::string_view> remaining(const ConfigBlock& current, const FileCh
            unsigned(found), unsigned(change.removed.size()));
 }
 
+bool has_file(const ConfigBlock& block, std::string_view entry) {
+  for (size_t i = 0; i < block.file_count; ++i) {
+    if (block.entry(i) == entry) return true;
+  }
+  return false;
+}
+
 void trace_files(const ConfigBlock& block) {
   CSS_TRACE(0,
             "clsssVoteDiskUpdate: misscount(%u), reboot latency(%u), long I/O timeout(%u), diagnostic wait "
@@ -68,7 +75,7 @@ ConfigBlock change_files(const ConfigBlock& current, const FileChange& change) {
   }
   for (const char* const text : change.added) {
     const std::string entry = bytes_of(text, "-", current.entry_size);
-    if (entry.empty() || !changed.add(entry)) throw Failure(CLSSRET_BADARG);
+    if (entry.empty() || has_file(changed, entry) || !changed.add(entry)) throw Failure(CLSSRET_BADARG);
   }
   trace_files(changed);
   return changed;

@@ -15,8 +15,8 @@ struct FileChange {
   uint32_t profile_sequence = 0;  ///< 0: none
 };
 
-/// The configuration after a change. Throws Failure: CLSSRET_BADARG when an id is wrong or not there, and
-/// when too few or too many would remain.
+/// The configuration after a change. Throws Failure: CLSSRET_BADARG when an id is wrong, isn't there or is
+/// there already, and when too few or too many would remain.
 ConfigBlock change_files(const ConfigBlock& current, const FileChange& change);
 
 }  // namespace qvx::css

@@ -27,23 +27,24 @@ void judge(const KeyStoreError& error, const char* key) {
   }
 }
 
-KeyValue read(const KeyStore& store, const char* key) {
-  if (auto value = store.read(key)) return *std::move(value);
-  CSS_TRACE(3, "clsssReadPEGRA: PEGRA key %s does not exist.\n", key);
-  throw Failure(CLSSRET_REGISTRY);
-}
-
 }  // namespace
 
-KeyValue clsssReadPEGRA(ClusterRegistry& registry, const char* key) {
+std::optional<KeyValue> find_in_registry(ClusterRegistry& registry, const char* key) {
   const std::lock_guard lock(registry.mutex);
   for (const KeyStore* store = &registry.open();; store = &registry.fail_over()) {
     try {
-      return read(*store, key);
+      auto value = store->read(key);
+      if (!value) CSS_TRACE(3, "clsssReadPEGRA: PEGRA key %s does not exist.\n", key);
+      return value;
     } catch (const KeyStoreError& error) {
       judge(error, key);
     }
   }
+}
+
+KeyValue clsssReadPEGRA(ClusterRegistry& registry, const char* key) {
+  if (auto value = find_in_registry(registry, key)) return *std::move(value);
+  throw Failure(CLSSRET_REGISTRY);
 }
 
 bool write_key(const KeyStore& store, const char* key, const KeyValue& value, const char* function) {

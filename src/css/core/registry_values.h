@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "css/core/cluster_registry.h"
@@ -10,6 +11,9 @@ namespace qvx::css {
 /// reading only. Throws Failure: CLSSRET_REGISTRY, also for a missing key, CLSSRET_NOACCESS or
 /// CLSSRET_BADARG.
 KeyValue clsssReadPEGRA(ClusterRegistry& registry, const char* key);
+
+/// The same, but nothing for a missing key.
+std::optional<KeyValue> find_in_registry(ClusterRegistry& registry, const char* key);
 
 /// Writes a key, which is made when it's missing: then the caller may write it, and all may read it. Says
 /// whether that worked; `function` stands in the trace.

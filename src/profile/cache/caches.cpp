@@ -15,6 +15,7 @@ void Caches::open_once() {
   for (const Registry registry : {Registry::cluster, Registry::local}) {
     auto cache = std::make_unique<RegistryCache>(context_, registry);
     const uint32_t status = cache->open();
+    if (status == CLSKIVEO_IO) throw Failure(status);  // it may hold profiles: the next call tries again
     if (status == CLSKIVEO_OK || status == CLSKIVEO_PEGRA_NOSRV) {
       opened.push_back(std::move(cache));
     } else {

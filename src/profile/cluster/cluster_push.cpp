@@ -4,8 +4,8 @@
 
 #include "base/exception_layer.h"
 #include "platform/text.h"
-#include "profile/daemon/daemon_call.h"
 #include "profile/document/profile_call.h"
+#include "profile/keys/signing.h"
 #include "qvx/clsk_thr.h"
 #include "qvx/clskiveo_cluster.h"
 #include "qvx/clskiveo_daemon.h"
@@ -19,111 +19,170 @@ namespace {
 
 constexpr uint32_t kSearchTime = 5, kPause = 5;  // seconds
 
-/// The newer of two versions; 0 is none.
-uint32_t newer(uint32_t a, uint32_t b) {
-  if (a == 0 || b == 0) return a | b;
-  return compare_sequences(a, b) > 0 ? a : b;
-}
-
-/// What versions the hosts have.
-struct Versions {
-  uint32_t status = CLSKIVEO_OK;  ///< why they aren't known of all hosts
-  uint32_t highest = 0;
-  OwnedProfile newest = {};  ///< of one that has the highest
+/// What profiles the hosts have.
+struct Holdings {
+  uint32_t status = CLSKIVEO_OK;          ///< why they aren't known of all hosts
+  uint32_t highest = 0;                   ///< version
+  OwnedProfile common = {};               ///< that of most hosts, else the newest
+  std::string digest = {};                ///< of that
+  std::vector<std::string> digests = {};  ///< of each host's; empty where it isn't known
   bool differ = false;
 };
 
-Versions clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
+/// A push that ended on the way leaves its profile with some hosts. When one of them was away while the
+/// others went on, its version says nothing: it may be as high as theirs, or higher. So what most have
+/// counts.
+size_t most_common(const std::vector<RemoteHosts::Answer>& answers) {
+  const auto count = [&](const RemoteHosts::Answer& answer) {
+    return std::ranges::count(answers, answer.digest, &RemoteHosts::Answer::digest);
+  };
+  const auto is_better = [&](const RemoteHosts::Answer& a, const RemoteHosts::Answer& b) {
+    const auto most = ptrdiff_t(answers.size() / 2);
+    const auto count_a = count(a), count_b = count(b);
+    if ((count_a > most) != (count_b > most)) return count_a > most;
+    if (a.sequence != b.sequence) return newer_sequence(a.sequence, b.sequence) == a.sequence;
+    return count_a > count_b;
+  };
+  return size_t(std::ranges::min_element(answers, is_better) - answers.begin());
+}
+
+Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   const Context& context = hosts.context();
   auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, stops);
-  Versions versions;
+  Holdings found;
   std::string summary;
   for (size_t i = 0; i < answers.size(); ++i) {
-    RemoteHosts::Answer& answer = answers[i];
+    const RemoteHosts::Answer& answer = answers[i];
+    found.digests.push_back(answer.digest);
     if (answer.status != CLSKIVEO_OK || answer.left_errors) {
-      if (versions.status != CLSKIVEO_OK) continue;
-      versions.status = answer.left_errors ? uint32_t(CLSKIVEO_ERR) : answer.status;
-      KIVEO_TRACE_RESULT(context, 0, versions.status, "GET profile error on node %d (%u)", int(i),
+      if (found.status != CLSKIVEO_OK) continue;
+      found.status = answer.left_errors ? uint32_t(CLSKIVEO_ERR) : answer.status;
+      KIVEO_TRACE_RESULT(context, 0, found.status, "GET profile error on node %d (%u)", int(i),
                          answer.status);
       continue;
     }
-    versions.differ |= versions.highest != 0 && answer.sequence != versions.highest;
-    const uint32_t highest = newer(versions.highest, answer.sequence);
-    if (highest != versions.highest) versions.newest = std::move(answer.profile);
-    versions.highest = highest;
+    found.highest = newer_sequence(found.highest, answer.sequence);
     summary += format("%s%s:%u", summary.empty() ? "" : ",", hosts.names()[i] ? hosts.names()[i] : "",
                       answer.sequence);
   }
-  if (versions.status != CLSKIVEO_OK) {
-    KIVEO_TRACE_RESULT(context, 0, versions.status, "GET profile failed for %u nodes", hosts.count());
-    context.alert(kGetsFailed, {}, true);
-    return versions;
+  std::erase_if(answers, [](const RemoteHosts::Answer& answer) { return !answer.profile; });
+  if (!answers.empty()) {
+    RemoteHosts::Answer& common = answers[most_common(answers)];
+    const auto has_common = [&](const std::string& digest) { return digest == common.digest; };
+    found.differ = !std::ranges::all_of(answers, has_common, &RemoteHosts::Answer::digest);
+    found.digest = common.digest;
+    found.common = std::move(common.profile);
   }
-  KIVEO_TRACE(context, 3, "max cur profile version %u %ssame on all nodes: {%s}", versions.highest,
-              versions.differ ? "NOT " : "", summary.c_str());
-  if (versions.differ) context.alert(kVersionsDiffer, {""}, true);
-  return versions;
+  if (found.status != CLSKIVEO_OK) {
+    KIVEO_TRACE_RESULT(context, 0, found.status, "GET profile failed for %u nodes", hosts.count());
+    context.alert(kGetsFailed, {}, true);
+    return found;
+  }
+  KIVEO_TRACE(context, 3, "max cur profile version %u %ssame on all nodes: {%s}", found.highest,
+              found.differ ? "NOT " : "", summary.c_str());
+  if (found.differ) context.alert(kVersionsDiffer, {""}, true);
+  return found;
 }
 
-/// Signs a profile with a new version and gives it to all hosts.
-void put(RemoteHosts& hosts, clskiveop* profile, uint32_t sequence, bool stops) {
+/// Signs a profile with a new version and gives it to all hosts. Says whether it's certain that they have it:
+/// not when one answers that it has this version already.
+bool put(RemoteHosts& hosts, clskiveop* profile, uint32_t sequence, bool stops) {
   const Context& context = hosts.context();
   const std::string number = std::to_string(sequence);
-  if (const uint32_t status = clskiveo_profileSetSequence(profile, number.c_str()))
-    KIVEO_FAIL(context, status, "can't set push profile seq %u (%s)", sequence, number.c_str());
+  if (look_up<Profile>(profile)->sequence().value != sequence) {
+    if (const uint32_t status = clskiveo_profileSetSequence(profile, number.c_str()))
+      KIVEO_FAIL(context, status, "can't set push profile seq %u (%s)", sequence, number.c_str());
+  }
   if (const uint32_t status = clskiveo_profileSign(profile, CLSKIVEO_PEER, 0, nullptr))
     KIVEO_FAIL(context, status, "can't sign the push profile seq:%u", sequence);
 
   const auto answers = hosts.clskiveo_vorel_callHosts(CLSKIVEOM_PUT_PROFILE, profile, stops);
-  if (std::ranges::any_of(answers, &RemoteHosts::Answer::left_errors))
-    KIVEO_FAIL(context, CLSKIVEO_ERR, "PUT push profile failed for %u nodes", hosts.count());
+  bool is_certain = true;
+  uint32_t result = CLSKIVEO_OK;
   for (size_t i = 0; i < answers.size(); ++i) {
+    const char* const name = hosts.names()[i] ? hosts.names()[i] : "";
     const uint32_t status = answers[i].status;
-    if (status != CLSKIVEO_OK && status != CLSKIVEO_DUPLICATE)
-      KIVEO_FAIL(context, status, "PUT profile error on node %d (%u)", int(i), status);
     if (status == CLSKIVEO_DUPLICATE) {
+      is_certain = false;
       KIVEO_TRACE_RESULT(context, 3, status, "PUT got duplicate profile (seq %u) on host %s (%u), ignoring",
-                         sequence, hosts.names()[i] ? hosts.names()[i] : "", unsigned(i));
+                         sequence, name, unsigned(i));
+    } else if (status != CLSKIVEO_OK && result == CLSKIVEO_OK) {  // those behind it may not have been asked
+      result = status;
+      hosts.errors().record_refusal(i, status, name);
+      KIVEO_TRACE_RESULT(context, 0, status, "PUT profile error on node %d (%u)", int(i), status);
+    } else if (answers[i].is_disputed) {
+      hosts.errors().record(i, kVersionsDiffer, name);
+      KIVEO_TRACE(context, 0, "Several daemons announce themselves for host %s, and one refused.", name);
     }
   }
+  if (std::ranges::any_of(answers, &RemoteHosts::Answer::left_errors))
+    KIVEO_FAIL(context, CLSKIVEO_ERR, "PUT push profile failed for %u nodes", hosts.count());
+  must(result);
+  return is_certain;
 }
 
 struct Attempt {
   uint32_t status;
   uint32_t sequence;  ///< no host has a higher one
+  bool was_checked = false;
 };
 
-/// Gives a profile to all hosts with a version above `highest`. When some report a failure, what they have
-/// then decides.
+/// Gives a profile to all hosts with a version above `highest`. When some don't say that they took it, what
+/// they have then decides.
 Attempt clskiveo_vorel_tryPush(RemoteHosts& hosts, clskiveop* profile, uint32_t highest, bool stops) {
   const Context& context = hosts.context();
-  const uint32_t sequence = highest == UINT32_MAX ? 1 : highest + 1;
-  const uint32_t status = result_of([&] { put(hosts, profile, sequence, stops); });
-  if (status == CLSKIVEO_OK) {
+  uint32_t own = 0;  // the caller may have raised it
+  clskiveo_profileGetSequenceRef(profile, nullptr, &own);
+  const uint32_t sequence = newer_sequence(highest == UINT32_MAX ? 1 : highest + 1, own);
+  bool is_certain = false;
+  const uint32_t status = result_of([&] { is_certain = put(hosts, profile, sequence, stops); });
+  if (is_certain) {
     KIVEO_TRACE(
         context, 3,
         "1st PUSH returned success. Considering nodes updated to seq:%u on %u nodes, sleep+get skipped.",
         sequence, hosts.count());
     return {CLSKIVEO_OK, sequence};
   }
-  KIVEO_TRACE_RESULT(context, 0, status, "PUT profile (seq:%u  %u nodes) failed.", sequence, hosts.count());
-  KIVEO_TRACE(context, 3, "sleeping %d sec before trying GET", int(kPause));
-  context.wait(kPause * 1000);
+  if (status != CLSKIVEO_OK) {
+    KIVEO_TRACE_RESULT(context, 0, status, "PUT profile (seq:%u  %u nodes) failed.", sequence, hosts.count());
+    KIVEO_TRACE(context, 3, "sleeping %d sec before trying GET", int(kPause));
+    context.wait(kPause * 1000);
+  }
   KIVEO_TRACE(context, 3, "trying GET on %u nodes", hosts.count());
-  Versions versions;
-  const uint32_t result = result_of([&] { versions = clskiveo_vorel_get(hosts, stops); });
-  if (result != CLSKIVEO_OK)
-    versions.status = result;  // no memory: the old profile must go back all the same
-  if (versions.status != CLSKIVEO_OK) {
-    KIVEO_TRACE_RESULT(context, 0, versions.status,
+  Holdings found;
+  bool have_it = false;
+  const uint32_t result = result_of([&] {
+    found = clskiveo_vorel_get(hosts, stops);
+    have_it = !found.differ && found.highest == sequence &&
+              found.digest == signed_digest(*look_up<Profile>(profile));
+  });
+  if (result != CLSKIVEO_OK) found.status = result;  // no memory: the old profile must go back all the same
+  const uint32_t reached = newer_sequence(sequence, found.highest);
+  if (found.status != CLSKIVEO_OK) {
+    KIVEO_TRACE_RESULT(context, 0, found.status,
                        "GET profile (%u nodes) FAILED after PUT. Current state is unknown.", hosts.count());
-  } else if (versions.differ || versions.highest != sequence) {
+  } else if (!have_it) {
     KIVEO_TRACE(context, 0, "PUSH profile UNSUCCESSFUL. ");
-    return {CLSKIVEO_ERR, newer(sequence, versions.highest)};
+    return {CLSKIVEO_ERR, reached, true};
   } else {
     KIVEO_TRACE(context, 3, "PUSH profile SUCCEEDED, current seq %u", sequence);
   }
-  return {versions.status, newer(sequence, versions.highest)};
+  return {found.status, reached, true};
+}
+
+/// What was changed in an old profile would take back what others have changed since.
+void refuse_outdated(RemoteHosts& hosts, const Holdings& found, clskiveop* old_profile) {
+  Profile& old = *look_up<Profile>(old_profile);
+  const std::string digest = signed_digest(old);
+  const uint32_t sequence = old.sequence().value;
+  const bool is_newest = newer_sequence(sequence, found.highest) == sequence;
+  if (digest.empty() ? is_newest : digest == found.digest) return;
+  for (size_t i = 0; i < found.digests.size(); ++i) {
+    const char* const name = hosts.names()[i] ? hosts.names()[i] : "";
+    if (found.digests[i] != digest) hosts.errors().record(i, kVersionsDiffer, name);
+  }
+  KIVEO_FAIL(hosts.context(), CLSKIVEO_TOO_OLD,
+             "The cluster has another profile than the one that was changed.");
 }
 
 std::string cluster_of(clskiveop* profile) {
@@ -135,7 +194,10 @@ std::string cluster_of(clskiveop* profile) {
 std::unique_ptr<RemoteHosts> find_hosts(const std::shared_ptr<Context>& context, const std::string& cluster,
                                         HostNames names, HostErrors errors, uint32_t seconds) {
   try {
-    return std::make_unique<RemoteHosts>(context, cluster, names, errors, seconds);
+    auto hosts = std::make_unique<RemoteHosts>(context, cluster, names, errors,
+                                               RemoteHosts::Patience{.seconds = seconds});
+    hosts->must_be_complete();
+    return hosts;
   } catch (const Failure& failure) {
     KIVEO_FAIL(*context, failure.status, "discovery failed for %u nodes", unsigned(names.size()));
   }
@@ -146,21 +208,22 @@ std::unique_ptr<RemoteHosts> find_hosts(const std::shared_ptr<Context>& context,
 bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local,
                        const MakeChange& make_change, HostNames names, HostErrors errors, const char*& step) {
   std::unique_ptr<RemoteHosts> hosts;
-  Versions versions;
+  Holdings found;
   const uint32_t status = result_of([&] {
     step = "remote kiveod discovery";
     hosts = find_hosts(context, cluster_of(local), names, errors, kSearchTime);
     step = "remote kiveod get profile";
-    versions = clskiveo_vorel_get(*hosts, true);
-    return versions.status;
+    found = clskiveo_vorel_get(*hosts, true);
+    return found.status;
   });
   const char* const last_step = std::exchange(step, nullptr);
-  const auto [old_profile, new_profile] = make_change(versions.newest.get());
+  const auto [old_profile, new_profile] = make_change(found.common.get());
+  if (status == CLSKIVEO_OK) refuse_outdated(*hosts, found, old_profile);
   step = last_step;
   must(status);
-  const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, versions.highest, true);
+  const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, found.highest, true);
   if (push.status == CLSKIVEO_OK) {
-    hosts->errors().clear();  // of hosts that took it all the same
+    if (push.was_checked) hosts->errors().clear();  // of hosts that took it all the same
     return true;
   }
 
@@ -176,13 +239,14 @@ bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local
              rollback.sequence, hosts->count());
 }
 
-/// The first host that has another version than the profile, or does not answer, decides.
+/// The first host that has another profile, or does not answer, decides.
 uint32_t check_hosts(const std::shared_ptr<Context>& context, clskiveop* profile, HostNames names,
                      HostErrors errors, bool stops) {
   const uint32_t seconds = rd_cxGetGatherDelay(context->discovery.get());
   KIVEO_TRACE(*context, 0, "Using RD recommended discovery gather delay: %d secs", int(seconds));
   const std::string cluster = cluster_of(profile);
   const uint32_t sequence = look_up<Profile>(profile)->sequence().value;
+  const std::string digest = signed_digest(*look_up<Profile>(profile));
   KIVEO_TRACE(*context, 3, "Given profile cluster \"%s\", sequence %u\n", cluster.c_str(), sequence);
 
   const auto hosts = find_hosts(context, cluster, names, errors, seconds);
@@ -190,11 +254,12 @@ uint32_t check_hosts(const std::shared_ptr<Context>& context, clskiveop* profile
   if (std::ranges::any_of(answers, &RemoteHosts::Answer::left_errors)) return CLSKIVEO_ERR;
   uint32_t result = CLSKIVEO_OK;
   for (size_t i = 0; i < answers.size(); ++i) {
-    uint32_t status = answers[i].status;
-    if (status == CLSKIVEO_OK && answers[i].sequence != sequence) {
-      status = CLSKIVEO_TOO_OLD;
+    const RemoteHosts::Answer& answer = answers[i];
+    uint32_t status = answer.status;
+    const bool has_another = answer.profile && (answer.sequence != sequence || answer.digest != digest);
+    if (has_taken(status) && has_another) status = CLSKIVEO_TOO_OLD;
+    if (status == CLSKIVEO_TOO_OLD || answer.is_disputed)
       hosts->errors().record(i, kVersionsDiffer, names[i] ? names[i] : "");
-    }
     if (result == CLSKIVEO_OK && status != CLSKIVEO_DUPLICATE) result = status;
   }
   return result;
@@ -242,38 +307,21 @@ void qvx::profile::find_all(const std::shared_ptr<Context>& context, clskiveop* 
 Survey qvx::profile::ask_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
                              const std::function<bool(Profile&)>& is_so) {
   const ExceptionLayer layer;
-  struct Daemon {
-    std::string host;
-    DaemonCall call;
-  };
-  std::vector<Daemon> daemons;
-  const auto find_daemons = [&] {
-    const std::lock_guard lock(context->discovery_mutex);
-    for (const OwnedIdentifier& daemon :
-         clskiveo_vorel_discoHosts(*context, cluster_of(local), hosts, 1, 1)) {
-      daemons.push_back({registered_value(*context, daemon.get(), "host"),
-                         {.type = CLSKIVEOM_GET_PROFILE,
-                          .url = url_of(daemon.get()),
-                          .discovery = text_of(daemon.get()),
-                          .wants_profile = true,
-                          .is_patient = false,
-                          .claims = own_claims(*context)}});
+  Survey survey{.all_agree = true, .is_complete = false};
+  const uint32_t status = result_of([&] {
+    RemoteHosts daemons(context, cluster_of(local), hosts, HostErrors(nullptr, hosts.size()),
+                        {.seconds = 1, .tries = 1, .waits = false});
+    const auto answers = daemons.clskiveo_vorel_callHosts(CLSKIVEOM_GET_PROFILE, nullptr, false);
+    const auto has_profile = [](const RemoteHosts::Answer& answer) { return answer.profile != nullptr; };
+    survey.is_complete = std::ranges::all_of(answers, has_profile);
+    for (const RemoteHosts::Answer& answer : answers) {
+      if (answer.status == CLSKIVEO_MEMORY) throw Failure(CLSKIVEO_MEMORY);
+      if (answer.profile && !is_so(*look_up<Profile>(answer.profile.get()))) survey.all_agree = false;
     }
-  };
-  uint32_t status = result_of(find_daemons);
-  std::vector<const char*> silent(hosts.begin(), hosts.end());
-  bool all_agree = true;
-  for (size_t i = 0; i < daemons.size() && all_agree && status != CLSKIVEO_MEMORY; ++i) {
-    status = result_of([&] {
-      const auto profile = call_daemon(context, std::move(daemons[i].call)).profile;
-      if (!profile) return;
-      all_agree = is_so(*profile);
-      std::erase_if(silent, [&](const char* host) { return iequals(host, daemons[i].host); });
-    });
-  }
+  });
   clskThrClear();
   if (status == CLSKIVEO_MEMORY) throw Failure(status);
-  return {all_agree, silent.empty()};
+  return survey;
 }
 
 uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile, uint32_t count,
@@ -320,12 +368,10 @@ uint32_t clskiveo_vorel_gethosts(clskiveocx* handle, uint32_t most, char** hosts
   *count = 0;
   return traced(*context, __func__, [&]() -> uint32_t {
     std::vector<std::string> names;
-    const std::lock_guard lock(context->discovery_mutex);
     try {
-      for (const OwnedIdentifier& daemon : clskiveo_vorel_discoHosts(
+      for (Service& daemon : clskiveo_vorel_discoHosts(
                *context, cluster ? std::optional<std::string>(cluster) : std::nullopt, {}, seconds)) {
-        std::string name = registered_value(*context, daemon.get(), "host");
-        if (std::ranges::find(names, name) == names.end()) names.push_back(std::move(name));
+        if (std::ranges::find(names, daemon.node) == names.end()) names.push_back(std::move(daemon.node));
       }
     } catch (const Failure& failure) {
       record_message(kDiscoveryFailed);
@@ -333,6 +379,7 @@ uint32_t clskiveo_vorel_gethosts(clskiveocx* handle, uint32_t most, char** hosts
     }
     if (names.empty()) return CLSKIVEO_NOT_FOUND;
     *count = static_cast<uint32_t>(names.size());
+    const std::lock_guard lock(context->discovery_mutex);
     const auto discovery = HandleTable<rd_cx, rd::Context>::only().find(context->discovery.get());
     for (size_t i = 0; i < std::min<size_t>(names.size(), most); ++i) hosts[i] = discovery->copy(names[i]);
     return names.size() > most ? CLSKIVEO_BUFSIZ : CLSKIVEO_OK;

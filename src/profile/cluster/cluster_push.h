@@ -12,9 +12,9 @@ struct Change {
   clskiveop *old_profile, *new_profile;
 };
 
-/// Makes the change of a cluster's newest profile, which is null when no host has told its own. What it
-/// throws ends the push before anything is sent.
-using MakeChange = std::function<Change(clskiveop* newest)>;
+/// Makes the change of the profile that most hosts of a cluster have, or else the newest one. It's null when
+/// no host has told its own. What it throws ends the push before anything is sent.
+using MakeChange = std::function<Change(clskiveop* common)>;
 
 /// Does the work of clskiveo_vorel_ensuredSignAndPush for the cluster that `local` names. When not all hosts
 /// can be asked for their profiles, the change is made, but isn't sent.
@@ -30,7 +30,7 @@ struct Survey {
   bool is_complete = false;  ///< all have
 };
 
-/// Asks the hosts of the cluster that `local` names, until one has a profile that isn't so. A node may be
+/// Asks the hosts of the cluster that `local` names whether their profiles are so. A node may be
 /// away or busy for long, so nobody waits for those that can't be found within a second or don't answer soon.
 Survey ask_all(const std::shared_ptr<Context>& context, clskiveop* local, HostNames hosts,
                const std::function<bool(Profile&)>& is_so);

@@ -110,8 +110,8 @@ bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, cl
               int(rd_cxGetGatherDelay(context.discovery.get())));
 
   bool is_made = false;
-  const auto make = [&](clskiveop* newest) {
-    const Change change = make_change(newest);
+  const auto make = [&](clskiveop* common) {
+    const Change change = make_change(common);
     is_made = true;
     return change;
   };
@@ -173,9 +173,9 @@ bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item
     const bool is_new = clskiveo_profileCompare(local.get(), seen.get()) != 0;
     if (is_new && is_here) continue;  // somebody else was quicker
     OwnedProfile changed;
-    return push(context, services, local.get(), [&](clskiveop* newest) {
+    return push(context, services, local.get(), [&](clskiveop* common) {
       // This node may have missed the last change, which must not be taken back.
-      clskiveop* const current = clskiveo_profileCompare(newest, local.get()) > 0 ? newest : local.get();
+      clskiveop* const current = common ? common : local.get();
       changed = change(*context, current, item, value);
       return Change{current, changed.get()};
     });

@@ -17,18 +17,16 @@ namespace {
 constexpr size_t kLongestUrl = 255;
 
 /// Adds a found service to the caller's list, in the form that he wants.
-void add(const Context& context, const Search& search, uint32_t form, OwnedIdentifier& found, rdl* results) {
+void add(const Context& context, const Search& search, uint32_t form, Service& found, rdl* results) {
   uint32_t result;
   if (form & CLSKIVEO_FIND_URLS) {
-    result = clskiveou_rdlAppendUniqSLE(results, text_of(found.get()).c_str(), 0);
+    result = clskiveou_rdlAppendUniqSLE(results, found.text.c_str(), 0);
   } else if (form & CLSKIVEO_FIND_HOSTS) {
-    const std::string host = iequals(search.service, "kiveo")
-                                 ? registered_value(context, found.get(), "host")
-                                 : field_of(found.get(), RDSIT_HOST).value_or("");
+    const std::string& host = iequals(search.service, "kiveo") ? found.node : found.host;
     result = clskiveou_rdlAppendUniqSLE(results, host.c_str(), 0);
   } else {
-    result = clskiveou_rdlAppendSILE(results, found.get(), 0);
-    if (result == RDRET_OK) found.release();
+    result = clskiveou_rdlAppendSILE(results, found.identifier.get(), 0);
+    if (result == RDRET_OK) found.identifier.release();
   }
   if (result != RDRET_OK && result != RDRET_INTR) {
     KIVEO_TRACE(context, 0, "RD %s (%u) rd error processing find resuls", rdret_ToString(result), result);
@@ -38,12 +36,9 @@ void add(const Context& context, const Search& search, uint32_t form, OwnedIdent
 /// The daemons of a host on other nodes, as addresses to connect to.
 std::vector<std::string> remote_urls(const Context& context) {
   std::vector<std::string> urls;
-  const std::lock_guard lock(context.discovery_mutex);
-  for (const OwnedIdentifier& found : find_services(context, {.hosts = {context.host}})) {
-    const auto host = field_of(found.get(), RDSIT_HOST), port = field_of(found.get(), RDSIT_PORT);
-    if (!host || !port || iequals(*host, "localhost")) continue;
-    const std::string url = "tcp://" + *host + ":" + *port;
-    if (url.size() <= kLongestUrl) urls.push_back(url);
+  for (const Service& found : find_services(context, {.hosts = {context.host}})) {
+    const bool is_usable = !found.url.empty() && found.url.size() <= kLongestUrl;
+    if (is_usable && !iequals(found.host, "localhost")) urls.push_back(found.url);
   }
   return urls;
 }
@@ -96,9 +91,9 @@ uint32_t clskiveo_findSrv2(clskiveocx* handle, uint32_t limit, uint32_t tries, c
     if (service) search.service = service;
     if (cluster) search.cluster = cluster;
     if (hosts) search.hosts.assign(hosts, hosts + count);
+    std::vector<Service> services = find_services(*context, search);
     const std::lock_guard lock(context->discovery_mutex);
-    for (OwnedIdentifier& found : find_services(*context, search))
-      add(*context, search, form, found, results);
+    for (Service& found : services) add(*context, search, form, found, results);
   });
 }
 

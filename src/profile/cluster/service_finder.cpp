@@ -1,18 +1,27 @@
 #include "profile/cluster/service_finder.h"
 
 #include <algorithm>
+#include <deque>
+#include <functional>
+#include <set>
+#include <span>
 
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "profile/core/tools.h"
 #include "profile/core/trace.h"
-#include "rd/context.h"
 
 namespace qvx::profile {
 namespace {
 
-constexpr uint32_t kSlice = 100, kShortest = 10, kShortestForDetails = 500, kPause = 50;  // milliseconds
+// Milliseconds. The responders of a network take up to a fifth of a second to answer.
+constexpr uint32_t kSlice = 20, kShortest = 10, kShortestForDetails = 500, kPause = 50, kGathering = 300;
 constexpr uint32_t kLongestRestart = 5000;
+constexpr uint32_t kLongest = 60'000;  ///< then no further try begins
+
+// How many services are asked for details at once. There are more while many are silent: anybody can publish
+// thousands that nobody offers.
+constexpr size_t kFewAtOnce = 4, kMostAtOnce = 64;
 
 /// Takes a text over.
 std::string taken(rd_cx* discovery, char* text) {
@@ -30,12 +39,14 @@ std::optional<std::string_view> word(std::string_view url, std::string_view begi
   return rest.substr(0, rest.find(' '));
 }
 
-bool is_known(const std::vector<OwnedIdentifier>& identifiers, rdsi* identifier) {
-  return std::ranges::any_of(
-      identifiers, [&](const OwnedIdentifier& known) { return rdsi_Matches(known.get(), identifier); });
+/// Whether discovery can do no more, or somebody has stopped it.
+bool is_final(uint32_t code) {
+  return code == RDRET_INTR || code == RDRET_NO_PROVIDERS || code == RDRET_NO_PROVIDERS_FOR_UNIVERSE;
 }
 
-/// One search: finds instances of a service and then what each of them says about itself.
+/// One search: finds instances of a service and then what each of them says about itself. Whatever touches
+/// discovery holds its mutex, but nobody holds it while time passes. So whoever works with the context may
+/// bring the results of others, too.
 class Finder {
  public:
   Finder(const Context& context, Search search)
@@ -46,51 +57,77 @@ class Finder {
         has_instance_(search_.hosts.size()),
         is_resolved_(search_.hosts.size()) {}
   Finder(const Finder&) = delete;
-  /// A search ends as soon as it has its result, which must not end the next operation too.
-  ~Finder() { HandleTable<rd_cx, rd::Context>::only().find(discovery_)->stopped = false; }
 
-  std::vector<OwnedIdentifier> run();
+  std::vector<Service> run();
 
  private:
-  struct DestroyInstance {
-    void operator()(rdoi* instance) const { rdoi_Destroy(instance); }
+  struct Instance {
+    OwnedIdentifier identifier;
+    bool has_details = false;
   };
-  using OwnedInstance = std::unique_ptr<rdoi, DestroyInstance>;
+
+  /// An operation of discovery, as long as it runs.
+  struct Operation {
+    Operation(Finder& finder, uint32_t kind, Instance* instance)
+        : finder(finder), kind(kind), instance(instance) {}
+    Operation(const Operation&) = delete;
+    ~Operation() {
+      const std::lock_guard lock(finder.context_.discovery_mutex);
+      if (running) rdoi_Destroy(running);
+    }
+
+    Finder& finder;
+    const uint32_t kind;
+    Instance* const instance;  ///< of which details are wanted
+    rdoi* running = nullptr;
+  };
 
   void try_once(rdsi* service);
-  void work(uint32_t operation, rdsi* identifier);
-  bool goes_on(uint32_t operation, rdoi* instance) const;
+  size_t find_details(std::span<Instance* const> instances);
+  void start(Operation& operation, rdsi* identifier);
+  void work(uint32_t kind, uint32_t limit, const std::function<bool(uint32_t passed)>& is_done);
   bool has_all(const std::vector<bool>& hosts) const {
     return !hosts.empty() && std::ranges::all_of(hosts, std::identity());
   }
 
-  static uint32_t take_result(void* finder, rdoi*, rdsi* found, const char* text, uint32_t,
-                              uint32_t operation);
+  static uint32_t take_result(void* self, rdoi*, rdsi* found, const char* text, uint32_t, uint32_t);
   void take_instance(rdsi* found);
   void take_details(rdsi* found);
   bool names_host(std::string_view host, std::vector<bool>& seen) const;
-  bool is_wanted(rdsi* found, const std::string& host, const std::string& registered, bool& is_here);
+  bool is_wanted(const Service& service, const std::string& cluster, bool& is_here);
+  OwnedIdentifier owned(rdsi* identifier) const {
+    return OwnedIdentifier(identifier, {&context_.discovery_mutex});
+  }
 
   const Context& context_;
   rd_cx* const discovery_;
   Search search_;
   const bool is_profile_service_;
-  std::vector<bool> has_instance_, is_resolved_;  ///< for each host that is named
-  std::vector<OwnedIdentifier> instances_, resolved_;
-  bool has_details_ = false;
+  size_t at_once_ = kFewAtOnce;
   bool hangs_ = false;  ///< the responder, which took longer to fail than one that has just restarted
   uint32_t last_code_ = RDRET_OK;
+
+  // These are guarded by the discovery mutex, since other threads may bring results.
+  std::vector<bool> has_instance_, is_resolved_;  ///< for each host that is named
+  std::deque<Instance> instances_;
+  std::vector<Service> resolved_;
+  std::set<std::string> instance_texts_, resolved_texts_;  ///< each is found once for each interface
 };
 
-std::vector<OwnedIdentifier> Finder::run() {
+std::vector<Service> Finder::run() {
   if (search_.limit == 0) search_.limit = rd_cxGetGatherDelay(discovery_) * 1000;
   search_.limit = std::max(search_.limit, kShortest);
   rdsi* parsed = nullptr;
-  const uint32_t result = rd_cxStringToSi(discovery_, 0, ("mdns:" + search_.service).c_str(), &parsed);
-  const OwnedIdentifier service(parsed);
+  uint32_t result;
+  {
+    const std::lock_guard lock(context_.discovery_mutex);
+    result = rd_cxStringToSi(discovery_, 0, ("mdns:" + search_.service).c_str(), &parsed);
+  }
+  const OwnedIdentifier service = owned(parsed);
   if (result != RDRET_OK) throw Failure(status_of_discovery(result));
 
   uint32_t status = CLSKIVEO_OK;
+  const uint32_t start = time_source.tick();
   for (uint32_t done = 1; done <= search_.tries && !context_.is_stopped(); ++done) {
     try {
       try_once(service.get());
@@ -99,6 +136,7 @@ std::vector<OwnedIdentifier> Finder::run() {
       status = failure.status;
       if (status == CLSKIVEO_MEMORY || hangs_) break;
     }
+    if (time_source.tick() - start > kLongest) break;
     if (search_.tries - done < 2) continue;
     if (has_all(has_instance_) && has_all(is_resolved_)) {
       KIVEO_TRACE(context_, 3,
@@ -127,64 +165,87 @@ std::vector<OwnedIdentifier> Finder::run() {
 }
 
 void Finder::try_once(rdsi* service) {
-  instances_.clear();
   KIVEO_TRACE(context_, 3, "RD discover %s service instances...", search_.service.c_str());
-  work(RDOP_FIND_SERVERS, service);
+  const bool ends_when_complete = is_profile_service_ && search_.cluster;
+  {
+    Operation search(*this, RDOP_FIND_SERVERS, nullptr);
+    start(search, service);
+    work(search.kind, search_.limit, [&](uint32_t passed) {
+      // A host may have several: a stranger who answers first must not be the only one.
+      return ends_when_complete && passed >= kGathering && has_all(has_instance_);
+    });
+  }
+  std::vector<Instance*> silent;
+  for (Instance& instance : instances_) {
+    if (!instance.has_details) silent.push_back(&instance);
+  }
   KIVEO_TRACE(context_, 3, "RD discover %s: %d found on ilist, %d on ulist", search_.service.c_str(),
               int(instances_.size()), int(resolved_.size()));
-  if (instances_.empty()) return;
-  search_.limit = std::max(search_.limit, kShortestForDetails);
-  for (const OwnedIdentifier& instance : instances_) work(RDOP_FIND_DETAILS, instance.get());
+  for (std::span<Instance* const> rest = silent; !rest.empty() && !context_.is_stopped();)
+    rest = rest.subspan(find_details(rest));
   KIVEO_TRACE(context_, 3, "RD find details for %d found on ilist, %d resolved on ulist",
               int(instances_.size()), int(resolved_.size()));
 }
 
-/// Drives one operation until it has all that is wanted or its time is over.
-void Finder::work(uint32_t operation, rdsi* identifier) {
-  has_details_ = false;
-  rdoi* started = nullptr;
-  const uint32_t start_of_call = time_source.tick();
-  const uint32_t result = rd_cxFind(discovery_, operation, identifier, take_result, this, &started);
-  const OwnedInstance instance(started);
-  last_code_ = result;
-  if (result != RDRET_OK) {
-    hangs_ = time_source.tick() - start_of_call > kLongestRestart;
-    trace_discovery_error(context_, discovery_, "rd_cxFind", result);
-    KIVEO_FAIL(context_, status_of_discovery(result), "error finding %s service", search_.service.c_str());
+/// Asks as many of them as may be asked at once, and says how many that were.
+size_t Finder::find_details(std::span<Instance* const> instances) {
+  std::deque<Operation> operations;
+  for (Instance* const instance : instances.first(std::min(at_once_, instances.size()))) {
+    try {
+      start(operations.emplace_back(*this, RDOP_FIND_DETAILS, instance), instance->identifier.get());
+    } catch (const Failure& failure) {
+      operations.pop_back();
+      if (operations.empty() || failure.status == CLSKIVEO_MEMORY) throw;
+      break;  // the responder serves no more at once
+    }
   }
-  rdoi_SetTTL(instance.get(), search_.limit);
+  const auto is_done = [&](uint32_t) {
+    return std::ranges::all_of(operations,
+                               [](const Operation& asked) { return asked.instance->has_details; });
+  };
+  work(RDOP_FIND_DETAILS, std::max(search_.limit, kShortestForDetails), is_done);
+  const std::lock_guard lock(context_.discovery_mutex);
+  if (!is_done(0)) at_once_ = std::min(2 * at_once_, kMostAtOnce);
+  return operations.size();
+}
+
+void Finder::start(Operation& operation, rdsi* identifier) {
+  const std::lock_guard lock(context_.discovery_mutex);
+  const uint32_t start_of_call = time_source.tick();
+  last_code_ = rd_cxFind(discovery_, operation.kind, identifier, take_result, &operation, &operation.running);
+  if (last_code_ == RDRET_OK) return;
+  hangs_ = time_source.tick() - start_of_call > kLongestRestart;
+  trace_discovery_error(context_, discovery_, "rd_cxFind", last_code_);
+  KIVEO_FAIL(context_, status_of_discovery(last_code_), "error finding %s service", search_.service.c_str());
+}
+
+/// Drives discovery until all that is wanted is there or the time is over.
+void Finder::work(uint32_t kind, uint32_t limit, const std::function<bool(uint32_t passed)>& is_done) {
   const uint32_t start = time_source.tick();
-  uint32_t& code = last_code_;
-  do {
-    const uint32_t slice = std::min(search_.limit, kSlice), slice_start = time_source.tick();
-    code = rd_cxWork(discovery_, slice);
-    if (code == RDRET_INTR || code == RDRET_NO_PROVIDERS || code == RDRET_NO_PROVIDERS_FOR_UNIVERSE) break;
-    const uint32_t passed = time_source.tick() - slice_start;
-    if (code != RDRET_OK && passed < slice)
-      context_.wait(slice - passed);  // without a responder it's at once
-  } while (!context_.is_stopped() && goes_on(operation, instance.get()) &&
-           time_source.tick() - start < search_.limit);
+  uint32_t passed = 0;
+  while (passed < limit && !context_.is_stopped()) {
+    const uint32_t slice = std::min(limit, kSlice), slice_start = time_source.tick();
+    {
+      const std::lock_guard lock(context_.discovery_mutex);
+      last_code_ = rd_cxWork(discovery_, slice);
+      if (is_final(last_code_) || is_done(time_source.tick() - start)) break;
+    }
+    // Others who wait for the mutex get it meanwhile. Without a responder the work ends at once.
+    const uint32_t worked = time_source.tick() - slice_start;
+    context_.wait(last_code_ != RDRET_OK && worked < slice ? slice - worked : 1);
+    passed = time_source.tick() - start;
+  }
   KIVEO_TRACE(context_, 3, "RD work for %s returns %s (%u) in %d millis (%d millis gather)",
-              operation == RDOP_FIND_SERVERS ? "RDOP_FIND_SERVERS" : "RDOP_FIND_DETAILS",
-              rdret_ToString(code), code, int(time_source.tick() - start), int(search_.limit));
+              kind == RDOP_FIND_SERVERS ? "RDOP_FIND_SERVERS" : "RDOP_FIND_DETAILS",
+              rdret_ToString(last_code_), last_code_, int(time_source.tick() - start), int(limit));
 }
 
-bool Finder::goes_on(uint32_t operation, rdoi* instance) const {
-  uint32_t is_expired = 0;
-  rdoi_IsExpired(instance, &is_expired);
-  if (is_expired || has_details_) return false;
-  const bool ends_when_complete = is_profile_service_ && search_.cluster;
-  return !(ends_when_complete && has_all(operation == RDOP_FIND_SERVERS ? has_instance_ : is_resolved_));
-}
-
-uint32_t Finder::take_result(void* self, rdoi*, rdsi* found, const char* text, uint32_t, uint32_t operation) {
-  Finder& finder = *static_cast<Finder*>(self);
-  if (operation == RDOP_FIND_DETAILS) {
-    if (found) finder.take_details(found);
-    finder.has_details_ = true;
-    rd_cxStop(finder.discovery_);
-  } else if (found && text && text == std::string_view("found")) {
-    finder.take_instance(found);
+uint32_t Finder::take_result(void* self, rdoi*, rdsi* found, const char* text, uint32_t, uint32_t) {
+  const Operation& operation = *static_cast<Operation*>(self);
+  if (operation.kind == RDOP_FIND_SERVERS) {
+    if (found && text && text == std::string_view("found")) operation.finder.take_instance(found);
+  } else if (!std::exchange(operation.instance->has_details, true) && found) {
+    operation.finder.take_details(found);
   }
   return RDRET_OK;
 }
@@ -210,44 +271,49 @@ void Finder::take_instance(rdsi* found) {
     if (!host || !names_host(*host, has_instance_)) return;
   }
   rdsi* copy = nullptr;
-  if (is_known(instances_, found) || rdsi_Clone(found, &copy) != RDRET_OK) return;  // once for each interface
-  instances_.emplace_back(copy);
+  if (instance_texts_.contains(url) || rdsi_Clone(found, &copy) != RDRET_OK) return;
+  instances_.push_back({owned(copy)});
+  instance_texts_.insert(url);
   KIVEO_TRACE(context_, 3, "discovered SI ADDED to a ilist: \"%s\" sicp:%p", url.c_str(),
               static_cast<void*>(copy));
 }
 
 /// `is_here`: the service runs on this node.
-bool Finder::is_wanted(rdsi* found, const std::string& host, const std::string& registered, bool& is_here) {
-  const bool is_local = iequals(host, "localhost");
+bool Finder::is_wanted(const Service& service, const std::string& cluster, bool& is_here) {
+  const bool is_local = iequals(service.host, "localhost");
   if (!is_profile_service_) {
-    is_here = is_local || iequals(context_.host, host);
-    return search_.hosts.empty() || names_host(host, is_resolved_);
+    is_here = is_local || iequals(context_.host, service.host);
+    return search_.hosts.empty() || names_host(service.host, is_resolved_);
   }
-  is_here = iequals(registered, context_.host);
+  is_here = iequals(service.node, context_.host);
   if (!is_here && is_local) return false;  // somebody else's registration with an address that is nowhere
-  if (search_.cluster && !iequals(registered_value(context_, found, "cname"), *search_.cluster)) return false;
-  return search_.hosts.empty() || (!registered.empty() && names_host(registered, is_resolved_));
+  if (search_.cluster && !iequals(cluster, *search_.cluster)) return false;
+  return search_.hosts.empty() || (!service.node.empty() && names_host(service.node, is_resolved_));
 }
 
 void Finder::take_details(rdsi* found) {
-  const std::string url = text_of(found);
-  if (url.empty() || is_known(resolved_, found)) return;
   const auto host = field_of(found, RDSIT_HOST);
+  Service service{owned(nullptr), text_of(found), url_of(found), host.value_or(""), {}};
+  if (service.text.empty() || resolved_texts_.contains(service.text)) return;
   if (!host) {
     KIVEO_TRACE(context_, 0, "failed to get host for si=%p", static_cast<void*>(found));
     return;
   }
-  const std::string registered = is_profile_service_ ? registered_value(context_, found, "host") : "";
+  if (is_profile_service_) service.node = registered_value(context_, found, "host");
+  const std::string cluster = search_.cluster ? registered_value(context_, found, "cname") : "";
   bool is_here = false;
-  if (!is_wanted(found, *host, registered, is_here)) {
-    KIVEO_TRACE(context_, 3, "not the host we're looking for - skipping url=\"%s\"", url.c_str());
+  if (!is_wanted(service, cluster, is_here)) {
+    KIVEO_TRACE(context_, 3, "not the host we're looking for - skipping url=\"%s\"", service.text.c_str());
   } else if (is_here && search_.leaves_out_this_node && search_.hosts.empty()) {
-    KIVEO_TRACE(context_, 3, "excluding \"%s\" with current host %s from results per flag", url.c_str(),
-                context_.host.c_str());
+    KIVEO_TRACE(context_, 3, "excluding \"%s\" with current host %s from results per flag",
+                service.text.c_str(), context_.host.c_str());
   } else {
     rdsi* copy = nullptr;
-    if (rdsi_Clone(found, &copy) == RDRET_OK) resolved_.emplace_back(copy);
-    KIVEO_TRACE(context_, 4, "resolved SI ADDED to a ulist: \"%s\"", url.c_str());
+    if (rdsi_Clone(found, &copy) != RDRET_OK) return;
+    service.identifier = owned(copy);
+    resolved_texts_.insert(service.text);
+    KIVEO_TRACE(context_, 4, "resolved SI ADDED to a ulist: \"%s\"", service.text.c_str());
+    resolved_.push_back(std::move(service));
   }
 }
 
@@ -284,7 +350,7 @@ std::string registered_value(const Context& context, rdsi* identifier, const cha
   return taken(rdsi_GetCtx(identifier), text);
 }
 
-std::vector<OwnedIdentifier> find_services(const Context& context, Search search) {
+std::vector<Service> find_services(const Context& context, Search search) {
   if (!context.discovery) KIVEO_FAIL(context, CLSKIVEO_RD_ERR, "there is no resource discovery");
   return Finder(context, std::move(search)).run();
 }

@@ -19,20 +19,37 @@ struct Search {
   bool leaves_out_this_node = false;        ///< when no hosts are named
 };
 
+/// Ends with the context's discovery mutex held.
 struct DestroyIdentifier {
-  void operator()(rdsi* identifier) const { rdsi_Destroy(identifier); }
+  std::recursive_mutex* mutex;
+
+  void operator()(rdsi* identifier) const {
+    const std::lock_guard lock(*mutex);
+    rdsi_Destroy(identifier);
+  }
 };
 using OwnedIdentifier = std::unique_ptr<rdsi, DestroyIdentifier>;
 
-/// A text that resource discovery gave; nothing when it has none.
+/// A service that was found. Whoever is in the network can publish one.
+struct Service {
+  OwnedIdentifier identifier;
+  std::string text;  ///< its URL in resource discovery
+  std::string url;   ///< where it listens; empty when that isn't known
+  std::string host;  ///< there
+  std::string node;  ///< of a profile daemon: the one that it says it runs for
+};
+
+/// Finds services, each once. Other searches of the context go on meanwhile. Throws Failure.
+std::vector<Service> find_services(const Context& context, Search search);
+
+// What resource discovery tells of an identifier. The caller holds the context's discovery mutex.
+
+/// A text that it gave; nothing when it has none.
 std::optional<std::string> field_of(rdsi* identifier, uint32_t field);
 std::string text_of(rdsi* identifier);
 /// Where a service listens; empty when that isn't known.
 std::string url_of(rdsi* identifier);
 std::string registered_value(const Context& context, rdsi* identifier, const char* name);
-
-/// Finds services, each once. The caller holds the context's discovery mutex. Throws Failure.
-std::vector<OwnedIdentifier> find_services(const Context& context, Search search);
 
 /// What a result of resource discovery means here.
 uint32_t status_of_discovery(uint32_t result);

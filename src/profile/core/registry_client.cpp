@@ -9,6 +9,7 @@ uint32_t status_of_registry(const KeyStoreError& error) {
     case KeyTrouble::io:
       return CLSKIVEO_IO;
     case KeyTrouble::unreachable:
+    case KeyTrouble::importing:
       return CLSKIVEO_PEGRA_NOSRV;
     default:
       return CLSKIVEO_PEGRA_ERR;

@@ -112,14 +112,13 @@ char* clskiveou_lstrdupmin(const char* text, uint32_t keep_empty, uint64_t* leng
 uint32_t clskiveou_lsttok2argv(clskiveocx* handle, const char* text, const char* delimiters, uint32_t,
                                char*** texts, uint32_t* count) {
   const auto context = look_up<Context>(handle);
-  if (!texts || !count) return CLSKIVEO_ERR;
-  *texts = nullptr;
-  *count = 0;
+  if (texts) *texts = nullptr;
+  if (count) *count = 0;
+  if (!texts && !count) return CLSKIVEO_ERR;
   return result_of([&] {
     const std::vector<std::string> found = split(text ? text : "", delimiters);
-    if (found.empty()) return;
-    *texts = static_cast<char**>(block_of_texts(*context, found));
-    *count = uint32_t(found.size());
+    if (texts && !found.empty()) *texts = static_cast<char**>(block_of_texts(*context, found));
+    if (count) *count = uint32_t(found.size());
   });
 }
 

@@ -1,7 +1,10 @@
 #include "profile/daemon/daemon_address.h"
 
+#include <bit>
+#include <cstring>
 #include <span>
 
+#include "platform/interfaces.h"
 #include "platform/text.h"
 #include "profile/core/trace.h"
 #include "profile/document/host_networks.h"
@@ -30,7 +33,33 @@ std::string text_of(const clsinet_addr& address) {
   return clsinet_AddrToStr(&address, text, sizeof text, nullptr, 0) == clsretSuccess ? text : "";
 }
 
+/// The prefix of a network that this host is in.
+std::optional<uint16_t> own_prefix(const clsinet_addr& network) {
+  in_addr address;
+  std::memcpy(&address, network.address, sizeof address);
+  if (network.type != CLSINET_IPV4) return std::nullopt;
+  for (const Interface& interface : interfaces()) {
+    for (const InterfaceAddress& own : interface.addresses) {
+      if ((own.ip.s_addr & own.mask.s_addr) == address.s_addr) return std::popcount(own.mask.s_addr);
+    }
+  }
+  return std::nullopt;
+}
+
 }  // namespace
+
+std::optional<clsinet_addr> read_network(const char* text) {
+  clsinet_addr network;
+  if (clsinet_StrToAddr(text, &network, 0) != clsretSuccess) return std::nullopt;
+  if (network.flags & CLSINET_ADDR_PREFIX) return network;
+  if (const auto prefix = own_prefix(network)) {
+    network.prefix = *prefix;
+  } else if (clsinet_CalculateSubnetPrefix(&network) != clsretSuccess) {
+    return std::nullopt;
+  }
+  network.flags |= CLSINET_ADDR_PREFIX;
+  return network;
+}
 
 DaemonAddress::DaemonAddress(const Context& context, const char* given, const char*& wrong)
     : url(given ? given : "") {
@@ -136,13 +165,12 @@ bool AlternateAddresses::mark_by_profile(const std::shared_ptr<Profile>& profile
 }
 
 bool AlternateAddresses::mark_network(const clskiveox_netintf& network) {
-  clsinet_addr subnet;
-  if (clsinet_StrToAddr(network.address, &subnet, 0) != clsretSuccess ||
-      clsinet_CalculateSubnetPrefix(&subnet) != clsretSuccess) {
+  const auto found = read_network(network.address);
+  if (!found) {
     KIVEO_TRACE(context_, 0, "failed to convert profile subnet %s", network.address);
     return false;
   }
-  subnet.flags |= CLSINET_ADDR_PREFIX;
+  const clsinet_addr& subnet = *found;
   uint32_t marks = 0;
   if (network.use & CLSKIVEO_NET_PUBLIC) marks |= kPublic;
   if (network.use & CLSKIVEO_NET_INTERCONNECT) marks |= kPrivate;

@@ -20,6 +20,10 @@ struct DaemonAddress {
   bool has_local_name = false;  ///< the host's name has no domain, or that of the local network
 };
 
+/// Reads a network of the profile, which names no mask: that of an interface there, or else the shortest that
+/// the address allows. Nothing for other texts.
+std::optional<clsinet_addr> read_network(const char* text);
+
 /// The addresses at which a daemon may be found that cannot be reached under its host's name: first those in
 /// private networks of the profile, then those in public ones; all of them without a profile.
 class AlternateAddresses {

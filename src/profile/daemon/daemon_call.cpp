@@ -38,7 +38,7 @@ clskiveom_msgparts ask(Message& message, const DaemonCall& call) {
   message.write(
       {call.type, {}, call.flags, call.claims, sends_profile ? &call.profile->document() : nullptr});
   try {
-    exchange(message, call.url.c_str(), call.profile, call.is_patient);
+    exchange(message, call.url.c_str(), call.profile, call.limit);
   } catch (const Failure& failure) {
     KIVEO_TRACE_RESULT(context, 0, failure.status, "Error in %s SOAP exchange to callurl \"%s\".",
                        type_text(call.type), call.url.c_str());
@@ -60,7 +60,7 @@ std::shared_ptr<Profile> take_profile(const std::shared_ptr<Context>& context, c
   } catch (const Failure& failure) {
     KIVEO_TRACE_RESULT(*context, 0, failure.status, "kiveo call %s got invalid profile %p. call discarded.",
                        type_text(call.type), static_cast<void*>(profile.get()));
-    context->alert(kInvalidProfile, {type_text(call.type), ""}, true);
+    if (call.alerts) context->alert(kInvalidProfile, {type_text(call.type), ""}, true);
     throw;
   }
   return profile;

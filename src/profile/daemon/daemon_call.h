@@ -13,7 +13,8 @@ struct DaemonCall {
   uint32_t flags = 0;
   bool verifies = true;
   bool wants_profile = false;  ///< the daemon's own
-  bool is_patient = true;      ///< waits minutes for one that is busy or silent, else seconds
+  bool alerts = true;          ///< when the profile isn't valid
+  uint32_t limit = 0;          ///< milliseconds for a daemon that is busy or silent; 0: minutes
   Claims claims = {};
 };
 

@@ -1,5 +1,6 @@
 #include "profile/daemon/daemon_connection.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "profile/daemon/daemon_address.h"
@@ -11,7 +12,6 @@ namespace qvx::profile {
 namespace {
 
 constexpr uint32_t kConnectLimit = 10'000, kTransferLimit = 60'000;  // milliseconds
-constexpr uint32_t kShortLimit = 2000;
 
 bool may_be_elsewhere(uint32_t status) {
   return status == CLSKIVEO_COMM_TIMEOUT || status == CLSKIVEO_COMM_ERR;
@@ -20,8 +20,8 @@ bool may_be_elsewhere(uint32_t status) {
 }  // namespace
 
 DaemonConnection::DaemonConnection(const Context& context, const char* url,
-                                   const std::shared_ptr<Profile>& profile, uint32_t flags, bool is_patient)
-    : DaemonConnection(context, is_patient) {  // so that what was made is released if the rest fails
+                                   const std::shared_ptr<Profile>& profile, uint32_t flags, Deadline deadline)
+    : DaemonConnection(context, deadline) {  // so that what was made is released if the rest fails
   const char* wrong = "";
   const auto address = [&] {
     try {
@@ -46,7 +46,7 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
   } else {
     AlternateAddresses alternates(context_, address, tried_host_,
                                   flags & CLSKIVEOM_BY_PROFILE ? profile : nullptr);
-    for (int attempt = 2; may_be_elsewhere(status); ++attempt) {
+    for (int attempt = 2; may_be_elsewhere(status) && !deadline.passed(); ++attempt) {
       const auto next = alternates.next();
       if (!next) break;
       KIVEO_TRACE(context_, 0, "Connecting to %s (alt conn of %s) attempt#%d", next->c_str(),
@@ -92,9 +92,10 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
   if (!context_.calls.add(endpoint_)) return fail(zelkretConnectionInvalid, "context has ended");
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
     return fail(result, "zelkAddress");
-  const uint32_t transfer_limit = is_patient_ ? time_source.length(kTransferLimit) : kShortLimit;
+  const uint32_t left = deadline_.is_never() ? UINT32_MAX : uint32_t(std::max(deadline_.poll_timeout(), 1));
+  const uint32_t transfer_limit = std::min(time_source.length(kTransferLimit), left);
   for (const auto& [name, limit] :
-       {std::pair("timeout.syncConnect", is_patient_ ? kConnectLimit : kShortLimit),
+       {std::pair("timeout.syncConnect", std::min(kConnectLimit, left)),
         std::pair("timeout.syncSend", transfer_limit), std::pair("timeout.syncRecv", transfer_limit)}) {
     if (const auto result = zelkSetAttributeNativeF(ZELK_HERE, endpoint_, name, &limit, sizeof limit, 0))
       return fail(result, name);

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "platform/clock.h"
 #include "profile/daemon/message.h"
 
 namespace qvx::profile {
@@ -29,8 +30,9 @@ class MessageChannel {
 class DaemonConnection {
  public:
   /// Throws Failure: CLSKIVEO_NO_DAEMON, unless memory was short. `flags` are those of clskiveom_connect.
+  /// With a deadline no address is tried after it, and no wait is longer than the time until then.
   DaemonConnection(const Context& context, const char* url, const std::shared_ptr<Profile>& profile,
-                   uint32_t flags, bool is_patient = true);
+                   uint32_t flags, Deadline deadline = Deadline::never());
   DaemonConnection(const DaemonConnection&) = delete;
   ~DaemonConnection();
 
@@ -40,19 +42,18 @@ class DaemonConnection {
   void release(uint64_t& endpoint, uint64_t& address);
 
  private:
-  DaemonConnection(const Context& context, bool is_patient) : context_(context), is_patient_(is_patient) {}
+  DaemonConnection(const Context& context, Deadline deadline) : context_(context), deadline_(deadline) {}
   uint32_t connect(const std::string& url, const std::string& scheme);
   void close();
 
   const Context& context_;
-  const bool is_patient_;
+  const Deadline deadline_;
   uint64_t endpoint_ = 0, address_ = 0;
   std::string tried_host_;  ///< the last address that was tried, or a name that the resolver doesn't know
 };
 
-/// Sends a request to a daemon and receives the reply, again while the daemon asks for it and the caller is
-/// patient. Throws Failure.
-void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile,
-              bool is_patient = true);
+/// Sends a request to a daemon and receives the reply, again while the daemon asks for it: for so many
+/// milliseconds, or 0 for minutes. Throws Failure.
+void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile, uint32_t limit = 0);
 
 }  // namespace qvx::profile

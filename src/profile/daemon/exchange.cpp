@@ -29,9 +29,9 @@ uint32_t attempts(const Context& context) {
 }
 
 DaemonConnection connect_for(const Message& message, const char* url, const std::shared_ptr<Profile>& profile,
-                             bool is_patient) try {
+                             Deadline deadline) try {
   return DaemonConnection(message.context(), url, profile, CLSKIVEOM_ALTERNATES | CLSKIVEOM_BY_PROFILE,
-                          is_patient);
+                          deadline);
 } catch (const Failure& failure) {
   KIVEO_TRACE_RESULT(message.context(), 0, failure.status, "Failed to connect to call url \"%s\", msg=%p",
                      url, static_cast<const void*>(&message));
@@ -129,8 +129,8 @@ uint32_t MessageChannel::receive(Message& message, uint32_t half) {
 
 /// One exchange over a connection of its own. A daemon that cannot be reached ends all tries.
 static uint32_t try_once(Message& message, const char* url, const std::shared_ptr<Profile>& profile,
-                         bool is_patient) {
-  const DaemonConnection connection = connect_for(message, url, profile, is_patient);
+                         Deadline deadline) {
+  const DaemonConnection connection = connect_for(message, url, profile, deadline);
   MessageChannel channel(message.context(), connection.endpoint());
   return result_of([&] {
     channel.send(message, CLSKIVEOM_REQUEST);
@@ -138,14 +138,17 @@ static uint32_t try_once(Message& message, const char* url, const std::shared_pt
   });
 }
 
-void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile, bool is_patient) {
+void exchange(Message& message, const char* url, const std::shared_ptr<Profile>& profile, uint32_t limit) {
   const Context& context = message.context();
-  const uint32_t most = is_patient ? attempts(context) : 1;
+  const auto after = [](uint32_t time) { return Deadline::after(std::chrono::milliseconds(time)); };
+  const Deadline deadline = limit ? after(limit) : Deadline::never();
+  const uint32_t most = attempts(context);
   for (uint32_t attempt = 1; attempt <= most; ++attempt) {
     KIVEO_TRACE(context, 3, "Calling \"%s\", try %d of %d...", url, int(attempt), int(most));
-    const uint32_t status = try_once(message, url, profile, is_patient);
+    const uint32_t status = try_once(message, url, profile, deadline);
     if (status != CLSKIVEO_CALL_AGAIN) return must(status);
     KIVEO_TRACE(context, 4, "CALL RETRY requested - will retry in %d secs", int(kPause / 1000));
+    if (deadline < after(time_source.length(kPause))) break;
     if (attempt < most && !context.wait(kPause)) break;
   }
   KIVEO_FAIL(context, CLSKIVEO_TIMEOUT, "CALL to %s resulted in timeout. KiveoD is busy.", url);

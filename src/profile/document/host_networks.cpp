@@ -8,6 +8,7 @@
 #include "profile/core/tools.h"
 #include "profile/core/trace.h"
 #include "profile/document/network_uses.h"
+#include "qvx/clsu.h"
 
 namespace qvx::profile {
 namespace {
@@ -19,6 +20,11 @@ std::string_view text_in(const char (&field)[256]) { return {field, ::strnlen(fi
 
 /// What was taken out stands in a fragment.
 bool is_in_profile(const xml::Node& node) { return node.parent()->is_element(); }
+
+std::string without_domain(std::string host) {
+  clsublesshost(host.data());
+  return host.c_str();
+}
 
 /// Whether a network says anything beside its identifier.
 bool says_nothing(const xml::Node& network) {
@@ -47,8 +53,8 @@ xml::Node& append_element(xml::Node& parent, const char* name) {
   return *parent.last_child();
 }
 
-HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, bool create)
-    : profile_(std::move(profile)), host_(std::move(host)) {
+HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, const std::string& host, bool create)
+    : profile_(std::move(profile)), host_(without_domain(host)) {
   xml::Node* section = only_element(context(), profile_->root(), "Network-Profile");
   if (!section) {
     if (!create)
@@ -65,7 +71,8 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, b
     }
     const bool is_generic = name->value() == kEveryHost;
     has_generic |= is_generic;
-    if (host_.empty() ? is_generic : !is_generic && iequals(name->value(), host_)) element_ = one;
+    if (host_.empty() ? is_generic : !is_generic && iequals(without_domain(name->value()), host_))
+      element_ = one;
     if (element_ && has_generic) break;
   }
   if (!element_) {
@@ -80,13 +87,13 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, b
     element_->set_attribute("HostName", {}, host_.empty() ? kEveryHost : host_);
     profile_->changed();
   }
+  section_ = section;
   networks_ = elements(*element_, "Network");
-  removed_.resize(networks_.size());
   document_ = profile_->shared_document();
 }
 
 bool HostNetworks::are_there() const {
-  return document_ == profile_->shared_document() && is_in_profile(*element_);
+  return document_ == profile_->shared_document() && (is_emptied_ || is_in_profile(*element_));
 }
 
 void HostNetworks::modify() {
@@ -105,8 +112,7 @@ bool HostNetworks::has_networks() const {
 }
 
 xml::Node* HostNetworks::network(uint32_t index) const {
-  const bool is_there =
-      are_there() && index < count() && !removed_[index] && is_in_profile(*networks_[index]);
+  const bool is_there = are_there() && index < count() && is_in_profile(*networks_[index]);
   return is_there ? networks_[index] : nullptr;
 }
 
@@ -153,18 +159,15 @@ xml::Node& HostNetworks::make_network(uint32_t index) {
   }
   modify();
   const std::string identifier = free_identifier();
+  networks_.reserve(index + 1);  // one that the list doesn't have would stay when memory ends
   xml::Node& made = append_element(*element_, "Network");
+  if (index == count()) networks_.push_back(&made);
+  networks_[index] = &made;
+  const auto next = std::find_if(networks_.begin() + index + 1, networks_.end(),
+                                 [](const xml::Node* network) { return is_in_profile(*network); });
+  if (next != networks_.end()) element_->insert(made.detach(), *next);
+  if (std::exchange(is_emptied_, false)) section_->insert(element_->detach());
   made.set_attribute("id", {}, identifier);
-  if (index < count()) {
-    xml::Node& old = *networks_[index];
-    if (is_in_profile(old)) old.parent()->insert(made.detach(), &old);
-    take_out(old);
-    networks_[index] = &made;
-    removed_[index] = false;
-  } else {
-    removed_.resize(index + 1);
-    networks_.push_back(&made);
-  }
   return made;
 }
 
@@ -206,20 +209,30 @@ void HostNetworks::set(uint32_t index, bool create, const clskiveox_netintf& net
                unsigned(network.use));
   }
   const std::string adapter(text_in(network.adapter)), address(text_in(network.address));
-  check_text(context(), address);  // before anything is changed
-  set_value(index, create, kAdapter, adapter.c_str());
-  set_value(index, create, kAddress, address.c_str());
+  // Nothing is changed unless all can be.
+  check_text(context(), address);
+  if (!create && !this->network(index)) {
+    KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND, "host %s net %u -- network elt not found", shown_host(), index);
+  }
+  set_value(index, true, kAdapter, adapter.c_str());
+  set_value(index, true, kAddress, address.c_str());
   if (!uses->empty()) {
-    set_value(index, create, kUse, uses->c_str());
+    set_value(index, true, kUse, uses->c_str());
   } else if (value(index, kUse)) {
-    set_value(index, create, kUse, nullptr);
+    set_value(index, true, kUse, nullptr);
   }
 }
 
+/// At once: the profile may be signed before they are closed. Without any network an element would stand for
+/// a host that has none.
 void HostNetworks::remove(uint32_t index) {
-  if (!network(index)) throw Failure(CLSKIVEO_NOT_FOUND);
+  xml::Node* const removed = network(index);
+  if (!removed) throw Failure(CLSKIVEO_NOT_FOUND);
   modify();
-  removed_[index] = true;
+  take_out(*removed);
+  is_emptied_ = !has_networks();
+  if (is_emptied_) take_out(*element_);
+  profile_->changed();
 }
 
 std::optional<clskiveox_netintf> HostNetworks::read(uint32_t index, uint64_t uses) const {
@@ -247,8 +260,8 @@ std::optional<clskiveox_netintf> HostNetworks::read(uint32_t index, uint64_t use
 
 void HostNetworks::tidy() {
   if (!modified_ || !are_there()) return;
-  for (uint32_t i = 0; i < count(); ++i) {
-    if (removed_[i] || says_nothing(*networks_[i])) take_out(*networks_[i]);
+  for (xml::Node* const network : networks_) {
+    if (says_nothing(*network)) take_out(*network);
   }
   if (!has_networks()) take_out(*element_);
   profile_->changed();

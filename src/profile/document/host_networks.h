@@ -25,8 +25,8 @@ class HostNetworks {
   static constexpr char kInvalid[] = "invalid clskiveoxhi context";
   static constexpr uint32_t kMost = 2048;
 
-  /// An empty host stands for all hosts.
-  HostNetworks(std::shared_ptr<Profile> profile, std::string host, bool create);
+  /// An empty host stands for all hosts. Hosts are known by their names without a domain.
+  HostNetworks(std::shared_ptr<Profile> profile, const std::string& host, bool create);
 
   const Context& context() const { return profile_->context(); }
   uint32_t count() const { return uint32_t(networks_.size()); }
@@ -45,7 +45,7 @@ class HostNetworks {
   /// The network, if it has any of the uses and its address is one.
   std::optional<clskiveox_netintf> read(uint32_t index, uint64_t uses) const;
 
-  /// Takes what was removed, or says nothing, out of the profile.
+  /// Takes networks that say nothing out of the profile.
   void tidy();
   /// Takes everything out.
   void remove_all();
@@ -66,11 +66,11 @@ class HostNetworks {
   const std::string host_;
   std::shared_ptr<xml::Document> document_;
   xml::Node* taken_out_ = nullptr;  ///< keeps what has left the profile: others may have it open too
-  xml::Node* element_ = nullptr;
+  xml::Node *section_ = nullptr, *element_ = nullptr;
   std::vector<xml::Node*> networks_;  ///< with those that are removed, so that indexes hold
-  std::vector<bool> removed_;
   std::deque<std::string> texts_;
   bool modified_ = false;
+  bool is_emptied_ = false;  ///< the last one was removed here, and the element with it
 };
 
 }  // namespace qvx::profile

@@ -4,7 +4,6 @@
 #include "profile/core/tools.h"
 #include "profile/document/host_networks.h"
 #include "profile/document/profile_call.h"
-#include "qvx/clsu.h"
 
 using namespace qvx;
 using namespace qvx::profile;
@@ -14,8 +13,6 @@ static_assert(sizeof(clskiveox_netintf) == 528 && sizeof(clskiveox_haipinfo) == 
 namespace {
 
 using OpenNetworks = HandleTable<clskiveoxhi, HostNetworks>;
-
-constexpr size_t kLongestHost = 255;
 
 template <class Work>
 uint32_t on_networks(clskiveoxhi* handle, const char* function, const Work& work) {
@@ -28,11 +25,8 @@ std::string host_of(const char* name) { return name && std::string_view(name) !=
 
 /// The networks that count for a host: its own or else those of all hosts.
 HostNetworks networks_for(const std::shared_ptr<Profile>& profile, const char* name) {
-  char host[kLongestHost + 1];
-  put(host, sizeof host, name ? name : profile->context().host);
-  clsublesshost(host);
   try {
-    return HostNetworks(profile, host_of(host), false);
+    return HostNetworks(profile, name ? host_of(name) : profile->context().host, false);
   } catch (const Failure& failure) {
     if (failure.status != CLSKIVEO_NOT_FOUND) throw;
     return HostNetworks(profile, "", false);

@@ -23,6 +23,12 @@ bool is_profile_element(const xml::Node& node);
 /// anew at its end.
 constexpr int32_t compare_sequences(uint32_t a, uint32_t b) { return int32_t(a - b); }
 
+/// The newer of two versions; 0 is none.
+constexpr uint32_t newer_sequence(uint32_t a, uint32_t b) {
+  if (a == 0 || b == 0) return a | b;
+  return compare_sequences(a, b) > 0 ? a : b;
+}
+
 /// What stands behind a clskiveop: a text, a document, or both. Calls throw Failure.
 class Profile {
  public:

@@ -64,13 +64,12 @@ xml::Node* Profile::make_section(Path path) {
     return nullptr;
   }
   const std::string qualified = qualified_name(*document_, step);
-  if (qualified.empty()) return nullptr;
-  xml::Node* const above = follow(&root(), path.first(path.size() - 1));
-  xml::Node& parent = above ? *above : root();
+  xml::Node* const parent = follow(&root(), path.first(path.size() - 1));
+  if (qualified.empty() || !parent) return nullptr;
   xml::OwnedNode section = document_->element(qualified, step.uri);
   section->set_attribute("id", {}, lower(name.substr(0, name.rfind('-'))));
-  parent.insert(std::move(section));
-  return parent.last_child();
+  parent->insert(std::move(section));
+  return parent->last_child();
 }
 
 void Profile::set_value(const char* name, const char* value, Path path) {

@@ -55,7 +55,7 @@ uint32_t clskiveox_xmlString2boolean(clskiveocx*, const char* text, uint32_t* va
     return std::ranges::any_of(words, [&](const char* word) { return iequals(word, text); });
   };
   const bool is_true = is_one_of({"true", "yes", "1"});
-  if (!value) return is_true || is_one_of({"false", "no", "0"}) ? CLSKIVEO_ERR : CLSKIVEO_BAD_VALUE;
+  if (!value) return is_true || is_one_of({"false", "no", "0"}) ? CLSKIVEO_OK : CLSKIVEO_BAD_VALUE;
   *value = is_true;
   return CLSKIVEO_OK;
 }
@@ -97,7 +97,7 @@ uint32_t clskiveox_prfGetAttrVal_argv(clskiveop* profile, char*** texts, uint32_
                                       ...) {
   va_list path;
   va_start(path, name);
-  const uint32_t result = read_value(profile, name, path, texts && count, [&](const char* text) {
+  const uint32_t result = read_value(profile, name, path, texts || count, [&](const char* text) {
     return clskiveox_xmlString2argv(clskiveo_profileGetKiveoCx(profile), text, texts, count);
   });
   va_end(path);

@@ -134,6 +134,13 @@ void verify_for_call(Profile& profile, const char* cluster, const char* version)
   }
 }
 
+std::string signed_digest(Profile& profile) {
+  const auto signatures = signatures_in(profile.document());
+  const xml::Node* const digest =
+      signatures.empty() ? nullptr : xml::element_named(*signatures.front(), kSignatureUri, "DigestValue");
+  return digest && digest->first_child() ? digest->first_child()->value() : "";
+}
+
 Profile signed_copy(const Profile& profile, uint32_t identity, CallersKey key) {
   Security& security = *profile.context().security;
   const uint32_t generation = security.generation();

@@ -19,4 +19,7 @@ void verify_for_call(Profile& profile, const char* cluster, const char* version)
 /// A copy with one signature. Throws Failure.
 Profile signed_copy(const Profile& profile, uint32_t identity, CallersKey key = nullptr);
 
+/// The digest that a profile was signed with: equal profiles have the same one. Empty without a signature.
+std::string signed_digest(Profile& profile);
+
 }  // namespace qvx::profile
