@@ -75,7 +75,7 @@ void HaEndpoint::send(const Work& work, const Destination& to, std::string_view 
   if (!has_destination && !is_connected_) {
     refuse(work, zelkretConnectionInvalid, "must supply destination for unconnected endp %s", text().c_str());
   }
-  if (parts_of(data.size() + head_size(MessageType::send_to)) > kMostParts)
+  if (data.size() + head_size(MessageType::send_to) > kLongestMessage)
     refuse(work, zelkretFail, "message of %zu bytes is too long, hendp %s", data.size(), text().c_str());
   Request request{Request::kSend, id, 0, to, {}, Request::for_sending(data, has_destination)};
   ++sending_;
