@@ -73,7 +73,11 @@ void set_attribute(const Work& work, Configuration& configuration, const std::st
   } else if (name.starts_with("haBootstrap")) {
     configuration.is_bootstrap = to_bool(work, name, value, layer);
   } else if (const Number* const number = find_number(name)) {
-    const long long read = std::strtoll(value.c_str(), nullptr, 10);
+    char* end;
+    const long long read = std::strtoll(value.c_str(), &end, 10);
+    if (end == value.c_str())
+      refuse(work, zelkretFail, "failed to set attr '%s' to val '%s' for hctx '%s'", name.c_str(),
+             value.c_str(), layer.c_str());
     configuration.timers.*number->field = uint32_t(std::clamp<long long>(read, INT32_MIN, INT32_MAX));
   } else {
     refuse(work, zelkretFail, "Unrecognized attribute '%s', hctx '%s'", name.c_str(), layer.c_str());

@@ -24,7 +24,7 @@ Timers paced(Timers timers);
 std::string attribute(const Work& work, const Configuration& configuration, const std::string& name,
                       const std::string& layer = {});
 
-/// Text without digits sets a number to 0.
+/// Numbers are taken from the beginning of the text; one without digits is refused.
 void set_attribute(const Work& work, Configuration& configuration, const std::string& name,
                    const std::string& value, const std::string& layer = {});
 

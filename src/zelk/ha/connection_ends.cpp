@@ -8,6 +8,14 @@
 // How connections, connects and messages end: in time, by their owner, or with their peer.
 
 namespace qvx::zelk::ha {
+namespace {
+
+/// A message may wait for as long as its peer goes on taking others.
+Millis limit_of(const Peer& peer, const Record& record) {
+  return std::max(record.limit, peer.message_acknowledged + record.patience);
+}
+
+}  // namespace
 
 template <class Condition>
 std::vector<Connections::EndpointPtr> Connections::select(const Condition& condition) const {
@@ -19,6 +27,7 @@ std::vector<Connections::EndpointPtr> Connections::select(const Condition& condi
 }
 
 void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis now) {
+  std::erase_if(callers_, [&](const Caller& caller) { return caller.from == peer; });
   std::vector<EndpointPtr> users;
   if (peer->users > 0) users = select([&](const Endpoint& endpoint) { return endpoint.peer == peer; });
   for (const EndpointPtr& endpoint : users) {
@@ -42,6 +51,7 @@ void Connections::ended(const Nodes::PeerPtr& peer, bool has_restarted, Millis n
 void Connections::expire(Millis now) {
   constexpr Millis kPause = 20;  // anybody can have thousands of limits end one by one
   if (now < next_limit_) return;
+  answer_callers(now);
   for (const EndpointPtr& endpoint :
        select([&](const Endpoint& endpoint) { return endpoint.limit <= now; })) {
     if (endpoint->listener != 0) {
@@ -52,22 +62,39 @@ void Connections::expire(Millis now) {
     }
   }
 
+  Millis next = kNever;
   std::vector<std::shared_ptr<Parcel>> late;
   for (const Nodes::PeerPtr& peer : nodes_.all()) {
     peer->outgoing.for_each([&](const auto& parcel) {
-      if (parcel->record.limit <= now) late.push_back(parcel);
+      const Millis limit = limit_of(*peer, parcel->record);
+      if (limit <= now) late.push_back(parcel);
+      if (limit > now) next = std::min(next, limit);
     });
   }
   for (const auto& parcel : late) give_up_send(*parcel);
+  for (const Nodes::PeerPtr& peer : nodes_.all()) peer->outgoing.forget_dropped();
 
-  next_limit_ = kNever;
-  for (const auto& [id, endpoint] : endpoints_) next_limit_ = std::min(next_limit_, endpoint->limit);
-  for (const Nodes::PeerPtr& peer : nodes_.all()) {
-    peer->outgoing.forget_dropped();
-    peer->outgoing.for_each(
-        [&](const auto& parcel) { next_limit_ = std::min(next_limit_, parcel->record.limit); });
+  for (const auto& [id, endpoint] : endpoints_) next = std::min(next, endpoint->limit);
+  for (const Caller& caller : callers_) next = std::min(next, caller.limit);
+  next_limit_ = std::max(next, now + kPause);
+}
+
+/// Connects whose ports have come, or that have waited long enough.
+void Connections::answer_callers(Millis now) {
+  for (size_t i = 0; i < callers_.size();) {
+    Caller& caller = callers_[i];
+    const bool has_port = find_port(caller.port) != nullptr;
+    if (!has_port && now < caller.limit) {
+      ++i;
+      continue;
+    }
+    if (has_port) {
+      arrived(caller.from, caller.connect, now);
+    } else {
+      turn_away(*caller.from, caller.endpoint);
+    }
+    callers_.erase(callers_.begin() + ptrdiff_t(i));
   }
-  next_limit_ = std::max(next_limit_, now + kPause);
 }
 
 void Connections::end_all(uint32_t code) {
@@ -82,6 +109,9 @@ void Connections::end_all(uint32_t code) {
     }
   }
   for (const Nodes::PeerPtr& peer : nodes_.all()) peer->outgoing.forget_dropped();
+  for (; !callers_.empty(); callers_.pop_back()) turn_away(*callers_.back().from, callers_.back().endpoint);
+  ports_.clear();
+  most_callers_ = 0;
 }
 
 /// The endpoint has had its only try. When the Connect is on its way, its answer will be a surprise.
@@ -135,7 +165,7 @@ void Connections::tell_end(Endpoint& endpoint, Parcel& parcel, uint32_t code) {
 }
 
 void Connections::release_waiting(Endpoint& endpoint) {
-  if (endpoint.sending.size() >= endpoint.limits.most_sends) return;
+  if (!endpoint.has_room()) return;
   for (const auto& parcel : std::exchange(endpoint.waiting, {}))
     finish(Event::kSend, endpoint.id, std::exchange(parcel->record.waiting, 0), zelkretSuccess);
 }

@@ -66,8 +66,6 @@ std::string Endpoint::text() const {
 
 void Connections::submit(Request&& request, Millis now) {
   make_room(events, 1);
-  request.port.resize(std::min(request.port.size(), kMostPort));
-  request.to.port.resize(std::min(request.to.port.size(), kMostPort));
   switch (request.type) {
     case Request::kEnter:
       return enter(request);
@@ -106,6 +104,7 @@ void Connections::listen(const Request& request) {
   }
   endpoint->port = std::move(port);
   endpoint->has_published = true;
+  next_limit_ = 0;  // somebody may wait for it
   ZELK_TRACE(home_.work, kFieldHaWorker, 4, "tracking client hendp %p, hctx %s",
              static_cast<void*>(endpoint.get()), home_.outside.text().c_str());
   finish(request, zelkretSuccess);
@@ -131,6 +130,8 @@ void Connections::connect(Request& request, Millis now) {
   if (!endpoint || endpoint->state == Endpoint::kEnded)
     return reject(request, zelkretConnectionInvalid, "endpoint has been closed");
   if (endpoint->state != Endpoint::kIdle) return reject(request, zelkretFail, "endpoint already connected");
+  if (home_.is_self(request.to.host, request.to.name))
+    return reject(request, zelkretConnectionRefused, "a process can't connect to itself");
   endpoint->to = request.to;
   start_connect(*endpoint, now);
   trace_start("connect", request, *endpoint);
@@ -148,7 +149,7 @@ void Connections::start_connect(Endpoint& endpoint, Millis now) {
   message.cookie = ++last_cookie_;
   const auto opening = make_parcel(message);
   const auto peer = nodes_.reach(endpoint.to.host, endpoint.to.name, now);
-  peer->put(opening);
+  peer->put(opening, endpoint.id);
   endpoint.state = Endpoint::kConnecting;
   endpoint.cookie = message.cookie;
   endpoint.opening = opening;
@@ -179,7 +180,9 @@ void Connections::send(Request& request, Millis now) {
     return reject(request, endpoint->cause, "endpoint is closed hendp");
   if (!has_destination && endpoint->state != Endpoint::kConnected)
     return reject(request, zelkretConnectionInvalid, "endpoint is not connected hendp");
-  if (parts_of(request.data.size()) > kMostParts) return finish(request, zelkretFail);
+  if (home_.is_self(request.to.host, request.to.name))
+    return reject(request, zelkretConnectionRefused, "a process can't send to itself");
+  if (request.data.size() > kLongestMessage) return finish(request, zelkretFail);
 
   make_room(endpoint->waiting, 1);
   endpoint->sending.make_room();
@@ -191,15 +194,16 @@ void Connections::send(Request& request, Millis now) {
   message.to_port = request.to.port;
   write_head(request.data, message);
   const Record record{has_destination ? Record::kSendTo : Record::kSend, endpoint->id, 0,
-                      now + endpoint->limits.send};
+                      now + endpoint->limits.send, endpoint->limits.send};
   next_limit_ = std::min(next_limit_, record.limit);
   const auto parcel = std::make_shared<Parcel>(PacketType::send, std::move(request.data), record);
-  (has_destination ? nodes_.reach(request.to.host, request.to.name, now) : endpoint->peer)->put(parcel);
+  (has_destination ? nodes_.reach(request.to.host, request.to.name, now) : endpoint->peer)
+      ->put(parcel, endpoint->id);
 
   trace_start("send", request, *endpoint);
 
   endpoint->sending.add(parcel);
-  if (endpoint->sending.size() < endpoint->limits.most_sends) return finish(request, zelkretSuccess);
+  if (endpoint->has_room()) return finish(request, zelkretSuccess);
   parcel->record.waiting = request.id;
   endpoint->waiting.push_back(parcel);
 }
@@ -226,7 +230,7 @@ void Connections::arrived(const Nodes::PeerPtr& from, Arrival& arrival, Millis n
     case MessageType::send_to:
       return take_data(from, message, arrival);
     case MessageType::connect:
-      return take_connect(from, message, now);
+      return take_connect(from, message, arrival, now);
     case MessageType::connect_ack:
       return take_connect_ack(from, message);
     case MessageType::disconnect:
@@ -245,12 +249,12 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   if (!endpoint)
     refuse(home_.work, zelkretFail, "dropping %s for unknown endpoint msg %s, hctx %s", kind, text().c_str(),
            home_.outside.text().c_str());
+  if (is_connected && endpoint->state == Endpoint::kEnded)
+    refuse(home_.work, zelkretFail, "dropping recv on closed endpoint msg %s, hendp %s", text().c_str(),
+           endpoint->text().c_str());
   if (is_connected && (endpoint->peer != from || endpoint->peer_id != message.from))
     refuse(home_.work, zelkretFail, "message from spoofing connected node hendp %s, msg %s",
            endpoint->text().c_str(), text().c_str());
-  if (endpoint->state == Endpoint::kEnded)
-    refuse(home_.work, zelkretFail, "dropping %s on closed endpoint msg %s, hendp %s", kind, text().c_str(),
-           endpoint->text().c_str());
 
   make_room(events, 1);
   if (!endpoint->is_delivering) make_room(endpoint->held, 1);
@@ -266,22 +270,23 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   limit_held();
 }
 
-void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
-  const EndpointPtr listener = find_port(message.to_port);
-  if (!listener || listener->state == Endpoint::kEnded)
-    refuse(home_.work, zelkretFail, "dropping Accept to unknown port '%s', node %s",
-           std::string(message.to_port).c_str(), from->text().c_str());
+void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival,
+                               Millis now) {
   if (from->outgoing.waiting() >= kMostWaiting)
     refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
+  const EndpointPtr listener = find_port(message.to_port);
+  if (!listener) return wait_for_port(from, message, arrival, now);
   if (!shares_.has_room(address_of(*from), home_.most_accepted)) {
-    from->put(make_parcel(make_disconnect(0, message.from), {Record::kDisconnect}));
+    turn_away(*from, message.from);
     refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
   }
   make_room(events, 1);
   const EndpointId id = home_.outside.accept(listener->id);
-  if (id == 0)
+  if (id == 0) {
+    turn_away(*from, message.from);
     refuse(home_.work, zelkretFail, "hendp %p not associated with any haGroup",
            static_cast<void*>(listener.get()));
+  }
 
   try {
     take_accepted(id, *listener, from, message, now);
@@ -295,6 +300,26 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
   }
 }
 
+/// A server that has just started publishes its port in a moment. But anybody can name ports that never come:
+/// no address has more callers here than it leaves to all others.
+void Connections::wait_for_port(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival,
+                                Millis now) {
+  const auto own = std::ranges::count_if(
+      callers_, [&](const Caller& caller) { return is_same_host(caller.from->address, from->address); });
+  if (callers_.size() + size_t(own) >= most_callers_) {
+    turn_away(*from, message.from);
+    refuse(home_.work, zelkretFail, "dropping Accept to unknown port '%s', node %s",
+           std::string(message.to_port).c_str(), from->text().c_str());
+  }
+  callers_.push_back({from, message.from, std::string(message.to_port), arrival, now + home_.timers.connect});
+  next_limit_ = std::min(next_limit_, callers_.back().limit);
+}
+
+/// Ends a connect at once.
+void Connections::turn_away(Peer& from, EndpointId its_endpoint) {
+  from.put(make_parcel(make_disconnect(0, its_endpoint), {Record::kDisconnect}));
+}
+
 void Connections::take_accepted(EndpointId id, const Endpoint& listener, const Nodes::PeerPtr& from,
                                 const Message& message, Millis now) {
   const auto endpoint = std::make_shared<Endpoint>(id);
@@ -302,8 +327,8 @@ void Connections::take_accepted(EndpointId id, const Endpoint& listener, const N
   endpoint->state = Endpoint::kConnected;
   endpoint->limits = home_.timers;
   const uint32_t high = home_.random(), low = home_.random();
-  endpoint->port = listener.port + "/" + unique_name(high, low);
-  endpoint->port.resize(std::min(endpoint->port.size(), kMostPort));
+  const std::string own_part = "/" + unique_name(high, low);
+  endpoint->port = listener.port.substr(0, kMostPort - own_part.size()) + own_part;
   ports_.emplace(endpoint->port, id);
   endpoint->use(from);
   endpoint->peer_id = message.from;
@@ -323,7 +348,7 @@ void Connections::take_accepted(EndpointId id, const Endpoint& listener, const N
   answer.cookie = message.cookie;
   answer.from_port = endpoint->port;
   endpoint->opening = make_parcel(answer, {Record::kConnectAck, id});
-  from->put(endpoint->opening);
+  from->put(endpoint->opening, id);
   ZELK_TRACE(home_.work, kFieldHaUpper, 4, "completed new hendp %s for node %s", endpoint->text().c_str(),
              from->text().c_str());
 }
@@ -379,7 +404,7 @@ void Connections::delivered(Parcel& parcel) {
 
 void Connections::disconnect(const Endpoint& endpoint) {
   const Message message = make_disconnect(endpoint.id, endpoint.peer_id);
-  endpoint.peer->put(make_parcel(message, {Record::kDisconnect}));
+  endpoint.peer->put(make_parcel(message, {Record::kDisconnect}), endpoint.id);
   ZELK_TRACE(home_.work, kFieldHaUpper, 0, "initiated discconnect umsg %s, endp %s",
              message_text(message).c_str(), endpoint.text().c_str());
 }

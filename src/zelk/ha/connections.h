@@ -37,6 +37,15 @@ class Connections final : public Nodes::User {
   std::vector<Event> events;  ///< for whoever calls
 
  private:
+  /// A Connect whose port isn't there yet.
+  struct Caller {
+    Nodes::PeerPtr from;
+    EndpointId endpoint;  ///< of the peer
+    std::string port;
+    Arrival connect;
+    Millis limit;
+  };
+
   // Requests.
   void enter(const Request& request);
   void listen(const Request& request);
@@ -53,7 +62,9 @@ class Connections final : public Nodes::User {
 
   // Messages.
   void take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival);
-  void take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now);
+  void take_connect(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival, Millis now);
+  void wait_for_port(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival, Millis now);
+  void turn_away(Peer& from, EndpointId its_endpoint);
   void take_accepted(EndpointId id, const Endpoint& listener, const Nodes::PeerPtr& from,
                      const Message& message, Millis now);
   void take_connect_ack(const Nodes::PeerPtr& from, const Message& message);
@@ -69,6 +80,7 @@ class Connections final : public Nodes::User {
   void give_up_send(Parcel& parcel);
   void end_send(Endpoint& endpoint, Parcel& parcel, uint32_t code);
   void end_sends(Endpoint& endpoint, uint32_t code);
+  void answer_callers(Millis now);
   void tell_end(Endpoint& endpoint, Parcel& parcel, uint32_t code);
   void release_waiting(Endpoint& endpoint);
   void leave(Endpoint& endpoint);
@@ -94,6 +106,8 @@ class Connections final : public Nodes::User {
   Nodes nodes_;
   std::unordered_map<EndpointId, EndpointPtr> endpoints_;
   std::map<std::string, EndpointId, std::less<>> ports_;
+  std::vector<Caller> callers_;
+  size_t most_callers_ = 1024;
   Shares shares_;    ///< connections from each address that were accepted and are still there
   size_t held_ = 0;  ///< bytes that wait for the owners of endpoints
   uint64_t last_cookie_ = 0;

@@ -15,7 +15,7 @@ void HaCore::tick(Millis now) {
 Millis HaCore::due() const { return std::min(connections_.due(), connections_.nodes().due()); }
 
 void HaCore::add_remote(const std::string& host, const std::string& name, const Interface& what, Millis now) {
-  if (is_self(host, name)) {
+  if (home_.is_self(host, name)) {
     ZELK_TRACE(home_.work, kFieldHa, 2, "skipping remote update for local node hctx %s",
                home_.outside.text().c_str());
     return;
@@ -48,14 +48,9 @@ void HaCore::invalidate(const std::string& host, const std::string& name, Millis
 }
 
 bool HaCore::is_quiet() const {
-  return std::ranges::all_of(connections_.nodes().all(), [this](const auto& peer) {
-    if (peer->is_established) return peer->outgoing.is_empty();
-    return peer->outgoing.waiting() == 0 || is_self(peer->host, peer->name);  // who never answers
+  return std::ranges::all_of(connections_.nodes().all(), [](const auto& peer) {
+    return peer->is_established ? peer->outgoing.is_empty() : peer->outgoing.waiting() == 0;
   });
-}
-
-bool HaCore::is_self(const std::string& host, const std::string& name) const {
-  return iequals(host, home_.host) && iequals(name, home_.name);
 }
 
 /// Peers get a second, and another one whenever they have taken something. But strangers could go on for

@@ -69,8 +69,6 @@ class HaCore {
   }
 
  private:
-  bool is_self(const std::string& host, const std::string& name) const;
-
   Home home_;
   Connections connections_;
 };

@@ -21,28 +21,33 @@ struct EndpointNames {
 class Sends {
  public:
   size_t size() const { return count_; }
+  size_t most_bytes() const { return most_bytes_; }
   void make_room() { ha::make_room(parcels_, 1); }
   void add(std::shared_ptr<Parcel> parcel) {
+    most_bytes_ += parcel->most_bytes();
     parcels_.push_back(std::move(parcel));
     ++count_;
   }
   void remove(const Parcel& parcel) {
     const auto is_it = [&](const auto& each) { return each.get() == &parcel; };
-    *std::find_if(parcels_.begin() + ptrdiff_t(first_), parcels_.end(), is_it) = nullptr;
-    --count_;
+    take_out(*std::find_if(parcels_.begin() + ptrdiff_t(first_), parcels_.end(), is_it));
     close_gaps();
   }
   template <class Condition>
   void remove_if(const Condition& leaves) {
     for (auto& parcel : parcels_) {
-      if (!parcel || !leaves(*parcel)) continue;
-      parcel = nullptr;
-      --count_;
+      if (parcel && leaves(*parcel)) take_out(parcel);
     }
     close_gaps();
   }
 
  private:
+  void take_out(std::shared_ptr<Parcel>& parcel) {
+    most_bytes_ -= parcel->most_bytes();
+    parcel = nullptr;
+    --count_;
+  }
+
   /// One that stays long must not leave room for all that pass it.
   void close_gaps() {
     while (first_ < parcels_.size() && !parcels_[first_]) ++first_;
@@ -53,7 +58,7 @@ class Sends {
 
   std::vector<std::shared_ptr<Parcel>> parcels_;  ///< null: has left
   size_t first_ = 0;                              ///< that is still there
-  size_t count_ = 0;
+  size_t count_ = 0, most_bytes_ = 0;
 };
 
 /// One end of a connection, or a port that takes connections and data from anywhere.
@@ -75,6 +80,12 @@ struct Endpoint : EndpointNames {
     if (peer) --peer->users;
     peer = std::move(whom);
     if (peer) ++peer->users;
+  }
+
+  /// Whether a caller may send one more before something has arrived.
+  bool has_room() const {
+    constexpr size_t kMostBytes = 4 << 20;
+    return sending.size() < limits.most_sends && sending.most_bytes() < kMostBytes;
   }
 
   std::string text() const;

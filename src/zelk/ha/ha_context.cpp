@@ -17,7 +17,7 @@ namespace qvx::zelk::ha {
 namespace {
 
 constexpr uint32_t kInvalidLayer = 42;  ///< the code has no name
-constexpr size_t kMostName = 255;
+constexpr size_t kMostName = 255, kMostNameWithDaemon = 127;
 constexpr uint32_t kMostCounted = 100;  ///< in dumps
 
 constexpr const char *kWorker = "work", *kDaemon = "daemon";  ///< the threads, in traces
@@ -60,6 +60,7 @@ void HaContext::enroll(const Work& work, const std::string& name) {
   if (stage_ != kNew) {
     refuse(work, zelkretInvalidObject, "HA context object destroyed even before we initalize it");
   }
+  check_names(work, {{}, name.empty() ? configuration().name : name, {}});
   stage_ = kStarting;
   lock.unlock();
   try {
@@ -78,7 +79,7 @@ void HaContext::start(const Work& work, const std::string& name) {
   const std::string new_name = unique_name(random_number<uint32_t>(), random_number<uint32_t>());
   {
     const LayerLock lock;
-    if (!name.empty()) configuration_.name = name.substr(0, kMostName);
+    if (!name.empty()) configuration_.name = name;
     has_made_name_ = configuration_.name.empty();
     if (has_made_name_) configuration_.name = new_name;
   }
@@ -243,7 +244,16 @@ std::shared_ptr<HaEndpoint> HaContext::make_endpoint(Work& work, const Site& sit
   return endpoint;
 }
 
+/// What is cut would be the name of somebody else.
+void HaContext::check_names(const Work& work, const Destination& whose) const {
+  const size_t most = is_bootstrap() ? kMostName : kMostNameWithDaemon;
+  if (whose.host.size() > most || whose.name.size() > most || whose.port.size() > kMostPort)
+    refuse(work, zelkretBadArg, "name too long, host '%s', haName '%s', port '%s', hctx %s",
+           whose.host.c_str(), whose.name.c_str(), whose.port.c_str(), text().c_str());
+}
+
 std::string HaContext::resolve(const Work& work, const std::string& peer_host, const std::string& port) {
+  check_names(work, {peer_host, {}, port});
   std::string name;
   const uint32_t code = ask(
       work,
@@ -261,6 +271,7 @@ std::string HaContext::resolve(const Work& work, const std::string& peer_host, c
 }
 
 void HaContext::monitor(const Work& work, const std::string& peer_host, const std::string& name) {
+  check_names(work, {peer_host, name, {}});
   if (!is_running()) enroll(work);
   const bool is_posted = worker_->post([=](HaCore& core, Millis now) { core.monitor(peer_host, name, now); });
   if (!is_posted) refuse_as_ended(work);
@@ -388,7 +399,7 @@ void HaContext::take(const Event& event) {
   Work work(*context().library);
   if (event.type == Event::kAccept) return offer(work, endpoint, event);
   if (event.type == Event::kClosed) {
-    if (endpoint) endpoint->discard(work);
+    if (endpoint && !endpoint->is_closed()) endpoint->discard(work);
     return;
   }
   if (!endpoint) return abandon(event.endpoint);  // in case that there was no memory to do it before

@@ -29,12 +29,12 @@ std::string HaEndpoint::text() const {
       "%d, hagroup %p, usrFlags 0x%x, flags 0x%x }",
       static_cast<const void*>(this), oid_text(id).c_str(), kName, names_.port.c_str(),
       names_.peer_host.c_str(), names_.peer_port.c_str(), id_text(peer_id_ ? id : 0).c_str(),
-      id_text(peer_id_).c_str(), sending_.load(), limits.most_sends, list,
-      static_cast<const void*>(group_.get()), user_flags_,
-      (is_connected_ ? 4u : 0u) | (is_closing_ ? 8u : 0u) | (is_deaf_ ? 0x400u : 0u));
+      id_text(peer_id_).c_str(), requests_, limits.most_sends, list, static_cast<const void*>(group_.get()),
+      user_flags_, (is_connected_ ? 4u : 0u) | (is_closing_ ? 8u : 0u) | (is_deaf_ ? 0x400u : 0u));
 }
 
 void HaEndpoint::publish(const Work& work, const std::string& port) {
+  layer().check_names(work, {{}, {}, port});
   uint32_t code = layer().submit_and_wait(work, {Request::kListen, id, 0, {}, port});
   if (code) {
     refuse(work, code, "failed to add endpoint port '%s' for hendp %s, ret %s", port.c_str(), text().c_str(),
@@ -50,13 +50,31 @@ void HaEndpoint::publish(const Work& work, const std::string& port) {
   }
   {
     const LayerLock lock;
-    names_.port = port.substr(0, kMostPort);
+    names_.port = port;
   }
   ZELK_TRACE(work, kFieldHa, 4, "published port '%s' for hendp %s", port.c_str(), text().c_str());
 }
 
-void HaEndpoint::connect(const Work& work, const Destination& to, uint64_t cookie) {
-  layer().submit(work, {Request::kConnect, id, 0, to}, {id, zelkhaRequestTypeConnect, cookie});
+/// Others may close the endpoint meanwhile. Their close is told behind this request.
+void HaEndpoint::start(Work& work, Request request, uint32_t type, uint64_t cookie) {
+  bool is_over;
+  {
+    const LayerLock lock;
+    is_over = closed_ && requests_ == 0;
+    if (!is_over) ++requests_;
+  }
+  if (is_over) refuse(work, zelkretConnectionClosed, "endpoint is closed hendp %s", text().c_str());
+  try {
+    layer().submit(work, std::move(request), {id, type, cookie});
+  } catch (...) {
+    end_request(work);
+    throw;
+  }
+}
+
+void HaEndpoint::connect(Work& work, const Destination& to, uint64_t cookie) {
+  layer().check_names(work, to);
+  start(work, {Request::kConnect, id, 0, to}, zelkhaRequestTypeConnect, cookie);
   ZELK_TRACE(work, kFieldHa, 4, "initiated connect request host '%s', haName '%s', port '%s', hendp %s",
              to.host.c_str(), to.name.c_str(), to.port.c_str(), text().c_str());
 }
@@ -70,21 +88,16 @@ void HaEndpoint::accept(const Work& work, HaOwner owner) {
   ZELK_TRACE(work, kFieldHa, 4, "completed accept for hendp %s", text().c_str());
 }
 
-void HaEndpoint::send(const Work& work, const Destination& to, std::string_view data, uint64_t cookie) {
+void HaEndpoint::send(Work& work, const Destination& to, std::string_view data, uint64_t cookie) {
+  layer().check_names(work, to);
   const bool has_destination = !to.host.empty();
   if (!has_destination && !is_connected_) {
     refuse(work, zelkretConnectionInvalid, "must supply destination for unconnected endp %s", text().c_str());
   }
-  if (parts_of(data.size() + head_size(MessageType::send_to)) > kMostParts)
+  if (data.size() + head_size(MessageType::send_to) > kLongestMessage)
     refuse(work, zelkretFail, "message of %zu bytes is too long, hendp %s", data.size(), text().c_str());
-  Request request{Request::kSend, id, 0, to, {}, Request::for_sending(data, has_destination)};
-  ++sending_;
-  try {
-    layer().submit(work, std::move(request), {id, zelkhaRequestTypeSend, cookie});
-  } catch (...) {
-    --sending_;
-    throw;
-  }
+  start(work, {Request::kSend, id, 0, to, {}, Request::for_sending(data, has_destination)},
+        zelkhaRequestTypeSend, cookie);
   ZELK_TRACE(work, kFieldHa, 4, "initiated send request host '%s', haName '%s', port '%s', hendp %s",
              to.host.c_str(), to.name.c_str(), to.port.c_str(), text().c_str());
 }
@@ -200,15 +213,45 @@ void HaEndpoint::call_back(const Work& work, const HaOwner& owner, uint64_t cook
 }
 
 void HaEndpoint::finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code) {
-  const bool is_last = type == zelkhaRequestTypeEndpClose;
-  if (!is_last || !destroyed_group()) {
+  if (type != zelkhaRequestTypeEndpClose) {
     zelkhaCbInfo info{};
     info.reqType = type;
     info.ret = code;
     tell(work, cookie, info);
+    return end_request(work);
   }
-  if (type == zelkhaRequestTypeSend) --sending_;
-  if (is_last) discard(work);
+  {
+    const LayerLock lock;
+    if (!closed_) closed_ = code;
+    if (requests_ > 0) return;
+  }
+  tell_closed(work, code);
+}
+
+void HaEndpoint::end_request(Work& work) {
+  uint32_t code;
+  {
+    const LayerLock lock;
+    --requests_;
+    if (!closed_ || requests_ > 0) return;
+    code = *closed_;
+  }
+  tell_closed(work, code);
+}
+
+void HaEndpoint::tell_closed(Work& work, uint32_t code) {
+  if (!destroyed_group()) {
+    zelkhaCbInfo info{};
+    info.reqType = zelkhaRequestTypeEndpClose;
+    info.ret = code;
+    tell(work, 0, info);
+  }
+  discard(work);
+}
+
+bool HaEndpoint::is_closed() const {
+  const LayerLock lock;
+  return closed_.has_value();
 }
 
 std::shared_ptr<HaGroup> HaEndpoint::destroyed_group() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <string>
 
 #include "qvx/zelkha.h"
@@ -30,9 +31,9 @@ class HaEndpoint final : public HaObject {
 
   // What stands behind the public calls.
   void publish(const Work& work, const std::string& port);
-  void connect(const Work& work, const Destination& to, uint64_t cookie);
+  void connect(Work& work, const Destination& to, uint64_t cookie);
   void accept(const Work& work, HaOwner owner);
-  void send(const Work& work, const Destination& to, std::string_view data, uint64_t cookie);
+  void send(Work& work, const Destination& to, std::string_view data, uint64_t cookie);
   void close(Work& work, uint32_t close_flags);
 
   void join(const Work& work, const std::shared_ptr<HaGroup>& group);
@@ -56,20 +57,23 @@ class HaEndpoint final : public HaObject {
   /// Calls the owner, unless he has no callback. False then.
   bool tell(const Work& work, uint64_t cookie, const zelkhaCbInfo& info);
 
-  /// A request has ended. The last one of all ends the object.
+  /// A request has ended. When the endpoint is closed, the last one of all ends the object.
   void finish(Work& work, uint32_t type, uint64_t cookie, uint32_t code);
+  bool is_closed() const;  ///< for its owner, who may still be told of requests
 
   /// Ends the object without a word. The worker closes what is left of it.
   void discard(Work& work);
 
  private:
   bool end(Work& work, uint32_t destroy_flags) override;
+  void start(Work& work, Request request, uint32_t type, uint64_t cookie);
+  void end_request(Work& work);
+  void tell_closed(Work& work, uint32_t code);
   void leave_group(const Work& work);
   void call_back(const Work& work, const HaOwner& owner, uint64_t cookie, const zelkhaCbInfo& info) const;
 
   const uint32_t user_flags_;
   std::atomic<bool> is_connected_ = false;
-  std::atomic<uint32_t> sending_ = 0;  ///< requests that have not ended
 
   // Guarded by the layer's lock.
   HaOwner owner_;
@@ -77,6 +81,8 @@ class HaEndpoint final : public HaObject {
   uint64_t peer_id_ = 0;
   std::shared_ptr<HaGroup> group_;
   bool is_closing_ = false, is_deaf_ = false;
+  uint32_t requests_ = 0;           ///< that have not ended
+  std::optional<uint32_t> closed_;  ///< what the owner is told of the end, after those
 };
 
 }  // namespace qvx::zelk::ha

@@ -75,7 +75,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   if (header.to == peer->own_id) {
     peer->hear(header, **local, from, now);
     const auto tell = [&](Parcel& parcel) { user_.delivered(parcel); };
-    if (peer->outgoing.acknowledge(header.last_sequence, tell)) message_acknowledged = now;
+    if (peer->outgoing.acknowledge(header.last_sequence, tell))
+      message_acknowledged = peer->message_acknowledged = now;
   }
   if (header.type == PacketType::establish) packet.body = {};  // has been read, and need not wait its turn
   switch (header.type) {
@@ -141,7 +142,7 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
     if (!home_.is_bootstrap) trouble_with_stranger(now);  // there, all hear what is for one
     return nullptr;
   }
-  if (!iequals(greeting.to_name, home_.name) || !iequals(greeting.to_host, home_.host)) {
+  if (!home_.is_self(greeting.to_host, greeting.to_name)) {
     ZELK_TRACE(
         work, kFieldHaLower, level,
         "dropping establish for another node '%s', haName '%s', cluster GUID %s, hctx %s, hdr %s, peer '%s'",

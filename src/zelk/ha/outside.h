@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/text.h"
 #include "zelk/core/settings.h"
 #include "zelk/core/work.h"
 #include "zelk/ha/message.h"
@@ -51,6 +52,10 @@ class Turns {
 
 /// What all peers of a process share.
 struct Home {
+  bool is_self(std::string_view its_host, std::string_view its_name) const {
+    return iequals(its_host, host) && iequals(its_name, name);
+  }
+
   Work work;
   std::string host, name, cluster;
   bool is_bootstrap;  ///< peers are found by multicast and broadcast, not through the daemon

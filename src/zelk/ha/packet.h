@@ -62,6 +62,12 @@ static_assert(sizeof(PacketHeader) == 80);
 
 constexpr size_t kMostData = 10240 - sizeof(PacketHeader);  ///< in one packet
 
+/// In one that every network carries in one piece: with the headers of IP and UDP it has 1280 bytes. Where a
+/// piece of a larger one gets lost, the others stay in the receiver's kernel for half a minute, and when
+/// their room is full it takes no more packets in pieces from anybody.
+constexpr size_t kWholePacket = 1280 - 28;
+constexpr size_t kWholeData = kWholePacket - sizeof(PacketHeader);
+
 using HeaderBytes = std::array<char, sizeof(PacketHeader)>;
 
 /// Fills in magic, version and length.

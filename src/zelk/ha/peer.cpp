@@ -11,6 +11,7 @@ namespace qvx::zelk::ha {
 namespace {
 
 constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
+constexpr Millis kLeastGap = 3;        ///< one that isn't busy waits for a packet
 constexpr Millis kReminded = 30000;    ///< a silent one that nothing here needs, in bootstrap mode
 
 std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
@@ -104,6 +105,7 @@ void Peer::take(const Packet& packet, Millis now) {
     ZELK_TRACE(home_.work, kFieldHaLower, 4, "dropping potential duplicate msg %s, node %s",
                header_text(packet.header).c_str(), text().c_str());
   if (!is_new) has_repeated_ = true;
+  if (incoming.has_gap()) owes_ack_ = true;  // so that the peer knows what to repeat
 }
 
 void Peer::take_identifier(uint64_t id) {
@@ -214,9 +216,9 @@ void Peer::remove_interface(const Interface& what) {
   paths_.remove(what);
 }
 
-void Peer::put(std::shared_ptr<Parcel> parcel) {
+void Peer::put(std::shared_ptr<Parcel> parcel, EndpointId connection) {
   set_due(0);
-  outgoing.put(std::move(parcel));
+  outgoing.put(std::move(parcel), connection);
 }
 
 /// Takes no memory. A record that has ended is no longer in the schedule, and has nothing to do.
@@ -318,7 +320,8 @@ Millis Peer::patience(const Outgoing::InFlight& packet) const {
   if (greets_again_ && !is_established) return home_.timers.ack;
   const Millis most = home_.timers.retry;
   if (!is_established || packet.parcel->type == PacketType::establish) return most;
-  const double first = kLeastPatience + 4 * round_trip_;
+  const bool is_awaited = &packet == &outgoing.in_flight().front() && heard_ >= packet.sent;
+  const double first = is_awaited ? kLeastGap + 2 * round_trip_ : kLeastPatience + 4 * round_trip_;
   return std::min(most, Millis(first * double(1u << std::min(packet.tries - 1, 16u))));
 }
 

@@ -37,7 +37,8 @@ class Peer {
   /// Asks for a sign of life. Goes to everyone, where peers are found that way, for the peer may have moved.
   void remind(Millis now);
 
-  void put(std::shared_ptr<Parcel> parcel);
+  /// See `Outgoing::put`.
+  void put(std::shared_ptr<Parcel> parcel, EndpointId connection = 0);
 
   /// Sends what is due, and says when there is more to do.
   void work(Millis now);
@@ -58,13 +59,14 @@ class Peer {
   }
 
   const std::string host, name, key;
-  const uint64_t own_id;        ///< what this side calls the record
-  uint64_t peer_id = 0;         ///< what the other side calls its own; 0 until that is known
-  bool is_established = false;  ///< the peer has shown that it knows `own_id`
-  bool is_monitored = false;    ///< the daemon has been asked about it
-  bool is_stranger = false;     ///< it has greeted, and nobody here has asked for it
-  Address address{};            ///< where its last packet came from
-  size_t users = 0;             ///< endpoints, see `Endpoint::use`
+  const uint64_t own_id;            ///< what this side calls the record
+  uint64_t peer_id = 0;             ///< what the other side calls its own; 0 until that is known
+  bool is_established = false;      ///< the peer has shown that it knows `own_id`
+  bool is_monitored = false;        ///< the daemon has been asked about it
+  bool is_stranger = false;         ///< it has greeted, and nobody here has asked for it
+  Address address{};                ///< where its last packet came from
+  size_t users = 0;                 ///< endpoints, see `Endpoint::use`
+  Millis message_acknowledged = 0;  ///< when it last said that it has something of a message
   Outgoing outgoing;
   Incoming incoming;
 

@@ -14,7 +14,7 @@
 namespace qvx::zelk::ha {
 namespace {
 
-constexpr int kRoom = 4 << 20;     ///< bytes: a peer may send eleven full packets at once
+constexpr int kRoom = 4 << 20;     ///< bytes: a peer may send a whole window at once
 constexpr size_t kMostPlaces = 5;  ///< where peers meet that nobody knows: groups, and the broadcast address
 constexpr int kMostAtOnce = 64;    ///< datagrams of a socket, before the others and the clock have their turn
 
@@ -71,18 +71,18 @@ std::vector<Address> InterfaceSockets::meeting_places(const Work& work, const In
 
 InterfaceSockets::Sockets InterfaceSockets::make(const Work& work, const Interface& what,
                                                  Outside::Sockets& addresses) const {
-  Sockets sockets;
   const sockaddr_in own = to_socket(what.address);
-  sockets.own = Socket::open(SOCK_DGRAM);
-  sockets.own.make_room(kRoom);
-  sockets.own.set_option(SOL_SOCKET, SO_BROADCAST, 1);
-  sockets.own.set_option(IPPROTO_IP, IP_MULTICAST_IF, int(own.sin_addr.s_addr));
-  sockets.own.bind({AF_INET, 0, own.sin_addr, {}});
-  addresses.address = to_address(sockets.own.local_address());
+  Socket socket = Socket::open(SOCK_DGRAM);
+  socket.make_room(kRoom);
+  socket.set_option(SOL_SOCKET, SO_BROADCAST, 1);
+  socket.set_option(IPPROTO_IP, IP_MULTICAST_IF, int(own.sin_addr.s_addr));
+  socket.bind({AF_INET, 0, own.sin_addr, {}});
+  addresses.address = to_address(socket.local_address());
+  Sockets sockets{PacketSocket(std::move(socket)), {}};
   addresses.everyone = meeting_places(work, what);
   for (const Address& place : addresses.everyone) {
     if (auto listener = listener_at(place, own)) {
-      sockets.everyone.push_back(std::move(*listener));
+      sockets.everyone.emplace_back(std::move(*listener));
     } else {
       ZELK_TRACE(work, kFieldHa, 2, "interface '%s' can't hear '%s'", net::to_text(what.address).c_str(),
                  net::to_text(place).c_str());
@@ -118,13 +118,14 @@ void InterfaceSockets::close(LocalId local) {
 
 bool InterfaceSockets::send(LocalId local, const Address& to, std::string_view header,
                             std::string_view body) {
-  const iovec datagram[] = {{const_cast<char*>(header.data()), header.size()},
-                            {const_cast<char*>(body.data()), body.size()}};
-  const int error = sockets_.at(local).own.send_to(to_socket(to), datagram).error;
-  return error != ENETUNREACH && error != ENETDOWN && error != EADDRNOTAVAIL && error != ENODEV;
+  return sockets_.at(local).own.send(to_socket(to), header, body);
 }
 
-Socket* InterfaceSockets::socket_at(uint64_t number) {
+void InterfaceSockets::flush() {
+  for (auto& [local, sockets] : sockets_) sockets.own.flush();
+}
+
+PacketSocket* InterfaceSockets::socket_at(uint64_t number) {
   const auto found = sockets_.find(LocalId(number >> 8));
   if (found == sockets_.end()) return nullptr;  // closed since the wait
   const size_t place = number & 0xff;
@@ -135,14 +136,18 @@ void InterfaceSockets::receive(Deadline deadline, const Receiver& receiver) {
   std::array<Poller::Event, 32> events;
   const size_t count = poller_->wait(events, deadline);
   for (size_t i = 0; i < count; ++i) {
-    for (int datagrams = 0; datagrams < kMostAtOnce; ++datagrams) {
-      Socket* const socket = socket_at(events[i].number);
+    for (int datagrams = 0; datagrams < kMostAtOnce;) {
+      PacketSocket* const socket = socket_at(events[i].number);
       if (!socket) break;
-      sockaddr_in sender{};
-      const iovec room{buffer_.data(), buffer_.size()};
-      const Socket::Moved moved = socket->receive_from(sender, {&room, 1});
-      if (moved.error != 0) break;
-      receiver({buffer_.data(), moved.bytes}, LocalId(events[i].number >> 8), to_address(sender));
+      const PacketSocket::Received received = socket->receive(buffer_);
+      if (!received.packets.data()) break;
+      const Address sender = to_address(received.sender);
+      size_t begin = 0;
+      do {
+        receiver(received.packets.substr(begin, received.each), LocalId(events[i].number >> 8), sender);
+        begin += received.each;
+        ++datagrams;
+      } while (begin < received.packets.size());
     }
   }
 }

@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "platform/poller.h"
-#include "platform/socket.h"
 #include "zelk/ha/gathering.h"
 #include "zelk/ha/layer_lock.h"
 #include "zelk/ha/outside.h"
+#include "zelk/ha/packet_socket.h"
 
 namespace qvx::zelk::ha {
 
@@ -26,6 +26,9 @@ class InterfaceSockets {
   std::optional<Outside::Sockets> open(const Work& work, LocalId local, const Interface& what);
   void close(LocalId local);
   bool send(LocalId local, const Address& to, std::string_view header, std::string_view body);
+
+  /// Sends what is kept since more of it might have followed.
+  void flush();
 
   /// Waits for datagrams and hands out those that are there, but not for ever.
   using Receiver = std::function<void(std::string_view datagram, LocalId local, const Address& from)>;
@@ -55,13 +58,13 @@ class InterfaceSockets {
   static constexpr uint16_t kMeetingPort = 42424;
 
   struct Sockets {
-    Socket own;
-    std::vector<Socket> everyone;
+    PacketSocket own;
+    std::vector<PacketSocket> everyone;
   };
 
   Sockets make(const Work& work, const Interface& what, Outside::Sockets& addresses) const;
   std::vector<Address> meeting_places(const Work& work, const Interface& what) const;
-  Socket* socket_at(uint64_t number);
+  PacketSocket* socket_at(uint64_t number);
 
   Gathering gathering_;
   std::map<LocalId, Sockets> sockets_;  ///< changed with the layer's lock held: a forked process closes them

@@ -11,7 +11,13 @@ constexpr size_t kMostReserved =
 }  // namespace
 
 Parcel::Parcel(PacketType type, std::string body, const Record& record)
-    : type(type), body(std::move(body)), record(record), parts(uint32_t(parts_of(this->body.size()))) {}
+    : type(type),
+      body(std::move(body)),
+      record(record),
+      part_size(ha::part_size(this->body.size())),
+      parts(type == PacketType::send && this->body.size() > part_size
+                ? uint32_t(this->body.size() / part_size + 1)
+                : 1) {}
 
 void Outgoing::number(const std::shared_ptr<Parcel>& parcel) {
   in_flight_.push_back({following(last_number_), parcel, parcel->begun});
@@ -25,20 +31,35 @@ void Outgoing::put_first(std::shared_ptr<Parcel> parcel) {
 }
 
 void Outgoing::fill() {
-  while (in_flight_.size() < kWindow && !waiting_.empty()) {
-    const std::shared_ptr<Parcel>& parcel = waiting_.front();
-    if (!parcel->is_dropped) number(parcel);
-    if (parcel->is_dropped || parcel->begun == parcel->parts) waiting_.pop_front();
+  while (!waiting_.empty()) {
+    const auto next = this->next();
+    const Parcel& parcel = *next->second;
+    if (!parcel.is_dropped) {
+      if (in_flight_.size() * parcel.part_size >= kWindow) return;
+      number(next->second);
+      turn_ = next->first;
+    }
+    if (parcel.is_dropped || parcel.begun == parcel.parts) waiting_.erase(next);
   }
+}
+
+/// The parcel that has begun, or else that of the next connection.
+Outgoing::Waiting::iterator Outgoing::next() {
+  const auto last = waiting_.lower_bound(turn_);
+  if (last != waiting_.end() && last->first == turn_ && last->second->begun != 0) return last;
+  const auto next = waiting_.upper_bound(turn_);
+  return next == waiting_.end() ? waiting_.begin() : next;
 }
 
 void Outgoing::take_over(Outgoing& last) {
   waiting_.swap(last.waiting_);
-  std::erase_if(waiting_, [](const auto& parcel) { return parcel->record.kind != Record::kSendTo; });
-  if (waiting_.empty()) return;
-  Parcel& first = *waiting_.front();  // the only one of which parts may be in flight
-  first.begun = 0;
-  std::erase_if(last.in_flight_, [&](const InFlight& packet) { return packet.parcel.get() == &first; });
+  std::erase_if(waiting_, [](const auto& entry) { return entry.second->record.kind != Record::kSendTo; });
+  const auto begun =
+      std::ranges::find_if(waiting_, [](const auto& entry) { return entry.second->begun != 0; });
+  if (begun == waiting_.end()) return;
+  Parcel& parcel = *begun->second;  // the only one of which parts may be in flight
+  parcel.begun = 0;
+  std::erase_if(last.in_flight_, [&](const InFlight& packet) { return packet.parcel.get() == &parcel; });
 }
 
 bool Outgoing::is_missed() const {
@@ -46,7 +67,8 @@ bool Outgoing::is_missed() const {
     return parcel->type == PacketType::send && !parcel->is_dropped &&
            parcel->record.kind != Record::kDisconnect;
   };
-  return std::ranges::any_of(in_flight_, counts, &InFlight::parcel) || std::ranges::any_of(waiting_, counts);
+  return std::ranges::any_of(in_flight_, counts, &InFlight::parcel) ||
+         std::ranges::any_of(waiting_, counts, &Waiting::value_type::second);
 }
 
 void Outgoing::drop(Parcel& parcel) {
@@ -55,7 +77,7 @@ void Outgoing::drop(Parcel& parcel) {
 }
 
 void Outgoing::forget_dropped() {
-  std::erase_if(waiting_, [](const auto& parcel) { return parcel->is_dropped; });
+  std::erase_if(waiting_, [](const auto& entry) { return entry.second->is_dropped; });
 }
 
 bool Incoming::take(const Packet& packet, Millis now) {
@@ -64,7 +86,10 @@ bool Incoming::take(const Packet& packet, Millis now) {
   const uint32_t place = number - contiguous_ - 1 - (number < contiguous_);  // 0 is no number
   if (place == 0) {
     accept(packet.header, packet.body);
-    if (!ahead_.empty()) ahead_.pop_front();
+    if (!ahead_.empty()) {
+      forget(ahead_.front());
+      ahead_.pop_front();
+    }
     contiguous_ = number;
     advance();
     return true;
@@ -73,6 +98,7 @@ bool Incoming::take(const Packet& packet, Millis now) {
   if (place >= ahead_.size()) ahead_.resize(place + 1);
   if (ahead_[place]) return false;
   ahead_[place] = Early{packet.header, std::string(packet.body), now};
+  early_ += packet.body.size();
   advance();
   return true;
 }
@@ -93,6 +119,7 @@ void Incoming::advance() {
       return;
     }
     if (const std::optional<Early>& early = ahead_.front()) accept(early->header, early->body);
+    forget(ahead_.front());
     ahead_.pop_front();
     contiguous_ = following(contiguous_);
   }
@@ -125,11 +152,16 @@ void Incoming::accept(const PacketHeader& header, std::string_view body) {
   ready_.back().body.swap(whole_);
 }
 
+void Incoming::forget(std::optional<Early>& early) {
+  if (early) early_ -= early->body.size();
+  early.reset();
+}
+
 size_t Incoming::drop_older(Millis limit) {
   size_t dropped = 0;
   for (std::optional<Early>& early : ahead_) {
     if (!early || early->came >= limit) continue;
-    early.reset();
+    forget(early);
     ++dropped;
   }
   return dropped;

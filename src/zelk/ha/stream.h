@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <limits>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -37,7 +38,16 @@ struct Record {
   EndpointId endpoint = 0;
   RequestId waiting = 0;  ///< who is told when it has arrived
   Millis limit = kNever;
+  Millis patience = 0;  ///< so long after each sign that the peer takes messages, the limit isn't reached
 };
+
+constexpr uint32_t kMostParts = 65535;  ///< of one message: they are numbered with 16 bits
+constexpr uint64_t kLongestMessage = uint64_t(kMostParts) * kMostData - 1;
+
+/// How much of a message goes into each packet: no more than must be.
+constexpr size_t part_size(uint64_t size) {
+  return size / kWholeData < kMostParts ? kWholeData : size_t(size / kMostParts + 1);
+}
 
 /// Something to be sent. Cut into packets only when these are sent.
 struct Parcel {
@@ -45,28 +55,26 @@ struct Parcel {
 
   /// The data of a packet.
   std::string_view part(uint32_t index) const {
-    return std::string_view(body).substr(index * kMostData, kMostData);
+    return is_fragmented() ? std::string_view(body).substr(index * part_size, part_size) : body;
   }
   bool is_fragmented() const { return parts > 1; }
+  size_t most_bytes() const { return parts * part_size; }
 
   const PacketType type;
   std::string body;
   Record record;
+  const size_t part_size;
   const uint32_t parts;
   uint32_t begun = 0;       ///< so many parts have a number
   bool is_dropped = false;  ///< no further part gets a number
   uint16_t fragment_message = 0;
 };
 
-/// Data of more packets than this can't be numbered.
-constexpr uint64_t kMostParts = 65535;
-constexpr uint64_t parts_of(uint64_t size) { return size <= kMostData ? 1 : size / kMostData + 1; }
-
 /// What goes to the peer. A packet gets its number when it is sent for the first time, and is then sent until
 /// it has been acknowledged: a gap would cost the peer all that follows.
 class Outgoing {
  public:
-  static constexpr size_t kWindow = 11;  ///< so many numbers are in flight at most
+  static constexpr size_t kWindow = 11 * kMostData;  ///< bytes in flight, if all were packets like the next
 
   struct InFlight {
     Sequence number;
@@ -79,7 +87,11 @@ class Outgoing {
 
   explicit Outgoing(Sequence last_number) : last_number_(last_number) {}
 
-  void put(std::shared_ptr<Parcel> parcel) { waiting_.push_back(std::move(parcel)); }
+  /// Parcels of one connection keep their order. Connections take turns, with a parcel each: peers can't tell
+  /// the parts of two messages from each other when they come mixed.
+  void put(std::shared_ptr<Parcel> parcel, EndpointId connection = 0) {
+    waiting_.emplace(connection, std::move(parcel));
+  }
 
   /// Numbers it at once, before all that waits.
   void put_first(std::shared_ptr<Parcel> parcel);
@@ -118,7 +130,7 @@ class Outgoing {
       if (packet.parcel.get() != last) visit(packet.parcel);
       last = packet.parcel.get();
     }
-    for (const auto& parcel : waiting_) {
+    for (const auto& [connection, parcel] : waiting_) {
       if (parcel.get() != last) visit(parcel);
     }
   }
@@ -132,12 +144,16 @@ class Outgoing {
   Sequence min_ack() const { return in_flight_.empty() ? last_number_ : in_flight_.front().number; }
 
  private:
+  using Waiting = std::multimap<EndpointId, std::shared_ptr<Parcel>>;
+
+  Waiting::iterator next();
   void number(const std::shared_ptr<Parcel>& parcel);
 
   Sequence last_number_;
   uint16_t fragmented_ = 0;
   std::deque<InFlight> in_flight_;
-  std::deque<std::shared_ptr<Parcel>> waiting_;
+  Waiting waiting_;
+  EndpointId turn_ = 0;  ///< whose parcel got the last number
 };
 
 /// What a peer sent, whole.
@@ -165,14 +181,17 @@ class Incoming {
   /// Drops early packets that came before `limit`; the peer sends them again. Says how many.
   size_t drop_older(Millis limit);
 
+  /// Whether something has come, but not what was sent before it.
+  bool has_gap() const { return !ahead_.empty(); }
+
   /// Everything up to this one has come, or will never come.
   Sequence contiguous() const { return contiguous_; }
 
   /// Bytes that wait for what is missing, at most.
-  size_t unfinished() const { return whole_.size() + ahead_.size() * kMostData; }
+  size_t unfinished() const { return whole_.size() + early_; }
 
  private:
-  static constexpr uint32_t kMostAhead = 64;  ///< far more than a peer's window
+  static constexpr uint32_t kMostAhead = 256;  ///< far more than a peer's window
 
   struct Early {
     PacketHeader header;
@@ -182,10 +201,12 @@ class Incoming {
 
   void advance();
   void accept(const PacketHeader& header, std::string_view body);
+  void forget(std::optional<Early>& early);
 
   Sequence contiguous_;
   Sequence given_up_ = 0;                   ///< gaps below are no longer waited for; 0: none
   std::deque<std::optional<Early>> ahead_;  ///< the first place is that of the next number
+  size_t early_ = 0;                        ///< bytes in there
   std::deque<Arrival> ready_;
 
   // A message that comes in fragments.

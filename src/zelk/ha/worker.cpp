@@ -104,6 +104,7 @@ void Worker::live() {
         is_stopped = true;
       }
       core_.tick(now());
+      sockets_.flush();
       tell();
       if (is_stopped && core_.is_quiet()) return;
       due = core_.due();

@@ -85,7 +85,8 @@ TEST_F(ConfigurationTest, EachAttributeIsSetAlone) {
 
 TEST_F(ConfigurationTest, ValuesAreReadAsTheyAlwaysWere) {
   EXPECT_EQ(set("haRetryTime", " +12 ms"), "12");
-  EXPECT_EQ(set("haRetryTime", "soon"), "0");
+  EXPECT_THROW(set("haRetryTime", "soon"), Failure);
+  EXPECT_EQ(read("haRetryTime"), "12");
   EXPECT_EQ(set("haRetryTime", "99999999999"), "2147483647");
   EXPECT_EQ(set("haRetryTimeOfAll", "7"), "7");
   EXPECT_EQ(set("haBootstrap", "TRUE"), "true");

@@ -271,9 +271,9 @@ TEST_F(HostilePeerTest, NoAddressTakesAllConnections) {
   from_beta(connect(50));
   from_beta(connect(51));
   EXPECT_EQ(endpoints(), 5u);
-  std::string last_answer;
-  beta->outgoing.for_each([&](const auto& parcel) { last_answer = parcel->body; });
-  EXPECT_EQ(readable(last_answer), readable(little(5, 4) + little(0, 4) + little(0, 8) + little(51, 8)));
+  std::vector<std::string> answers;
+  beta->outgoing.for_each([&](const auto& parcel) { answers.push_back(parcel->body); });
+  EXPECT_THAT(answers, testing::Contains(little(5, 4) + little(0, 4) + little(0, 8) + little(51, 8)));
 }
 
 TEST_F(HostilePeerTest, RefusedConnectEndsAtOnce) {
@@ -326,7 +326,7 @@ TEST_F(HostilePeerTest, WhoSendsTheLargestHalfMessageIsGivenUp) {
 }
 
 TEST_F(HostilePeerTest, EarlyPacketsTakeNoMemoryWithoutEnd) {
-  alpha_.core.home().most_unfinished = 300000;
+  alpha_.core.home().most_unfinished = 15000;
   const auto early = [&](uint32_t sequence) {
     alpha_.hear(
         packet({.type = 1, .sequence = sequence, .last_sequence = 1, .to = kOwnForGamma, .from = kGamma},

@@ -79,7 +79,7 @@ TEST_F(LayerTest, RequestsEndInTime) {
   alpha_.set("haConnectTime", "100");
   alpha_.set("haSendTime", "100");
   Caller client(alpha_);
-  ASSERT_EQ(client.connect(alpha_, "nowhere", 5), 0u);
+  ASSERT_EQ(client.connect(beta_, "nowhere", 5), 0u);
   EXPECT_TRUE(is(client.next(), zelkhaRequestTypeConnect, zelkretTimeout, 5));
   EXPECT_EQ(client.connect(beta_, "server", 6), 0u);
   EXPECT_TRUE(is(client.next(), zelkhaRequestTypeConnect, zelkretFail, 6)) << "an endpoint connects once";
@@ -130,7 +130,7 @@ TEST_F(LayerTest, ShutdownEndsWhatIsUnderWay) {
   ASSERT_EQ(client.connect(beta_, "server"), 0u);
   ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
   Caller server(beta_, listener.next().accepted);
-  ASSERT_EQ(waiting.connect(alpha_, "nowhere", 3), 0u);
+  ASSERT_EQ(waiting.connect(beta_, "nowhere", 3), 0u);
   town_.is_silent = true;
   uint32_t resolved = 0;
   {

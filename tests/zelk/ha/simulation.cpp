@@ -113,6 +113,11 @@ class Simulation::Process final : public Outside {
   }
 
   void receive(const Datagram& datagram) {
+    const PacketHeader header =
+        read_packet(Work(LibraryContext::silent()), *datagram.bytes, datagram.from).header;
+    Sequence& taken = taken_.emplace(header.from, world_.plan_.first_number).first->second;
+    if (precedes(taken, header.last_sequence)) last_progress_ = world_.now_;
+    if (precedes(taken, header.last_sequence)) taken = header.last_sequence;
     for (const auto& [local, socket] : std::map<LocalId, Socket>(sockets_)) {
       const bool is_mine = is_same(datagram.to, socket.address) || is_same(datagram.to, address(kGroup));
       if (socket.subnet != datagram.subnet || !is_mine) continue;
@@ -134,6 +139,7 @@ class Simulation::Process final : public Outside {
     }
     for (Event& event : core_.take_events()) take(event);
     for (const auto& [request, limit] : requests_) {
+      if (sends_.count(request) && world_.now_ <= last_progress_ + world_.plan_.limit + kSlack) continue;
       if (world_.now_ > limit) world_.fault(format("request %u has not ended in time", unsigned(request)));
     }
   }
@@ -265,6 +271,7 @@ class Simulation::Process final : public Outside {
   bool submit(Request request) {
     request.id = ++last_request_;
     requests_[request.id] = world_.now_ + world_.plan_.limit + kSlack;
+    if (request.type == Request::kSend) sends_.insert(request.id);
     const auto step = [&] { core_.submit(std::move(request), world_.now_); };
     if (!request.may_fail() || request.type == Request::kEnter || request.type == Request::kListen) {
       world_.insist(step);
@@ -283,6 +290,7 @@ class Simulation::Process final : public Outside {
   }
 
   void take(Event& event) {
+    sends_.erase(event.request);
     if (event.request != 0 && requests_.erase(event.request) == 0)
       world_.fault(format("request %u ended twice", unsigned(event.request)));
     End& end = ends_.at(event.endpoint);
@@ -355,6 +363,9 @@ class Simulation::Process final : public Outside {
   std::map<uint64_t, uint64_t> last_from_;  ///< numbers of messages to the port, by their senders
   std::vector<EndpointId> accepted_;        ///< since everything was settled
   std::map<RequestId, Millis> requests_;    ///< that have not ended, and when they must have
+  std::set<RequestId> sends_;               ///< of them: their time begins anew when a peer takes something
+  std::map<uint64_t, Sequence> taken_;      ///< what each peer has said to have
+  Millis last_progress_ = 0;
   EndpointId last_endpoint_ = 0, listener_ = 0;
   RequestId last_request_ = 0;
   HaCore core_;

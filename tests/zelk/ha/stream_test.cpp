@@ -12,27 +12,35 @@ std::shared_ptr<Parcel> parcel(size_t size = 1) {
   return std::make_shared<Parcel>(PacketType::send, std::string(size, 'x'));
 }
 
-TEST(OutgoingTest, ElevenNumbersAreInFlightAtMost) {
+constexpr uint32_t kMostInFlight = 96;  ///< packets with as much as a network carries whole
+
+TEST(OutgoingTest, SomeNumbersAreInFlightAtMost) {
   Outgoing outgoing(0);
   for (int i = 0; i < 9; ++i) outgoing.put(parcel());
-  outgoing.put(parcel(5 * kMostData));
+  outgoing.put(parcel(90 * kWholeData));
   outgoing.fill();
-  EXPECT_EQ(outgoing.in_flight().size(), 11u);
+  EXPECT_EQ(outgoing.in_flight().size(), kMostInFlight);
   EXPECT_EQ(outgoing.min_ack(), 1u);
 
   int arrived = 0;
   outgoing.acknowledge(1, [&](Parcel&) { ++arrived; });
   EXPECT_EQ(arrived, 1);
   outgoing.fill();
-  EXPECT_EQ(outgoing.in_flight().back().number, 12u);
+  EXPECT_EQ(outgoing.in_flight().back().number, kMostInFlight + 1);
 
-  outgoing.acknowledge(99, [&](Parcel&) { ++arrived; });  // never sent
-  EXPECT_EQ(outgoing.in_flight().size(), 11u);
+  outgoing.acknowledge(999, [&](Parcel&) { ++arrived; });  // never sent
+  EXPECT_EQ(outgoing.in_flight().size(), kMostInFlight);
 }
 
 TEST(OutgoingTest, MessagesAreCutIntoFullPackets) {
-  const std::pair<size_t, uint32_t> cases[] = {
-      {0, 1}, {kMostData, 1}, {kMostData + 1, 2}, {2 * kMostData - 1, 2}, {2 * kMostData, 3}};
+  constexpr size_t kManyParts = kMostParts * kWholeData;
+  const std::pair<size_t, uint32_t> cases[] = {{0, 1},
+                                               {kWholeData, 1},
+                                               {kWholeData + 1, 2},
+                                               {2 * kWholeData - 1, 2},
+                                               {2 * kWholeData, 3},
+                                               {kManyParts - 1, kMostParts},
+                                               {kManyParts, kManyParts / (kWholeData + 1) + 1}};
   for (const auto& [size, parts] : cases) {
     const auto message = parcel(size);
     EXPECT_EQ(message->parts, parts) << size;
@@ -40,26 +48,42 @@ TEST(OutgoingTest, MessagesAreCutIntoFullPackets) {
     for (uint32_t i = 0; i < parts; ++i) whole += message->part(i);
     EXPECT_EQ(whole, message->body);
   }
-  EXPECT_EQ(parts_of(kMostParts * kMostData - 1), kMostParts);
-  EXPECT_GT(parts_of(kMostParts * kMostData), kMostParts);
-  EXPECT_GT(parts_of(UINT32_MAX + uint64_t(10)), kMostParts);
+  EXPECT_EQ(part_size(kLongestMessage), kMostData);
+  EXPECT_GT(part_size(kLongestMessage + 1), kMostData);
 }
 
 TEST(OutgoingTest, WhatHasANumberIsNeverTakenBack) {
   Outgoing outgoing(0);
-  const auto half_sent = parcel(20 * kMostData), waiting = parcel(), last = parcel();
+  const auto half_sent = parcel(200 * kWholeData), waiting = parcel(), last = parcel();
   for (const auto& each : {half_sent, waiting, last}) outgoing.put(each);
   outgoing.fill();
   Outgoing::drop(*half_sent);
   Outgoing::drop(*waiting);
   outgoing.forget_dropped();
-  EXPECT_EQ(outgoing.in_flight().size(), 11u);
+  EXPECT_EQ(outgoing.in_flight().size(), kMostInFlight);
   std::vector<Parcel*> arrived;
-  outgoing.acknowledge(11, [&](Parcel& parcel) { arrived.push_back(&parcel); });
+  outgoing.acknowledge(kMostInFlight, [&](Parcel& parcel) { arrived.push_back(&parcel); });
   EXPECT_THAT(arrived, IsEmpty());
   outgoing.fill();
-  outgoing.acknowledge(12, [&](Parcel& parcel) { arrived.push_back(&parcel); });
+  outgoing.acknowledge(kMostInFlight + 1, [&](Parcel& parcel) { arrived.push_back(&parcel); });
   EXPECT_THAT(arrived, ElementsAre(last.get()));
+}
+
+TEST(OutgoingTest, ConnectionsTakeTurnsAndKeepTheirOrder) {
+  Outgoing outgoing(0);
+  const std::shared_ptr<Parcel> busy[] = {parcel(100 * kWholeData), parcel(), parcel()},
+                                others[] = {parcel(), parcel()};
+  for (const auto& each : busy) outgoing.put(each, 7);
+  outgoing.fill();
+  outgoing.put(others[0], 3);
+  outgoing.put(others[1], 9);
+  std::vector<Parcel*> arrived;
+  while (!outgoing.is_empty()) {
+    outgoing.acknowledge(outgoing.last_number(), [&](Parcel& parcel) { arrived.push_back(&parcel); });
+    outgoing.fill();
+  }
+  EXPECT_THAT(arrived,
+              ElementsAre(busy[0].get(), others[1].get(), others[0].get(), busy[1].get(), busy[2].get()));
 }
 
 /// A peer's packets; what came of them is told as one text.

@@ -101,7 +101,7 @@ TEST(WireTest, PacketsHaveTheirFixedForm) {
                              ours)});
 
   // Data, in one packet and in two.
-  const std::string longer(10160 - 24 + 5, 'x');
+  const std::string longer(1172 - 24 + 5, 'x');
   alpha.submit({Request::kSend, kEndpoint, 0, {}, {}, Request::for_sending("hello", false)});
   alpha.submit({Request::kSend, kEndpoint, 0, {}, {}, Request::for_sending(longer, false)});
   alpha.submit(
@@ -118,13 +118,13 @@ TEST(WireTest, PacketsHaveTheirFixedForm) {
                                  .flags = 1};
   HandwrittenHeader first = header, second = header, last = header;
   first.sequence = 6, first.transmission = 5, first.flags = 5;
-  first.fragment_message = 1, first.fragment_count = 2, first.fragment_length = 10160, first.fragment = 1;
+  first.fragment_message = 1, first.fragment_count = 2, first.fragment_length = 1172, first.fragment = 1;
   second = first;
   second.sequence = 7, second.transmission = 6, second.fragment_length = 5, second.fragment = 2;
   last.sequence = 8, last.transmission = 7;
   const std::string whole = send_body(longer);
-  expect_sent(alpha, {packet(header, send_body("hello")), packet(first, whole.substr(0, 10160)),
-                      packet(second, whole.substr(10160)), packet(last, send_to_body("you"))});
+  expect_sent(alpha, {packet(header, send_body("hello")), packet(first, whole.substr(0, 1172)),
+                      packet(second, whole.substr(1172)), packet(last, send_to_body("you"))});
 }
 
 TEST(WireTest, ConnectionsAreTakenAndEnded) {
