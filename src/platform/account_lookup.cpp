@@ -78,6 +78,8 @@ void answer(AccountQuestion& question) noexcept {
   try {
     account = look_up_account(account.number);
     if (!account.name.empty()) Desk::only().remember(account);
+    account.is_trusted =
+        question.wanted == AccountLookup::Wanted::trust && is_trusted_account(account.number);
     account.is_privileged = is_own(account.number) || (question.wanted == AccountLookup::Wanted::privilege &&
                                                        is_administrator(account.number));
   } catch (const std::bad_alloc&) {
@@ -168,7 +170,7 @@ AccountLookup::AccountLookup(uid_t number, Wanted wanted, std::function<void()> 
     : question_(new AccountQuestion{{number}, wanted, std::move(told)}) {
   if (is_own(number)) {
     question_->account.name = Desk::only().name_of(number);
-    question_->account.is_privileged = true;
+    question_->account.is_privileged = question_->account.is_trusted = true;
     question_->has_ended = question_->is_settled = !question_->account.name.empty();
   }
   if (question_->has_ended) return;
