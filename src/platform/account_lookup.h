@@ -28,7 +28,7 @@ std::string remembered_name(uid_t number);
 /// remembered.
 class AccountLookup {
  public:
-  enum class Wanted { name, privilege, trust };
+  enum class Wanted { name, privilege, trust };  ///< the first two with the name, the last one alone
 
   /// Unless the lookup has ended by then, `told` is called from another thread when it has, also when nobody
   /// has the lookup any more. It may take locks, but not throw.

@@ -1,6 +1,8 @@
 #include "zelk/modules/clsa.h"
 
+#include <cerrno>
 #include <cstring>
+#include <new>
 
 #include "msg/frame.h"
 #include "platform/text.h"
@@ -117,6 +119,7 @@ bool believes_only_trusted(Module& module) { return endpoint_of(module).creation
 /// Any user can take the name or the port of a daemon that isn't running.
 void check_server(Work& work, Module& module, const Account& server) {
   if (!believes_only_trusted(module) || server.is_trusted) return;
+  if (server.error == ENOMEM) throw std::bad_alloc();  // which says nothing of the server
   if (server.number == Handshake::kUnknownPeer && is_peer_elsewhere(work, endpoint_of(module))) return;
   refuse(work, zelkretAuthFail, "a stranger listens in the place of a daemon, endp %s",
          module.owner.text().c_str());

@@ -16,7 +16,8 @@
 namespace qvx::zelk {
 
 /// A flag of `zelkEndpointF` for the library's own clients: only a server that they may believe (see
-/// platform/trust.h) hears anything of the handshake. To others there is no connection.
+/// platform/trust.h) hears anything of the handshake. To others there is no connection. Such clients
+/// challenge nobody.
 constexpr uint32_t kOnlyTrusted = 0x40000000;
 
 /// The values are shown.
