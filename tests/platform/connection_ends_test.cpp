@@ -60,7 +60,16 @@ Connected locally(Stream& listener) {
   return {UniqueFd(::dup(client.fd())), UniqueFd(::dup(listener.accept()->fd()))};
 }
 
+bool has_ipv6() {
+  sockaddr_in6 loopback{};
+  loopback.sin6_family = AF_INET6;
+  loopback.sin6_addr = in6addr_loopback;
+  const UniqueFd socket(::socket(AF_INET6, SOCK_STREAM, 0));
+  return ::bind(socket.get(), reinterpret_cast<const sockaddr*>(&loopback), sizeof loopback) == 0;
+}
+
 TEST(ConnectionEnds, AreTheSameFromBothSides) {
+  if (!has_ipv6()) GTEST_SKIP() << "this machine has no IPv6";
   if (enter_network_namespace()) ip("addr add 10.1.0.1/24 dev lo");
   std::set<std::string> seen;
   for (const auto& [server, client] :

@@ -19,6 +19,9 @@ std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint);
 /// That connection; one that nobody else sees when there is none. With the endpoint's lock held.
 ConnectionEnds connection_ends(Work& work, const Endpoint& endpoint);
 
+/// Whether that end is on another host. With the endpoint's lock held.
+bool is_peer_elsewhere(Work& work, const Endpoint& endpoint);
+
 /// All modules are content with the peer of an accepted connection: see `Guest::accept`. On a shared one it
 /// is known with the first logical endpoint of which that is true. With the endpoint's lock held.
 void note_accepted(Work& work, const Endpoint& endpoint);
