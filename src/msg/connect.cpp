@@ -47,6 +47,7 @@ bool start_stream(Lock& lock, Connection& connection, const char* address, Deadl
     return true;
   } catch (const std::system_error& failure) {
     trace_unreachable(connection, address, failure.code().value());
+    if (failure.code().value() == EACCES) MSG_TRACE(0, "clsc_connect: %s\n", failure.what());
     connection.status = CLSC_UNREACHABLE;
     return false;
   }

@@ -25,6 +25,7 @@ uint32_t listen_failed(const std::system_error& failure, const char* address) {
       break;
     case kNoPermission:
       MSG_TRACE(0, "clsclisten: Permission denied for %s\n", address);
+      MSG_TRACE(0, "clsclisten: %s\n", failure.what());
       break;
     default:
       MSG_TRACE(0, "clsclisten: Error listening on: %s\n", address);

@@ -79,6 +79,24 @@ TEST_F(MessageTrace, GoesToTheLogAndTheNetworksToAFileBesideIt) {
   EXPECT_TRUE(has(content(dir_.path(), "clscns_"), ": sent 100 bytes")) << content(dir_.path(), "clscns");
 }
 
+TEST_F(MessageTrace, SaysThatRootUsesNobodysStateDirectory) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can give folders to others";
+  const TempDir state;
+  ASSERT_EQ(::chown(state.path().c_str(), 65534, gid_t(-1)), 0);
+  set_env("QVX_STATE_DIR", state.path().c_str());
+  const std::string refusal = "Root uses no state directory that others can change: " + state.path();
+  const char* const address = "(ADDRESS=(PROTOCOL=IPC)(KEY=name))";
+  clsccon* none;
+  {
+    LayerUser user(1);
+    EXPECT_EQ(clsclisten(user.block(), address, nullptr, &none, 0), CLSC_NETWORK);
+    EXPECT_TRUE(has(content(dir_.path(), "clsc.log"), "clsclisten: " + refusal));
+    EXPECT_EQ(clscconnect(user.block(), address, nullptr, &none, nullptr, nullptr, nullptr, 0, 0, 0),
+              CLSC_UNREACHABLE);
+  }
+  EXPECT_TRUE(has(content(dir_.path(), "clsc.log"), "clsc_connect: " + refusal));
+}
+
 TEST_F(MessageTrace, FollowsTheLevelsOfItsComponents) {
   LayerUser user(1);
   clsdset_loglvl(clsdgetcompid("COMMVOREL"), 3);

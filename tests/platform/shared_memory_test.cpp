@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -90,7 +91,10 @@ TEST(SharedMemory, TakesANameThatAStrangerKeepsTaking) {
     return 0;
   };
   const Child stranger(take, "nobody");
-  for (int i = 0; i < 300; ++i) ASSERT_NO_THROW(make()) << i;
+  for (int i = 0; i < 300; ++i) {
+    while (!has_name(AT_FDCWD, path.c_str())) ::sched_yield();
+    ASSERT_NO_THROW(make()) << i;
+  }
 }
 
 TEST(SharedMemory, TakesANameOnWhichAStrangerMountedSomething) {
