@@ -20,9 +20,10 @@ constexpr uint32_t kShortestForDetails = 500, kLongestForDetails = 1500;
 constexpr uint32_t kLongestRestart = 5000;
 constexpr uint32_t kLongest = 60'000;  ///< then no further try begins
 
-// How many services are asked for details at once. There are more while many are silent: anybody can publish
-// thousands that nobody offers.
-constexpr size_t kFewAtOnce = 8, kMostAtOnce = 64;
+// How many services are asked for details at once: one, since the responder serves few requests and hundreds
+// of programs may search. There are more while many are silent: anybody can publish thousands that nobody
+// offers.
+constexpr size_t kMostAtOnce = 64;
 
 /// Takes a text over.
 std::string taken(rd_cx* discovery, char* text) {
@@ -104,7 +105,7 @@ class Finder {
   rd_cx* const discovery_;
   Search search_;
   const bool is_profile_service_;
-  size_t at_once_ = kFewAtOnce;
+  size_t at_once_ = 1;
   bool hangs_ = false;  ///< the responder, which took longer to fail than one that has just restarted
   uint32_t last_code_ = RDRET_OK;
 
