@@ -14,12 +14,14 @@
 // Anybody in the network can announce a daemon under a host's name. So all that do are called, and the host
 // has the newest signed profile that one of them has. It has taken a change when one of them has: then an
 // error object says all the same that others refused it, or have an older profile.
+//
+// The cluster's profile is the one that most hosts have, unless a newer one can have been made of it.
 
 /// Gives a changed profile to the daemons of all hosts, signed and with a new version. When a host does not
 /// take it, all get the old one back, also with a new version: then the result is 0 and `*pushed` too, and
-/// `errors` say why. 29 when `old_profile` isn't the one that most hosts have (or else the newest one):
-/// nothing has changed then, and `errors` tell which hosts have another. With another result nobody knows
-/// which host has which. The caller holds the cluster's lock.
+/// `errors` say why. 29 when `old_profile` isn't the cluster's: nothing has changed then, and `errors` tell
+/// which hosts have another. With any other result nobody knows which host has which. The caller holds the
+/// cluster's lock.
 QVX_API uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile,
                                                    uint32_t count, const char* const* hosts, clskErr** errors,
                                                    uint32_t* pushed);
@@ -60,8 +62,7 @@ enum {
 QVX_API uint32_t clskiveo_dbmsGetItem(clskiveocx* context, uint32_t item, uint64_t size, char* buffer,
                                       uint64_t* length);
 
-/// Changes a setting on all nodes, which takes seconds, in the profile that most of them have, or else the
-/// newest.
+/// Changes a setting of the cluster's profile on all nodes, which takes seconds.
 /// `*was_set` tells whether it has the value afterwards: not when a node refused and all have the old one
 /// again (result 0). 32 when it had the value already, here and on all other nodes that could be asked;
 /// finding that out takes some seconds while a node is away or its daemon is busy, and then waits for a

@@ -143,17 +143,26 @@ TEST_F(DatabaseItemsTest, AreChangedInTheNewestProfile) {
   EXPECT_EQ(nodes_[0]->profile(), nodes_[1]->profile());
 }
 
-/// Who changed the first node's profile was killed on the way, and then that node was away while the others
-/// got "last".
-TEST_F(DatabaseItemsTest, AreChangedInTheProfileOfMostNodes) {
-  for (const uint32_t sequence : {9, 10}) {
-    start(Manner::takes, sequence, "lost");
-    start(Manner::takes, 9, "last");
-    start(Manner::refuses, 9, "last");
+/// A change that is refused shows what it was made of.
+TEST_F(DatabaseItemsTest, AreChangedInTheClustersProfile) {
+  const struct {
+    uint32_t first_version;
+    const char *first, *others, *expected;
+  } rows[] = {
+      // Who changed the first node's profile was killed, and then it was away while the others went on.
+      {9, "lost", "last", "last 4"},
+      {10, "old\" Lease=\"lost", "last", "last 4"},
+      // The others were away.
+      {10, "alone", "old", "alone 5"},
+  };
+  for (const auto& [version, first, others, expected] : rows) {
+    start(Manner::takes, version, first);
+    start(Manner::takes, 9, others);
+    start(Manner::refuses, 9, others);
     uint32_t was_set = 7;
     EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
     EXPECT_EQ(was_set, 0u);
-    EXPECT_EQ(get(), "last 4") << sequence;
+    EXPECT_EQ(get(), expected) << first;
     leave();
   }
 }

@@ -28,6 +28,8 @@ class AnnouncedDaemons {
     };
     calls.resolve = [](DNSServiceRef* out, DNSServiceFlags, uint32_t, const char* name, const char*,
                        const char*, DNSServiceResolveReply resolved, void* argument) {
+      const Daemon& announced = daemons_.at(std::stoul(name));
+      if (announced.port == 0) return open(out, {});
       return open(out, [=, name = std::string(name)](DNSServiceRef reference) {
         const Daemon& daemon = daemons_.at(std::stoul(name));
         const std::string txt = entry("cname=" + daemon.cluster) + entry("host=" + daemon.host);
@@ -53,6 +55,7 @@ class AnnouncedDaemons {
     rd::dns_sd() = {};
   }
 
+  /// Nobody tells where one without a port listens.
   void announce(const std::string& cluster, const std::string& host, int port) {
     daemons_.push_back({cluster, host, uint16_t(port)});
   }

@@ -151,18 +151,18 @@ INSTANTIATE_TEST_SUITE_P(Push, StrangerTest,
                          [](const auto& row) { return row.param.name; });
 
 /// Each of them lets callers wait until their time is over.
-TEST_F(ClusterPushTest, IsNotHeldUpForLongByThousandsOfSilentStrangers) {
+TEST_F(ClusterPushTest, IsNotHeldUpForLongByManySilentStrangers) {
   profile::time_source.length = [](uint32_t milliseconds) { return milliseconds; };
   const Stream silent = Stream::listen(Endpoint::tcp("127.0.0.1", 0));
-  for (int i = 0; i < 300; ++i) announce("clu", "node1", silent.local_end().port);
+  for (int i = 0; i < 75; ++i) announce("clu", "node1", silent.local_end().port);
   start({{7, takes}});
-  for (int i = 0; i < 300; ++i) announce("clu", "node1", silent.local_end().port);
+  for (int i = 0; i < 75; ++i) announce("clu", "node1", silent.local_end().port);
   const uint32_t begin = tick_ms();
   uint32_t pushed = 0;
   HostTexts errors(1);
   EXPECT_EQ(push(errors, pushed), CLSKIVEO_OK);
   EXPECT_EQ(pushed, 1u);
-  EXPECT_LT(tick_ms() - begin, 60'000u);
+  EXPECT_LT(tick_ms() - begin, 30'000u);
 }
 
 TEST_F(ClusterPushTest, RefusesWhatWasMadeOfAnOldProfile) {
@@ -308,6 +308,15 @@ TEST_F(ClusterPushTest, HoldsUpNoOtherSearch) {
   EXPECT_FALSE(is_over);
   push.join();
   rdl_Destroy(results);
+}
+
+TEST_F(ClusterPushTest, FindsOneAmongManyThatAreNowhere) {
+  profile::time_source.tick = tick_ms;
+  for (int i = 0; i < 100; ++i) announce("clu", "node1", 0);
+  start({{7, takes}});
+  const uint32_t begin = tick_ms();
+  EXPECT_EQ(clskiveo_vorel_checkMatch(context_, make_signed(7, " Old=\"1\""), "node1"), CLSKIVEO_OK);
+  EXPECT_LT(tick_ms() - begin, 25'000u);
 }
 
 TEST_F(ClusterPushTest, ListsHosts) {

@@ -4,6 +4,7 @@
 
 #include "base/exception_layer.h"
 #include "platform/text.h"
+#include "profile/cluster/common_profile.h"
 #include "profile/document/profile_call.h"
 #include "profile/keys/signing.h"
 #include "qvx/clsk_thr.h"
@@ -23,28 +24,11 @@ constexpr uint32_t kSearchTime = 5, kPause = 5;  // seconds
 struct Holdings {
   uint32_t status = CLSKIVEO_OK;          ///< why they aren't known of all hosts
   uint32_t highest = 0;                   ///< version
-  OwnedProfile common = {};               ///< that of most hosts, else the newest
+  OwnedProfile common = {};               ///< the cluster's, as `common_profile` chooses it
   std::string digest = {};                ///< of that
   std::vector<std::string> digests = {};  ///< of each host's; empty where it isn't known
   bool differ = false;
 };
-
-/// A push that ended on the way leaves its profile with some hosts. When one of them was away while the
-/// others went on, its version says nothing: it may be as high as theirs, or higher. So what most have
-/// counts.
-size_t most_common(const std::vector<RemoteHosts::Answer>& answers) {
-  const auto count = [&](const RemoteHosts::Answer& answer) {
-    return std::ranges::count(answers, answer.digest, &RemoteHosts::Answer::digest);
-  };
-  const auto is_better = [&](const RemoteHosts::Answer& a, const RemoteHosts::Answer& b) {
-    const auto most = ptrdiff_t(answers.size() / 2);
-    const auto count_a = count(a), count_b = count(b);
-    if ((count_a > most) != (count_b > most)) return count_a > most;
-    if (a.sequence != b.sequence) return newer_sequence(a.sequence, b.sequence) == a.sequence;
-    return count_a > count_b;
-  };
-  return size_t(std::ranges::min_element(answers, is_better) - answers.begin());
-}
 
 Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   const Context& context = hosts.context();
@@ -67,7 +51,7 @@ Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   }
   std::erase_if(answers, [](const RemoteHosts::Answer& answer) { return !answer.profile; });
   if (!answers.empty()) {
-    RemoteHosts::Answer& common = answers[most_common(answers)];
+    RemoteHosts::Answer& common = answers[common_profile(answers)];
     const auto has_common = [&](const std::string& digest) { return digest == common.digest; };
     found.differ = !std::ranges::all_of(answers, has_common, &RemoteHosts::Answer::digest);
     found.digest = common.digest;

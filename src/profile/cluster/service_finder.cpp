@@ -15,13 +15,15 @@ namespace qvx::profile {
 namespace {
 
 // Milliseconds. The responders of a network take up to a fifth of a second to answer.
-constexpr uint32_t kSlice = 20, kShortest = 10, kShortestForDetails = 500, kPause = 50, kGathering = 300;
+constexpr uint32_t kSlice = 20, kShortest = 10, kPause = 50, kGathering = 300;
+constexpr uint32_t kShortestForDetails = 500, kLongestForDetails = 1500;
 constexpr uint32_t kLongestRestart = 5000;
 constexpr uint32_t kLongest = 60'000;  ///< then no further try begins
 
-// How many services are asked for details at once. There are more while many are silent: anybody can publish
-// thousands that nobody offers.
-constexpr size_t kFewAtOnce = 4, kMostAtOnce = 64;
+// How many services are asked for details at once: one, since the responder serves few requests and hundreds
+// of programs may search. There are more while many are silent: anybody can publish thousands that nobody
+// offers.
+constexpr size_t kMostAtOnce = 64;
 
 /// Takes a text over.
 std::string taken(rd_cx* discovery, char* text) {
@@ -103,7 +105,7 @@ class Finder {
   rd_cx* const discovery_;
   Search search_;
   const bool is_profile_service_;
-  size_t at_once_ = kFewAtOnce;
+  size_t at_once_ = 1;
   bool hangs_ = false;  ///< the responder, which took longer to fail than one that has just restarted
   uint32_t last_code_ = RDRET_OK;
 
@@ -203,9 +205,9 @@ size_t Finder::find_details(std::span<Instance* const> instances) {
     return std::ranges::all_of(operations,
                                [](const Operation& asked) { return asked.instance->has_details; });
   };
-  work(RDOP_FIND_DETAILS, std::max(search_.limit, kShortestForDetails), is_done);
+  work(RDOP_FIND_DETAILS, std::clamp(search_.limit, kShortestForDetails, kLongestForDetails), is_done);
   const std::lock_guard lock(context_.discovery_mutex);
-  if (!is_done(0)) at_once_ = std::min(2 * at_once_, kMostAtOnce);
+  if (!is_done(0)) at_once_ = std::min(4 * at_once_, kMostAtOnce);
   return operations.size();
 }
 

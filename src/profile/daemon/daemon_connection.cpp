@@ -34,7 +34,7 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
   KIVEO_TRACE(context_, 3, "Connecting to %s", address.url.c_str());
   uint32_t status = connect(address.url, address.scheme);
   if (status == CLSKIVEO_OK) return;
-  if (!may_be_elsewhere(status)) {
+  if (!may_be_elsewhere(status) || deadline.passed()) {
     KIVEO_TRACE_RESULT(context_, 0, status, "connect to \"%s\" will not be retried - error",
                        address.url.c_str());
   } else if (!address.is_tcp || !(flags & CLSKIVEOM_ALTERNATES)) {
@@ -92,11 +92,12 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
   if (!context_.calls.add(endpoint_)) return fail(zelkretConnectionInvalid, "context has ended");
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
     return fail(result, "zelkAddress");
-  const uint32_t left = deadline_.is_never() ? UINT32_MAX : uint32_t(std::max(deadline_.poll_timeout(), 1));
+  const uint32_t left = deadline_.is_never() ? UINT32_MAX : uint32_t(std::max(deadline_.poll_timeout(), 2));
+  const uint32_t connect_limit = std::min(kConnectLimit, left / 2);  // the daemon may have other addresses
   const uint32_t transfer_limit = std::min(time_source.length(kTransferLimit), left);
   for (const auto& [name, limit] :
-       {std::pair("timeout.syncConnect", std::min(kConnectLimit, left)),
-        std::pair("timeout.syncSend", transfer_limit), std::pair("timeout.syncRecv", transfer_limit)}) {
+       {std::pair("timeout.syncConnect", connect_limit), std::pair("timeout.syncSend", transfer_limit),
+        std::pair("timeout.syncRecv", transfer_limit)}) {
     if (const auto result = zelkSetAttributeNativeF(ZELK_HERE, endpoint_, name, &limit, sizeof limit, 0))
       return fail(result, name);
   }
