@@ -179,7 +179,8 @@ QVX_API uint32_t zelkDisconnectF(const char* func, const char* file, uint32_t li
 
 /// Starts to send. The data isn't copied: it must stay as it is until a wait has reported the end. `addr`:
 /// where a datagram goes, once it is resolved; 0 for what the endpoint is connected to. A datagram that is
-/// longer than 10,240 bytes fails where it is received.
+/// longer than 10,240 bytes fails where it is received. When the peer has left, sends fail, but what it said
+/// before can still be received: the end of the connection is reported after that.
 QVX_API uint32_t zelkSendF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
                            const void* buf, uint32_t len, void* cookie, uint32_t flags);
 

@@ -44,6 +44,7 @@ class Endpoint final : public Waitable {
     kSharesConnection = 0x200000,  ///< it works for logical endpoints
     kAcceptPending = 0x400000,
     kLostAtFork = 0x800000,  ///< a thread of the parent held it for too long: here the connection has ended
+    kSendsFail = 0x1000000,  ///< one did: the connection ends when its caller has all that it brought
 
     /// What an accepted endpoint has from its listener, beside the settings.
     kInherited = kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | kMayPost |
@@ -254,6 +255,9 @@ void zelkEndpointStartSend(Work& work, Request& request);
 
 /// Ends the connection; never fails. A second time does nothing.
 void zelkInternalDisconnectF(Work& work, Endpoint& endpoint);
+
+/// The same after a failed send: not before what came earlier has reached the endpoint.
+void zelkEndpointEndAfterSend(Work& work, Endpoint& endpoint);
 
 /// A caller has the accepted endpoint now.
 void zelkEndpointCompleteAccept(Work& work, Endpoint& accepted);

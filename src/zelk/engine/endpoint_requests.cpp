@@ -198,7 +198,8 @@ void Endpoint::judge(Work& work, Request& request) {
   if (breaks_connection && request.type != RequestType::accept) {
     if (request.code == zelkretProtocolFailed) disconnect_code = zelkretConnectionFailed;
     if (request.code == zelkretDaemonLost) disconnect_code = zelkretDaemonLost;
-    zelkInternalDisconnectF(work, *this);
+    const bool is_send = request.type == RequestType::send;
+    is_send ? zelkEndpointEndAfterSend(work, *this) : zelkInternalDisconnectF(work, *this);
   }
   if (request.awaited) {
     move(request, Request::State::finished, awaited_);

@@ -14,10 +14,13 @@ void hand_down(Work& work, Endpoint& endpoint, Request& request) {
   const uint64_t number = request.number;
   ZELK_TRACE(work, kFieldGeneral, 5, "allocated new request for endp %s, req %s", endpoint.text().c_str(),
              request_text(request).c_str());
+  const bool is_send = request.type == RequestType::send, is_connect = request.type == RequestType::connect;
   const auto give_up = [&](bool breaks_connection) {
+    if (is_connect) endpoint.clear(Endpoint::kConnecting);
     if (request.number == number) endpoint.retire_request(work, request);
-    if (breaks_connection && endpoint.is(Endpoint::kFailureDisconnects))
-      zelkInternalDisconnectF(work, endpoint);
+    if (!breaks_connection || !endpoint.is(Endpoint::kFailureDisconnects)) return;
+    if (is_send && endpoint.is(Endpoint::kConnecting)) return;  // it came too early, and does no harm
+    is_send ? zelkEndpointEndAfterSend(work, endpoint) : zelkInternalDisconnectF(work, endpoint);
   };
   try {
     run<operation>(work, endpoint, request);
@@ -224,6 +227,14 @@ void zelkInternalDisconnectF(Work& work, Endpoint& endpoint) {
                     endpoint.text().c_str());
   }
   endpoint.fail_links(work);
+}
+
+void zelkEndpointEndAfterSend(Work& work, Endpoint& endpoint) {
+  const Endpoint& line = endpoint.carrier ? *endpoint.carrier : endpoint;
+  if (line.is(Endpoint::kSendsFail)) return;  // the transport reads on, and finds the end
+  // Behind what others have entrusted to the endpoint.
+  const Outcome outcome = attempt([&] { endpoint.entrust(zelkInternalDisconnectF); });
+  if (outcome.code) zelkInternalDisconnectF(work, endpoint);
 }
 
 }  // namespace qvx::zelk

@@ -270,6 +270,8 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
     request.accepted.reset();  // until now it would have ended with the request
     return;
   }
+  const bool is_read_on = connection->shared->is(Endpoint::kSendsFail);
+  if (is_read_on && request.type == RequestType::send) return;
   Outcome outcome{request.has_failed() ? request.code : 0, request.error};
   if (!outcome.code && request.type == RequestType::receive)
     outcome = attempt([&] { zelkmodMuxCallbackRecv(work, connection, request); });
