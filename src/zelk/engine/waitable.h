@@ -37,6 +37,7 @@ class Waitable : public ModuleObject {
 
   Container* container = nullptr;  ///< that holds it
   bool is_posted = false;          ///< until a wait reports it
+  bool is_post_due = false;        ///< one has reported something else in its place
 
  protected:
   using ModuleObject::ModuleObject;
