@@ -171,6 +171,20 @@ TEST_F(Shared, RefusesNamesOfConnectionsThatAreGone) {
   EXPECT_EQ(send(unconnected, "x"), uint32_t(zelkretConnectionInvalid));
 }
 
+TEST_F(Shared, IsJoinedByNobodyWhoBelongsToAnother) {
+  connect();
+  const Handle other_listener = make_listener(far_, "tcp://127.0.0.1", ZELK_SHARED);
+  const Handle other = make_endpoint(near_, nullptr, ZELK_SHARED);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, other, make_address(near_, text_of(other_listener, "name")), 0), 0u);
+  const Handle share = make_address(near_, text_of(client_, "shareName"));
+  const Handle bound = make_endpoint(near_, text_of(other, "shareName").c_str(), ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, bound, share, 0), uint32_t(zelkretAddressMismatch));
+  const Handle free = make_endpoint(near_, "mux", ZELK_SHARED);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, free, share, 0), 0u);
+  ASSERT_EQ(send(free, "x"), 0u);
+  EXPECT_EQ(receive(accept(server_), 1), "x");
+}
+
 TEST_F(Shared, TellsOfAConnectThatFails) {
   const std::string name = text_of(listener_, "name");
   listener_.reset();

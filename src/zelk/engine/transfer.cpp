@@ -51,11 +51,13 @@ void bind_for(Work& work, Endpoint& endpoint, Address& address) {
   }
 }
 
-/// An endpoint connects to addresses of its own type, or to the shared connection that it is part of.
+/// An endpoint connects to addresses of its own type, or to the shared connection that it is part of. One
+/// that is bound to none yet may join any.
 void check_type(Work& work, Endpoint& endpoint, Address& address) {
   const std::string wanted = attribute_text(work, address, "type");
   const std::string own = attribute_text(work, endpoint, "type");
-  if (iequals(wanted, own)) return;
+  const bool has_share = wanted == "mux" && endpoint.carrier;
+  if (iequals(wanted, own) && !has_share) return;
   if (wanted != "mux") {
     refuse(work, zelkretAddressMismatch, "connect type mismatch addrType '%s' != endpType '%s'",
            wanted.c_str(), own.c_str());
