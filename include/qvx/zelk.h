@@ -58,10 +58,10 @@
 /// With ZELK_FRAMED: messages of the message layer, as on endpoints of the type "clsc", without its
 /// introduction.
 #define ZELK_CLSC_MESSAGES 0x80000000u
-/// Endpoints: one of many on a connection, which carries messages. Others join it by the name that its
-/// attribute "shareName" gives; the peer gets each as an accept on the endpoint that it accepted first. What
-/// one of them leaves unread holds up the others only when it's more than the share of the connection, which
-/// clsc_server.h explains. What has come of an unfinished message doesn't count.
+/// Endpoints: one of many on a connection, which carries messages. Once it connects, others join it by the
+/// name that its attribute "shareName" gives; the peer gets each as an accept on the endpoint that it
+/// accepted first. What one of them leaves unread holds up the others only when it's more than the share of
+/// the connection, which clsc_server.h explains. What has come of an unfinished message doesn't count.
 #define ZELK_SHARED 0x10u
 /// Endpoints that carry messages, on both sides: each new connection is authenticated before a caller gets
 /// it. An endpoint whose attribute "authRepository" is set, to any path, challenges its peer, who must run on

@@ -185,6 +185,55 @@ TEST_F(Shared, IsJoinedByNobodyWhoBelongsToAnother) {
   EXPECT_EQ(receive(accept(server_), 1), "x");
 }
 
+/// Its first endpoint has the first id, also when others knew of the connection before.
+TEST_F(Shared, IsJoinedWhenItsFirstEndpointHasBegunToConnect) {
+  client_ = make_endpoint(near_, "tcp://127.0.0.1", ZELK_SHARED);
+  const std::string share = text_of(client_, "shareName");
+  const Handle early = make_endpoint(near_, nullptr, ZELK_SHARED),
+               bound = make_endpoint(near_, share.c_str(), ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, early, make_address(near_, share), 0),
+            uint32_t(zelkretConnectionInvalid));
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, client_, make_address(near_, text_of(listener_, "name")), nullptr, 0),
+            0u);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, bound, make_address(near_, share), 0), 0u);
+  ASSERT_EQ(send(bound, "second"), 0u);
+  ASSERT_EQ(send(client_, "first"), 0u);
+  server_ = accept(listener_);
+  EXPECT_EQ(receive(server_, 5), "first");
+  EXPECT_EQ(receive(accept(server_), 6), "second");
+}
+
+TEST_F(Shared, EndsWithItsFirstEndpointWhileThatConnects) {
+  constexpr uint32_t kFlags = ZELK_SHARED | ZELK_AUTHENTICATED;
+  const PlainListener silent;  // it proves nothing
+  client_ = make_endpoint(near_, nullptr, kFlags);
+  const Handle address = make_address(near_, "tcp://127.0.0.1:" + silent.port());
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, client_, address, nullptr, 0), 0u);
+  const Handle joined = make_endpoint(near_, nullptr, kFlags);
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, joined, make_address(near_, text_of(client_, "shareName")), nullptr, 0),
+            0u);
+  zelkreqinfo record;
+  uint32_t count;
+  EXPECT_EQ(send(joined, "x"), uint32_t(zelkretConnectionInvalid));  // too early, and no harm
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, joined, &record, 1, &count, 20, 0), uint32_t(zelkretTimeout));
+  client_.reset();
+  ASSERT_EQ(zelkWaitF(ZELK_HERE, joined, &record, 1, &count, 5000, 0), 0u);
+  EXPECT_EQ(record.type, uint32_t(zelkreqtypeConnect));
+  EXPECT_NE(record.ret, 0u);
+}
+
+/// Who knows a listener's share doesn't keep its port.
+TEST_F(Shared, HasNoEndpointsBesideAListener) {
+  const std::string share = text_of(listener_, "shareName"), name = text_of(listener_, "name");
+  const Handle bound = make_endpoint(far_, share.c_str(), ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, bound, make_address(far_, share), 0),
+            uint32_t(zelkretConnectionInvalid));
+  const Handle still_bound = make_endpoint(far_, share.c_str(), ZELK_SHARED);
+  listener_.reset();
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, make_endpoint(near_), make_address(near_, name), 0),
+            uint32_t(zelkretConnectionRefused));
+}
+
 TEST_F(Shared, TellsOfAConnectThatFails) {
   const std::string name = text_of(listener_, "name");
   listener_.reset();
