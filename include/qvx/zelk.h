@@ -164,7 +164,7 @@ QVX_API uint32_t zelkBindF(const char* func, const char* file, uint32_t line, ui
 QVX_API uint32_t zelkListenF(const char* func, const char* file, uint32_t line, uint64_t endp,
                              uint32_t flags);
 
-/// Starts to connect; a wait reports the end.
+/// Starts to connect; a wait reports the end, also that nobody knows the host.
 QVX_API uint32_t zelkConnectF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
                               void* cookie, uint32_t flags);
 QVX_API uint32_t zelkConnectSyncF(const char* func, const char* file, uint32_t line, uint64_t endp,

@@ -110,7 +110,7 @@ class Endpoint final : public Waitable {
   /// Its caller has it, or the modules refused it: the request can be used anew.
   void retire_request(Work& work, Request& request);
 
-  /// The connection is gone: what still climbed the modules for an accept ends with it.
+  /// The connection is gone: what no module has ends with it, and what still climbed them for an accept.
   void fail_links(Work& work);
 
   /// The oldest receive that nobody has lent a buffer; null when there is none.

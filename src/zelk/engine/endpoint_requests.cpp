@@ -153,7 +153,9 @@ void Endpoint::forget_callers(bool was_locked) {
 void Endpoint::fail_links(Work& work) {
   for (auto next = pending_.begin(); next != pending_.end();) {
     Request& request = *next++;
-    if (request.type == RequestType::accept_link) zelkRequestMarkReadyF(work, request, lost_code());
+    const bool waits_for_host = request.type == RequestType::connect && !request.holder;
+    if (waits_for_host || request.type == RequestType::accept_link)
+      zelkRequestMarkReadyF(work, request, lost_code());
   }
 }
 
@@ -194,7 +196,10 @@ void Endpoint::judge(Work& work, Request& request) {
                       request_text(request).c_str(), cookie, request.cookie);
     }
   }
-  const bool breaks_connection = request.has_failed() && is(kFailureDisconnects);
+  const bool is_connect = request.type == RequestType::connect;
+  if (is_connect) clear(kConnecting);
+  const bool has_begun = !is_connect || request.holder;  // else nobody knows the host, and another one may do
+  const bool breaks_connection = request.has_failed() && has_begun && is(kFailureDisconnects);
   if (breaks_connection && request.type != RequestType::accept) {
     if (request.code == zelkretProtocolFailed) disconnect_code = zelkretConnectionFailed;
     if (request.code == zelkretDaemonLost) disconnect_code = zelkretDaemonLost;

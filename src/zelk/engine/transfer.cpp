@@ -1,3 +1,4 @@
+#include "platform/host_lookup.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -6,6 +7,8 @@
 
 namespace qvx::zelk {
 namespace {
+
+constexpr auto kAskAgain = std::chrono::seconds(1);
 
 /// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure
 /// ends it; but not for want of memory.
@@ -68,6 +71,42 @@ void check_type(Work& work, Endpoint& endpoint, Address& address) {
     refuse(work, zelkretAddressMismatch, "connect share type mismatch addr '%s' != endp '%s'", name.c_str(),
            share.c_str());
   }
+}
+
+/// Names the place to connect to. Returns the host that has to be looked up first, if there is one.
+std::string name_remote(Work& work, Endpoint& endpoint, const std::string& name) {
+  Address& remote = *endpoint.remote_address;
+  remote.address_flags &= ~uint32_t(Address::kResolved);  // for an attempt that failed
+  zelkInternalSetAttribute(work, remote, zelktypeString, "name", name.c_str(), uint32_t(name.size()));
+  const WithoutNameServer quick;
+  zelkInternalResolve(work, remote, 0);
+  return quick.unknown_host();
+}
+
+void connect_when_known(const Endpoint& endpoint, uint64_t request, const std::string& name,
+                        const std::string& host);
+
+/// Begins to connect if the host is known by now.
+void try_to_connect(Work& work, Endpoint& endpoint, uint64_t number, const std::string& name) {
+  Request* const request = endpoint.find_request(number);
+  if (!request || request->state != Request::State::pending || request->holder) return;
+  const Outcome outcome = attempt([&] {
+    const std::string host = name_remote(work, endpoint, name);
+    if (!host.empty()) return connect_when_known(endpoint, number, name, host);
+    run<&Operations::connect>(work, endpoint, *request);
+  });
+  if (outcome.code) zelkRequestMarkReadyF(work, *request, outcome.code, outcome.error);
+}
+
+/// The name server may be silent for long: a thread asks it, and nobody else waits. A forked process hears
+/// nothing of that, and asks again.
+void connect_when_known(const Endpoint& endpoint, uint64_t request, const std::string& name,
+                        const std::string& host) {
+  const Action go_on = [=](Work& work, Endpoint& endpoint) { try_to_connect(work, endpoint, request, name); };
+  ask_for_host(host, [id = endpoint.id, action = std::list<Action>{go_on}]() mutable {
+    if (const Use use = ObjectTable::find(id)) static_cast<Endpoint&>(*use.get()).entrust(action);
+  });
+  endpoint.context().remind(endpoint, Deadline::after(kAskAgain), go_on);
 }
 
 /// Starts a receive or an accept that the endpoint keeps outstanding by itself. False when that failed.
@@ -136,23 +175,23 @@ uint64_t zelkInternalConnect(Work& work, Endpoint& endpoint, Address& address, v
   if (endpoint.is(Endpoint::kConnected)) {
     refuse(work, zelkretEndpointInUse, "cannot reconnect over an existing endp %s", endpoint.text().c_str());
   }
-  endpoint.set(Endpoint::kConnecting);
   if (endpoint.is(Endpoint::kBound)) {
     check_type(work, endpoint, address);
   } else {
     bind_for(work, endpoint, address);
   }
-  Address& remote = *endpoint.remote_address;
-  const std::string name = name_of(work, address);
-  zelkInternalSetAttribute(work, remote, zelktypeString, "name", name.c_str(), uint32_t(name.size()));
-  zelkInternalResolve(work, remote, 0);
-
+  const std::string name = name_of(work, address), host = name_remote(work, endpoint, name);
+  endpoint.set(Endpoint::kConnecting);
   Request& request = endpoint.add_request(RequestType::connect, nullptr);
   const uint64_t number = request.number;
   request.address = endpoint.remote_address;
   request.cookie = cookie;
   request.awaited = awaited;
-  hand_down<&Operations::connect>(work, endpoint, request);
+  if (host.empty()) {
+    hand_down<&Operations::connect>(work, endpoint, request);
+  } else {
+    try_to_connect(work, endpoint, number, name);
+  }
   return number;
 }
 
