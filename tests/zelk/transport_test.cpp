@@ -192,6 +192,24 @@ TEST_P(Transports, ListenOrConnectButNotBoth) {
   EXPECT_EQ(receive(client, 1), "x");
 }
 
+/// Also when its port was a free one, and its clients are still known there.
+TEST_P(Transports, ListenAnewUnderTheNameOfAServerThatHasEnded) {
+  Handle listener = make_listener(context_, name());
+  const std::string taken = text_of(listener, "name");
+  {
+    const Handle client = make_endpoint(context_);
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context_, taken), 0), 0u);
+    Handle server;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    server.reset();  // first: then its end of the connection stays for a while
+    EXPECT_EQ(receive(client, 1), "");
+  }
+  ASSERT_EQ(zelkDisconnectF(ZELK_HERE, listener, 0), 0u);
+  EXPECT_EQ(zelkListenF(ZELK_HERE, listener, 0), uint32_t(zelkretFail));
+  listener.reset();
+  make_listener(context_, taken.c_str());
+}
+
 /// A server that doesn't take its clients.
 TEST(LocalSockets, RefuseWhoFindsTheLineFull) {
   const Started library;

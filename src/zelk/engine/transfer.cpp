@@ -146,9 +146,9 @@ void zelkInternalListen(Work& work, Endpoint& endpoint, uint32_t flags) {
     refuse(work, zelkretConnectionInvalid, "must bind endpoint before listen endp %s",
            endpoint.text().c_str());
   }
-  if (endpoint.is(Endpoint::kListening)) return;
   if (endpoint.is(Endpoint::kDisconnected))
     refuse(work, zelkretFail, "failed to listen on endp %s", endpoint.text().c_str());
+  if (endpoint.is(Endpoint::kListening)) return;
   run<&Operations::listen>(work, endpoint, flags);
   ZELK_TRACE(work, kFieldGeneral, 5, "listen mode for endp %s", endpoint.text().c_str());
 }
