@@ -164,6 +164,31 @@ TEST_F(Waits, HearEverybody) {
   wait_for(outer_, "zelkretPosted", [] {});
 }
 
+/// What nobody asks for costs a wait nothing, however many have it.
+TEST_F(Waits, PassOverWhatIsNotAskedFor) {
+  const auto cost = [&] {
+    clock_t least = CLOCKS_PER_SEC;
+    for (int i = 0; i < 20; ++i) {
+      const clock_t start = std::clock();
+      for (int j = 0; j < 50; ++j) wait(outer_, ZELK_WAIT_RECEIVES);
+      least = std::min(least, std::clock() - start);
+    }
+    return least;
+  };
+  const Pair first(context_, "tcp://127.0.0.1", ZELK_SHARED);
+  const Handle share = make_address(context_, text_of(first.client, "shareName"));
+  std::vector<Handle> others;
+  for (int i = 0; i < 5000; ++i) {
+    others.push_back(make_endpoint(context_, nullptr, ZELK_SHARED));
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, others.back(), share, 0), 0u);
+    ASSERT_EQ(zelkAssociateF(ZELK_HERE, inner_, others.back(), 0), 0u);
+  }
+  const clock_t before = cost();
+  for (const Handle& other : others) ASSERT_EQ(zelkSendF(ZELK_HERE, other, 0, "x", 1, nullptr, 0), 0u);
+  while (wait(others.back(), ZELK_WAIT_SENDS | ZELK_WAIT_PEEK, 1, 10).front() != "Send") continue;
+  EXPECT_LT(cost(), 3 * before + CLOCKS_PER_SEC / 1000);
+}
+
 TEST_F(Waits, SayWhatIsWrongWithThem) {
   zelkreqinfo record;
   uint32_t count;

@@ -161,7 +161,7 @@ void Endpoint::publish() {
   if (now == reports_ && !is_lost) return;
   const bool is_more = is_lost || now & ~reports_;
   reports_ = now;
-  if (container) container->show(*this, now != 0);
+  if (container) container->show(*this);
   if (is_more) context().tell_waiters();
 }
 

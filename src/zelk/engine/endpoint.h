@@ -196,8 +196,6 @@ class Endpoint final : public Waitable {
 
   using Requests = std::list<Request>;
   static constexpr uint32_t kDisconnect = 0x80000000;  ///< among what there is to report
-  static constexpr std::array<uint32_t, 4> kKinds{ZELK_WAIT_SENDS, ZELK_WAIT_RECEIVES, ZELK_WAIT_CONNECTS,
-                                                  ZELK_WAIT_ACCEPTS};
 
   static std::shared_ptr<Endpoint> copy_without_addresses(Work& work, const Endpoint& model,
                                                           const Site& site);
@@ -234,8 +232,7 @@ class Endpoint final : public Waitable {
   std::list<Action> entrusted_;
   uint32_t reports_ = 0;  ///< flags of waits, and kDisconnect
   Shown shown_;
-  std::list<Endpoint*>::iterator place_;  ///< in its container
-  bool is_eventful_ = false;
+  Container::Places places_;  ///< in its container
 };
 
 /// The endpoint that a module serves.
