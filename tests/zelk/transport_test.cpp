@@ -211,20 +211,35 @@ TEST_P(Transports, ListenAnewUnderTheNameOfAServerThatHasEnded) {
 }
 
 /// A server that doesn't take its clients.
-TEST(LocalSockets, RefuseWhoFindsTheLineFull) {
+TEST(LocalSockets, WaitInTheLineOfABusyServer) {
   const Started library;
   const Handle context = make_context(), address = make_address(context, "ipc://busy");
   const sockaddr_un place = local_socket_address("qvx_zelk_busy");
   const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
   ASSERT_EQ(::bind(server.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
   ASSERT_EQ(::listen(server.get(), 0), 0);
+  const auto connect = [&] {
+    Handle client = make_endpoint(context, "ipc");
+    set_number(client, "timeout.syncConnect", 20);
+    const uint32_t code = zelkConnectSyncF(ZELK_HERE, client, address, 0);
+    return std::pair(std::move(client), code);
+  };
   std::vector<Handle> clients;
-  uint32_t code = 0;
-  while (code == 0 && clients.size() < 5) {
-    clients.push_back(make_endpoint(context));
-    code = zelkConnectSyncF(ZELK_HERE, clients.back(), address, 0);
+  for (uint32_t code = 0; code == 0 && clients.size() < 5;) {
+    auto [client, outcome] = connect();
+    clients.push_back(std::move(client));
+    code = outcome;
+    if (code) {
+      EXPECT_EQ(code, uint32_t(zelkretTimeout));
+    }
   }
-  EXPECT_EQ(code, uint32_t(zelkretConnectionRefused));
+  clients.front().reset();
+  const UniqueFd accepted(::accept(server.get(), nullptr, nullptr));
+  zelkreqinfo record;
+  uint32_t count;
+  ASSERT_EQ(zelkWaitF(ZELK_HERE, clients.back(), &record, 1, &count, 5000, 0), 0u);
+  EXPECT_EQ(record.type, uint32_t(zelkreqtypeConnect));
+  EXPECT_EQ(record.ret, 0u);
 }
 
 TEST(Tcp, ReportsAPeerThatResets) {

@@ -27,6 +27,7 @@ std::string name_of(const Module& module, const OsAddress& address) {
 /// Asks the poller for what is wanted now. It goes on watching what was wanted before: changing that would
 /// cost a system call for each message.
 void watch(const Module& module, NetworkEnd& end) {
+  if (end.line->is_in_line()) return endpoint_of(module).context().retry_later(endpoint_of(module));
   const bool reads = !end.reads.is_empty() && !end.is_paused, writes = !end.writes.is_empty();
   if ((!reads || end.asks_read) && (!writes || end.asks_write)) return;
   if (!end.socket) end.socket.emplace(end.line->fd());
@@ -391,6 +392,10 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
   begin_in_process(work, module);
   auto& end = module.get<NetworkEnd>();
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
+  if (end.line->is_in_line()) {
+    write(work, module, end);
+    return watch_or_pause(module, end);
+  }
   const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
   if (is_writable) write(work, module, end);
   if (is_readable && has_connections(module) && end.flags & NetworkEnd::kListening) {
