@@ -86,6 +86,19 @@ TEST_F(Datagrams, GoWhereTheyAreSentAndNameTheirSender) {
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, b, &accepted, 0), uint32_t(zelkretNotSupported));
 }
 
+/// The kernel tells of the lost peer in place of a send, whomever that is to.
+TEST_F(Datagrams, ReachOthersWhileTheirOwnPeerIsGone) {
+  const Handle lost = make_endpoint(context_, "udp://127.0.0.1"),
+               other = make_endpoint(context_, "udp://127.0.0.1");
+  const Handle to_other = make_target(context_, text_of(other, "name"));
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, lost, make_address(context_, "udp://127.0.0.1:1"), 0), 0u);
+  for (const char* const text : {"one", "two", "three"}) {
+    send(lost, "x");  // may be told of the one before
+    ASSERT_EQ(send_to(lost, to_other, text), 0u);
+    EXPECT_EQ(take(other).text, text);
+  }
+}
+
 TEST_F(Datagrams, ComeWholeOrNotAtAll) {
   const Handle a = make_endpoint(context_, "udp://127.0.0.1"), b = make_endpoint(context_, "udp://127.0.0.1");
   const Handle to_b = make_target(context_, text_of(b, "name"));
@@ -248,7 +261,6 @@ TEST_F(Networks, AreDescribed) {
             uint32_t(zelkretNotImplemented));
 }
 
-/// As VLANs and bonds do: each address belongs to its own interface, and the MAC address is listed once.
 TEST_F(Networks, MayShareAMacAddress) {
   ip("link set eth1 address 02:00:00:00:00:0a");
   const Handle all = make_target(context_, "inf");
