@@ -10,8 +10,6 @@
 
 #include "platform/error.h"
 #include "platform/mounts.h"
-#include "platform/peer_socket.h"
-#include "platform/peer_user.h"
 #include "platform/random.h"
 #include "platform/regular_file.h"
 #include "platform/state_dir.h"
@@ -69,9 +67,10 @@ bool connect_to_open(int socket, const UniqueFd& file) {
   return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
 }
 
-/// Whether no server has this name, or only a stranger's, whom no client would believe.
+/// Whether no server has this name, or only a stranger's, whom no client would believe. It hears nothing of
+/// the question: a socket for datagrams is no client.
 bool is_vacant(int folder, const char* name) {
-  const PeerSocket probe = PeerSocket::open_locally(SOCK_NONBLOCK);
+  const UniqueFd probe(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   if (!probe) throw_system_error("socket");
   const UniqueFd file = open_name(folder, name);
   if (!file) return errno == ENOENT;
@@ -79,11 +78,8 @@ bool is_vacant(int folder, const char* name) {
   if (::fstat(file.get(), &found) != 0) return false;
   // No server has left that behind: the state directory's owner may have brought it here.
   if (!S_ISSOCK(found.st_mode) && (found.st_uid == 0 || found.st_uid == ::geteuid())) return false;
-  const bool is_served = connect_to_open(probe.get(), file);
-  if (is_served && is_trusted_account(peer_user(probe.get()).value())) return false;
-  if (!is_served && errno == ECONNREFUSED) return true;
-  // One that takes no connection now doesn't tell whose it is, and one that root began may have another
-  // account by now. Its file tells.
+  if (!connect_to_open(probe.get(), file) && errno == ECONNREFUSED) return true;
+  // Its file tells whose it is. One that root began may have another account by now.
   return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
 }
 

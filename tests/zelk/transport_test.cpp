@@ -151,6 +151,9 @@ TEST_P(Transports, RefuseNamesThatAreTakenOrThatNobodyHas) {
   uint64_t second = 0;
   const uint32_t code = zelkEndpointF(ZELK_HERE, context_, &second, taken.c_str(), 0);
   EXPECT_EQ(code ? code : zelkListenF(ZELK_HERE, second, 0), uint32_t(zelkretAddressInUse));
+  set_number(listener, "timeout.syncAccept", 20);
+  uint64_t nobody_came = 0;
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &nobody_came, 0), uint32_t(zelkretTimeout));
 
   const Handle client = make_endpoint(context_);
   const Handle nobody =
