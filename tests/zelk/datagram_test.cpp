@@ -99,6 +99,15 @@ TEST_F(Datagrams, ReachOthersWhileTheirOwnPeerIsGone) {
   }
 }
 
+TEST_F(Datagrams, GoToNoAddressOfAConnection) {
+  const Handle endpoint = make_endpoint(context_, "udp://127.0.0.1");
+  for (const char* const name :
+       {"tcp://127.0.0.1:1", "clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=1))"})
+    EXPECT_EQ(zelkSendSyncF(ZELK_HERE, endpoint, make_target(context_, name), "x", 1, nullptr, 0),
+              uint32_t(zelkretAddressMismatch))
+        << name;
+}
+
 TEST_F(Datagrams, ComeWholeOrNotAtAll) {
   const Handle a = make_endpoint(context_, "udp://127.0.0.1"), b = make_endpoint(context_, "udp://127.0.0.1");
   const Handle to_b = make_target(context_, text_of(b, "name"));
@@ -160,6 +169,11 @@ TEST_F(Datagrams, HaveAddressesOfManyForms) {
   } rows[] = {
       {"udp://10.0.0.5:70000", "udp://10.0.0.5:4464"},
       {"udp://:53", "udp://0.0.0.0:53"},
+      {"udp://::1", ""},
+      {"tcp://::1", ""},
+      {"tcp://fe80::1:5000", ""},
+      {"ipc://" + std::string(254, 'x'), "ipc://" + std::string(254, 'x')},
+      {"ipc://" + std::string(255, 'x'), ""},
       {"mcast://239.1.1.1:5000/10.0.0.5", "mcast://239.1.1.1:5000/10.0.0.5"},
       {"mcast://239.1.1.1:/10.0.0.5", "mcast://239.1.1.1:/10.0.0.5"},
       {"mcast://239.1.1.1:5000", "mcast://239.1.1.1:5000"},

@@ -46,6 +46,7 @@ in_port_t port_from(std::string_view text) {
 }
 
 OsAddress resolve_host_and_port(const std::string& text) {
+  if (text.find("::") != text.npos) throw_system_error("IPv4 address", ENXIO);  // it's none of these
   std::string_view port = text;
   const std::string host(take_field(port, ':'));
   OsAddress address;

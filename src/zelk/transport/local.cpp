@@ -85,8 +85,9 @@ class LocalLine final : public Line {
 constexpr char kIpcPrefix[] = "qvx_zelk_", kNamedPipePrefix[] = "npipe_";
 
 OsAddress resolve(const std::string& text) {
+  if (text.size() > kMostName) throw_system_error("name of a local socket", ENAMETOOLONG);
   OsAddress address;
-  address.name = text.substr(0, kMostName);
+  address.name = text;
   std::ranges::replace_if(
       address.name, [](char c) { return c == ':' || c == '/' || c == '\\'; }, '_');
   return address;

@@ -173,10 +173,15 @@ bool is_traced(const Work& work, Topic topic) {
          work.library->wants_topic(topic) || PacketInfo::is_traced(work);
 }
 
-/// Where a datagram goes; null for the endpoint's own peer.
+/// Where a datagram goes; null for the endpoint's own peer. Refused when it's the address of a connection.
 const OsAddress* destination(Work& work, const Module& module, const Request& request) {
   if (!request.address || has_connections(module)) return nullptr;
-  return &request.address->matching(work, module).get<NetworkAddress>().address;
+  const Module& place = request.address->matching(work, module);
+  if (has_connections(place)) {
+    refuse(work, zelkretAddressMismatch, "cannot send to addr %s, endp %s", request.address->text().c_str(),
+           module.owner.text().c_str());
+  }
+  return &place.get<NetworkAddress>().address;
 }
 
 /// Nothing may follow a part of a message. But the peer's last words may lie in the socket, and its end with
