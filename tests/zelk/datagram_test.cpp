@@ -354,6 +354,12 @@ TEST_F(Networks, AnswerIcmp) {
   ASSERT_EQ(answer.text.size(), sizeof(iphdr) + sizeof echo);
   EXPECT_EQ(answer.text[sizeof(iphdr)], ICMP_ECHOREPLY);
   EXPECT_EQ(answer.sender, "icmp://127.0.0.1");
+
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, endpoint, host, 0), 0u);
+  EXPECT_EQ(text_of(endpoint, "peerName"), "icmp://127.0.0.1");
+  EXPECT_EQ(send(endpoint, {reinterpret_cast<char*>(&echo), sizeof echo}), 0u);
+  take(endpoint);
+  EXPECT_EQ(take(endpoint).text.size(), sizeof(iphdr) + sizeof echo);
 }
 
 /// Datagrams with their own headers, each to the endpoint that is bound to its address.
