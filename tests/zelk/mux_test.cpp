@@ -353,6 +353,26 @@ TEST_F(SharedWithStranger, OpensOnlyAsManyAsThereAreIdsAlsoWithTheSameId) {
   count_others(-kOthers);
 }
 
+TEST_F(SharedWithStranger, HearsAllBeforeItsEndIsTold) {
+  write(message("one", 1, 1));
+  server_ = accept(listener_);
+  const std::string large(20'000'000, 'x');
+  ASSERT_EQ(zelkSendF(ZELK_HERE, server_, 0, large.data(), uint32_t(large.size()), nullptr, 0), 0u);
+  write(message("", 1, 2, 1));
+  EXPECT_EQ(receive(server_, 4), "one");
+  const auto next = [&] {
+    zelkreqinfo record{};
+    uint32_t count;
+    const uint32_t code = zelkWaitF(ZELK_HERE, server_, &record, 1, &count, 100, 0);
+    return code ? std::string(zelkretTranslate(code)) : std::string(zelkreqtypeTranslate(record.type));
+  };
+  EXPECT_EQ(next(), "zelkretTimeout");
+  std::string bytes(1 << 20, 0);
+  for (size_t read = 0; read < large.size();) read += peer_.receive(bytes.data(), bytes.size()).bytes;
+  EXPECT_EQ(next(), "zelkreqtypeSend");
+  EXPECT_EQ(next(), "zelkreqtypeDisconnect");
+}
+
 TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {
   write(message("one", 1, 1) + message("two", 2, 1));
   server_ = accept(listener_);

@@ -212,6 +212,7 @@ class Endpoint final : public Waitable {
   void fill_record(Work& work, Request& request, zelkreqinfo& record, bool is_peek);
   void look_again(Work& work);
   void publish();
+  bool tells_end() const;
 
   Requests pending_, ready_, done_, spare_;
   Requests awaited_;                  ///< done, and waiting for the one call that started them

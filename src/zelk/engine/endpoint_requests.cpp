@@ -250,7 +250,7 @@ void Endpoint::report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t&
                request_text(*request).c_str());
     if (!is_peek) retire_request(work, *request);
   }
-  if (count == room || !is(kConnected) || !is(kDisconnected)) return;
+  if (count == room || !tells_end()) return;
   const bool is_told = std::any_of(records, records + count, [&](const zelkreqinfo& record) {
     return record.type == zelkreqtypeDisconnect && record.endp == id;
   });
