@@ -159,6 +159,13 @@ TEST_F(Shared, KeepsItsOwnTimeLimitsAndAsksTheSharedEndpointForTheRest) {
             uint32_t(zelkretPermissions));
 }
 
+TEST_F(Shared, TakesOverWhatWasSetBeforeItConnects) {
+  const Handle client = make_endpoint(near_, nullptr, ZELK_SHARED);
+  set_number(client, "numRecv", 7);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(near_, text_of(listener_, "name")), 0), 0u);
+  EXPECT_EQ(text_of(client, "numRecv"), "7");
+}
+
 TEST_F(Shared, RefusesNamesOfConnectionsThatAreGone) {
   connect();
   const std::string name = text_of(client_, "shareName");

@@ -53,6 +53,7 @@ void zelkmodMuxBindInternal(Work& work, Module& module, Address& address, uint32
   {
     const Locked hold(work, *shared);
     shared->set(Endpoint::kSharesConnection);
+    shared->settings = endpoint.settings;  // from now on its attributes are asked
     try {
       const auto connection = std::make_shared<zelkmodMuxConn>(shared, false);
       zelkmodMuxWatch(connection);
