@@ -275,6 +275,13 @@ TEST_F(Networks, AreDescribed) {
             uint32_t(zelkretNotImplemented));
 }
 
+/// As VLANs and bonds do: each address belongs to its own interface, and the MAC address is listed once.
+TEST_F(Networks, MayHaveNoWayToAHost) {
+  ip("route del default");
+  const Handle client = make_endpoint(context_), host = make_address(context_, "tcp://192.0.2.1:1");
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, host, 0), uint32_t(zelkretHostUnreachable));
+}
+
 TEST_F(Networks, MayShareAMacAddress) {
   ip("link set eth1 address 02:00:00:00:00:0a");
   const Handle all = make_target(context_, "inf");
