@@ -64,6 +64,23 @@ TEST(Connects, HoldUpNobodyWhileANameServerIsSilent) {
   EXPECT_EQ(receive(peer, 1), "y");
 }
 
+/// A call that hangs is known by its first line, and by the name under which others wait for it.
+TEST(ObjectLocks, AreNamedAfterTheCallsThatHaveThem) {
+  set_env("ZELK_DEBUG_LOCKS", "1");
+  const std::string lines = traced("5", nullptr, nullptr, [] {
+    const Handle context = make_context(), address = make_address(context, "tcp://silent:1");
+    std::optional<SilentNameServer> server(std::in_place);
+    const auto resolve = [&] { zelkResolveF(ZELK_HERE, address, 0); };
+    const Waiter holder(resolve);
+    const std::jthread other(resolve);
+    while (!has_traced("Timeout waiting at")) std::this_thread::sleep_for(10ms);
+    server.reset();
+  });
+  unset_env("ZELK_DEBUG_LOCKS");
+  expect_in_order(lines, {"zelkResolveF", "started with addr", "zelkResolveF", "started with addr",
+                          "Timeout waiting at [zelkResolveF : zelk : ", "held [ zelkResolveF : zelk : "});
+}
+
 TEST(Connects, FindHostsByTheirNames) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
