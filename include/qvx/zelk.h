@@ -58,10 +58,10 @@
 /// With ZELK_FRAMED: messages of the message layer, as on endpoints of the type "clsc", without its
 /// introduction.
 #define ZELK_CLSC_MESSAGES 0x80000000u
-/// Endpoints: one of many on a connection, which carries messages. Others join it by the name that its
-/// attribute "shareName" gives; the peer gets each as an accept on the endpoint that it accepted first. What
-/// one of them leaves unread holds up the others only when it's more than the share of the connection, which
-/// clsc_server.h explains. What has come of an unfinished message doesn't count.
+/// Endpoints: one of many on a connection, which carries messages. Once it connects, others join it by the
+/// name that its attribute "shareName" gives; the peer gets each as an accept on the endpoint that it
+/// accepted first. What one of them leaves unread holds up the others only when it's more than the share of
+/// the connection, which clsc_server.h explains. What has come of an unfinished message doesn't count.
 #define ZELK_SHARED 0x10u
 /// Endpoints that carry messages, on both sides: each new connection is authenticated before a caller gets
 /// it. An endpoint whose attribute "authRepository" is set, to any path, challenges its peer, who must run on
@@ -164,7 +164,7 @@ QVX_API uint32_t zelkBindF(const char* func, const char* file, uint32_t line, ui
 QVX_API uint32_t zelkListenF(const char* func, const char* file, uint32_t line, uint64_t endp,
                              uint32_t flags);
 
-/// Starts to connect; a wait reports the end.
+/// Starts to connect; a wait reports the end, also that nobody knows the host.
 QVX_API uint32_t zelkConnectF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
                               void* cookie, uint32_t flags);
 QVX_API uint32_t zelkConnectSyncF(const char* func, const char* file, uint32_t line, uint64_t endp,
@@ -179,7 +179,8 @@ QVX_API uint32_t zelkDisconnectF(const char* func, const char* file, uint32_t li
 
 /// Starts to send. The data isn't copied: it must stay as it is until a wait has reported the end. `addr`:
 /// where a datagram goes, once it is resolved; 0 for what the endpoint is connected to. A datagram that is
-/// longer than 10,240 bytes fails where it is received.
+/// longer than 10,240 bytes fails where it is received. When the peer has left, sends fail, but what it said
+/// before can still be received: the end of the connection is reported after that.
 QVX_API uint32_t zelkSendF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
                            const void* buf, uint32_t len, void* cookie, uint32_t flags);
 
@@ -203,7 +204,7 @@ QVX_API uint32_t zelkWaitF(const char* func, const char* file, uint32_t line, ui
                            zelkreqinfo* records, uint32_t nreq, uint32_t* creq, uint32_t timeout,
                            uint32_t flags);
 
-/// Ends a wait on the object, or else the next one. A post to an endpoint in a container is one to the
+/// Ends a wait on the object, or else one of the next two. A post to an endpoint in a container is one to the
 /// container, which must be postable, too.
 QVX_API uint32_t zelkPostF(const char* func, const char* file, uint32_t line, uint64_t obj, uint32_t flags);
 

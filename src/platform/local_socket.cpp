@@ -9,8 +9,6 @@
 #include "platform/error.h"
 #include "platform/folder.h"
 #include "platform/mounts.h"
-#include "platform/peer_socket.h"
-#include "platform/peer_user.h"
 #include "platform/random.h"
 #include "platform/sha256.h"
 #include "platform/state_dir.h"
@@ -62,17 +60,15 @@ bool connect_to_open(int socket, const UniqueFd& file, const char* path) {
   return lacks_proc && connect_to(socket, path);
 }
 
-/// Whether no server has this name, or only a stranger's, whom no client would believe.
+/// Whether no server has this name, or only a stranger's, whom no client would believe. It hears nothing of
+/// the question: a socket for datagrams is no client.
 bool is_vacant(const char* path) {
-  const PeerSocket probe = PeerSocket::open_locally(SOCK_NONBLOCK);
+  const UniqueFd probe(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   if (!probe) throw_system_error("socket");
   const UniqueFd file = open_name(AT_FDCWD, path);
   if (!file) return errno == ENOENT;
-  const bool is_served = connect_to_open(probe.get(), file, path);
-  if (is_served && is_trusted_account(peer_user(probe.get()).value())) return false;
-  if (!is_served && errno == ECONNREFUSED) return true;
-  // One that takes no connection now doesn't tell whose it is, and one that root began may have another
-  // account by now. Its file tells.
+  if (!connect_to_open(probe.get(), file, path) && errno == ECONNREFUSED) return true;
+  // Its file tells whose it is. One that root began may have another account by now.
   struct stat found;
   return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
 }

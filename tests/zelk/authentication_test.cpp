@@ -271,15 +271,13 @@ TEST_P(Authenticated, SaysNothingElseBeforeThePeerIsKnown) {
     ASSERT_EQ(zelkConnectF(ZELK_HERE, client, address, nullptr, 0), 0u);
     ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, peer.place(), 0), 0u);
     EXPECT_EQ(take(peer).substr(4, 1), "\1");
-    if (flags == kFlags) {
-      EXPECT_EQ(send(client, "early"), uint32_t(zelkretConnectionInvalid));
-      EXPECT_EQ(take(peer), "");
-      continue;
-    }
-    const Handle share = make_address(context, text_of(client, "shareName"));
+    EXPECT_EQ(send(client, "early"), uint32_t(zelkretConnectionInvalid));
+    const bool is_shared = flags & ZELK_SHARED;
     for (const bool speaks : {true, false}) {
+      if (!is_shared) break;
+      const Handle share = make_address(context, text_of(client, "shareName"));
       const Handle other = make_endpoint(context, nullptr, ZELK_SHARED);
-      ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, other, share, 0), 0u);
+      ASSERT_EQ(zelkConnectF(ZELK_HERE, other, share, nullptr, 0), 0u);
       if (speaks) {
         EXPECT_EQ(send(other, "early"), uint32_t(zelkretConnectionInvalid));
       }
@@ -292,7 +290,7 @@ TEST_P(Authenticated, SaysNothingElseBeforeThePeerIsKnown) {
     EXPECT_EQ(record.ret, 0u);
     EXPECT_EQ(take(peer).substr(4, 1), "\3");
     ASSERT_EQ(send(client, "hello"), 0u);
-    EXPECT_EQ(take(peer).substr(28), "hello");
+    EXPECT_EQ(take(peer).substr(is_shared ? 28 : 0), "hello");
   }
 }
 

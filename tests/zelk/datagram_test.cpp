@@ -86,6 +86,28 @@ TEST_F(Datagrams, GoWhereTheyAreSentAndNameTheirSender) {
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, b, &accepted, 0), uint32_t(zelkretNotSupported));
 }
 
+/// The kernel tells of the lost peer in place of a send, whomever that is to.
+TEST_F(Datagrams, ReachOthersWhileTheirOwnPeerIsGone) {
+  const Handle lost = make_endpoint(context_, "udp://127.0.0.1"),
+               other = make_endpoint(context_, "udp://127.0.0.1");
+  const Handle to_other = make_target(context_, text_of(other, "name"));
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, lost, make_address(context_, "udp://127.0.0.1:1"), 0), 0u);
+  for (const char* const text : {"one", "two", "three"}) {
+    send(lost, "x");  // may be told of the one before
+    ASSERT_EQ(send_to(lost, to_other, text), 0u);
+    EXPECT_EQ(take(other).text, text);
+  }
+}
+
+TEST_F(Datagrams, GoToNoAddressOfAConnection) {
+  const Handle endpoint = make_endpoint(context_, "udp://127.0.0.1");
+  for (const char* const name :
+       {"tcp://127.0.0.1:1", "clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=1))"})
+    EXPECT_EQ(zelkSendSyncF(ZELK_HERE, endpoint, make_target(context_, name), "x", 1, nullptr, 0),
+              uint32_t(zelkretAddressMismatch))
+        << name;
+}
+
 TEST_F(Datagrams, ComeWholeOrNotAtAll) {
   const Handle a = make_endpoint(context_, "udp://127.0.0.1"), b = make_endpoint(context_, "udp://127.0.0.1");
   const Handle to_b = make_target(context_, text_of(b, "name"));
@@ -147,6 +169,11 @@ TEST_F(Datagrams, HaveAddressesOfManyForms) {
   } rows[] = {
       {"udp://10.0.0.5:70000", "udp://10.0.0.5:4464"},
       {"udp://:53", "udp://0.0.0.0:53"},
+      {"udp://::1", ""},
+      {"tcp://::1", ""},
+      {"tcp://fe80::1:5000", ""},
+      {"ipc://" + std::string(254, 'x'), "ipc://" + std::string(254, 'x')},
+      {"ipc://" + std::string(255, 'x'), ""},
       {"mcast://239.1.1.1:5000/10.0.0.5", "mcast://239.1.1.1:5000/10.0.0.5"},
       {"mcast://239.1.1.1:/10.0.0.5", "mcast://239.1.1.1:/10.0.0.5"},
       {"mcast://239.1.1.1:5000", "mcast://239.1.1.1:5000"},
@@ -249,6 +276,12 @@ TEST_F(Networks, AreDescribed) {
 }
 
 /// As VLANs and bonds do: each address belongs to its own interface, and the MAC address is listed once.
+TEST_F(Networks, MayHaveNoWayToAHost) {
+  ip("route del default");
+  const Handle client = make_endpoint(context_), host = make_address(context_, "tcp://192.0.2.1:1");
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, host, 0), uint32_t(zelkretHostUnreachable));
+}
+
 TEST_F(Networks, MayShareAMacAddress) {
   ip("link set eth1 address 02:00:00:00:00:0a");
   const Handle all = make_target(context_, "inf");
@@ -328,6 +361,12 @@ TEST_F(Networks, AnswerIcmp) {
   ASSERT_EQ(answer.text.size(), sizeof(iphdr) + sizeof echo);
   EXPECT_EQ(answer.text[sizeof(iphdr)], ICMP_ECHOREPLY);
   EXPECT_EQ(answer.sender, "icmp://127.0.0.1");
+
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, endpoint, host, 0), 0u);
+  EXPECT_EQ(text_of(endpoint, "peerName"), "icmp://127.0.0.1");
+  EXPECT_EQ(send(endpoint, {reinterpret_cast<char*>(&echo), sizeof echo}), 0u);
+  take(endpoint);
+  EXPECT_EQ(take(endpoint).text.size(), sizeof(iphdr) + sizeof echo);
 }
 
 /// Datagrams with their own headers, each to the endpoint that is bound to its address.

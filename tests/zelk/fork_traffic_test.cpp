@@ -1,8 +1,7 @@
-#include <dlfcn.h>
-#include <netdb.h>
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -13,21 +12,12 @@
 #include "support/closing_daemon.h"
 #include "zelk/engine/endpoint.h"
 #include "zelk/plain_peer.h"
+#include "zelk/silent_name_server.h"
 
 // What a fork does to connections that other threads work with.
 
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
-static std::atomic<bool> may_answer;
-
-/// The name server of the host "silent" says nothing for a while; other names are looked up as ever.
-int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
-  static const auto look_up = reinterpret_cast<decltype(&::getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
-  if (!host || std::string(host) != "silent") return look_up(host, service, wanted, found);
-  may_answer.wait(false);
-  return EAI_AGAIN;
-}
 
 namespace qvx::zelk {
 namespace {
@@ -276,9 +266,10 @@ TEST(Fork, LetsADaemonReadOnInTheMiddleOfAMessage) {
 TEST(Fork, WaitsForNobodyWhoWaitsForOthers) {
   const Started library;
   const Handle context = make_context();
-  const Handle address = make_address(context, "tcp://silent:1"), client = make_endpoint(context);
+  const Handle address = make_address(context, "tcp://silent:1");
   {
-    const Waiter waiter([&] { EXPECT_NE(zelkConnectSyncF(ZELK_HERE, client, address, 0), 0u); });
+    std::optional<SilentNameServer> server(std::in_place);
+    const Waiter waiter([&] { EXPECT_NE(zelkResolveF(ZELK_HERE, address, 0), 0u); });
     auto quickest = Clock::duration::max();
     for (int i = 0; i < 10; ++i) {
       const auto start = Clock::now();
@@ -294,8 +285,7 @@ TEST(Fork, WaitsForNobodyWhoWaitsForOthers) {
       EXPECT_EQ(child.wait(), 0);
     }
     EXPECT_LT(quickest, std::chrono::milliseconds(20));
-    may_answer = true;
-    may_answer.notify_all();
+    server.reset();
   }
 }
 

@@ -52,6 +52,20 @@ TEST(Library, RefusesThreadsWhereItWasStartedWithout) {
   EXPECT_EQ(slot(), nullptr);
 }
 
+QVX_PRINTF(2, 3) void end_with_42(void*, const char*, ...) { std::_Exit(42); }
+
+/// Where a daemon's last words go.
+TEST(Library, HandsItsCallersLogOnToTheExceptionLayer) {
+  const auto throw_to_nobody = [] {
+    clscb callbacks{};
+    callbacks.logf = end_with_42;
+    zelkInitializeF(ZELK_HERE, &callbacks, ZELK_THREADED);
+    zelkListenF(ZELK_HERE, 0, ZELK_RETHROW);
+    return 0;
+  };
+  EXPECT_EQ(Child(throw_to_nobody).wait(), 42);
+}
+
 constexpr uint64_t kFirstContext = UINT64_MAX;
 
 TEST(Library, StartsTheLayerBeforeThereIsADaemon) {

@@ -159,6 +159,13 @@ TEST_F(Shared, KeepsItsOwnTimeLimitsAndAsksTheSharedEndpointForTheRest) {
             uint32_t(zelkretPermissions));
 }
 
+TEST_F(Shared, TakesOverWhatWasSetBeforeItConnects) {
+  const Handle client = make_endpoint(near_, nullptr, ZELK_SHARED);
+  set_number(client, "numRecv", 7);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(near_, text_of(listener_, "name")), 0), 0u);
+  EXPECT_EQ(text_of(client, "numRecv"), "7");
+}
+
 TEST_F(Shared, RefusesNamesOfConnectionsThatAreGone) {
   connect();
   const std::string name = text_of(client_, "shareName");
@@ -169,6 +176,69 @@ TEST_F(Shared, RefusesNamesOfConnectionsThatAreGone) {
   }
   const Handle unconnected = make_endpoint(near_, "tcp://127.0.0.1", ZELK_SHARED);
   EXPECT_EQ(send(unconnected, "x"), uint32_t(zelkretConnectionInvalid));
+}
+
+TEST_F(Shared, IsJoinedByNobodyWhoBelongsToAnother) {
+  connect();
+  const Handle other_listener = make_listener(far_, "tcp://127.0.0.1", ZELK_SHARED);
+  const Handle other = make_endpoint(near_, nullptr, ZELK_SHARED);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, other, make_address(near_, text_of(other_listener, "name")), 0), 0u);
+  const Handle share = make_address(near_, text_of(client_, "shareName"));
+  const Handle bound = make_endpoint(near_, text_of(other, "shareName").c_str(), ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, bound, share, 0), uint32_t(zelkretAddressMismatch));
+  const Handle free = make_endpoint(near_, "mux", ZELK_SHARED);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, free, share, 0), 0u);
+  ASSERT_EQ(send(free, "x"), 0u);
+  EXPECT_EQ(receive(accept(server_), 1), "x");
+}
+
+/// Its first endpoint has the first id, also when others knew of the connection before.
+TEST_F(Shared, IsJoinedWhenItsFirstEndpointHasBegunToConnect) {
+  client_ = make_endpoint(near_, "tcp://127.0.0.1", ZELK_SHARED);
+  const std::string share = text_of(client_, "shareName");
+  const Handle early = make_endpoint(near_, nullptr, ZELK_SHARED),
+               bound = make_endpoint(near_, share.c_str(), ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, early, make_address(near_, share), 0),
+            uint32_t(zelkretConnectionInvalid));
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, client_, make_address(near_, text_of(listener_, "name")), nullptr, 0),
+            0u);
+  ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, bound, make_address(near_, share), 0), 0u);
+  ASSERT_EQ(send(bound, "second"), 0u);
+  ASSERT_EQ(send(client_, "first"), 0u);
+  server_ = accept(listener_);
+  EXPECT_EQ(receive(server_, 5), "first");
+  EXPECT_EQ(receive(accept(server_), 6), "second");
+}
+
+TEST_F(Shared, EndsWithItsFirstEndpointWhileThatConnects) {
+  constexpr uint32_t kFlags = ZELK_SHARED | ZELK_AUTHENTICATED;
+  const PlainListener silent;  // it proves nothing
+  client_ = make_endpoint(near_, nullptr, kFlags);
+  const Handle address = make_address(near_, "tcp://127.0.0.1:" + silent.port());
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, client_, address, nullptr, 0), 0u);
+  const Handle joined = make_endpoint(near_, nullptr, kFlags);
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, joined, make_address(near_, text_of(client_, "shareName")), nullptr, 0),
+            0u);
+  zelkreqinfo record;
+  uint32_t count;
+  EXPECT_EQ(send(joined, "x"), uint32_t(zelkretConnectionInvalid));  // too early, and no harm
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, joined, &record, 1, &count, 20, 0), uint32_t(zelkretTimeout));
+  client_.reset();
+  ASSERT_EQ(zelkWaitF(ZELK_HERE, joined, &record, 1, &count, 5000, 0), 0u);
+  EXPECT_EQ(record.type, uint32_t(zelkreqtypeConnect));
+  EXPECT_NE(record.ret, 0u);
+}
+
+/// Who knows a listener's share doesn't keep its port.
+TEST_F(Shared, HasNoEndpointsBesideAListener) {
+  const std::string share = text_of(listener_, "shareName"), name = text_of(listener_, "name");
+  const Handle bound = make_endpoint(far_, share.c_str(), ZELK_SHARED);
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, bound, make_address(far_, share), 0),
+            uint32_t(zelkretConnectionInvalid));
+  const Handle still_bound = make_endpoint(far_, share.c_str(), ZELK_SHARED);
+  listener_.reset();
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, make_endpoint(near_), make_address(near_, name), 0),
+            uint32_t(zelkretConnectionRefused));
 }
 
 TEST_F(Shared, TellsOfAConnectThatFails) {
@@ -288,6 +358,26 @@ TEST_F(SharedWithStranger, OpensOnlyAsManyAsThereAreIdsAlsoWithTheSameId) {
   write(message("two", 2, 1) + message("", 2, 2, 1) + message("three", 2, 1));
   EXPECT_EQ(read(), std::pair(1u, uint16_t(2)));
   count_others(-kOthers);
+}
+
+TEST_F(SharedWithStranger, HearsAllBeforeItsEndIsTold) {
+  write(message("one", 1, 1));
+  server_ = accept(listener_);
+  const std::string large(20'000'000, 'x');
+  ASSERT_EQ(zelkSendF(ZELK_HERE, server_, 0, large.data(), uint32_t(large.size()), nullptr, 0), 0u);
+  write(message("", 1, 2, 1));
+  EXPECT_EQ(receive(server_, 4), "one");
+  const auto next = [&] {
+    zelkreqinfo record{};
+    uint32_t count;
+    const uint32_t code = zelkWaitF(ZELK_HERE, server_, &record, 1, &count, 100, 0);
+    return code ? std::string(zelkretTranslate(code)) : std::string(zelkreqtypeTranslate(record.type));
+  };
+  EXPECT_EQ(next(), "zelkretTimeout");
+  std::string bytes(1 << 20, 0);
+  for (size_t read = 0; read < large.size();) read += peer_.receive(bytes.data(), bytes.size()).bytes;
+  EXPECT_EQ(next(), "zelkreqtypeSend");
+  EXPECT_EQ(next(), "zelkreqtypeDisconnect");
 }
 
 TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {

@@ -151,6 +151,9 @@ TEST_P(Transports, RefuseNamesThatAreTakenOrThatNobodyHas) {
   uint64_t second = 0;
   const uint32_t code = zelkEndpointF(ZELK_HERE, context_, &second, taken.c_str(), 0);
   EXPECT_EQ(code ? code : zelkListenF(ZELK_HERE, second, 0), uint32_t(zelkretAddressInUse));
+  set_number(listener, "timeout.syncAccept", 20);
+  uint64_t nobody_came = 0;
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, &nobody_came, 0), uint32_t(zelkretTimeout));
 
   const Handle client = make_endpoint(context_);
   const Handle nobody =
@@ -192,21 +195,54 @@ TEST_P(Transports, ListenOrConnectButNotBoth) {
   EXPECT_EQ(receive(client, 1), "x");
 }
 
+/// Also when its port was a free one, and its clients are still known there.
+TEST_P(Transports, ListenAnewUnderTheNameOfAServerThatHasEnded) {
+  Handle listener = make_listener(context_, name());
+  const std::string taken = text_of(listener, "name");
+  {
+    const Handle client = make_endpoint(context_);
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context_, taken), 0), 0u);
+    Handle server;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+    server.reset();  // first: then its end of the connection stays for a while
+    EXPECT_EQ(receive(client, 1), "");
+  }
+  ASSERT_EQ(zelkDisconnectF(ZELK_HERE, listener, 0), 0u);
+  EXPECT_EQ(zelkListenF(ZELK_HERE, listener, 0), uint32_t(zelkretFail));
+  listener.reset();
+  make_listener(context_, taken.c_str());
+}
+
 /// A server that doesn't take its clients.
-TEST(LocalSockets, RefuseWhoFindsTheLineFull) {
+TEST(LocalSockets, WaitInTheLineOfABusyServer) {
   const Started library;
   const Handle context = make_context(), address = make_address(context, "ipc://busy");
   const sockaddr_un place = local_socket_address("qvx_zelk_busy");
   const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
   ASSERT_EQ(::bind(server.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
   ASSERT_EQ(::listen(server.get(), 0), 0);
+  const auto connect = [&] {
+    Handle client = make_endpoint(context, "ipc");
+    set_number(client, "timeout.syncConnect", 20);
+    const uint32_t code = zelkConnectSyncF(ZELK_HERE, client, address, 0);
+    return std::pair(std::move(client), code);
+  };
   std::vector<Handle> clients;
-  uint32_t code = 0;
-  while (code == 0 && clients.size() < 5) {
-    clients.push_back(make_endpoint(context));
-    code = zelkConnectSyncF(ZELK_HERE, clients.back(), address, 0);
+  for (uint32_t code = 0; code == 0 && clients.size() < 5;) {
+    auto [client, outcome] = connect();
+    clients.push_back(std::move(client));
+    code = outcome;
+    if (code) {
+      EXPECT_EQ(code, uint32_t(zelkretTimeout));
+    }
   }
-  EXPECT_EQ(code, uint32_t(zelkretConnectionRefused));
+  clients.front().reset();
+  const UniqueFd accepted(::accept(server.get(), nullptr, nullptr));
+  zelkreqinfo record;
+  uint32_t count;
+  ASSERT_EQ(zelkWaitF(ZELK_HERE, clients.back(), &record, 1, &count, 5000, 0), 0u);
+  EXPECT_EQ(record.type, uint32_t(zelkreqtypeConnect));
+  EXPECT_EQ(record.ret, 0u);
 }
 
 TEST(Tcp, ReportsAPeerThatResets) {

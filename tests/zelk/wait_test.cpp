@@ -1,7 +1,8 @@
+#include <functional>
 #include <thread>
 
 #include "support/waiter.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
 namespace {
@@ -135,6 +136,57 @@ TEST_F(Waits, ReportALostConnectionEachTime) {
   EXPECT_EQ(wait(inner_, ZELK_WAIT_SENDS), Told{"Disconnect 12"});
   EXPECT_EQ(wait(inner_, kMany), (Told{"Recv last", "Disconnect 12"}));
   EXPECT_EQ(wait(outer_, kMany), Told{"Disconnect 12"});
+}
+
+/// One that always has something to report keeps nobody else from being heard.
+TEST_F(Waits, HearEverybody) {
+  const auto wait_for = [&](uint64_t on, const std::string& wanted, const std::function<void()>& between) {
+    const Deadline deadline = Deadline::after(std::chrono::seconds(5));
+    while (wait(on, 0).front() != wanted && !deadline.passed()) between();
+    EXPECT_FALSE(deadline.passed()) << wanted;
+  };
+  start_send();
+  ASSERT_EQ(send(pair_.server, "x"), 0u);
+  wait_for(pair_.client, "Recv x", [&] { start_send(); });
+
+  pair_.server.reset();
+  wait_for(outer_, "Disconnect 12", [] {});
+  const Handle listener = make_listener(context_, "tcp://127.0.0.1");
+  const Pair other(context_);
+  ASSERT_EQ(zelkAssociateF(ZELK_HERE, outer_, listener, 0), 0u);
+  ASSERT_EQ(zelkAssociateF(ZELK_HERE, inner_, other.client, 0), 0u);
+  ASSERT_EQ(send(other.server, "y"), 0u);
+  wait_for(outer_, "Recv y", [] {});
+  auto client = Socket::open(SOCK_STREAM);
+  client.connect(place_of(listener));
+  wait_for(outer_, "Accept", [] {});
+  EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
+  wait_for(outer_, "zelkretPosted", [] {});
+}
+
+/// What nobody asks for costs a wait nothing, however many have it.
+TEST_F(Waits, PassOverWhatIsNotAskedFor) {
+  const auto cost = [&] {
+    clock_t least = CLOCKS_PER_SEC;
+    for (int i = 0; i < 20; ++i) {
+      const clock_t start = std::clock();
+      for (int j = 0; j < 50; ++j) wait(outer_, ZELK_WAIT_RECEIVES);
+      least = std::min(least, std::clock() - start);
+    }
+    return least;
+  };
+  const Pair first(context_, "tcp://127.0.0.1", ZELK_SHARED);
+  const Handle share = make_address(context_, text_of(first.client, "shareName"));
+  std::vector<Handle> others;
+  for (int i = 0; i < 5000; ++i) {
+    others.push_back(make_endpoint(context_, nullptr, ZELK_SHARED));
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, others.back(), share, 0), 0u);
+    ASSERT_EQ(zelkAssociateF(ZELK_HERE, inner_, others.back(), 0), 0u);
+  }
+  const clock_t before = cost();
+  for (const Handle& other : others) ASSERT_EQ(zelkSendF(ZELK_HERE, other, 0, "x", 1, nullptr, 0), 0u);
+  while (wait(others.back(), ZELK_WAIT_SENDS | ZELK_WAIT_PEEK, 1, 10).front() != "Send") continue;
+  EXPECT_LT(cost(), 3 * before + CLOCKS_PER_SEC / 1000);
 }
 
 TEST_F(Waits, SayWhatIsWrongWithThem) {

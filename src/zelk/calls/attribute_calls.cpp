@@ -20,7 +20,7 @@ uint32_t get(Call& call, uint64_t obj, uint32_t kind, const char* name, void* va
         object.look_up(call);
         ZELK_STARTED(call, "obj %p, name '%s', val %p, len %u, olen %p, flags 0x%x", object.pointer(),
                      shown(name), val, len, static_cast<void*>(olen), flags);
-        const LockedForCall hold(call, *object);
+        const LockedForCall hold(call, *object, __LINE__);
         zelkInternalGetAttribute(call.work, *object, kind, name, val, len, olen);
         return uint32_t(zelkretSuccess);
       },
@@ -39,7 +39,7 @@ uint32_t set(Call& call, uint64_t obj, uint32_t kind, const char* name, const vo
       [&] {
         object.look_up(call);
         start(object.pointer());
-        const LockedForCall hold(call, *object);
+        const LockedForCall hold(call, *object, __LINE__);
         zelkInternalSetAttribute(call.work, *object, kind, name, val, len);
         return uint32_t(zelkretSuccess);
       },

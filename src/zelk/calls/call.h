@@ -122,11 +122,11 @@ class Found : public FoundObject {
   Kind* object_ = nullptr;
 };
 
-/// Holds the lock of the object that a call is on. Refused when another thread has destroyed it meanwhile.
+/// Holds the lock of the object that a call is on, for the exported function. Refused when another thread has
+/// destroyed the object meanwhile.
 class LockedForCall : public Locked {
  public:
-  LockedForCall(Call& call, Object& object, const Site& site = Site::here())
-      : Locked(call.work, object, site) {
+  LockedForCall(Call& call, Object& object, uint32_t line) : Locked(call.work, object, call.site(line)) {
     check_living(call.work, object);
   }
 };

@@ -12,7 +12,7 @@ uint32_t zelkDumpF(const char* func, const char* file, uint32_t line, uint64_t o
       [&] {
         object.look_up(call, true);
         ZELK_STARTED(call, "obj %p, flags 0x%x", object.pointer(), flags);
-        const Locked hold(call.work, *object);
+        const Locked hold(call.work, *object, call.site(__LINE__));
         zelkInternalDump(call.work, *object, flags);
         if (flags & kDumpAll && object->id == first) dump_modules(call.work);
         return uint32_t(zelkretSuccess);
@@ -29,7 +29,7 @@ uint32_t zelkDumpBufferF(const char* func, const char* file, uint32_t line, void
         buffer.look_up(call, true);
         buffer->check_data(call.work, buf, "dump");
         ZELK_STARTED(call, "buf %p, flags 0x%x", buf, flags);
-        const Locked hold(call.work, *buffer);
+        const Locked hold(call.work, *buffer, call.site(__LINE__));
         zelkInternalDump(call.work, *buffer, flags);
         return uint32_t(zelkretSuccess);
       },

@@ -6,20 +6,19 @@ using namespace qvx::zelk;
 
 namespace {
 
-/// A call on one object, which is locked meanwhile.
+/// A call on one object.
 template <class Kind, class Action, class Report>
-uint32_t with_locked(Call& call, Found<Kind>& object, const Action& action, const Report& report) {
+uint32_t on_object(Call& call, Found<Kind>& object, const Action& action, const Report& report) {
   return call.run(
       [&] {
         object.look_up(call);
-        const LockedForCall hold(call, *object);
         action();
         return uint32_t(zelkretSuccess);
       },
       report);
 }
 
-/// The same with a second object, which isn't.
+/// A call on an endpoint and an address.
 template <class Action, class Report>
 uint32_t with_address(Call& call, Found<Endpoint>& endpoint, Found<Address>& address, bool needs_address,
                       const Action& action, const Report& report) {
@@ -27,7 +26,6 @@ uint32_t with_address(Call& call, Found<Endpoint>& endpoint, Found<Address>& add
       [&] {
         endpoint.look_up(call);
         needs_address ? address.look_up(call) : address.look_up_if_given(call);
-        const LockedForCall hold(call, *endpoint);
         action();
         return uint32_t(zelkretSuccess);
       },
@@ -39,10 +37,11 @@ uint32_t with_address(Call& call, Found<Endpoint>& endpoint, Found<Address>& add
 uint32_t zelkResolveF(const char* func, const char* file, uint32_t line, uint64_t addr, uint32_t flags) {
   Call call(__func__, func, file, line, flags);
   Found<Address> address(addr);
-  return with_locked(
+  return on_object(
       call, address,
       [&] {
         ZELK_STARTED(call, "addr %p, flags 0x%x", address.pointer(), flags);
+        const LockedForCall hold(call, *address, __LINE__);
         zelkInternalResolve(call.work, *address, flags);
       },
       [&] { ZELK_FAILED(call, "failed to resolve address %s, flags 0x%x", address.text().c_str(), flags); });
@@ -57,6 +56,7 @@ uint32_t zelkBindF(const char* func, const char* file, uint32_t line, uint64_t e
       call, endpoint, address, true,
       [&] {
         ZELK_STARTED(call, "endp %p, addr %p, flags 0x%x", endpoint.pointer(), address.pointer(), flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalBind(call.work, *endpoint, *address, flags);
       },
       [&] {
@@ -68,10 +68,11 @@ uint32_t zelkBindF(const char* func, const char* file, uint32_t line, uint64_t e
 uint32_t zelkListenF(const char* func, const char* file, uint32_t line, uint64_t endp, uint32_t flags) {
   Call call(__func__, func, file, line, flags);
   Found<Endpoint> endpoint(endp);
-  return with_locked(
+  return on_object(
       call, endpoint,
       [&] {
         ZELK_STARTED(call, "endp %p, flags 0x%x", endpoint.pointer(), flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalListen(call.work, *endpoint, flags);
       },
       [&] { ZELK_FAILED(call, "failed to listen on endp %s, flags 0x%x", endpoint.text().c_str(), flags); });
@@ -80,10 +81,11 @@ uint32_t zelkListenF(const char* func, const char* file, uint32_t line, uint64_t
 uint32_t zelkDisconnectF(const char* func, const char* file, uint32_t line, uint64_t endp, uint32_t flags) {
   Call call(__func__, func, file, line, flags);
   Found<Endpoint> endpoint(endp);
-  return with_locked(
+  return on_object(
       call, endpoint,
       [&] {
         ZELK_STARTED(call, "endp %p, flags 0x%x", endpoint.pointer(), flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalDisconnectF(call.work, *endpoint);
       },
       [&] { ZELK_FAILED(call, "failed disconnect endp %s, flags 0x%x", endpoint.text().c_str(), flags); });
@@ -99,6 +101,7 @@ uint32_t zelkConnectF(const char* func, const char* file, uint32_t line, uint64_
       [&] {
         ZELK_STARTED(call, "endp %p, addr %p, cookie %p, flags 0x%x", endpoint.pointer(), address.pointer(),
                      cookie, flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalConnect(call.work, *endpoint, *address, cookie);
       },
       [&] {
@@ -116,6 +119,7 @@ uint32_t zelkConnectSyncF(const char* func, const char* file, uint32_t line, uin
       call, endpoint, address, true,
       [&] {
         ZELK_STARTED(call, "endp %p, addr %p, flags 0x%x", endpoint.pointer(), address.pointer(), flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalConnectSync(call.work, *endpoint, *address, flags);
       },
       [&] {
@@ -128,11 +132,12 @@ uint32_t zelkAcceptSyncF(const char* func, const char* file, uint32_t line, uint
                          uint32_t flags) {
   Call call(__func__, func, file, line, flags);
   Found<Endpoint> endpoint(endp);
-  return with_locked(
+  return on_object(
       call, endpoint,
       [&] {
         ZELK_STARTED(call, "endp %p, cendp %p, flags 0x%x", endpoint.pointer(), static_cast<void*>(accepted),
                      flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalAcceptSync(call.work, *endpoint, accepted, flags);
       },
       [&] {
@@ -151,6 +156,7 @@ uint32_t zelkSendF(const char* func, const char* file, uint32_t line, uint64_t e
       [&] {
         ZELK_STARTED(call, "endp %p, addr %p, buf %p, len %u, cookie %p, flags 0x%x", endpoint.pointer(),
                      address.pointer(), buf, len, cookie, flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalSend(call.work, *endpoint, address.shared(), buf, len, cookie);
       },
       [&] {
@@ -169,6 +175,7 @@ uint32_t zelkSendSyncF(const char* func, const char* file, uint32_t line, uint64
       [&] {
         ZELK_STARTED(call, "endp %p, addr %p, buf %p, len %u, olen %p, flags 0x%x", endpoint.pointer(),
                      address.pointer(), buf, len, static_cast<void*>(olen), flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalSendSync(call.work, *endpoint, address.shared(), buf, len, olen, flags);
       },
       [&] {
@@ -181,12 +188,13 @@ uint32_t zelkRecvSyncF(const char* func, const char* file, uint32_t line, uint64
                        uint32_t len, uint32_t* olen, char* name, uint32_t name_size, uint32_t flags) {
   Call call(__func__, func, file, line, flags);
   Found<Endpoint> endpoint(endp);
-  return with_locked(
+  return on_object(
       call, endpoint,
       [&] {
         ZELK_STARTED(call, "endp %p, buf %p, len %u, olen %p, name %p, nameLen %u, flags 0x%x",
                      endpoint.pointer(), static_cast<void*>(buf), len, static_cast<void*>(olen),
                      static_cast<void*>(name), name_size, flags);
+        const LockedForCall hold(call, *endpoint, __LINE__);
         zelkInternalRecvSync(call.work, *endpoint, buf, len, olen, name, name_size, flags);
       },
       [&] {
@@ -204,7 +212,7 @@ uint32_t zelkReleaseBufferF(const char* func, const char* file, uint32_t line, v
         buffer.look_up(call, true);
         buffer->check_data(call.work, buf, "release");
         ZELK_STARTED(call, "buf %p, flags 0x%x", buf, flags);
-        const Locked hold(call.work, *buffer);
+        const Locked hold(call.work, *buffer, call.site(__LINE__));
         zelkInternalDestroy(call.work, *buffer, flags);
         return uint32_t(zelkretSuccess);
       },

@@ -57,7 +57,7 @@ uint32_t zelkhaShutdownF(const char* func, const char* file, uint32_t line, uint
         layer.look_up(call, true);
         HA_STARTED(call, "ctx %p, flags 0x%x", layer.pointer(), flags);
         layer->shut_down(call.work);
-        const Locked hold(call.work, *layer);
+        const Locked hold(call.work, *layer, call.site(__LINE__));
         zelkInternalDestroy(call.work, *layer, flags);
         return uint32_t(zelkretSuccess);
       },

@@ -97,7 +97,7 @@ uint32_t zelkhaGroupDestroyF(const char* func, const char* file, uint32_t line, 
       call, layer, group,
       [&] {
         HA_STARTED(call, "hctx %p, hgroup %p, flags 0x%x", layer.pointer(), group.pointer(), flags);
-        const Locked hold(call.work, *group);
+        const Locked hold(call.work, *group, call.site(__LINE__));
         zelkInternalDestroy(call.work, *group, flags);
       },
       [&] {

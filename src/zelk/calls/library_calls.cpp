@@ -87,6 +87,10 @@ class Ground {
       own.tracef = callbacks->tracef;
       own.tracectx = callbacks->tracectx;
     }
+    if (callbacks && callbacks->logf) {
+      own.logf = callbacks->logf;
+      own.logctx = callbacks->logctx;
+    }
     clskInit(flags & ZELK_THREADED, &own, nullptr);
   }
   Ground(const Ground&) = delete;

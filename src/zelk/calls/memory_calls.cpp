@@ -5,14 +5,13 @@ using namespace qvx::zelk;
 
 namespace {
 
-/// A call on a memory object, with its lock held.
+/// A call on a memory object.
 template <class Body, class Report>
 uint32_t run_on(Call& call, uint64_t mem, const Body& body, const Report& report) {
   Found<Memory> memory(mem);
   return call.run(
       [&] {
         memory.look_up(call);
-        const LockedForCall hold(call, *memory);
         body(*memory);
         return uint32_t(zelkretSuccess);
       },
@@ -48,6 +47,7 @@ uint32_t zelkMemoryAllocF(const char* func, const char* file, uint32_t line, uin
       [&](Memory& memory) {
         ZELK_STARTED(call, "mem %p, mid %p, ptr %p, len %u, flags 0x%x", static_cast<void*>(&memory),
                      static_cast<void*>(mid), static_cast<void*>(ptr), uint32_t(len), flags);
+        const LockedForCall hold(call, memory, __LINE__);
         zelkInternalMemoryAlloc(call.work, memory, mid, ptr, len);
       },
       [&](const Found<Memory>& memory) {
@@ -63,6 +63,7 @@ uint32_t zelkMemoryFreeF(const char* func, const char* file, uint32_t line, uint
       call, mem,
       [&](Memory& memory) {
         ZELK_STARTED(call, "mem %p, mid %u, flags 0x%x", static_cast<void*>(&memory), uint32_t(mid), flags);
+        const LockedForCall hold(call, memory, __LINE__);
         zelkInternalMemoryFree(call.work, memory, mid);
       },
       [&](const Found<Memory>& memory) {
@@ -78,6 +79,7 @@ uint32_t zelkMemoryIdToPtrF(const char* func, const char* file, uint32_t line, u
       [&](Memory& memory) {
         ZELK_STARTED(call, "mem %p, mid %u, ptr %p, flags 0x%x", static_cast<void*>(&memory), uint32_t(mid),
                      static_cast<void*>(ptr), flags);
+        const LockedForCall hold(call, memory, __LINE__);
         zelkInternalMemoryIdToPtr(call.work, memory, mid, ptr);
       },
       [&](const Found<Memory>& memory) {
@@ -93,6 +95,7 @@ uint32_t zelkMemoryPtrToIdF(const char* func, const char* file, uint32_t line, u
       [&](Memory& memory) {
         ZELK_STARTED(call, "mem %p, ptr %p, mid %p, flags 0x%x", static_cast<void*>(&memory), ptr,
                      static_cast<void*>(mid), flags);
+        const LockedForCall hold(call, memory, __LINE__);
         zelkInternalMemoryPtrToId(call.work, memory, ptr, mid);
       },
       [&](const Found<Memory>& memory) {

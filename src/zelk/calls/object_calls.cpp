@@ -94,7 +94,7 @@ uint32_t zelkAssociateF(const char* func, const char* file, uint32_t line, uint6
       [&] {
         container.look_up(call), object.look_up(call);
         ZELK_STARTED(call, "cont %p, obj %p, flags 0x%x", container.pointer(), object.pointer(), flags);
-        const Locked hold(call.work, *container);
+        const Locked hold(call.work, *container, call.site(__LINE__));
         zelkInternalAssociate(call.work, *container, *object);
         return uint32_t(zelkretSuccess);
       },
@@ -111,7 +111,7 @@ uint32_t zelkDissociateF(const char* func, const char* file, uint32_t line, uint
       [&] {
         object.look_up(call, flags & kMayBeDying);
         ZELK_STARTED(call, "obj %p, flags 0x%x", object.pointer(), flags);
-        const Locked hold(call.work, *object);
+        const Locked hold(call.work, *object, call.site(__LINE__));
         zelkInternalDissociate(call.work, *object);
         return uint32_t(zelkretSuccess);
       },
@@ -133,7 +133,7 @@ uint32_t zelkDestroyF(const char* func, const char* file, uint32_t line, uint64_
       [&] {
         object.look_up(call, true);
         ZELK_STARTED(call, "obj %p, flags 0x%x", object.pointer(), flags);
-        const Locked hold(call.work, *object);
+        const Locked hold(call.work, *object, call.site(__LINE__));
         zelkInternalDestroy(call.work, *object, flags);
         return uint32_t(zelkretSuccess);
       },

@@ -42,6 +42,9 @@ uint32_t szelkret_of(int error) {
       return 29;
     case ETIMEDOUT:
       return 31;
+    case EHOSTUNREACH:
+    case ENETUNREACH:
+      return 32;
     case ECONNABORTED:
       return 33;
     default:

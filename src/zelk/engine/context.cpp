@@ -18,6 +18,7 @@ namespace {
 
 constexpr auto kRetryPause = std::chrono::milliseconds(10);
 constexpr auto kInheritedPause = std::chrono::seconds(1);
+constexpr auto kBetweenLooks = std::chrono::milliseconds(1);
 
 /// The context whose events this thread works on: the waiting room wakes its other threads afterwards.
 thread_local const Context* served = nullptr;
@@ -231,6 +232,12 @@ void Context::tell_waiters() {
 }
 
 bool Context::is_served_here() { return served; }
+
+void Context::look_at_times(Lock& lock) {
+  if (is_in_kernel() || !next_look_.passed()) return;
+  next_look_ = Deadline::after(kBetweenLooks);
+  wait(lock, Deadline::after({}), [] { return false; });
+}
 
 Context::Counts Context::counts() const {
   const Lock guard = this->guard();

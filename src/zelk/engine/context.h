@@ -67,6 +67,11 @@ class Context final : public ModuleObject, private WaitingRoom {
     } const counted(waiting_);
     return WaitingRoom::wait(lock, deadline, ready, reader);
   }
+
+  /// For who finds something to report at once, and so need not wait: has him look at the network as well,
+  /// but so rarely that it costs nothing.
+  void look_at_times(Lock& lock);
+
   std::shared_ptr<Context> shared() { return std::static_pointer_cast<Context>(shared_from_this()); }
 
   /// After a change of what endpoints have to report, with the plain lock held. The thread that serves the
@@ -145,6 +150,7 @@ class Context final : public ModuleObject, private WaitingRoom {
 
   // Guarded by the plain lock.
   std::map<uint64_t, Object*> objects_;
+  Deadline next_look_ = Deadline::after({});
   std::list<Reminder> reminders_;  ///< the next one first
   bool has_retries_ = false;
   uint32_t waiting_ = 0;  ///< callers

@@ -143,6 +143,14 @@ void Endpoint::give_up_requests(Work& work) {
   }
 }
 
+/// Whether there is a lost connection to report: not before the sends, which may still go out on a shared
+/// one.
+bool Endpoint::tells_end() const {
+  return is(kConnected) && is(kDisconnected) && std::ranges::none_of(pending_, [](const Request& request) {
+           return request.type == RequestType::send && !request.is_internal();
+         });
+}
+
 /// Tells the context what there is to report now.
 void Endpoint::publish() {
   is_published_ = true;
@@ -156,12 +164,12 @@ void Endpoint::publish() {
     if (shown_.pending + shown_.ready + shown_.done == 0) flags |= kEnded;
   } else if (!is(kNotHandedOut) && !is(kCallback)) {
     for (size_t i = 0; i < kKinds.size(); ++i) now |= finished_[i].empty() ? 0 : kKinds[i];
-    if (is(kConnected) && is(kDisconnected)) now |= kDisconnect;
+    if (tells_end()) now |= kDisconnect;
   }
   if (now == reports_ && !is_lost) return;
   const bool is_more = is_lost || now & ~reports_;
   reports_ = now;
-  if (container) container->show(*this, now != 0);
+  if (container) container->show(*this);
   if (is_more) context().tell_waiters();
 }
 

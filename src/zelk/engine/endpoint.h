@@ -44,6 +44,7 @@ class Endpoint final : public Waitable {
     kSharesConnection = 0x200000,  ///< it works for logical endpoints
     kAcceptPending = 0x400000,
     kLostAtFork = 0x800000,  ///< a thread of the parent held it for too long: here the connection has ended
+    kSendsFail = 0x1000000,  ///< one did: the connection ends when its caller has all that it brought
 
     /// What an accepted endpoint has from its listener, beside the settings.
     kInherited = kNeedsConnection | kClscCompatible | kFailureDisconnects | kMayAccept | kMayPost |
@@ -109,7 +110,7 @@ class Endpoint final : public Waitable {
   /// Its caller has it, or the modules refused it: the request can be used anew.
   void retire_request(Work& work, Request& request);
 
-  /// The connection is gone: what still climbed the modules for an accept ends with it.
+  /// The connection is gone: what no module has ends with it, and what still climbed them for an accept.
   void fail_links(Work& work);
 
   /// The oldest receive that nobody has lent a buffer; null when there is none.
@@ -195,8 +196,6 @@ class Endpoint final : public Waitable {
 
   using Requests = std::list<Request>;
   static constexpr uint32_t kDisconnect = 0x80000000;  ///< among what there is to report
-  static constexpr std::array<uint32_t, 4> kKinds{ZELK_WAIT_SENDS, ZELK_WAIT_RECEIVES, ZELK_WAIT_CONNECTS,
-                                                  ZELK_WAIT_ACCEPTS};
 
   static std::shared_ptr<Endpoint> copy_without_addresses(Work& work, const Endpoint& model,
                                                           const Site& site);
@@ -213,6 +212,7 @@ class Endpoint final : public Waitable {
   void fill_record(Work& work, Request& request, zelkreqinfo& record, bool is_peek);
   void look_again(Work& work);
   void publish();
+  bool tells_end() const;
 
   Requests pending_, ready_, done_, spare_;
   Requests awaited_;                  ///< done, and waiting for the one call that started them
@@ -233,8 +233,7 @@ class Endpoint final : public Waitable {
   std::list<Action> entrusted_;
   uint32_t reports_ = 0;  ///< flags of waits, and kDisconnect
   Shown shown_;
-  std::list<Endpoint*>::iterator place_;  ///< in its container
-  bool is_eventful_ = false;
+  Container::Places places_;  ///< in its container
 };
 
 /// The endpoint that a module serves.
@@ -254,6 +253,9 @@ void zelkEndpointStartSend(Work& work, Request& request);
 
 /// Ends the connection; never fails. A second time does nothing.
 void zelkInternalDisconnectF(Work& work, Endpoint& endpoint);
+
+/// The same after a failed send: not before what came earlier has reached the endpoint.
+void zelkEndpointEndAfterSend(Work& work, Endpoint& endpoint);
 
 /// A caller has the accepted endpoint now.
 void zelkEndpointCompleteAccept(Work& work, Endpoint& accepted);

@@ -153,7 +153,9 @@ void Endpoint::forget_callers(bool was_locked) {
 void Endpoint::fail_links(Work& work) {
   for (auto next = pending_.begin(); next != pending_.end();) {
     Request& request = *next++;
-    if (request.type == RequestType::accept_link) zelkRequestMarkReadyF(work, request, lost_code());
+    const bool waits_for_host = request.type == RequestType::connect && !request.holder;
+    if (waits_for_host || request.type == RequestType::accept_link)
+      zelkRequestMarkReadyF(work, request, lost_code());
   }
 }
 
@@ -194,11 +196,15 @@ void Endpoint::judge(Work& work, Request& request) {
                       request_text(request).c_str(), cookie, request.cookie);
     }
   }
-  const bool breaks_connection = request.has_failed() && is(kFailureDisconnects);
+  const bool is_connect = request.type == RequestType::connect;
+  if (is_connect) clear(kConnecting);
+  const bool has_begun = !is_connect || request.holder;  // else nobody knows the host, and another one may do
+  const bool breaks_connection = request.has_failed() && has_begun && is(kFailureDisconnects);
   if (breaks_connection && request.type != RequestType::accept) {
     if (request.code == zelkretProtocolFailed) disconnect_code = zelkretConnectionFailed;
     if (request.code == zelkretDaemonLost) disconnect_code = zelkretDaemonLost;
-    zelkInternalDisconnectF(work, *this);
+    const bool is_send = request.type == RequestType::send;
+    is_send ? zelkEndpointEndAfterSend(work, *this) : zelkInternalDisconnectF(work, *this);
   }
   if (request.awaited) {
     move(request, Request::State::finished, awaited_);
@@ -244,7 +250,7 @@ void Endpoint::report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t&
                request_text(*request).c_str());
     if (!is_peek) retire_request(work, *request);
   }
-  if (count == room || !is(kConnected) || !is(kDisconnected)) return;
+  if (count == room || !tells_end()) return;
   const bool is_told = std::any_of(records, records + count, [&](const zelkreqinfo& record) {
     return record.type == zelkreqtypeDisconnect && record.endp == id;
   });

@@ -283,7 +283,10 @@ void zelkInternalRecvSync(Work& work, Endpoint& endpoint, void** buffer, uint32_
     if (!has_data()) {
       wait_until(
           work, endpoint, deadline, flags, "recv",
-          [&] { return has_own() || direct.reader().has_to_look || endpoint.has(ZELK_WAIT_RECEIVES); },
+          [&] {
+            return has_own() || direct.reader().has_to_look || endpoint.has(ZELK_WAIT_RECEIVES) ||
+                   endpoint.is(Endpoint::kDisconnected);
+          },
           direct.waiting());
     }
     if (direct.reader().has_to_look) {

@@ -1,3 +1,4 @@
+#include "platform/host_lookup.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
@@ -7,6 +8,8 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr auto kAskAgain = std::chrono::seconds(1);
+
 /// Hands a request to the modules. One that they refuse is over, and so is the connection where a failure
 /// ends it; but not for want of memory.
 template <auto operation>
@@ -14,10 +17,13 @@ void hand_down(Work& work, Endpoint& endpoint, Request& request) {
   const uint64_t number = request.number;
   ZELK_TRACE(work, kFieldGeneral, 5, "allocated new request for endp %s, req %s", endpoint.text().c_str(),
              request_text(request).c_str());
+  const bool is_send = request.type == RequestType::send, is_connect = request.type == RequestType::connect;
   const auto give_up = [&](bool breaks_connection) {
+    if (is_connect) endpoint.clear(Endpoint::kConnecting);
     if (request.number == number) endpoint.retire_request(work, request);
-    if (breaks_connection && endpoint.is(Endpoint::kFailureDisconnects))
-      zelkInternalDisconnectF(work, endpoint);
+    if (!breaks_connection || !endpoint.is(Endpoint::kFailureDisconnects)) return;
+    if (is_send && endpoint.is(Endpoint::kConnecting)) return;  // it came too early, and does no harm
+    is_send ? zelkEndpointEndAfterSend(work, endpoint) : zelkInternalDisconnectF(work, endpoint);
   };
   try {
     run<operation>(work, endpoint, request);
@@ -48,11 +54,13 @@ void bind_for(Work& work, Endpoint& endpoint, Address& address) {
   }
 }
 
-/// An endpoint connects to addresses of its own type, or to the shared connection that it is part of.
+/// An endpoint connects to addresses of its own type, or to the shared connection that it is part of. One
+/// that is bound to none yet may join any.
 void check_type(Work& work, Endpoint& endpoint, Address& address) {
   const std::string wanted = attribute_text(work, address, "type");
   const std::string own = attribute_text(work, endpoint, "type");
-  if (iequals(wanted, own)) return;
+  const bool has_share = wanted == "mux" && endpoint.carrier;
+  if (iequals(wanted, own) && !has_share) return;
   if (wanted != "mux") {
     refuse(work, zelkretAddressMismatch, "connect type mismatch addrType '%s' != endpType '%s'",
            wanted.c_str(), own.c_str());
@@ -63,6 +71,42 @@ void check_type(Work& work, Endpoint& endpoint, Address& address) {
     refuse(work, zelkretAddressMismatch, "connect share type mismatch addr '%s' != endp '%s'", name.c_str(),
            share.c_str());
   }
+}
+
+/// Names the place to connect to. Returns the host that has to be looked up first, if there is one.
+std::string name_remote(Work& work, Endpoint& endpoint, const std::string& name) {
+  Address& remote = *endpoint.remote_address;
+  remote.address_flags &= ~uint32_t(Address::kResolved);  // for an attempt that failed
+  zelkInternalSetAttribute(work, remote, zelktypeString, "name", name.c_str(), uint32_t(name.size()));
+  const WithoutNameServer quick;
+  zelkInternalResolve(work, remote, 0);
+  return quick.unknown_host();
+}
+
+void connect_when_known(const Endpoint& endpoint, uint64_t request, const std::string& name,
+                        const std::string& host);
+
+/// Begins to connect if the host is known by now.
+void try_to_connect(Work& work, Endpoint& endpoint, uint64_t number, const std::string& name) {
+  Request* const request = endpoint.find_request(number);
+  if (!request || request->state != Request::State::pending || request->holder) return;
+  const Outcome outcome = attempt([&] {
+    const std::string host = name_remote(work, endpoint, name);
+    if (!host.empty()) return connect_when_known(endpoint, number, name, host);
+    run<&Operations::connect>(work, endpoint, *request);
+  });
+  if (outcome.code) zelkRequestMarkReadyF(work, *request, outcome.code, outcome.error);
+}
+
+/// The name server may be silent for long: a thread asks it, and nobody else waits. A forked process hears
+/// nothing of that, and asks again.
+void connect_when_known(const Endpoint& endpoint, uint64_t request, const std::string& name,
+                        const std::string& host) {
+  const Action go_on = [=](Work& work, Endpoint& endpoint) { try_to_connect(work, endpoint, request, name); };
+  ask_for_host(host, [id = endpoint.id, action = std::list<Action>{go_on}]() mutable {
+    if (const Use use = ObjectTable::find(id)) static_cast<Endpoint&>(*use.get()).entrust(action);
+  });
+  endpoint.context().remind(endpoint, Deadline::after(kAskAgain), go_on);
 }
 
 /// Starts a receive or an accept that the endpoint keeps outstanding by itself. False when that failed.
@@ -102,9 +146,9 @@ void zelkInternalListen(Work& work, Endpoint& endpoint, uint32_t flags) {
     refuse(work, zelkretConnectionInvalid, "must bind endpoint before listen endp %s",
            endpoint.text().c_str());
   }
-  if (endpoint.is(Endpoint::kListening)) return;
   if (endpoint.is(Endpoint::kDisconnected))
     refuse(work, zelkretFail, "failed to listen on endp %s", endpoint.text().c_str());
+  if (endpoint.is(Endpoint::kListening)) return;
   run<&Operations::listen>(work, endpoint, flags);
   ZELK_TRACE(work, kFieldGeneral, 5, "listen mode for endp %s", endpoint.text().c_str());
 }
@@ -131,23 +175,23 @@ uint64_t zelkInternalConnect(Work& work, Endpoint& endpoint, Address& address, v
   if (endpoint.is(Endpoint::kConnected)) {
     refuse(work, zelkretEndpointInUse, "cannot reconnect over an existing endp %s", endpoint.text().c_str());
   }
-  endpoint.set(Endpoint::kConnecting);
   if (endpoint.is(Endpoint::kBound)) {
     check_type(work, endpoint, address);
   } else {
     bind_for(work, endpoint, address);
   }
-  Address& remote = *endpoint.remote_address;
-  const std::string name = name_of(work, address);
-  zelkInternalSetAttribute(work, remote, zelktypeString, "name", name.c_str(), uint32_t(name.size()));
-  zelkInternalResolve(work, remote, 0);
-
+  const std::string name = name_of(work, address), host = name_remote(work, endpoint, name);
+  endpoint.set(Endpoint::kConnecting);
   Request& request = endpoint.add_request(RequestType::connect, nullptr);
   const uint64_t number = request.number;
   request.address = endpoint.remote_address;
   request.cookie = cookie;
   request.awaited = awaited;
-  hand_down<&Operations::connect>(work, endpoint, request);
+  if (host.empty()) {
+    hand_down<&Operations::connect>(work, endpoint, request);
+  } else {
+    try_to_connect(work, endpoint, number, name);
+  }
   return number;
 }
 
@@ -224,6 +268,14 @@ void zelkInternalDisconnectF(Work& work, Endpoint& endpoint) {
                     endpoint.text().c_str());
   }
   endpoint.fail_links(work);
+}
+
+void zelkEndpointEndAfterSend(Work& work, Endpoint& endpoint) {
+  const Endpoint& line = endpoint.carrier ? *endpoint.carrier : endpoint;
+  if (line.is(Endpoint::kSendsFail)) return;  // the transport reads on, and finds the end
+  // Behind what others have entrusted to the endpoint.
+  const Outcome outcome = attempt([&] { endpoint.entrust(zelkInternalDisconnectF); });
+  if (outcome.code) zelkInternalDisconnectF(work, endpoint);
 }
 
 }  // namespace qvx::zelk

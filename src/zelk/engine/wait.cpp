@@ -11,9 +11,15 @@ constexpr uint32_t kAllKinds = ZELK_WAIT_SENDS | ZELK_WAIT_RECEIVES | ZELK_WAIT_
 uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, uint32_t& count,
                  Deadline deadline, uint32_t kinds) {
   Context& context = on.context();
-  const bool ignores_posts = kinds & ZELK_WAIT_IGNORE_POSTS;
   on.watch(work);
   Lock lock = context.guard();
+  const auto is_posted = [&] { return on.is_posted && !(kinds & ZELK_WAIT_IGNORE_POSTS); };
+  const auto report_post = [&] {
+    on.is_posted = on.is_post_due = false;
+    return zelkretPosted;
+  };
+  if (on.has(kinds)) context.look_at_times(lock);
+  if (is_posted() && on.is_post_due) return report_post();
   uint32_t seen = 0;  // records before the last look at the network
   context.wait_num = std::max(context.wait_num.load(), uint32_t(on.count_endpoints()));
   for (;;) {
@@ -32,18 +38,18 @@ uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, 
       lock.unlock();
       refuse(work, zelkretInvalidObject, "wait object has been deleted obj %s", on.text().c_str());
     }
-    if (count == room || (count > 0 && count == seen)) return zelkretSuccess;
+    if (count == room || (count > 0 && count == seen)) {
+      on.is_post_due |= is_posted();
+      return zelkretSuccess;
+    }
     if (count > 0) {  // there may be more
       seen = count;
       context.wait(lock, Deadline::after({}), [] { return false; });
       continue;
     }
-    if (on.is_posted && !ignores_posts) {
-      on.is_posted = false;
-      return zelkretPosted;
-    }
-    const bool has_something = context.wait(
-        lock, deadline, [&] { return on.has(kinds) || (on.is_posted && !ignores_posts) || on.is_dying(); });
+    if (is_posted()) return report_post();
+    const bool has_something =
+        context.wait(lock, deadline, [&] { return on.has(kinds) || is_posted() || on.is_dying(); });
     if (!has_something) return zelkretTimeout;
   }
 }

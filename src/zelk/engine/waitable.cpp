@@ -39,17 +39,16 @@ Container::Container(Work& work, std::shared_ptr<Context> context, const Site& s
 }
 
 bool Container::has(uint32_t kinds) const {
-  const auto has_something = [&](const Waitable* member) { return member->has(kinds); };
-  return std::ranges::any_of(eventful_, has_something) || std::ranges::any_of(inner_, has_something);
+  for (size_t i = 0; i < kKinds.size(); ++i) {
+    if (kinds & kKinds[i] && !lines_[i].eventful.empty()) return true;
+  }
+  return std::ranges::any_of(inner_, [&](const Container* member) { return member->has(kinds); });
 }
 
 std::shared_ptr<Endpoint> Container::next(uint32_t kinds) {
   const auto own = [&]() -> std::shared_ptr<Endpoint> {
-    const auto found =
-        std::ranges::find_if(eventful_, [&](const Endpoint* member) { return member->has(kinds); });
-    if (found == eventful_.end()) return nullptr;
-    eventful_.splice(eventful_.end(), eventful_, found);
-    return (*found)->shared();
+    Endpoint* const next = next_own(kinds);
+    return next ? next->shared() : nullptr;
   };
   const auto inner = [&]() -> std::shared_ptr<Endpoint> {
     const auto found =
@@ -64,17 +63,44 @@ std::shared_ptr<Endpoint> Container::next(uint32_t kinds) {
   return is_inners_turn_ ? own() : inner();
 }
 
+/// Who has waited longest. After that the others come first, whatever they have.
+Endpoint* Container::next_own(uint32_t kinds) {
+  const Place* next = nullptr;
+  for (size_t i = 0; i < kKinds.size(); ++i) {
+    if (!(kinds & kKinds[i]) || lines_[i].eventful.empty()) continue;
+    const Place& first = lines_[i].eventful.front();
+    if (!next || first.number < next->number) next = &first;
+  }
+  if (!next) return nullptr;
+  Endpoint& endpoint = *next->endpoint;
+  for (size_t i = 0; i < kKinds.size(); ++i) {
+    if (endpoint.places_[i]->number) put_last(endpoint, i);
+  }
+  return &endpoint;
+}
+
+void Container::put_last(Endpoint& endpoint, size_t kind) {
+  Line& line = lines_[kind];
+  const auto place = endpoint.places_[kind];
+  line.eventful.splice(line.eventful.end(), line.holding(*place), place);
+  place->number = ++last_number_;
+}
+
 size_t Container::count_endpoints() const {
-  size_t count = idle_.size() + eventful_.size();
+  size_t count = lines_[0].idle.size() + lines_[0].eventful.size();
   for (const Container* const container : inner_) count += container->count_endpoints();
   return count;
 }
 
 void Container::add(Endpoint& endpoint) {
-  endpoint.place_ = idle_.insert(idle_.end(), &endpoint);
-  endpoint.is_eventful_ = false;
+  std::array<std::list<Place>, kKinds.size()> places;
+  for (auto& place : places) place.push_back({&endpoint});
+  for (size_t i = 0; i < kKinds.size(); ++i) {
+    endpoint.places_[i] = places[i].begin();
+    lines_[i].idle.splice(lines_[i].idle.end(), places[i]);
+  }
   endpoint.container = this;
-  if (endpoint.reports_) show(endpoint, true);
+  show(endpoint);
 }
 
 void Container::add(Container& container) {
@@ -88,21 +114,28 @@ void Container::remove(Waitable& member) {
     inner_.remove(static_cast<Container*>(&member));
   } else {
     auto& endpoint = static_cast<Endpoint&>(member);
-    (endpoint.is_eventful_ ? eventful_ : idle_).erase(endpoint.place_);
+    for (size_t i = 0; i < kKinds.size(); ++i)
+      lines_[i].holding(*endpoint.places_[i]).erase(endpoint.places_[i]);
   }
 }
 
-void Container::show(Endpoint& endpoint, bool has_something) {
-  if (endpoint.is_eventful_ == has_something) return;
-  auto& from = has_something ? idle_ : eventful_;
-  auto& to = has_something ? eventful_ : idle_;
-  to.splice(to.end(), from, endpoint.place_);
-  endpoint.is_eventful_ = has_something;
+void Container::show(Endpoint& endpoint) {
+  for (size_t i = 0; i < kKinds.size(); ++i) {
+    const auto place = endpoint.places_[i];
+    const bool has_something = endpoint.has(kKinds[i]);
+    if (has_something == (place->number != 0)) continue;
+    if (has_something) {
+      put_last(endpoint, i);
+    } else {
+      lines_[i].idle.splice(lines_[i].idle.end(), lines_[i].eventful, place);
+      place->number = 0;
+    }
+  }
 }
 
 size_t Container::count_members() const {
   const Lock guard = context().guard();
-  return idle_.size() + eventful_.size() + inner_.size();
+  return lines_[0].idle.size() + lines_[0].eventful.size() + inner_.size();
 }
 
 std::vector<std::shared_ptr<Waitable>> Container::members() const {
@@ -111,8 +144,8 @@ std::vector<std::shared_ptr<Waitable>> Container::members() const {
     all.push_back(std::static_pointer_cast<Waitable>(member->shared_from_this()));
   };
   const Lock guard = context().guard();
-  std::ranges::for_each(idle_, add);
-  std::ranges::for_each(eventful_, add);
+  for (const auto* const places : {&lines_[0].idle, &lines_[0].eventful})
+    std::ranges::for_each(*places, add, &Place::endpoint);
   std::ranges::for_each(inner_, add);
   return all;
 }
@@ -123,10 +156,10 @@ void Container::watch_inherited(Work& work) {
 
 std::shared_ptr<Waitable> Container::take_member() {
   Waitable* member = nullptr;
-  if (!eventful_.empty()) {
-    member = eventful_.front();
-  } else if (!idle_.empty()) {
-    member = idle_.front();
+  if (!lines_[0].eventful.empty()) {
+    member = lines_[0].eventful.front().endpoint;
+  } else if (!lines_[0].idle.empty()) {
+    member = lines_[0].idle.front().endpoint;
   } else if (!inner_.empty()) {
     member = inner_.front();
   } else {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <list>
 #include <memory>
 
@@ -10,6 +11,10 @@ namespace qvx::zelk {
 
 class Container;
 class Endpoint;
+
+/// What there can be to report, as the flags of waits that ask for it.
+constexpr std::array<uint32_t, 4> kKinds{ZELK_WAIT_SENDS, ZELK_WAIT_RECEIVES, ZELK_WAIT_CONNECTS,
+                                         ZELK_WAIT_ACCEPTS};
 
 /// What threads wait on: an endpoint, or a container of them. All here is guarded by the context's plain
 /// lock.
@@ -37,6 +42,7 @@ class Waitable : public ModuleObject {
 
   Container* container = nullptr;  ///< that holds it
   bool is_posted = false;          ///< until a wait reports it
+  bool is_post_due = false;        ///< one has reported something else in its place
 
  protected:
   using ModuleObject::ModuleObject;
@@ -55,7 +61,8 @@ class Waitable : public ModuleObject {
   std::atomic<uint32_t> watching_process_ = fork_depth();
 };
 
-/// Objects that are waited on together. Members with nothing to report cost a wait nothing.
+/// Objects that are waited on together. Members with nothing to report cost a wait nothing; neither do those
+/// with something that it doesn't ask for.
 class Container final : public Waitable {
  public:
   static constexpr const char* kName = "zelkContainer";
@@ -76,7 +83,14 @@ class Container final : public Waitable {
   void add(Endpoint& endpoint);
   void add(Container& container);
   void remove(Waitable& member);
-  void show(Endpoint& endpoint, bool has_something);
+  void show(Endpoint& endpoint);
+
+  /// An endpoint's place among those that may report one kind of thing. The lowest number is next.
+  struct Place {
+    Endpoint* endpoint;
+    uint64_t number = 0;  ///< 0: it has nothing of that kind
+  };
+  using Places = std::array<std::list<Place>::iterator, kKinds.size()>;
 
   // For texts and dumps.
   size_t count_members() const;
@@ -88,7 +102,17 @@ class Container final : public Waitable {
   bool end(Work& work, uint32_t destroy_flags) override;
   std::shared_ptr<Waitable> take_member();
 
-  std::list<Endpoint*> idle_, eventful_;
+  struct Line {
+    std::list<Place>& holding(const Place& place) { return place.number ? eventful : idle; }
+
+    std::list<Place> idle, eventful;
+  };
+
+  Endpoint* next_own(uint32_t kinds);
+  void put_last(Endpoint& endpoint, size_t kind);
+
+  std::array<Line, kKinds.size()> lines_;  ///< each endpoint stands in all of them
+  uint64_t last_number_ = 0;
   std::list<Container*> inner_;
   bool is_inners_turn_ = false;
 };

@@ -53,6 +53,7 @@ void zelkmodMuxBindInternal(Work& work, Module& module, Address& address, uint32
   {
     const Locked hold(work, *shared);
     shared->set(Endpoint::kSharesConnection);
+    shared->settings = endpoint.settings;  // from now on its attributes are asked
     try {
       const auto connection = std::make_shared<zelkmodMuxConn>(shared, false);
       zelkmodMuxWatch(connection);
@@ -75,6 +76,20 @@ void zelkmodMuxBind(Work& work, Module& module, Address& address, uint32_t flags
     zelkmodMuxBindHelper(work, module, address);
 }
 
+/// The peer learns of it from the first message. Who connects first must get the first id: the peer opens
+/// that one by itself.
+void join(Work& work, Module& module, Request& request) {
+  zelkmodMuxConn& connection = *module.get<zelkmodMuxEndp>().connection;
+  const bool is_up = connection.shared->is(Endpoint::kConnected);
+  if (!is_up && !connection.shared->is(Endpoint::kConnecting)) {
+    refuse(work, zelkretConnectionInvalid, "endp %s joins a connection that nobody has begun",
+           module.owner.text().c_str());
+  }
+  if (!is_up) connection.joining.emplace_back(request);
+  zelkmodMuxOpen(work, module, 0);
+  if (is_up) zelkRequestMarkReadyF(work, request, zelkretSuccess);
+}
+
 void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
   Endpoint& endpoint = endpoint_of(module);
   auto& end = module.get<zelkmodMuxEndp>();
@@ -86,10 +101,7 @@ void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
     refuse(work, connection.shared->lost_code(), "connection no longer valid on endp %s",
            endpoint.text().c_str());
   }
-  if (end.is_secondary) {  // the peer learns of it from the first message
-    zelkmodMuxOpen(work, module, 0);
-    return zelkRequestMarkReadyF(work, request, zelkretSuccess);
-  }
+  if (end.is_secondary) return join(work, module, request);
   const auto to = request.address->matching(work, module).get<zelkmodMuxAddr>().transport;
   if (!to) {
     refuse(work, zelkretAddressMismatch, "cannot connect endp %s to itself", endpoint.text().c_str());

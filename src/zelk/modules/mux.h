@@ -54,6 +54,7 @@ class zelkmodMuxConn {
   std::unordered_set<uint16_t> taken;                   ///< ids of endpoints that exist
   std::unordered_set<uint16_t> used;                    ///< ids that this side ever gave out
   zelkmodMuxMember acceptor;                            ///< who offers new ones
+  std::list<Asker> joining;                             ///< endpoints that wait until it is connected
   std::shared_ptr<Endpoint> model;    ///< what they are made after: an endpoint that nobody else knows
   uint32_t attached = 0, active = 0;  ///< none active: disconnect `shared`; none attached: retire it
   uint16_t last_id = 0;               ///< without the bit that tells the two sides apart
@@ -86,7 +87,7 @@ inline bool keeps_clsc_headers(const Endpoint& shared) { return shared.is(Endpoi
 
 // All but the last two are called with the shared endpoint's lock held.
 
-/// Makes the endpoint one of the connection's.
+/// Makes the endpoint one of the connection's. One that joins keeps it up only once it is open.
 void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointer& connection);
 
 /// From now on it gets the messages with that id: the peer's choice, or 0 for a new one of ours.

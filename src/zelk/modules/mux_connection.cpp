@@ -270,6 +270,12 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
     request.accepted.reset();  // until now it would have ended with the request
     return;
   }
+  const bool is_read_on = connection->shared->is(Endpoint::kSendsFail);
+  if (is_read_on && request.type == RequestType::send) return;
+  if (request.type == RequestType::connect) {
+    for (Asker& joining : std::exchange(connection->joining, {}))
+      joining.answer(request.code, request.error, 0);
+  }
   Outcome outcome{request.has_failed() ? request.code : 0, request.error};
   if (!outcome.code && request.type == RequestType::receive)
     outcome = attempt([&] { zelkmodMuxCallbackRecv(work, connection, request); });
@@ -330,6 +336,10 @@ void zelkmodMuxWatch(const zelkmodMuxConnPointer& connection) {
   });
 }
 
+static void activate(zelkmodMuxEndp& end) {
+  if (!std::exchange(end.is_active, true)) ++end.connection->active;
+}
+
 void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointer& connection) {
   if (connection->shared->is_dying()) {
     refuse(work, zelkretFail, "mux connection is dying for endp %s", module.owner.text().c_str());
@@ -337,14 +347,14 @@ void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointe
   auto& end = module.get<zelkmodMuxEndp>();
   end.connection = connection;
   endpoint_of(module).carrier = connection->shared;
-  end.is_active = true;
   ++connection->attached;
-  ++connection->active;
+  if (!end.is_secondary) activate(end);
 }
 
 void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
   auto& end = module.get<zelkmodMuxEndp>();
   zelkmodMuxConn& connection = *end.connection;
+  activate(end);
   end.id = id ? id : connection.new_id(work);
   if (id) connection.take_id(id);
   std::list<Action> ending;
@@ -364,8 +374,9 @@ void zelkmodMuxConnDisconnectEndp(Work& work, Module& module) {
   // The peer may have used the id again.
   const auto found = end.id ? connection.open.find(*end.id) : connection.open.end();
   if (found != connection.open.end() && found->second.module == &module) connection.open.erase(found);
-  if (std::exchange(end.is_active, false) && --connection.active == 0)
-    zelkInternalDisconnectF(work, *connection.shared);
+  const bool is_last = std::exchange(end.is_active, false) && --connection.active == 0;
+  const bool gives_up = end.is_primary && connection.shared->is(Endpoint::kConnecting);
+  if (is_last || gives_up) zelkInternalDisconnectF(work, *connection.shared);
 }
 
 void zelkmodMuxConnDetach(Work& work, Module& module) {

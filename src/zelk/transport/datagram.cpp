@@ -6,18 +6,24 @@
 namespace qvx::zelk {
 namespace {
 
-/// The kernel shows the protocol's number as a port.
+/// The kernel shows the protocol's number as a port, and no peer that has none.
 class IcmpLine final : public DatagramLine {
  public:
   IcmpLine() : DatagramLine(Socket::open(SOCK_RAW, IPPROTO_ICMP)) {}
   OsAddress local_address() const override { return without_port(DatagramLine::local_address()); }
-  OsAddress peer_address() const override { return without_port(DatagramLine::peer_address()); }
+  OsAddress peer_address() const override { return peer_; }
+  int connect(const OsAddress& address) override {
+    peer_ = without_port(address);
+    return DatagramLine::connect(peer_);
+  }
 
  private:
   static OsAddress without_port(OsAddress address) {
     address.ip.sin_port = 0;
     return address;
   }
+
+  OsAddress peer_;
 };
 
 constexpr const char* kOptionNames[] = {"reuse", "ttl", "broadcast"};

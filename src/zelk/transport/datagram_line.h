@@ -17,8 +17,11 @@ class DatagramLine : public Line {
   void bind(const OsAddress& address) override { socket_.bind(address.ip); }
   int connect(const OsAddress& address) override { return socket_.connect(address.ip); }
 
+  /// When the line's own peer is gone, the kernel says so once, in place of the next send to whomever.
   Moved send(Pieces pieces, const OsAddress* to) override {
-    return to ? socket_.send_to(to->ip, pieces) : socket_.send(pieces);
+    if (!to) return socket_.send(pieces);
+    const Moved moved = socket_.send_to(to->ip, pieces);
+    return moved.error == ECONNREFUSED ? socket_.send_to(to->ip, pieces) : moved;
   }
   Moved receive(Pieces pieces) override { return socket_.receive_from(sender_, pieces); }
   OsAddress sender() const override { return {sender_, {}}; }

@@ -1,14 +1,12 @@
 #include "zelk/transport/ip.h"
 
 #include <arpa/inet.h>
-#include <netdb.h>
 
 #include <algorithm>
-#include <memory>
 
 #include "platform/error.h"
+#include "platform/host_lookup.h"
 #include "platform/interfaces.h"
-#include "platform/look_up.h"
 #include "platform/text.h"
 #include "zelk/engine/object_lock.h"
 
@@ -36,18 +34,8 @@ const Option& find(std::string_view name) {
 in_addr resolve_host(const std::string& host) {
   in_addr address;
   if (::inet_pton(AF_INET, host.c_str(), &address) == 1) return address;
-  addrinfo wanted{};
-  wanted.ai_family = AF_INET;
-  wanted.ai_socktype = SOCK_STREAM;
-  addrinfo* first = nullptr;
-  const auto look_up = [&] {
-    const LongWait wait;
-    const LookUp call;
-    return ::getaddrinfo(host.c_str(), nullptr, &wanted, &first);
-  };
-  if (look_up() != 0) throw_system_error("host name", ENXIO);
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> found(first, ::freeaddrinfo);
-  return reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
+  const LongWait wait;
+  return look_up_host(host);
 }
 
 in_port_t port_from(std::string_view text) {
@@ -58,6 +46,7 @@ in_port_t port_from(std::string_view text) {
 }
 
 OsAddress resolve_host_and_port(const std::string& text) {
+  if (text.find("::") != text.npos) throw_system_error("IPv4 address", ENXIO);  // it's none of these
   std::string_view port = text;
   const std::string host(take_field(port, ':'));
   OsAddress address;

@@ -30,20 +30,21 @@ class LocalLine final : public Line {
   int connect(const OsAddress& address) override {
     if (is_open()) return EISCONN;
     if (!name_.empty() && name_ != address.name) return EPROTOTYPE;
+    bool is_pending = false;
     try {
-      bool is_pending = false;
-      Stream stream =
-          Stream::connect(Endpoint::local(prefix + address.name), Deadline::after({}), is_pending);
-      if (is_pending) return ECONNREFUSED;  // the line of those who wait is full
-      stream_ = std::move(stream);
+      stream_ = Stream::connect(Endpoint::local(prefix + address.name), Deadline::after({}), is_pending);
     } catch (const std::system_error& failure) {
-      const int error = failure.code().value();
-      return error == ENOENT ? ECONNREFUSED : error;
+      return without_server(failure.code().value());
     }
     name_ = address.name;
-    return 0;
+    return is_pending ? EINPROGRESS : 0;
   }
-  int finish_connect() override { return 0; }
+  int finish_connect() override {
+    bool is_pending = false;
+    const int error = stream_.finish_connect(is_pending);
+    return is_pending ? EINPROGRESS : without_server(error);
+  }
+  bool is_in_line() const override { return stream_.is_in_line(); }
 
   std::unique_ptr<Line> accept() override {
     auto accepted = stream_.accept();
@@ -71,6 +72,9 @@ class LocalLine final : public Line {
   void set_option(const char* name, uint32_t) override { throw_system_error(name, ENOPROTOOPT); }
 
  private:
+  /// A name that nobody has is refused like one that its server has left behind.
+  static int without_server(int error) { return error == ENOENT ? ECONNREFUSED : error; }
+
   /// As a listener or as a connection, which it stays.
   bool is_open() const { return stream_.fd() >= 0; }
 
@@ -81,8 +85,9 @@ class LocalLine final : public Line {
 constexpr char kIpcPrefix[] = "qvx_zelk_", kNamedPipePrefix[] = "npipe_";
 
 OsAddress resolve(const std::string& text) {
+  if (text.size() > kMostName) throw_system_error("name of a local socket", ENAMETOOLONG);
   OsAddress address;
-  address.name = text.substr(0, kMostName);
+  address.name = text;
   std::ranges::replace_if(
       address.name, [](char c) { return c == ':' || c == '/' || c == '\\'; }, '_');
   return address;

@@ -1,3 +1,5 @@
+#include <sys/socket.h>
+
 #include <algorithm>
 
 #include "platform/text.h"
@@ -25,6 +27,7 @@ std::string name_of(const Module& module, const OsAddress& address) {
 /// Asks the poller for what is wanted now. It goes on watching what was wanted before: changing that would
 /// cost a system call for each message.
 void watch(const Module& module, NetworkEnd& end) {
+  if (end.line->is_in_line()) return endpoint_of(module).context().retry_later(endpoint_of(module));
   const bool reads = !end.reads.is_empty() && !end.is_paused, writes = !end.writes.is_empty();
   if ((!reads || end.asks_read) && (!writes || end.asks_write)) return;
   if (!end.socket) end.socket.emplace(end.line->fd());
@@ -92,11 +95,8 @@ void enqueue(Work& work, Module& module, Request& request, const char* operation
              request_text(request).c_str());
 }
 
-/// What one attempt to read found.
-enum class Found { nothing, all, perhaps_more };
-
-/// Reads for the oldest receive.
-Found receive(Work& work, const Module& module, NetworkEnd& end) {
+/// Reads for the oldest receive. Says whether there may be more.
+bool receive(Work& work, const Module& module, NetworkEnd& end) {
   Request& request = *end.reads.front();
   if (request.top && request.top->row.operations.make_room)
     request.top->row.operations.make_room(work, *request.top, request);
@@ -108,11 +108,11 @@ Found receive(Work& work, const Module& module, NetworkEnd& end) {
   if (moved.error == EAGAIN) {
     request.buffer = Buffer();
     trace_attempt(work, request, "receive", moved);
-    return Found::nothing;
+    return false;
   }
   if (moved.error || (moved.bytes == 0 && has_connections(module))) {
     fail(work, request, moved.error, "recv");
-    return Found::nothing;
+    return false;
   }
   request.moved = uint32_t(moved.bytes);
   // What a connection brought would be lost if this needed memory.
@@ -125,44 +125,31 @@ Found receive(Work& work, const Module& module, NetworkEnd& end) {
   trace_attempt(work, request, "receive", moved);
   // A caller who waits with a buffer of his own gets the rest there, too. After a short read the kernel says
   // when there is more.
-  return !is_lent && moved.bytes == size ? Found::perhaps_more : Found::all;
+  return !is_lent && moved.bytes == size;
 }
 
 /// The next bytes go right to the caller who waits for them. A connection's end is told by a request.
-Found read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
+void read_for_caller(Work& work, const Module& module, NetworkEnd& end) {
   const iovec room{end.reader->buffer, end.reader->size};
   const Moved moved = end.line->receive({&room, 1});
-  if (moved.error == EAGAIN) return Found::nothing;
-  if (moved.error || moved.bytes == 0) {
-    fail(work, *end.reads.front(), moved.error, "recv");
-    return Found::nothing;
-  }
+  if (moved.error == EAGAIN) return;
+  if (moved.error || moved.bytes == 0) return fail(work, *end.reads.front(), moved.error, "recv");
   Context& context = endpoint_of(module).context();
   const Lock guard = context.guard();
   end.reader->sender = end.peer.c_str();
   end.reader->moved = uint32_t(moved.bytes);
   end.reader = nullptr;
   context.tell_waiters();
-  return Found::all;
 }
 
-/// Says whether somebody got something.
-bool read(Work& work, const Module& module, NetworkEnd& end) {
+void read(Work& work, const Module& module, NetworkEnd& end) {
   end.is_paused = false;
-  bool has_read = false;
   try {
-    if (end.reader && !end.reads.is_empty()) {
-      has_read = read_for_caller(work, module, end) != Found::nothing;
-    } else {
-      for (Found found = Found::perhaps_more; found == Found::perhaps_more && !end.reads.is_empty();) {
-        found = receive(work, module, end);
-        has_read |= found != Found::nothing;
-      }
-    }
+    if (end.reader && !end.reads.is_empty()) return read_for_caller(work, module, end);
+    while (!end.reads.is_empty() && receive(work, module, end)) continue;
   } catch (const std::bad_alloc&) {
     pause(module, end);
   }
-  return has_read;
 }
 
 /// What the socket doesn't take at once has to go on also when nobody waits.
@@ -186,10 +173,24 @@ bool is_traced(const Work& work, Topic topic) {
          work.library->wants_topic(topic) || PacketInfo::is_traced(work);
 }
 
-/// Where a datagram goes; null for the endpoint's own peer.
+/// Where a datagram goes; null for the endpoint's own peer. Refused when it's the address of a connection.
 const OsAddress* destination(Work& work, const Module& module, const Request& request) {
   if (!request.address || has_connections(module)) return nullptr;
-  return &request.address->matching(work, module).get<NetworkAddress>().address;
+  const Module& place = request.address->matching(work, module);
+  if (has_connections(place)) {
+    refuse(work, zelkretAddressMismatch, "cannot send to addr %s, endp %s", request.address->text().c_str(),
+           module.owner.text().c_str());
+  }
+  return &place.get<NetworkAddress>().address;
+}
+
+/// Nothing may follow a part of a message. But the peer's last words may lie in the socket, and its end with
+/// them: they are read as their caller takes them.
+void stop_sending(Work& work, const Module& module, NetworkEnd& end) {
+  endpoint_of(module).set(Endpoint::kSendsFail);
+  if (!end.line->is_parents()) ::shutdown(end.line->fd(), SHUT_RDWR);  // what has come can still be read
+  while (Request* const request = end.writes.front())
+    zelkRequestMarkReadyF(work, *request, zelkretConnectionLost);
 }
 
 void write(Work& work, Module& module, NetworkEnd& end) {
@@ -212,12 +213,8 @@ void write(Work& work, Module& module, NetworkEnd& end) {
     const Moved moved =
         end.line->send(Pieces(bytes + headers.empty(), bytes + 2), destination(work, module, *request));
     if (moved.error && moved.error != EAGAIN) {
-      // The peer's last words may lie in the socket, which closes with this failure. As long as somebody
-      // takes them it is reported again.
-      const bool has_read = read(work, module, end);
-      if (has_read && has_connections(module)) return set_unsent(module, end, true);
       fail(work, *request, moved.error, "send");
-      if (has_connections(module)) break;  // nothing may follow a part of a message
+      if (has_connections(module)) stop_sending(work, module, end);
       continue;
     }
     const uint32_t of_headers = std::min(uint32_t(moved.bytes), request->header_size);
@@ -355,6 +352,8 @@ void zelkmodNetworkAccept(Work& work, Module& module, Request& request) {
 void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
   check_connection(work, module, "send", request.address != nullptr);
   destination(work, module, request);  // refused here when the address is none of a network
+  if (endpoint_of(module).is(Endpoint::kSendsFail))
+    refuse(work, zelkretConnectionLost, "a send has failed already on endp %s", module.owner.text().c_str());
   auto& end = module.get<NetworkEnd>();
   enqueue(work, module, request, "send");
   const bool is_first = end.writes.is_empty();
@@ -368,7 +367,8 @@ void zelkmodNetworkSend(Work& work, Module& module, Request& request) {
 uint32_t zelkmodNetworkSendNow(const Work& work, const Module& module, const char* data, uint32_t size) {
   const auto& end = module.get<NetworkEnd>();
   const bool is_free = end.flags & NetworkEnd::kConnected && !(end.flags & NetworkEnd::kDisconnected) &&
-                       end.writes.is_empty() && end.process == fork_depth();
+                       !endpoint_of(module).is(Endpoint::kSendsFail) && end.writes.is_empty() &&
+                       end.process == fork_depth();
   if (!is_free || !has_connections(module) || size == 0 || is_traced(work, kTransportSends)) return 0;
   const iovec bytes{const_cast<char*>(data), size};
   return uint32_t(end.line->send({&bytes, 1}, nullptr).bytes);
@@ -397,6 +397,10 @@ void zelkmodNetworkProcessEndpoint(Work& work, Module& module, bool is_readable,
   begin_in_process(work, module);
   auto& end = module.get<NetworkEnd>();
   if (!end.line || end.line->fd() < 0 || end.flags & NetworkEnd::kDisconnected) return;
+  if (end.line->is_in_line()) {
+    write(work, module, end);
+    return watch_or_pause(module, end);
+  }
   const bool nobody_cares = (is_readable && end.reads.is_empty()) || (is_writable && end.writes.is_empty());
   if (is_writable) write(work, module, end);
   if (is_readable && has_connections(module) && end.flags & NetworkEnd::kListening) {

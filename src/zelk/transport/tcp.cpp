@@ -23,7 +23,12 @@ class TcpLine final : public Line {
     if (address.ip.sin_port != 0) socket_.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
     socket_.bind(address.ip);
   }
-  void listen() override { socket_.listen(int(most_waiting_)); }
+
+  /// The name can be had again while the last connections to it are still known, also when its port was free.
+  void listen() override {
+    socket_.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
+    socket_.listen(int(most_waiting_));
+  }
   int connect(const OsAddress& address) override { return socket_.connect(address.ip); }
   int finish_connect() override { return socket_.pending_error(); }
 

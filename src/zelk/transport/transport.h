@@ -37,6 +37,9 @@ class Line {
   virtual int connect(const OsAddress& address) = 0;
   virtual int finish_connect() = 0;
 
+  /// The line doesn't become writable: finish_connect has to be called from time to time.
+  virtual bool is_in_line() const { return false; }
+
   /// The next connection; null when there is none now.
   virtual std::unique_ptr<Line> accept() = 0;
 
