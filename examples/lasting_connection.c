@@ -72,13 +72,14 @@ static uint32_t count(uint64_t endpoint, const char* host) {
 }
 
 int main(int argc, char** argv) {
+  const char* const name = argc > 1 ? NULL : kProcess;  // NULL: one that no other process has
   uint64_t endpoint;
   setvbuf(stdout, NULL, _IOLBF, 0);
   sem_init(&has_news, 0, 0);
   uint32_t result = zelkInitializeF(ZELK_HERE, NULL, ZELK_THREADED);
   if (!result) result = zelkhaInitializeF(ZELK_HERE, &layer, 0);
   if (!result) result = zelkhaSetAttributeStringF(ZELK_HERE, layer, layer, "haBootstrap", "true", 4, 0);
-  if (!result) result = zelkhaRegisterF(ZELK_HERE, layer, kProcess, 0);
+  if (!result) result = zelkhaRegisterF(ZELK_HERE, layer, name, 0);
   if (!result) result = zelkhaEndpointCreateF(ZELK_HERE, layer, &endpoint, 0, hear, 0);
   if (!result) result = argc > 1 ? count(endpoint, argv[1]) : serve(endpoint);
   fprintf(stderr, "%s: %s\n", kProcess, zelkretTranslate(result));

@@ -26,11 +26,19 @@
 //
 // The stack's Zelk daemon must run on each host. Bootstrap mode does without it: set the context's attribute
 // "haBootstrap" to "true" before all else. Peers are then found by broadcast and multicast, on other hosts
-// only, and both sides must have the same name (zelkhaRegisterF). examples/lasting_connection.c does this.
+// only, and callers must know their names (zelkhaRegisterF): zelkhaResolveF answers the caller's own.
+// examples/lasting_connection.c does this.
 //
-// What is sent in one piece arrives in one piece. A connection ends when that takes longer than "haSendTime"
-// (90 seconds), so it outlives any shorter failure of the network. When nothing is sent, a dead peer is
-// noticed after "haLiveTime" (ten minutes) in bootstrap mode, otherwise when the daemon tells of it.
+// Each process of a host needs a name of its own. Peers take two of one name for one that has begun anew, and
+// end the connections of the first. So ZELK_BOOTSTRAP_HA allows one process of each component on a host.
+//
+// What is sent in one piece arrives in one piece, and in order on each connection; connections take turns.
+// One ends when its peer takes nothing for "haSendTime" (90 seconds), so it outlives any shorter failure of
+// the network. When nothing is sent, a dead peer is noticed after "haLiveTime" (ten minutes) in bootstrap
+// mode, otherwise when the daemon tells of it.
+//
+// Names of ports have at most 63 letters, those of processes and hosts 127, or 255 in bootstrap mode. Calls
+// refuse longer ones (zelkretBadArg).
 //
 // Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
 // shutdown.
@@ -115,7 +123,8 @@ QVX_API uint32_t zelkhaResolveF(const char* func, const char* file, uint32_t lin
 QVX_API uint32_t zelkhaMonitorF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                 const char* host, const char* haName, uint32_t flags);
 
-/// Starts to connect; the callback tells the end. An endpoint connects once.
+/// Starts to connect; the callback tells the end. An endpoint connects once. A port that is yet to be
+/// published is waited for.
 QVX_API uint32_t zelkhaConnectF(const char* func, const char* file, uint32_t line, uint64_t hctx,
                                 uint64_t hendp, const char* host, const char* port, const char* haName,
                                 uint64_t cookie, uint32_t flags);
@@ -125,7 +134,8 @@ QVX_API uint32_t zelkhaAcceptF(const char* func, const char* file, uint32_t line
                                uint64_t hendp, uint64_t context, zelkhaCallback callback, uint32_t flags);
 
 /// Starts to send a copy of the data: to a port, or on the connection when `host`, `haName` and `port` are
-/// null. The callback tells when more may be sent; whatever fails after that comes without a cookie.
+/// null. The callback tells when more may be sent, which is at once until "haNumSend" messages or 4 MiB are
+/// on their way; whatever fails after that comes without a cookie.
 QVX_API uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, uint64_t hctx, uint64_t hendp,
                              const char* host, const char* haName, const char* port, const void* data,
                              uint32_t len, uint64_t cookie, uint32_t flags);

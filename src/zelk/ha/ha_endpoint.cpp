@@ -55,12 +55,12 @@ void HaEndpoint::publish(const Work& work, const std::string& port) {
   ZELK_TRACE(work, kFieldHa, 4, "published port '%s' for hendp %s", port.c_str(), text().c_str());
 }
 
-/// Others may close the endpoint meanwhile. Their close is told behind this request.
+/// Another thread may close the endpoint meanwhile. The end of that is told behind this request.
 void HaEndpoint::start(Work& work, Request request, uint32_t type, uint64_t cookie) {
   bool is_over;
   {
     const LayerLock lock;
-    is_over = closed_ && requests_ == 0;
+    is_over = closed_.has_value();
     if (!is_over) ++requests_;
   }
   if (is_over) refuse(work, zelkretConnectionClosed, "endpoint is closed hendp %s", text().c_str());

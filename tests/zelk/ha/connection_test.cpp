@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"
@@ -7,6 +7,8 @@
 
 namespace qvx::zelk::ha {
 namespace {
+
+using testing::Contains, testing::Not;
 
 constexpr uint64_t kOwn = LoneCore::kInstance | 0x22222222, kBeta = 0xbbbb000000000001;
 constexpr EndpointId kEndpoint = 7, kRemote = 99;
@@ -29,6 +31,15 @@ class ConnectionTest : public testing::Test {
     say(little(4, 4) + little(0, 4) + little(kEndpoint, 8) + little(kRemote, 8) + little(1, 8) +
         field("server/1", 64));
     EXPECT_EQ(told(), "connect 1:0 ");
+  }
+
+  static std::string connect_to(const char* port) {
+    return little(3, 4) + little(0, 4) + field("", 64) + field(port, 64) + little(kRemote, 8) + little(1, 8);
+  }
+
+  static std::vector<std::string> bodies(std::vector<std::string> packets) {
+    for (std::string& packet : packets) packet.erase(0, 80);
+    return packets;
   }
 
   void say(const std::string& message) {
@@ -141,6 +152,34 @@ TEST_F(ConnectionTest, CallersWaitForRoomAndNotForOthers) {
   EXPECT_EQ(told(), "send 3:0 send 4:0 ");
 }
 
+TEST_F(ConnectionTest, CallersOfLongMessagesWaitSooner) {
+  connect();
+  establish();
+  answer_connect();
+  for (const RequestId id : {2, 3, 4}) send(id, std::string(3 << 20, 'x'));
+  EXPECT_EQ(told(), "send 2:0 ");
+  for (uint32_t packets = 0; packets < 6000; packets += 50) {  // two messages
+    alpha_.take_sent();
+    acknowledge(packets);
+  }
+  EXPECT_EQ(told(), "send 3:0 send 4:0 ");
+}
+
+TEST_F(ConnectionTest, MessageHasTimeWhileThePeerTakesSomething) {
+  connect({9000, 9000, 1});
+  establish();
+  answer_connect();
+  send(2, std::string(1 << 20, 'x'));
+  for (uint32_t packets = 50; packets <= 500; packets += 50) {
+    wait(8000);
+    acknowledge(packets);
+  }
+  wait(8999);
+  EXPECT_EQ(told(), "");
+  wait(1);
+  EXPECT_EQ(told(), "send 2:16 disconnect 0:12 ");
+}
+
 TEST_F(ConnectionTest, EndOfTheConnectionIsToldToThoseWhoWait) {
   connect({9000, 9000, 2});
   establish();
@@ -214,7 +253,7 @@ TEST_F(ConnectionTest, AcceptedEndpointHasTheLimitsOfItsOwnTime) {
   alpha_.core.home().timers.send = 5000;
   alpha_.core.home().timers.most_sends = 2;
   establish(0);
-  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  say(connect_to("server"));
   alpha_.take_sent();
   acknowledge(2);
   told();
@@ -233,7 +272,7 @@ TEST_F(ConnectionTest, AcceptedEndpointKeepsWhatCameBefore) {
   alpha_.submit({Request::kListen, kEndpoint, 1, {}, "server"});
   EXPECT_EQ(told(), "done 1:20 ");
   establish(0);
-  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  say(connect_to("server"));
   alpha_.take_sent();
   acknowledge(2);
   say(little(1, 4) + little(104, 4) + little(kRemote, 8) + little(1001, 8) + "data");
@@ -287,8 +326,51 @@ TEST_F(ConnectionTest, NobodyConnectsToAProcessThatEnds) {
   alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
   establish(0);
   alpha_.core.stop(zelkretConnectionLost);
-  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  say(connect_to("server"));
   EXPECT_EQ(alpha_.core.counts().endpoints, 1u);
+}
+
+// An endpoint may have both, a port and a connection of its own.
+TEST_F(ConnectionTest, PortOutlivesTheConnectionOfItsEndpoint) {
+  connect();
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  establish();
+  answer_connect();
+  say(little(5, 4) + little(0, 4) + little(kRemote, 8) + little(kEndpoint, 8));
+  EXPECT_EQ(told(), "disconnect 0:12 ");
+  say(little(2, 4) + little(216, 4) + field("", 64) + field("server", 64) + "data");
+  EXPECT_EQ(told(), "receive 0:0 ");
+  say(connect_to("server"));
+  EXPECT_EQ(alpha_.core.counts().endpoints, 2u);
+}
+
+TEST_F(ConnectionTest, ConnectWaitsForItsPort) {
+  const std::string refusal = little(5, 4) + little(0, 4) + little(0, 8) + little(kRemote, 8);
+  alpha_.submit({Request::kEnter, kEndpoint});
+  establish(0);
+  say(connect_to("server"));
+  say(connect_to("nowhere"));
+  wait(5000);
+  EXPECT_EQ(alpha_.core.counts().endpoints, 1u);
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  EXPECT_THAT(bodies(alpha_.take_sent()), Not(Contains(refusal)));
+  EXPECT_EQ(alpha_.core.counts().endpoints, 2u);
+  wait(Timers().connect - 5000);
+  acknowledge(2);  // has been silent for long
+  EXPECT_THAT(bodies(alpha_.take_sent()), Contains(refusal));
+
+  alpha_.has_group = false;
+  say(connect_to("server"));
+  EXPECT_THAT(bodies(alpha_.take_sent()), Contains(refusal)) << "at once";
+}
+
+TEST_F(ConnectionTest, ProcessCannotReachItself) {
+  alpha_.submit({Request::kEnter, kEndpoint});
+  alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
+  alpha_.submit({Request::kConnect, kEndpoint, 1, {"Alpha", "ha", "server"}});
+  alpha_.submit(
+      {Request::kSend, kEndpoint, 2, {"alpha", "ha", "server"}, {}, Request::for_sending("", true)});
+  EXPECT_EQ(told(), "connect 1:29 send 2:29 ");
 }
 
 // The peer has been told of a connection that nobody here will ever hear of.
@@ -296,7 +378,7 @@ TEST_F(ConnectionTest, ListenerThatClosesEndsWhatItWasTaking) {
   alpha_.submit({Request::kEnter, kEndpoint});
   alpha_.submit({Request::kListen, kEndpoint, 0, {}, "server"});
   establish(0);
-  say(little(3, 4) + little(0, 4) + field("", 64) + field("server", 64) + little(kRemote, 8) + little(1, 8));
+  say(connect_to("server"));
   alpha_.take_sent();
   alpha_.submit({Request::kClose, kEndpoint});
   EXPECT_EQ(told(), "closed 0:0 closed 0:0 ");

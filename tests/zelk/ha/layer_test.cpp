@@ -218,6 +218,52 @@ TEST_F(LayerTest, ThreadsMayDoEverythingAtOnce) {
   for (std::thread& thread : threads) thread.join();
 }
 
+TEST_F(LayerTest, RequestsEndBeforeTheirEndpointWhoeverClosesIt) {
+  const Caller listener(beta_, "server");
+  for (int round = 0; round < 400; ++round) {
+    Caller sender(alpha_);
+    std::atomic<int> taken = 0;
+    {
+      std::jthread other([&] {
+        while (taken < 100 && zelkhaSendF(ZELK_HERE, alpha_.context, sender.handle, "beta", "ha", "server",
+                                          "x", 1, 1, 0) == 0)
+          ++taken;
+      });
+      while (taken < round % 10) std::this_thread::yield();
+      EXPECT_EQ(sender.close(), 0u);
+    }
+    int told = 0;
+    while (sender.next().type == zelkhaRequestTypeSend) ++told;
+    ASSERT_EQ(told, taken);
+  }
+}
+
+/// Whatever cuts them would take somebody else for their owner.
+TEST_F(LayerTest, LongNamesAreRefused) {
+  const std::string longest_port(63, 'p'), port = longest_port + "p", longest_name(255, 'n'),
+                                           name = longest_name + "n";
+  Caller listener(beta_, longest_port.c_str()), client(alpha_);
+  const uint64_t layer = alpha_.context;
+  char found[256];
+  EXPECT_EQ(zelkhaPublishF(ZELK_HERE, layer, client.handle, port.c_str(), 0), zelkretBadArg);
+  EXPECT_EQ(zelkhaResolveF(ZELK_HERE, layer, client.handle, "beta", port.c_str(), found, 256, 0),
+            zelkretBadArg);
+  EXPECT_EQ(client.connect(beta_, port.c_str()), zelkretBadArg);
+  EXPECT_EQ(zelkhaSendF(ZELK_HERE, layer, client.handle, "beta", "ha", port.c_str(), "x", 1, 0, 0),
+            zelkretBadArg);
+  EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, layer, "beta", name.c_str(), 0), zelkretBadArg);
+  EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, layer, "beta", longest_name.c_str(), 0), 0u);
+  ASSERT_EQ(client.connect(beta_, longest_port.c_str()), 0u);
+  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
+
+  // The daemon has less room.
+  uint64_t other = 0;
+  ASSERT_EQ(zelkhaInitializeF(ZELK_HERE, &other, 0), 0u);
+  EXPECT_EQ(zelkhaRegisterF(ZELK_HERE, other, std::string(128, 'n').c_str(), 0), zelkretBadArg);
+  EXPECT_EQ(zelkhaRegisterF(ZELK_HERE, other, std::string(127, 'n').c_str(), 0), 0u);
+  EXPECT_EQ(zelkhaShutdownF(ZELK_HERE, other, 0), 0u);
+}
+
 TEST_F(LayerTest, LayerEndsWhileThreadsUseIt) {
   const Caller listener(beta_, "server");
   const uint64_t layer = alpha_.context, group = alpha_.group;

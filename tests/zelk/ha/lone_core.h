@@ -82,7 +82,7 @@ class LoneCore final : public Outside {
     sent.emplace_back(net::to_text(to), std::string(header).append(body));
     return true;
   }
-  EndpointId accept(EndpointId) override { return ++last_accepted_; }
+  EndpointId accept(EndpointId) override { return has_group ? ++last_accepted_ : 0; }
 
   /// A packet arrives from host "beta", or another.
   void hear(const std::string& datagram, const std::string& from = "10.0.0.2:2000") {
@@ -106,6 +106,7 @@ class LoneCore final : public Outside {
   }
 
   uint32_t numbers = 0;
+  bool has_group = true;  ///< that takes connections
   Millis now = 5000;
   std::vector<std::pair<std::string, std::string>> sent;
   HaCore core{Home{Work(LibraryContext::silent()), "alpha", "ha", "guid", true, Timers(), *this,

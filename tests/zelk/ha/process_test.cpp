@@ -1,11 +1,18 @@
 #include "zelk/core/process.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/if_tun.h>
+#include <net/if.h>
+#include <poll.h>
 #include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <array>
 #include <csignal>
+#include <cstring>
 
 #include "party.h"
 #include "platform/clock.h"
@@ -73,10 +80,10 @@ void connect(Caller& client, const Echo& to) {
   ASSERT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
 }
 
-void talk(Caller& client) {
-  ASSERT_EQ(client.send("word"), 0u);
+void talk(Caller& client, const std::string& words = "word") {
+  ASSERT_EQ(client.send(words), 0u);
   ASSERT_TRUE(is(client.next(), zelkhaRequestTypeSend, 0, 1));
-  ASSERT_EQ(client.next().data, "word");
+  ASSERT_EQ(client.next().data, words);
 }
 
 TEST(ProcessTest, ProcessesTalkAndNoticeWhoGoes) {
@@ -150,6 +157,57 @@ TEST(ProcessTest, MessagesGoOnWhenCablesArePulled) {
     }
   }
   EXPECT_LT(longest, 1000ms);
+}
+
+/// Carries frames between two network devices, but none that is long, and not each fiftieth.
+[[noreturn]] void play_bad_cable(const std::array<int, 2>& devices) {
+  constexpr ssize_t kLongest = 1400;
+  ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+  char frame[2048];
+  for (int frames = 0;;) {
+    pollfd ends[] = {{devices[0], POLLIN, 0}, {devices[1], POLLIN, 0}};
+    ::poll(ends, 2, -1);
+    for (const int end : {0, 1}) {
+      if (!(ends[end].revents & POLLIN)) continue;
+      const ssize_t size = ::read(devices[size_t(end)], frame, sizeof frame);
+      if (size <= 0 || size > kLongest || ++frames % 50 == 0) continue;
+      if (::write(devices[size_t(1 - end)], frame, size_t(size)) < 0) continue;  // not up yet
+    }
+  }
+}
+
+/// "eth1" of this process's network, played by whoever has the descriptor.
+int make_device(const std::string& address) {
+  const int device = ::open("/dev/net/tun", O_RDWR | O_CLOEXEC);
+  ifreq request{};
+  std::strcpy(request.ifr_name, "eth1");
+  request.ifr_flags = IFF_TAP | IFF_NO_PI;
+  EXPECT_EQ(::ioctl(device, TUNSETIFF, &request), 0);
+  ip("addr add " + address + "/24 brd + dev eth1");
+  ip("link set eth1 up");
+  return device;
+}
+
+// Where packets are larger than frames, each piece that gets lost would leave the others in the receiver's
+// kernel, until that takes no more of them.
+TEST(ProcessTest, LongMessagesPassABadCable) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  live_in("guid");
+  ::setenv("QVX_NETWORK_CLASS", "eth1", 1);
+  const int here = make_device("10.1.0.1");
+  const Echo beta("beta", [&] {
+    ASSERT_EQ(::unshare(CLONE_NEWNET), 0);
+    const int there = make_device("10.1.0.2");
+    if (::fork() == 0) play_bad_cable({here, there});
+  });
+  const Started library;
+  const Party alpha("alpha");
+  Caller client(alpha);
+  connect(client, beta);
+  const auto begin = Clock::now();
+  for (const size_t size : {5'000, 100'000, 3'000'000})
+    ASSERT_NO_FATAL_FAILURE(talk(client, std::string(size, 'x')));
+  EXPECT_LT(Clock::now() - begin, 15s);
 }
 
 }  // namespace
