@@ -23,15 +23,20 @@ typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* blo
 /// Waits at most `limit` milliseconds (0: none) for events and tells them to the callback. 0 there were
 /// events, or without a callback there are; 1 time-out; 8 nothing, or clscpost; 5 nothing to wait for. The
 /// poll interval is not used. Without a callback it never waits in a block that has a thread of its own.
+///
+/// Each handle is served once before any of them is served again. The call ends with what waited when it
+/// began, or after the limit or a post, but not before everybody was served once. An event whose callback
+/// takes nothing is told again by the next call. A wait also ends when the last connection of the block does.
 QVX_API uint32_t clscselect(clscugblm* block, clscselectfn callback, uint32_t limit, uint32_t interval,
                             uint32_t flags);
 
-/// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer. In a block with
-/// a thread of its own, a clscselect that only looks leaves the post to the next one that waits.
+/// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer. Each post ends
+/// one: a call that has events to tell leaves it to the next, and so does one that only looks in a block with
+/// a thread of its own.
 QVX_API uint32_t clscpost(clscugblm* block);
 
-/// Ends a clscreceive or clscanswer that waits on this handle, or else the next one. Only in a threaded
-/// context.
+/// Ends a clscreceive or clscanswer that waits on this handle, or else the next one that finds nothing. Only
+/// in a threaded context.
 QVX_API uint32_t clscpostcon(clsccon* connection);
 
 /// Stops reading from a connection, or taking new ones on a listener; 0 goes on.

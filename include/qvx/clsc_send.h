@@ -18,7 +18,8 @@ QVX_API uint32_t clscsendtimed(clsccon* connection, void* message, uint32_t leng
 QVX_API uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsendrqh** request,
                            uint32_t seconds, uint32_t value);
 
-/// Takes the oldest complete request of a handle; null when there is none. `flags` must be 0.
+/// Takes the oldest complete request of a handle; null when there is none. `flags` must be 0. After clscdisc
+/// it gives out what is left, with 6 for what was not sent; who takes such a request must free it.
 QVX_API uint32_t clscsendcompl(clsccon* connection, clscsendrqh** request, uint32_t flags);
 
 /// The request's status. `state` is 0 new, 1 started, 2 complete; `user_pointer` may be null.

@@ -46,8 +46,12 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
   /// For whoever waits for any of its connections: uses them all (`Connection::use`).
   void use();
 
-  /// Set by clscpost for the next select.
-  bool posted = false;
+  /// One look at the network. In a block without a thread nobody else takes it.
+  void look(Lock& lock) {
+    wait(lock, Deadline::after(std::chrono::milliseconds(0)), [] { return false; });
+  }
+
+  uint32_t posts = 0;  ///< by clscpost; each ends one select
 
   /// Handles that may have an event for select, in the order in which that came about.
   std::list<Handle*> eventful;

@@ -110,9 +110,13 @@ uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void*
   handle = connection->add_handle(0, nullptr);
   uint32_t status = CLSC_UNREACHABLE;
   try {
-    if (start_stream(lock, *connection, address, deadline)) {
-      status = flags & CLSC_CON_ASYNC_CONNECT ? CLSC_DONE
-                                              : finish(lock, *handle, address, authentication, deadline);
+    if (!start_stream(lock, *connection, address, deadline)) {
+      // The status stands.
+    } else if (flags & CLSC_CON_ASYNC_CONNECT) {
+      connection->open();
+      status = CLSC_DONE;
+    } else {
+      status = finish(lock, *handle, address, authentication, deadline);
     }
   } catch (const std::bad_alloc&) {
     status = CLSC_MEMORY;
@@ -205,7 +209,7 @@ uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flag
   if (!inner.is_usable()) return inner.status;
   if (handle->is_quiesced) return CLSC_NOT_ACTIVE;
   inner.is_reported = true;
-  inner.open();
+  notice(*handle);
   return CLSC_DONE;
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;

@@ -28,16 +28,33 @@ Connection::Connection(std::shared_ptr<Block> block, Kind kind, uint32_t flags, 
 
 Connection::~Connection() = default;
 
-std::shared_ptr<Handle> Connection::add_handle(uint16_t id, void* pointer) {
-  if (id == 0) {
-    if (handles.size() == UINT16_MAX) return nullptr;
-    do ++last_id_;
-    while (last_id_ == 0 || handles.contains(last_id_));
-    id = last_id_;
+/// Both sides give out numbers, so who was called has his own ones behind the first. Peers refuse 0x8000 and
+/// 0xffff. 0 when all are in use.
+uint16_t Connection::free_id() {
+  if (last_id_ == 0) return last_id_ = 1;
+  const bool was_called = kind == Kind::answered;
+  const uint16_t first = was_called ? 0x8001 : 1, last = was_called ? 0xfffe : 0x7fff;
+  for (int left = last - first; left >= 0; --left) {
+    last_id_ = last_id_ < first || last_id_ == last ? first : last_id_ + 1;
+    if (!handles.contains(last_id_)) return last_id_;
   }
+  return 0;
+}
+
+/// The listener that hands out what the peer opens, as long as there is one.
+std::shared_ptr<Listener> Connection::open_listener() const {
+  const auto parent = listener.lock();
+  return parent && parent->is_usable() ? parent : nullptr;
+}
+
+std::shared_ptr<Handle> Connection::add_handle(uint16_t id, void* pointer) {
+  const bool is_peers = kind == Kind::answered && (id != 0 || last_id_ == 0);
+  if (id == 0) id = free_id();
+  if (id == 0) return nullptr;
   const auto handle = std::make_shared<Handle>(shared_from_this(), id, pointer ? pointer : user_pointer);
   handle->is_active = is_usable();
   handle->is_open = is_open;
+  handle->is_peers = is_peers;
   handles.emplace(id, handle);
   try {
     handle->number = qvx::handles().add(handle);
@@ -91,7 +108,7 @@ void Connection::number_message(const Handle& handle, char* message) const {
     if (marks_first || flags & CLSC_CON_MARK_FIRST) header->flags |= kMarkedFirst;
   }
   header->sequence = handle.sequence + 1;
-  header->connection = handle.id;
+  header->connection = uint16_t(handle.id);
   header->reserved2 = 0;
   header->stamp = created;
 }
@@ -99,6 +116,7 @@ void Connection::number_message(const Handle& handle, char* message) const {
 void Connection::keep(Handle& handle, Frame message) {
   const size_t size = cost(message);
   handle.messages.push_back(std::move(message));
+  ++handle.received;
   unread.add(size);
 }
 
@@ -175,7 +193,8 @@ void Connection::begin_anew() {
   }
   const bool was_being_read = std::exchange(is_reading_, false);
   if (!writer && outgoing.empty() && !was_being_read && !inbound.is_in_landing()) return;
-  const Handle* const sender = std::exchange(writer, nullptr);
+  const Handle* const sender = writer.value_or(nullptr);
+  writer.reset();
   leave_to_parent(inbound);
   fail(CLSC_FAILED);
   if (!sender) return;
@@ -202,7 +221,7 @@ void Connection::resume() {
 }
 
 void Connection::open() {
-  const auto parent = listener.lock();
+  const auto parent = open_listener();
   try {
     // Further handles that came before the caller had the first one are offered now.
     for (const auto& [id, handle] : handles) {
@@ -215,8 +234,13 @@ void Connection::open() {
   is_open = true;
   guest.accept();
   update_interest();
-  for (const auto& [id, handle] : handles) {
-    if (id == 1 || !parent) handle->open();
+  for (auto next = handles.begin(); next != handles.end();) {
+    const auto handle = (next++)->second;  // turning it away takes it out
+    if (handle->id == 1 || !handle->is_peers) {
+      handle->open();
+    } else if (!parent) {
+      turn_away(*handle);
+    }
   }
 }
 
@@ -236,6 +260,7 @@ void Connection::close() {
   if (is_in_use()) block->poller().forget(stream.fd());
   block->remove(*this);
   number = 0;
+  block->changed();
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());
   if (is_own) stream.shut_down();
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));

@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "msg/handle.h"
 #include "msg/inbound.h"
@@ -73,7 +74,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   uint32_t most_handles = UINT16_MAX;           ///< the peer that opens more is disconnected
   std::optional<Authenticated> authentication;  ///< when that has ended
 
-  std::map<uint16_t, std::shared_ptr<Handle>> handles;
+  std::map<uint32_t, std::shared_ptr<Handle>> handles;
 
   /// A new handle with a number for callers; id 0 takes the next free one. Null when there is none.
   std::shared_ptr<Handle> add_handle(uint16_t id, void* user_pointer);
@@ -131,7 +132,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual void begin_anew();
 
   // Writing. One thread at a time writes, without the lock.
-  const Handle* writer = nullptr;  ///< whose message it is
+  std::optional<const Handle*> writer;  ///< whose message it is; null for the layer's own
   bool has_room = true;
   SendQueue outgoing;
 
@@ -144,7 +145,15 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   /// Writes the rest of a message with the lock given back, as far as there is room. Says what stopped it: 0
   /// when all is written, or errno.
-  int write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written);
+  int write(Lock& lock, Handle* handle, char* message, uint32_t length, uint32_t& written);
+
+  /// A handle is given up while its message goes out. Without the rest the peer would find no further
+  /// message, so for the sake of the other handles the layer sends a copy of it.
+  void take_over_rest(std::string_view rest);
+
+  /// Tells the peer that one of several handles has ended.
+  void tell_end(const Handle& handle);
+  void tell_end(uint16_t id);
 
   /// Completes a request that was taken out of its queue, and hands it to its handle.
   void complete(SendQueue taken, uint32_t with_status);
@@ -190,9 +199,15 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void start_message_limit();
   void end_message_limit();
   void deliver(Frame frame);
+  void free_for_peer(uint16_t id);
+  void offer_new(Frame frame);
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
+
+  uint16_t free_id();
+  void send_own(std::string_view bytes, SendQueue::iterator before);
+  std::shared_ptr<Listener> open_listener() const;
 
   uint16_t last_id_ = 0;
   size_t unfinished_ = 0;            ///< what has come of the next message

@@ -27,5 +27,6 @@ uint32_t clscconquiesce(clsccon* number, uint32_t flags) {
   }
   connection.is_quiesced = true;
   for (const auto& [id, other] : connection.handles) quiesce(*other);
+  connection.update_interest();
   return CLSC_DONE;
 }

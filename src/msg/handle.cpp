@@ -30,19 +30,29 @@ void forget(Handle& handle) {
     handle.seat.splice(handle.seat.end(), handle.connection->block->eventful, handle.place);
 }
 
+uint32_t end_status(const Handle& handle) {
+  const uint32_t status = handle.connection->status;
+  return status == CLSC_DONE && handle.has_peer_left ? CLSC_DISCONNECTED : status;
+}
+
+void end_for_peer(Handle& handle) {
+  handle.has_peer_left = true;
+  notice(handle);
+}
+
 void quiesce(Handle& handle) {
   if (handle.is_quiesced) return;
   handle.is_quiesced = true;
   Connection& connection = *handle.connection;
   auto& outgoing = connection.outgoing;
   const auto is_own = [&](const auto& request) { return request->handle.lock().get() == &handle; };
-  bool was_cut = false;
+  std::shared_ptr<SendRequest> begun;
   for (auto next = outgoing.begin();
        (next = std::find_if(outgoing.begin(), outgoing.end(), is_own)) != outgoing.end();) {
-    was_cut = was_cut || (*next)->written > 0;
+    if ((*next)->written > 0) begun = *next;
     connection.complete(take_out(outgoing, next), CLSC_NOT_ACTIVE);
   }
-  if (was_cut) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
+  if (begun) connection.take_over_rest({begun->message + begun->written, begun->length - begun->written});
   notice(handle);
 }
 
@@ -63,6 +73,7 @@ void withdraw(Handle& handle) {
   while (!handle.messages.empty()) connection.take_first(handle);
   if (connection.listener.lock()) Listener::drop(handle);
   connection.handles.erase(handle.id);
+  connection.tell_end(handle);
   notice(handle);
 }
 
@@ -73,6 +84,11 @@ void give_up(Handle& handle) {
 
 }  // namespace
 
+void turn_away(Handle& handle) {
+  withdraw(handle);
+  give_up(handle);
+}
+
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   if (handle->is_closing) return;
   const auto connection = handle->connection;
@@ -80,9 +96,7 @@ void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle) {
   // Nobody can get the further handles of a connection that no caller had.
   const bool was_offered = connection->is_open || connection->kind != Connection::Kind::answered;
   while (!was_offered && !connection->handles.empty()) {
-    const std::shared_ptr<Handle> further = connection->handles.begin()->second;
-    withdraw(*further);
-    give_up(*further);
+    turn_away(*std::shared_ptr(connection->handles.begin()->second));
   }
   const bool is_last = connection->handles.empty();
   if (is_last) connection->close();

@@ -3,6 +3,7 @@
 #include <deque>
 #include <list>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "msg/block.h"
@@ -19,6 +20,7 @@ struct SendRequest {
   enum State : uint32_t { fresh = 0, started = 1, complete = 2 };
 
   std::weak_ptr<Handle> handle;
+  std::string own;  ///< bytes of the layer itself, which no handle waits for
   char* message;
   uint32_t length;
   uint32_t written = 0;
@@ -26,6 +28,7 @@ struct SendRequest {
   uint32_t status = CLSC_DONE;
   Deadline deadline = Deadline::never();
   clscsendrqh* number = nullptr;  ///< what the caller holds
+  void* user_pointer = nullptr;   ///< of its handle, which has ended
 };
 
 /// Requests go from one queue to the next without new memory: a message that has begun must go on.
@@ -44,7 +47,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
   ~Handle();
 
   const std::shared_ptr<Connection> connection;
-  const uint16_t id;
+  uint32_t id;  ///< what messages carry; above their 16 bits when the peer uses that number again
   void* user_pointer;
   clsccon* number = nullptr;
 
@@ -53,7 +56,9 @@ struct Handle : std::enable_shared_from_this<Handle> {
   bool is_closing = false;   ///< given up by the caller
   bool is_given_up = false;  ///< that has ended: only requests to collect keep it
   bool is_quiesced = false;  ///< no new traffic
-  bool is_posted = false;
+  bool is_peers = false;     ///< the peer has opened it
+  bool has_peer_left = false;
+  uint32_t posts = 0;  ///< by clscpostcon; each ends one wait
 
   /// Its node of the block's list of eventful handles, here while it is not there.
   std::list<Handle*> seat{this};
@@ -68,11 +73,21 @@ struct Handle : std::enable_shared_from_this<Handle> {
   void open();
 
   uint32_t sequence = 0;  ///< of the last message sent
+  uint32_t received = 0;  ///< messages
   uint32_t taken = 0;     ///< how often the caller took something
+
+  /// The events, a bit for each, that callbacks were told of without taking anything.
+  struct {
+    uint32_t events = 0, taken = 0;  ///< since this was `taken`
+  } left;
+
   std::deque<Frame> messages;
   SendQueue completed;                 ///< not collected yet
   std::vector<clscsendrqh*> requests;  ///< all that the caller did not free; they end with the handle
 };
+
+/// Why there is no traffic any more; 0 as long as nothing has ended.
+uint32_t end_status(const Handle& handle);
 
 /// Whether somebody has the handle's connection already. Its number doesn't tell: a peer may open handle 1
 /// anew.
@@ -86,6 +101,12 @@ void forget(Handle& handle);
 
 /// Ends a handle that was given up and has nothing left to collect.
 void end_if_collected(Handle& handle);
+
+/// Ends a handle that no caller has.
+void turn_away(Handle& handle);
+
+/// The peer has given up its side.
+void end_for_peer(Handle& handle);
 
 /// Gives up a handle and, with the last one, its connection. What the caller did not collect yet stays.
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle);

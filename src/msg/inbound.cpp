@@ -10,7 +10,7 @@ namespace {
 bool may_land(const Landing& landing, const char* message) {
   clscmsghdr header;
   std::memcpy(&header, message, sizeof header);
-  const bool is_plain = !(header.flags & (kHandshake | kDisconnect | kMarkedFirst));
+  const bool is_plain = !(header.flags & (kFirstOfHandle | kHandshake | kDisconnect | kMarkedFirst));
   return is_plain && header.connection == landing.id && header.length <= landing.size;
 }
 

@@ -64,14 +64,14 @@ uint32_t wait_for_connection(Lock& lock, Listener& listener, Handle& listening, 
   if (!listener.has_pending(told) && (blocks || !block.is_threaded())) {
     const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(0));
     block.wait(lock, deadline, [&] {
-      return listener.has_pending(told) || listening.is_posted || !listener.is_usable() ||
-             block.is_ending() || (block.posted && !block.is_threaded());
+      return listener.has_pending(told) || listening.posts > 0 || listening.is_quiesced ||
+             !listener.is_usable() || block.is_ending() || (block.posts > 0 && !block.is_threaded());
     });
   }
   handle = listener.take_pending(told, flags & CLSC_CON_AUTHENTICATE);
   if (handle) return CLSC_DONE;
-  if (std::exchange(listening.is_posted, false)) return CLSC_POSTED;
-  if (!block.is_threaded()) block.posted = false;
+  if (listening.posts > 0) return --listening.posts, CLSC_POSTED;
+  if (block.posts > 0 && !block.is_threaded()) --block.posts;
   return CLSC_NOT_READY;
 }
 

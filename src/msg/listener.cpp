@@ -106,7 +106,7 @@ void Listener::turn_away(Lock& lock) {
   }
 }
 
-bool Listener::wants_reading() { return paused_.is_never(); }
+bool Listener::wants_reading() { return paused_.is_never() && !is_quiesced; }
 
 /// Takes what came in.
 void Listener::work(Lock& lock, const Poller::Event&, std::vector<char>&, Landing*) try {

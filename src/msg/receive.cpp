@@ -10,7 +10,9 @@ namespace {
 
 bool can_get_more(const Handle& handle) {
   const Connection& connection = *handle.connection;
-  return handle.is_active && !handle.is_quiesced && !connection.is_quiesced && !connection.has_ended();
+  const bool is_active = handle.is_active || connection.stage == Connection::Stage::connecting;
+  return is_active && !handle.is_quiesced && !handle.has_peer_left && !connection.is_quiesced &&
+         !connection.has_ended();
 }
 
 bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
@@ -33,7 +35,7 @@ struct Loan {
 uint32_t end_of(Handle& handle) {
   handle.is_active = false;
   ++handle.taken;
-  const uint32_t status = handle.connection->status;
+  const uint32_t status = end_status(handle);
   const void* const number = handle.number;
   if (status == CLSC_DONE) {
     handle.connection->complain("clscreceive: (%p) Connection not active", number);
@@ -52,7 +54,7 @@ uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
     const uint32_t status = take_message(handle, buffer, size);
     if (status != CLSC_NO_MESSAGE) return status;
   }
-  if (handle.is_posted) return CLSC_POSTED;
+  if (handle.posts > 0) return CLSC_POSTED;
   return can_get_more(handle) ? CLSC_NO_MESSAGE : end_of(handle);
 }
 
@@ -115,9 +117,9 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
     const Deadline deadline = blocks && !looks_once
                                   ? Deadline::never()
                                   : Deadline::after(std::chrono::milliseconds(looks_once ? 0 : limit));
-    Landing landing{handle.get(), handle->id, static_cast<char*>(message), size};
+    Landing landing{handle.get(), uint16_t(handle->id), static_cast<char*>(message), size};
     const auto has_end = [&] {
-      return landing.done || (handle->is_open && !handle->messages.empty()) || handle->is_posted ||
+      return landing.done || (handle->is_open && !handle->messages.empty()) || handle->posts > 0 ||
              !can_get_more(*handle);
     };
     bool is_over;
@@ -126,13 +128,14 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
       is_over = block.wait(lock, deadline, has_end, &landing);
     }
     if (landing.done) {
+      ++handle->received;
       ++handle->taken;
       status = CLSC_DONE;
     } else if (is_over) {
       status = take_now(*handle, message, size);
     }
   }
-  handle->is_posted = false;  // this call has ended, whatever ended it
+  if (status == CLSC_POSTED) --handle->posts;
   if (status == CLSC_NO_MESSAGE && limit > 0 && !blocks) status = CLSC_TIMEOUT;
   if (status == CLSC_TOO_LONG) {
     const auto* const header = static_cast<const clscmsghdr*>(message);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <new>
 
 #include "msg/listener.h"
@@ -9,84 +10,126 @@ using namespace qvx;
 
 namespace {
 
-/// The event of a connection's handle, 0 when there is none.
-uint32_t event_of(const Handle& handle) {
+constexpr uint32_t bit(uint32_t event) { return 1u << event; }
+
+/// What there is to tell of a connection's handle, one bit for each event.
+uint32_t events_of(const Handle& handle) {
   const Connection& connection = *handle.connection;
   const bool is_going_on = !handle.is_closing && !handle.is_quiesced;
   if (is_going_on && connection.flags & CLSC_CON_ASYNC_CONNECT && !connection.is_reported) {
     const bool has_end = connection.is_introduced || connection.has_ended();
-    return has_end ? CLSC_EVENT_CONNECTED : 0;
+    return has_end ? bit(CLSC_EVENT_CONNECTED) : 0;
   }
   if (connection.authentication && !connection.authentication->is_collected)
-    return handle.id == 1 && !handle.is_closing ? CLSC_EVENT_AUTHENTICATED : 0;
-  if (!handle.completed.empty()) return CLSC_EVENT_SENT;
-  if (!handle.is_open || handle.is_quiesced) return 0;
-  return !handle.messages.empty() || (handle.is_active && !connection.is_usable()) ? CLSC_EVENT_MESSAGE : 0;
+    return handle.id == 1 && !handle.is_closing ? bit(CLSC_EVENT_AUTHENTICATED) : 0;
+  const uint32_t sent = handle.completed.empty() ? 0 : bit(CLSC_EVENT_SENT);
+  if (!handle.is_open || handle.is_quiesced) return sent;
+  const bool has_end = handle.is_active && (handle.has_peer_left || !connection.is_usable());
+  return has_end || !handle.messages.empty() ? sent | bit(CLSC_EVENT_MESSAGE) : sent;
+}
+
+/// The same of what waits for clscanswer.
+uint32_t events_of_pending(const Handle& entry) {
+  return bit(is_further(entry) ? CLSC_EVENT_SHARED : CLSC_EVENT_CONNECTION);
 }
 
 bool has_event(const Handle& handle) {
-  if (handle.connection->kind != Connection::Kind::listener) return event_of(handle) != 0;
-  const auto& listener = static_cast<const Listener&>(*handle.connection);
-  return !handle.is_closing && !listener.pending().empty();
+  if (handle.connection->kind != Connection::Kind::listener) return events_of(handle) != 0;
+  return !handle.is_closing && !static_cast<const Listener&>(*handle.connection).pending().empty();
 }
 
-/// One visit to all handles that have events.
+/// Serves everybody once before it serves anybody twice.
 class Pass {
  public:
   Pass(Lock& lock, Block& block, clscugblm* number, clscselectfn callback, bool one_each)
       : lock_(lock), block_(block), number_(number), callback_(callback), one_each_(one_each) {}
 
-  /// Whether there was an event.
-  bool run() {
-    std::vector<std::shared_ptr<Handle>> visited;
+  /// Tells what there is, and again for each message that waits by now: what peers send meanwhile is no
+  /// reason to stay. Ends earlier, but not before everybody was served, when it `is_over`. Says whether there
+  /// was an event.
+  template <class Over>
+  bool run(const Over& is_over) {
+    Handles visited = with_events();
+    if (!callback_ || visited.empty()) return !visited.empty();
+    for (size_t left = one_each_ ? 1 : most_events(visited); !visited.empty(); visited = with_events()) {
+      told_any_ = false;
+      for (const auto& handle : visited) {
+        if (const auto listener = listener_of(*handle)) {
+          visit_listener(*handle, *listener);
+        } else if (const uint32_t event = next_event(*handle, events_of(*handle))) {
+          tell_own(*handle, event);
+        }
+      }
+      is_first_round_ = false;
+      if (--left == 0 || !told_any_ || is_over()) break;
+      look_at_network();
+    }
+    return true;
+  }
+
+ private:
+  using Handles = std::vector<std::shared_ptr<Handle>>;
+
+  Handles with_events() const {
+    Handles found;
     for (auto next = block_.eventful.begin(); next != block_.eventful.end();) {
       Handle& handle = **next++;
       if (has_event(handle)) {
-        visited.push_back(handle.shared_from_this());
+        found.push_back(handle.shared_from_this());
       } else {
         forget(handle);
       }
     }
-    if (!callback_) return !visited.empty();
-    for (const auto& handle : visited) {
-      if (const auto listener = listener_of(*handle)) {
-        visit_listener(*handle, *listener);
-      } else {
-        visit(*handle);
-      }
-    }
-    return !visited.empty();
+    return found;
   }
 
- private:
+  static size_t most_events(const Handles& handles) {
+    constexpr size_t kBeginningAndEnd = 2;
+    size_t most = 0;
+    for (const auto& handle : handles)
+      most = std::max(most, handle->messages.size() + handle->completed.size());
+    return most + kBeginningAndEnd;
+  }
+
+  /// The next of these events that its callback hasn't left yet, 0 when there is none. What one select leaves
+  /// is for the next one.
+  uint32_t next_event(Handle& handle, uint32_t events) const {
+    if (handle.left.taken != handle.taken) handle.left = {0, handle.taken};
+    if (is_first_round_ && (events & ~handle.left.events) == 0) handle.left.events = 0;
+    events &= ~handle.left.events;
+    return events == 0 ? 0 : std::bit_width(events) - 1;
+  }
+
   void tell(Handle& handle, uint32_t event, void* user_pointer) {
+    told_any_ = true;
     const Unlocked unlocked(lock_);
     callback_(handle.number, event, number_, user_pointer);
   }
 
-  /// A handle whose callback took nothing is left for the next select.
-  void visit(Handle& handle) {
-    for (uint32_t event; (event = event_of(handle)) != 0;) {
-      const uint32_t taken = handle.taken;
-      if (event == CLSC_EVENT_CONNECTED) report_connect(handle);
-      tell(handle, event, handle.user_pointer);
-      if (one_each_ || (handle.taken == taken && event != CLSC_EVENT_CONNECTED)) return;
-    }
-  }
-
-  static void report_connect(Handle& handle) {
-    handle.connection->is_reported = true;
-    if (!(handle.connection->flags & CLSC_CON_AUTHENTICATE)) handle.connection->open();
+  void tell_own(Handle& handle, uint32_t event) {
+    if (event == CLSC_EVENT_CONNECTED) handle.connection->is_reported = true;
+    tell(handle, event, handle.user_pointer);
+    if (handle.left.taken == handle.taken) handle.left.events |= bit(event);
   }
 
   void visit_listener(Handle& listening, const Listener& listener) {
     for (const auto& entry : Listener::Queue(listener.pending())) {
       // Callbacks may have taken the entry, or closed the listener.
       if (listening.is_closing || entry->queue != &listener.pending()) continue;
+      const uint32_t event = next_event(*entry, events_of_pending(*entry));
+      if (event == 0) continue;
       const Listener::Told told(listener, *entry);
-      tell(listening, told.is_new() ? CLSC_EVENT_CONNECTION : CLSC_EVENT_SHARED,
-           told.is_new() ? listening.user_pointer : entry->connection->user_pointer);
+      tell(listening, event, told.is_new() ? listening.user_pointer : entry->connection->user_pointer);
+      entry->left.events |= bit(event);
     }
+  }
+
+  /// In a block without a thread nobody else does.
+  void look_at_network() {
+    constexpr auto kPause = std::chrono::milliseconds(1);
+    if (block_.is_threaded() || Clock::now() - last_look_ < kPause) return;
+    block_.look(lock_);
+    last_look_ = Clock::now();
   }
 
   Lock& lock_;
@@ -94,6 +137,8 @@ class Pass {
   clscugblm* number_;
   clscselectfn callback_;
   const bool one_each_;
+  bool is_first_round_ = true, told_any_ = false;
+  Clock::time_point last_look_ = Clock::now();
 };
 
 Deadline select_deadline(const Block& block, uint32_t limit, bool blocks) {
@@ -109,7 +154,13 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
   const auto block = blocks().find(number);
   if (!block) return CLSC_BAD_ARGUMENT;
   Lock lock = block->lock();
-  if (!block->is_threaded() && !block->has_connections()) {
+  const auto has_events = [&] {
+    const auto& eventful = block->eventful;
+    return std::any_of(eventful.begin(), eventful.end(),
+                       [](const Handle* handle) { return has_event(*handle); });
+  };
+  const bool had_connections = block->has_connections();
+  if (!block->is_threaded() && !had_connections && !has_events()) {
     MSG_TRACE(0, "clscselect: (%p) No active connections\n", static_cast<void*>(number));
     return CLSC_BAD_ARGUMENT;
   }
@@ -120,23 +171,20 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
   const Deadline deadline = select_deadline(*block, limit, blocks);
   // In a threaded block a post is for those who wait.
   const bool heeds_posts = !block->is_threaded() || blocks || limit > 0;
-  const auto has_end = [&] {
-    const auto& eventful = block->eventful;
-    return (heeds_posts && block->posted) || block->is_ending() ||
-           std::any_of(eventful.begin(), eventful.end(),
-                       [](const Handle* handle) { return has_event(*handle); });
-  };
+  const auto is_posted = [&] { return heeds_posts && block->posts > 0; };
+  const auto lost_all = [&] { return had_connections && !block->has_connections(); };
+  const auto is_over = [&] { return is_posted() || block->is_ending() || (limit > 0 && deadline.passed()); };
   Pass pass(lock, *block, number, callback, flags & CLSC_SELECT_ONE);
   // Events that nobody takes must not keep the network from being read.
-  if (!block->is_threaded() && has_end()) {
-    block->wait(lock, Deadline::after(std::chrono::milliseconds(0)), [] { return false; });
-  }
+  if (!block->is_threaded() && (is_posted() || has_events())) block->look(lock);
   for (;;) {
-    const bool in_time = block->wait(lock, deadline, has_end);
-    const bool was_posted = heeds_posts && std::exchange(block->posted, false);
-    if (pass.run()) return CLSC_DONE;
-    if (was_posted || block->is_ending()) return CLSC_NO_EVENT;
-    if (!in_time) return limit > 0 ? CLSC_TIMEOUT : CLSC_NO_EVENT;
+    const bool in_time = block->wait(
+        lock, deadline, [&] { return is_posted() || block->is_ending() || lost_all() || has_events(); });
+    if (pass.run(is_over)) return CLSC_DONE;
+    if (is_posted()) return --block->posts, CLSC_NO_EVENT;
+    if (block->is_ending()) return CLSC_NO_EVENT;
+    if (lost_all() && !block->is_threaded()) return CLSC_BAD_ARGUMENT;
+    if (!in_time || lost_all()) return limit > 0 ? CLSC_TIMEOUT : CLSC_NO_EVENT;
   }
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;
@@ -146,7 +194,7 @@ uint32_t clscpost(clscugblm* number) {
   const auto block = blocks().find(number);
   if (!block) return CLSC_BAD_ARGUMENT;
   const Lock lock = block->lock();
-  block->posted = true;
+  ++block->posts;
   block->changed();
   return CLSC_DONE;
 }
@@ -160,7 +208,7 @@ uint32_t clscpostcon(clsccon* connection) {
     return CLSC_BAD_ARGUMENT;
   }
   const Lock lock = block.lock();
-  handle->is_posted = true;
+  ++handle->posts;
   block.changed();
   return CLSC_DONE;
 }

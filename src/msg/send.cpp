@@ -21,7 +21,7 @@ constexpr auto kLongWait = std::chrono::seconds(4);
 /// Why a handle cannot send now; 0 when it can.
 uint32_t obstacle(const Handle& handle) {
   const Connection& connection = *handle.connection;
-  if (!connection.is_usable() && connection.status != CLSC_DONE) return connection.status;
+  if (const uint32_t status = end_status(handle)) return status;
   const bool can_send =
       handle.is_active && connection.is_usable() && !handle.is_quiesced && !connection.is_quiesced;
   return can_send ? CLSC_DONE : CLSC_NOT_ACTIVE;
@@ -50,19 +50,21 @@ uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length
 
   uint32_t written = 0;
   int error;
-  while ((error = connection.write(lock, handle, message, length, written)) == EAGAIN) {
+  while ((error = connection.write(lock, &handle, message, length, written)) == EAGAIN) {
     connection.writer = &handle;  // nobody else may write before this message is complete
     connection.has_room = false;
     connection.update_interest();
     const bool goes_on = wait_for_room(lock, handle, deadline, written, length);
-    connection.writer = nullptr;
+    connection.writer.reset();
     const uint32_t status = goes_on ? obstacle(handle) : CLSC_TIMEOUT;
     if (status == CLSC_DONE) continue;
-    if (written > 0) connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
-    block.changed();
+    if (written > 0 && goes_on) {
+      connection.take_over_rest({message + written, length - written});
+    } else if (written > 0) {
+      connection.fail(CLSC_FAILED);  // the peer cannot find the next message any more
+    }
     return status;
   }
-  block.changed();
   return error ? connection.send_failed(error) : CLSC_DONE;
 }
 
@@ -91,7 +93,6 @@ uint32_t send_later(Lock& lock, Handle& handle, char* message, uint32_t length, 
   connection.outgoing.splice(connection.outgoing.end(), place);
   if (!deadline.is_never()) connection.block->remind(deadline);
   connection.flush(lock);
-  connection.update_interest();
   return CLSC_DONE;
 }
 
@@ -101,10 +102,10 @@ HandleTable<clscsendrqh, SendRequest>& send_requests() {
   return HandleTable<clscsendrqh, SendRequest>::only();
 }
 
-int Connection::write(Lock& lock, Handle& handle, char* message, uint32_t length, uint32_t& written) {
-  writer = &handle;
-  const bool begins = written == 0;
-  if (begins) number_message(handle, message);
+int Connection::write(Lock& lock, Handle* handle, char* message, uint32_t length, uint32_t& written) {
+  writer = handle;
+  const bool begins = handle && written == 0;
+  if (begins) number_message(*handle, message);
   int error = 0;
   {
     const Unlocked unlocked(lock);
@@ -115,9 +116,54 @@ int Connection::write(Lock& lock, Handle& handle, char* message, uint32_t length
       NETWORK_TRACE(2, "socket %d: sent %zu bytes, error %d", stream.fd(), moved.bytes, moved.error);
     }
   }
-  writer = nullptr;
-  if (begins && written > 0) ++handle.sequence;
+  writer.reset();
+  if (begins && written > 0) ++handle->sequence;
   return error;
+}
+
+void Connection::send_own(std::string_view bytes, SendQueue::iterator before) {
+  const auto request = std::make_shared<SendRequest>();
+  request->own = bytes;
+  request->message = request->own.data();
+  request->length = uint32_t(bytes.size());
+  outgoing.insert(before, request);
+  if (writer) return;  // who looks at the queue afterwards
+  has_room = false;    // or there would be nothing to wait for
+  update_interest();
+}
+
+void Connection::take_over_rest(std::string_view rest) try {
+  if (!is_usable()) return;
+  const auto has_use = [](const auto& entry) { return !entry.second->is_quiesced; };
+  if (std::ranges::none_of(handles, has_use)) return fail(CLSC_FAILED);
+  send_own(rest, outgoing.begin());
+} catch (const std::bad_alloc&) {
+  fail(CLSC_MEMORY);
+}
+
+void Connection::tell_end(const Handle& handle) {
+  const bool peer_knows = kind == Kind::answered ? handle.is_peers : handle.sequence > 0;
+  const bool is_own = process == fork_depth();  // else a parent may go on with it
+  if (peer_knows && is_own && !handle.has_peer_left && !handles.empty()) tell_end(uint16_t(handle.id));
+}
+
+void Connection::tell_end(uint16_t id) try {
+  if (!is_usable() || !is_introduced) return;
+  constexpr int kMost = 1000;
+  const auto is_own = [](const auto& request) { return !request->own.empty(); };
+  if (std::ranges::count_if(outgoing, is_own) > kMost) return;  // the peer reads none of them
+  clscmsghdr message = end_of_handle(id);
+  message.stamp = created;
+  size_t sent = 0;
+  if (!writer && outgoing.empty()) {
+    const Stream::Moved moved = stream.send(&message, sizeof message);
+    if (moved.error != 0 && moved.error != EAGAIN) return void(send_failed(moved.error));
+    sent = moved.bytes;
+  }
+  const std::string_view rest(reinterpret_cast<const char*>(&message) + sent, sizeof message - sent);
+  if (!rest.empty()) send_own(rest, outgoing.end());
+} catch (const std::bad_alloc&) {
+  fail(CLSC_MEMORY);
 }
 
 uint32_t Connection::send_failed(int error) {
@@ -139,21 +185,24 @@ void Connection::flush(Lock& lock) {
     SendQueue taken = take_out(outgoing, outgoing.begin());
     const auto request = taken.front();
     const auto handle = request->handle.lock();
-    if (!handle) continue;
-    const int error = write(lock, *handle, request->message, request->length, request->written);
-    if (error == EAGAIN && is_usable() && !handle->is_quiesced) {
-      has_room = false;
-      outgoing.splice(outgoing.begin(), taken);
-      block->remind(request->deadline);  // it may have passed meanwhile
-    } else if (error == 0) {
+    const int error = write(lock, handle.get(), request->message, request->length, request->written);
+    if (error == 0) {
       complete(std::move(taken), CLSC_DONE);
     } else if (error != EAGAIN) {
       complete(std::move(taken), send_failed(error));
+    } else if (!is_usable()) {
+      complete(std::move(taken), status);
+    } else if (handle && handle->is_quiesced) {
+      complete(std::move(taken), CLSC_NOT_ACTIVE);
+      if (request->written == 0) continue;
+      take_over_rest({request->message + request->written, request->length - request->written});
     } else {
-      complete(std::move(taken), is_usable() ? CLSC_NOT_ACTIVE : status);
-      if (request->written > 0) fail(CLSC_FAILED);
+      has_room = false;
+      outgoing.splice(outgoing.begin(), taken);
+      block->remind(request->deadline);  // it may have passed meanwhile
     }
   }
+  update_interest();
   block->changed();
 }
 
@@ -168,7 +217,13 @@ void Connection::complete(SendQueue taken, uint32_t with_status) {
 }
 
 uint32_t send_message(Lock& lock, Handle& handle, void* message, uint32_t length, Deadline deadline) {
-  return send_at_once(lock, handle, static_cast<char*>(message), length, deadline);
+  const uint32_t status = send_at_once(lock, handle, static_cast<char*>(message), length, deadline);
+  if (handle.connection->outgoing.empty()) {
+    handle.connection->block->changed();
+  } else {
+    handle.connection->flush(lock);  // what others have left meanwhile
+  }
+  return status;
 }
 
 }  // namespace qvx
@@ -235,7 +290,7 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
   inner.use();
   static_cast<clscmsghdr*>(message)->flags = 0;
   const bool is_strangers = inner.kind == Connection::Kind::answered && !handle->is_open;
-  if (is_strangers || (!handle->is_active && inner.status == CLSC_DONE)) {
+  if (is_strangers || (!handle->is_active && end_status(*handle) == CLSC_DONE)) {
     inner.complain("clscsendx: (%p) Connection not active", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }

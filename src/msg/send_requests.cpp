@@ -18,10 +18,17 @@ uint32_t clscsendcompl(clsccon* connection, clscsendrqh** request, uint32_t flag
     MSG_TRACE(0, "clscsendcompl: (%p) send request handle required\n", static_cast<void*>(connection));
     return CLSC_BAD_ARGUMENT;
   }
-  const Lock lock = handle->connection->block->lock();
+  Block& block = *handle->connection->block;
+  Lock lock = block.lock();
   *request = nullptr;
+  if (handle->completed.empty() && !block.is_threaded()) block.look(lock);
   if (handle->completed.empty()) return CLSC_DONE;
-  *request = handle->completed.front()->number;
+  const auto oldest = handle->completed.front();
+  *request = oldest->number;
+  if (handle->is_given_up) {  // the caller still has to ask what became of it
+    oldest->user_pointer = handle->user_pointer;
+    std::erase(handle->requests, oldest->number);
+  }
   handle->completed.pop_front();
   ++handle->taken;
   end_if_collected(*handle);
@@ -40,10 +47,12 @@ uint32_t clscsendstatus(clscsendrqh* request, uint32_t* state, void** message, v
     return CLSC_BAD_ARGUMENT;
   }
   const auto handle = found->handle.lock();
-  const Lock lock = handle ? handle->connection->block->lock() : Lock();
+  Lock lock = handle ? handle->connection->block->lock() : Lock();
+  if (found->state == SendRequest::started && handle && !handle->connection->block->is_threaded())
+    handle->connection->block->look(lock);
   *state = found->state;
   *message = found->message;
-  if (user_pointer) *user_pointer = handle ? handle->user_pointer : nullptr;
+  if (user_pointer) *user_pointer = handle ? handle->user_pointer : found->user_pointer;
   return found->status;
 }
 

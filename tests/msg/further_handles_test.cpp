@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <thread>
@@ -9,7 +10,9 @@
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
+#include "qvx/clsc_send.h"
 #include "support/child.h"
+#include "support/waiter.h"
 
 namespace qvx {
 namespace {
@@ -147,6 +150,135 @@ TEST_P(FurtherHandles, AreNotTakenForNewConnections) {
       for (clsccon* const handle : {answered, taken.handles[0], other}) clscdisc(handle);
     }
   }
+}
+
+/// Both sides number their handles, and neither waits for the other.
+TEST_P(FurtherHandles, OfBothSidesAreToldApart) {
+  const LayerUser user(GetParam());
+  clsccon *client, *servers, *clients;
+  std::jthread connects([&] { client = user.connect(address_); });
+  clsccon* const server = LayerUser::answer(listener_);
+  connects.join();
+  ASSERT_EQ(clscconnectshr(server, nullptr, &servers, 0), 0u);
+  ASSERT_EQ(clscconnectshr(client, nullptr, &clients, 0), 0u);
+  EXPECT_EQ(send(servers, message(60, kNewConnection)), 0u);
+  EXPECT_EQ(send(clients, message(60, kFurtherHandle)), 0u);
+  clsccon* const answered = LayerUser::answer(listener_);
+  EXPECT_EQ(type_of_next(answered), kFurtherHandle);
+  EXPECT_EQ(send(answered, message(60, kFurtherHandle)), 0u);
+  EXPECT_EQ(type_of_next(clients), kFurtherHandle);
+  std::string bytes;
+  EXPECT_EQ(receive(servers, bytes), CLSC_DISCONNECTED) << "a client has nobody who would take it";
+}
+
+/// As after the 65,535th handle that a client opened.
+TEST_P(FurtherHandles, AreNewWhenTheirNumberIsUsedAgain) {
+  Stream peer = introduce_to(address_);
+  clsccon* const first = LayerUser::answer(listener_);
+  say(peer, first_of_handle(2));
+  clsccon* const old = LayerUser::answer(listener_);
+  say(peer, first_of_handle(2) + frame(60, kNewConnection, 0, 2));
+  clsccon* const second = LayerUser::answer(listener_);
+  EXPECT_EQ(type_of_next(old), kFurtherHandle);
+  std::string bytes;
+  EXPECT_EQ(receive(old, bytes), CLSC_DISCONNECTED);
+  EXPECT_EQ(clscdisc(old), 0u);
+  EXPECT_EQ(type_of_next(second), kFurtherHandle);
+  EXPECT_EQ(type_of_next(second), kNewConnection);
+  EXPECT_EQ(send(first, message(60)), 0u);
+}
+
+/// While a long message goes out on one of several handles, this is given up by its sender or another thread.
+TEST_P(FurtherHandles, AreNoneTheWorseForOneThatIsGivenUpWhileItSends) {
+  constexpr uint32_t kLong = 2'000'000;
+  for (const uint32_t flags : {0u, CLSC_CON_ASYNC_SEND}) {
+    for (const bool only_quiesces : {false, true}) {
+      SCOPED_TRACE(flags);
+      const LayerUser user(GetParam());
+      clsccon *connection, *further;
+      std::jthread connects([&] { connection = user.connect(address_, flags); });
+      clsccon* const answered = LayerUser::answer(listener_);
+      connects.join();
+      ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
+      const auto give_up = [&] {
+        EXPECT_EQ(only_quiesces ? clscconquiesce(further, 1) : clscdisc(further), 0u);
+      };
+      EXPECT_EQ(clscmute(answered, 1), 0u);  // or it might all be out too soon
+      std::string bytes = message(kLong, kFurtherHandle), last = message(60, kNewConnection);
+      clscsendrqh* request = nullptr;
+      if (flags == 0) {
+        std::optional<Waiter> sending([&] { EXPECT_EQ(send(further, bytes), CLSC_NOT_ACTIVE); });
+        give_up();
+      } else {
+        EXPECT_EQ(clscsendx(further, bytes.data(), kLong, &request, 0, 0), 0u);
+        give_up();
+      }
+      std::fill(bytes.begin(), bytes.end(), '\0');  // it's the caller's again
+      std::jthread goes_on([&] {
+        if (flags == 0) {
+          EXPECT_EQ(clscsend(connection, last.data(), 60), 0u);
+        } else {
+          EXPECT_EQ(clscsendx(connection, last.data(), 60, &request, 0, 0), 0u);
+          const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+          for (clscsendrqh* sent = nullptr; sent != request; clscsendcompl(connection, &sent, 0))
+            clscselect(user.block(), ignore, 10, 0, 0);
+        }
+      });
+      EXPECT_EQ(clscmute(answered, 0), 0u);
+      std::string received;
+      EXPECT_EQ(receive(LayerUser::answer(listener_), received, kLong), 0u);
+      EXPECT_EQ(received.substr(48), message(kLong).substr(48));
+      EXPECT_EQ(type_of_next(answered), kNewConnection);
+    }
+  }
+}
+
+/// Its peer would wait for an answer for ever.
+TEST_P(FurtherHandles, EndForThePeerWhenTheyAreGivenUpOrNeverAnswered) {
+  const LayerUser user(GetParam());
+  clsccon *connection, *further[3];
+  std::jthread connects([&] { connection = user.connect(address_); });
+  clsccon* const answered = LayerUser::answer(listener_);
+  connects.join();
+  const auto open = [&](clsccon*& handle) {
+    ASSERT_EQ(clscconnectshr(connection, nullptr, &handle, 0), 0u);
+    EXPECT_EQ(send(handle, message(60)), 0u);
+  };
+  open(further[0]);
+  EXPECT_EQ(clscdisc(LayerUser::answer(listener_)), 0u);
+  open(further[1]);
+  const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+  EXPECT_EQ(clscselect(server_.block(), ignore, 20'000, 0, 0), 0u);
+  EXPECT_EQ(clscdisc(listener_), 0u);
+  open(further[2]);
+  std::jthread serves([&] {
+    std::string bytes;
+    EXPECT_EQ(receive(answered, bytes), 0u);
+  });
+  std::string bytes;
+  for (clsccon* const handle : further) {
+    EXPECT_EQ(receive(handle, bytes), CLSC_DISCONNECTED);
+    EXPECT_EQ(send(handle, message(60)), CLSC_DISCONNECTED);
+    EXPECT_EQ(clscdisc(handle), 0u);
+  }
+  EXPECT_EQ(send(connection, message(60)), 0u);
+}
+
+TEST_P(FurtherHandles, EndForTheServerWhenTheirClientGivesThemUp) {
+  const LayerUser user(GetParam());
+  clsccon *connection, *further;
+  std::jthread connects([&] { connection = user.connect(address_); });
+  clsccon* const answered = LayerUser::answer(listener_);
+  connects.join();
+  ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
+  EXPECT_EQ(send(further, message(60)), 0u);
+  EXPECT_EQ(clscdisc(further), 0u);
+  clsccon* const second = LayerUser::answer(listener_);
+  std::string bytes;
+  EXPECT_EQ(receive(second, bytes), 0u);
+  EXPECT_EQ(receive(second, bytes), CLSC_DISCONNECTED);
+  EXPECT_EQ(send(connection, message(60)), 0u);
+  EXPECT_EQ(receive(answered, bytes), 0u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Modes, FurtherHandles, testing::Values(1u, 2u));

@@ -333,7 +333,9 @@ TEST_P(Waiting, APostOfAHandleEndsItsReceiverInAThreadedContext) {
   EXPECT_EQ(clscreceive(connection, bytes, 48, 0, 0, CLSC_RECEIVE_BLOCK), CLSC_TOO_LONG);
   EXPECT_EQ(clscpostcon(connection), 0u);
   EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 0, 0, CLSC_RECEIVE_BLOCK), 0u);
-  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 5, 0, 0), CLSC_TIMEOUT) << "the post is used up";
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 5, 0, 0), CLSC_POSTED)
+      << "the message wasn't the post";
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 5, 0, 0), CLSC_TIMEOUT);
 }
 
 TEST_P(Waiting, AHandleThatIsQuiescedTwiceLeavesTheOthersAlone) {

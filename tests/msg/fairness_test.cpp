@@ -1,0 +1,254 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "msg/connection.h"
+#include "msg/message_layer.h"
+#include "platform/clock.h"
+#include "qvx/clsc_select.h"
+#include "qvx/clsc_send.h"
+#include "support/waiter.h"
+
+namespace qvx {
+namespace {
+
+/// Everybody is served, and every wait ends.
+class Fairness : public testing::TestWithParam<uint32_t> {
+ protected:
+  struct Pair {
+    clsccon *client, *server;
+  };
+
+  Pair connect(uint32_t flags = 0) const {
+    Pair pair;
+    std::jthread connects([&] { pair.client = client_.connect(address_, flags); });
+    pair.server = LayerUser::answer(listener_);
+    connects.join();
+    return pair;
+  }
+
+  LayerUser server_{GetParam()}, client_{2};
+  std::string address_;
+  clsccon* const listener_ = server_.listen("IPC", address_);
+};
+
+/// Until that many messages wait there.
+void let_read(const LayerUser& user, clsccon* connection, uint32_t messages) {
+  const auto handle = handles().find(connection);
+  const auto has_all = [&] {
+    const Lock lock = handle->connection->block->lock();
+    return handle->messages.size() >= messages;
+  };
+  while (!has_all()) clscselect(user.block(), nullptr, 0, 0, 0);
+}
+
+void take_one(clsccon* connection) {
+  char bytes[100];
+  EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 0, 0, 0), 0u);
+}
+
+TEST_P(Fairness, ASelectServesEachHandleOnceBeforeItServesOneAgain) {
+  static std::vector<clsccon*> served;
+  served.clear();
+  const Pair busy = connect(), quiet = connect();
+  for (int i = 0; i < 200; ++i) EXPECT_EQ(send(busy.client, message(60)), 0u);
+  let_read(server_, busy.server, 200);
+  EXPECT_EQ(send(quiet.client, message(60)), 0u);
+  let_read(server_, quiet.server, 1);
+  const auto serve = [](clsccon* connection, uint32_t, clscugblm* block, void*) {
+    served.push_back(connection);
+    take_one(connection);
+    if (served.size() == 100) clscpost(block);
+  };
+  EXPECT_EQ(clscselect(server_.block(), serve, 0, 0, CLSC_SELECT_BLOCK), 0u);
+  EXPECT_EQ(served.size(), 100u) << "a post ends it";
+  EXPECT_EQ(served[1], quiet.server);
+}
+
+TEST_P(Fairness, ASelectEndsThoughMoreComesAllTheTime) {
+  static clsccon* client;
+  static int served;
+  const Pair pair = connect();
+  client = pair.client;
+  served = 0;
+  EXPECT_EQ(send(client, message(60)), 0u);
+  const auto serve = [](clsccon* connection, uint32_t, clscugblm*, void*) {
+    take_one(connection);
+    if (++served > 1000) return;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(send(client, message(60)), 0u);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // until they are there
+  };
+  EXPECT_EQ(clscselect(server_.block(), serve, 0, 0, CLSC_SELECT_BLOCK), 0u);
+  EXPECT_LT(served, 10);
+}
+
+TEST_P(Fairness, WhatComesForAQuiescedHandleKeepsNoOtherFromBeingRead) {
+  const Pair pair = connect();
+  clsccon* further = nullptr;
+  ASSERT_EQ(clscconnectshr(pair.client, nullptr, &further, 0), 0u);
+  std::jthread sends([&] {
+    EXPECT_EQ(send(further, message(60)), 0u);
+    for (int i = 0; i < 40; ++i) EXPECT_EQ(send(further, message(1'000'000)), 0u);
+    EXPECT_EQ(send(pair.client, message(60)), 0u);
+  });
+  clsccon* const quiesced = LayerUser::answer(listener_);
+  EXPECT_EQ(clscconquiesce(quiesced, 1), 0u);
+  std::string bytes;
+  EXPECT_EQ(receive(pair.server, bytes), 0u);
+}
+
+TEST_P(Fairness, ARequestThatNobodyCollectsHidesNoMessage) {
+  static std::string events;
+  const auto note = [](clsccon*, uint32_t event, clscugblm*, void*) { events += std::to_string(event); };
+  const LayerUser user(GetParam());
+  clsccon* client;
+  std::jthread connects([&] { client = user.connect(address_, CLSC_CON_ASYNC_SEND); });
+  clsccon* const server = LayerUser::answer(listener_);
+  connects.join();
+  std::string bytes = message(60);
+  clscsendrqh* request;
+  ASSERT_EQ(clscsendx(client, bytes.data(), 60, &request, 0, 0), 0u);
+  EXPECT_EQ(receive(server, bytes), 0u);
+  EXPECT_EQ(send(server, message(60)), 0u);
+  let_read(user, client, 1);
+  events.clear();
+  EXPECT_EQ(clscselect(user.block(), note, 0, 0, 0), 0u);
+  EXPECT_EQ(events, "62");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(clscselect(user.block(), note, 0, 0, CLSC_SELECT_ONE), 0u);
+  EXPECT_EQ(events, "6262");
+}
+
+TEST_P(Fairness, EachPostEndsOneWait) {
+  static std::atomic<int> told;
+  told = 0;
+  const auto take = [](clsccon* connection, uint32_t, clscugblm*, void*) {
+    take_one(connection);
+    ++told;
+  };
+  const Pair pair = connect();
+  constexpr int kPosts = 300;
+  std::jthread posts([&] {
+    for (int i = 0; i < kPosts; ++i) {
+      EXPECT_EQ(send(pair.client, message(60)), 0u);
+      EXPECT_EQ(clscpost(server_.block()), 0u);
+    }
+  });
+  for (int ended = 0; ended < kPosts;)
+    ended += clscselect(server_.block(), take, 0, 0, CLSC_SELECT_BLOCK) == CLSC_NO_EVENT;
+  posts.join();
+
+  std::vector<std::unique_ptr<Waiter>> waiters;
+  for (int i = 0; i < 4; ++i) {
+    waiters.push_back(std::make_unique<Waiter>([&] {
+      while (clscselect(server_.block(), take, 0, 0, CLSC_SELECT_BLOCK) != CLSC_NO_EVENT) continue;
+    }));
+  }
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(clscpost(server_.block()), 0u);
+  waiters.clear();  // waits for them
+  EXPECT_LE(told, kPosts);
+}
+
+TEST_P(Fairness, WhoWaitsForAListenerHearsOfItsEnd) {
+  for (const bool only_quiesces : {true, false}) {
+    std::string address;
+    clsccon* const listener = server_.listen("tcp", address);
+    const Waiter accepting([&] {
+      clsccon* connection;
+      EXPECT_EQ(
+          clscanswer(listener, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, CLSC_ANSWER_BLOCK),
+          CLSC_NOT_READY);
+    });
+    EXPECT_EQ(only_quiesces ? clscconquiesce(listener, 0) : clscdisc(listener), 0u);
+  }
+}
+
+TEST_P(Fairness, ASelectEndsWithTheLastConnectionOfItsBlock) {
+  const Waiter selecting([&] {
+    const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+    const uint32_t status = clscselect(server_.block(), ignore, 0, 0, CLSC_SELECT_BLOCK);
+    EXPECT_EQ(status, GetParam() == 1 ? CLSC_BAD_ARGUMENT : CLSC_NO_EVENT);
+  });
+  EXPECT_EQ(clscdisc(listener_), 0u);
+}
+
+TEST_P(Fairness, AQuiescedListenerTakesNobody) {
+  const Pair before = connect();
+  EXPECT_EQ(clscconquiesce(listener_, 0), 0u);
+  clsccon* const late = client_.connect(address_, CLSC_CON_ASYNC_CONNECT);
+  EXPECT_EQ(send(before.client, message(60)), 0u);
+  std::string bytes;
+  EXPECT_EQ(receive(before.server, bytes), 0u);
+  clsccon* connection;
+  EXPECT_EQ(clscanswer(listener_, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, CLSC_ANSWER_BLOCK),
+            CLSC_NOT_READY);
+  EXPECT_EQ(clscwaitconnectcompl(late, 20, 0), CLSC_TIMEOUT);
+  EXPECT_EQ(clscdisc(listener_), 0u);
+  EXPECT_NE(clscwaitconnectcompl(late, 20'000, 0), CLSC_TIMEOUT);
+}
+
+TEST_P(Fairness, AnAsynchronousConnectionIsReceivedFromAtOnce) {
+  const LayerUser user(GetParam()), server(2);
+  std::string address, bytes(100, '\0');
+  clsccon* const listener = server.listen("tcp", address);
+  clsccon* const connection = user.connect(address, CLSC_CON_ASYNC_CONNECT);
+  std::jthread answers([&] { EXPECT_EQ(send(LayerUser::answer(listener), message(60)), 0u); });
+  EXPECT_EQ(clscreceive(connection, bytes.data(), 100, 0, 0, CLSC_RECEIVE_BLOCK), 0u);
+  static uint32_t told;
+  const auto note = [](clsccon*, uint32_t event, clscugblm*, void*) { told = event; };
+  EXPECT_EQ(clscselect(user.block(), note, 20'000, 0, CLSC_SELECT_ONE), 0u);
+  EXPECT_EQ(told, CLSC_EVENT_CONNECTED);
+}
+
+/// Without a select, and also when the connection was given up meanwhile.
+TEST_P(Fairness, WhoCollectsRequestsSeesThemEnd) {
+  const LayerUser user(GetParam());
+  clsccon* client;
+  std::jthread connects([&] { client = user.connect(address_, CLSC_CON_ASYNC_SEND); });
+  clsccon* const server = LayerUser::answer(listener_);
+  connects.join();
+  int context = 0;
+  clscsetpctx(client, &context);
+  std::string bytes = message(4'000'000);
+  const auto start = [&] {
+    clscsendrqh* request = nullptr;
+    EXPECT_EQ(clscsendx(client, bytes.data(), uint32_t(bytes.size()), &request, 0, 0), 0u);
+    return request;
+  };
+  const auto collect = [&] {
+    clscsendrqh* request = nullptr;
+    const Deadline limit = Deadline::after(std::chrono::seconds(20));
+    while (clscsendcompl(client, &request, 0) == 0 && !request && !limit.passed()) std::this_thread::yield();
+    return request;
+  };
+  clscsendrqh* request = start();
+  std::jthread reads([&] {
+    std::string received;
+    EXPECT_EQ(receive(server, received), 0u);
+  });
+  EXPECT_EQ(collect(), request);
+  reads.join();
+
+  request = start();
+  EXPECT_EQ(clscdisc(client), 0u);
+  static uint32_t told;
+  told = 0;
+  const auto note = [](clsccon*, uint32_t event, clscugblm*, void*) { told = event; };
+  EXPECT_EQ(clscselect(user.block(), note, 0, 0, 0), 0u);
+  EXPECT_EQ(told, CLSC_EVENT_SENT);
+  EXPECT_EQ(collect(), request);
+  uint32_t state;
+  void *sent, *pointer;
+  EXPECT_EQ(clscsendstatus(request, &state, &sent, &pointer), CLSC_NOT_ACTIVE);
+  EXPECT_EQ(sent, bytes.data());
+  EXPECT_EQ(pointer, &context);
+  EXPECT_EQ(clscsendrqhdest(request, 0), 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, Fairness, testing::Values(1u, 2u));
+
+}  // namespace
+}  // namespace qvx
