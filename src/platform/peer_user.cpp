@@ -48,21 +48,54 @@ struct End {
   uint32_t address[4] = {};
 };
 
-/// Asks the kernel for the one socket with these ends, in whatever state it is.
-std::optional<inet_diag_msg> find_socket(const End& local, const End& remote) {
+/// A socket as the one at its other end knows it.
+struct Peer {
+  End local, remote;
+  /// By which its packets come in: that to which the other end is bound, else "lo". Without it the kernel
+  /// finds no socket that is bound to one.
+  uint32_t interface;
+};
+
+uint32_t interface_between(int socket) {
+  constexpr uint32_t kLoopback = 1;  // in every network namespace
+  uint32_t bound = 0;
+  socklen_t size = sizeof bound;
+  const bool is_told = ::getsockopt(socket, SOL_SOCKET, SO_BINDTOIFINDEX, &bound, &size) == 0;
+  return is_told && bound != 0 ? bound : kLoopback;
+}
+
+inet_diag_req_v2 question_about(uint8_t family) {
   inet_diag_req_v2 wanted{};
-  wanted.sdiag_family = local.family;
+  wanted.sdiag_family = family;
   wanted.sdiag_protocol = IPPROTO_TCP;
-  wanted.id.idiag_sport = local.port;
-  wanted.id.idiag_dport = remote.port;
-  std::memcpy(wanted.id.idiag_src, local.address, sizeof local.address);
-  std::memcpy(wanted.id.idiag_dst, remote.address, sizeof remote.address);
+  return wanted;
+}
+
+/// Asks the kernel for the one socket with these ends, in whatever state it is.
+std::optional<inet_diag_msg> find_socket(const Peer& peer) {
+  inet_diag_req_v2 wanted = question_about(peer.local.family);
+  wanted.id.idiag_sport = peer.local.port;
+  wanted.id.idiag_dport = peer.remote.port;
+  std::memcpy(wanted.id.idiag_src, peer.local.address, sizeof peer.local.address);
+  std::memcpy(wanted.id.idiag_dst, peer.remote.address, sizeof peer.remote.address);
+  wanted.id.idiag_if = peer.interface;
   wanted.id.idiag_cookie[0] = wanted.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
   NetlinkQuestion question(SOCK_DIAG_BY_FAMILY, wanted);
   const int refusal = question.ask(NETLINK_SOCK_DIAG);
   if (refusal == ENOENT) return std::nullopt;
   if (refusal != 0) throw_system_error("socket diagnostics", refusal);
-  return question.answered<inet_diag_msg>();
+  const auto& found = question.answered<inet_diag_msg>();
+  // Without such a connection the kernel answers with whoever listens on the port.
+  const bool is_other = peer.remote.port != 0 && found.idiag_state == kListening;
+  return is_other ? std::nullopt : std::optional(found);
+}
+
+/// A kernel that lacks the module for this answers that there is no such socket, whichever it's asked for. So
+/// it's asked for all that are in no state: only that kernel refuses.
+bool can_find_sockets(uint8_t family) {
+  NetlinkQuestion question(SOCK_DIAG_BY_FAMILY, question_about(family));
+  question.header.nlmsg_flags |= NLM_F_DUMP;
+  return question.ask(NETLINK_SOCK_DIAG) == 0 && question.answered<int>() == 0;
 }
 
 /// Whether a process has the socket. One that nobody has shows user 0.
@@ -70,20 +103,20 @@ bool is_held(const inet_diag_msg& socket) { return socket.idiag_inode != 0; }
 
 /// The account of a socket that was held. Older kernels look for the user before they look whether somebody
 /// has it, so one that was just being accepted may have shown user 0, too.
-std::optional<uid_t> holder_of(const inet_diag_msg& found, const End& local, const End& remote) {
+std::optional<uid_t> holder_of(const inet_diag_msg& found, const Peer& peer) {
   if (found.idiag_uid != 0) return found.idiag_uid;
-  const auto again = find_socket(local, remote);
+  const auto again = find_socket(peer);
   return again && is_held(*again) ? std::optional(again->idiag_uid) : std::nullopt;
 }
 
 /// The account of a connection's end, if somebody has it. One that waits to be accepted belongs to the
 /// listener.
-std::optional<uid_t> owner_of(const inet_diag_msg& found, const End& local, const End& remote) {
-  if (is_held(found)) return holder_of(found, local, remote);
+std::optional<uid_t> owner_of(const inet_diag_msg& found, const Peer& peer) {
+  if (is_held(found)) return holder_of(found, peer);
   if (found.idiag_state != kEstablished) return std::nullopt;
-  const auto listener = find_socket(local, End(local.family));
-  const auto again = find_socket(local, remote);  // else the listener may be a later one
-  if (again && is_held(*again)) return holder_of(*again, local, remote);
+  const auto listener = find_socket({peer.local, End(peer.local.family), peer.interface});
+  const auto again = find_socket(peer);  // else the listener may be a later one
+  if (again && is_held(*again)) return holder_of(*again, peer);
   if (!again || again->idiag_state != kEstablished) return std::nullopt;
   return listener && listener->idiag_state == kListening ? std::optional(listener->idiag_uid) : std::nullopt;
 }
@@ -103,7 +136,9 @@ bool is_here(const End& end) {
   std::memcpy(wanted.address, end.address, size);
   NetlinkQuestion question(RTM_GETROUTE, wanted);
   question.header.nlmsg_len -= uint32_t(sizeof wanted.address - size);
-  if (const int refusal = question.ask(NETLINK_ROUTE)) throw_system_error("route to a peer", refusal);
+  const int refusal = question.ask(NETLINK_ROUTE);
+  if (refusal == ENETUNREACH || refusal == EHOSTUNREACH) return false;
+  if (refusal != 0) throw_system_error("route to a peer", refusal);
   return question.template answered<rtmsg>().rtm_type == RTN_LOCAL;
 }
 
@@ -156,17 +191,16 @@ std::optional<uid_t> peer_user(int socket) {
   }
   if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peers), &peers_size) < 0) return std::nullopt;
 
-  const End local(peers), remote(own);  // as the socket at the other end sees it
+  const Peer peer{End(peers), End(own), interface_between(socket)};
   try {
-    const auto found = find_socket(local, remote);
-    if (found) return owner_of(*found, local, remote);
-    // A kernel that lacks the module for this answers that there is no such socket, even for our own one.
-    // Only then it's worth the time to read the table.
-    if (find_socket(remote, local)) return std::nullopt;
+    // An address may have moved to another host, and left connections behind.
+    if (!is_here(peer.local)) return std::nullopt;
+    if (const auto found = find_socket(peer)) return owner_of(*found, peer);
+    if (can_find_sockets(peer.local.family)) return std::nullopt;
   } catch (const std::system_error&) {
     // The table does as well.
   }
-  return owner_by_table(local, remote);
+  return owner_by_table(peer.local, peer.remote);
 }
 
 bool peer_is_on_this_host(int socket) {
