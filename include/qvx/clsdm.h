@@ -10,6 +10,12 @@
 // itself or asks it to exit. The daemon runs a command server (clsdms_), the tool is its client (clsdmc_). A
 // command is a type, a key (mostly the name of a component, "default" or "all") and a value; keys have no '/'
 // and no ';', values no ';'.
+//
+// A daemon obeys its own account and the stack's administrators. The kernel tells whose a connection is, but
+// only who made it, not who uses it. That will do for questions and checks. For what changes something, the
+// client also proves its account as clscconnect does with authentication, so it needs the daemon's state
+// directory. A request with such a command is refused as a whole (-16) from those who can't: programs with a
+// library that is older than this rule, and containers with a state directory of their own.
 
 typedef struct clsdmctx clsdmctx;
 typedef struct clsdmlist clsdmlist;
@@ -34,7 +40,7 @@ enum {
 
 /// Types of commands.
 enum {
-  CLSDM_COMMAND_TEST = 0,
+  CLSDM_COMMAND_TEST = 0,  ///< may change something in a daemon that has a `notify`
   CLSDM_COMMAND_CHECK = 1,
   CLSDM_COMMAND_SET_LOG = 2,
   CLSDM_COMMAND_SET_TRACE = 3,

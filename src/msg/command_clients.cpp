@@ -1,5 +1,7 @@
 #include "msg/command_clients.h"
 
+#include <algorithm>
+
 #include "diag/tracer.h"
 #include "msg/agent_action.h"
 #include "msg/command_error.h"
@@ -20,10 +22,24 @@ constexpr auto kPatience = std::chrono::seconds(30);
 /// Messages that may wait behind one: clients send two and wait for the answer.
 constexpr size_t kMostAhead = 16;
 
-/// A request names its user, who must be the account at the other end: the server's own or an administrator.
-bool may_command(const std::optional<Account>& peer, const std::string& claimed) {
-  if (!peer || !peer->is_privileged) return false;
-  return claimed == (peer->name.empty() ? std::to_string(peer->number) : peer->name);
+bool is_called(const Account& account, const std::string& claimed) {
+  return claimed == (account.name.empty() ? std::to_string(account.number) : account.name);
+}
+
+/// A daemon can't tell a test from a change of levels: it is notified of both.
+bool changes_something(const Command& command, const clsdmcallbacks& callbacks) {
+  switch (command.type) {
+    case CLSDM_COMMAND_TEST:
+      return callbacks.notify != nullptr;
+    case CLSDM_COMMAND_SET_LOG:
+    case CLSDM_COMMAND_SET_TRACE:
+    case CLSDM_COMMAND_OWN:
+    case CLSDM_COMMAND_NOTIFY:
+    case CLSDM_COMMAND_EXIT:
+      return true;
+    default:
+      return false;
+  }
 }
 
 }  // namespace
@@ -51,6 +67,10 @@ void CommandClients::look_after() {
       if (exchange.announced) return drop(connection);
       give_up(connection, exchange, CLSC_TIMEOUT);
     });
+  }
+  for (auto next = proofs_.begin(); next != proofs_.end();) {
+    const auto& [connection, proof] = *next++;
+    if (proof.deadline().passed()) drop(connection);
   }
   complaints_.write_due();
 }
@@ -83,13 +103,15 @@ void CommandClients::take_message(clsccon* connection) {
   uint32_t status;
   size_t ahead;
   std::optional<uid_t> user;
-  std::optional<Account> peer;
+  Sender sender;
   {
     Lock lock = handle->connection->block->lock();
     status = receive_frame(lock, *handle, frame, Deadline::after(std::chrono::milliseconds(0)));
     ahead = handle->messages.size();
     user = handle->connection->peer_user;
-    if (const auto& known = handle->connection->peer) peer = known->account();
+    if (const auto& known = handle->connection->peer) sender.account = known->account();
+    const auto& proved = handle->connection->authentication;
+    sender.is_proved = proved && proved->status == CLSC_DONE;
   }
   if (status != CLSC_DONE) {
     QVX_TRACE(service_.log, 4, "Remote client has been disconnected.");
@@ -98,11 +120,13 @@ void CommandClients::take_message(clsccon* connection) {
   try {
     const std::string_view message(frame.data(), frame.size());
     const auto exchange = exchanges_.find(connection);
-    if (exchange == exchanges_.end()) {
+    if (frame.header().flags & kHandshake) {
+      take_proof(handle, sender, message);
+    } else if (exchange == exchanges_.end()) {
       exchanges_.emplace(connection, Exchange{user, Deadline::after(kPatience), read_request(message)});
     } else if (exchange->second.announced && ahead <= kMostAhead) {
       const CommandBatch batch = read_commands(message, *exchange->second.announced);
-      answer(connection, exchange->second, carry_out(peer, batch, exchange->second.exit_value));
+      answer(connection, exchange->second, carry_out(sender, batch, exchange->second.exit_value));
     } else {
       throw WireError("Client sends without waiting for answers");
     }
@@ -112,19 +136,43 @@ void CommandClients::take_message(clsccon* connection) {
   }
 }
 
+/// Clients that connect with authentication send the messages of the handshake first.
+void CommandClients::take_proof(const std::shared_ptr<Handle>& handle, const Sender& sender,
+                                std::string_view message) {
+  if (!sender.is_allowed()) throw WireError("Unauthenticated incoming message");
+  const auto [place, is_first] = proofs_.try_emplace(handle->number, handle, nullptr, 0);
+  Proof& proof = place->second;
+  if (is_first) {
+    const Lock lock = handle->connection->block->lock();
+    proof.look_up_peer();
+  }
+  if ((!is_first || proof.start("clsdm", Deadline::after(kPatience))) && proof.take(message)) return;
+  if (proof.status() != CLSC_DONE) return drop(handle->number);
+  {
+    const Lock lock = handle->connection->block->lock();
+    handle->connection->authentication = {proof.status(), proof.verdict(), proof.user()};
+  }
+  proofs_.erase(place);
+}
+
 /// Returns the messages of the answer.
-std::vector<std::string> CommandClients::carry_out(const std::optional<Account>& peer,
-                                                   const CommandBatch& batch,
+std::vector<std::string> CommandClients::carry_out(const Sender& sender, const CommandBatch& batch,
                                                    std::optional<std::string>& exit_value) {
-  const auto user = peer ? std::optional(peer->number) : std::nullopt;
-  if (!may_command(peer, batch.user)) {
-    complaints_.add(user, "Unauthenticated incoming message");
+  if (!sender.is_allowed() || !is_called(*sender.account, batch.user)) {
+    complaints_.add(sender.user(), "Unauthenticated incoming message");
     return {reply_message({not_allowed, 0, 0})};
   }
   const auto commands = parse_commands(batch.text);
   if (!commands) {
-    complaints_.add(user, "Invalid syntax in the incoming message");
+    complaints_.add(sender.user(), "Invalid syntax in the incoming message");
     return {reply_message({wrong_form, 0, 0})};
+  }
+  const auto needs_proof = [&](const Command& command) {
+    return changes_something(command, service_.callbacks);
+  };
+  if (!sender.is_proved && std::any_of(commands->begin(), commands->end(), needs_proof)) {
+    QVX_TRACE(service_.log, 4, "Commands that change something need an authenticated connection.");
+    return {reply_message({not_allowed, 0, 0})};
   }
   CommandRunner runner(service_.callbacks, service_.user, service_.daemon, service_.log,
                        service_.is_stopping);
@@ -185,6 +233,7 @@ void CommandClients::give_up(clsccon* connection, const Exchange& exchange, uint
 void CommandClients::drop(clsccon* connection) {
   clscdisc(connection);
   exchanges_.erase(connection);
+  proofs_.erase(connection);
 }
 
 }  // namespace qvx

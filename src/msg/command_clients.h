@@ -9,6 +9,7 @@
 #include "msg/command_messages.h"
 #include "msg/complaints.h"
 #include "msg/connection.h"
+#include "msg/proof.h"
 
 namespace qvx {
 
@@ -32,7 +33,9 @@ class CommandClients {
 
   /// Gives up clients who don't go on, and writes what was only counted of them.
   void look_after();
-  bool need_looking_after() const { return !exchanges_.empty() || complaints_.are_counted(); }
+  bool need_looking_after() const {
+    return !exchanges_.empty() || !proofs_.empty() || complaints_.are_counted();
+  }
 
  private:
   /// What a client has to do next: to send the commands that it announced, or to read its answer.
@@ -45,12 +48,22 @@ class CommandClients {
     std::optional<std::string> exit_value = {};  ///< of an exit command: carried out when the answer is sent
   };
 
+  /// Whose commands these are.
+  struct Sender {
+    std::optional<uid_t> user() const { return account ? std::optional(account->number) : std::nullopt; }
+    bool is_allowed() const { return account && account->is_privileged; }
+
+    std::optional<Account> account;  ///< that made the socket, as the kernel says
+    bool is_proved;                  ///< and it's also the one that uses it
+  };
+
   template <class Step>
   void go_on(clsccon* connection, Step step);
   void take_part(clsccon* connection, uint32_t event);
   void welcome(clsccon* listener);
   void take_message(clsccon* connection);
-  std::vector<std::string> carry_out(const std::optional<Account>& peer, const CommandBatch& batch,
+  void take_proof(const std::shared_ptr<Handle>& handle, const Sender& sender, std::string_view message);
+  std::vector<std::string> carry_out(const Sender& sender, const CommandBatch& batch,
                                      std::optional<std::string>& exit_value);
   void answer(clsccon* connection, Exchange& exchange, std::vector<std::string> messages);
   void note_sent(clsccon* connection);
@@ -60,6 +73,7 @@ class CommandClients {
   const Service service_;
   Complaints complaints_;
   std::map<clsccon*, Exchange> exchanges_;
+  std::map<clsccon*, Proof> proofs_;  ///< under way
 };
 
 }  // namespace qvx

@@ -10,6 +10,12 @@
 #include "platform/wire.h"
 
 namespace qvx {
+namespace {
+
+/// A server that doesn't know the handshake may be silent.
+constexpr auto kLongestProof = std::chrono::seconds(30);
+
+}  // namespace
 
 /// What the failure of a step is called.
 struct CommandExchange::Step {
@@ -61,19 +67,41 @@ std::string CommandExchange::run(const std::vector<Command>& commands, Deadline 
     text += command_text(type, key, value);
   }
   text += '\0';
-  send(request_message({uint32_t(user_.size()), uint32_t(text.size())}), Step::request, deadline);
-  send(commands_message(uint32_t(commands.size()), user_, text), Step::commands, deadline);
+  const std::string request = request_message({uint32_t(user_.size()), uint32_t(text.size())});
+  const std::string message = commands_message(uint32_t(commands.size()), user_, text);
+  std::string results = exchange(request, message, deadline, reply);
+  if (reply.status == not_allowed && prove_user(deadline))
+    results = exchange(request, message, deadline, reply);
+  return results;
+} catch (const WireError&) {
+  fail(Step::damaged_results, CLSC_FAILED);
+} catch (const std::bad_alloc&) {
+  disconnect();
+  throw;
+}
+
+std::string CommandExchange::exchange(const std::string& request, const std::string& commands,
+                                      Deadline deadline, Reply& reply) {
+  send(request, Step::request, deadline);
+  send(commands, Step::commands, deadline);
   reply = read_reply(receive(Step::reply, deadline));
   if (reply.status != 0) return {};
   std::string message = receive(Step::results, deadline);
   const Results results = read_results(message);
   if (results.statuses.size() != reply.count || results.text.size() != reply.text) throw WireError("sizes");
   return message;
-} catch (const WireError&) {
-  fail(Step::damaged_results, CLSC_FAILED);
-} catch (const std::bad_alloc&) {
+}
+
+/// A server may believe only who proves his account. Not all know that handshake, so none is asked for it
+/// before it has refused, which it does before it has carried out anything.
+bool CommandExchange::prove_user(Deadline deadline) try {
+  if (connection_->connection->flags & CLSC_CON_AUTHENTICATE) return false;
   disconnect();
-  throw;
+  connect_once(std::min(deadline, Deadline::after(kLongestProof)), CLSC_CON_AUTHENTICATE);
+  return true;
+} catch (const Failure& failure) {
+  if (failure.code == timed_out) throw;
+  return false;
 }
 
 std::string CommandExchange::take_extra_data(Deadline deadline) try {
@@ -86,12 +114,12 @@ std::string CommandExchange::take_extra_data(Deadline deadline) try {
   throw;
 }
 
-void CommandExchange::connect_once(Deadline deadline) {
+void CommandExchange::connect_once(Deadline deadline, uint32_t flags) {
   if (connection_ && !is_usable()) disconnect();
   if (connection_) return;
   QVX_TRACE(log_, trace_offset_ + 10, "Connecting to %s", address_.c_str());
-  const uint32_t status =
-      connect(blocks().find(block_), address_.c_str(), this, kOnlyTrusted, {}, deadline, connection_);
+  const uint32_t status = connect(blocks().find(block_), address_.c_str(), this, kOnlyTrusted | flags,
+                                  {.deadline = deadline}, deadline, connection_);
   if (status == CLSC_DONE) return;
   QVX_TRACE(log_, 0, "Fail to connect %s with status %d", address_.c_str(), int(status));
   throw Failure{status == CLSC_TIMEOUT ? timed_out : not_connected, status};

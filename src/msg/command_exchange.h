@@ -31,7 +31,7 @@ class CommandExchange {
   bool open();
 
   /// Sends the commands and takes the message with their results, unless the server refuses: that is an
-  /// answer too, and the connection stays.
+  /// answer too.
   std::string run(const std::vector<Command>& commands, Deadline deadline, Reply& reply);
 
   /// What a check came back with; it follows the results.
@@ -48,7 +48,10 @@ class CommandExchange {
   uint32_t end = CLSC_DONE;
 
  private:
-  void connect_once(Deadline deadline);
+  void connect_once(Deadline deadline, uint32_t flags = 0);
+  bool prove_user(Deadline deadline);
+  std::string exchange(const std::string& request, const std::string& commands, Deadline deadline,
+                       Reply& reply);
   bool is_usable() const;
   void send(std::string message, const Step& step, Deadline deadline);
   std::string receive(const Step& step, Deadline deadline);

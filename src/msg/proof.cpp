@@ -15,13 +15,20 @@ Proof::Proof(std::shared_ptr<Handle> handle, clscauthfn authorise, uint32_t user
 bool Proof::send(std::string& message) {
   auto* const header = reinterpret_cast<clscmsghdr*>(message.data());
   header->flags = kHandshake;
-  Lock lock = handle_->connection->block->lock();
-  return send_message(lock, *handle_, message.data(), uint32_t(message.size()), deadline()) == CLSC_DONE;
+  const Connection& connection = *handle_->connection;
+  Lock lock = connection.block->lock();
+  const bool may_wait = !(connection.flags & CLSC_CON_ASYNC_SEND);
+  return send_message(lock, *handle_, message.data(), uint32_t(message.size()),
+                      may_wait ? deadline() : Deadline::after({})) == CLSC_DONE;
 }
 
 void Proof::look_up_peer() {
   const Connection& connection = *handle_->connection;
   if (!connection.peer_user) return;
+  if (connection.peer) {  // its listener has asked
+    peer_ = connection.peer;
+    return;
+  }
   peer_.emplace(*connection.peer_user, AccountLookup::Wanted::name,
                 [waiting = std::weak_ptr(connection.block)] {
                   const auto block = waiting.lock();

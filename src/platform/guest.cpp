@@ -22,9 +22,28 @@ struct Guest::Places {
     return *places;
   }
 
+  void count(const Stranger& who, bool is_one_of_many) {
+    if (is_one_of_many) {
+      ++taken_by_many;
+    } else {
+      ++taken[who];
+      ++all_taken;
+    }
+  }
+  void forget(const Stranger& who, bool is_one_of_many) {
+    if (is_one_of_many) {
+      --taken_by_many;
+      return;
+    }
+    --all_taken;
+    const auto own = taken.find(who);
+    if (--own->second == 0) taken.erase(own);
+  }
+
   std::mutex mutex;
   std::map<Stranger, rlim_t> taken;
-  rlim_t all_taken = 0;
+  rlim_t all_taken = 0;  ///< without the next ones
+  rlim_t taken_by_many = 0;
 };
 
 const bool Guest::is_held_over_forks = hold_over_forks([]() -> auto& { return Places::all().mutex; });
@@ -37,24 +56,26 @@ std::optional<Guest> Guest::admit(const Stranger& who) {
   const auto known = places.taken.find(who);
   const rlim_t own = known == places.taken.end() ? 0 : known->second, others = places.all_taken - own;
   const bool is_greedy = others + 2 * (own + 1) > descriptors.rlim_cur;
-  if (is_greedy || places.all_taken >= descriptors.rlim_cur - descriptors.rlim_cur / kReserved)
-    return std::nullopt;
-  ++places.taken[who];
-  ++places.all_taken;
-  return Guest(who);
+  const rlim_t for_strangers = descriptors.rlim_cur - descriptors.rlim_cur / kReserved;
+  if (is_greedy || places.all_taken + places.taken_by_many >= for_strangers) return std::nullopt;
+  places.count(who, false);
+  return Guest(who, false);
 }
 
 void Guest::accept() {
-  if (who_.is_host()) leave();
+  if (!who_.is_host() || is_one_of_many_) return;
+  Places& places = Places::all();
+  const std::lock_guard lock(places.mutex);
+  places.forget(who_, false);
+  places.count(who_, true);
+  is_one_of_many_ = true;
 }
 
-void Guest::leave() {
+Guest::~Guest() {
   if (!who_) return;
   Places& places = Places::all();
   const std::lock_guard lock(places.mutex);
-  --places.all_taken;
-  const auto own = places.taken.find(std::exchange(who_, {}));
-  if (--own->second == 0) places.taken.erase(own);
+  places.forget(who_, is_one_of_many_);
 }
 
 }  // namespace qvx

@@ -1,5 +1,7 @@
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <pwd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -23,7 +25,10 @@
 #include "platform/account_lookup.h"
 #include "platform/accounts.h"
 #include "platform/environment.h"
+#include "platform/local_socket.h"
+#include "platform/registry/key_store.h"
 #include "platform/stream.h"
+#include "qvx/clsa.h"
 #include "qvx/clsd.h"
 #include "qvx/clsdm.h"
 #include "qvx/clsu_level.h"
@@ -466,6 +471,87 @@ TEST_F(Commands, OfStrangersAreRefusedUnderAnyName) {
     EXPECT_EQ(nobody.wait(), 16) << name;
     EXPECT_NE(clsdgetcompid("pump")->log_level, 5) << name;
   }
+}
+
+/// The status of a request with one command that this account sends.
+int32_t reply_to(HandwritingPeer& peer, const std::string& user, const Command& command) {
+  const std::string text = command_text(command.type, command.key, command.value);
+  peer.write(from_first_handle(request_message({uint32_t(user.size()), uint32_t(text.size())})));
+  peer.write(from_first_handle(commands_message(1, user, text)));
+  const Reply reply = read_reply(peer.take());
+  if (reply.status == 0) peer.take(), peer.take();
+  return reply.status;
+}
+
+/// Answers the server's challenge as a client that connects with authentication does, as whoever calls.
+void prove_account(HandwritingPeer& peer) {
+  const auto send = [](void* to, void* message, uint32_t size) {
+    std::string bytes(static_cast<const char*>(message), size);
+    reinterpret_cast<clscmsghdr*>(bytes.data())->flags = kHandshake;
+    return static_cast<HandwritingPeer*>(to)->write(from_first_handle(bytes)) ? 0 : -1;
+  };
+  const auto receive = [](void* from, void* buffer, uint32_t, uint32_t) {
+    const std::string message = static_cast<HandwritingPeer*>(from)->take();
+    message.copy(static_cast<char*>(buffer), message.size());
+    return message.empty() ? -1 : 0;
+  };
+  clsactx* context = nullptr;
+  clsavalidate(nullptr, &context, &peer, send, receive, nullptr, 10, nullptr, 0);
+  clsaauthorize(nullptr, context, 10, 1, nullptr);
+}
+
+/// The kernel names who made a socket. Root hands some over to others, or passes on what they send.
+TEST_F(Commands, ThatChangeSomethingNeedMoreThanASocketOfRoots) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
+  start();
+  const std::string address = command_address(*command_daemon(CLSDM_TEST)), root = user_name(0);
+  const struct {
+    Command command;
+    int32_t status;
+  } rows[] = {{{CLSDM_COMMAND_GET_LOG, "pump", "0"}, 0},   {{CLSDM_COMMAND_CHECK, "pump", "0"}, 0},
+              {{CLSDM_COMMAND_TEST, "pump", "0"}, 0},      {{77, "pump", "0"}, 0},
+              {{CLSDM_COMMAND_SET_LOG, "pump", "5"}, -16}, {{CLSDM_COMMAND_SET_TRACE, "pump", "5"}, -16},
+              {{CLSDM_COMMAND_NOTIFY, "pump", "5"}, -16},  {{CLSDM_COMMAND_OWN, "pump", "5"}, -16},
+              {{CLSDM_COMMAND_EXIT, "pump", "bye"}, -16}};
+  HandwritingPeer silent(address), prover(address);
+  for (const auto& [command, status] : rows) {
+    Child nobody([&] { return -reply_to(silent, root, command); }, "nobody");
+    EXPECT_EQ(nobody.wait(), -status) << command.type;
+  }
+  Child nobody(
+      [&] {
+        prove_account(prover);
+        const std::string text = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
+        prover.write(from_first_handle(request_message({uint32_t(root.size()), uint32_t(text.size())})) +
+                     from_first_handle(commands_message(1, root, text)));
+        return 0;
+      },
+      "nobody");
+  EXPECT_EQ(nobody.wait(), 0);
+  EXPECT_TRUE(Client().send({{CLSDM_COMMAND_CHECK, "pump", "0"}}));
+  stop();
+  EXPECT_EQ(last_words(), "");
+  EXPECT_NE(clsdgetcompid("pump")->log_level, 5);
+}
+
+TEST_F(Commands, ReachADaemonThatHasGivenUpRoot) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
+  const passwd nobody = *::getpwnam("nobody");
+  KeyStore::machine().set("SOFTWARE\\QUARVEX\\administrators",
+                          KeyValue::text(::getgrgid(nobody.pw_gid)->gr_name));
+  secret_socket_address("");  // makes the folder while root owns it
+  int ready[2];
+  ASSERT_EQ(::pipe(ready), 0);
+  Child daemon([&] {
+    start();
+    if (::setuid(nobody.pw_uid) != 0 || ::write(ready[1], "", 1) != 1) return 1;
+    ::pause();
+    return 0;
+  });
+  char byte;
+  ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+  Client client;
+  EXPECT_EQ(client.results(client.send({{CLSDM_COMMAND_OWN, "pump", "3"}})), "pump=3 ") << client.error();
 }
 
 TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {

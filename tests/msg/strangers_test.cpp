@@ -1,9 +1,13 @@
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <pwd.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <thread>
@@ -108,6 +112,37 @@ TEST_F(Strangers, HoldUpNobodyWithASilentDirectory) {
 }
 #endif
 
+/// Connects, introduces itself and stays; says whether the server has greeted it.
+bool is_greeted(const sockaddr_in& server, const char* interface = "") {
+  const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+  const timeval patience{5, 0};
+  ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+  const std::string introduction = frame(48, 1, 1);
+  char greeting[48];
+  return ::setsockopt(socket, SOL_SOCKET, SO_BINDTODEVICE, interface, socklen_t(std::strlen(interface))) ==
+             0 &&
+         ::connect(socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) == 0 &&
+         ::send(socket, introduction.data(), introduction.size(), MSG_NOSIGNAL) > 0 &&
+         ::recv(socket, greeting, sizeof greeting, MSG_WAITALL) == sizeof greeting;
+}
+
+/// The kernel must know whose a connection is, however it was made.
+TEST_F(Strangers, HoldNoMoreThanTheirShare) {
+  const in_port_t port = htons(Endpoint::parse(command_address(*command_daemon(CLSDM_TEST)))->port);
+  const sockaddr_in daemon{AF_INET, port, {htonl(INADDR_LOOPBACK)}, {}};
+  Child stranger(
+      [&] {
+        set_most_descriptors(1000);
+        int greeted = 0;
+        while (greeted < 100 && is_greeted(daemon, "lo")) ++greeted;
+        return greeted;
+      },
+      "nobody");
+  const int greeted = stranger.wait();
+  EXPECT_GT(greeted, 50);
+  EXPECT_LE(greeted, 60) << "more than half of the descriptors";
+}
+
 TEST_F(Strangers, HaveFewHandles) {
   HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
   std::string all;  // at once, since the daemon ends each that it looks at
@@ -126,6 +161,30 @@ TEST(Neighbours, LeaveRoomForOthersWhileTheyAreUnknown) {
   clsccon* listener = nullptr;
   ASSERT_EQ(clsclisten(server.block(), kAddress, nullptr, &listener, 0), 0u);
   neighbour.wait();
+  EXPECT_TRUE(client.connect(kAddress));
+}
+
+/// Behind a gateway there may be hundreds of honest clients.
+TEST(Neighbours, MayBeManyAtOneAddressAndLeaveRoomForRoot) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  constexpr const char* kAddress = "(ADDRESS=(PROTOCOL=tcp)(HOST=10.1.0.1)(PORT=7777))";
+  int end[2];
+  ASSERT_EQ(::pipe(end), 0);
+  const NeighbourHost gateway([&](const auto& ready) {
+    ready();
+    const sockaddr_in server{AF_INET, htons(7777), {::inet_addr("10.1.0.1")}, {}};
+    for (int clients = 0; clients < 150;) clients += is_greeted(server);
+    while (is_greeted(server)) continue;
+    if (::write(end[1], "", 1) == 1) ::pause();
+    return 0;
+  });
+  set_most_descriptors(200);
+  const LayerUser server(2), client(1);
+  clsccon* listener = nullptr;
+  ASSERT_EQ(clsclisten(server.block(), kAddress, nullptr, &listener, 0), 0u);
+  for (int i = 0; i < 150; ++i) LayerUser::answer(listener);
+  char byte;
+  ASSERT_EQ(::read(end[0], &byte, 1), 1);
   EXPECT_TRUE(client.connect(kAddress));
 }
 

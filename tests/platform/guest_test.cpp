@@ -23,7 +23,7 @@ UniqueFd connect_to(const char* address) {
   return socket;
 }
 
-TEST(Guest, OfAHostIsCountedUntilItIsAccepted) {
+TEST(Guest, OfAHostCountsForItUntilItIsAccepted) {
   if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
   ip("route add default dev lo");
   ip("-6 route add default dev lo");
@@ -44,8 +44,11 @@ TEST(Guest, OfAHostIsCountedUntilItIsAccepted) {
   EXPECT_EQ(fill(connect_to("::ffff:192.0.2.2")), 1u) << "some stay free";
   EXPECT_TRUE(Guest::admit(0));
   for (Guest& guest : guests) guest.accept();
-  EXPECT_EQ(fill(same), 50u);
-  EXPECT_EQ(fill(connect_to("::ffff:127.0.0.1")), 25u);
+  EXPECT_EQ(fill(same), 0u) << "those who were accepted leave nothing free";
+  guests.resize(45);
+  EXPECT_EQ(fill(same), 43u) << "one address may stand for many";
+  guests.clear();
+  EXPECT_EQ(fill(connect_to("::ffff:127.0.0.1")), 50u);
   EXPECT_EQ(fill(connect_to("::ffff:127.1.2.3")), 0u) << "this host has many addresses, too";
 }
 

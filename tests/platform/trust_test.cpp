@@ -1,5 +1,6 @@
 #include "platform/trust.h"
 
+#include <arpa/inet.h>
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -12,6 +13,7 @@
 #include "platform/registry/key_store.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
+#include "support/neighbour_host.h"
 #include "support/temp_dir.h"
 #include "support/user_namespace.h"
 
@@ -158,6 +160,30 @@ TEST(TrustedServer, MayBeOnAnotherHost) {
   const int elsewhere = is_trusted({htonl(0xc0000201)});
   if (elsewhere < 0) GTEST_SKIP() << "this machine has no route to other hosts";
   EXPECT_EQ(elsewhere, 1);
+}
+
+/// Anybody may listen here on the port of a server elsewhere.
+TEST(TrustedServer, IsNotWhoListensHereOnItsPort) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  const sockaddr_in anywhere{AF_INET, htons(5000), {htonl(INADDR_ANY)}, {}};
+  const auto listen = [&](const std::function<void()>& ready) {
+    const UniqueFd listener(::socket(AF_INET, SOCK_STREAM, 0));
+    if (::bind(listener.get(), reinterpret_cast<const sockaddr*>(&anywhere), sizeof anywhere)) return 1;
+    if (::listen(listener.get(), 5)) return 2;
+    ready();
+    ::pause();
+    return 0;
+  };
+  const NeighbourHost server(listen);
+  int ready[2];
+  ASSERT_EQ(::pipe(ready), 0);
+  const Child stranger([&] { return listen([&] { EXPECT_EQ(::write(ready[1], "", 1), 1); }); }, "nobody");
+  char byte;
+  ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+  const sockaddr_in there{AF_INET, htons(5000), {::inet_addr("10.1.0.9")}, {}};
+  const UniqueFd connection(::socket(AF_INET, SOCK_STREAM, 0));
+  ASSERT_EQ(::connect(connection.get(), reinterpret_cast<const sockaddr*>(&there), sizeof there), 0);
+  EXPECT_TRUE(ServerIdentity(connection.get()).is_trusted());
 }
 
 }  // namespace
