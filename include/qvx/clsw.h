@@ -57,8 +57,8 @@ QVX_API uint32_t clsw_Terminate(clswctx* context, uint32_t flags);
 QVX_API uint32_t clsw_OpenWallet(clswctx* context, const char* name, const char* password, const char* group,
                                  qvx_wallet** wallet, char* error, uint64_t error_size, uint32_t flags);
 
-/// Stores a wallet in the place of the one that is there and has this password, which it keeps. Of two
-/// programs that save at once, the last one wins.
+/// Stores a wallet in the place of the one that is there and has this password, which it keeps: null for one
+/// without. Of two programs that save at once, the last one wins.
 QVX_API uint32_t clsw_SaveWallet(clswctx* context, const char* name, const char* password, qvx_wallet* wallet,
                                  char* error, uint64_t error_size, uint32_t flags);
 

@@ -33,7 +33,7 @@ class KeyCopy {
     check_names(from_key, to_key);
     learn_rights();
     make_way(to_key);
-    add(from_key, name);
+    if (!add(from_key, name)) throw HelperFailure{kRegistryFailed, cannot_open(from_key)};
     attempt("batchexecute() failed", [&] { to_.run(batch_); });
     clsdprintft(log_, 2, "[INFO] Batch executed");
   }
@@ -74,19 +74,25 @@ class KeyCopy {
     batch_.remove(to_key);
   }
 
+  static std::string cannot_open(const std::string& key) {
+    return format("open_key() for keyname [%s] failed", key.c_str());
+  }
+
   /// Adds a key and, if they were asked for, its subkeys. `name` is the new one below the destination's
-  /// parent.
-  void add(const std::string& from_key, const std::string& name) {
-    add_one(from_key, name);
-    if (!(flags_ & CLSO_COPY_SUBKEYS)) return;
-    const auto subkeys = attempt(format("open_key() for keyname [%s] failed", from_key.c_str()),
-                                 [&] { return from_.subkeys(from_key); });
+  /// parent. Says no when there is no such key: others may remove some of them meanwhile.
+  bool add(const std::string& from_key, const std::string& name) {
+    const auto found = attempt(cannot_open(from_key), [&] { return from_.find(from_key); });
+    if (!found) return false;
+    add_one(from_key, *found, name);
+    if (!(flags_ & CLSO_COPY_SUBKEYS)) return true;
+    const auto subkeys = attempt(cannot_open(from_key), [&] { return from_.subkeys(from_key); });
     for (const std::string& subkey : subkeys.value_or(std::vector<std::string>())) {
       add(from_key + "." + subkey, name + "." + subkey);
     }
+    return true;
   }
 
-  void add_one(const std::string& from_key, const std::string& name) {
+  void add_one(const std::string& from_key, const FoundKey& found, const std::string& name) {
     if (name.size() > kLongestName) {
       throw HelperFailure{kCannotCopy, format("dst_keyname exceeds %d characters", int(kLongestName))};
     }
@@ -95,30 +101,29 @@ class KeyCopy {
     const bool with_rights = !(flags_ & CLSO_COPY_WITHOUT_RIGHTS);
     if (with_rights) {
       const KeyRights source = attempt(format("get_key_security() for keyname [%s] failed", from_name),
-                                       [&] { return from_.rights(from_key); });
+                                       [&] { return found.rights(); });
       rights.user = source.user;
       rights.group = source.group;
       rights.other = source.other;
     }
     KeyValue value;
     const bool with_value = !(flags_ & CLSO_COPY_WITHOUT_VALUES);
-    if (with_value) value = read(from_key);
+    if (with_value) value = read(from_key, found);
     batch_.create(parent_ + "." + name, value, rights);
     clsdprintft(log_, 2, "[INFO] Copied %s%s%s to %s.%s", from_name, with_value ? " +val" : "",
                 with_rights ? " +perm" : "", parent_.c_str(), name.c_str());
   }
 
-  KeyValue read(const std::string& key) const {
-    const std::string failed = format("get_value() for key [%s] failed", key.c_str());
-    const auto value = attempt(failed, [&] { return from_.read(key); });
-    if (!value) throw HelperFailure{kRegistryFailed, failed};
-    switch (value->type) {
+  static KeyValue read(const std::string& key, const FoundKey& found) {
+    KeyValue value =
+        attempt(format("get_value() for key [%s] failed", key.c_str()), [&] { return found.value(); });
+    switch (value.type) {
       case KeyType::none:
       case KeyType::number:
       case KeyType::wide_number:
       case KeyType::text:
       case KeyType::bytes:
-        return *value;
+        return value;
     }
     throw HelperFailure{kCannotCopy, "Unhandled datatype"};
   }

@@ -36,9 +36,9 @@ void hand_out(const std::string& text, char* out, uint32_t* length, const char* 
 /// The rights of a key that tells by its owner whose services it belongs to; nothing when there is no such
 /// key.
 std::optional<KeyRights> rights_of(const KeyStore& store, const char* key) try {
-  return store.rights(key);
+  const auto found = store.find(key);
+  return found ? std::optional(found->rights()) : std::nullopt;
 } catch (const KeyStoreError& error) {
-  if (error.trouble() == KeyTrouble::no_such_key) return std::nullopt;
   if (error.trouble() == KeyTrouble::no_right) {
     throw HelperFailure{kNoRight, format("User does not have permission to open %s key", key)};
   }

@@ -21,9 +21,10 @@ namespace qvx {
 
 namespace {
 
-/// Calls `use` with the name of each entry. False, with the reason in errno, when not all could be read.
+/// Calls `use` with the name of each entry, or of so many. False, with the reason in errno, when they could
+/// not be read.
 template <class Use>
-bool for_each_entry(int folder, Use use) {
+bool for_each_entry(int folder, Use use, size_t most = SIZE_MAX) {
   alignas(dirent64) char entries[8192];
   for (;;) {
     const ssize_t size = ::getdents64(folder, entries, sizeof entries);
@@ -31,7 +32,10 @@ bool for_each_entry(int folder, Use use) {
     for (ssize_t place = 0; place < size;) {
       const auto* const entry = reinterpret_cast<const dirent64*>(entries + place);
       const std::string_view name = entry->d_name;
-      if (name != "." && name != "..") use(entry->d_name);
+      if (name != "." && name != "..") {
+        if (most-- == 0) return true;
+        use(entry->d_name);
+      }
       place += entry->d_reclen;
     }
   }
@@ -41,9 +45,10 @@ UniqueFd open_folder(int parent, const char* path) {
   return UniqueFd(::openat(parent, path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-std::vector<std::string> names_of(const UniqueFd& folder) {
+std::vector<std::string> names_of(const UniqueFd& folder, size_t most = SIZE_MAX) {
   std::vector<std::string> names;
-  if (!folder || !for_each_entry(folder.get(), [&](const char* name) { names.emplace_back(name); })) {
+  const auto keep = [&](const char* name) { names.emplace_back(name); };
+  if (!folder || !for_each_entry(folder.get(), keep, most)) {
     throw_system_error("read a folder");
   }
   std::sort(names.begin(), names.end());
@@ -73,7 +78,9 @@ void empty_folder(int top) {
   unsigned long moved = 0;
   const auto move_up = [&](int folder, const char* name) {
     char new_name[24];
-    std::snprintf(new_name, sizeof new_name, "%lu", moved++);
+    do {
+      std::snprintf(new_name, sizeof new_name, "%lu", moved++);
+    } while (has_name(top, new_name));  // somebody was killed here
     return ::renameat(folder, name, top, new_name) == 0;
   };
   for (bool changed = true; changed && !limit.passed();) {
@@ -145,7 +152,9 @@ int try_to_take_name(const std::string& file, const std::string& name,
 
 }  // namespace
 
-std::vector<std::string> names_in(int folder) { return names_of(open_folder(folder, ".")); }
+std::vector<std::string> names_in(int folder, size_t most) {
+  return names_of(open_folder(folder, "."), most);
+}
 std::vector<std::string> names_in(const std::string& path) {
   return names_of(open_folder(AT_FDCWD, path.c_str()));
 }

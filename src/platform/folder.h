@@ -10,8 +10,9 @@ namespace qvx {
 
 // std::filesystem ends the process when memory runs out while it reads a folder; these don't.
 
-/// The names in a folder, sorted. Throws std::system_error when it cannot be read.
-std::vector<std::string> names_in(int folder);
+/// The names in a folder, sorted; some of them when there are more than `most`. Throws std::system_error when
+/// it cannot be read.
+std::vector<std::string> names_in(int folder, size_t most = -1);
 std::vector<std::string> names_in(const std::string& path);
 
 /// Whether something has this name. Asks no file system that a stranger may have mounted there.

@@ -84,8 +84,8 @@ std::string RegistryWallets::key_of(const char* call, const char* name) const {
   return std::string(kAllWallets) + "." + name;
 }
 
-std::optional<Wallet> RegistryWallets::read(const char* call, const char* name, const char* password,
-                                            uint32_t without_right) const {
+std::optional<KeyValue> RegistryWallets::read(const char* call, const char* name,
+                                              uint32_t without_right) const {
   const std::string key = key_of(call, name);
   const auto read_key = [&] {
     try {
@@ -97,9 +97,7 @@ std::optional<Wallet> RegistryWallets::read(const char* call, const char* name, 
       throw;
     }
   };
-  const auto value = step(call, "prpegra_open_key", read_key, without_right);
-  if (!value) return std::nullopt;
-  return decode(call, name, password, *value);
+  return step(call, "prpegra_open_key", read_key, without_right);
 }
 
 Wallet RegistryWallets::decode(const char* call, const char* name, const char* password,
@@ -112,11 +110,14 @@ Wallet RegistryWallets::decode(const char* call, const char* name, const char* p
   const auto refuse_image = [&](SecurityError error) {
     QVX_TRACE(component_, 1, "%s: Error [%u] from drovaSWB_SetWalletArray", call, uint32_t(error));
   };
+  const bool is_saved = std::string_view(call) == kSave;
   try {
+    // One without a password opens with any, but whoever saves it with one would lock out all others.
+    if (is_saved && password && Wallet::is_auto_login(value.data)) throw WrongPassword();
     return with_second_look([&] { return Wallet::open(value.data, password); });
   } catch (const WrongPassword&) {
     refuse_image(SecurityError::wrong_password);
-    const char* const which = std::string_view(call) == kSave ? "current " : "";
+    const char* const which = is_saved ? "current " : "";
     QVX_TRACE(component_, 1, "%s: Could not open %swallet [%s] with pwd", call, which, name);
     throw WalletFailure(CLSW_INVALID);
   } catch (const CryptoError&) {
@@ -146,8 +147,8 @@ bool RegistryWallets::open(const char* name, const char* password, const char* g
     throw WalletFailure(CLSW_INVALID);
   }
   const auto open_existing = [&] {
-    auto found = read(kCall, name, password, flags & CLSW_CREATE ? CLSW_REGISTRY : CLSW_NO_RIGHT);
-    if (found) wallet = std::move(*found);
+    const auto found = read(kCall, name, flags & CLSW_CREATE ? CLSW_REGISTRY : CLSW_NO_RIGHT);
+    if (found) wallet = decode(kCall, name, password, *found);
     return found.has_value();
   };
   if (open_existing()) return true;
@@ -174,14 +175,20 @@ bool RegistryWallets::open(const char* name, const char* password, const char* g
 void RegistryWallets::save(const char* name, const char* password, const char* new_password,
                            const Wallet& wallet) const {
   const std::string key = key_of(kSave, name);
-  // Only to prove the password.
-  if (!read(kSave, name, password)) {
+  const auto proven = read(kSave, name);
+  if (!proven) {
     QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_open_key [%s]. Wallet does not exist", kSave,
               uint32_t(KeyTrouble::no_such_key), name);
     throw WalletFailure(CLSW_NOT_FOUND);
   }
+  decode(kSave, name, password, *proven);
   const std::string image = image_of(kSave, wallet, new_password);
-  step(kSave, "prpegra_set_value", [&] { store_.write(key, KeyValue::bytes(image)); });
+  step(kSave, "prpegra_set_value", [&] {
+    store_.change(key, [&](const KeyValue& value) {
+      if (value != *proven) decode(kSave, name, password, value);  // others may have changed the password
+      return KeyValue::bytes(image);
+    });
+  });
 }
 
 void RegistryWallets::change(const char* name, const std::function<void(Wallet&)>& work) const {
@@ -198,11 +205,13 @@ void RegistryWallets::change(const char* name, const std::function<void(Wallet&)
 void RegistryWallets::remove(const char* name, const char* password) const {
   constexpr char kCall[] = "clsw_DeleteWallet";
   const std::string key = key_of(kCall, name);
-  if (!read(kCall, name, password)) {
+  const auto found = read(kCall, name);
+  if (!found) {
     QVX_TRACE(component_, 1, "%s: Error [%u] from prpegra_open_key. Wallet [%s] does not exist", kCall,
               uint32_t(KeyTrouble::no_such_key), name);
     throw WalletFailure(CLSW_NOT_FOUND);
   }
+  decode(kCall, name, password, *found);
   if (!step(kCall, "prpegra_delete_key", [&] { return store_.remove(key); })) {
     QVX_TRACE(component_, 1, "%s: Wallet [%s] does not exist", kCall, name);
     throw WalletFailure(CLSW_NOT_FOUND);

@@ -45,8 +45,8 @@ class RegistryWallets {
 
  private:
   std::string key_of(const char* call, const char* name) const;
-  std::optional<Wallet> read(const char* call, const char* name, const char* password,
-                             uint32_t without_right = CLSW_NO_RIGHT) const;
+  std::optional<KeyValue> read(const char* call, const char* name,
+                               uint32_t without_right = CLSW_NO_RIGHT) const;
   Wallet decode(const char* call, const char* name, const char* password, const KeyValue& value) const;
   std::string image_of(const char* call, const Wallet& wallet, const char* password) const;
 

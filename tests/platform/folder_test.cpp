@@ -1,8 +1,10 @@
 #include "platform/folder.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <system_error>
 
 #include "support/temp_dir.h"
@@ -21,6 +23,14 @@ TEST(Folder, TellsWhyItCannotBeRead) {
       EXPECT_EQ(error.code().value(), reason) << name;
     }
   }
+}
+
+/// Folders that are removed get numbers for names on the way.
+TEST(Folder, IsRemovedAlsoWhenThatWasCutOff) {
+  const TempDir dir;
+  std::filesystem::create_directories(dir.file("tree/0/below/it"));
+  remove_tree(AT_FDCWD, dir.file("tree").c_str());
+  EXPECT_FALSE(std::filesystem::exists(dir.file("tree")));
 }
 
 }  // namespace

@@ -5,9 +5,11 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <functional>
 #include <random>
@@ -17,6 +19,7 @@
 #include "platform/wire.h"
 #include "support/child.h"
 #include "support/kill_at_call.h"
+#include "support/strangers_mount.h"
 #include "support/temp_dir.h"
 #include "support/work_folders.h"
 
@@ -148,6 +151,93 @@ TEST_F(KeyStoreCutOffTest, BatchCutOffAtAnyPointLeavesTheOldOrTheNewState) {
   }
 }
 
+/// Each of a container's folders comes from its image until it's changed, and such a folder can't be moved.
+TEST_F(KeyStoreCutOffTest, KeysOfAContainersImageAreReplacedWholeOrNotAtAll) {
+  if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+  for (const char* const key : kEys) KeyStore(3).set(key, KeyValue::number(1));
+  KeyStore(3).set("VOREL.tree.old.below", {});
+  KeyStore(3).set("VOREL.gone.below", {});
+  const TempDir changes(place_in_memory());
+  const std::string merged = changes.file("merged");
+  ::setenv("QVX_STATE_DIR", merged.c_str(), 1);
+  bool killed = true;
+  for (uint32_t call = 1; killed && !HasFailure(); call += 2) {
+    for (const char* const name : {"upper", "work", "merged"}) {
+      std::filesystem::create_directory(changes.file(name));
+    }
+    const std::string options = "redirect_dir=off,lowerdir=" + dir_.path() +
+                                ",upperdir=" + changes.file("upper") + ",workdir=" + changes.file("work");
+    ASSERT_EQ(::mount("image", merged.c_str(), "overlay", 0, options.c_str()), 0) << std::strerror(errno);
+    killed = kill_at_call(call, [&] {
+      KeyBatch changed = batch(2);
+      changed.remove("VOREL.gone");
+      KeyStore(3).run(changed);
+    });
+    if (killed) kill_at_call(call % 97, [] { KeyStore{3}; });
+    {
+      const KeyStore store(3);
+      const auto found = store.read("VOREL.a");
+      for (const char* const key : kEys) EXPECT_EQ(found, store.read(key)) << key << " " << call;
+      const bool is_old = found == KeyValue::number(1);
+      EXPECT_TRUE(killed || !is_old);
+      EXPECT_EQ(is_old, store.contains("VOREL.tree.old.below")) << call;
+      EXPECT_EQ(is_old, store.contains("VOREL.gone.below")) << call;
+      EXPECT_EQ(is_old, store.contains("VOREL.gone")) << call;
+      EXPECT_TRUE(nothing_is_left(merged)) << call;
+    }
+    ASSERT_EQ(::umount(merged.c_str()), 0);
+    for (const char* const name : {"upper", "work"}) std::filesystem::remove_all(changes.file(name));
+  }
+}
+
+TEST_F(KeyStoreCutOffTest, WhoComesWhileABatchIsCompletedFindsItWhole) {
+  for (const char* const key : kEys) KeyStore(3).set(key, KeyValue::number(1));
+  const auto has_journal = [&] {
+    const std::filesystem::directory_iterator work(own_work_folder(dir_.path()));
+    return std::any_of(work, {},
+                       [](auto& entry) { return std::filesystem::exists(entry.path() / "journal"); });
+  };
+  const auto look = [] {
+    const KeyStore store(3);
+    const auto found = store.read("VOREL.a");
+    for (const char* const key : kEys) EXPECT_EQ(found, store.read(key)) << key;
+  };
+  uint32_t cut_off = 100;
+  for (uint32_t call = 1; call < 100; call += 4) {
+    for (;; cut_off += 10) {
+      KeyStore(3).run(batch(1));
+      ASSERT_TRUE(kill_at_call(cut_off, [] { KeyStore(3).run(batch(2)); }));
+      if (has_journal()) break;
+    }
+    std::thread third;
+    const auto come = [&](uint32_t now) {
+      if (now != call) return;
+      third = std::thread(look);
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    };
+    act_at_calls([] { KeyStore{3}; }, come);
+    if (third.joinable()) third.join();
+  }
+}
+
+TEST_F(KeyStoreCrashTest, ABackupHoldsNoHalfBatch) {
+  for (const char* const key : kEys) KeyStore(3).set(key, KeyValue::number(0));
+  Child writer([] {
+    for (uint32_t number = 1;; ++number) KeyStore(3).run(batch(number));
+    return 0;
+  });
+  const TempDir copy(place_in_memory());
+  std::filesystem::create_directory(copy.file("registry"));
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_EQ(std::vector<std::string>(), KeyStore(3).back_up(copy.file("registry/cluster")));
+    ::setenv("QVX_STATE_DIR", copy.path().c_str(), 1);
+    const auto found = KeyStore(3).read("VOREL.a");
+    for (const char* const key : kEys) EXPECT_EQ(found, KeyStore(3).read(key)) << key;
+    ::setenv("QVX_STATE_DIR", dir_.path().c_str(), 1);
+    std::filesystem::remove_all(copy.file("registry/cluster"));
+  }
+}
+
 TEST_F(KeyStoreCutOffTest, WhatIsWrittenAfterACutOffBatchStays) {
   const KeyStore held(3);
   for (const char* const key : kEys) held.set(key, KeyValue::number(1));
@@ -234,6 +324,24 @@ TEST_F(KeyStoreCrashTest, CutOffBatchThatCannotHappenAnyMoreIsUndone) {
   const CutOffBatch batch(dir_, "VOREL/a", "VOREL/gone/b");  // its parent was removed after the crash
   EXPECT_EQ(KeyValue::number(1), KeyStore(3).read("VOREL.a"));
   EXPECT_FALSE(std::filesystem::exists(batch.work()));
+}
+
+TEST_F(KeyStoreCrashTest, ADiskThatIsReadOnlyAfterACrashIsReadAsItIs) {
+  if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  const CutOffBatch batch(dir_, "VOREL/a", "VOREL/b");
+  const char* const disk = dir_.path().c_str();
+  ASSERT_EQ(::mount(disk, disk, nullptr, MS_BIND, nullptr), 0);
+  ASSERT_EQ(::mount(nullptr, disk, nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+  EXPECT_EQ(KeyValue::number(1), KeyStore(3).read("VOREL.a"));
+  try {
+    KeyStore(3).write("VOREL.a", {});
+    ADD_FAILURE() << "it was written";
+  } catch (const KeyStoreError& error) {
+    EXPECT_EQ(EROFS, error.system_error());
+  }
+  ASSERT_EQ(::umount(disk), 0);
+  EXPECT_FALSE(KeyStore(3).contains("VOREL.a"));
 }
 
 TEST_F(KeyStoreCrashTest, WhatOthersCreatedInThePlaceOfACutOffKeyStays) {

@@ -11,6 +11,7 @@
 #include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
 #include "support/child.h"
+#include "support/kill_at_call.h"
 #include "support/strangers_mount.h"
 #include "support/temp_dir.h"
 #include "support/work_folders.h"
@@ -96,6 +97,48 @@ TEST_F(KeyStoreRightsTest, ABackupIsWholeOrNotThere) {
   EXPECT_TRUE(std::filesystem::is_empty(open_folder));
 }
 
+TEST_F(KeyStoreRightsTest, ABackupGivesNoValueTheRightsOfAnother) {
+  const KeyStore store(3);
+  store.create("VOREL.open", {}, {63, 52, 52, "", ""});
+  Child other(
+      [] {
+        const KeyStore mine(3);
+        for (;;) {
+          mine.create("VOREL.open.key", KeyValue::text("secret"), {63, 0, 0, "", ""});
+          mine.remove("VOREL.open.key");
+          mine.create("VOREL.open.key", KeyValue::text("public"), {63, 3, 3, "", ""});
+          mine.remove("VOREL.open.key");
+        }
+        return 0;
+      },
+      "nobody");
+  for (int i = 0; i < 200; ++i) {
+    const std::string copy = dir_.file("copy");
+    EXPECT_EQ(std::vector<std::string>(), store.back_up(copy));
+    const std::string value = copy + "/VOREL/open/key/.value";
+    struct stat found;
+    if (::stat(value.c_str(), &found) == 0) {
+      EXPECT_EQ(read_file(value).find("secret") != std::string::npos, (found.st_mode & 077) == 0);
+    }
+    std::filesystem::remove_all(copy);
+  }
+}
+
+TEST_F(KeyStoreRightsTest, RootUsesNoStoreThatOthersCanChange) {
+  const std::string his = dir_.file("his");
+  std::filesystem::create_directory(his);
+  ASSERT_EQ(::chown(his.c_str(), ::getpwnam("nobody")->pw_uid, 0), 0);
+  ::setenv("QVX_STATE_DIR", his.c_str(), 1);
+  try {
+    KeyStore{3};
+    ADD_FAILURE() << "it was opened";
+  } catch (const KeyStoreError& error) {
+    EXPECT_EQ(KeyTrouble::no_home, error.trouble());
+    EXPECT_NE(std::string(error.what()).find(his), std::string::npos) << error.what();
+  }
+  EXPECT_EQ(0, as_stranger([](const KeyStore& mine) { mine.set("VOREL.key", {}); }));
+}
+
 TEST_F(KeyStoreRightsTest, ReadersCannotHoldUpWriters) {
   const KeyStore store(3);
   store.create("VOREL.seen", {}, {63, 3, 3, "", ""});
@@ -123,6 +166,40 @@ TEST_F(KeyStoreRightsTest, WhatStrangersPutAmongTheChangesIsNotLookedAt) {
   store.remove("VOREL.b");
   char events[1000];
   EXPECT_LT(::read(watch.get(), events, sizeof events), 0) << "a folder was opened";
+}
+
+TEST_F(KeyStoreRightsTest, NobodyGetsInTheWayOfWhoMadeAStore) {
+  KeyStore::machine();
+  const std::string shared = dir_.file("registry/machine/.work/");
+  ASSERT_EQ(0, as_stranger([&](const KeyStore&) { std::filesystem::create_directory(shared + "0"); }));
+  const UniqueFd watch(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+  ASSERT_GE(::inotify_add_watch(watch.get(), shared.c_str(), IN_OPEN | IN_ACCESS), 0);
+  KeyStore::machine();
+  char events[1000];
+  EXPECT_LT(::read(watch.get(), events, sizeof events), 0) << "a folder was opened";
+}
+
+TEST_F(KeyStoreRightsTest, AFolderThatStrangersFillIsNotLookedThroughWithoutEnd) {
+  const KeyStore store(3);
+  const uid_t daemon = ::getpwnam("daemon")->pw_uid;
+  constexpr uint32_t kLinks = 5000;
+  ASSERT_EQ(0, as_stranger([&](const KeyStore&) {
+              std::filesystem::create_directory(shared_folder() + std::to_string(daemon));
+              write_file(shared_folder() + "0", "");
+              for (uint32_t i = 1; i < kLinks; ++i) {
+                std::filesystem::create_hard_link(shared_folder() + "0",
+                                                  shared_folder() + "x" + std::to_string(i));
+              }
+            }));
+  try {
+    const auto open = [&] {
+      ASSERT_EQ(::setuid(daemon), 0);
+      KeyStore{3};
+    };
+    EXPECT_LT(act_at_calls(open, [](uint32_t) {}), 2 * kLinks);
+  } catch (const std::runtime_error& error) {
+    GTEST_SKIP() << error.what();
+  }
 }
 
 TEST_F(KeyStoreRightsTest, ATakenNameKeepsNoAccountFromItsChanges) {

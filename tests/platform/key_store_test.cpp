@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
@@ -361,6 +362,55 @@ TEST_F(KeyStoreTest, MakingAKeyLeavesTheValuesAboveItAlone) {
     ASSERT_EQ(KeyValue::number(1), store.read("VOREL.a")) << round;
     store.remove("VOREL.a");
   }
+}
+
+TEST_F(KeyStoreTest, ReplacesATreeWithoutMissingAKeyOfIt) {
+  const KeyStore store(kCluster);
+  store.set("VOREL.tree.leaf", KeyValue::number(0));
+  store.set("VOREL.tree.old", {});
+  std::atomic<bool> ends = false;
+  std::thread other([&] {
+    while (!ends) {
+      EXPECT_TRUE(store.contains("VOREL.tree.leaf"));
+      store.set("VOREL.tree.leaf", KeyValue::number(1));
+    }
+  });
+  for (uint32_t i = 0; i < 300; ++i) {
+    KeyBatch batch;
+    batch.remove("VOREL.tree");
+    batch.create("VOREL.tree", KeyValue::number(i));
+    batch.create("VOREL.tree.leaf", KeyValue::number(0));
+    if (i % 2) batch.write("VOREL", KeyValue::number(i));
+    EXPECT_EQ(0u, trouble([&] { store.run(batch); }));
+    EXPECT_EQ(KeyValue::number(i), store.read("VOREL.tree"));
+  }
+  ends = true;
+  other.join();
+  EXPECT_EQ(std::vector<std::string>{"leaf"}, store.subkeys("VOREL.tree"));
+  EXPECT_TRUE(nothing_is_left(dir_.path()));
+}
+
+TEST_F(KeyStoreTest, SetsAKeyThatOthersRemove) {
+  const KeyStore store(kCluster);
+  std::atomic<bool> ends = false;
+  std::thread other([&] {
+    while (!ends) store.remove("VOREL.tree");
+  });
+  for (uint32_t i = 0; i < 100; ++i) {
+    EXPECT_EQ(0u, trouble([&] { store.set("VOREL.tree.leaf", KeyValue::number(i)); }));
+  }
+  ends = true;
+  other.join();
+}
+
+TEST_F(KeyStoreTest, FindsAValueWithItsOwnRights) {
+  const KeyStore store(kCluster);
+  store.create("VOREL.key", KeyValue::text("secret"), {63, 0, 0, "", ""});
+  const auto found = store.find("VOREL.key");
+  store.remove("VOREL.key");
+  store.create("VOREL.key", KeyValue::text("public"), {63, 3, 3, "", ""});
+  EXPECT_EQ(KeyValue::text("secret"), found->value());
+  EXPECT_EQ(0u, found->rights().other);
 }
 
 TEST_F(KeyStoreTest, FirstOpenersAgreeOnOneSetOfStores) {

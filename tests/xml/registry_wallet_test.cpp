@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "platform/registry/key_store.h"
@@ -82,6 +83,27 @@ TEST_F(RegistryWallet, changes_its_password_and_needs_it) {
   EXPECT_EQ(clsw_DeleteWallet(context, "keys", nullptr, error, sizeof error), CLSW_OK);
   EXPECT_EQ(open("keys"), CLSW_NOT_FOUND);
   EXPECT_EQ(save(nullptr, nullptr), CLSW_NOT_FOUND);
+}
+
+TEST_F(RegistryWallet, keeps_a_new_password_when_others_save_with_the_old_one) {
+  ASSERT_EQ(open("keys", nullptr, CLSW_CREATE), CLSW_OK);
+  EXPECT_EQ(save("any", "any"), CLSW_INVALID) << "it has none";
+  EXPECT_EQ(open("keys"), CLSW_OK);
+  ASSERT_EQ(save(nullptr, "0"), CLSW_OK);
+  for (int i = 0; i < 30; ++i) {
+    const std::string old = std::to_string(i), next = std::to_string(i + 1);
+    std::thread other([&] {
+      char why[512];
+      qvx_wallet* const wallet = qvx_wallet_create();
+      for (int tries = 0; tries < 100; ++tries) {
+        if (clsw_SaveWallet(context, "keys", old.c_str(), wallet, why, sizeof why, 0) != CLSW_OK) break;
+      }
+      qvx_wallet_close(wallet);
+    });
+    EXPECT_EQ(save(old.c_str(), next.c_str()), CLSW_OK);
+    other.join();
+    ASSERT_EQ(open("keys", next.c_str()), CLSW_OK) << i;
+  }
 }
 
 TEST_F(RegistryWallet, refuses_wrong_arguments) {

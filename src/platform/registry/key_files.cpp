@@ -61,10 +61,10 @@ UniqueFd make_file(int folder, const char* name) {
 std::optional<LockedValue> try_lock_value(int root, const std::string& path) {
   // Both files from one folder: another key may take the place of the one at `path`.
   const UniqueFd folder = open_below(root, path, O_PATH | O_DIRECTORY);
-  UniqueFd turn, file;
-  if (folder) turn = open_below(folder.get(), kLockFile, O_WRONLY | O_NONBLOCK);
-  if (turn) file = open_below(folder.get(), kValueFile, O_RDWR | O_NONBLOCK);
-  if (!file) throw_system_error(("write " + key_name(path, '.')).c_str(), ENOENT);
+  UniqueFd file, turn;
+  if (folder) file = open_below(folder.get(), kValueFile, O_RDWR | O_NONBLOCK);
+  if (file) turn = open_below(folder.get(), kLockFile, O_WRONLY | O_NONBLOCK);
+  if (!turn) throw_system_error(("write " + key_name(path, '.')).c_str(), ENOENT);
   FileLock lock = FileLock::try_lock(std::move(turn));
   if (!lock) return std::nullopt;
   return LockedValue{std::move(lock), std::move(file)};
@@ -119,6 +119,12 @@ bool move_entry(int from, const char* name, int to, const char* new_name) {
   if (::renameat2(from, name, to, new_name, RENAME_NOREPLACE) == 0) return true;
   if (is_missing(errno)) return false;
   throw_system_error("move a key");
+}
+
+uint64_t inode_of(int folder, const std::string& name) {
+  constexpr int kFlags = AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC;
+  struct statx found;
+  return ::statx(folder, name.c_str(), kFlags, STATX_INO, &found) == 0 ? found.stx_ino : 0;
 }
 
 void sync_folder(int folder, const std::string& path) {

@@ -38,6 +38,10 @@ Place place_below(int folder, const std::string& path);
 /// nothing to move.
 bool move_entry(int from, const char* name, int to, const char* new_name);
 
+/// The number of what has a name; 0 when there is none. Like has_name(), it asks no file system of a
+/// stranger.
+uint64_t inode_of(int folder, const std::string& name);
+
 /// Waits until a folder and its entries are on disk, if there is one.
 void sync_folder(int folder, const std::string& path);
 
@@ -61,6 +65,8 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
 
 /// Throws std::system_error (ENOENT) when there is no key at `path`.
 KeyRights read_rights(int root, const std::string& path);
+/// Those of the key that an open value file belongs to.
+KeyRights rights_of(int value_file);
 
 /// What a key consists of, open.
 struct KeyParts {

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/registry/key_transaction.h"
 #include "platform/wire.h"
 
@@ -23,13 +24,15 @@ std::string next_text(WireReader& in) { return std::string(in.bytes(in.number<ui
 
 }  // namespace
 
-void KeyTransaction::write_journal() const {
+void KeyTransaction::write_journal() const try {
+  if (has_name(work_.file(), kJournalFile)) return;
   WireWriter out;
   out.number<uint32_t>(uint32_t(moves_.size())).number<uint32_t>(uint32_t(writes_.size()));
   for (const Move& move : moves_) {
-    out.number<uint8_t>(move.removes);
+    out.number<uint8_t>(move.kind);
     add_text(out, move.path);
     add_text(out, move.aside);
+    if (move.kind == Move::replaces) out.number<uint64_t>(move.inode);
   }
   for (const Write& write : writes_) {
     out.number<uint64_t>(write.slot.sequence).number<uint32_t>(uint32_t(write.slot.value.type));
@@ -49,10 +52,16 @@ void KeyTransaction::write_journal() const {
   sync_file(file.get());
   const UniqueFd above(::openat(folder, "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   sync_file(above.get());
-  if (::renameat(folder, kUnfinishedFile, folder, kJournalFile) != 0) {
-    throw_system_error("complete the journal of a key store");
+  {
+    const FileLock turn = wait_for_backups();
+    if (::renameat(folder, kUnfinishedFile, folder, kJournalFile) != 0) {
+      throw_system_error("complete the journal of a key store");
+    }
   }
   sync_file(folder);
+} catch (...) {
+  end_journal();
+  throw;
 }
 
 bool KeyTransaction::read_journal() {
@@ -71,9 +80,12 @@ bool KeyTransaction::read_journal() {
   const auto moves = in.number<uint32_t>();
   const auto writes = in.number<uint32_t>();
   for (uint32_t i = 0; i < moves; ++i) {
-    const bool removes = in.number<uint8_t>();
-    std::string path = next_text(in);
-    moves_.push_back({removes, std::move(path), next_text(in)});
+    Move move;
+    move.kind = Move::Kind(in.number<uint8_t>());
+    move.path = next_text(in);
+    move.aside = next_text(in);
+    if (move.kind == Move::replaces) move.inode = in.number<uint64_t>();
+    moves_.push_back(std::move(move));
   }
   for (uint32_t i = 0; i < writes; ++i) {
     const auto sequence = in.number<uint64_t>();

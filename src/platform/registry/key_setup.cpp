@@ -1,15 +1,13 @@
 #include "platform/registry/key_setup.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <filesystem>
-#include <tuple>
 
-#include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/folder.h"
 #include "platform/registry/key_names.h"
+#include "platform/registry/key_places.h"
 #include "platform/registry/key_transaction.h"
 #include "platform/state_dir.h"
 
@@ -32,24 +30,14 @@ void make_first_keys(int root) {
   change.commit();
 }
 
-/// Makes all stores, unless somebody else was faster. Those that root makes in the state directory of an
-/// ordinary account belong to that account, as if it had come first.
+/// Makes all stores, unless somebody else was faster.
 void make_stores(const std::string& home) {
   const UniqueFd above(::open(home.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  struct stat found;
-  if (!above || ::fstat(above.get(), &found) != 0) throw_system_error("open the state directory");
-  const bool is_for_owner = ::geteuid() == 0 && found.st_uid != 0;
-  const std::vector<gid_t> groups = is_for_owner ? groups_of(found.st_uid) : std::vector<gid_t>();
-  const auto hand_over = [&](int folder) {
-    const gid_t group = groups.empty() ? gid_t(-1) : groups.front();
-    if (is_for_owner) std::ignore = ::fchown(folder, found.st_uid, group);
-  };
+  if (!above) throw_system_error("open the state directory");
   try {
-    make_folder(above.get(), kRegistry, 0755, [&](int registry) {
-      hand_over(registry);
+    make_folder(above.get(), kRegistry, 0755, [](int registry) {
       for (const auto kind : {StoreKind::machine, StoreKind::cluster, StoreKind::local}) {
         make_store(registry, name_of(kind), [&](int root) {
-          hand_over(root);
           if (kind != StoreKind::machine) make_first_keys(root);
         });
       }
@@ -60,21 +48,31 @@ void make_stores(const std::string& home) {
   sync_folder(above.get(), ".");
 }
 
+std::string home_of_stores() {
+  try {
+    const std::string home = made_state_dir();
+    if (std::filesystem::exists(home)) return home;
+    throw_system_error(home.c_str(), ENOENT);
+  } catch (const std::system_error& error) {
+    throw KeyStoreError(KeyTrouble::no_home, error.what(), error.code().value());
+  }
+}
+
 }  // namespace
 
 void make_store(int above, const std::string& path, const std::function<void(int root)>& fill) {
   make_folder(above, path, 01775, [&](int root) {
     make_folder(root, kWorkFolder, 01777);  // what has none is no store
+    make_own_place(root);                   // before strangers can put something in its way
     fill(root);
     sync_folder(root, ".");
   });
 }
 
 std::string store_folder(StoreKind kind) {
-  const std::string home = made_state_dir();
+  const std::string home = home_of_stores();
   const std::string top = home + "/" + kRegistry;
   try {
-    if (!std::filesystem::exists(home)) throw KeyStoreError(KeyTrouble::no_home, "there is no " + home);
     if (!std::filesystem::exists(top)) make_stores(home);
   } catch (const std::system_error& error) {
     throw KeyStoreError(KeyTrouble::unreachable, top + ": " + error.what(), error.code().value());

@@ -11,6 +11,7 @@
 #include "platform/folder.h"
 #include "platform/registry/key_files.h"
 #include "platform/registry/key_names.h"
+#include "platform/registry/key_places.h"
 #include "platform/registry/key_setup.h"
 #include "platform/registry/key_transaction.h"
 #include "platform/registry/key_value_file.h"
@@ -78,10 +79,13 @@ void check_value(const KeyValue& value) {
 }
 
 /// The folders of subkeys in a folder, sorted.
-std::vector<std::string> list(int folder) {
+std::vector<std::string> list(int folder) try {
   std::vector<std::string> names = names_in(folder);
   std::erase_if(names, [](const std::string& name) { return name[0] == '.'; });
   return names;
+} catch (const std::system_error& error) {
+  if (error.code().value() == ENOENT) return {};  // it was removed since it was opened
+  throw;
 }
 
 /// Whether a folder, a pipe or something else that is no value made this error, or the owner's lease on it or
@@ -94,9 +98,10 @@ bool is_no_value(const std::error_code& error) {
 /// Copies a key to the same place of another store and adds its subkeys to `waiting`. Says no when it isn't
 /// there as a whole, because something else stands in its place or that of its value.
 bool copy_key(int from, int to, const std::string& path, std::vector<std::string>& waiting) try {
-  const UniqueFd file = open_below(from, path + "/" + kValueFile, O_RDONLY | O_NONBLOCK);
   const UniqueFd folder = open_below(from, path, O_RDONLY | O_DIRECTORY);
-  if (!file || !folder) return true;  // removed meanwhile
+  UniqueFd file;
+  if (folder) file = open_below(folder.get(), kValueFile, O_RDONLY | O_NONBLOCK);
+  if (!file) return true;  // removed meanwhile
   KeyValue value;
   bool whole = true;
   try {
@@ -104,7 +109,7 @@ bool copy_key(int from, int to, const std::string& path, std::vector<std::string
   } catch (const KeyStoreError&) {
     whole = false;
   }
-  make_key(to, path, value, {}, read_rights(from, path));
+  make_key(to, path, value, {}, rights_of(file.get()));
   for (const std::string& name : list(folder.get())) waiting.push_back(path + "/" + name);
   return whole;
 } catch (const std::system_error& error) {
@@ -161,20 +166,27 @@ std::string KeyStore::path_of(std::string_view key) const {
   return key_path(key, separator(), kind_ == StoreKind::machine);
 }
 
-bool KeyStore::contains(std::string_view key) const {
+KeyValue FoundKey::value() const {
+  return on_key(name_, [&] { return read_newest_slot(value_.get()).value; });
+}
+
+KeyRights FoundKey::rights() const {
+  return on_key(name_, [&] { return rights_of(value_.get()); });
+}
+
+std::optional<FoundKey> KeyStore::find(std::string_view key) const {
   const UniqueFd root = begin();
   const std::string path = path_of(key) + "/" + kValueFile;
-  return on_key(key, [&] { return bool(open_below(root.get(), path, O_RDONLY | O_NONBLOCK)); });
+  return on_key(key, [&]() -> std::optional<FoundKey> {
+    UniqueFd file = open_below(root.get(), path, O_RDONLY | O_NONBLOCK);
+    if (!file) return std::nullopt;
+    return FoundKey(key, std::move(file));
+  });
 }
 
 std::optional<KeyValue> KeyStore::read(std::string_view key) const {
-  const UniqueFd root = begin();
-  const std::string path = path_of(key) + "/" + kValueFile;
-  return on_key(key, [&]() -> std::optional<KeyValue> {
-    const UniqueFd file = open_below(root.get(), path, O_RDONLY | O_NONBLOCK);
-    if (!file) return std::nullopt;
-    return read_newest_slot(file.get()).value;
-  });
+  const auto found = find(key);
+  return found ? std::optional(found->value()) : std::nullopt;
 }
 
 std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) const {
@@ -190,9 +202,8 @@ std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) 
 }
 
 KeyRights KeyStore::rights(std::string_view key) const {
-  const UniqueFd root = begin();
-  const std::string path = path_of(key);
-  return on_key(key, [&] { return read_rights(root.get(), path); });
+  if (const auto found = find(key)) return found->rights();
+  throw KeyStoreError(KeyTrouble::no_such_key, "there is no key " + std::string(key), ENOENT);
 }
 
 void KeyStore::write(std::string_view key, const KeyValue& value) const {
@@ -219,13 +230,20 @@ void KeyStore::change(std::string_view key, const std::function<KeyValue(const K
 }
 
 bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
+  return create_in_order({key}, value, rights);
+}
+
+bool KeyStore::create_in_order(const std::vector<std::string_view>& keys, const KeyValue& value,
+                               const KeyRights& rights) const {
   check_value(value);
   const UniqueFd root = begin_change();
-  const std::string path = path_of(key);
-  return on_key(key, [&] {
+  return on_key(keys.back(), [&] {
     try {
       KeyTransaction change(root.get());
-      change.create(path, value, rights);
+      for (const std::string_view key : keys) {
+        const bool is_last = key == keys.back();
+        change.create(path_of(key), is_last ? value : KeyValue(), is_last ? rights : KeyRights());
+      }
       change.commit();
       return true;
     } catch (const std::system_error& error) {
@@ -246,20 +264,23 @@ KeyRights KeyStore::rights_when_created(std::string_view key) const {
 }
 
 void KeyStore::set(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
-  if (!contains(key)) {
-    make_above(key);
-    if (create(key, value, rights)) return;
-  }
-  write(key, value);
+  // Others may create or remove one of these keys between two steps, but not again and again.
+  for (int attempts = 100;; --attempts) try {
+      if (!contains(key) && create_in_order(missing_above(key), value, rights)) return;
+      return write(key, value);
+    } catch (const KeyStoreError& error) {
+      if (error.trouble() != KeyTrouble::no_such_key || attempts == 0) throw;
+    }
 }
 
-void KeyStore::make_above(std::string_view key) const {
+/// Those that have to be made for a key, itself last.
+std::vector<std::string_view> KeyStore::missing_above(std::string_view key) const {
   const size_t last = key.rfind(separator());
-  if (last == std::string_view::npos) return;
-  const std::string_view above = key.substr(0, last);
-  if (contains(above)) return;
-  make_above(above);
-  create(above, {});  // or somebody else does, whose value stays
+  const auto above = key.substr(0, last == std::string_view::npos ? 0 : last);
+  std::vector<std::string_view> missing;
+  if (!above.empty() && !contains(above)) missing = missing_above(above);
+  missing.push_back(key);
+  return missing;
 }
 
 bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
@@ -303,12 +324,14 @@ std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
   std::vector<std::string> damaged;
   on_key("backup", [&] {
     make_store(AT_FDCWD, folder, [&](int copy) {
+      FileLock still = KeyTransaction::hold_up(root.get());
       std::vector<std::string> waiting = list(root.get());
       while (!waiting.empty()) {
         const std::string path = std::move(waiting.back());
         waiting.pop_back();
         if (!copy_key(root.get(), copy, path, waiting)) damaged.push_back(key_name(path, separator()));
       }
+      still.unlock();
       if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
     });
     sync_folder(open_folder(folder + "/..", KeyTrouble::io).get(), ".");  // it has just got its name

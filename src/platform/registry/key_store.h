@@ -111,6 +111,19 @@ class KeyBatch {
   std::vector<std::string> removals_;
 };
 
+/// A key as it was found: value and rights belong together, whatever takes its place meanwhile.
+class FoundKey {
+ public:
+  FoundKey(std::string_view name, UniqueFd value) : name_(name), value_(std::move(value)) {}
+
+  KeyValue value() const;
+  KeyRights rights() const;
+
+ private:
+  std::string name_;
+  UniqueFd value_;
+};
+
 enum class StoreKind : uint32_t { machine = 0x10000, cluster = 0x20000, local = 0x40000 };
 
 /// One of the machine's registries: keys with dotted names ("SYSTEM.css.node"), each with one value. In the
@@ -139,10 +152,11 @@ class KeyStore {
   /// The level without what tells the stores apart: 1, 2, 3 or 7.
   uint32_t boot_level() const { return level_ > 0xffff ? level_ >> 16 : level_; }
 
-  bool contains(std::string_view key) const;
-  /// Nothing when there is no such key.
+  bool contains(std::string_view key) const { return find(key).has_value(); }
+  // Nothing when there is no such key.
+  std::optional<FoundKey> find(std::string_view key) const;
   std::optional<KeyValue> read(std::string_view key) const;
-  /// The last name parts of the subkeys, in a stable order. Nothing when there is no such key.
+  /// The last name parts of the subkeys, in a stable order.
   std::optional<std::vector<std::string>> subkeys(std::string_view key) const;
   KeyRights rights(std::string_view key) const;
 
@@ -176,7 +190,10 @@ class KeyStore {
   void complete_batches(int root) const;
   char separator() const { return kind_ == StoreKind::machine ? '\\' : '.'; }
   std::string path_of(std::string_view key) const;
-  void make_above(std::string_view key) const;
+  std::vector<std::string_view> missing_above(std::string_view key) const;
+  /// Makes keys in one step, each below the one before it. The last gets the value and the rights.
+  bool create_in_order(const std::vector<std::string_view>& keys, const KeyValue& value,
+                       const KeyRights& rights) const;
 
   StoreKind kind_;
   uint32_t level_;

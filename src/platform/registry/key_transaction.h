@@ -3,13 +3,11 @@
 #include <map>
 #include <string>
 
+#include "platform/file_lock.h"
 #include "platform/registry/key_files.h"
 #include "platform/registry/key_value_file.h"
 
 namespace qvx {
-
-/// The folder below a store's root in which changes are prepared.
-inline constexpr char kWorkFolder[] = ".work";
 
 /// In a work folder: what has to be completed after a crash.
 inline constexpr char kJournalFile[] = "journal";
@@ -21,8 +19,8 @@ inline constexpr char kJournalFile[] = "journal";
 /// one move. A journal in the folder says what belongs together; whoever opens the store next completes it.
 class KeyTransaction {
  public:
-  /// `root` is the store's folder. Its owner can exchange what lies there at any moment, also while root
-  /// works on it: so all is done through open folders.
+  /// `root` is the store's folder. Owners of keys can exchange what lies there at any moment: so all is done
+  /// through open folders.
   explicit KeyTransaction(int root);
   KeyTransaction(const KeyTransaction&) = delete;
   ~KeyTransaction();
@@ -41,12 +39,17 @@ class KeyTransaction {
   /// Completes or clears away what killed processes of this account left behind.
   static void recover(int root);
 
+  /// Keeps this account from committing anything, and waits until nothing is half done. Not for ever.
+  static FileLock hold_up(int root);
+
  private:
-  /// A key that moves into the work folder (removed) or out of it (created).
+  /// A key that moves between the store and the work folder.
   struct Move {
-    bool removes;
+    enum Kind : uint8_t { creates, removes, replaces };
+    Kind kind;
     std::string path;
     std::string aside;
+    uint64_t inode = 0;  ///< of a key that replaces another: tells which of the two is aside
   };
   struct Write {
     std::string path;
@@ -61,25 +64,31 @@ class KeyTransaction {
 
   /// Locks it, which tells others that somebody is working there.
   static WorkFolder make_folder_in(int place);
-  /// The folder in which this account prepares its changes: one that it alone can write, so what others put
-  /// beside it costs nothing. An account whose name was taken by a stranger works among all others.
+  /// The folder in which this account prepares its changes. One whose name was taken by a stranger works
+  /// among all others.
   static UniqueFd place_for_changes(int root);
   /// Says no when something of this account is left there, because somebody works on it or keeps a key.
-  static bool recover_in(int root, int place);
+  static bool recover_in(int root, int place, size_t most = -1);
 
   bool is_removed(const std::string& path) const;
-  bool is_done(const Move& move) const;
-  int folder_of(const Move& move);
-  void move_key(const Move& move, bool out_of_store);
+  Move* find_move(const std::string& path);
+  FileLock wait_for_backups() const;
   void sync_created() const;
   void write_journal() const;
   bool read_journal();
   void end_journal() const;
   void lock_writes();
-  void make_all_moves();
-  void make_moves();
-  void undo_moves();
   void finish();
+
+  bool is_done(const Move& move) const;
+  int folder_of(const Move& move);
+  void make_all_moves(FileLock turn = {});
+  void make(const Move& move, int folder);
+  void replace(const Move& move, int folder);
+  void take_out(int folder, const std::string& path, const std::string& aside);
+  void undo_moves();
+  void undo(const Move& move, int folder);
+  void give_back(int folder, const std::string& path, const std::string& aside);
 
   int root_;
   FileLock work_;

@@ -294,9 +294,11 @@ std::string random_password() {
 
 }  // namespace
 
+bool Wallet::is_auto_login(std::string_view image) { return image.starts_with(kAutoLogin); }
+
 Wallet Wallet::open(std::string_view image, const char* password) {
   std::string auto_login;
-  if (image.starts_with(kAutoLogin)) {
+  if (is_auto_login(image)) {
     image.remove_prefix(kAutoLogin.size());
     auto_login = image.substr(0, kAutoLoginPassword);
     image.remove_prefix(auto_login.size());

@@ -28,6 +28,7 @@ struct Wallet {
   /// Opens the image of a wallet: PKCS #12 or, made without a password, an auto-login image, which opens
   /// with any. Throws WrongPassword, and CryptoError when the bytes are no such image.
   static Wallet open(std::string_view image, const char* password);
+  static bool is_auto_login(std::string_view image);
 
   /// The image that opens with this password. An auto-login image, when there is none, opens for everybody
   /// who can read it.
