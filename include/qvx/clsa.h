@@ -9,9 +9,11 @@
 // The handshake by which the two ends of a new connection prove to each other which accounts they run under.
 // It knows nothing of transports: whole messages go through two callbacks. A side that names a directory
 // challenges the other one, which must then run on the same host; the operating system says who answered.
-// That may be somebody to whom the peer handed the challenge on. So the caller compares the name with the
-// account that holds the other end of its transport (for a local socket SO_PEERCRED tells it), and refuses
-// when they differ. Connections of the message layer (qvx/clsc.h) do that.
+// That may be another program with an exchange of this kind, to which the peer handed the challenge on. So
+// the caller compares the name with the account that holds the other end of its transport (for a local socket
+// SO_PEERCRED tells it), and refuses when they differ. Connections of the message layer (qvx/clsc.h) do that,
+// and their challenges name the connection: nobody answers them anywhere else, and they answer none from
+// here.
 //
 // Step by step: clsainit, clsaauthstart, clsaauthmsg until it answers clsaretAUTHORIZE, then clsaauthset,
 // clsaauthmsg for the peer's result, and clsaterm. Or all at once: clsavalidate, then always clsaauthorize.

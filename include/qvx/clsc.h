@@ -17,7 +17,8 @@
 //
 // IPC keys and proofs of accounts need the state directory, /var/lib/qvxruvogen11 or what QVX_STATE_DIR
 // names, and the same one at both ends. Otherwise clients find no such key (9) and proofs fail (2); where its
-// folders can't be written, clsclisten answers 3.
+// folders can't be written, clsclisten answers 3. After an upgrade of this library, restart all programs of a
+// host that prove their accounts: new ones don't answer the challenges of those that still run the old one.
 //
 // A forked process has copies of its parent's connections. What comes there is the parent's until the child
 // uses them: one with a call on it, all of a block with clscselect. One on which the parent was just sending

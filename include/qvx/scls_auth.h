@@ -10,6 +10,7 @@
 // Whoever is given a challenge can hand it on to a more powerful process, which answers it. So a verifier
 // also compares the account with the one that holds the other end of its own connection to the prover (for a
 // local socket SO_PEERCRED tells it), and refuses when they differ. The message layer (qvx/clsc.h) does that.
+// Its challenges aren't answered from here.
 
 typedef struct scls_auth {
   uint32_t state;

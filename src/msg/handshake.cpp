@@ -83,7 +83,7 @@ uint32_t Handshake::start(slosError* caller_error, const char* directory, Deadli
     try {
       own_number_ = random_number<uint32_t>();
       const std::string name = format("%s/A%07u", directory, random_number<uint32_t>() % 10'000'000);
-      challenge_ = LocalChallenge::prepare(error, name.c_str());
+      challenge_ = LocalChallenge::prepare(error, name.c_str(), connection_);
     } catch (const std::system_error& failure) {
       qvx::fail(error, failure, "getrandom", "authstart");
     }
@@ -127,7 +127,8 @@ uint32_t Handshake::take_start(slosError* error, const PeerMessage& message) {
   if (message.has_challenge) {
     // A peer that sends back what it was given would have this side vouch for it.
     if (challenge_ && message.challenge == challenge_->text()) return fail(clsaretPROTERR);
-    if (!answer_challenge(error, message.challenge.c_str(), message.value, asker())) return fail(clsaretOSD);
+    if (!answer_challenge(error, message.challenge.c_str(), message.value, connection_, asker()))
+      return fail(clsaretOSD);
     std::string response = qvx::message(kResponse, kShortSize);
     if (!send_(response)) return fail(clsaretNETFAIL);
   } else {

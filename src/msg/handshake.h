@@ -8,6 +8,7 @@
 
 #include "osd/local_challenge.h"
 #include "platform/clock.h"
+#include "platform/connection_ends.h"
 #include "platform/guest.h"
 #include "qvx/clsa.h"
 
@@ -24,10 +25,14 @@ class Handshake {
 
   explicit Handshake(Send send) : send_(std::move(send)) {}
 
-  /// For a carrier that knows who is at its other end, before the start. Only challenges of this account, or
-  /// of root, are answered from now on: the peer could hand on one that somebody else gave it. Nobody is
-  /// asked for names any more. The descriptor of this side's own challenge counts as that account's, too.
-  void expect(Account peer) { peer_ = std::move(peer); }
+  /// For a carrier that knows its connection and who is at the other end, before the start. Only challenges
+  /// for this connection, of this account or of root, are answered from now on: the peer could hand on one
+  /// that somebody else gave it. Nobody is asked for names any more. The descriptor of this side's own
+  /// challenge counts as that account's, too.
+  void expect(Account peer, ConnectionEnds connection) {
+    peer_ = std::move(peer);
+    connection_ = std::move(connection);
+  }
 
   /// What to expect when the kernel doesn't know who it is, as on other hosts.
   static constexpr uid_t kUnknownPeer = uid_t(-1);
@@ -80,6 +85,7 @@ class Handshake {
   Guest place_;                                // that of the challenge among the descriptors
   std::unique_ptr<LocalChallenge> challenge_;  // null when this side sent none, or it has been answered
   uint32_t own_number_ = 0;
+  ConnectionEnds connection_;
   std::optional<Account> peer_;
   std::optional<uid_t> answered_by_;
   std::string peer_user_;

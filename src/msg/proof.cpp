@@ -7,6 +7,7 @@ namespace qvx {
 
 Proof::Proof(std::shared_ptr<Handle> handle, clscauthfn authorise, uint32_t user_size)
     : handle_(std::move(handle)),
+      connection_(handle_->connection->stream.fd()),
       authorise_(authorise),
       user_size_(user_size),
       handshake_([this](std::string& message) { return send(message); }) {}
@@ -38,8 +39,9 @@ void Proof::look_up_peer() {
 }
 
 bool Proof::start(const char* repository, Deadline deadline) {
-  handshake_.expect(peer_ ? peer_->account()
-                          : Account{handle_->connection->peer_user.value_or(Handshake::kUnknownPeer)});
+  handshake_.expect(
+      peer_ ? peer_->account() : Account{handle_->connection->peer_user.value_or(Handshake::kUnknownPeer)},
+      connection_);
   const uint32_t code = handshake_.start(&error_, repository, deadline);
   steps_.push_back(Clock::now());
   return code == clsaretSUCC || finish(code);

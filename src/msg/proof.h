@@ -43,6 +43,7 @@ class Proof {
   void trace_timeout() const;
 
   std::shared_ptr<Handle> handle_;
+  const ConnectionEnds connection_;
   clscauthfn authorise_;
   uint32_t user_size_;
   std::optional<AccountLookup> peer_;

@@ -10,6 +10,7 @@
 #include "platform/error.h"
 #include "platform/peer_user.h"
 #include "platform/random.h"
+#include "platform/sha256.h"
 #include "platform/text.h"
 
 namespace qvx {
@@ -18,7 +19,29 @@ namespace {
 constexpr std::string_view kPrefix = "\\\\.\\pipe\\";
 constexpr size_t kRoomForPrefixAndRandom = 44;
 
-std::optional<std::string> challenge_text(const char* name) {
+constexpr size_t kHalfOfTail = 16;
+
+/// 96 of the bits, in characters that stand for themselves in a file's name.
+std::string characters(const uint8_t* bytes) {
+  constexpr char kAlphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+  std::string text;
+  for (size_t i = 0; i < kHalfOfTail; ++i) text += kAlphabet[bytes[i] % 64];
+  return text;
+}
+
+/// What a challenge ends with: something new, and what names the connection on which it's given. Nobody can
+/// make it name another one, since it's also the place where the answer is taken.
+std::string tail(std::string_view random, const ConnectionEnds& connection) {
+  return std::string(random) + characters(sha256(std::string(random) + connection.bytes()).data());
+}
+
+bool is_for(std::string_view challenge, const ConnectionEnds& connection) {
+  if (challenge.size() < 2 * kHalfOfTail) return false;
+  challenge.remove_prefix(challenge.size() - 2 * kHalfOfTail);
+  return challenge == tail(challenge.substr(0, kHalfOfTail), connection);
+}
+
+std::optional<std::string> challenge_text(const char* name, const ConnectionEnds& connection) {
   std::string escaped;
   for (const char c : std::string_view(name)) {
     if (c == '\\' || c == '/') {
@@ -32,11 +55,9 @@ std::optional<std::string> challenge_text(const char* name) {
     }
   }
   if (escaped.size() + kRoomForPrefixAndRandom > LocalChallenge::kTextSize) return std::nullopt;
-  std::string text = std::string(kPrefix) + escaped;
-  uint8_t random[16];
+  uint8_t random[kHalfOfTail];
   random_bytes(random, sizeof random);
-  for (const uint8_t byte : random) text += format("%x", byte);
-  return text;
+  return std::string(kPrefix) + escaped + tail(characters(random), connection);
 }
 
 /// Whether a descriptor became readable in time; if not, errno says why.
@@ -50,9 +71,10 @@ bool wait_readable(int fd, Deadline deadline) {
 
 }  // namespace
 
-std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const char* name) {
+std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const char* name,
+                                                        const ConnectionEnds& connection) {
   try {
-    std::optional<std::string> text = challenge_text(name);
+    std::optional<std::string> text = challenge_text(name, connection);
     if (!text) {
       fail(error, kMisuse, 0, "trans_authname_scls", "respprep3", "trans_authname_scls failed");
       return nullptr;
@@ -129,7 +151,8 @@ LocalChallenge::Status LocalChallenge::take_user(const Account* expected) {
   }
 }
 
-bool answer_challenge(slosError* error, const char* text, uint32_t answer, std::optional<uid_t> asker) {
+bool answer_challenge(slosError* error, const char* text, uint32_t answer, const ConnectionEnds& connection,
+                      std::optional<uid_t> asker) {
   const auto refuse = [error](int reason) {
     fail(error, kSystemCall, reason, "CreateFile", "respset2", "CreateFile failed");
     return false;
@@ -138,11 +161,11 @@ bool answer_challenge(slosError* error, const char* text, uint32_t answer, std::
   const bool is_local_name =
       name.starts_with(kPrefix) && name.find_first_of("/\\", kPrefix.size()) == name.npos;
   if (!is_local_name) return refuse(EINVAL);
+  if (!is_for(name, connection.seen_from_there())) return refuse(EACCES);
   try {
-    const sockaddr_un address = secret_socket_address(name);
     // Whoever named the socket must not be able to hold this process up with a full line before it.
     const PeerSocket socket = PeerSocket::open_locally(SOCK_NONBLOCK);
-    if (!socket || !connect_to_itself(socket.get(), address)) return refuse(errno);
+    if (!socket || !connect_secretly(socket.get(), name)) return refuse(errno);
     const uid_t opener = peer_user(socket.get()).value();
     if (asker && opener != *asker && opener != 0) return refuse(EACCES);
     if (::send(socket.get(), &answer, sizeof answer, MSG_NOSIGNAL) != sizeof answer) {

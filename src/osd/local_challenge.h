@@ -7,6 +7,7 @@
 
 #include "platform/account_lookup.h"
 #include "platform/clock.h"
+#include "platform/connection_ends.h"
 #include "platform/local_socket.h"
 #include "platform/peer_socket.h"
 #include "qvx/slos.h"
@@ -20,8 +21,9 @@ class LocalChallenge {
   static constexpr size_t kTextSize = 512;     ///< longest text with its terminating zero
   static constexpr size_t kUserNameSize = 80;  ///< the same for the user's name
 
-  /// Opens the place. Null when that fails.
-  static std::unique_ptr<LocalChallenge> prepare(slosError* error, const char* name);
+  /// Opens the place. Null when that fails. Only who is asked on this connection answers.
+  static std::unique_ptr<LocalChallenge> prepare(slosError* error, const char* name,
+                                                 const ConnectionEnds& connection = {});
 
   /// What the prover must be told.
   const std::string& text() const { return text_; }
@@ -66,9 +68,10 @@ class LocalChallenge {
   uint32_t answer_ = 0;
 };
 
-/// Answers a challenge of another process. `text` may come from anybody: it can only name a local socket.
-/// With an `asker`, only a challenge of that account, or of root, is answered.
+/// Answers a challenge of another process. `text` may come from anybody: it can only name a local socket. One
+/// that was made for another connection than that on which it came is handed on, and isn't answered. With an
+/// `asker`, only a challenge of that account, or of root, is answered.
 bool answer_challenge(slosError* error, const char* text, uint32_t answer,
-                      std::optional<uid_t> asker = std::nullopt);
+                      const ConnectionEnds& connection = {}, std::optional<uid_t> asker = std::nullopt);
 
 }  // namespace qvx

@@ -76,8 +76,12 @@ const bool is_held_over_forks = hold_over_forks([]() -> auto& { return Desk::onl
 void answer(AccountQuestion& question) noexcept {
   Account& account = question.account;
   try {
-    account = look_up_account(account.number);
-    if (!account.name.empty()) Desk::only().remember(account);
+    if (question.wanted == AccountLookup::Wanted::trust) {
+      account.is_trusted = is_trusted_account(account.number);
+    } else {
+      account = look_up_account(account.number);
+      if (!account.name.empty()) Desk::only().remember(account);
+    }
     account.is_privileged = is_own(account.number) || (question.wanted == AccountLookup::Wanted::privilege &&
                                                        is_administrator(account.number));
   } catch (const std::bad_alloc&) {
@@ -168,8 +172,9 @@ AccountLookup::AccountLookup(uid_t number, Wanted wanted, std::function<void()> 
     : question_(new AccountQuestion{{number}, wanted, std::move(told)}) {
   if (is_own(number)) {
     question_->account.name = Desk::only().name_of(number);
-    question_->account.is_privileged = true;
-    question_->has_ended = question_->is_settled = !question_->account.name.empty();
+    question_->account.is_privileged = question_->account.is_trusted = true;
+    question_->has_ended = question_->is_settled =
+        wanted == Wanted::trust || !question_->account.name.empty();
   }
   if (question_->has_ended) return;
   try {

@@ -8,11 +8,12 @@
 
 namespace qvx {
 
-/// What a server has to know of an account whose programs connect to it.
+/// What has to be known of an account whose programs connect to a server, or serve.
 struct Account {
   uid_t number;
   std::string name = {};       ///< empty when no name leads back to this account
   bool is_privileged = false;  ///< root, the process's own account, or one that administers the stack
+  bool is_trusted = false;     ///< when that was wanted: the library's own clients believe its servers
   int error = 0;               ///< errno, when the accounts cannot be read
 };
 
@@ -27,7 +28,7 @@ std::string remembered_name(uid_t number);
 /// remembered.
 class AccountLookup {
  public:
-  enum class Wanted { name, privilege };
+  enum class Wanted { name, privilege, trust };  ///< the first two with the name, the last one alone
 
   /// Unless the lookup has ended by then, `told` is called from another thread when it has, also when nobody
   /// has the lookup any more. It may take locks, but not throw.

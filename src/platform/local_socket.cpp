@@ -1,8 +1,6 @@
 #include "platform/local_socket.h"
 
-#define OPENSSL_SUPPRESS_DEPRECATED
 #include <fcntl.h>
-#include <openssl/sha.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
@@ -14,6 +12,7 @@
 #include "platform/peer_user.h"
 #include "platform/random.h"
 #include "platform/regular_file.h"
+#include "platform/sha256.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 #include "platform/trust.h"
@@ -29,13 +28,8 @@ struct Folders {
 };
 
 /// For names that a socket address has no room for. The leading sign keeps digests apart from other names.
-/// Libcrypto's newer functions take locks, which a forked process may find taken for ever.
 std::string digest(std::string_view name) {
-  unsigned char hash[SHA256_DIGEST_LENGTH];
-  SHA256_CTX work;
-  ::SHA256_Init(&work);
-  ::SHA256_Update(&work, name.data(), name.size());
-  ::SHA256_Final(hash, &work);
+  const auto hash = sha256(name);
   std::string result = "=";
   for (size_t i = 0; i < 16; ++i) result += format("%02x", hash[i]);
   return result;
@@ -128,6 +122,15 @@ sockaddr_un secret_socket_address(std::string_view name) { return address_in(Fol
 bool connect_to_itself(int socket, const sockaddr_un& address) {
   const UniqueFd file = open_name(AT_FDCWD, address.sun_path);
   return file && connect_to_open(socket, file);
+}
+
+bool connect_secretly(int socket, std::string_view name) {
+  const UniqueFd file = open_name(AT_FDCWD, secret_socket_address(name).sun_path);
+  struct stat found;
+  if (!file || ::fstat(file.get(), &found) != 0) return false;
+  if (found.st_nlink == 1) return connect_to_open(socket, file);
+  errno = EMLINK;
+  return false;
 }
 
 SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {

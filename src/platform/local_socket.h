@@ -23,6 +23,10 @@ sockaddr_un secret_socket_address(std::string_view name);
 /// with the reason in errno, when there is none that has room.
 bool connect_to_itself(int socket, const sockaddr_un& address);
 
+/// The same for a secret name. A socket that has two of them isn't taken: whoever was told the one may have
+/// added the other, to have it answered for something else.
+bool connect_secretly(int socket, std::string_view name);
+
 /// The file by which clients find a local server. It goes with its owner, unless somebody else has the name
 /// by then, and not with a forked process. Functions throw std::system_error when the kernel refuses.
 class SocketFile {

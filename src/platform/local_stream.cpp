@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/connection_ends.h"
 #include "platform/error.h"
 #include "platform/local_socket.h"
 #include "platform/stream.h"
@@ -42,6 +43,7 @@ void Stream::set_local_room(int fd) {
 Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_pending) {
   const sockaddr_un address = local_socket_address(to.key);
   PeerSocket fd = local_socket();
+  name_end(fd.get());
   if (!connect_to_itself(fd.get(), address)) {
     is_pending = errno == EAGAIN && deadline.passed();
     if (!is_pending && (errno != EAGAIN || !connect_in_line(fd.get(), address, deadline)))

@@ -15,6 +15,7 @@
 #include "platform/kernel_file.h"
 #include "platform/netlink.h"
 #include "platform/split.h"
+#include "platform/tcp_end.h"
 #include "platform/text.h"
 
 namespace qvx {
@@ -22,35 +23,9 @@ namespace {
 
 constexpr uint8_t kEstablished = 1, kListening = 10;
 
-/// One end of a TCP connection. An IPv4 address that an IPv6 socket carries is an IPv4 address.
-struct End {
-  /// None: that of a listener.
-  explicit End(uint8_t family) : family(family) {}
-  explicit End(const sockaddr_storage& from) {
-    if (from.ss_family == AF_INET) {
-      const auto& ipv4 = reinterpret_cast<const sockaddr_in&>(from);
-      std::memcpy(address, &ipv4.sin_addr, 4);
-      port = ipv4.sin_port;
-      return;
-    }
-    const auto& ipv6 = reinterpret_cast<const sockaddr_in6&>(from);
-    port = ipv6.sin6_port;
-    if (IN6_IS_ADDR_V4MAPPED(&ipv6.sin6_addr)) {
-      std::memcpy(address, ipv6.sin6_addr.s6_addr + 12, 4);
-    } else {
-      family = AF_INET6;
-      std::memcpy(address, &ipv6.sin6_addr, 16);
-    }
-  }
-
-  uint8_t family = AF_INET;
-  in_port_t port = 0;  // as on the wire
-  uint32_t address[4] = {};
-};
-
 /// A socket as the one at its other end knows it.
 struct Peer {
-  End local, remote;
+  TcpEnd local, remote;
   /// By which its packets come in: that to which the other end is bound, else "lo". Without it the kernel
   /// finds no socket that is bound to one.
   uint32_t interface;
@@ -114,7 +89,7 @@ std::optional<uid_t> holder_of(const inet_diag_msg& found, const Peer& peer) {
 std::optional<uid_t> owner_of(const inet_diag_msg& found, const Peer& peer) {
   if (is_held(found)) return holder_of(found, peer);
   if (found.idiag_state != kEstablished) return std::nullopt;
-  const auto listener = find_socket({peer.local, End(peer.local.family), peer.interface});
+  const auto listener = find_socket({peer.local, TcpEnd(peer.local.family), peer.interface});
   const auto again = find_socket(peer);  // else the listener may be a later one
   if (again && is_held(*again)) return holder_of(*again, peer);
   if (!again || again->idiag_state != kEstablished) return std::nullopt;
@@ -122,7 +97,7 @@ std::optional<uid_t> owner_of(const inet_diag_msg& found, const Peer& peer) {
 }
 
 /// Whether packets to this end stay on the host.
-bool is_here(const End& end) {
+bool is_here(const TcpEnd& end) {
   struct {
     rtmsg route;
     rtattr attribute;
@@ -143,7 +118,7 @@ bool is_here(const End& end) {
 }
 
 /// The form in which /proc/net/tcp shows an end.
-std::string text(const End& end) {
+std::string text(const TcpEnd& end) {
   std::string result;
   for (size_t i = 0; i < (end.family == AF_INET ? 1 : 4); ++i) result += format("%08X", end.address[i]);
   return result + format(":%04X", ntohs(end.port));
@@ -166,7 +141,7 @@ std::optional<uid_t> owner_in(const char* path, const std::string& local, const 
   return user == uid_t(0) ? holder_in(path, ends) : user;  // as in `holder_of`
 }
 
-std::optional<uid_t> owner_by_table(const End& local, const End& remote) {
+std::optional<uid_t> owner_by_table(const TcpEnd& local, const TcpEnd& remote) {
   if (local.family == AF_INET6) return owner_in("/proc/net/tcp6", text(local), text(remote));
   const auto owner = owner_in("/proc/net/tcp", text(local), text(remote));
   if (owner || ::access("/proc/net/tcp6", F_OK) != 0) return owner;
@@ -191,7 +166,7 @@ std::optional<uid_t> peer_user(int socket) {
   }
   if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peers), &peers_size) < 0) return std::nullopt;
 
-  const Peer peer{End(peers), End(own), interface_between(socket)};
+  const Peer peer{TcpEnd(peers), TcpEnd(own), interface_between(socket)};
   try {
     // An address may have moved to another host, and left connections behind.
     if (!is_here(peer.local)) return std::nullopt;
@@ -208,7 +183,7 @@ bool peer_is_on_this_host(int socket) {
   socklen_t size = sizeof peers;
   if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peers), &size) < 0)
     throw_system_error("getpeername");
-  return peers.ss_family == AF_UNIX || is_here(End(peers));
+  return peers.ss_family == AF_UNIX || is_here(TcpEnd(peers));
 }
 
 }  // namespace qvx

@@ -11,6 +11,7 @@
 #include "css/synchronization_daemon.h"
 #include "platform/unique_fd.h"
 #include "qvx/clssls.h"
+#include "support/impostor.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
 
@@ -37,6 +38,27 @@ TEST(ZelkRoute, CarriesRequestsAndEventsOfRegistrations) {
   EXPECT_EQ(lock->leave(), 0u);
   EXPECT_EQ(clssstracezelk(context, 0), 0u);
   EXPECT_EQ(daemon.endpoints(), 3);
+}
+
+/// He could have the client prove its account to somebody else.
+TEST(ZelkRoute, SaysNothingToAStranger) {
+  if (!OtherAccount::is_possible()) GTEST_SKIP() << "needs root, to become another account";
+  const UniqueFd listener = [] {
+    const OtherAccount nobody;
+    return socket_at(place("127.0.0.1", 0));
+  }();
+  ASSERT_EQ(::listen(listener.get(), 1), 0);
+  sockaddr_in at{};
+  socklen_t size = sizeof at;
+  ASSERT_EQ(::getsockname(listener.get(), reinterpret_cast<sockaddr*>(&at), &size), 0);
+  const std::jthread stranger([&] {
+    const OtherAccount nobody;
+    const ImpostorsConnection client(UniqueFd(::accept(listener.get(), nullptr, nullptr)));
+    EXPECT_EQ(client.begin(), "");
+  });
+  const std::string address =
+      "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(ntohs(at.sin_port)) + "))";
+  EXPECT_THROW(make_zelk_route(true)->connect(address), Failure);
 }
 
 /// Often the last context ends while another thread makes the next one.

@@ -19,6 +19,7 @@
 #include "platform/stream.h"
 #include "platform/wire.h"
 #include "qvx/clsc_select.h"
+#include "support/any_answer.h"
 #include "support/background.h"
 #include "support/child.h"
 #include "support/silent_directory.h"
@@ -138,15 +139,6 @@ TEST_P(Authentication_, OnlyItsOwnAccountsWaitForASilentDirectory) {
   EXPECT_EQ(stranger.wait(), 0);
 }
 
-/// Answers the challenge in a start message with the account of the calling process.
-bool prove(const std::string& start) {
-  WireReader reader(start);
-  reader.skip(52);
-  const auto number = reader.number<uint32_t>();
-  slosError error;
-  return answer_challenge(&error, std::string(reader.text_field(reader.left())).c_str(), number);
-}
-
 const std::string kNothing(4, '\0'), kAccepted = kNothing + std::string("\1\0\0\0", 4);
 
 TEST_P(Authentication_, ARefusedPeerCannotAcceptItself) {
@@ -154,7 +146,7 @@ TEST_P(Authentication_, ARefusedPeerCannotAcceptItself) {
     HandwritingPeer peer(address_);
     const std::string start = peer.take();
     peer.give(1, 2, kNothing);
-    EXPECT_TRUE(prove(start));
+    EXPECT_TRUE(answer_any_challenge(start));
     peer.give(2, 2, kNothing);
     peer.give(3, 2, kAccepted);
     while (!peer.take().empty()) continue;
@@ -192,7 +184,7 @@ TEST_P(Authentication_, APeerCannotPassAsWhoAnsweredForIt) {
   std::thread victim([&] {
     std::string start(1024, '\0');
     start.resize(size_t(::recv(victims.get(), start.data(), start.size(), 0)));
-    EXPECT_TRUE(prove(start));
+    EXPECT_TRUE(answer_any_challenge(start));
     EXPECT_EQ(::send(victims.get(), "", 1, 0), 1);
   });
   const Outcome outcome = answer();
@@ -269,6 +261,19 @@ INSTANTIATE_TEST_SUITE_P(Forms, Authentication_,
                            return std::string(std::get<0>(info.param) == 1 ? "plain_" : "threaded_") +
                                   std::get<1>(info.param) + (std::get<2>(info.param) ? "_background" : "");
                          });
+
+TEST(Repository, MayHave458Characters) {
+  const LayerUser server(1);
+  std::string address;
+  clsccon* const listener = server.listen("IPC", address);
+  std::thread client([&] { LayerUser(1).connect(address, CLSC_CON_AUTHENTICATE); });
+  clsccon* connection = nullptr;
+  char user[161] = "";
+  EXPECT_EQ(clscanswer(listener, nullptr, &connection, std::string(458, '@').c_str(), nullptr, user,
+                       sizeof user, 20, CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+            0u);
+  client.join();
+}
 
 void become(const char* user) {
   const passwd* const account = ::getpwnam(user);

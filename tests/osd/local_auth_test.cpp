@@ -13,6 +13,7 @@
 #include "osd/local_challenge.h"
 #include "platform/local_socket.h"
 #include "platform/state_dir.h"
+#include "platform/stream.h"
 #include "qvx/scls_auth.h"
 #include "support/child.h"
 #include "support/slow_descriptor.h"
@@ -125,9 +126,10 @@ TEST_F(LocalAuth, ALinkToAnotherSocketIsNotFollowed) {
   const UniqueFd service(::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0));
   ASSERT_EQ(::bind(service.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
   ASSERT_EQ(::listen(service.get(), 1), 0);
-  const char* const challenge = "\\\\.\\pipe\\x";
-  std::filesystem::create_symlink(address.sun_path, secret_socket_address(challenge).sun_path);
-  EXPECT_FALSE(answer_challenge(&error_, challenge, 1));
+  ASSERT_EQ(prepare(), 0);
+  ASSERT_EQ(cleanup(), 0);
+  std::filesystem::create_symlink(address.sun_path, secret_socket_address(challenge_).sun_path);
+  EXPECT_FALSE(answer_challenge(&error_, challenge_, 1));
   EXPECT_LT(::accept(service.get(), nullptr, nullptr), 0);
 }
 
@@ -172,8 +174,35 @@ TEST_F(LocalAuth, AnswersOnlyWhoMayAsk) {
       },
       "daemon");
   ASSERT_EQ(::read(ends[0], challenge_, sizeof challenge_), ssize_t(sizeof challenge_));
-  EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, ::getpwnam("nobody")->pw_uid));
-  EXPECT_TRUE(answer_challenge(&error_, challenge_, 7, ::getpwnam("daemon")->pw_uid));
+  EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, {}, ::getpwnam("nobody")->pw_uid));
+  EXPECT_TRUE(answer_challenge(&error_, challenge_, 7, {}, ::getpwnam("daemon")->pw_uid));
+}
+
+/// Whoever was given a challenge on one connection could hand it on over another.
+TEST_F(LocalAuth, AnswersOnlyOnTheConnectionOfTheChallenge) {
+  Stream listener = Stream::listen(Endpoint::local("verifier"));
+  const auto connect = [] {
+    bool is_pending;
+    return Stream::connect(Endpoint::local("verifier"), Deadline::never(), is_pending);
+  };
+  const Stream prover = connect(), verifier = *listener.accept(), other = connect();
+  const ConnectionEnds provers(prover.fd()), verifiers(verifier.fd()), others(other.fd());
+  const auto challenge = LocalChallenge::prepare(&error_, "a", verifiers);
+  const char* const text = challenge->text().c_str();
+  for (const ConnectionEnds& wrong : {others, verifiers, ConnectionEnds()}) {
+    EXPECT_FALSE(answer_challenge(&error_, text, 7, wrong));
+  }
+  // He may also give the place where the answer is taken a name that fits the other connection.
+  const std::string alias = LocalChallenge::prepare(&error_, "a", others.seen_from_there())->text();
+  std::filesystem::create_hard_link(secret_socket_address(text).sun_path,
+                                    secret_socket_address(alias).sun_path);
+  EXPECT_FALSE(answer_challenge(&error_, alias.c_str(), 7, others));
+  std::filesystem::remove(secret_socket_address(alias).sun_path);
+  EXPECT_TRUE(answer_challenge(&error_, text, 7, provers));
+
+  ASSERT_EQ(prepare(), 0);
+  EXPECT_FALSE(answer_challenge(&error_, challenge_, 7, provers)) << "it names no connection";
+  EXPECT_EQ(cleanup(), 0);
 }
 
 TEST_F(LocalAuth, NamesHaveALimit) {

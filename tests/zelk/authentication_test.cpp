@@ -6,11 +6,11 @@
 #include <functional>
 #include <thread>
 
-#include "osd/local_challenge.h"
 #include "platform/local_socket.h"
 #include "platform/text.h"
 #include "platform/unique_fd.h"
 #include "platform/wire.h"
+#include "support/any_answer.h"
 #include "support/background.h"
 #include "support/child.h"
 #include "support/short_of_memory.h"
@@ -59,15 +59,6 @@ std::string packet(const std::string& message) {
 std::string take(uint64_t endpoint) {
   const std::string header = receive(endpoint, 24);
   return header.size() < 24 ? "" : receive(endpoint, WireReader(header.substr(8, 4)).number<uint32_t>() - 24);
-}
-
-/// Answers the challenge in a start message with the account of the calling process.
-bool prove(const std::string& start) {
-  WireReader reader(start);
-  reader.skip(52);
-  const auto number = reader.number<uint32_t>();
-  slosError error;
-  return answer_challenge(&error, std::string(reader.text_field(reader.left())).c_str(), number);
 }
 
 class Authenticated : public testing::TestWithParam<const char*> {};
@@ -161,7 +152,7 @@ const Cheat kCheats[] = {
      [](uint64_t peer) {
        const std::string start = take(peer);
        send(peer, packet(kStart));
-       prove(start);
+       answer_any_challenge(start);
        send(peer, packet(kResponse) + packet(verdict(5)));
        while (!take(peer).empty()) continue;
      }},
@@ -335,7 +326,7 @@ TEST_P(Authenticated, TakesNobodyForWhoAnsweredForHim) {
   std::thread victim([&] {
     std::string start(1024, '\0');
     start.resize(size_t(::recv(victims.get(), start.data(), start.size(), 0)));
-    EXPECT_TRUE(prove(start));
+    EXPECT_TRUE(answer_any_challenge(start));
     EXPECT_EQ(::send(victims.get(), "", 1, 0), 1);
   });
   set_number(listener, "timeout.syncAccept", 1000);

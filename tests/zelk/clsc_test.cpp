@@ -167,6 +167,18 @@ TEST_F(WithHandwriting, IsConnectedWhenBothHaveIntroducedThemselves) {
   EXPECT_EQ(zelkSendSyncF(ZELK_HERE, endpoint, 0, own.data(), 47, nullptr, 0), uint32_t(zelkretFail));
 }
 
+/// Before it has introduced itself, the peer has proved nothing either.
+TEST_F(WithHandwriting, GetsNothingFromAnAuthenticatedEndpointAtFirst) {
+  PlainListener listener;
+  const Handle to = make_address(context_, name_with_port(listener.port()));
+  const Handle endpoint = make_endpoint(context_, "clsc", ZELK_AUTHENTICATED);
+  ASSERT_EQ(zelkConnectF(ZELK_HERE, endpoint, to, nullptr, 0), 0u);
+  peer_ = listener.accept();
+  const Bystander bystander(context_);
+  EXPECT_EQ(read().type, kConnectMessage);
+  EXPECT_EQ(send(endpoint, with_text("early")), uint32_t(zelkretConnectionInvalid));
+}
+
 TEST_F(WithHandwriting, TakesAGoodbyeAsTheEnd) {
   const std::string goodbye = with_text("", kDisconnectMessage, kDisconnect);
   for (const bool is_early : {true, false}) {

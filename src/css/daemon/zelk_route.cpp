@@ -13,12 +13,13 @@
 #include "platform/fork.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
+#include "zelk/modules/clsa.h"
 #include "zelk/transport/peer.h"
 
 namespace qvx::css {
 namespace {
 
-constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE;
+constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE | zelk::kOnlyTrusted;
 constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
 constexpr uint32_t kConnectTime = 120'000;  // milliseconds
 constexpr uint32_t kPause = 100;            // until there may be memory again
@@ -260,8 +261,6 @@ Object ZelkRoute::connect_first(const std::string& address) {
   }
   if (result != zelkretSuccess)
     CSS_FAIL(CLSSRET_COMM, "clsssInitNative: connect to %s failed, rc %d", address.c_str(), int(result));
-  if (!zelk::is_trusted_server(endpoint))
-    CSS_FAIL(CLSSRET_COMM, "clsssInitNative: %s belongs to a stranger", address.c_str());
   zelk::look_at_socket(endpoint, [&](int socket) {
     socket_identity_ = socket_identity(socket);
     socket_ = socket;

@@ -1,6 +1,8 @@
 #include "zelk/modules/clsa.h"
 
+#include <cerrno>
 #include <cstring>
+#include <new>
 
 #include "msg/frame.h"
 #include "platform/text.h"
@@ -112,13 +114,25 @@ void take_message(Work& work, Module& module, std::string_view message) {
   zelkmodClsaRetireRequest(work, module, zelkretSuccess);
 }
 
+bool believes_only_trusted(Module& module) { return endpoint_of(module).creation_flags & kOnlyTrusted; }
+
+/// Any user can take the name or the port of a daemon that isn't running.
+void check_server(Work& work, Module& module, const Account& server) {
+  if (!believes_only_trusted(module) || server.is_trusted) return;
+  if (server.error == ENOMEM) throw std::bad_alloc();  // which says nothing of the server
+  if (server.number == Handshake::kUnknownPeer && is_peer_elsewhere(work, endpoint_of(module))) return;
+  refuse(work, zelkretAuthFail, "a stranger listens in the place of a daemon, endp %s",
+         module.owner.text().c_str());
+}
+
 void begin_handshake(Work& work, Module& module, const Account& peer) {
   auto& end = module.get<zelkmodClsaEndpData>();
   if (!end.held || end.handshake) return;
   const Outcome outcome = attempt([&] {
+    check_server(work, module, peer);
     end.handshake = std::make_unique<Handshake>(
         [&module](std::string& message) { return zelkmodClsaSendFn(module, message); });
-    end.handshake->expect(peer);
+    end.handshake->expect(peer, connection_ends(work, endpoint_of(module)));
     ZELK_TRACE(work, kFieldClsa, 5, "regular clsa mode, modEndp clsa auth state %s, endp %s",
                state_text(end.state).c_str(), module.owner.text().c_str());
     slosError error{};
@@ -152,14 +166,16 @@ void look_after_lookup(Module& module) {
   endpoint.context().remind(endpoint, Deadline::after(std::chrono::seconds(1)), look);
 }
 
-/// Asks who a peer is that will be challenged. The handshake begins when that is known: nobody waits for it
-/// with the endpoint's lock.
+/// Asks who a peer is that will be challenged or has to be trusted. The handshake begins when that is known:
+/// nobody waits for it with the endpoint's lock.
 void look_up_peer(Work& work, Module& module, uid_t user) {
   const auto begin = [&module](Work& work, Endpoint&) { begin_when_known(work, module); };
   const auto tell = [endpoint = module.owner.id, action = std::list<Action>{begin}]() mutable {
     if (const Use use = ObjectTable::find(endpoint)) static_cast<Endpoint&>(*use.get()).entrust(action);
   };
-  module.get<zelkmodClsaEndpData>().peer.emplace(user, AccountLookup::Wanted::name, tell);
+  const auto wanted =
+      believes_only_trusted(module) ? AccountLookup::Wanted::trust : AccountLookup::Wanted::name;
+  module.get<zelkmodClsaEndpData>().peer.emplace(user, wanted, tell);
   begin(work, endpoint_of(module));
   if (!module.get<zelkmodClsaEndpData>().peer->has_ended()) look_after_lookup(module);
 }
@@ -172,7 +188,7 @@ void zelkmodClsaAuthInit(Work& work, Module& module, Request& connection) {
   const Outcome outcome = attempt([&] {
     if (connection.type == RequestType::accept_link) limit_time(module);
     const std::optional<uid_t> user = peer_user(work, endpoint_of(module));
-    if (user && end.repository) return look_up_peer(work, module, *user);
+    if (user && (end.repository || believes_only_trusted(module))) return look_up_peer(work, module, *user);
     begin_handshake(work, module, Account{user.value_or(Handshake::kUnknownPeer)});
   });
   if (outcome.code) zelkmodClsaRetireRequest(work, module, outcome.code, outcome.error);
@@ -236,7 +252,7 @@ void zelkmodClsaInit(Work&, Module& module, Module* source) {
 /// The caller's messages would mix with the handshake, and reach a peer that has proved nothing.
 void zelkmodClsaSend(Work& work, Module& module, Request& request) {
   const auto state = module.get<zelkmodClsaEndpData>().state;
-  if (state == zelkmodClsaAuthState::start || state == zelkmodClsaAuthState::ready) {
+  if (state != zelkmodClsaAuthState::done) {
     refuse(work, zelkretConnectionInvalid, "cannot perform send on unconnected endp %s",
            module.owner.text().c_str());
   }

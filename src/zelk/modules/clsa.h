@@ -15,6 +15,11 @@
 
 namespace qvx::zelk {
 
+/// A flag of `zelkEndpointF` for the library's own clients: only a server that they may believe (see
+/// platform/trust.h) hears anything of the handshake. To others there is no connection. Such clients
+/// challenge nobody.
+constexpr uint32_t kOnlyTrusted = 0x40000000;
+
 /// The values are shown.
 enum class zelkmodClsaAuthState : uint32_t {
   init = 1,   ///< no connection yet

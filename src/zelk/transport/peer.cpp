@@ -32,6 +32,18 @@ std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint) {
   return user;
 }
 
+bool is_peer_elsewhere(Work& work, const Endpoint& endpoint) {
+  bool is_elsewhere = false;
+  look_at_socket(work, endpoint, [&](int socket) { is_elsewhere = !peer_is_on_this_host(socket); });
+  return is_elsewhere;
+}
+
+ConnectionEnds connection_ends(Work& work, const Endpoint& endpoint) {
+  ConnectionEnds ends(-1);
+  look_at_socket(work, endpoint, [&](int socket) { ends = ConnectionEnds(socket); });
+  return ends;
+}
+
 void note_accepted(Work& work, const Endpoint& endpoint) {
   if (endpoint.is(Endpoint::kSharesConnection)) return;  // its logical endpoints may ask for more
   std::optional<Locked> hold_carrier;

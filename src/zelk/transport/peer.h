@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 
+#include "platform/connection_ends.h"
 #include "zelk/engine/endpoint.h"
 
 // Who is at the other end of a connection, as the kernel says. Ask when the connection is new.
@@ -14,6 +15,12 @@ namespace qvx::zelk {
 /// The account at the other end; nothing when that is on another host, or there is no connection. With the
 /// endpoint's lock held.
 std::optional<uid_t> peer_user(Work& work, const Endpoint& endpoint);
+
+/// That connection; one that nobody else sees when there is none. With the endpoint's lock held.
+ConnectionEnds connection_ends(Work& work, const Endpoint& endpoint);
+
+/// Whether that end is on another host. With the endpoint's lock held.
+bool is_peer_elsewhere(Work& work, const Endpoint& endpoint);
 
 /// All modules are content with the peer of an accepted connection: see `Guest::accept`. On a shared one it
 /// is known with the first logical endpoint of which that is true. With the endpoint's lock held.
