@@ -237,7 +237,7 @@ void Connection::close() {
   block->remove(*this);
   number = 0;
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());
-  if (is_own) stream.shut_down();
+  if (is_own) stream.shut_down(guest);
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
 }
 

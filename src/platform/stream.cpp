@@ -131,9 +131,9 @@ Stream::Moved Stream::receive(void* bytes, size_t size) {
 
 Stream::Moved Stream::receive(Pieces pieces) { return moved(fd_.receive(pieces)); }
 
-void Stream::shut_down() {
+void Stream::shut_down(const Guest& guest) {
   socket_file_.remove();
-  fd_.shut_down();
+  fd_.shut_down(guest);
 }
 
 Endpoint Stream::local_end() const {

@@ -38,7 +38,7 @@ class TcpLine final : public Line {
 
   Moved send(Pieces pieces, const OsAddress*) override { return socket_.send(pieces); }
   Moved receive(Pieces pieces) override { return socket_.receive(pieces); }
-  void shut_down() override { socket_.shut_down(); }
+  void shut_down(const Guest& guest) override { socket_.shut_down(guest); }
   OsAddress local_address() const override { return {socket_.local_address(), {}}; }
   OsAddress peer_address() const override { return {socket_.peer_address(), {}}; }
 
