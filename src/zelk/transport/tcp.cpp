@@ -1,4 +1,5 @@
-#include <netinet/tcp.h>
+#include "platform/tcp.h"
+
 #include <sys/socket.h>
 
 #include <cstring>
@@ -12,10 +13,7 @@ namespace {
 class TcpLine final : public Line {
  public:
   TcpLine() : TcpLine(Socket::open(SOCK_STREAM)) {}
-  explicit TcpLine(Socket socket) : socket_(std::move(socket)) {
-    // Clients send a header and a body in two calls: without this an answer takes 40 ms.
-    socket_.set_option(IPPROTO_TCP, TCP_NODELAY, 1);
-  }
+  explicit TcpLine(Socket socket) : socket_(std::move(socket)) { prepare_tcp(socket_.fd()); }
 
   int fd() const override { return socket_.fd(); }
 
