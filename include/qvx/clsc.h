@@ -31,6 +31,10 @@ typedef struct clscctx clscctx;
 typedef struct clscugblm clscugblm;
 typedef struct clsccon clsccon;
 
+// A host that is gone is noticed after two minutes, and its TCP connections end then. Where something was on
+// its way to it, that takes a quarter of an hour before Linux 6.15. A peer that lives may be silent and read
+// nothing as long as it likes.
+
 /// Statuses of all functions here.
 #define CLSC_DONE 0u
 #define CLSC_TIMEOUT 1u
@@ -43,7 +47,7 @@ typedef struct clsccon clsccon;
 #define CLSC_NO_EVENT 8u
 #define CLSC_UNREACHABLE 9u
 #define CLSC_DISCONNECTED 10u  ///< by the peer
-#define CLSC_LOST 11u          ///< the connection failed with a transport error
+#define CLSC_LOST 11u          ///< the connection failed with a transport error, or its host is gone
 #define CLSC_TOO_LONG 12u      ///< the message is larger than the buffer
 #define CLSC_NOT_AUTHORISED 14u
 #define CLSC_NOT_READY 15u

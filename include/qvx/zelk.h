@@ -199,7 +199,8 @@ QVX_API uint32_t zelkReleaseBufferF(const char* func, const char* file, uint32_t
 
 /// Waits until an endpoint, or one in a container, has something to report. zelkretTimeout and zelkretPosted
 /// come without records. Each wait reports a lost connection (zelkreqtypeDisconnect) anew until the endpoint
-/// is destroyed.
+/// is destroyed. A host that is gone is noticed after two minutes: its TCP connections are lost then. Where
+/// something was on its way to it, that takes a quarter of an hour before Linux 6.15.
 QVX_API uint32_t zelkWaitF(const char* func, const char* file, uint32_t line, uint64_t obj,
                            zelkreqinfo* records, uint32_t nreq, uint32_t* creq, uint32_t timeout,
                            uint32_t flags);

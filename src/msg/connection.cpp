@@ -262,7 +262,7 @@ void Connection::close() {
   number = 0;
   block->changed();
   NETWORK_TRACE(1, "socket %d: closed", stream.fd());
-  if (is_own) stream.shut_down();
+  if (is_own) stream.shut_down(guest);
   MSG_TRACE(2, "clsc_idisc: (%p) disconnected\n", static_cast<void*>(this));
 }
 

@@ -5,18 +5,24 @@
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <exception>
+#include <iterator>
+#include <list>
+#include <mutex>
 #include <optional>
 #include <thread>
 
 #include "platform/clock.h"
 #include "platform/fork.h"
+#include "platform/immortal.h"
+#include "platform/lasting_fd.h"
+#include "platform/tcp_end.h"
 #include "platform/thread.h"
 
 namespace qvx {
@@ -28,24 +34,28 @@ constexpr auto kLongest = std::chrono::seconds(10);
 /// The same when the process ends, which nobody may hold up for long.
 constexpr auto kLongestAtExit = std::chrono::seconds(2);
 
-/// Between two looks whether the peer has taken all, which the kernel doesn't tell.
+/// Between two looks whether a peer has taken all, which the kernel doesn't tell.
 constexpr auto kPause = std::chrono::milliseconds(10);
 
-/// Copies of the sockets that threads see off. Free places hold 0.
-constinit std::array<std::atomic<int>, 16> leaving{};
+/// Whether a TCP connection has both ends at one address of this host.
+bool stays_here(int socket) {
+  const auto end = [socket](auto ask) {
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    ask(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    return TcpEnd(address);
+  };
+  const TcpEnd own = end(::getsockname), peers = end(::getpeername);
+  return std::equal(std::begin(own.address), std::end(own.address), peers.address);
+}
 
-constinit ForkHandler at_fork{[] {}, [] {},
-                              [] {
-                                for (std::atomic<int>& place : leaving) {
-                                  if (const int copy = place.exchange(0)) ::close(copy);
-                                }
-                              }};
-const bool closes_copies = add_fork_handler(at_fork);
-
-/// Whether the peer has no room for all that was sent. What is on its way will arrive.
-bool has_unsent(int socket) {
-  int bytes = 0;
-  return ::ioctl(socket, SIOCOUTQNSD, &bytes) == 0 && bytes > 0;
+/// Whether some of what was sent may not arrive: the peer has no room for it yet, or its packet may be lost.
+bool is_at_risk(int socket) {
+  constexpr int kEndOfStream = 1;  // counts as a byte, too
+  int unsent = 0, unconfirmed = 0;
+  if (::ioctl(socket, SIOCOUTQNSD, &unsent) != 0) return false;  // a local peer has all that the kernel took
+  if (unsent > 0) return true;
+  return ::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed > kEndOfStream && !stays_here(socket);
 }
 
 /// Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
@@ -58,59 +68,143 @@ bool read_what_came(int socket, Receive receive) {
   return size > 0 || (size < 0 && errno == EAGAIN);
 }
 
-void read_on(std::atomic<int>& place) {
-  const int socket = place;
-  const Deadline deadline = Deadline::after(kLongest);
-  while (read_what_came(socket, receive_pieces) && has_unsent(socket) && !deadline.passed()) {
-    pollfd readable{socket, POLLIN, 0};
-    ::poll(&readable, 1, Deadline::after(kPause).poll_timeout());
+/// A connection that was given up, as long as its peer doesn't have all.
+struct Leaving {
+  bool is_over() const {
+    return deadline.passed() || !socket.is_still_open() || !read_what_came(socket.get(), receive_pieces) ||
+           !is_at_risk(socket.get());
   }
-  ::shutdown(socket, SHUT_RDWR);
-  place = 0;
-  ::close(socket);
+
+  LastingFd socket;
+  Guest guest;
+  Deadline deadline = Deadline::after(kLongest);
+  bool has_left = false;
+};
+
+/// All that are leaving, and the thread that sees them off.
+class Farewells {
+ public:
+  static Farewells& all() {
+    static Immortal<Farewells> farewells;
+    return *farewells;
+  }
+
+  /// Throws when there is no memory or no thread.
+  void add(Leaving leaving);
+  bool are_over();
+
+  static void before_fork() { all().mutex_.lock(); }
+  static void after_fork() { all().mutex_.unlock(); }
+  static void after_fork_in_child();
+
+ private:
+  using List = std::list<Leaving>;
+
+  void run();
+  bool has_some();
+  void look();
+  void take_out();
+
+  std::mutex mutex_;
+  List new_ones_;
+  List present_;  ///< only the thread changes it, with the lock
+  bool has_thread_ = false;
+};
+
+constinit ForkHandler at_fork{Farewells::before_fork, Farewells::after_fork, Farewells::after_fork_in_child};
+const bool is_held_over_forks = add_fork_handler(at_fork);
+
+void Farewells::after_fork_in_child() {
+  Farewells& parents = all();
+  for (List* const list : {&parents.new_ones_, &parents.present_}) {
+    for (Leaving& one : *list) one.socket.reset();
+  }
+  parents.has_thread_ = false;
+  parents.mutex_.unlock();
+}
+
+void Farewells::add(Leaving leaving) {
+  List one;
+  one.push_back(std::move(leaving));
+  const std::lock_guard lock(mutex_);
+  if (!has_thread_) start_thread([this] { run(); }).detach();
+  has_thread_ = true;
+  new_ones_.splice(new_ones_.end(), one);
+}
+
+bool Farewells::are_over() {
+  const std::lock_guard lock(mutex_);
+  return !has_thread_;
+}
+
+void Farewells::take_out() {
+  List gone;  // destroyed without the lock
+  const std::lock_guard lock(mutex_);
+  for (auto next = present_.begin(); next != present_.end();) {
+    const auto one = next++;
+    if (!one->has_left) continue;
+    one->socket.reset();
+    gone.splice(gone.end(), present_, one);
+  }
+}
+
+void Farewells::run() {
+  while (has_some()) {
+    look();
+    take_out();
+  }
+}
+
+bool Farewells::has_some() {
+  const std::lock_guard lock(mutex_);
+  present_.splice(present_.end(), new_ones_);
+  has_thread_ = !present_.empty();
+  return has_thread_;
+}
+
+void Farewells::look() {
+  std::array<pollfd, 64> first;  // the others are looked at after the pause
+  nfds_t count = 0;
+  for (auto one = present_.begin(); one != present_.end() && count < first.size(); ++one)
+    first[count++] = {one->socket.get(), POLLIN, 0};
+  ::poll(first.data(), count, Deadline::after(kPause).poll_timeout());
+  for (Leaving& one : present_) {
+    one.has_left = one.is_over();
+    if (one.has_left && one.socket.is_still_open()) ::shutdown(one.socket.get(), SHUT_RDWR);
+  }
 }
 
 constinit std::atomic<bool> waits_at_exit = false;
 
-/// The threads end with the process. Destructors that run later may disconnect as well: that is waited for
+/// The thread ends with the process. Destructors that run later may disconnect as well: that is waited for
 /// again, but not longer in all.
 void wait_at_exit() {
   waits_at_exit = false;
   static constinit std::optional<Deadline> deadline;
   if (!deadline) deadline = Deadline::after(kLongestAtExit);
-  for (const std::atomic<int>& place : leaving) {
-    while (place && !deadline->passed()) std::this_thread::sleep_for(kPause);
-  }
+  while (!Farewells::all().are_over() && !deadline->passed())
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
-/// Has a thread read on when the peer has no room yet for all that was sent. Says whether it does.
-bool see_off(int socket) {
-  if (!has_unsent(socket)) return false;
+/// Has the thread read on when the peer doesn't have yet all that was sent. Says whether it does.
+bool see_off(int socket, const Guest& peer) try {
+  if (!is_at_risk(socket)) return false;
   if (!waits_at_exit.exchange(true)) std::atexit(wait_at_exit);
-  const int copy = ::fcntl(socket, F_DUPFD_CLOEXEC, 3);
-  if (copy < 0) return false;
-  for (std::atomic<int>& place : leaving) {
-    int free = 0;
-    if (!place.compare_exchange_strong(free, copy)) continue;
-    try {
-      start_thread([&place] { read_on(place); }).detach();
-      return true;
-    } catch (const std::exception&) {
-      place = 0;
-      break;
-    }
-  }
-  ::close(copy);
+  UniqueFd copy(::fcntl(socket, F_DUPFD_CLOEXEC, 3));
+  if (!copy) return false;
+  Farewells::all().add({LastingFd(std::move(copy)), peer.another()});
+  return true;
+} catch (const std::exception&) {
   return false;
 }
 
 }  // namespace
 
-void end_connection(int socket, Receive receive) {
+void end_connection(int socket, Receive receive, const Guest& peer) {
   // What came is read while the peer may still send: after that the kernel would not tell it that there is
   // room again, and it would wait for minutes.
   ::shutdown(socket, SHUT_WR);
-  if (read_what_came(socket, receive) && see_off(socket)) return;
+  if (read_what_came(socket, receive) && see_off(socket, peer)) return;
   ::shutdown(socket, SHUT_RDWR);
 }
 

@@ -71,6 +71,14 @@ void Guest::accept() {
   is_one_of_many_ = true;
 }
 
+Guest Guest::another() const {
+  if (!who_) return {};
+  Places& places = Places::all();
+  const std::lock_guard lock(places.mutex);
+  places.count(who_, is_one_of_many_);
+  return {who_, is_one_of_many_};
+}
+
 Guest::~Guest() {
   if (!who_) return;
   Places& places = Places::all();

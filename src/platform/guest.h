@@ -29,6 +29,9 @@ class Guest {
   /// them together: one address may stand for many, and the caller sees the connection.
   void accept();
 
+  /// One more place for the same peer, however many he holds.
+  Guest another() const;
+
  private:
   struct Places;
   static const bool is_held_over_forks;

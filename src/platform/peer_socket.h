@@ -37,7 +37,7 @@ class PeerSocket {
   ssize_t receive(Pieces pieces) const { return receiver()(get(), pieces); }
 
   /// Ends the connection (see `end_connection`).
-  void shut_down() const { end_connection(get(), receiver()); }
+  void shut_down(const Guest& guest) const { end_connection(get(), receiver(), guest); }
 
   /// No when somebody else has closed the descriptor.
   bool is_still_open() const { return socket_.is_still_open(); }

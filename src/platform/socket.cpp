@@ -95,7 +95,7 @@ void Socket::make_room(int bytes) {
     set_option(SOL_SOCKET, SO_RCVBUF, bytes);
 }
 
-void Socket::shut_down() { end_connection(fd(), receive_pieces); }
+void Socket::shut_down(const Guest& guest) { end_connection(fd(), receive_pieces, guest); }
 
 int Socket::option(int level, int name) const {
   int value = 0;

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "platform/guest.h"
 #include "platform/lasting_fd.h"
 #include "platform/pieces.h"
 
@@ -51,8 +52,8 @@ class Socket {
   /// Asks for room for what nobody has read yet. The kernel gives less to those without privileges.
   void make_room(int bytes);
 
-  /// Ends a connection for both sides; the descriptor stays until the object goes.
-  void shut_down();
+  /// Ends a connection for both sides (see `end_connection`); the descriptor stays until the object goes.
+  void shut_down(const Guest& guest);
 
   int option(int level, int name) const;
   void set_option(int level, int name, int value);

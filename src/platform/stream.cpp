@@ -2,13 +2,13 @@
 
 #include <netdb.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <memory>
 
 #include "platform/error.h"
 #include "platform/look_up.h"
+#include "platform/tcp.h"
 
 namespace qvx {
 namespace {
@@ -31,12 +31,6 @@ std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> resolve(const Endpoint& end
     if (error != EAI_NONAME && error != EAI_NODATA && error != EAI_ADDRFAMILY) break;
   }
   throw_system_error("host name", EHOSTUNREACH);
-}
-
-/// Small messages go out at once: waiting for more would cost 40 ms an answer.
-void set_no_delay(int fd) {
-  const int on = 1;
-  ::setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
 Endpoint endpoint_of(int fd, int (*ask)(int, sockaddr*, socklen_t*)) {
@@ -84,7 +78,7 @@ int Stream::connect_to_next(bool& is_pending) {
     untried_ = {address, address->ai_next};
     fd_ = PeerSocket(UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)));
     if (!fd_) return errno;
-    set_no_delay(fd_.get());
+    prepare_tcp(fd_.get());
     if (::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0) return 0;
     reason = errno;
     is_pending = reason == EINPROGRESS;
@@ -104,7 +98,7 @@ std::optional<Stream> Stream::accept() {
     set_local_room(fd.get());
     return Stream(PeerSocket::local(std::move(fd)), endpoint_);
   }
-  set_no_delay(fd.get());
+  prepare_tcp(fd.get());
   return Stream(PeerSocket(std::move(fd)), endpoint_);
 }
 
@@ -131,9 +125,9 @@ Stream::Moved Stream::receive(void* bytes, size_t size) {
 
 Stream::Moved Stream::receive(Pieces pieces) { return moved(fd_.receive(pieces)); }
 
-void Stream::shut_down() {
+void Stream::shut_down(const Guest& guest) {
   socket_file_.remove();
-  fd_.shut_down();
+  fd_.shut_down(guest);
 }
 
 Endpoint Stream::local_end() const {

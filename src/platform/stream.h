@@ -55,7 +55,7 @@ class Stream {
   Moved receive(Pieces pieces);
 
   /// Ends the stream for both sides (see `end_connection`); the descriptor stays until the object goes.
-  void shut_down();
+  void shut_down(const Guest& guest = {});
 
   /// A forked process accepts streams from its parent's listener from now on (see `Listening`).
   void take_over() {

@@ -27,7 +27,7 @@ class DatagramLine : public Line {
   OsAddress sender() const override { return {sender_, {}}; }
 
   /// The port and the groups are free at once.
-  void shut_down() override { socket_ = Socket(); }
+  void shut_down(const Guest&) override { socket_ = Socket(); }
 
   OsAddress local_address() const override { return {socket_.local_address(), {}}; }
   OsAddress peer_address() const override { return {socket_.peer_address(), {}}; }

@@ -27,7 +27,7 @@ class RawLine final : public Line {
   }
   Moved receive(Pieces pieces) override { return socket_.receive(pieces); }
   OsAddress sender() const override { return {}; }  // it stands in the datagram
-  void shut_down() override { socket_.close(); }
+  void shut_down(const Guest&) override { socket_.close(); }
 
   OsAddress local_address() const override { return bound_; }
   OsAddress peer_address() const override { throw_system_error("getpeername", ENOTCONN); }

@@ -61,7 +61,7 @@ class LocalLine final : public Line {
     const auto moved = stream_.receive(pieces);
     return {moved.bytes, moved.error};
   }
-  void shut_down() override { stream_.shut_down(); }
+  void shut_down(const Guest& guest) override { stream_.shut_down(guest); }
 
   // Both ends have the name that was listened on.
   OsAddress local_address() const override { return {{}, name_}; }

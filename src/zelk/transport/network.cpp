@@ -237,7 +237,7 @@ void zelkmodNetworkDisconnect(Work& work, Module& module) {
   if (std::exchange(end.has_unsent, false)) endpoint.context().set_unsent(false);
   if (!end.line || end.line->fd() < 0) return;
   endpoint.context().poller().forget(end.line->fd());
-  end.line->is_parents() ? end.line.reset() : end.line->shut_down();
+  end.line->is_parents() ? end.line.reset() : end.line->shut_down(end.guest);
 }
 
 void zelkmodNetworkDestroy(Work& work, Module& module) {

@@ -1,4 +1,5 @@
-#include <netinet/tcp.h>
+#include "platform/tcp.h"
+
 #include <sys/socket.h>
 
 #include <cstring>
@@ -12,10 +13,7 @@ namespace {
 class TcpLine final : public Line {
  public:
   TcpLine() : TcpLine(Socket::open(SOCK_STREAM)) {}
-  explicit TcpLine(Socket socket) : socket_(std::move(socket)) {
-    // Clients send a header and a body in two calls: without this an answer takes 40 ms.
-    socket_.set_option(IPPROTO_TCP, TCP_NODELAY, 1);
-  }
+  explicit TcpLine(Socket socket) : socket_(std::move(socket)) { prepare_tcp(socket_.fd()); }
 
   int fd() const override { return socket_.fd(); }
 
@@ -43,7 +41,7 @@ class TcpLine final : public Line {
 
   Moved send(Pieces pieces, const OsAddress*) override { return socket_.send(pieces); }
   Moved receive(Pieces pieces) override { return socket_.receive(pieces); }
-  void shut_down() override { socket_.shut_down(); }
+  void shut_down(const Guest& guest) override { socket_.shut_down(guest); }
   OsAddress local_address() const override { return {socket_.local_address(), {}}; }
   OsAddress peer_address() const override { return {socket_.peer_address(), {}}; }
 

@@ -53,8 +53,9 @@ class Line {
   /// Who sent what was received last; nobody when the transport doesn't tell.
   virtual OsAddress sender() const { return peer_address(); }
 
-  /// Ends the connection for both sides. Nothing more comes in or goes out. Never done to a parent's.
-  virtual void shut_down() = 0;
+  /// Ends the connection for both sides. Nothing more comes in or goes out. Never done to a parent's. `peer`
+  /// has its place among the descriptors.
+  virtual void shut_down(const Guest& peer) = 0;
 
   /// In a forked process: the parent may go on with it, and here only a copy is given up.
   bool is_parents() const { return process_ != fork_depth(); }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <netinet/tcp.h>
+
+#include <chrono>
+
+#ifndef TCP_RTO_MAX_MS
+#define TCP_RTO_MAX_MS 44  // since Linux 6.15
+#endif
+
+namespace qvx {
+
+/// How long the kernel hears nothing of a peer before it takes its host for gone. Only tests change that.
+struct TcpPatience {
+  /// A connection that rests is asked for a sign of life after the first, and then after each of the others.
+  std::chrono::seconds rest{60}, pause{10};
+  int signs = 6;
+};
+inline constinit TcpPatience tcp_patience;
+
+/// Prepares the TCP socket of a connection, or of a listener, which hands it on. Small messages go out at
+/// once, and who waits for a host that is gone hears of it.
+void prepare_tcp(int socket);
+
+}  // namespace qvx
