@@ -86,6 +86,26 @@ TEST_P(Fairness, ASelectEndsThoughMoreComesAllTheTime) {
   EXPECT_LT(served, 10);
 }
 
+TEST_P(Fairness, ThreadsThatSendOnOneConnectionTakeTurns) {
+  constexpr int kHeartbeats = 50;
+  const Pair pair = connect();
+  std::atomic<int> long_ones = 0;
+  std::atomic<bool> has_ended = false;
+  std::jthread reads([&] {
+    for (std::string bytes; receive(pair.server, bytes, 1'000'000) == 0;) continue;
+  });
+  std::jthread sends([&] {
+    std::string bytes = message(1'000'000);
+    for (; !has_ended; ++long_ones) EXPECT_EQ(clscsend(pair.client, bytes.data(), 1'000'000), 0u);
+  });
+  while (long_ones == 0) std::this_thread::yield();
+  for (int i = 0; i < kHeartbeats; ++i) EXPECT_EQ(send(pair.client, message(60)), 0u);
+  EXPECT_LT(long_ones, 5 * kHeartbeats);
+  has_ended = true;
+  sends.join();
+  EXPECT_EQ(clscdisc(pair.client), 0u);
+}
+
 TEST_P(Fairness, WhatComesForAQuiescedHandleKeepsNoOtherFromBeingRead) {
   const Pair pair = connect();
   clsccon* further = nullptr;
