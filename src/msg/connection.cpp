@@ -28,14 +28,15 @@ Connection::Connection(std::shared_ptr<Block> block, Kind kind, uint32_t flags, 
 
 Connection::~Connection() = default;
 
-/// Both sides give out numbers, so who was called has his own ones behind the first. Peers refuse 0x8000 and
-/// 0xffff. 0 when all are in use.
+/// Both sides give out numbers, so who was called has his own ones behind the first. Older peers refuse
+/// 0x8000 and 0xffff, and count from 2 on either side: a client begins far from that. 0 when all are in use.
 uint16_t Connection::free_id() {
   if (last_id_ == 0) return last_id_ = 1;
   const bool was_called = kind == Kind::answered;
-  const uint16_t first = was_called ? 0x8001 : 1, last = was_called ? 0xfffe : 0x7fff;
+  const uint16_t first = was_called ? 0x8001 : 2, last = was_called ? 0xfffe : 0x7fff;
+  if (last_id_ == 1) last_id_ = was_called ? 0x8000 : 0x4000;
   for (int left = last - first; left >= 0; --left) {
-    last_id_ = last_id_ < first || last_id_ == last ? first : last_id_ + 1;
+    last_id_ = last_id_ == last ? first : last_id_ + 1;
     if (!handles.contains(last_id_)) return last_id_;
   }
   return 0;
@@ -116,7 +117,6 @@ void Connection::number_message(const Handle& handle, char* message) const {
 void Connection::keep(Handle& handle, Frame message) {
   const size_t size = cost(message);
   handle.messages.push_back(std::move(message));
-  ++handle.received;
   unread.add(size);
 }
 
@@ -187,6 +187,7 @@ void Connection::fail(uint32_t new_status) {
 
 void Connection::begin_anew() {
   watches_reading_ = watches_writing_ = false;
+  waiting_senders = 0;
   if (!stream.is_still_open()) {  // daemons close all descriptors on their way into the background
     stream = Stream();
     fail(CLSC_NETWORK);

@@ -132,7 +132,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual void begin_anew();
 
   // Writing. One thread at a time writes, without the lock.
-  std::optional<const Handle*> writer;  ///< whose message it is; null for the layer's own
+  std::optional<const Handle*> writer;      ///< whose message it is; null for the layer's own
+  uint32_t waiting_senders = 0, turns = 0;  ///< of threads that send and wait for the end
   bool has_room = true;
   SendQueue outgoing;
 

@@ -73,7 +73,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
   void open();
 
   uint32_t sequence = 0;  ///< of the last message sent
-  uint32_t received = 0;  ///< messages
+  uint32_t received = 0;  ///< messages behind the handshake
   uint32_t taken = 0;     ///< how often the caller took something
 
   /// The events, a bit for each, that callbacks were told of without taking anything.

@@ -48,10 +48,24 @@ uint32_t end_of(Handle& handle) {
   return status;
 }
 
+/// Takes the next message out, to be copied without the lock. Of one that is too long the buffer gets the
+/// beginning.
+uint32_t take_frame(Handle& handle, void* buffer, uint32_t size, Frame& frame) {
+  if (handle.messages.empty()) return CLSC_NO_MESSAGE;
+  const Frame& next = handle.messages.front();
+  if (next.size() > size) {
+    std::copy_n(next.data(), size, static_cast<char*>(buffer));
+    return CLSC_TOO_LONG;
+  }
+  frame = handle.connection->take_first(handle);
+  ++handle.taken;
+  return CLSC_DONE;
+}
+
 /// What the caller gets without waiting; 7 when waiting makes sense.
-uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
+uint32_t take_now(Handle& handle, void* buffer, uint32_t size, Frame& frame) {
   if (handle.is_open) {
-    const uint32_t status = take_message(handle, buffer, size);
+    const uint32_t status = take_frame(handle, buffer, size, frame);
     if (status != CLSC_NO_MESSAGE) return status;
   }
   if (handle.posts > 0) return CLSC_POSTED;
@@ -61,13 +75,10 @@ uint32_t take_now(Handle& handle, void* buffer, uint32_t size) {
 }  // namespace
 
 uint32_t take_message(Handle& handle, void* buffer, uint32_t size) {
-  if (handle.messages.empty()) return CLSC_NO_MESSAGE;
-  const Frame& frame = handle.messages.front();
-  std::copy_n(frame.data(), std::min(size, frame.size()), static_cast<char*>(buffer));
-  if (frame.size() > size) return CLSC_TOO_LONG;
-  handle.connection->take_first(handle);
-  ++handle.taken;
-  return CLSC_DONE;
+  Frame frame;
+  const uint32_t status = take_frame(handle, buffer, size, frame);
+  std::copy_n(frame.data(), frame.size(), static_cast<char*>(buffer));
+  return status;
 }
 
 uint32_t receive_frame(Lock& lock, Handle& handle, Frame& frame, Deadline deadline) {
@@ -110,7 +121,8 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
     handle->connection->complain("clscreceive: (%p) Connection not active", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }
-  uint32_t status = take_now(*handle, message, size);
+  Frame frame;
+  uint32_t status = take_now(*handle, message, size, frame);
   const bool only_looks = !blocks && limit == 0;
   if (status == CLSC_NO_MESSAGE && !(only_looks && block.is_threaded())) {
     const bool looks_once = flags & CLSC_RECEIVE_ONCE && !block.is_threaded();
@@ -132,10 +144,12 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
       ++handle->taken;
       status = CLSC_DONE;
     } else if (is_over) {
-      status = take_now(*handle, message, size);
+      status = take_now(*handle, message, size, frame);
     }
   }
   if (status == CLSC_POSTED) --handle->posts;
+  lock.unlock();
+  std::copy_n(frame.data(), frame.size(), static_cast<char*>(message));
   if (status == CLSC_NO_MESSAGE && limit > 0 && !blocks) status = CLSC_TIMEOUT;
   if (status == CLSC_TOO_LONG) {
     const auto* const header = static_cast<const clscmsghdr*>(message);

@@ -40,12 +40,28 @@ bool wait_for_room(Lock& lock, Handle& handle, Deadline deadline, uint32_t writt
   }
 }
 
+/// Waits until nobody else writes. Who finds others waiting lets one of them go first, or a thread with long
+/// messages would keep all others from sending. False when the deadline has passed.
+bool wait_for_turn(Lock& lock, const Handle& handle, Deadline deadline) {
+  Connection& connection = *handle.connection;
+  const auto is_free = [&] { return !connection.writer && connection.outgoing.empty(); };
+  if (!is_free() || connection.waiting_senders > 0) {
+    const uint32_t turn = is_free() ? connection.turns : connection.turns - 1;
+    const auto may_go = [&] {
+      return is_free() && (connection.turns != turn || connection.waiting_senders == 1);
+    };
+    ++connection.waiting_senders;
+    const bool in_time = connection.block->wait(lock, deadline, [&] { return may_go() || obstacle(handle); });
+    --connection.waiting_senders;
+    if (!in_time) return false;
+  }
+  ++connection.turns;
+  return true;
+}
+
 uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length, Deadline deadline) {
   Connection& connection = *handle.connection;
-  Block& block = *connection.block;
-  const auto is_free = [&] { return !connection.writer && connection.outgoing.empty(); };
-  if (!is_free() && !block.wait(lock, deadline, [&] { return is_free() || obstacle(handle); }))
-    return CLSC_TIMEOUT;
+  if (!wait_for_turn(lock, handle, deadline)) return CLSC_TIMEOUT;
   if (const uint32_t status = obstacle(handle)) return status;
 
   uint32_t written = 0;

@@ -188,6 +188,7 @@ void Connection::deliver(Frame frame) {
     Handle& handle = *found->second;
     if (handle.is_quiesced) return;  // nobody could take it any more
     keep(handle, std::move(frame));
+    if (!(header.flags & kHandshake)) ++handle.received;
     return notice(handle);
   }
   if (is_first && header.connection != 0) offer_new(std::move(frame));
@@ -220,6 +221,7 @@ void Connection::offer_new(Frame frame) {
   const auto handle = add_handle(id, nullptr);
   handle->is_open = false;  // until a caller has it
   keep(*handle, std::move(frame));
+  ++handle->received;
   if (!is_open) return;  // offered when the caller has the connection
   try {
     parent->offer(handle);

@@ -37,13 +37,13 @@ class Fairness : public testing::TestWithParam<uint32_t> {
 };
 
 /// Until that many messages wait there.
-void let_read(const LayerUser& user, clsccon* connection, uint32_t messages) {
+void let_read(clscugblm* block, clsccon* connection, uint32_t messages) {
   const auto handle = handles().find(connection);
   const auto has_all = [&] {
     const Lock lock = handle->connection->block->lock();
     return handle->messages.size() >= messages;
   };
-  while (!has_all()) clscselect(user.block(), nullptr, 0, 0, 0);
+  while (!has_all()) clscselect(block, nullptr, 0, 0, 0);
 }
 
 void take_one(clsccon* connection) {
@@ -56,9 +56,9 @@ TEST_P(Fairness, ASelectServesEachHandleOnceBeforeItServesOneAgain) {
   served.clear();
   const Pair busy = connect(), quiet = connect();
   for (int i = 0; i < 200; ++i) EXPECT_EQ(send(busy.client, message(60)), 0u);
-  let_read(server_, busy.server, 200);
+  let_read(server_.block(), busy.server, 200);
   EXPECT_EQ(send(quiet.client, message(60)), 0u);
-  let_read(server_, quiet.server, 1);
+  let_read(server_.block(), quiet.server, 1);
   const auto serve = [](clsccon* connection, uint32_t, clscugblm* block, void*) {
     served.push_back(connection);
     take_one(connection);
@@ -76,29 +76,52 @@ TEST_P(Fairness, ASelectEndsThoughMoreComesAllTheTime) {
   client = pair.client;
   served = 0;
   EXPECT_EQ(send(client, message(60)), 0u);
-  const auto serve = [](clsccon* connection, uint32_t, clscugblm*, void*) {
+  const auto serve = [](clsccon* connection, uint32_t, clscugblm* block, void*) {
     take_one(connection);
-    if (++served > 1000) return;
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(send(client, message(60)), 0u);
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // until they are there
+    if (++served > 100) return;
+    EXPECT_EQ(send(client, message(60)), 0u);
+    let_read(block, connection, 1);
   };
   EXPECT_EQ(clscselect(server_.block(), serve, 0, 0, CLSC_SELECT_BLOCK), 0u);
   EXPECT_LT(served, 10);
 }
 
-TEST_P(Fairness, WhatComesForAQuiescedHandleKeepsNoOtherFromBeingRead) {
+TEST_P(Fairness, ThreadsThatSendOnOneConnectionTakeTurns) {
+  const Pair pair = connect();
+  std::atomic<int> long_ones = 0;
+  std::atomic<bool> has_ended = false;
+  std::jthread reads([&] {
+    for (std::string bytes; receive(pair.server, bytes, 1'000'000) == 0;) continue;
+  });
+  std::jthread sends([&] {
+    std::string bytes = message(1'000'000);
+    for (; !has_ended; ++long_ones) EXPECT_EQ(clscsend(pair.client, bytes.data(), 1'000'000), 0u);
+  });
+  while (long_ones == 0) std::this_thread::yield();
+  for (int i = 0; i < 200; ++i) {
+    const int before = long_ones;
+    EXPECT_EQ(send(pair.client, message(60)), 0u);
+    EXPECT_LE(long_ones - before, 3) << "a short message waits for one that is under way";
+  }
+  has_ended = true;
+  sends.join();
+  EXPECT_EQ(clscdisc(pair.client), 0u);
+}
+
+/// It would fill the connection's share of memory, and no other handle would get anything.
+TEST_P(Fairness, WhatComesForAQuiescedHandleIsDropped) {
   const Pair pair = connect();
   clsccon* further = nullptr;
   ASSERT_EQ(clscconnectshr(pair.client, nullptr, &further, 0), 0u);
-  std::jthread sends([&] {
-    EXPECT_EQ(send(further, message(60)), 0u);
-    for (int i = 0; i < 40; ++i) EXPECT_EQ(send(further, message(1'000'000)), 0u);
-    EXPECT_EQ(send(pair.client, message(60)), 0u);
-  });
+  EXPECT_EQ(send(further, message(60)), 0u);
   clsccon* const quiesced = LayerUser::answer(listener_);
   EXPECT_EQ(clscconquiesce(quiesced, 1), 0u);
+  EXPECT_EQ(send(further, message(60)), 0u);
+  EXPECT_EQ(send(pair.client, message(60)), 0u);
   std::string bytes;
   EXPECT_EQ(receive(pair.server, bytes), 0u);
+  take_one(quiesced);
+  EXPECT_EQ(clscreceive(quiesced, bytes.data(), 100, 0, 0, 0), CLSC_NOT_ACTIVE);
 }
 
 TEST_P(Fairness, ARequestThatNobodyCollectsHidesNoMessage) {
@@ -114,7 +137,7 @@ TEST_P(Fairness, ARequestThatNobodyCollectsHidesNoMessage) {
   ASSERT_EQ(clscsendx(client, bytes.data(), 60, &request, 0, 0), 0u);
   EXPECT_EQ(receive(server, bytes), 0u);
   EXPECT_EQ(send(server, message(60)), 0u);
-  let_read(user, client, 1);
+  let_read(user.block(), client, 1);
   events.clear();
   EXPECT_EQ(clscselect(user.block(), note, 0, 0, 0), 0u);
   EXPECT_EQ(events, "62");
