@@ -10,6 +10,8 @@
 
 #include "platform/error.h"
 #include "platform/mounts.h"
+#include "platform/peer_socket.h"
+#include "platform/peer_user.h"
 #include "platform/random.h"
 #include "platform/regular_file.h"
 #include "platform/state_dir.h"
@@ -67,8 +69,8 @@ bool connect_to_open(int socket, const UniqueFd& file) {
   return ::connect(socket, reinterpret_cast<const sockaddr*>(&opened), sizeof opened) == 0;
 }
 
-/// Whether no server has this name, or only a stranger's, whom no client would believe. It hears nothing of
-/// the question: a socket for datagrams is no client.
+/// Whether no server has this name, or only a stranger's, whom no client would believe. One that we trust
+/// gets no client that only asks: a socket for datagrams is none.
 bool is_vacant(int folder, const char* name) {
   const UniqueFd probe(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   if (!probe) throw_system_error("socket");
@@ -79,8 +81,12 @@ bool is_vacant(int folder, const char* name) {
   // No server has left that behind: the state directory's owner may have brought it here.
   if (!S_ISSOCK(found.st_mode) && (found.st_uid == 0 || found.st_uid == ::geteuid())) return false;
   if (!connect_to_open(probe.get(), file) && errno == ECONNREFUSED) return true;
-  // Its file tells whose it is. One that root began may have another account by now.
-  return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
+  if (::fstat(file.get(), &found) != 0) return false;
+  if (found.st_nlink > 0 && is_trusted_account(found.st_uid)) return false;
+  // A server may have another account than it began with, which only a connection tells.
+  const PeerSocket client = PeerSocket::open_locally(SOCK_NONBLOCK);
+  if (!client) throw_system_error("socket");
+  return !connect_to_open(client.get(), file) || !is_trusted_account(peer_user(client.get()).value());
 }
 
 bool rename_file(int folder, const char* from, const char* to, unsigned how) {
