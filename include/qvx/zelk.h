@@ -107,7 +107,8 @@ QVX_API uint32_t zelkInitializeF(const char* func, const char* file, uint32_t li
 
 /// Ends the use of the library. The last one ends every context and waits until all threads have left them;
 /// in a callback of the high-availability layer it returns at once, and the library ends after the callback
-/// unless somebody has started it again. In a forked process it leaves its parent's connections alone.
+/// unless somebody has started it again. In a forked process it leaves its parent's connections alone. Its
+/// failures are never thrown.
 QVX_API uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags);
 
 // Objects

@@ -9,6 +9,8 @@
 #include "platform/error.h"
 #include "platform/folder.h"
 #include "platform/mounts.h"
+#include "platform/peer_socket.h"
+#include "platform/peer_user.h"
 #include "platform/random.h"
 #include "platform/sha256.h"
 #include "platform/state_dir.h"
@@ -60,17 +62,21 @@ bool connect_to_open(int socket, const UniqueFd& file, const char* path) {
   return lacks_proc && connect_to(socket, path);
 }
 
-/// Whether no server has this name, or only a stranger's, whom no client would believe. It hears nothing of
-/// the question: a socket for datagrams is no client.
+/// Whether no server has this name, or only a stranger's, whom no client would believe. One that we trust
+/// gets no client that only asks: a socket for datagrams is none.
 bool is_vacant(const char* path) {
   const UniqueFd probe(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   if (!probe) throw_system_error("socket");
   const UniqueFd file = open_name(AT_FDCWD, path);
   if (!file) return errno == ENOENT;
   if (!connect_to_open(probe.get(), file, path) && errno == ECONNREFUSED) return true;
-  // Its file tells whose it is. One that root began may have another account by now.
   struct stat found;
-  return ::fstat(file.get(), &found) == 0 && (found.st_nlink == 0 || !is_trusted_account(found.st_uid));
+  if (::fstat(file.get(), &found) != 0) return false;
+  if (found.st_nlink > 0 && is_trusted_account(found.st_uid)) return false;
+  // A server may have another account than it began with, which only a connection tells.
+  const PeerSocket client = PeerSocket::open_locally(SOCK_NONBLOCK);
+  if (!client) throw_system_error("socket");
+  return !connect_to_open(client.get(), file, path) || !is_trusted_account(peer_user(client.get()).value());
 }
 
 }  // namespace

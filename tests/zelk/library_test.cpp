@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/exception_layer.h"
 #include "platform/environment.h"
 #include "qvx/clsg.h"
 #include "qvx/clsk.h"
@@ -50,6 +51,8 @@ TEST(Library, RefusesThreadsWhereItWasStartedWithout) {
   EXPECT_EQ(context, 0u);
   EXPECT_EQ(end(), 0u);  // the refused start counts for nothing
   EXPECT_EQ(slot(), nullptr);
+  const ExceptionLayer layer;
+  EXPECT_EQ(zelkShutdownF(ZELK_HERE, ZELK_RETHROW), uint32_t(zelkretInitialization)) << "nor is that";
 }
 
 QVX_PRINTF(2, 3) void end_with_42(void*, const char*, ...) { std::_Exit(42); }

@@ -210,6 +210,14 @@ TEST_F(Shared, IsJoinedWhenItsFirstEndpointHasBegunToConnect) {
   EXPECT_EQ(receive(accept(server_), 6), "second");
 }
 
+TEST_F(Shared, LastsForWhoIsAboutToJoinIt) {
+  connect();
+  const std::string share = text_of(client_, "shareName");
+  const Handle bound = make_endpoint(near_, share.c_str(), ZELK_SHARED);
+  client_.reset();
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, bound, make_address(near_, share), 0), 0u);
+}
+
 TEST_F(Shared, EndsWithItsFirstEndpointWhileThatConnects) {
   constexpr uint32_t kFlags = ZELK_SHARED | ZELK_AUTHENTICATED;
   const PlainListener silent;  // it proves nothing

@@ -245,6 +245,15 @@ TEST(LocalSockets, WaitInTheLineOfABusyServer) {
   EXPECT_EQ(record.ret, 0u);
 }
 
+TEST(Tcp, MayConnectAfterItWasRefusedAnAddressOfAnotherKind) {
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
+  const Handle client = make_endpoint(context, "tcp://127.0.0.1");
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, "udp://127.0.0.1:1"), 0),
+            uint32_t(zelkretAddressMismatch));
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, text_of(listener, "name")), 0), 0u);
+}
+
 TEST(Tcp, ReportsAPeerThatResets) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");

@@ -267,7 +267,7 @@ uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, cons
 
 uint32_t zelkShutdownF(const char* func, const char* file, uint32_t line, uint32_t flags) {
   if (OwnThread::is_at_work()) return zelkretSuccess;
-  Call call(__func__, func, file, line, flags);
+  Call call(__func__, func, file, line, 0);  // without `flags`: who ends has no try statement any more
   return call.run(
       [&] {
         const Turn turn;

@@ -87,7 +87,8 @@ inline bool keeps_clsc_headers(const Endpoint& shared) { return shared.is(Endpoi
 
 // All but the last two are called with the shared endpoint's lock held.
 
-/// Makes the endpoint one of the connection's. One that joins keeps it up only once it is open.
+/// Makes the endpoint one of the connection's, which lasts as long as any of them. But one that is to join it
+/// later keeps no port open.
 void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointer& connection);
 
 /// From now on it gets the messages with that id: the peer's choice, or 0 for a new one of ours.

@@ -348,7 +348,7 @@ void zelkmodMuxConnAttach(Work& work, Module& module, const zelkmodMuxConnPointe
   end.connection = connection;
   endpoint_of(module).carrier = connection->shared;
   ++connection->attached;
-  if (!end.is_secondary) activate(end);
+  if (!end.is_secondary || connection->shared->is(Endpoint::kConnected)) activate(end);
 }
 
 void zelkmodMuxOpen(Work& work, Module& module, uint16_t id) {
