@@ -29,7 +29,7 @@ std::vector<std::string> known_names(HostNames hosts) {
   return names;
 }
 
-/// Whether a daemon's answer settles what its host says; otherwise the host may have others.
+/// Whether a daemon has told what profile it has.
 bool is_answer(uint32_t status) {
   return status == CLSKIVEO_OK || status == CLSKIVEO_DUPLICATE || status == CLSKIVEO_TOO_OLD;
 }
@@ -38,7 +38,8 @@ bool is_silence(uint32_t status) {
          status == CLSKIVEO_COMM_ERR || status == CLSKIVEO_TIMEOUT;
 }
 
-// Daemons that announce themselves for one host.
+// Where several daemons announce themselves for one host, each gets five seconds to answer, or two where
+// there are too many for that. Only when all are silent they get a minute: the right one may be busy.
 constexpr size_t kFew = 8, kMostAtOnce = 128;
 constexpr uint32_t kShortLimit = 2000, kLimit = 5000, kLongLimit = 60'000;  // milliseconds
 

@@ -15,7 +15,8 @@ namespace qvx::profile {
 namespace {
 
 // Milliseconds. The responders of a network take up to a fifth of a second to answer.
-constexpr uint32_t kSlice = 20, kShortest = 10, kPause = 50, kGathering = 300;
+constexpr uint32_t kShortest = 10, kPause = 50, kGathering = 300;
+constexpr uint32_t kSlice = 20, kSliceForDetails = 5;  ///< known ones come at once
 constexpr uint32_t kShortestForDetails = 500, kLongestForDetails = 1500;
 constexpr uint32_t kLongestRestart = 5000;
 constexpr uint32_t kLongest = 60'000;  ///< then no further try begins
@@ -224,9 +225,10 @@ void Finder::start(Operation& operation, rdsi* identifier) {
 /// Drives discovery until all that is wanted is there or the time is over.
 void Finder::work(uint32_t kind, uint32_t limit, const std::function<bool(uint32_t passed)>& is_done) {
   const uint32_t start = time_source.tick();
+  const uint32_t slice = std::min(limit, kind == RDOP_FIND_DETAILS ? kSliceForDetails : kSlice);
   uint32_t passed = 0;
   while (passed < limit && !context_.is_stopped()) {
-    const uint32_t slice = std::min(limit, kSlice), slice_start = time_source.tick();
+    const uint32_t slice_start = time_source.tick();
     {
       const std::lock_guard lock(context_.discovery_mutex);
       last_code_ = rd_cxWork(discovery_, slice);

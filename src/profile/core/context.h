@@ -22,8 +22,8 @@ class Security;
 
 /// What stands behind a clskiveocx. Profiles keep theirs alive.
 ///
-/// What is constant is set while the context is made. Calls that touch discovery hold its mutex from their
-/// beginning, and give it back while they talk to a daemon.
+/// What is constant is set while the context is made. Whoever touches discovery holds its mutex, but not
+/// while time passes or a daemon is asked.
 class Context {
  public:
   using Handle = clskiveocx;
