@@ -325,10 +325,17 @@ Millis Peer::patience(const Outgoing::InFlight& packet) const {
   return std::min(most, Millis(first * double(1u << std::min(packet.tries - 1, 16u))));
 }
 
+/// New packets go the way of those before them until most of these have arrived. On several ways at once they
+/// would overtake each other, and older peers keep no more than 64 that come too early.
 void Peer::send_due(Millis now) {
+  constexpr size_t kFew = 16;
+  size_t before = 0;
+  uint32_t way = 0;
   for (Outgoing::InFlight& packet : outgoing.in_flight()) {
-    if (packet.tries > 0 && now - packet.sent < patience(packet)) continue;
-    if (!send(packet, now)) return;
+    const bool is_new = packet.tries == 0;
+    if (is_new) packet.path = way;
+    if ((is_new || now - packet.sent >= patience(packet)) && !send(packet, now)) return;
+    if (is_new || ++before > kFew) way = packet.path;
   }
 }
 
@@ -358,7 +365,9 @@ bool Peer::send(Outgoing::InFlight& packet, Millis now) {
     }
     Path* path;
     do {
-      path = packet.tries == 0 ? paths_.for_first_try() : paths_.for_retry(packet.path);
+      path = packet.tries == 0 ? paths_.find(packet.path) : paths_.for_retry(packet.path);
+      if (packet.tries == 0 && (!path || !path->is_usable() || path->is_doubtful))
+        path = paths_.for_first_try();
       if (!path) return false;
     } while (!transmit(*path, header, body, now));
     packet.path = path->id;

@@ -77,5 +77,31 @@ TEST(InterfaceSocketsTest, ChangeOnlyWithTheLayersLock) {
   EXPECT_TRUE(sockets.send(2, kLoopback.address, "a", "b"));
 }
 
+// The kernel may move several with one call, or refuse to: where it has to split even one.
+TEST(PacketSocketTest, PacketsComeAsTheyWereSent) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  for (const char* const mtu : {"65536", "1500", "1000"}) {
+    ip(std::string("link set lo mtu ") + mtu);
+    Socket bound = Socket::open(SOCK_DGRAM);
+    bound.make_room(4 << 20);
+    bound.bind({AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}});
+    const sockaddr_in place = bound.local_address();
+    PacketSocket sender(Socket::open(SOCK_DGRAM)), receiver(std::move(bound));
+    std::vector<std::string> sent, came;
+    for (int i = 0; i < 120; ++i) {
+      sent.push_back(std::string(i % 50 == 49 ? 100 : i == 60 ? 5000 : kWholePacket, char('a' + i % 26)));
+      EXPECT_TRUE(sender.send(place, sent.back().substr(0, 80), std::string_view(sent.back()).substr(80)));
+    }
+    sender.flush();
+    std::vector<char> buffer(65536);
+    for (auto all = receiver.receive(buffer); all.packets.data(); all = receiver.receive(buffer)) {
+      for (size_t begin = 0; begin < all.packets.size(); begin += all.each)
+        came.emplace_back(all.packets.substr(begin, all.each));
+    }
+    EXPECT_EQ(came.size(), sent.size()) << mtu;
+    EXPECT_TRUE(came == sent) << mtu;
+  }
+}
+
 }  // namespace
 }  // namespace qvx::zelk::ha
