@@ -1,9 +1,13 @@
 #include "platform/trust.h"
 
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
+#include <string_view>
 #include <system_error>
 
 #include "platform/accounts.h"
@@ -35,6 +39,18 @@ bool owns_state_dir(uid_t user) {
   return ::geteuid() != 0 && ::stat(state_dir().c_str(), &found) == 0 && found.st_uid == user;
 }
 
+/// Whether a server's local socket was bound somewhere else, and its file moved to where servers are found.
+/// The kernel names who listened, and root does that for others as well, as systemd does.
+bool was_moved_here(int connection) {
+  sockaddr_un server{};
+  socklen_t size = sizeof server;
+  const bool is_local = ::getpeername(connection, reinterpret_cast<sockaddr*>(&server), &size) == 0 &&
+                        server.sun_family == AF_UNIX;
+  // As the server wrote it: in a container the state directory may have another path.
+  const std::string_view place(server.sun_path, ::strnlen(server.sun_path, sizeof server.sun_path));
+  return is_local && place.find("/sockets/") == place.npos;
+}
+
 }  // namespace
 
 bool is_administrator(uid_t user) {
@@ -50,6 +66,7 @@ bool is_trusted_account(uid_t user) {
 }
 
 ServerIdentity::ServerIdentity(int socket) {
+  if (was_moved_here(socket)) return;
   try {
     user_ = peer_user(socket);
     is_elsewhere_ = !user_ && !peer_is_on_this_host(socket);

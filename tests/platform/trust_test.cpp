@@ -11,6 +11,7 @@
 #include "platform/local_socket.h"
 #include "platform/peer_user.h"
 #include "platform/registry/key_store.h"
+#include "platform/state_dir.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/neighbour_host.h"
@@ -110,6 +111,20 @@ TEST_P(TrustedServer, IsNobodyWhomAUserNamespaceDoesNotKnow) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Transports, TrustedServer, testing::Values(AF_INET, AF_UNIX));
+
+/// Root listened for somebody, as systemd does, who gives the socket's file the name of a daemon.
+TEST(TrustedServer, HasNotMovedItsSocketHere) {
+  const sockaddr_un daemon = local_socket_address("daemon");
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = ""};
+  (state_dir() + "/strangers").copy(address.sun_path, sizeof address.sun_path - 1);
+  const UniqueFd listener(::socket(AF_UNIX, SOCK_STREAM, 0)), client(::socket(AF_UNIX, SOCK_STREAM, 0));
+  ASSERT_EQ(::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(::listen(listener.get(), 1), 0);
+  ASSERT_EQ(::rename(address.sun_path, daemon.sun_path), 0);
+  ASSERT_TRUE(connect_to_itself(client.get(), daemon));
+  EXPECT_EQ(peer_user(client.get()), ::getuid());
+  EXPECT_FALSE(ServerIdentity(client.get()).is_trusted());
+}
 
 TEST(TrustedServer, HasNotLeftYet) {
   ServerOf server(nullptr, AF_INET);
