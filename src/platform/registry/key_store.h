@@ -20,7 +20,7 @@ enum class KeyTrouble : uint32_t {
   no_such_key = 4,
   no_right = 5,
   bad_argument = 8,
-  no_home = 20,  // there is no state directory
+  no_home = 20,  // there is no state directory, or root doesn't use it
   io = 26,
   bad_name = 27,
   unreachable = 32,  // the store's directory is absent
