@@ -150,7 +150,7 @@ void CommandClients::take_proof(const std::shared_ptr<Handle>& handle, const Sen
   if (proof.status() != CLSC_DONE) return drop(handle->number);
   {
     const Lock lock = handle->connection->block->lock();
-    handle->connection->authentication = {proof.status(), proof.verdict(), proof.user()};
+    handle->connection->authentication = {proof.status(), proof.verdict(), proof.user(), true};
   }
   proofs_.erase(place);
 }
