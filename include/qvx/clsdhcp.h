@@ -8,7 +8,7 @@
 // Leases of IPv4 addresses for the cluster's virtual addresses. A lease belongs to a client identifier, a
 // text of at most 63 characters. Messages leave from the given address of this host, through its interface,
 // to the server port (67); answers are awaited at the next one. One exchange runs at a time in a process. It
-// waits at least 5 seconds, longer after one that failed.
+// waits at least 5 seconds, longer after one that failed, and 15 at most.
 //
 // Addresses, masks and lease times are handed over as they stand in the messages; two functions translate
 // them.
@@ -34,7 +34,8 @@ QVX_API uint32_t clsdhcp_request(const char* identifier, uint32_t server_port, c
                                  const char* destination, uint32_t* address, uint32_t* server,
                                  uint32_t* subnet_mask, uint32_t* lease_time);
 
-/// Extends the identifier's lease, or gives it back.
+/// Extends the identifier's lease, or gives it back. Where several servers make an offer, the one counts
+/// whose address this host has: give it back before the address is taken away.
 QVX_API uint32_t clsdhcp_renewlease(const char* identifier, uint32_t server_port, const char* local_address,
                                     const char* destination);
 QVX_API uint32_t clsdhcp_releaselease(const char* identifier, uint32_t server_port, const char* local_address,

@@ -14,8 +14,9 @@
 // wallet (qvx/clsw.h).
 //
 // Results of all calls: 0 done; 3 the registry was lost, open it again; 4 no such key; 5 no right; 8 wrong
-// argument or a closed registry; 9 buffer too small; 12 no memory; 20 no state directory; 26 input or output;
-// 27 not a key's name; 32 the registry cannot be reached; 47 the registry is being imported.
+// argument or a closed registry; 9 buffer too small; 12 no memory; 20 no state directory, or for root one
+// that others can change; 26 input or output; 27 not a key's name; 32 the registry cannot be reached; 47 the
+// registry is being imported.
 
 typedef struct qvx_registry qvx_registry;
 

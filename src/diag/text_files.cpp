@@ -7,10 +7,12 @@
 #include <cstring>
 #include <filesystem>
 #include <iostream>
+#include <system_error>
 
 #include "osd/error.h"
 #include "platform/regular_file.h"
 #include "platform/text.h"
+#include "platform/whole_file.h"
 #include "qvx/clsp.h"
 
 using namespace qvx;
@@ -86,15 +88,13 @@ uint32_t clsp_readText(const char* path, char* buffer, size_t size) {
   return result_of(got >= 0);
 }
 
-uint32_t clsp_writeText(const char* path, const char* text) {
-  std::string_view rest(text);
-  const UniqueFd file = open_file(path, O_WRONLY | O_CREAT | O_TRUNC);
-  while (file && !rest.empty()) {
-    const ssize_t written = ::write(file.get(), rest.data(), rest.size());
-    if (written < 0) return CLSP_FAILED;
-    rest.remove_prefix(size_t(written));
-  }
-  return result_of(bool(file));
+uint32_t clsp_writeText(const char* path, const char* text) try {
+  write_whole_file(path, text);
+  return 0;
+} catch (const std::system_error&) {
+  return CLSP_FAILED;
+} catch (const std::bad_alloc&) {
+  return CLSP_FAILED;
 }
 
 uint32_t clsp_readStdin(char* buffer, size_t size) try {

@@ -1,6 +1,7 @@
 // Leasing addresses from a DHCP server.
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 
 #include <algorithm>
 #include <array>
@@ -11,8 +12,11 @@
 #include "base/exception_layer.h"
 #include "net/dhcp_message.h"
 #include "platform/datagram.h"
+#include "platform/file_lock.h"
 #include "platform/fork.h"
 #include "platform/name_lookup.h"
+#include "platform/regular_file.h"
+#include "platform/state_dir.h"
 #include "platform/text.h"
 #include "qvx/clsdhcp.h"
 #include "qvx/clsk_thr.h"
@@ -49,6 +53,15 @@ sockaddr_in address_at(in_addr address, uint32_t port) {
   return result;
 }
 
+/// Which offer is taken at once. Others wait for a better one.
+enum class Wanted {
+  lease_here,     ///< one for the subnet of the local address
+  own_lease_back  ///< one of an address that this host has: of several servers, the one that gave the lease
+};
+
+/// How long a usable offer waits for the wanted one: nobody knows how many servers there are.
+constexpr std::chrono::seconds kTimeForOthers{1};
+
 /// One message and what comes of it.
 class Exchange {
  public:
@@ -63,10 +76,11 @@ class Exchange {
       throw Failure{CLSDHCP_NOT_SENT, "(:CLSDH00006:)", "zelkSend failed.\n"};
   }
 
-  /// The answer to a message that was sent. An offer for another subnet waits for a better one.
-  std::string receive(std::string_view message, Deadline deadline) {
+  /// The answer to a message that was sent.
+  std::string receive(std::string_view message, Deadline deadline, Wanted wanted) {
     const uint32_t transaction = DhcpReader(message).transaction();
     std::string fallback;
+    bool has_usable = false;
     int foreign = 0;
     while (const auto datagram = next(deadline)) {
       std::string reply(datagram->bytes);
@@ -77,7 +91,13 @@ class Exchange {
         if (fallback.empty()) throw no_reply();
         return fallback;
       }
-      if (!reader.is(DhcpKind::offer) || is_local(reader.lease(), local_address_)) return reply;
+      if (!reader.is(DhcpKind::offer)) return reply;
+      const Lease lease = reader.lease();
+      const bool is_usable = is_local(lease, local_address_);
+      if (wanted == Wanted::lease_here ? is_usable : origin_at({lease.address}).has_value()) return reply;
+      if (has_usable) continue;
+      if (is_usable) deadline = std::min(deadline, Deadline::after(kTimeForOthers));
+      has_usable = is_usable;
       fallback = std::move(reply);
     }
     if (fallback.empty()) throw Failure{CLSDHCP_NO_ANSWER, "(:CLSDH00007:)", "zelkWait failed.\n"};
@@ -136,7 +156,10 @@ class Patience {
   std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
 
   /// How long the exchange that begins waits for its answer.
-  std::chrono::milliseconds start() { return std::chrono::milliseconds(5000 + 500 * int64_t(failures_++)); }
+  std::chrono::milliseconds start() {
+    constexpr uint32_t kMost = 20;
+    return std::chrono::milliseconds(5000 + 500 * std::min(failures_++, kMost));
+  }
   void note_silence() { ++failures_; }
   void succeed() { failures_ = 0; }
 
@@ -150,6 +173,17 @@ constinit Patience patience;
 /// An exchange may take long, so forks don't wait for it.
 const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, [] { leave_to_parent(patience); }) == 0;
 
+/// The kernel gives an answer to only one of the programs that wait at the same port, so they take turns. Who
+/// waits for a silent server holds up the others for a moment only: what comes then is theirs.
+FileLock take_turn() try {
+  const std::string path = made_state_dir() + "/dhcp";
+  UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_RDWR | O_CREAT, 0600);
+  if (!file) return {};
+  return FileLock::lock_until(Deadline::after(std::chrono::seconds(1)), std::move(file));
+} catch (const std::system_error&) {
+  return {};  // without a state directory there is nobody else
+}
+
 /// A client of one server, as the exported functions name it.
 struct Client {
   const char* identifier;
@@ -158,13 +192,14 @@ struct Client {
   const char* destination;
 
   /// The answer to a message.
-  std::string exchange(std::string_view message, const char* to) const {
+  std::string exchange(std::string_view message, const char* to, Wanted wanted = Wanted::lease_here) const {
     const auto lock = patience.lock();
     const auto wait = patience.start();
+    const FileLock turn = take_turn();
     try {
       Exchange exchange(local_address, to, server_port);
       exchange.send(message);
-      std::string reply = exchange.receive(message, Deadline::after(wait));
+      std::string reply = exchange.receive(message, Deadline::after(wait), wanted);
       patience.succeed();
       return reply;
     } catch (const Failure& failure) {
@@ -187,8 +222,8 @@ struct Client {
     }
   }
 
-  Lease discover() const {
-    const std::string reply = exchange(discover_message(identifier), destination);
+  Lease discover(Wanted wanted) const {
+    const std::string reply = exchange(discover_message(identifier), destination, wanted);
     const DhcpReader reader(reply);
     if (!reader.is(DhcpKind::offer)) throw no_reply();
     return reader.lease();
@@ -249,7 +284,8 @@ uint32_t clsdhcp_discover(const char* identifier, uint32_t server_port, const ch
   if (!is_identifier(identifier) || !address || !server || !subnet_mask || !lease_time)
     return CLSDHCP_REFUSED;
   return answer([&]() -> uint32_t {
-    const Lease lease = Client{identifier, server_port, local_address, destination}.discover();
+    const Lease lease =
+        Client{identifier, server_port, local_address, destination}.discover(Wanted::lease_here);
     *address = lease.address, *server = lease.server;
     *subnet_mask = lease.subnet_mask, *lease_time = lease.time;
     return CLSDHCP_DONE;
@@ -274,7 +310,7 @@ uint32_t clsdhcp_renewlease(const char* identifier, uint32_t server_port, const 
   if (!is_identifier(identifier)) return CLSDHCP_REFUSED;
   return answer([&] {
     const Client client{identifier, server_port, local_address, destination};
-    const Lease lease = client.discover();
+    const Lease lease = client.discover(Wanted::own_lease_back);
     return client.ask(lease, renew_message(identifier, lease));
   });
 }
@@ -284,7 +320,7 @@ uint32_t clsdhcp_releaselease(const char* identifier, uint32_t server_port, cons
   if (!is_identifier(identifier)) return CLSDHCP_REFUSED;
   return answer([&] {
     const Client client{identifier, server_port, local_address, destination};
-    return client.release(client.discover());
+    return client.release(client.discover(Wanted::own_lease_back));
   });
 }
 

@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string>
+#include <thread>
 
 #include "platform/environment.h"
 #include "platform/registry/key_store.h"
@@ -11,6 +15,7 @@
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"
 #include "qvx/clsupropmap.h"
+#include "support/strangers_mount.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -185,6 +190,37 @@ TEST(TextFiles, NamesAndContents) {
   EXPECT_EQ(testing::internal::GetCapturedStdout().find("category: -1, operation: "), 0u);
   EXPECT_EQ(clsp_createDir(dir.path().c_str()), 0u);
   EXPECT_EQ(clsp_createDir(dir.file("no/such").c_str()), CLSP_FAILED);
+}
+
+TEST(TextFiles, KeepTheOldTextUntilTheNewOneIsWhole) {
+  const TempDir dir;
+  const std::string path = dir.file("text"), texts[] = {std::string(50'000, 'a'), std::string(70'000, 'b')};
+  ASSERT_EQ(clsp_writeText(path.c_str(), texts[0].c_str()), 0u);
+  ASSERT_EQ(::chmod(path.c_str(), 0640), 0);
+  std::atomic<bool> ends = false;
+  std::thread reader([&] {
+    while (!ends) {
+      const std::string found = read_file(path);
+      EXPECT_TRUE(found == texts[0] || found == texts[1]) << found.size();
+    }
+  });
+  for (int i = 0; i < 100; ++i) EXPECT_EQ(clsp_writeText(path.c_str(), texts[i % 2].c_str()), 0u);
+  ends = true;
+  reader.join();
+  EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
+
+  if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+  ASSERT_EQ(::mount("small", dir.path().c_str(), "tmpfs", 0, "size=96k"), 0);
+  std::filesystem::create_symlink("behind", dir.file("link"));
+  for (const char* const name : {"text", "link"}) {
+    const std::string file = dir.file(name);
+    EXPECT_EQ(clsp_writeText(file.c_str(), texts[0].c_str()), 0u);
+    EXPECT_EQ(clsp_writeText(file.c_str(), std::string(200'000, 'c').c_str()), CLSP_FAILED) << name;
+    EXPECT_EQ(read_file(file).substr(0, 50'000), texts[0]) << name;
+    std::filesystem::remove(dir.file("text"));
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.path()), {}), 2) << "something is left";
+  ::umount(dir.path().c_str());
 }
 
 TEST(TextFiles, LinesOfStandardInputAreWholeWhateverTheirLength) {

@@ -217,6 +217,32 @@ TEST_F(Dhcp, TheBestOfferCounts) {
   }
 }
 
+TEST_F(Dhcp, TheServerThatGaveALeaseRenewsItAndGetsItBack) {
+  Server stand_in([](std::string_view message) -> std::vector<Reply> {
+    if (kind_of(message) == kDiscover) return {{kOffer, "10.0.0.1"}, {kOffer}, {kOffer, kLocal}};
+    return {{kAcknowledgement}};
+  });
+  EXPECT_EQ(clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal), 0u);
+  EXPECT_EQ(clsdhcp_releaselease("clu-vip", kPort, kLocal, kLocal), 0u);
+  stand_in.stop();
+  ASSERT_EQ(stand_in.messages.size(), 4u);
+  for (const size_t i : {1, 3}) EXPECT_EQ(stand_in.messages[i].substr(12, 4), std::string("\x7f\0\0\1", 4));
+}
+
+TEST_F(Dhcp, ProgramsThatRenewAtOnceHearTheirOwnAnswers) {
+  const Server stand_in([](std::string_view message) -> std::vector<Reply> {
+    return {{kind_of(message) == kDiscover ? kOffer : kAcknowledgement, kLocal}};
+  });
+  const auto renew = [] {
+    ::alarm(20);
+    int failures = 0;
+    for (int i = 0; i < 50; ++i) failures += clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal) != 0;
+    return failures;
+  };
+  Child programs[] = {Child(renew), Child(renew), Child(renew), Child(renew)};
+  for (Child& program : programs) EXPECT_EQ(program.wait(), 0);
+}
+
 TEST_F(Dhcp, SaysWhatIsWrong) {
   EXPECT_EQ(discover("10.9.9.9"), 2u);
   EXPECT_EQ(discover(kLocal, "no..name"), 5u);

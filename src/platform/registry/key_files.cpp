@@ -11,6 +11,7 @@
 
 #include "platform/clock.h"
 #include "platform/error.h"
+#include "platform/folder.h"
 #include "platform/mounts.h"
 #include "platform/registry/key_names.h"
 #include "platform/registry/key_value_file.h"
@@ -102,6 +103,15 @@ UniqueFd open_to_remove(int root, const std::string& path) {
   UniqueFd found = open_name(folder.get(), path.c_str() + (path.rfind('/') + 1));
   if (!found && !is_missing(errno)) throw_system_error("open a key to remove it");
   return found;
+}
+
+std::vector<std::string> subkeys_in(int folder) try {
+  std::vector<std::string> names = names_in(folder);
+  std::erase_if(names, [](const std::string& name) { return name[0] == '.'; });
+  return names;
+} catch (const std::system_error& error) {
+  if (error.code().value() == ENOENT) return {};  // it was removed since it was opened
+  throw;
 }
 
 std::string parent_of(const std::string& path) {

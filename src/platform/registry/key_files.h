@@ -1,6 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <string>
@@ -22,6 +22,9 @@ UniqueFd open_below(int folder, const std::string& path, int flags);
 
 /// Opens what stands in a key's place (O_PATH), to remove it. What a stranger has mounted there goes at once.
 UniqueFd open_to_remove(int root, const std::string& path);
+
+/// The folders of subkeys in a folder, sorted.
+std::vector<std::string> subkeys_in(int folder);
 
 /// The folder above a path; "." for the top.
 std::string parent_of(const std::string& path);
@@ -65,8 +68,8 @@ void make_key(int root, const std::string& path, const KeyValue& value, const Ke
 
 /// Throws std::system_error (ENOENT) when there is no key at `path`.
 KeyRights read_rights(int root, const std::string& path);
-/// Those of the key that an open value file belongs to.
-KeyRights rights_of(int value_file);
+/// Those of the key that a value file belongs to.
+KeyRights rights_of(const struct stat& value_file);
 
 /// What a key consists of, open.
 struct KeyParts {

@@ -39,12 +39,12 @@ uint32_t account(const std::string& name, Find find) {
 KeyRights read_rights(int root, const std::string& path) {
   const UniqueFd file = open_below(root, path + "/" + kValueFile, O_RDONLY | O_NONBLOCK);
   if (!file) throw_system_error("ask for a key's rights", ENOENT);
-  return rights_of(file.get());
+  struct stat found;
+  if (::fstat(file.get(), &found) != 0) throw_system_error("ask for a key's rights");
+  return rights_of(found);
 }
 
-KeyRights rights_of(int value_file) {
-  struct stat found;
-  if (::fstat(value_file, &found) != 0) throw_system_error("ask for a key's rights");
+KeyRights rights_of(const struct stat& found) {
   return {permission_word(found.st_mode >> 6, KeyRights::kAll),
           permission_word(found.st_mode >> 3, KeyRights::kWrite | KeyRights::kRead),
           permission_word(found.st_mode, KeyRights::kWrite | KeyRights::kRead), user_name(found.st_uid),

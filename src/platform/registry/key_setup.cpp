@@ -49,13 +49,16 @@ void make_stores(const std::string& home) {
 }
 
 std::string home_of_stores() {
+  std::string why = "there is no " + state_dir();
+  int reason = ENOENT;
   try {
-    const std::string home = made_state_dir();
+    std::string home = made_state_dir();
     if (std::filesystem::exists(home)) return home;
-    throw_system_error(home.c_str(), ENOENT);
-  } catch (const std::system_error& error) {
-    throw KeyStoreError(KeyTrouble::no_home, error.what(), error.code().value());
+  } catch (const std::system_error& refusal) {
+    reason = refusal.code().value();
+    if (reason != ENOENT) why = refusal.what();
   }
+  throw KeyStoreError(KeyTrouble::no_home, why, reason);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 
 #include "platform/error.h"
 #include "platform/folder.h"
+#include "platform/registry/key_backup.h"
 #include "platform/registry/key_files.h"
 #include "platform/registry/key_names.h"
 #include "platform/registry/key_places.h"
@@ -78,45 +79,6 @@ void check_value(const KeyValue& value) {
   if (!fits) throw KeyStoreError(KeyTrouble::bad_argument, format("a value of %zu bytes", size));
 }
 
-/// The folders of subkeys in a folder, sorted.
-std::vector<std::string> list(int folder) try {
-  std::vector<std::string> names = names_in(folder);
-  std::erase_if(names, [](const std::string& name) { return name[0] == '.'; });
-  return names;
-} catch (const std::system_error& error) {
-  if (error.code().value() == ENOENT) return {};  // it was removed since it was opened
-  throw;
-}
-
-/// Whether a folder, a pipe or something else that is no value made this error, or the owner's lease on it or
-/// a file system that he mounted.
-bool is_no_value(const std::error_code& error) {
-  constexpr int kErrors[] = {ELOOP, EISDIR, ESPIPE, ENXIO, ENAMETOOLONG, EAGAIN, EXDEV};
-  return std::find(std::begin(kErrors), std::end(kErrors), error.value()) != std::end(kErrors);
-}
-
-/// Copies a key to the same place of another store and adds its subkeys to `waiting`. Says no when it isn't
-/// there as a whole, because something else stands in its place or that of its value.
-bool copy_key(int from, int to, const std::string& path, std::vector<std::string>& waiting) try {
-  const UniqueFd folder = open_below(from, path, O_RDONLY | O_DIRECTORY);
-  UniqueFd file;
-  if (folder) file = open_below(folder.get(), kValueFile, O_RDONLY | O_NONBLOCK);
-  if (!file) return true;  // removed meanwhile
-  KeyValue value;
-  bool whole = true;
-  try {
-    value = read_newest_slot(file.get()).value;
-  } catch (const KeyStoreError&) {
-    whole = false;
-  }
-  make_key(to, path, value, {}, rights_of(file.get()));
-  for (const std::string& name : list(folder.get())) waiting.push_back(path + "/" + name);
-  return whole;
-} catch (const std::system_error& error) {
-  if (!is_no_value(error.code())) throw;
-  return false;
-}
-
 }  // namespace
 
 KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folder_(store_folder(kind_)) {
@@ -171,7 +133,11 @@ KeyValue FoundKey::value() const {
 }
 
 KeyRights FoundKey::rights() const {
-  return on_key(name_, [&] { return rights_of(value_.get()); });
+  return on_key(name_, [&] {
+    struct stat found;
+    if (::fstat(value_.get(), &found) != 0) throw_system_error("ask for a key's rights");
+    return rights_of(found);
+  });
 }
 
 std::optional<FoundKey> KeyStore::find(std::string_view key) const {
@@ -195,7 +161,7 @@ std::optional<std::vector<std::string>> KeyStore::subkeys(std::string_view key) 
   return on_key(key, [&]() -> std::optional<std::vector<std::string>> {
     const UniqueFd folder = open_below(root.get(), path, O_RDONLY | O_DIRECTORY);
     if (!folder) return std::nullopt;
-    std::vector<std::string> names = list(folder.get());
+    std::vector<std::string> names = subkeys_in(folder.get());
     for (std::string& name : names) name = key_part(name);
     return names;
   });
@@ -290,7 +256,7 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
     const UniqueFd found = open_to_remove(root.get(), path);
     if (!found) return false;
     const bool is_folder = ::faccessat(found.get(), ".", F_OK, AT_EACCESS) == 0;
-    if (!with_subkeys && is_folder && !list(found.get()).empty()) {
+    if (!with_subkeys && is_folder && !subkeys_in(found.get()).empty()) {
       throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
     }
     KeyTransaction change(root.get());
@@ -324,18 +290,12 @@ std::vector<std::string> KeyStore::back_up(const std::string& folder) const {
   std::vector<std::string> damaged;
   on_key("backup", [&] {
     make_store(AT_FDCWD, folder, [&](int copy) {
-      FileLock still = KeyTransaction::hold_up(root.get());
-      std::vector<std::string> waiting = list(root.get());
-      while (!waiting.empty()) {
-        const std::string path = std::move(waiting.back());
-        waiting.pop_back();
-        if (!copy_key(root.get(), copy, path, waiting)) damaged.push_back(key_name(path, separator()));
-      }
-      still.unlock();
+      damaged = copy_keys(root.get(), copy);
       if (::syncfs(copy) != 0) throw_system_error("bring the backup to disk");
     });
     sync_folder(open_folder(folder + "/..", KeyTrouble::io).get(), ".");  // it has just got its name
   });
+  for (std::string& key : damaged) key = key_name(key, separator());
   return damaged;
 }
 

@@ -20,7 +20,7 @@ enum class KeyTrouble : uint32_t {
   no_such_key = 4,
   no_right = 5,
   bad_argument = 8,
-  no_home = 20,  // there is no state directory
+  no_home = 20,  // there is no state directory, or none that root may use
   io = 26,
   bad_name = 27,
   unreachable = 32,  // the store's directory is absent
@@ -176,9 +176,10 @@ class KeyStore {
   bool remove(std::string_view key, bool with_subkeys = true) const;
   void run(const KeyBatch& batch) const;
 
-  /// Copies the whole store, all of which the caller must be able to read, to a new folder. Answers the names
-  /// of the keys whose value is missing there: it's damaged, or the owner keeps it with a lease or put
-  /// something else in its place or the key's, and then the subkeys are missing too.
+  /// Copies the whole store, all of which the caller must be able to read, to a new folder. This account's
+  /// batches, new keys and removals wait meanwhile, but not for ever. Answers the names of the keys whose
+  /// value is missing there: it's damaged, or the owner keeps it with a lease or put something else in its
+  /// place or the key's, and then the subkeys are missing too.
   std::vector<std::string> back_up(const std::string& folder) const;
 
   /// For tests of a fail-over: the next call finds the handle gone.
