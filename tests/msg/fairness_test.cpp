@@ -88,24 +88,27 @@ TEST_P(Fairness, ASelectEndsThoughMoreComesAllTheTime) {
 
 TEST_P(Fairness, ThreadsThatSendOnOneConnectionTakeTurns) {
   const Pair pair = connect();
-  std::atomic<int> long_ones = 0;
-  std::atomic<bool> has_ended = false;
-  std::jthread reads([&] {
-    for (std::string bytes; receive(pair.server, bytes, 1'000'000) == 0;) continue;
+  const auto connection = handles().find(pair.client)->connection;
+  const auto wait_until = [&](const auto& holds) {
+    const auto look = [&] {
+      const Lock lock = connection->block->lock();
+      return holds();
+    };
+    while (!look()) std::this_thread::yield();
+  };
+  EXPECT_EQ(clscmute(pair.server, 1), 0u);
+  std::jthread sends_long_ones([&] {
+    for (const uint16_t type : {1, 3}) EXPECT_EQ(send(pair.client, message(4'000'000, type)), 0u);
   });
-  std::jthread sends([&] {
-    std::string bytes = message(1'000'000);
-    for (; !has_ended; ++long_ones) EXPECT_EQ(clscsend(pair.client, bytes.data(), 1'000'000), 0u);
-  });
-  while (long_ones == 0) std::this_thread::yield();
-  for (int i = 0; i < 200; ++i) {
-    const int before = long_ones;
-    EXPECT_EQ(send(pair.client, message(60)), 0u);
-    EXPECT_LE(long_ones - before, 3) << "a short message waits for one that is under way";
+  wait_until([&] { return !connection->has_room; });
+  std::jthread sends_a_short_one([&] { EXPECT_EQ(send(pair.client, message(60, 2)), 0u); });
+  wait_until([&] { return connection->waiting_senders == 1; });
+  EXPECT_EQ(clscmute(pair.server, 0), 0u);
+  for (const uint16_t type : {1, 2, 3}) {
+    std::string bytes;
+    EXPECT_EQ(receive(pair.server, bytes), 0u);
+    EXPECT_EQ(reinterpret_cast<const clscmsghdr*>(bytes.data())->type, type);
   }
-  has_ended = true;
-  sends.join();
-  EXPECT_EQ(clscdisc(pair.client), 0u);
 }
 
 /// It would fill the connection's share of memory, and no other handle would get anything.
@@ -255,6 +258,7 @@ TEST_P(Fairness, WhoCollectsRequestsSeesThemEnd) {
   EXPECT_EQ(collect(), request);
   reads.join();
 
+  EXPECT_EQ(clscmute(server, 1), 0u);  // or it might all be out too soon
   request = start();
   EXPECT_EQ(clscdisc(client), 0u);
   static uint32_t told;
