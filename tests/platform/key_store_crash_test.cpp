@@ -202,9 +202,9 @@ TEST_F(KeyStoreCutOffTest, WhoComesWhileABatchIsCompletedFindsItWhole) {
     const auto found = store.read("VOREL.a");
     for (const char* const key : kEys) EXPECT_EQ(found, store.read(key)) << key;
   };
-  uint32_t cut_off = 100;
+  uint32_t cut_off = 120;
   for (uint32_t call = 1; call < 100; call += 4) {
-    for (;; cut_off += 10) {
+    for (cut_off -= 20;; cut_off += 3) {
       KeyStore(3).run(batch(1));
       ASSERT_TRUE(kill_at_call(cut_off, [] { KeyStore(3).run(batch(2)); }));
       if (has_journal()) break;
