@@ -68,6 +68,39 @@ TEST(Impostor, IsNoClientOfRootsFromAnotherHost) {
   EXPECT_EQ(Daemon(kDaemon, 2).clients(), kNobody);
 }
 
+/// He has got an address of this host, from which root's old client still believes to be connected.
+TEST(Impostor, IsNoClientOfRootsFromAnAddressThatHasMoved) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  const sockaddr_in moving = place("10.1.0.5", 6000), daemons = place("10.1.0.1", kDaemonsPort);
+  int moved[2];
+  ASSERT_EQ(::pipe(moved), 0);
+  const NeighbourHost neighbour([&](const auto& ready) {
+    ready();
+    char byte;
+    if (::read(moved[0], &byte, 1) != 1) return 1;
+    ip("addr add 10.1.0.5/24 dev peer0");
+    deceive(ImpostorsConnection(connect(socket_at(moving), daemons)), ImpostorsConnection(connect(daemons)));
+    return 0;
+  });
+  ip("addr add 10.1.0.5/24 dev eth0");
+  UniqueFd listener = socket_at(daemons);
+  ASSERT_EQ(::listen(listener.get(), 1), 0);
+  const UniqueFd client = connect(socket_at(moving), daemons);
+  UniqueFd served(::accept(listener.get(), nullptr, nullptr));
+  ip("addr del 10.1.0.5/24 dev eth0");
+  const linger at_once{1, 0};
+  ASSERT_EQ(::setsockopt(served.get(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once), 0);
+  served.reset();
+  listener.reset();
+
+  Daemon daemon(kDaemon, 2);
+  ASSERT_EQ(::write(moved[1], "", 1), 1);
+  EXPECT_EQ(daemon.clients(), kNobody);
+  sockaddr_in peer;
+  socklen_t size = sizeof peer;
+  EXPECT_EQ(::getpeername(client.get(), reinterpret_cast<sockaddr*>(&peer), &size), 0) << "it has noticed";
+}
+
 /// Root listened for him, as systemd does, and he gave the socket's file the name of a daemon.
 TEST(Impostor, IsNoServerOfRoots) {
   if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
