@@ -280,6 +280,14 @@ TEST_F(KeyStoreCutOffTest, ABackupThatABatchOvertakesFails) {
   EXPECT_FALSE(backup_is_refused(store, dir_.file("copy"))) << "the next one has nothing in its way";
 }
 
+/// An owner can make any number of them, and backups read them all.
+TEST_F(KeyStoreCutOffTest, ADamagedValueIsNotReadAgainAndAgain) {
+  KeyStore(3).set("VOREL.a", value_of(0, 100'000));
+  std::filesystem::resize_file(dir_.file("registry/cluster/VOREL/a/.value"), 4096);
+  const auto read = [] { EXPECT_THROW(KeyStore(3).read("VOREL.a"), KeyStoreError); };
+  EXPECT_LT(act_at_calls(read, [](uint32_t) {}), 150u);
+}
+
 TEST_F(KeyStoreCutOffTest, WhatIsWrittenAfterACutOffBatchStays) {
   const KeyStore held(3);
   for (const char* const key : kEys) held.set(key, KeyValue::number(1));
