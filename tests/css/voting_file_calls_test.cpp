@@ -173,6 +173,12 @@ TEST_F(VotingFileCalls, BackThemUp) {
   std::filesystem::resize_file(state_dir() + "/registry/cluster/SYSTEM/css/backup_cin/.value", 0);
   EXPECT_EQ(clsssBackupVDPEGRA(*context_, 0), 1u);
   EXPECT_NE(logged().find("SYSTEM.css.backup_cin has no value in the backup"), std::string::npos) << logged();
+  const size_t length = logged().size();
+  std::filesystem::permissions(state_dir(), std::filesystem::perms(0777));  // root uses no such folder
+  EXPECT_EQ(clsssBackupVDPEGRA(*context_, 0), 1u);
+  std::filesystem::permissions(state_dir(), std::filesystem::perms(0755));
+  const size_t told = logged().find("failed to backup pegra - 26", length);
+  EXPECT_EQ(told != std::string::npos, ::geteuid() == 0) << logged();
 
   for (const Bytes& bad :
        {Bytes(reply).u32(72, 10), Bytes(reply).u32(76, 0xffffffff), Bytes::reply(44, 72)}) {

@@ -206,7 +206,7 @@ TEST_F(KeyStoreCutOffTest, WhoComesWhileABatchIsCompletedFindsItWhole) {
   for (uint32_t call = 1; call < 100; call += 4) {
     for (cut_off -= 20;; cut_off += 3) {
       KeyStore(3).run(batch(1));
-      ASSERT_TRUE(kill_at_call(cut_off, [] { KeyStore(3).run(batch(2)); }));
+      if (!kill_at_call(cut_off, [] { KeyStore(3).run(batch(2)); })) cut_off = 100;  // it was earlier
       if (has_journal()) break;
     }
     std::thread third;
@@ -236,6 +236,56 @@ TEST_F(KeyStoreCrashTest, ABackupHoldsNoHalfBatch) {
     ::setenv("QVX_STATE_DIR", dir_.path().c_str(), 1);
     std::filesystem::remove_all(copy.file("registry/cluster"));
   }
+}
+
+/// Whether the cluster's registry can't be backed up because of a change that isn't over.
+bool backup_is_refused(const KeyStore& store, const std::string& copy) try {
+  store.back_up(copy);
+  return false;
+} catch (const KeyStoreError& error) {
+  return error.system_error() == EBUSY && !std::filesystem::exists(copy);
+}
+
+UniqueFd lock_folder(const std::string& path, int operation) {
+  UniqueFd folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return ::flock(folder.get(), operation | LOCK_NB) == 0 ? std::move(folder) : UniqueFd();
+}
+
+TEST_F(KeyStoreCrashTest, ABackupThatCannotHoldUpBatchesFails) {
+  const KeyStore store(3);
+  for (const char* const key : kEys) store.set(key, KeyValue::number(0));
+  const UniqueFd kept = lock_folder(own_work_folder(dir_.path()), LOCK_SH);
+  const Child writer([] {
+    for (uint32_t number = 1;; ++number) KeyStore(3).run(batch(number));
+    return 0;
+  });
+  EXPECT_TRUE(backup_is_refused(store, dir_.file("copy")));
+}
+
+TEST_F(KeyStoreCutOffTest, ABackupThatABatchOvertakesFails) {
+  const KeyStore store(3);
+  for (const char* const key : kEys) store.set(key, KeyValue::number(0));
+  constexpr int kWhileItReads = 50;
+  int calls_with_lock = 0;
+  const auto overtake = [&](uint32_t) {
+    if (calls_with_lock == kWhileItReads || lock_folder(own_work_folder(dir_.path()), LOCK_SH)) return;
+    if (++calls_with_lock < kWhileItReads) return;
+    EXPECT_EQ(Child([] { return KeyStore(3).run(batch(1)), 0; }).wait(), 0);
+  };
+  const auto back_up = [&] {
+    if (!backup_is_refused(store, dir_.file("copy"))) throw std::runtime_error("half a batch was backed up");
+  };
+  EXPECT_NO_THROW(act_at_calls(back_up, overtake));
+  EXPECT_EQ(calls_with_lock, kWhileItReads);
+  EXPECT_FALSE(backup_is_refused(store, dir_.file("copy"))) << "the next one has nothing in its way";
+}
+
+/// An owner can make any number of them, and backups read them all.
+TEST_F(KeyStoreCutOffTest, ADamagedValueIsNotReadAgainAndAgain) {
+  KeyStore(3).set("VOREL.a", value_of(0, 100'000));
+  std::filesystem::resize_file(dir_.file("registry/cluster/VOREL/a/.value"), 4096);
+  const auto read = [] { EXPECT_THROW(KeyStore(3).read("VOREL.a"), KeyStoreError); };
+  EXPECT_LT(act_at_calls(read, [](uint32_t) {}), 150u);
 }
 
 TEST_F(KeyStoreCutOffTest, WhatIsWrittenAfterACutOffBatchStays) {
@@ -318,6 +368,16 @@ class CutOffBatch {
 
   std::string work_;
 };
+
+TEST_F(KeyStoreCrashTest, ABackupFailsWhileABatchIsHalfDone) {
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  const KeyStore store(3);
+  const CutOffBatch batch(dir_, "VOREL/a", "VOREL/b");
+  UniqueFd at_work = lock_folder(batch.work(), LOCK_EX);
+  EXPECT_TRUE(backup_is_refused(store, dir_.file("copy")));
+  at_work.reset();
+  EXPECT_FALSE(backup_is_refused(store, dir_.file("copy")));
+}
 
 TEST_F(KeyStoreCrashTest, CutOffBatchThatCannotHappenAnyMoreIsUndone) {
   KeyStore(3).set("VOREL.a", KeyValue::number(1));

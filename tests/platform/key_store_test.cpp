@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -189,8 +190,18 @@ TEST_F(KeyStoreTest, SaysWhyItCannotBeOpened) {
   std::filesystem::create_directory(folder);  // where it is mounted
   EXPECT_EQ(32u, trouble([] { KeyStore(7); }));
 
-  ::setenv("QVX_STATE_DIR", "/proc/nowhere/below", 1);
-  EXPECT_EQ(20u, trouble([] { KeyStore(7); }));
+  for (const char* const missing : {"/proc/nowhere/below", "/proc/version/below"}) {
+    ::setenv("QVX_STATE_DIR", missing, 1);
+    EXPECT_EQ(20u, trouble([] { KeyStore(7); })) << missing;
+  }
+}
+
+/// Who took that for "there is no registry" would overlook the administrators that it names.
+TEST_F(KeyStoreTest, IsNotMissingWhenThereAreNoDescriptors) {
+  const KeyStore store(kCluster);
+  const rlimit none{0, 0};
+  const auto open = [&] { return ::setrlimit(RLIMIT_NOFILE, &none) ? 0 : int(trouble([] { KeyStore(7); })); };
+  EXPECT_EQ(26, Child(open).wait());
 }
 
 TEST_F(KeyStoreTest, LosesItsHandleWhenAskedOrReplaced) {

@@ -22,13 +22,13 @@ constexpr size_t kMostNamed = 20;
 /// Says whether the copy is whole.
 bool copy_registry(ClusterRegistry& registry) {
   const DateStamp now = local_now();
-  const std::string folder = state_folder("registry_backups", 0700) +
-                             format("/cluster-%04d%02d%02d-%02d%02d%02d.%03d", now.year, now.month, now.day,
-                                    now.hour, now.minute, now.second, now.millisecond);
+  const std::string name = format("/cluster-%04d%02d%02d-%02d%02d%02d.%03d", now.year, now.month, now.day,
+                                  now.hour, now.minute, now.second, now.millisecond);
   uint32_t code = uint32_t(KeyTrouble::io);
   try {
     const std::lock_guard lock(registry.mutex);
-    const std::vector<std::string> missing = registry.open().back_up(folder);
+    const KeyStore& store = registry.open();
+    const std::vector<std::string> missing = store.back_up(state_folder("registry_backups", 0700) + name);
     if (missing.empty()) {
       CSS_TRACE(0, "clsssBackupVDPEGRA:backup of voting file and pegra succeeded");
       return true;
@@ -37,6 +37,8 @@ bool copy_registry(ClusterRegistry& registry) {
       CSS_TRACE(0, "clsssBackupVDPEGRA: %s has no value in the backup", key.c_str());
   } catch (const KeyStoreError& error) {
     code = error.code();
+  } catch (const std::system_error&) {
+    // There is no place for it.
   }
   CSS_TRACE(0, "clsssBackupVDPEGRA: Backup of voting file succeeded but failed to backup pegra - %d",
             int(code));

@@ -87,8 +87,9 @@ class Copy {
 std::vector<std::string> copy_keys(int from, int to) {
   Copy copy(from, to);
   {
-    const FileLock still = KeyTransaction::hold_up(from);
+    const FileLock hold = KeyTransaction::hold_up(from);
     copy.read_all();
+    KeyTransaction::check_hold(hold);
   }
   copy.write();
   return copy.take_damaged();

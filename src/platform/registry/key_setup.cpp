@@ -49,16 +49,16 @@ void make_stores(const std::string& home) {
 }
 
 std::string home_of_stores() {
-  std::string why = "there is no " + state_dir();
-  int reason = ENOENT;
   try {
     std::string home = made_state_dir();
     if (std::filesystem::exists(home)) return home;
   } catch (const std::system_error& refusal) {
-    reason = refusal.code().value();
-    if (reason != ENOENT) why = refusal.what();
+    const int reason = refusal.code().value();
+    // Another reason than these doesn't say that there is no registry to use.
+    const auto trouble = reason == EACCES ? KeyTrouble::no_home : KeyTrouble::io;
+    if (reason != ENOENT && reason != ENOTDIR) throw KeyStoreError(trouble, refusal.what(), reason);
   }
-  throw KeyStoreError(KeyTrouble::no_home, why, reason);
+  throw KeyStoreError(KeyTrouble::no_home, "there is no " + state_dir(), ENOENT);
 }
 
 }  // namespace

@@ -177,9 +177,9 @@ class KeyStore {
   void run(const KeyBatch& batch) const;
 
   /// Copies the whole store, all of which the caller must be able to read, to a new folder. This account's
-  /// batches, new keys and removals wait meanwhile, but not for ever. Answers the names of the keys whose
-  /// value is missing there: it's damaged, or the owner keeps it with a lease or put something else in its
-  /// place or the key's, and then the subkeys are missing too.
+  /// batches, new keys and removals wait meanwhile; when one goes ahead after 10 s or doesn't end, it fails.
+  /// Answers the names of the keys whose value is missing there: it's damaged, or the owner keeps it with a
+  /// lease or put something else in its place or the key's, and then the subkeys are missing too.
   std::vector<std::string> back_up(const std::string& folder) const;
 
   /// For tests of a fail-over: the next call finds the handle gone.

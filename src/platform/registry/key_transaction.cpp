@@ -17,6 +17,9 @@ namespace qvx {
 
 namespace {
 
+/// Beside the work folders: a change has lost its patience with a backup.
+constexpr char kOvertakenFile[] = "overtaken";
+
 bool is_below(std::string_view path, std::string_view top) {
   return path.size() > top.size() && path.starts_with(top) && path[top.size()] == '/';
 }
@@ -131,16 +134,32 @@ void KeyTransaction::commit() {
 FileLock KeyTransaction::wait_for_backups() const {
   UniqueFd place(::openat(work_.file(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!is_own_folder(place.get())) return {};  // strangers could keep it locked
-  return FileLock::lock_until(Deadline::after(kPatience), std::move(place), FileLock::with_others);
+  FileLock turn = FileLock::lock_until(Deadline::after(kPatience), std::move(place), FileLock::with_others);
+  if (turn) return turn;
+  const std::string mark = std::string("../") + kOvertakenFile;
+  const UniqueFd made(::openat(work_.file(), mark.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+  if (!made) throw_system_error("overtake a backup");
+  return {};
 }
 
 FileLock KeyTransaction::hold_up(int root) {
   const UniqueFd place = open_own_place(root);
   if (!place) return {};
   UniqueFd folder(::openat(place.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  FileLock lock = FileLock::lock_until(Deadline::after(kPatience), std::move(folder));
+  FileLock hold = FileLock::lock_until(Deadline::after(kPatience), std::move(folder));
+  if (!hold) throw_system_error("wait for a backup or a change of the key store", EBUSY);
+  ::unlinkat(place.get(), kOvertakenFile, 0);
   recover_in(root, place.get());
-  return lock;
+  for (const std::string& name : names_in(place.get())) {
+    if (has_name(place.get(), (name + "/" + kJournalFile).c_str()))
+      throw_system_error("wait for a batch that is half done", EBUSY);
+  }
+  return hold;
+}
+
+void KeyTransaction::check_hold(const FileLock& hold) {
+  if (hold && ::unlinkat(hold.file(), kOvertakenFile, 0) == 0)
+    throw_system_error("keep a key store still for so long", EBUSY);
 }
 
 }  // namespace qvx

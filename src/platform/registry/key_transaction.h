@@ -39,8 +39,11 @@ class KeyTransaction {
   /// Completes or clears away what killed processes of this account left behind.
   static void recover(int root);
 
-  /// Keeps this account from committing anything, and waits until nothing is half done. Not for ever.
+  /// Keeps this account from committing anything, and waits until nothing is half done. Throws
+  /// std::system_error with EBUSY when that takes too long.
   static FileLock hold_up(int root);
+  /// Throws the same when a change didn't wait for the end of the hold.
+  static void check_hold(const FileLock& hold);
 
  private:
   /// A key that moves between the store and the work folder.

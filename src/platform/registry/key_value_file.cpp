@@ -99,10 +99,13 @@ std::optional<KeySlot> whole_slot(int file, std::string_view first_page, size_t 
   return slot;
 }
 
-std::optional<KeySlot> newest_slot(int file) {
-  std::array<char, kPage> bytes{};
-  read_at(file, bytes.data(), bytes.size(), 0);
-  const std::string_view first_page(bytes.data(), bytes.size());
+std::string first_page_of(int file) {
+  std::string page(kPage, '\0');
+  read_at(file, page.data(), page.size(), 0);
+  return page;
+}
+
+std::optional<KeySlot> newest_slot(int file, std::string_view first_page) {
   const bool newer = is_before(header_in(first_page, 0).sequence, header_in(first_page, 1).sequence);
   auto slot = whole_slot(file, first_page, newer);
   return slot ? std::move(slot) : whole_slot(file, first_page, !newer);
@@ -111,15 +114,20 @@ std::optional<KeySlot> newest_slot(int file) {
 }  // namespace
 
 KeySlot read_newest_slot(int file) {
-  // Writers may overtake a reader twice and leave it with nothing whole, but not again and again.
+  // Writers may overtake a reader twice and leave it with nothing whole, but not again and again. Where
+  // nobody has written, trying again only takes time: owners may have damaged any number of values.
+  std::string last_page;
   for (int attempt = 0; attempt < 100; ++attempt) {
-    if (auto slot = newest_slot(file)) return std::move(*slot);
+    std::string page = first_page_of(file);
+    if (auto slot = newest_slot(file, page)) return std::move(*slot);
+    if (page == last_page) break;
+    last_page = std::move(page);
   }
   throw KeyStoreError(KeyTrouble::io, "a key's value is damaged");
 }
 
 uint64_t next_sequence(int file) {
-  if (const auto slot = newest_slot(file)) return slot->sequence + 1;
+  if (const auto slot = newest_slot(file, first_page_of(file))) return slot->sequence + 1;
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   return uint64_t(std::chrono::nanoseconds(now).count());
 }
