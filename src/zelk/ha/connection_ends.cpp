@@ -89,7 +89,8 @@ void Connections::answer_callers(Millis now) {
       continue;
     }
     if (has_port) {
-      arrived(caller.from, caller.connect, now);
+      Arrival connect{PacketType::send, 0, caller.connect};
+      arrived(caller.from, connect, now);
     } else {
       turn_away(*caller.from, caller.endpoint);
     }

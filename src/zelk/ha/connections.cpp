@@ -230,7 +230,7 @@ void Connections::arrived(const Nodes::PeerPtr& from, Arrival& arrival, Millis n
     case MessageType::send_to:
       return take_data(from, message, arrival);
     case MessageType::connect:
-      return take_connect(from, message, arrival, now);
+      return take_connect(from, message, now);
     case MessageType::connect_ack:
       return take_connect_ack(from, message);
     case MessageType::disconnect:
@@ -270,12 +270,11 @@ void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, 
   limit_held();
 }
 
-void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival,
-                               Millis now) {
+void Connections::take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now) {
   if (from->outgoing.waiting() >= kMostWaiting)
     refuse(home_.work, zelkretFail, "too many answers wait for node %s", from->text().c_str());
   const EndpointPtr listener = find_port(message.to_port);
-  if (!listener) return wait_for_port(from, message, arrival, now);
+  if (!listener) return wait_for_port(from, message, now);
   if (!shares_.has_room(address_of(*from), home_.most_accepted)) {
     turn_away(*from, message.from);
     refuse(home_.work, zelkretFail, "too many connections, refusing one of node %s", from->text().c_str());
@@ -302,8 +301,7 @@ void Connections::take_connect(const Nodes::PeerPtr& from, const Message& messag
 
 /// A server that has just started publishes its port in a moment. But anybody can name ports that never come:
 /// no address has more callers here than it leaves to all others.
-void Connections::wait_for_port(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival,
-                                Millis now) {
+void Connections::wait_for_port(const Nodes::PeerPtr& from, const Message& message, Millis now) {
   const auto own = std::ranges::count_if(
       callers_, [&](const Caller& caller) { return is_same_host(caller.from->address, from->address); });
   if (callers_.size() + size_t(own) >= most_callers_) {
@@ -311,7 +309,8 @@ void Connections::wait_for_port(const Nodes::PeerPtr& from, const Message& messa
     refuse(home_.work, zelkretFail, "dropping Accept to unknown port '%s', node %s",
            std::string(message.to_port).c_str(), from->text().c_str());
   }
-  callers_.push_back({from, message.from, std::string(message.to_port), arrival, now + home_.timers.connect});
+  callers_.push_back(
+      {from, message.from, std::string(message.to_port), to_wire(message), now + home_.timers.connect});
   next_limit_ = std::min(next_limit_, callers_.back().limit);
 }
 

@@ -42,7 +42,7 @@ class Connections final : public Nodes::User {
     Nodes::PeerPtr from;
     EndpointId endpoint;  ///< of the peer
     std::string port;
-    Arrival connect;
+    std::string connect;  ///< without what came behind it, which may be long
     Millis limit;
   };
 
@@ -62,8 +62,8 @@ class Connections final : public Nodes::User {
 
   // Messages.
   void take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival);
-  void take_connect(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival, Millis now);
-  void wait_for_port(const Nodes::PeerPtr& from, const Message& message, const Arrival& arrival, Millis now);
+  void take_connect(const Nodes::PeerPtr& from, const Message& message, Millis now);
+  void wait_for_port(const Nodes::PeerPtr& from, const Message& message, Millis now);
   void turn_away(Peer& from, EndpointId its_endpoint);
   void take_accepted(EndpointId id, const Endpoint& listener, const Nodes::PeerPtr& from,
                      const Message& message, Millis now);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <limits>
 #include <map>
 #include <memory>
@@ -144,7 +145,9 @@ class Outgoing {
   Sequence min_ack() const { return in_flight_.empty() ? last_number_ : in_flight_.front().number; }
 
  private:
-  using Waiting = std::multimap<EndpointId, std::shared_ptr<Parcel>>;
+  /// Turns go from new connections to old ones. The other way round there would always be newer ones to come
+  /// before the oldest, where a program makes an endpoint for each message.
+  using Waiting = std::multimap<EndpointId, std::shared_ptr<Parcel>, std::greater<>>;
 
   Waiting::iterator next();
   void number(const std::shared_ptr<Parcel>& parcel);

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"
@@ -362,6 +363,14 @@ TEST_F(ConnectionTest, ConnectWaitsForItsPort) {
   alpha_.has_group = false;
   say(connect_to("server"));
   EXPECT_THAT(bodies(alpha_.take_sent()), Contains(refusal)) << "at once";
+}
+
+// Anybody can send such, as long as messages may be.
+TEST_F(ConnectionTest, WhatComesBehindAWaitingConnectIsNotKept) {
+  establish(0);
+  const size_t before = mallinfo2().uordblks;
+  for (int i = 0; i < 400; ++i) say(connect_to("nowhere") + std::string(10000, 'x'));
+  EXPECT_LT(mallinfo2().uordblks, before + 1'000'000);
 }
 
 TEST_F(ConnectionTest, ProcessCannotReachItself) {

@@ -83,7 +83,21 @@ TEST(OutgoingTest, ConnectionsTakeTurnsAndKeepTheirOrder) {
     outgoing.fill();
   }
   EXPECT_THAT(arrived,
-              ElementsAre(busy[0].get(), others[1].get(), others[0].get(), busy[1].get(), busy[2].get()));
+              ElementsAre(busy[0].get(), others[0].get(), others[1].get(), busy[1].get(), busy[2].get()));
+}
+
+TEST(OutgoingTest, NewConnectionsDontKeepAnOldOneWaiting) {
+  Outgoing outgoing(0);
+  const auto old = parcel();
+  bool has_arrived = false;
+  for (EndpointId connection = 2; connection < 10; ++connection) {
+    outgoing.put(parcel(100 * kWholeData), connection);
+    if (connection == 3) outgoing.put(old, 1);
+    outgoing.fill();
+    outgoing.acknowledge(outgoing.last_number(),
+                         [&](Parcel& parcel) { has_arrived |= &parcel == old.get(); });
+  }
+  EXPECT_TRUE(has_arrived);
 }
 
 /// A peer's packets; what came of them is told as one text.
