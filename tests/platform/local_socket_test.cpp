@@ -33,7 +33,7 @@ TEST(LocalSocket, NoNameLeadsOutOfTheFolder) {
 }
 
 TEST(LocalSocket, LeavesNoFileWithoutDescriptors) {
-  local_socket_address("any");  // makes the folders
+  for (int i = 0; i < 2; ++i) local_socket_address("any");  // makes the folders, and finds them in order
   const std::string folder = state_dir() + "/sockets";
   const auto before = names_in(folder);
   Child server([] {
