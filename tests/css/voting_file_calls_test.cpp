@@ -177,8 +177,7 @@ TEST_F(VotingFileCalls, BackThemUp) {
   std::filesystem::permissions(state_dir(), std::filesystem::perms(0777));  // root uses no such folder
   EXPECT_EQ(clsssBackupVDPEGRA(*context_, 0), 1u);
   std::filesystem::permissions(state_dir(), std::filesystem::perms(0755));
-  const size_t told = logged().find("failed to backup pegra - 26", length);
-  EXPECT_EQ(told != std::string::npos, ::geteuid() == 0) << logged();
+  EXPECT_NE(logged().find("failed to backup pegra - 26", length), std::string::npos) << logged();
 
   for (const Bytes& bad :
        {Bytes(reply).u32(72, 10), Bytes(reply).u32(76, 0xffffffff), Bytes::reply(44, 72)}) {
