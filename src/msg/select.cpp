@@ -72,6 +72,7 @@ class Pass {
 
   Handles with_events() const {
     Handles found;
+    if (block_.is_ending()) return found;  // its handles go with it, wherever they are listed
     for (auto next = block_.eventful.begin(); next != block_.eventful.end();) {
       Handle& handle = **next++;
       if (has_event(handle)) {
@@ -156,8 +157,8 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
   Lock lock = block->lock();
   const auto has_events = [&] {
     const auto& eventful = block->eventful;
-    return std::any_of(eventful.begin(), eventful.end(),
-                       [](const Handle* handle) { return has_event(*handle); });
+    return !block->is_ending() && std::any_of(eventful.begin(), eventful.end(),
+                                              [](const Handle* handle) { return has_event(*handle); });
   };
   const bool had_connections = block->has_connections();
   if (!block->is_threaded() && !had_connections && !has_events()) {

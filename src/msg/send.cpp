@@ -306,7 +306,8 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
   inner.use();
   static_cast<clscmsghdr*>(message)->flags = 0;
   const bool is_strangers = inner.kind == Connection::Kind::answered && !handle->is_open;
-  if (is_strangers || (!handle->is_active && end_status(*handle) == CLSC_DONE)) {
+  const uint32_t end = handle->is_closing ? inner.status : end_status(*handle);
+  if (is_strangers || (!handle->is_active && end == CLSC_DONE)) {
     inner.complain("clscsendx: (%p) Connection not active", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }
