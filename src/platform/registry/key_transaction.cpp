@@ -25,7 +25,7 @@ bool is_below(std::string_view path, std::string_view top) {
 }
 
 /// What a key without a parent gets.
-constexpr KeyRights kTopRights{KeyRights::kAll, KeyRights::kWrite, KeyRights::kRead, {}, {}};
+KeyRights top_rights() { return {KeyRights::kAll, KeyRights::kWrite, KeyRights::kRead, {}, {}}; }
 
 }  // namespace
 
@@ -70,7 +70,7 @@ void KeyTransaction::create(const std::string& path, const KeyValue& value, cons
   }
   const std::string above = parent_of(path);
   if (is_removed(above)) throw_system_error("create a key", ENOENT);
-  const KeyRights parent = above == "." ? kTopRights : read_rights(root_, above);
+  const KeyRights parent = above == "." ? top_rights() : read_rights(root_, above);
   const auto same = std::find_if(moves_.begin(), moves_.end(), [&](auto& move) { return move.path == path; });
   const bool is_there =
       same == moves_.end() ? bool(open_below(root_, path, O_PATH | O_NOFOLLOW)) : same->kind != Move::removes;
