@@ -67,7 +67,7 @@ typedef struct clskiveoinitparams {
 } clskiveoinitparams;
 
 /// Makes a context. `parameters` may be null. On failure `*context` is null. A host without the node's
-/// wallets is a failure, unless the flags say that the context can do without keys.
+/// wallets (qvx/clskiveo_key.h) is a failure (1), unless the flags say that the context can do without keys.
 QVX_API uint32_t clskiveo_Init(clskiveocx** context, uint32_t flags, uint32_t identity, int32_t trace_level,
                                const clskiveoinitparams* parameters);
 
@@ -89,7 +89,7 @@ QVX_API uint32_t clskiveo_setTraceLevel(clskiveocx* context, uint32_t level);
 QVX_API uint32_t clskiveo_getTraceLevel(clskiveocx* context);
 
 /// Write a line of at most 10,239 characters to the caller's trace (the function's name may be null) or
-/// log. Always 0.
+/// log. The library's own, which contexts without `callbacks` have, keep 1,023. Always 0.
 QVX_API uint32_t clskiveo_Tprintf(clskiveocx* context, const char* function, uint32_t level,
                                   const char* format, ...) QVX_PRINTF(4, 5);
 QVX_API uint32_t clskiveo_Eprintf(clskiveocx* context, const char* format, ...) QVX_PRINTF(2, 3);

@@ -12,7 +12,7 @@ enum { CLSKIVEO_CURRENT = 1, CLSKIVEO_PENDING = 2 };
 typedef struct clskiveoc clskiveoc;
 
 /// What every provider can do. Texts that it reads are released with clskiveoFree. 26 when there is no such
-/// profile.
+/// profile to read; deleting one that is absent answers 0.
 typedef struct clskiveocops {
   uint32_t (*writef)(clskiveoc* provider, uint32_t type, const char* text, uint32_t length);
   uint32_t (*readf)(clskiveoc* provider, uint32_t type, char** text, uint32_t* length);
@@ -43,7 +43,8 @@ QVX_API uint32_t clskiveocolProviderInit(clskiveocx* context, const char* locato
 QVX_API uint32_t clskiveocogProviderInit(clskiveocx* context, const char* locator,
                                          const clskiveocops** operations, clskiveoc** provider);
 
-/// The directory in which the files of an identity are.
+/// The directory below the home in which the files of an identity are, also for a provider with a directory
+/// of the caller's.
 QVX_API uint32_t clskiveocf_getProfilePath(clskiveoc* provider, uint32_t identity, char* buffer,
                                            uint64_t size);
 

@@ -7,6 +7,18 @@
 // Keys of the profile service: wallets, providers that know where one kind of wallet lies, and the keys with
 // which a context signs and verifies. Identities are those of qvx/clskiveo.h. One thread at a time may use a
 // wallet, a record or a provider.
+//
+// A node's wallets lie in HOME/kiveo/HOST/wallets/NAME/cwallet.sso, where HOME is the home of the stack
+// (QUARVEX_HOME) and HOST this node's name without its domain:
+//
+//   NAME   identity              its own certificate   the one that it trusts
+//   peer   CLSKIVEO_PEER         CN=Kiveo_peer         CN=Kiveo_pa
+//   pa     CLSKIVEO_AUTHORITY    CN=Kiveo_pa           CN=Kiveo_peer
+//   prdr   CLSKIVEO_PRODUCER     CN=Kiveo_peer         CN=Kiveo_peer
+//   root   CLSKIVEO_ROOT         CN=Kiveo_root         CN=Kiveo_root
+//
+// That of root has a password and is ewallet.p12. qvx/wallet.h makes such files. In a registry the wallets
+// are called "kiveo_wallet_NAME"; the first one is made with clsw_OpenWallet and CLSW_CREATE (qvx/clsw.h).
 
 /// What a key record (qvx/clsxsec.h) is asked for.
 enum {
@@ -85,7 +97,8 @@ QVX_API uint32_t clskiveokWWGProviderInit(clskiveocx* context, uint32_t identity
                                           const char* locator, const clskiveokops** operations,
                                           clskiveok** provider);
 
-/// Open, store and remove an identity's wallet in a provider's registry.
+/// Open, store and remove an identity's wallet in a provider's registry. Only one that is there can be
+/// stored.
 QVX_API uint32_t clskiveokww_clsw2wallet(clskiveok* provider, uint32_t identity, const char* password,
                                          qvx_wallet** wallet);
 QVX_API uint32_t clskiveokww_wallet2clsw(clskiveok* provider, uint32_t identity, const char* password,
@@ -93,8 +106,9 @@ QVX_API uint32_t clskiveokww_wallet2clsw(clskiveok* provider, uint32_t identity,
 QVX_API uint32_t clskiveokww_clswdelwallet(clskiveok* provider, uint32_t identity, const char* password);
 
 /// Reads an identity's wallet from where a text says: "file:" or "w-fs:" with a directory, or "cw-fs:" (the
-/// home), "cw-lr:" (the node's registry) or "cw-cr:" (the cluster's) with "peer", "pa", "prdr" or "root".
-/// Anything else is a directory. clskiveokCKFree releases the record.
+/// home), "cw-lr:" (the node's registry) or "cw-cr:" (the cluster's) with "peer", "pa", "prdr" or "root". In
+/// the home any other name, also a misspelt one, stands for the context's own identity; in a registry
+/// `identity` decides. A text without such a beginning is a directory. clskiveokCKFree releases the record.
 QVX_API uint32_t clskiveokRLGetCK(clskiveocx* context, const char* locator, const char* password,
                                   uint32_t identity, clsxsecCK** record);
 

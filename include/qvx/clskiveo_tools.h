@@ -35,8 +35,8 @@ QVX_API uint32_t clskiveou_allBitsSet(const uint8_t* bitmap, uint32_t count);
 // The process and its surroundings
 // ----------------------------------------------------------------------------------------------------------
 
-/// The length of an environment variable's value; -1 when it isn't set, -2 when it doesn't fit or there is no
-/// memory.
+/// The length of an environment variable's value; -1 when it isn't set or is empty, -2 when it doesn't fit
+/// or there is no memory.
 QVX_API int32_t clskiveou_GetEnv(const char* name, uint32_t name_length, char* buffer, uint32_t size);
 
 /// What KIVEO_TRACELEVEL says; 0 when it isn't set, 0xFFFFFFFE when it's too long.

@@ -44,7 +44,8 @@
 #define ZELK_THREADED 0x1u  ///< several threads use the library
 /// The component of the stack that starts the library, one bit each from here on: css, evm, vorel, pegra,
 /// kiveo, mdns, ctss, qruvod. For those that ZELK_BOOTSTRAP_HA names (1: css, 2: evm, ...) the
-/// high-availability layer works before there is a daemon.
+/// high-availability layer works before there is a daemon. Peers know a process by its component then, so
+/// there may be one of each on a host: a second one cuts off the first.
 #define ZELK_FIRST_COMPONENT 0x10000u
 
 /// Flags of what is created.
@@ -58,10 +59,12 @@
 /// With ZELK_FRAMED: messages of the message layer, as on endpoints of the type "clsc", without its
 /// introduction.
 #define ZELK_CLSC_MESSAGES 0x80000000u
-/// Endpoints: one of many on a connection, which carries messages. Once it connects, others join it by the
-/// name that its attribute "shareName" gives; the peer gets each as an accept on the endpoint that it
-/// accepted first. What one of them leaves unread holds up the others only when it's more than the share of
-/// the connection, which clsc_server.h explains. What has come of an unfinished message doesn't count.
+/// Endpoints: one of many on a connection, which carries messages. Once it connects, others of its context
+/// join it by the name that its attribute "shareName" gives. Joining asks nobody, so it succeeds also when
+/// the peer's host is gone. The peer gets each as an accept on the endpoint that it accepted first, with its
+/// first message: who joins has to speak first. What one of them leaves unread holds up the others only when
+/// it's more than the share of the connection, which clsc_server.h explains. What has come of an unfinished
+/// message doesn't count.
 #define ZELK_SHARED 0x10u
 /// Endpoints that carry messages, on both sides: each new connection is authenticated before a caller gets
 /// it. An endpoint whose attribute "authRepository" is set, to any path, challenges its peer, who must run on
@@ -91,7 +94,7 @@ typedef struct zelkreqinfo {
   uint32_t type;  ///< zelkreqtype
   uint64_t endp;
   uint32_t ret;    ///< how it went
-  void* cookie;    ///< of the call, or else of the endpoint
+  void* cookie;    ///< sends and connects: of the call, also null; others: of the endpoint
   uint64_t endpA;  ///< accepts: the new endpoint, which belongs to the caller now
   uint64_t addr;   ///< sends and connects: where to
   char name[128];  ///< receives: the sender
@@ -129,8 +132,8 @@ QVX_API uint32_t zelkContextF(const char* func, const char* file, uint32_t line,
 ///   inf://MAC:ADDRESS: an Ethernet interface of this host, whose attributes tell what is known of it. "inf"
 ///     has a list of all ("macList"). Endpoints carry IPv4 datagrams with their headers.
 ///
-/// PORT is the number that its text begins with, modulo 65536: "80000" is 14464. Without one it is 0, for
-/// which a listener gets a free port. Endpoints of the last two need privileges.
+/// Hosts have IPv4 addresses. PORT is the number that its text begins with, modulo 65536: "80000" is 14464.
+/// Without one it is 0, for which a listener gets a free port. Endpoints of the last two need privileges.
 QVX_API uint32_t zelkAddressF(const char* func, const char* file, uint32_t line, uint64_t ctx, uint64_t* addr,
                               const char* name, uint32_t flags);
 
@@ -179,9 +182,10 @@ QVX_API uint32_t zelkDisconnectF(const char* func, const char* file, uint32_t li
 // -------------------------------------------------------------------------------------------------------------
 
 /// Starts to send. The data isn't copied: it must stay as it is until a wait has reported the end. `addr`:
-/// where a datagram goes, once it is resolved; 0 for what the endpoint is connected to. A datagram that is
-/// longer than 10,240 bytes fails where it is received. When the peer has left, sends fail, but what it said
-/// before can still be received: the end of the connection is reported after that.
+/// where a datagram goes, once it is resolved; 0 for what the endpoint is connected to. On a connection all
+/// goes to its peer. A datagram that is longer than 10,240 bytes fails where it is received. When the peer
+/// has left, sends fail, but what it said before can still be received: the end of the connection is reported
+/// after that.
 QVX_API uint32_t zelkSendF(const char* func, const char* file, uint32_t line, uint64_t endp, uint64_t addr,
                            const void* buf, uint32_t len, void* cookie, uint32_t flags);
 

@@ -10,6 +10,9 @@
 // "timeout.syncRecv", "nodelay") and addresses ("name", "host", "port"). A handle with all bits set stands
 // for the library's own context. Of an endpoint that shares its connection, "shareName" names the connection.
 //
+// An endpoint's "cookie" stands in the records of what comes to it; accepted endpoints get their listener's.
+// It is the pointer itself that zelkSetAttributeNativeF takes as `val`, with a length of 8.
+//
 // Endpoints and addresses of the type "clsc" have "clsc.id": four 4-byte numbers, which are the peer's
 // process id, the numbers that this side and the peer have given the connection, and its own number. Of an
 // address they are those of the side that it names.
