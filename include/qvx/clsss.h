@@ -121,6 +121,9 @@ typedef struct clsssconn clsssconn;
 /// milliseconds or without limit (0xffffffff). The request has its whole size in its first four bytes and its
 /// type in the next two. `connection` is null for that of the process.
 ///
+/// CLSSRET_COMM when the daemon answers with the request's own type in place of `reply_type`. When neither
+/// comes in time, nobody could tell that answer from later ones, so the process's connection has ended.
+///
 /// With `*length` 0 the answer lies in new memory that clsssFreeBuffer gives back; otherwise `*reply` is a
 /// buffer of that size, and CLSSRET_FAILURE means that the answer didn't fit. CLSSRET_NOMSG: the time passed.
 QVX_API uint32_t clsssServerRPC(clsssctx* context, clsssconn* connection, const void* request,
