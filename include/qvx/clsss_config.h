@@ -21,14 +21,14 @@
 
 #define CLSSS_NO_LIMIT 0xffffffffu  ///< as a time limit in milliseconds
 
-/// A copy of the configuration, which changes nothing until it is pushed.
+/// A copy of the configuration, which changes nothing until it is pushed. Its handle serves with any context.
 typedef struct clssscfg clssscfg;
 
-/// Gets the configuration that is in force; clsssConfigDestroy gives it back.
+/// Gets the configuration that is in force; clsssConfigDestroy ends it. An old handle answers CLSSRET_BADARG.
 QVX_API uint32_t clsssConfigRetrieve(clsssctx* context, clssscfg** configuration, uint32_t flags);
 QVX_API uint32_t clsssConfigDestroy(clsssctx* context, clssscfg* configuration);
 
-/// How many bytes a configuration has at most.
+/// How many bytes a configuration has at most, as the daemon keeps it.
 QVX_API uint32_t clsssGetMaxConfigSZ(clsssctx* context, uint32_t* size);
 
 QVX_API uint32_t clsssConfigGetMisscount(clsssctx* context, const clssscfg* configuration, uint32_t* value);
@@ -45,9 +45,9 @@ QVX_API uint32_t clsssConfigGetVFListSZ(clsssctx* context, const clssscfg* confi
 QVX_API uint32_t clsssConfigGetVFGuid(clsssctx* context, const clssscfg* configuration, uint8_t* id,
                                       uint32_t index);
 
-// CLSSRET_BADARG, and nothing changes, when the values would contradict each other: the misscount is greater
-// than the reboot latency and less than the disk timeout. 0xffffffff for one of the first two is always
-// taken.
+// The misscount is to be greater than the reboot latency and less than the disk timeout. CLSSRET_BADARG, and
+// nothing changes, when the new value contradicts that, but a new misscount isn't compared with the disk
+// timeout. 0xffffffff is always taken, and nothing is compared with it.
 
 QVX_API uint32_t clsssConfigSetMisscount(clsssctx* context, clssscfg* configuration, uint32_t value);
 QVX_API uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* configuration, uint32_t value);

@@ -85,10 +85,10 @@ TEST_F(ConfigurationTest, IsRetrievedAndChanged) {
     uint32_t value, result;
   } changes[] = {{clsssConfigSetMisscount, 3, 16},     {clsssConfigSetMisscount, 4, 0},
                  {clsssConfigSetRebootLatency, 4, 16}, {clsssConfigSetRebootLatency, 0xffffffff, 0},
-                 {clsssConfigSetMisscount, 60, 16},    {clsssConfigSetMisscount, 0xffffffff, 0},
-                 {clsssConfigSetRebootLatency, 3, 0},  {clsssConfigSetMisscount, 60, 0},
-                 {clsssConfigSetDiskTimeout, 60, 16},  {clsssConfigSetDiskTimeout, 61, 0},
-                 {clsssConfigSetDiagwait, 13, 0}};
+                 {clsssConfigSetMisscount, 3, 0},      {clsssConfigSetMisscount, 0xffffffff, 0},
+                 {clsssConfigSetDiskTimeout, 2, 0},    {clsssConfigSetRebootLatency, 3, 0},
+                 {clsssConfigSetMisscount, 60, 0},     {clsssConfigSetDiskTimeout, 60, 16},
+                 {clsssConfigSetDiskTimeout, 61, 0},   {clsssConfigSetDiagwait, 13, 0}};
   for (const auto& [set, value, result] : changes) {
     EXPECT_EQ(set(context_, configuration, value), result) << value;
     EXPECT_EQ(set(context_, nullptr, value), 16u);
@@ -98,6 +98,20 @@ TEST_F(ConfigurationTest, IsRetrievedAndChanged) {
   EXPECT_EQ(timeout, 61u);
   EXPECT_EQ(clsssConfigDestroy(context_, configuration), 0u);
   EXPECT_EQ(clsssConfigDestroy(context_, nullptr), 16u);
+}
+
+TEST_F(ConfigurationTest, IsNotReachedThroughAnOldHandle) {
+  clssscfg *old = nullptr, *current = nullptr;
+  ASSERT_EQ(clsssConfigRetrieve(context_, &old, 0), 0u);
+  ASSERT_EQ(clsssConfigDestroy(context_, old), 0u);
+  ASSERT_EQ(clsssConfigRetrieve(context_, &current, 0), 0u);
+  uint32_t value = 0;
+  EXPECT_EQ(clsssConfigSetDiagwait(context_, old, 99), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssConfigPush(context_, old, CLSSS_NO_LIMIT, 0), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssConfigDestroy(context_, old), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssConfigGetDiagwait(context_, current, &value), 0u);
+  EXPECT_EQ(value, 5u);
+  EXPECT_EQ(clsssConfigDestroy(context_, current), 0u);
 }
 
 TEST_F(ConfigurationTest, IsRefusedWhenItDoesNotFit) {

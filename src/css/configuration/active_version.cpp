@@ -12,8 +12,7 @@ namespace {
 constexpr uint32_t kLimited = 1;
 
 void push(clsssctx* context, const ConfigBlock& block, const char* version, uint32_t limit, uint32_t flags) {
-  const clssscfg pushed{block};
-  const uint32_t code = clsssConfigPush(context, &pushed, flags & kLimited ? limit : CLSSS_NO_LIMIT, 0);
+  const uint32_t code = push_configuration(context, &block, flags & kLimited ? limit : CLSSS_NO_LIMIT);
   if (code == CLSSRET_24 && flags & kLimited) {
     CSS_TRACE(0,
               "clsssSetActiveVersion: Cluster version of %s not accepted due to timeout on waiting for CSSD "
