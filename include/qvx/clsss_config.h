@@ -59,13 +59,19 @@ QVX_API uint32_t clsssConfigSetDiagwait(clsssctx* context, clssscfg* configurati
 #define CLSSS_LOCK_SHARED 4u
 
 /// Takes the cluster-wide configuration lock. A context can have it once, or several times shared.
-/// CLSSRET_FAILURE when it can't be had, CLSSRET_NOTSUPPORTED when clients of a later release use it.
+/// CLSSRET_FAILURE when it can't be had, CLSSRET_NOTSUPPORTED when clients of a later release use it,
+/// CLSSRET_COMM without the daemon, and CLSSRET_NOMSG when that is silent for five seconds while somebody
+/// tries.
 QVX_API uint32_t clsssConfigLock(clsssctx* context, uint32_t flags);
+
+/// Gives it back. CLSSRET_FAILURE, at once, when the context doesn't have it, also while another thread waits
+/// for it.
 QVX_API uint32_t clsssConfigUnlock(clsssctx* context, uint32_t flags);
 
 /// Puts a configuration into force. The context must have the lock. CLSSRET_NOACCESS without the right,
 /// CLSSRET_27 or CLSSRET_8 when the daemon rejects it, CLSSRET_NOTSUPPORTED when a node's version doesn't
-/// support it, CLSSRET_24 when `limit` milliseconds have passed: then it may still come into force.
+/// support it, CLSSRET_24 when `limit` milliseconds have passed: then it may still come into force, and the
+/// context still has the lock.
 QVX_API uint32_t clsssConfigPush(clsssctx* context, const clssscfg* configuration, uint32_t limit,
                                  uint32_t flags);
 
@@ -74,7 +80,8 @@ QVX_API uint32_t clsssConfigPush(clsssctx* context, const clssscfg* configuratio
 QVX_API uint32_t clsssDiscoStrCheck(clsssctx* context, const char* discovery, uint32_t flags);
 
 /// Raises the cluster's active version, a packed release number, and backs the configuration up.
-/// CLSSRET_REGISTRY when only the backup failed. `limit` counts with flag 1.
+/// CLSSRET_REGISTRY when only the backup failed. With flag 1 all of it takes `limit` milliseconds at most,
+/// and CLSSRET_24 says that they have passed.
 QVX_API uint32_t clsssSetActiveVersion(clsssctx* context, const uint32_t* version, uint32_t limit,
                                        uint32_t flags);
 

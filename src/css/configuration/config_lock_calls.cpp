@@ -77,7 +77,7 @@ struct Cluster : LockCluster {
   explicit Cluster(clsssctx* handle) : context(look_up<Context>(handle)) {}
 
   std::unique_ptr<LockGroup> join() override {
-    if (!context->global->is_connected()) throw Failure(CLSSRET_FAILURE);
+    if (!context->global->is_connected()) throw Failure(CLSSRET_COMM);
     auto group = std::make_unique<JoinedGroup>(context);
     group->join();
     return group;

@@ -7,6 +7,7 @@
 
 #include "css/core/cluster_networks.h"
 #include "css/core/cluster_registry.h"
+#include "css/core/late_joins.h"
 #include "css/daemon/connection.h"
 #include "css/manager/vendor.h"
 #include "qvx/clsg.h"
@@ -81,6 +82,7 @@ class Global {
 
   ClusterRegistry registry;
   ClusterNetworks networks;
+  LateJoins late_joins;
 
  private:
   static void after_fork();

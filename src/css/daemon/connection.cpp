@@ -6,6 +6,7 @@
 
 #include "css/daemon/failure.h"
 #include "css/daemon/language.h"
+#include "css/daemon/time_limit.h"
 #include "qvx/zelk_codes.h"
 
 namespace qvx::css {
@@ -86,6 +87,7 @@ class Connection::Turn {
 };
 
 Reply Connection::call(std::string message, uint16_t reply_type, Deadline deadline) {
+  deadline = std::min(deadline, TimeLimit::current());
   const uint16_t type = type_of(message);
   const auto size = unsigned(message.size());
   const auto trace_end = [&](uint32_t code) {
@@ -107,6 +109,14 @@ Reply Connection::call(std::string message, uint16_t reply_type, Deadline deadli
     trace_end(failure.code);
     throw;
   }
+}
+
+Reply Connection::late_reply(uint16_t type) {
+  {
+    const std::lock_guard lock(mutex_);
+    late_[type] = 0;
+  }
+  return *wait_for({type, false}, Deadline::never());
 }
 
 std::optional<Reply> Connection::receive(uint16_t type, Deadline deadline) {

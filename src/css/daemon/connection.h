@@ -37,6 +37,9 @@ class Connection {  // clsssconn
   /// usual one. When neither has come in time, the connection ends.
   Reply call(std::string message, uint16_t reply_type, Deadline deadline);  // clsssServerRPC
 
+  /// Waits on for the reply of a request that was given up, the only one so far. Throws Failure.
+  Reply late_reply(uint16_t type);
+
   /// Sends a request that gets no reply.
   void send(Request request) { link_->send(request.take()); }
 
