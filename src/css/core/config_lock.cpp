@@ -284,8 +284,8 @@ uint32_t ConfigLock::unlock(LockCluster& cluster, uint32_t flags) {
     return CLSSRET_FAILURE;
   }
   if (--holds_ > 0) return CLSSRET_SUCCESS;
-  changed_.wait(guard, [&] { return !is_busy_; });  // until another thread has pushed
-  if (!group_) return CLSSRET_FAILURE;              // and lost the lock
+  changed_.wait(guard, [&] { return !is_busy_; });    // until another thread has pushed
+  if (!group_ || holds_ > 0) return CLSSRET_FAILURE;  // and has lost the lock, which may have been taken anew
 
   const Work work(*this, guard);
   const uint32_t code = code_of([&] {
@@ -351,7 +351,7 @@ uint32_t ConfigLock::push_as_holder(LockCluster& cluster, const ConfigBlock* blo
     }
   }
   const bool is_in_force = pushed == CLSSRET_SUCCESS;
-  const uint32_t code = pushed.value_or(CLSSRET_SUCCESS) ? *pushed : failure;
+  const uint32_t code = pushed && !is_in_force ? *pushed : failure;
   if (code != CLSSRET_NOMSG) return code;
   return is_in_force ? CLSSRET_SUCCESS : CLSSRET_24;  // the time was up
 }
