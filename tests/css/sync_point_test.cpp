@@ -2,6 +2,7 @@
 
 #include "css/scripted_peer.h"
 #include "qvx/clssls.h"
+#include "support/waiter.h"
 
 namespace qvx::css {
 namespace {
@@ -64,6 +65,14 @@ TEST(SyncPoint, WaitsForAnotherMonitorNoLongerThanItMay) {
   const std::string output = testing::internal::GetCapturedStdout();
   EXPECT_NE(output.find("Sync p failed to get mon lock CLSUSYNC_p_MON_LCK1"), output.npos) << output;
   EXPECT_EQ(daemon.sent(7).size(), 1u);
+}
+
+TEST(SyncPoint, KeepsTheLimitOfAMonitorWhileAnotherThreadConnects) {
+  ScriptedPeer daemon;
+  daemon.answer(3, [](const auto&) { return std::vector<std::string>(); });
+  const Waiter connecting([] { const TestContext context; });
+  EXPECT_EQ(clsusync_monitor("p", 0, 1), 0);
+  daemon.say(0, ScriptedPeer::first_answers()[3]({})[0]);
 }
 
 TEST(SyncPoint, SaysWhenThereIsNoDaemon) {

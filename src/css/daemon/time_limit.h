@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <condition_variable>
+#include <mutex>
 
 #include "css/daemon/failure.h"
 #include "platform/clock.h"
@@ -29,6 +31,30 @@ class TimeLimit {
   }
 
   const Deadline before_;
+};
+
+/// For what is done with the daemon by one thread at a time: the others wait no longer than their time limits
+/// allow. Locking throws Failure then.
+class PatientMutex {
+ public:
+  void lock() {
+    std::unique_lock lock(mutex_);
+    if (!changed_.wait_until(lock, TimeLimit::current().time(), [&] { return !is_locked_; }))
+      throw Failure(CLSSRET_NOMSG);
+    is_locked_ = true;
+  }
+  void unlock() {
+    {
+      const std::lock_guard lock(mutex_);
+      is_locked_ = false;
+    }
+    changed_.notify_one();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool is_locked_ = false;
 };
 
 }  // namespace qvx::css

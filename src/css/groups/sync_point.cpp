@@ -21,7 +21,9 @@ int always = 1;  // traces are written
 /// the monitor keep a second monitor away.
 class SyncPoint {
  public:
-  explicit SyncPoint(const char* name) : name_(name) {
+  /// Connects until then.
+  SyncPoint(const char* name, Deadline end) : name_(name) {
+    const TimeLimit limit(end);
     const clsssfunctions functions{clsuslztrace, clsuslztrace, {}};
     const clsssinitrec record = own_record(&functions, &always);
     slosError error{};
@@ -40,7 +42,9 @@ class SyncPoint {
   std::shared_ptr<Context> context() const { return look_up<Context>(context_); }
   std::string lock_name(const char* which) const { return format("CLSUSYNC_%s_%s", name_, which); }
 
-  bool lock(const std::string& lock) const {
+  /// Waits for it until then.
+  bool lock(const std::string& lock, Deadline end) const {
+    const TimeLimit limit(end);
     if (clsslsmutexlock(nullptr, context_, lock.c_str()) == CLSSRET_SUCCESS) return true;
     clsuslztrace(&always, "Sync %s failed to get mon lock %s\n", name_, lock.c_str());
     return false;
@@ -130,18 +134,16 @@ class Watch {
 };
 
 bool monitor(const char* name, uint32_t timeout, uint32_t interval) {
-  const std::chrono::seconds limit(timeout),
-      for_answers(1);  // also when the limit is 0, and for the last look
-  const TimeLimit until_end(Deadline::after(limit + for_answers));
+  // What the daemon needs to answer when the limit is 0, and for the last look.
+  constexpr std::chrono::seconds kForAnswers(1);
+  const std::chrono::seconds limit(timeout);
+  const TimeLimit until_end(Deadline::after(limit + kForAnswers));
   const uint32_t start = surroundings.tick();
-  const SyncPoint point(name);
+  const Deadline turn = Deadline::after(std::max(limit, kForAnswers));
+  const SyncPoint point(name, turn);
   const std::string first = point.lock_name("MON_LCK1"), second = point.lock_name("MON_LCK2");
   const std::string members = point.lock_name("MBR_LCK");
-  if (!point.is_ready()) return false;
-  {
-    const TimeLimit until_turn(Deadline::after(std::max(limit, for_answers)));
-    if (!point.lock(first) || !point.lock(second)) return false;
-  }
+  if (!point.is_ready() || !point.lock(first, turn) || !point.lock(second, turn)) return false;
 
   const Watch watch(point, members, start, timeout, interval);
   const bool have_come = watch.have_come();
@@ -168,7 +170,7 @@ int clsusync_monitor(const char* name, uint32_t timeout, uint32_t interval) {
 
 int clsusync_member(const char* name, uint32_t) {
   code_of([&] {
-    const SyncPoint point(name);
+    const SyncPoint point(name, Deadline::never());
     if (!point.is_ready()) return;
     const std::string lock = point.lock_name("MBR_LCK");
     if (point.lock_shared(lock)) return;  // given back with the context
