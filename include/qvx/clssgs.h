@@ -38,7 +38,8 @@ typedef struct clssgsstatus {
 
 /// Becomes member `*member` of a group, or any one, and waits until the daemon is active. `*size` is the
 /// number of members that the group may have, 0 for as many as possible; both tell afterwards what holds.
-/// Data of up to 600 bytes (96 and 255 with the cluster manager) may be given.
+/// Data of up to 600 bytes (96 and 255 with the cluster manager) may be given. The name has at most 255
+/// characters (17 with the cluster manager), else the answer is CLSSRET_NAMELEN.
 ///
 /// CLSSRET_RANGE: no such member number, or the group is full. CLSSRET_LIMIT: the size is too large; `*size`
 /// is the largest. CLSSRET_INUSE: somebody has that number. CLSSRET_BUSY, CLSSRET_SHUTDOWN: what the daemon
@@ -67,9 +68,10 @@ enum {
   CLSSGS_LOCK_CHANGED = 20  ///< `incarnation` is the lock's sequence number
 };
 
-/// Tells the next change: one of the above or another number, which is the daemon's. Waits up to `limit`
-/// times 10 milliseconds; then, and after clssgspost, it answers CLSSGS_NOTHING with what is known. `map`
-/// (may be null) gets the members.
+/// Tells the next change: one of the above or another number, which is the daemon's. Changes that nobody has
+/// taken yet come first, the oldest before the others, each with the group as it was then. Waits up to
+/// `limit` times 10 milliseconds; then, and after clssgspost, it answers CLSSGS_NOTHING with what is known.
+/// `map` (may be null) gets the members.
 ///
 /// With `sleep` it looks every `interval` times 10 milliseconds (0: 100 milliseconds) and lets the caller
 /// wait in between, unless there is neither a limit nor an interval. One thread at a time does this for a

@@ -12,8 +12,7 @@
 // The first argument is not used. Results of all of them:
 //   CLSSRET_NAMELEN   the name has more than 255 bytes
 //   CLSSRET_11        the context is not connected to the daemon
-//   CLSSRET_COMM      the connection was lost while the call waited
-//   CLSSRET_FAILURE   it was lost before
+//   CLSSRET_COMM      the connection is lost
 //   CLSSRET_BUSY      the daemon has trouble with another node
 //   CLSSRET_SHUTDOWN  the daemon is shutting down
 
@@ -24,7 +23,8 @@
 QVX_API uint32_t clsslsshrlock(void* unused, clsssctx* context, const char* name);
 QVX_API uint32_t clsslsmutexlock(void* unused, clsssctx* context, const char* name);
 
-/// Takes a lock if it is free for `mode`, one of the two above; else answers CLSSRET_FAILURE.
+/// Takes a lock if it is free for `mode`, one of the two above; else answers CLSSRET_FAILURE. CLSSRET_NOMSG
+/// when the daemon is silent for five seconds.
 QVX_API uint32_t clsslstrylock(void* unused, clsssctx* context, const char* name, uint32_t mode);
 
 /// Gives back the lock of that name that the calling thread took last; CLSSRET_9 when it has none.
@@ -32,8 +32,9 @@ QVX_API uint32_t clsslsunlock(void* unused, clsssctx* context, const char* name)
 
 // Sync points: one process waits until others have come and gone. They trace to standard output.
 
-/// Waits until members of the sync point `name` have come and all have left it again. 1 when that has
-/// happened within `timeout` seconds, else 0. Looks every `interval` seconds; 0 is 20.
+/// Waits until members of the sync point `name` have come and all have left it again, and before that until
+/// no other monitor does the same. 1 when that has happened within `timeout` seconds, else 0. Looks every
+/// `interval` seconds; 0 is 20. Members that come and go in between count, as far as the daemon counts them.
 QVX_API int clsusync_monitor(const char* name, uint32_t timeout, uint32_t interval);
 
 /// Comes to a sync point and leaves it; waits while the monitor is looking. `count` is not used. Always 0.

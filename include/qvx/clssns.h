@@ -10,7 +10,8 @@
 //
 // Names are copied into a buffer whose size stands in `*length` before the call. Afterwards it holds the
 // name's length as the daemon sent it, often with a zero byte; with CLSSRET_TOOSMALL it's the size that is
-// needed, so a null buffer asks for that. Arguments called `error` may be null.
+// needed, so a null buffer with `*length` 0 asks for that. Names have at most 255 characters. Arguments
+// called `error` may be null.
 
 // Names and numbers
 // ----------------------------------------------------------------------------------------------------------

@@ -4,7 +4,8 @@
 #include "qvx/clskiveo_network.h"
 #include "qvx/clsss.h"
 
-// The cluster's networks, as its profile names them (qvx/clskiveo_network.h).
+// The cluster's networks, as its profile names them (qvx/clskiveo_network.h). Whoever asks for them, or for
+// names of uses, needs the wallets of the profile (qvx/clskiveo.h).
 
 /// Lists the networks of a node (null: this one) that have any of the uses. `*count` is the room in
 /// `networks` and then their number. CLSSRET_FAILURE for whatever goes wrong.

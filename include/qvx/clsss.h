@@ -23,9 +23,13 @@
 // process has no part in its parent's contexts, groups and locks: it makes its own, whatever its parent's
 // threads do.
 //
+// Calls wait for a daemon that is stopped until it goes on. Only calls with a time limit keep that, and who
+// tries for a lock and who ends a context give it up after five seconds.
+//
 // Who starts the communication library first decides whether it is for threads. A program that calls
 // clskiveo_Init with CLSKIVEO_THREADED, or zelkInitializeF with ZELK_THREADED, after clsssinit gives that
-// CLSSS_THREADED.
+// CLSSS_THREADED. In the other order, clsssinit with CLSSS_THREADED answers CLSSRET_COMM when the library was
+// started without threads.
 
 /// What the functions of the client answer, unless they say otherwise. The codes without an explanation here
 /// mean something else in each call.
@@ -120,6 +124,9 @@ typedef struct clsssconn clsssconn;
 /// Sends a message of the daemon's protocol and waits for the answer of type `reply_type`, `limit`
 /// milliseconds or without limit (0xffffffff). The request has its whole size in its first four bytes and its
 /// type in the next two. `connection` is null for that of the process.
+///
+/// CLSSRET_COMM when the daemon answers with the request's own type in place of `reply_type`. When neither
+/// comes in time, nobody could tell that answer from later ones, so the process's connection has ended.
 ///
 /// With `*length` 0 the answer lies in new memory that clsssFreeBuffer gives back; otherwise `*reply` is a
 /// buffer of that size, and CLSSRET_FAILURE means that the answer didn't fit. CLSSRET_NOMSG: the time passed.

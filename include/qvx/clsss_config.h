@@ -21,14 +21,14 @@
 
 #define CLSSS_NO_LIMIT 0xffffffffu  ///< as a time limit in milliseconds
 
-/// A copy of the configuration, which changes nothing until it is pushed.
+/// A copy of the configuration, which changes nothing until it is pushed. Its handle serves with any context.
 typedef struct clssscfg clssscfg;
 
-/// Gets the configuration that is in force; clsssConfigDestroy gives it back.
+/// Gets the configuration that is in force; clsssConfigDestroy ends it. An old handle answers CLSSRET_BADARG.
 QVX_API uint32_t clsssConfigRetrieve(clsssctx* context, clssscfg** configuration, uint32_t flags);
 QVX_API uint32_t clsssConfigDestroy(clsssctx* context, clssscfg* configuration);
 
-/// How many bytes a configuration has at most.
+/// How many bytes a configuration has at most, as the daemon keeps it.
 QVX_API uint32_t clsssGetMaxConfigSZ(clsssctx* context, uint32_t* size);
 
 QVX_API uint32_t clsssConfigGetMisscount(clsssctx* context, const clssscfg* configuration, uint32_t* value);
@@ -45,9 +45,9 @@ QVX_API uint32_t clsssConfigGetVFListSZ(clsssctx* context, const clssscfg* confi
 QVX_API uint32_t clsssConfigGetVFGuid(clsssctx* context, const clssscfg* configuration, uint8_t* id,
                                       uint32_t index);
 
-// CLSSRET_BADARG, and nothing changes, when the values would contradict each other: the misscount is greater
-// than the reboot latency and less than the disk timeout. 0xffffffff for one of the first two is always
-// taken.
+// The misscount is to be greater than the reboot latency and less than the disk timeout. CLSSRET_BADARG, and
+// nothing changes, when the new value contradicts that, but a new misscount isn't compared with the disk
+// timeout. 0xffffffff is always taken, and nothing is compared with it.
 
 QVX_API uint32_t clsssConfigSetMisscount(clsssctx* context, clssscfg* configuration, uint32_t value);
 QVX_API uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* configuration, uint32_t value);
@@ -59,13 +59,19 @@ QVX_API uint32_t clsssConfigSetDiagwait(clsssctx* context, clssscfg* configurati
 #define CLSSS_LOCK_SHARED 4u
 
 /// Takes the cluster-wide configuration lock. A context can have it once, or several times shared.
-/// CLSSRET_FAILURE when it can't be had, CLSSRET_NOTSUPPORTED when clients of a later release use it.
+/// CLSSRET_FAILURE when it can't be had, CLSSRET_NOTSUPPORTED when clients of a later release use it,
+/// CLSSRET_COMM without the daemon, and CLSSRET_NOMSG when that is silent for five seconds while somebody
+/// tries.
 QVX_API uint32_t clsssConfigLock(clsssctx* context, uint32_t flags);
+
+/// Gives it back. CLSSRET_FAILURE, at once, when the context doesn't have it, also while another thread waits
+/// for it.
 QVX_API uint32_t clsssConfigUnlock(clsssctx* context, uint32_t flags);
 
 /// Puts a configuration into force. The context must have the lock. CLSSRET_NOACCESS without the right,
 /// CLSSRET_27 or CLSSRET_8 when the daemon rejects it, CLSSRET_NOTSUPPORTED when a node's version doesn't
-/// support it, CLSSRET_24 when `limit` milliseconds have passed: then it may still come into force.
+/// support it, CLSSRET_24 when `limit` milliseconds have passed: then it may still come into force, and the
+/// context still has the lock.
 QVX_API uint32_t clsssConfigPush(clsssctx* context, const clssscfg* configuration, uint32_t limit,
                                  uint32_t flags);
 
@@ -74,7 +80,8 @@ QVX_API uint32_t clsssConfigPush(clsssctx* context, const clssscfg* configuratio
 QVX_API uint32_t clsssDiscoStrCheck(clsssctx* context, const char* discovery, uint32_t flags);
 
 /// Raises the cluster's active version, a packed release number, and backs the configuration up.
-/// CLSSRET_REGISTRY when only the backup failed. `limit` counts with flag 1.
+/// CLSSRET_REGISTRY when only the backup failed. With flag 1 all of it takes `limit` milliseconds at most,
+/// and CLSSRET_24 says that they have passed.
 QVX_API uint32_t clsssSetActiveVersion(clsssctx* context, const uint32_t* version, uint32_t limit,
                                        uint32_t flags);
 

@@ -224,6 +224,19 @@ TEST_F(ConfigLockTest, is_refused_to_who_tries_while_another_thread_of_its_conte
   EXPECT_EQ(waiting.get(), 0u);
 }
 
+/// They would act on the lock that the waiting thread gets.
+TEST_F(ConfigLockTest, is_neither_given_back_nor_used_by_who_has_not_got_it_yet) {
+  EXPECT_EQ(a.lock(kExclusive), 0u);
+  auto waiting = b.lock_later(kExclusive);
+  group.await_waiting();
+  EXPECT_EQ(b.unlock(), 1u);
+  EXPECT_EQ(b.push_misscount(60), 1u);
+  EXPECT_EQ(a.unlock(), 0u);
+  EXPECT_EQ(waiting.get(), 0u);
+  EXPECT_EQ(c.lock(kExclusive | kTry), 1u);
+  EXPECT_EQ(b.unlock(), 0u);
+}
+
 TEST_F(ConfigLockTest, is_had_twice_only_when_shared) {
   EXPECT_EQ(a.lock(kShared), 0u);
   EXPECT_EQ(a.lock(kShared), 0u);

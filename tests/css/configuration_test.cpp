@@ -34,24 +34,40 @@ class ConfigurationTest : public testing::Test {
         6, Bytes::reply(6, 540).u32(56, 2).u32(60, 4).u32(64, 5).u32(340, 7).u32(344, 1).u32(348, 16));
     daemon_.answer(42, [this](const ScriptedPeer::Sent& sent) {
       if (sent.bytes[60] == 3) data_ = sent.bytes.substr(78, sent.bytes.size() - 76 - 8);
-      return std::vector<std::string>{Bytes::reply(42, 56)};
+      return say(sent, Bytes::reply(42, 56));
     });
-    daemon_.answer(21, [this](const ScriptedPeer::Sent&) {
+    daemon_.answer(21, [this](const ScriptedPeer::Sent& sent) {
       Bytes reply = Bytes::reply(21, 72 + data_.size() + 1).u16(56, 72).u32(64, uint32_t(data_.size()));
-      return std::vector<std::string>{data_.empty() ? reply : reply.text(72, data_)};
+      return say(sent, data_.empty() ? reply : reply.text(72, data_));
     });
   }
 
   /// Lets the daemon answer pushes and checks with a status, and everything else with the configuration.
   void answer_changes(int32_t status) {
-    daemon_.answer(39, [status](const ScriptedPeer::Sent& sent) -> std::vector<std::string> {
+    daemon_.answer(39, [this, status](const ScriptedPeer::Sent& sent) -> std::vector<std::string> {
       if (sent.bytes[62] == 1) return {configuration(76)};
-      return {Bytes::reply(39, 76, status)};
+      return say(sent, Bytes::reply(39, 76, status));
     });
+  }
+
+  /// What a daemon that is stopped would say comes when it goes on.
+  std::vector<std::string> say(const ScriptedPeer::Sent& sent, std::string reply) {
+    if (answers_until_stopped_ > 0) {
+      --answers_until_stopped_;
+      return {std::move(reply)};
+    }
+    late_.emplace_back(sent.link, std::move(reply));
+    return {};
+  }
+  void go_on() {
+    answers_until_stopped_ = SIZE_MAX;
+    for (const auto& [link, reply] : std::exchange(late_, {})) daemon_.say(link, reply);
   }
 
   ScriptedPeer daemon_;
   std::string data_;  ///< of the group
+  size_t answers_until_stopped_ = SIZE_MAX;
+  std::vector<std::pair<size_t, std::string>> late_;  ///< by link
   TestContext context_;
 };
 
@@ -85,10 +101,10 @@ TEST_F(ConfigurationTest, IsRetrievedAndChanged) {
     uint32_t value, result;
   } changes[] = {{clsssConfigSetMisscount, 3, 16},     {clsssConfigSetMisscount, 4, 0},
                  {clsssConfigSetRebootLatency, 4, 16}, {clsssConfigSetRebootLatency, 0xffffffff, 0},
-                 {clsssConfigSetMisscount, 60, 16},    {clsssConfigSetMisscount, 0xffffffff, 0},
-                 {clsssConfigSetRebootLatency, 3, 0},  {clsssConfigSetMisscount, 60, 0},
-                 {clsssConfigSetDiskTimeout, 60, 16},  {clsssConfigSetDiskTimeout, 61, 0},
-                 {clsssConfigSetDiagwait, 13, 0}};
+                 {clsssConfigSetMisscount, 3, 0},      {clsssConfigSetMisscount, 0xffffffff, 0},
+                 {clsssConfigSetDiskTimeout, 2, 0},    {clsssConfigSetRebootLatency, 3, 0},
+                 {clsssConfigSetMisscount, 60, 0},     {clsssConfigSetDiskTimeout, 60, 16},
+                 {clsssConfigSetDiskTimeout, 61, 0},   {clsssConfigSetDiagwait, 13, 0}};
   for (const auto& [set, value, result] : changes) {
     EXPECT_EQ(set(context_, configuration, value), result) << value;
     EXPECT_EQ(set(context_, nullptr, value), 16u);
@@ -98,6 +114,20 @@ TEST_F(ConfigurationTest, IsRetrievedAndChanged) {
   EXPECT_EQ(timeout, 61u);
   EXPECT_EQ(clsssConfigDestroy(context_, configuration), 0u);
   EXPECT_EQ(clsssConfigDestroy(context_, nullptr), 16u);
+}
+
+TEST_F(ConfigurationTest, IsNotReachedThroughAnOldHandle) {
+  clssscfg *old = nullptr, *current = nullptr;
+  ASSERT_EQ(clsssConfigRetrieve(context_, &old, 0), 0u);
+  ASSERT_EQ(clsssConfigDestroy(context_, old), 0u);
+  ASSERT_EQ(clsssConfigRetrieve(context_, &current, 0), 0u);
+  uint32_t value = 0;
+  EXPECT_EQ(clsssConfigSetDiagwait(context_, old, 99), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssConfigPush(context_, old, CLSSS_NO_LIMIT, 0), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssConfigDestroy(context_, old), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssConfigGetDiagwait(context_, current, &value), 0u);
+  EXPECT_EQ(value, 5u);
+  EXPECT_EQ(clsssConfigDestroy(context_, current), 0u);
 }
 
 TEST_F(ConfigurationTest, IsRefusedWhenItDoesNotFit) {
@@ -230,7 +260,40 @@ TEST_F(ConfigurationTest, HasNoLockWithoutTheDaemon) {
   context_.end();
   daemon_.set_running(false);
   const TestContext context(CLSSS_MAY_CONNECT);
-  EXPECT_EQ(clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE), 1u);
+  EXPECT_EQ(clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE), uint32_t(CLSSRET_COMM));
+}
+
+/// Wherever the daemon stops, the limit holds, and what was begun ends when it goes on.
+TEST_F(ConfigurationTest, IsPushedInTimeOrNot) {
+  clssscfg* configuration = nullptr;
+  ASSERT_EQ(clsssConfigRetrieve(context_, &configuration, 0), 0u);
+  ASSERT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
+  answer_changes(0);
+  constexpr size_t kPushed = 4;  // after the turn, the structure and its mark; two more requests follow
+  for (size_t answers = 0; answers <= kPushed + 2; ++answers) {
+    SCOPED_TRACE(answers);
+    answers_until_stopped_ = answers;
+    EXPECT_EQ(clsssConfigPush(context_, configuration, 20, 0), answers < kPushed ? uint32_t(CLSSRET_24) : 0u);
+    EXPECT_FALSE(read_lock_structure(data_).is_pushing);
+    const std::string last = daemon_.sent(42).back();
+    EXPECT_EQ(last.substr(60, 4) + last.substr(76, 4), std::string("\2\0\0\0\xff\xff\xff\xff", 8));
+    go_on();
+  }
+  EXPECT_EQ(clsssConfigUnlock(context_, 0), 0u);
+  EXPECT_EQ(read_lock_structure(data_).state, Hold::none);
+  EXPECT_EQ(clsssConfigDestroy(context_, configuration), 0u);
+}
+
+TEST_F(ConfigurationTest, IsNotHeldByOneWhoTriedWhileTheDaemonWasStopped) {
+  surroundings.patience = 20;
+  for (size_t answers = 0; answers <= 4; ++answers) {
+    SCOPED_TRACE(answers);
+    answers_until_stopped_ = answers;
+    EXPECT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE | CLSSS_LOCK_TRY),
+              answers < 4 ? uint32_t(CLSSRET_NOMSG) : 0u);
+    EXPECT_EQ(daemon_.sent(7).size(), std::min<size_t>(answers + 1, 4));
+    go_on();
+  }
 }
 
 TEST_F(ConfigurationTest, EndsWithItsContextWhateverItHolds) {

@@ -44,6 +44,34 @@ TEST_F(ConnectionTest, TakesNoLateReplyForAnothersRequest) {
   EXPECT_EQ(answer_, 3u);
 }
 
+/// Who asks for another type of reply than the daemon sends harms only himself.
+TEST_F(ConnectionTest, KeepsRepliesOfTheWrongTypeFromLaterRequests) {
+  const auto ask_for = [&](uint16_t reply_type, uint32_t limit) {
+    return code_of([&] { connection_.call(Request(kA).take(), reply_type, deadline_after(limit)); });
+  };
+  uint32_t number = 0;
+  daemon_.answer(kA, [&](const auto&) { return std::vector{say(kA, ++number)}; });
+  daemon_.answer(kB, say(kB, 7));
+  EXPECT_EQ(ask_for(kB, 0xffffffff), uint32_t(CLSSRET_COMM));
+  EXPECT_EQ(ask(kB), 0u);
+  EXPECT_EQ(ask(kA), 0u);
+  EXPECT_EQ(answer_, 2u);
+
+  daemon_.answer(kA, [&](const auto&) { return std::vector<std::string>(); });
+  EXPECT_EQ(ask_for(kB, 1), uint32_t(CLSSRET_NOMSG));  // it may come as kA or as kB
+  EXPECT_EQ(ask(kB), uint32_t(CLSSRET_COMM));
+}
+
+TEST_F(ConnectionTest, AwaitsNoLateReplyWhereThereIsNone) {
+  constexpr uint16_t kMaintenance = 17;
+  const auto maintain = [&](uint32_t operation, uint32_t limit) {
+    return code_of([&] { connection_.call(Request(kMaintenance).u32(operation), deadline_after(limit)); });
+  };
+  EXPECT_EQ(maintain(3, 1), uint32_t(CLSSRET_NOMSG));
+  daemon_.answer(kMaintenance, Bytes::reply(kMaintenance, 56));
+  EXPECT_EQ(maintain(4, 10'000), 0u);
+}
+
 TEST_F(ConnectionTest, AnswersWhileAnotherThreadWaitsForEvents) {
   uint32_t event = 0;
   {

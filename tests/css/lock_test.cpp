@@ -118,6 +118,22 @@ TEST(Lock, WaitsForASilentDaemonUntilTheLastContextEnds) {
   context.end();
 }
 
+/// Nobody else would give back what the daemon grants when it listens again.
+TEST(Lock, IsLeftWhenItIsGrantedAfterTheOneWhoTriedHasGone) {
+  ScriptedPeer daemon;
+  surroundings.patience = 20;
+  daemon.answer(6, [](const auto&) { return std::vector<std::string>(); });
+  const TestContext context;
+  const auto try_lock = [&] { return clsslstrylock(nullptr, context, "a", CLSSLS_EXCLUSIVE); };
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(try_lock(), uint32_t(CLSSRET_NOMSG));
+  EXPECT_EQ(daemon.sent(6).size(), 1u);  // a silent daemon isn't asked again and again
+
+  daemon.say(1, Bytes::reply(6, 540).u32(56, 3).u32(60, 9));
+  while (daemon.sent(7).empty()) std::this_thread::yield();
+  EXPECT_EQ(daemon.sent(7)[0],
+            std::string(Bytes::request(7, 80).u32(56, 3).u32(60, 9).u32(64, 0x10000).u16(68, 80).u16(70, 2)));
+}
+
 TEST(Lock, RefusesWrongArgumentsBeforeItAsks) {
   ScriptedPeer daemon;
   const TestContext context;
@@ -188,8 +204,12 @@ TEST(Lock, IsGivenBackWhenItsWaitFails) {
 TEST(Lock, FailsWhenTheDaemonIsGone) {
   ScriptedPeer daemon;
   const TestContext context;
-  const Waiter waiter([&] { EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), kComm); });
-  daemon.hang_up(1);
+  {
+    const Waiter waiter([&] { EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), kComm); });
+    daemon.hang_up(1);
+  }
+  daemon.set_running(false);
+  EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_SHARED), kComm);
 }
 
 }  // namespace

@@ -62,7 +62,7 @@ TEST_F(RegistrationTest, TellsWhatTheDaemonThinksOfLeaving) {
 
 TEST_F(RegistrationTest, IsNotMadeWithoutTheDaemon) {
   daemon_.set_running(false);
-  EXPECT_EQ(code_of([&] { make(); }), uint32_t(CLSSRET_FAILURE));
+  EXPECT_EQ(code_of([&] { make(); }), uint32_t(CLSSRET_COMM));
 }
 
 TEST_F(RegistrationTest, EndsWithItsContext) {

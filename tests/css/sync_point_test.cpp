@@ -2,46 +2,53 @@
 
 #include "css/scripted_peer.h"
 #include "qvx/clssls.h"
+#include "support/waiter.h"
 
 namespace qvx::css {
 namespace {
 
 constexpr int32_t kFree = 0, kHeld = -10, kTrouble = -12;
 
-/// Grants all locks but that of the members, for which each attempt finds the next of these statuses.
+/// Grants all locks but that of the members, for which each attempt to have it alone finds the next of these
+/// statuses. Who shares it finds that `visits` members have come and gone since the last one.
 class Members : public ScriptedPeer {
  public:
-  explicit Members(std::vector<int32_t> statuses) : statuses_(std::move(statuses)) {
-    answer(6, [this, let_in = first_answers()[6]](const Sent& join) {
+  Members(std::vector<int32_t> statuses, uint32_t visits) : statuses_(std::move(statuses)) {
+    answer(6, [this, visits](const Sent& join) {
       const bool is_theirs = join.bytes.compare(68, 19, std::string("CLSUSYNC_p_MBR_LCK\0", 19)) == 0;
-      const int32_t status = is_theirs ? statuses_.at(std::min(next_++, statuses_.size() - 1)) : kFree;
+      const bool is_alone = join.bytes[60] & 2;
+      const int32_t status =
+          is_theirs && is_alone ? statuses_.at(std::min(next_++, statuses_.size() - 1)) : kFree;
       if (status != kFree) return std::vector<std::string>{Bytes::reply(6, 56, status)};
-      std::vector<std::string> answers = let_in(join);
-      answers.push_back(Bytes::reply(2, 60).u32(56, 1));
-      return answers;
+      if (!is_alone) incarnation_ += 1 + 2 * visits;
+      return std::vector<std::string>{Bytes::reply(6, 540).u32(56, 3).u32(64, incarnation_),
+                                      Bytes::reply(2, 60).u32(56, 1)};
     });
   }
 
  private:
   const std::vector<int32_t> statuses_;
   size_t next_ = 0;
+  uint32_t incarnation_ = 0;
 };
 
 TEST(SyncPoint, WaitsUntilMembersHaveComeAndGone) {
   struct Case {
     std::vector<int32_t> statuses;  ///< the last one stays
+    uint32_t visits;
     int result;
     size_t pauses;
     const char* says;
   };
   const Case cases[] = {
-      {{kFree, kTrouble, kHeld, kHeld, kTrouble, kFree}, 1, 4, ""},
-      {{kFree}, 0, 6, "Sync p no members found"},
-      {{kTrouble}, 0, 6, "Sync p no members found"},
-      {{kFree, kHeld}, 0, 6, "Sync p monitor failed to get mbr lock CLSUSYNC_p_MBR_LCK"},
+      {{kFree, kTrouble, kHeld, kHeld, kTrouble, kFree}, 0, 1, 4, ""},
+      {{kFree}, 0, 0, 6, "Sync p no members found"},
+      {{kFree}, 1, 1, 1, ""},
+      {{kTrouble}, 0, 0, 6, "Sync p no members found"},
+      {{kFree, kHeld}, 0, 0, 6, "Sync p monitor failed to get mbr lock CLSUSYNC_p_MBR_LCK"},
   };
   for (const Case& expected : cases) {
-    Members daemon(expected.statuses);
+    Members daemon(expected.statuses, expected.visits);
     testing::internal::CaptureStdout();
     EXPECT_EQ(clsusync_monitor("p", 120, 0), expected.result);
     const std::string output = testing::internal::GetCapturedStdout();
@@ -49,6 +56,23 @@ TEST(SyncPoint, WaitsUntilMembersHaveComeAndGone) {
     EXPECT_EQ(daemon.slept(), std::vector<uint32_t>(expected.pauses, 20'000));
     EXPECT_EQ(clsusync_member("p", 7), 0);
   }
+}
+
+TEST(SyncPoint, WaitsForAnotherMonitorNoLongerThanItMay) {
+  ScriptedPeer daemon;  // grants nothing
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(clsusync_monitor("p", 0, 1), 0);
+  const std::string output = testing::internal::GetCapturedStdout();
+  EXPECT_NE(output.find("Sync p failed to get mon lock CLSUSYNC_p_MON_LCK1"), output.npos) << output;
+  EXPECT_EQ(daemon.sent(7).size(), 1u);
+}
+
+TEST(SyncPoint, KeepsTheLimitOfAMonitorWhileAnotherThreadConnects) {
+  ScriptedPeer daemon;
+  daemon.answer(3, [](const auto&) { return std::vector<std::string>(); });
+  const Waiter connecting([] { const TestContext context; });
+  EXPECT_EQ(clsusync_monitor("p", 0, 1), 0);
+  daemon.say(0, ScriptedPeer::first_answers()[3]({})[0]);
 }
 
 TEST(SyncPoint, SaysWhenThereIsNoDaemon) {

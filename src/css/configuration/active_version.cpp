@@ -2,6 +2,7 @@
 #include "css/configuration/configuration.h"
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
+#include "css/daemon/time_limit.h"
 #include "platform/release.h"
 #include "qvx/clsss_config.h"
 #include "qvx/clsss_votedisk.h"
@@ -9,12 +10,15 @@
 namespace qvx::css {
 namespace {
 
-constexpr uint32_t kLimited = 1;
+/// What isn't told by a code of its own has failed.
+uint32_t plain(uint32_t code) {
+  if (code == CLSSRET_SUCCESS) return code;
+  return code == CLSSRET_NOMSG ? CLSSRET_24 : CLSSRET_FAILURE;
+}
 
-void push(clsssctx* context, const ConfigBlock& block, const char* version, uint32_t limit, uint32_t flags) {
-  const clssscfg pushed{block};
-  const uint32_t code = clsssConfigPush(context, &pushed, flags & kLimited ? limit : CLSSS_NO_LIMIT, 0);
-  if (code == CLSSRET_24 && flags & kLimited) {
+void push(clsssctx* context, const ConfigBlock& block, const char* version, uint32_t limit) {
+  const uint32_t code = push_configuration(context, &block, limit);
+  if (code == CLSSRET_24) {
     CSS_TRACE(0,
               "clsssSetActiveVersion: Cluster version of %s not accepted due to timeout on waiting for CSSD "
               "to respond",
@@ -40,11 +44,10 @@ void back_up(const Context& context, const char* version) {
 }
 
 /// With the configuration lock held.
-void raise_version(clsssctx* handle, const Context& context, uint32_t version, uint32_t limit,
-                   uint32_t flags) {
+void raise_version(clsssctx* handle, const Context& context, uint32_t version, uint32_t limit) {
   const std::string text = release_text(version);
   ConfigBlock block;
-  if (code_of([&] { block = fetch_configuration(context.global->daemon()); })) throw Failure(CLSSRET_FAILURE);
+  must(plain(code_of([&] { block = fetch_configuration(context.global->daemon()); })));
   if (version == block.active_version) {
     CSS_TRACE(0, "clsssSetActiveVersion: Cluster version of %s is already set for this node ", text.c_str());
     return;
@@ -56,7 +59,7 @@ void raise_version(clsssctx* handle, const Context& context, uint32_t version, u
              text.c_str(), release_text(block.active_version).c_str());
   }
   block.active_version = version;
-  push(handle, block, text.c_str(), limit, flags);
+  push(handle, block, text.c_str(), limit);
   back_up(context, text.c_str());
 }
 
@@ -67,9 +70,12 @@ using namespace qvx::css;
 
 uint32_t clsssSetActiveVersion(clsssctx* context, const uint32_t* version, uint32_t limit, uint32_t flags) {
   return on<Context>(context, [&](Context& found) -> uint32_t {
+    constexpr uint32_t kLimited = 1;
     if (!version) return CLSSRET_BADARG;
-    if (clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE)) return CLSSRET_FAILURE;
-    const uint32_t code = code_of([&] { raise_version(context, found, *version, limit, flags); });
+    if (!(flags & kLimited)) limit = CLSSS_NO_LIMIT;
+    const TimeLimit time(deadline_after(limit));
+    if (const uint32_t code = plain(clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE))) return code;
+    const uint32_t code = code_of([&] { raise_version(context, found, *version, limit); });
     clsssConfigUnlock(context, 0);
     return code;
   });

@@ -9,24 +9,29 @@ namespace qvx::css {
 namespace {
 
 /// Does something with a caller's configuration. `function` names the caller in the trace.
-template <class Block, class Work>
-uint32_t on_block(clsssctx* context, Block* block, const char* function, const Work& work) {
+template <class Work>
+uint32_t on_block(clsssctx* context, const clssscfg* configuration, const char* function, const Work& work) {
   return on<Context>(context, [&](Context&) {
-    if (!block) CSS_FAIL(CLSSRET_BADARG, "%s: configuration argument cannot be NULL", function);
-    if (!block->is_sound()) throw Failure(CLSSRET_BADARG);
+    if (!configuration) CSS_FAIL(CLSSRET_BADARG, "%s: configuration argument cannot be NULL", function);
+    const auto block = Configurations::only().find(configuration);
+    if (!block) throw Failure(CLSSRET_BADARG);
     work(*block);
   });
 }
 
-uint32_t get(clsssctx* context, const clssscfg* block, const char* function, uint32_t ConfigBlock::*field,
-             uint32_t* value) {
-  return on_block(context, block, function, [&](const ConfigBlock& found) {
+uint32_t get(clsssctx* context, const clssscfg* configuration, const char* function,
+             uint32_t ConfigBlock::*field, uint32_t* value) {
+  return on_block(context, configuration, function, [&](const ConfigBlock& found) {
     if (!value) throw Failure(CLSSRET_BADARG);
     *value = found.*field;
   });
 }
 
-constexpr uint32_t kUnset = 0xffffffff;  ///< a value that is compared with nothing
+/// Whether two settings contradict each other. 0xffffffff stands for none.
+bool is_too_small(uint32_t larger, uint32_t smaller) {
+  constexpr uint32_t kUnset = 0xffffffff;
+  return larger != kUnset && smaller != kUnset && larger <= smaller;
+}
 
 }  // namespace
 }  // namespace qvx::css
@@ -40,22 +45,22 @@ uint32_t clsssConfigRetrieve(clsssctx* context, clssscfg** configuration, uint32
       CSS_FAIL(CLSSRET_BADARG, "clsssConfigRetrieve: Bad arguments, flags(0x%x), pcfg(%p)\n", flags,
                static_cast<void*>(configuration));
     }
-    const ConfigBlock block = fetch_configuration(found.global->daemon());
-    *configuration = new (found.allocate(sizeof(clssscfg))) clssscfg{block};
+    *configuration = Configurations::only().add(
+        std::make_shared<ConfigBlock>(fetch_configuration(found.global->daemon())));
   });
 }
 
 uint32_t clsssConfigDestroy(clsssctx* context, clssscfg* configuration) {
-  return on<Context>(context, [&](Context& found) {
+  return on<Context>(context, [&](Context&) {
     if (!configuration) CSS_FAIL(CLSSRET_BADARG, "clsssConfigDestroy: configuration argument cannot be NULL");
-    found.release(configuration);
+    if (!Configurations::only().remove(configuration)) throw Failure(CLSSRET_BADARG);
   });
 }
 
 uint32_t clsssGetMaxConfigSZ(clsssctx* context, uint32_t* size) {
   return on<Context>(context, [&](Context&) {
     if (!size) throw Failure(CLSSRET_BADARG);
-    *size = sizeof(clssscfg);
+    *size = sizeof(ConfigBlock);
   });
 }
 
@@ -91,7 +96,7 @@ uint32_t clsssConfigGetVFGuid(clsssctx* context, const clssscfg* configuration, 
 
 uint32_t clsssConfigSetMisscount(clsssctx* context, clssscfg* configuration, uint32_t value) {
   return on_block(context, configuration, __func__, [&](ConfigBlock& block) {
-    if (value != kUnset && value <= block.reboot_latency) {
+    if (is_too_small(value, block.reboot_latency)) {
       CSS_FAIL(CLSSRET_BADARG,
                "clsssConfigSetMisscount: The new misscount setting of %u must be greater than reboot latency "
                "of %u",
@@ -103,7 +108,7 @@ uint32_t clsssConfigSetMisscount(clsssctx* context, clssscfg* configuration, uin
 
 uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* configuration, uint32_t value) {
   return on_block(context, configuration, __func__, [&](ConfigBlock& block) {
-    if (value != kUnset && value >= block.misscount) {
+    if (is_too_small(block.misscount, value)) {
       CSS_FAIL(CLSSRET_BADARG,
                "clsssConfigSetRebootLatency: The new reboot latency setting of %u must be less than the "
                "misscount of %u ",
@@ -115,7 +120,7 @@ uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* configuration,
 
 uint32_t clsssConfigSetDiskTimeout(clsssctx* context, clssscfg* configuration, uint32_t value) {
   return on_block(context, configuration, __func__, [&](ConfigBlock& block) {
-    if (value <= block.misscount) {
+    if (is_too_small(value, block.misscount)) {
       CSS_FAIL(CLSSRET_BADARG,
                "clsssConfigSetDiskTimeout: The new long disk I/O timeout setting of %u must be greater than "
                "misscount of %u ",

@@ -77,7 +77,7 @@ struct Cluster : LockCluster {
   explicit Cluster(clsssctx* handle) : context(look_up<Context>(handle)) {}
 
   std::unique_ptr<LockGroup> join() override {
-    if (!context->global->is_connected()) throw Failure(CLSSRET_FAILURE);
+    if (!context->global->is_connected()) throw Failure(CLSSRET_COMM);
     auto group = std::make_unique<JoinedGroup>(context);
     group->join();
     return group;
@@ -90,6 +90,14 @@ struct Cluster : LockCluster {
 };
 
 }  // namespace
+
+uint32_t push_configuration(clsssctx* context, const ConfigBlock* block, uint32_t limit, uint32_t flags) {
+  return code_of([&] {
+    Cluster cluster(context);
+    return cluster.context->config_lock.push(cluster, block, limit, flags);
+  });
+}
+
 }  // namespace qvx::css
 
 using namespace qvx::css;
@@ -109,8 +117,7 @@ uint32_t clsssConfigUnlock(clsssctx* context, uint32_t flags) {
 }
 
 uint32_t clsssConfigPush(clsssctx* context, const clssscfg* configuration, uint32_t limit, uint32_t flags) {
-  return code_of([&] {
-    Cluster cluster(context);
-    return cluster.context->config_lock.push(cluster, configuration, limit, flags);
-  });
+  const auto block = Configurations::only().find(configuration);
+  if (configuration && !block) return CLSSRET_BADARG;
+  return push_configuration(context, block.get(), limit, flags);
 }

@@ -4,8 +4,16 @@
 
 #include "css/core/config_block.h"
 #include "css/daemon/connection.h"
+#include "platform/handle_table.h"
+#include "qvx/clsss_config.h"
 
 namespace qvx::css {
+
+/// What callers hold of a configuration, which belongs to no context.
+using Configurations = HandleTable<clssscfg, ConfigBlock>;
+
+/// As clsssConfigPush.
+uint32_t push_configuration(clsssctx* context, const ConfigBlock* block, uint32_t limit, uint32_t flags = 0);
 
 // What is asked of the daemon about the configuration. Calls throw Failure.
 

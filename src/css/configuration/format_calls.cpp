@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <system_error>
 
+#include "css/configuration/configuration.h"
 #include "css/configuration/voting_file.h"
-#include "platform/handle_table.h"
 #include "platform/wire.h"
 #include "qvx/clsscfg.h"
 
@@ -43,14 +43,15 @@ std::vector<std::optional<NodeNames>> names_of(const char* const* names, const c
 using namespace qvx;
 using namespace qvx::css;
 
-uint32_t clsscfgVFFormatBegin(clsscfgfmt** format, uint32_t block_size, const clssscfg* configuration,
+uint32_t clsscfgVFFormatBegin(clsscfgfmt** format, uint32_t block_size, const clssscfg* given,
                               const uint8_t* id, const void* leases, uint32_t leases_size,
                               const char* const* names, const char* const* private_names, uint32_t count,
                               const char* cluster_id, const uint16_t* cluster_id_size, uint32_t) try {
   constexpr size_t kLargestOffset = 0xFFFF;
   if (!format) return 1;
   *format = nullptr;
-  if (!cluster_id || !cluster_id_size || (configuration && !configuration->is_sound())) return 1;
+  const auto configuration = Configurations::only().find(given);
+  if (!cluster_id || !cluster_id_size || (given && !configuration)) return 1;
 
   const auto made = std::make_shared<Format>();
   VotingFile& file = made->file;

@@ -133,8 +133,8 @@ uint32_t clsssVoteDiskUpdateX(clsssctx* context, const char* const* removed, uin
                             .purges = purges,
                             .may_remove_all = may_lack_files,
                             .profile_sequence = profile_sequence};
-    const clssscfg changed{change_files(current_configuration(found), change)};
-    return clsssConfigPush(context, &changed, CLSSS_NO_LIMIT, 0);
+    const ConfigBlock changed = change_files(current_configuration(found), change);
+    return push_configuration(context, &changed, CLSSS_NO_LIMIT);
   });
 }
 

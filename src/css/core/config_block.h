@@ -51,6 +51,3 @@ ConfigBlock read_settings(std::string_view header);
 std::string id_text(std::string_view id);
 
 }  // namespace qvx::css
-
-/// What callers hold of a block, in memory of their own allocator.
-struct clssscfg : qvx::css::ConfigBlock {};

@@ -4,6 +4,8 @@
 #include <optional>
 
 #include "css/daemon/calls.h"
+#include "css/daemon/connection.h"
+#include "css/daemon/time_limit.h"
 
 namespace qvx::css {
 namespace {
@@ -70,42 +72,54 @@ class Visit {
   /// Waits for the member's turn, lets `change` work on the structure and writes that back. From the second
   /// time on it first waits for a change of the membership: who gives the lock back leaves the group. Who
   /// only tries may get no turn; then `change` isn't called.
+  ///
+  /// What a silent daemon hasn't answered when the time is up it still does later, in the order in which it
+  /// was asked.
   template <class Change>
   void with_structure(const Change& change) {
     std::optional<LockStructure> found = read();
     if (!found) return;
     LockStructure& lock = *found;
     change(lock);
-    must(code_of_vital([&] { group_.write(lock.bytes()); }));
+    const uint32_t written = code_of_vital([&] { group_.write(lock.bytes()); });
+    if (written != CLSSRET_NOMSG) must(written);
     end_turn();
+    must(written);
     is_queued_ = true;
   }
 
   bool has_turn() const { return has_turn_; }
   void end_turn() {
-    must(code_of_vital([&] { group_.end_turn(); }));
-    has_turn_ = false;
+    const uint32_t code = code_of_vital([&] { group_.end_turn(); });
+    if (code == CLSSRET_SUCCESS || code == CLSSRET_NOMSG) has_turn_ = false;
+    must(code);
   }
 
  private:
   std::optional<LockStructure> read() {
-    Deadline limit = Deadline::never();
+    const Deadline limit =
+        patience_ == tries ? std::min(TimeLimit::current(), Deadline::after(kTryTime)) : TimeLimit::current();
     for (;;) {
       read_membership(limit);
-      if (!has_turn_) has_turn_ = group_.take_turn();
-      if (!has_turn_) {
-        if (limit.passed()) return std::nullopt;
-        if (patience_ == tries && limit.is_never()) limit = Deadline::after(kTryTime);
-        continue;
+      if (!has_turn_) take_turn();
+      if (has_turn_) {
+        LockStructure lock = fetch();
+        const bool is_ahead_of_report =
+            lock.instantiation == state_.instantiation && lock.incarnation > state_.incarnation;
+        if (!is_ahead_of_report) {
+          clsssConfigLockRecover(cluster_, lock, state_);
+          return lock;
+        }
       }
-      limit = Deadline::never();
-      LockStructure lock = fetch();
-      const bool is_ahead_of_report =
-          lock.instantiation == state_.instantiation && lock.incarnation > state_.incarnation;
-      if (is_ahead_of_report) continue;
-      clsssConfigLockRecover(cluster_, lock, state_);
-      return lock;
+      TimeLimit::check();
+      if (limit.passed()) return std::nullopt;
     }
+  }
+
+  void take_turn() {
+    const uint32_t code = code_of([&] { has_turn_ = group_.take_turn(); });
+    if (code == CLSSRET_NOMSG) end_turn();  // the daemon may still give it
+    must(code);
   }
 
   void read_membership(Deadline limit) {
@@ -120,6 +134,7 @@ class Visit {
       }
       if (report.kind == Report::members_changed) is_queued_ = false;
       if (is_up_to_date_ && !is_queued_) return;
+      TimeLimit::check();
     }
   }
 
@@ -180,18 +195,42 @@ void trace_refusal(uint32_t code, bool is_failure, bool has_lock, uint32_t flags
 
 }  // namespace
 
-uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
-  std::unique_lock guard(mutex_, std::defer_lock);
-  // The thread sanitizer knows no other clock here.
-  const auto until = std::chrono::system_clock::now() + kTryTime;
-  if (!(flags & kTry)) {
-    guard.lock();
-  } else if (!guard.try_lock_until(until)) {
-    trace_refusal(CLSSRET_FAILURE, false, false, flags, 0);
-    return CLSSRET_FAILURE;
+/// The right to work with the group, which one call at a time has.
+class ConfigLock::Work {
+ public:
+  /// `guard` has the mutex, and gives it back.
+  Work(ConfigLock& lock, std::unique_lock<std::mutex>& guard) : lock_(lock) {
+    lock.is_busy_ = true;
+    guard.unlock();
   }
-  if (group_) return lock_again(flags);
+  Work(const Work&) = delete;
+  ~Work() {
+    {
+      const std::lock_guard guard(lock_.mutex_);
+      lock_.is_busy_ = false;
+      if (!lock_.group_) lock_.holds_ = 0;
+    }
+    lock_.changed_.notify_all();
+  }
 
+ private:
+  ConfigLock& lock_;
+};
+
+uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
+  const bool is_try = flags & kTry;
+  const TimeLimit limit(is_try ? deadline_after(surroundings.patience) : Deadline::never());
+  const Deadline end_of_others = is_try ? Deadline::after(kTryTime) : TimeLimit::current();
+  std::unique_lock guard(mutex_);
+  const auto is_decided = [&] { return holds_ > 0 || (!is_busy_ && !group_); };
+  if (!changed_.wait_until(guard, end_of_others.time(), is_decided)) {
+    const uint32_t code = is_try ? CLSSRET_FAILURE : CLSSRET_NOMSG;
+    trace_refusal(code, false, false, flags, 0);
+    return code;
+  }
+  if (holds_ > 0) return lock_again(flags);
+
+  const Work work(*this, guard);
   bool is_granted = false;
   uint32_t attempts = 0;
   const uint32_t failure = code_of([&] {
@@ -201,18 +240,20 @@ uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
       CSS_FAIL(CLSSRET_BADARG, "clsssConfigLock: invalid flag option specified, flag(0x%x)", flags);
     const Hold wanted = flags & kShared ? Hold::shared : Hold::exclusive;
     const uint32_t member = group_->member();
-    Visit visit(cluster, *group_, "clsssConfigLock", identity, true,
-                flags & kTry ? Visit::tries : Visit::waits);
+    Visit visit(cluster, *group_, "clsssConfigLock", identity, true, is_try ? Visit::tries : Visit::waits);
     do {
       visit.with_structure([&](LockStructure& lock) {
         if (attempts++ == 0) lock.forget(member);
-        is_granted = lock.request(member, wanted, !(flags & kTry));
+        is_granted = lock.request(member, wanted, !is_try);
         if (is_granted) trace_structure(lock, "clsssConfigLock");
       });
-    } while (!is_granted && !(flags & kTry));
+    } while (!is_granted && !is_try);
   });
   if (failure == CLSSRET_SUCCESS && is_granted) {
-    shared_holds_ = flags & kShared ? 1 : 0;
+    guard.lock();
+    holds_ = 1;
+    is_shared_ = flags & kShared;
+    guard.unlock();
     return CLSSRET_SUCCESS;
   }
   const uint32_t code = failure ? failure : uint32_t(CLSSRET_FAILURE);
@@ -223,9 +264,9 @@ uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
 
 /// For a context that has the lock already. Shared holds are counted; nothing else can be had twice.
 uint32_t ConfigLock::lock_again(uint32_t flags) {
-  if (shared_holds_ > 0 && flags & kShared) {
-    CSS_TRACE(0, "clsssConfigLock: shared mode reentrant granted, count(%d)", int(shared_holds_));
-    ++shared_holds_;
+  if (is_shared_ && flags & kShared) {
+    CSS_TRACE(0, "clsssConfigLock: shared mode reentrant granted, count(%d)", int(holds_));
+    ++holds_;
     return CLSSRET_SUCCESS;
   }
   CSS_TRACE(0,
@@ -235,14 +276,18 @@ uint32_t ConfigLock::lock_again(uint32_t flags) {
 }
 
 uint32_t ConfigLock::unlock(LockCluster& cluster, uint32_t flags) {
-  const std::lock_guard guard(mutex_);
-  if (!group_) {
+  std::unique_lock guard(mutex_);
+  if (holds_ == 0) {
     CSS_TRACE(
         0,
         "clsssConfigUnlock: no internal handle found, cannot unlock without first obtaining the config lock");
     return CLSSRET_FAILURE;
   }
-  if (shared_holds_ > 0 && --shared_holds_ > 0) return CLSSRET_SUCCESS;
+  if (--holds_ > 0) return CLSSRET_SUCCESS;
+  changed_.wait(guard, [&] { return !is_busy_; });    // until another thread has pushed
+  if (!group_ || holds_ > 0) return CLSSRET_FAILURE;  // and has lost the lock, which may have been taken anew
+
+  const Work work(*this, guard);
   const uint32_t code = code_of([&] {
     const GroupState identity = identity_of(*group_, "clsssConfigUnLock");
     if (flags != 0)
@@ -258,43 +303,57 @@ uint32_t ConfigLock::unlock(LockCluster& cluster, uint32_t flags) {
 }
 
 uint32_t ConfigLock::push(LockCluster& cluster, const ConfigBlock* block, uint32_t limit, uint32_t flags) {
-  const std::lock_guard guard(mutex_);
-  std::optional<Visit> visit;
-  uint32_t refusal = CLSSRET_SUCCESS;
-  const uint32_t failure = code_of([&] {
-    if (!group_) {
+  const TimeLimit time(deadline_after(limit));
+  const uint32_t code = code_of([&] {
+    std::unique_lock guard(mutex_);
+    const auto is_decided = [&] { return !is_busy_ || holds_ == 0; };
+    if (!changed_.wait_until(guard, TimeLimit::current().time(), is_decided)) throw Failure(CLSSRET_24);
+    if (holds_ == 0) {
       CSS_FAIL(
           CLSSRET_FAILURE,
           "clsssConfigPush: no internal handle found, cannot push without first obtaining the config lock");
     }
-    const GroupState identity = identity_of(*group_, "clsssConfigPush");
-    if (!block) CSS_FAIL(CLSSRET_BADARG, "clsssConfigPush: NULL config input block, cfg(%p)", nullptr);
-    if (flags != 0)
-      CSS_FAIL(CLSSRET_BADARG, "clsssConfigPush: Invalid flag option specified, flags(0x%x)", flags);
-    if (!block->is_sound()) throw Failure(CLSSRET_BADARG);
-    visit.emplace(cluster, *group_, "clsssConfigPush", identity);
-    visit->with_structure([&](LockStructure& lock) {
+    const Work work(*this, guard);
+    return push_as_holder(cluster, block, limit, flags);
+  });
+  if (code != CLSSRET_SUCCESS)
+    CSS_TRACE(0, "clsssConfigPush: Config push did not succeed, rc(%d), error(%d)", int(code), 1);
+  return code;
+}
+
+uint32_t ConfigLock::push_as_holder(LockCluster& cluster, const ConfigBlock* block, uint32_t limit,
+                                    uint32_t flags) {
+  const GroupState identity = identity_of(*group_, "clsssConfigPush");
+  if (!block) CSS_FAIL(CLSSRET_BADARG, "clsssConfigPush: NULL config input block, cfg(%p)", nullptr);
+  if (flags != 0)
+    CSS_FAIL(CLSSRET_BADARG, "clsssConfigPush: Invalid flag option specified, flags(0x%x)", flags);
+  if (!block->is_sound()) throw Failure(CLSSRET_BADARG);
+
+  Visit visit(cluster, *group_, "clsssConfigPush", identity);
+  std::optional<uint32_t> pushed;
+  const uint32_t failure = code_of([&] {
+    visit.with_structure([&](LockStructure& lock) {
       lock.begin_push(*block, uint32_t(std::time(nullptr)));
-      refusal = code_of([&] {
+      pushed = code_of([&] {
         group_->write(lock.bytes());
         cluster.push(*block, limit);
       });
       // Whoever repairs the structure would send again what stays marked, with rights of his own.
       lock.is_pushing = 0;
-      if (refusal == CLSSRET_SUCCESS) trace_structure(lock, "clsssConfigPush");
+      if (pushed == CLSSRET_SUCCESS) trace_structure(lock, "clsssConfigPush");
     });
   });
-  const uint32_t code = refusal ? refusal : failure;
-  if (code == CLSSRET_SUCCESS) return code;
-  CSS_TRACE(0, "clsssConfigPush: Config push did not succeed, rc(%d), error(%d)", int(code), 1);
-  if (visit && visit->has_turn()) {
-    const uint32_t stuck = code_of([&] { visit->end_turn(); });
-    if (stuck) {
+  if (visit.has_turn()) {
+    const uint32_t stuck = code_of([&] { visit.end_turn(); });
+    if (visit.has_turn()) {
       CSS_TRACE(0, "clsssConfigPush: Failed to unlock group lock, rc(%d)", int(stuck));
       group_.reset();
     }
   }
-  return code;
+  const bool is_in_force = pushed == CLSSRET_SUCCESS;
+  const uint32_t code = pushed && !is_in_force ? *pushed : failure;
+  if (code != CLSSRET_NOMSG) return code;
+  return is_in_force ? CLSSRET_SUCCESS : CLSSRET_24;  // the time was up
 }
 
 }  // namespace qvx::css

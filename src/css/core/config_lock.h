@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -64,18 +65,24 @@ class ConfigLock {
  public:
   static constexpr uint32_t kTry = 1, kExclusive = 2, kShared = 4;
 
-  // As clsssConfigLock, clsssConfigUnlock and clsssConfigPush. A waiting call holds up the others,
-  // but who only tries for the lock no longer than a second.
+  // As clsssConfigLock, clsssConfigUnlock and clsssConfigPush. Calls work one after the other, but who only
+  // tries for the lock waits a second at most, and who needs it and doesn't have it is refused at once.
   uint32_t lock(LockCluster& cluster, uint32_t flags);
   uint32_t unlock(LockCluster& cluster, uint32_t flags);
   uint32_t push(LockCluster& cluster, const ConfigBlock* block, uint32_t limit, uint32_t flags);
 
  private:
-  uint32_t lock_again(uint32_t flags);
+  class Work;
 
-  std::timed_mutex mutex_;
-  std::unique_ptr<LockGroup> group_;  ///< while the lock is taken
-  uint32_t shared_holds_ = 0;
+  uint32_t lock_again(uint32_t flags);
+  uint32_t push_as_holder(LockCluster& cluster, const ConfigBlock* block, uint32_t limit, uint32_t flags);
+
+  std::mutex mutex_;
+  std::condition_variable changed_;  ///< one of the following
+  bool is_busy_ = false;             ///< a call works with the group
+  uint32_t holds_ = 0;               ///< how often the context has the lock; more than once only when shared
+  bool is_shared_ = false;
+  std::unique_ptr<LockGroup> group_;  ///< from the attempt to take the lock until it has been given back
 };
 
 }  // namespace qvx::css

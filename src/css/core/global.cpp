@@ -60,6 +60,8 @@ Global::Global(uint32_t flags)
 
 Global::~Global() {
   CSS_TRACE(3, "clsss_gterm: terminating connection");
+  cut_connections();
+  late_joins.end();
   connection_.reset();
   own_vendor_.reset();
   CSS_TRACE(3, "clsss_gterm: destroying ZELK ctx");

@@ -7,7 +7,9 @@
 
 #include "css/core/cluster_networks.h"
 #include "css/core/cluster_registry.h"
+#include "css/core/late_joins.h"
 #include "css/daemon/connection.h"
+#include "css/daemon/time_limit.h"
 #include "css/manager/vendor.h"
 #include "qvx/clsg.h"
 
@@ -81,6 +83,7 @@ class Global {
 
   ClusterRegistry registry;
   ClusterNetworks networks;
+  LateJoins late_joins;
 
  private:
   static void after_fork();
@@ -94,7 +97,7 @@ class Global {
   std::atomic<uint32_t> contexts_ = 0;
   std::shared_ptr<Global> self_;  ///< while it hangs in the slot
 
-  std::mutex setting_up_;  ///< held while the process connects or sets the cluster manager up
+  PatientMutex setting_up_;  ///< held while the process connects or sets the cluster manager up
   std::unique_ptr<Vendor> own_vendor_;
   std::atomic<Vendor*> vendor_ = nullptr;
   std::mutex route_mutex_;  ///< of `route_`: who cuts the connections doesn't wait until there is one

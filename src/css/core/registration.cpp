@@ -3,6 +3,7 @@
 #include "css/core/context.h"
 #include "css/daemon/ask.h"
 #include "css/daemon/calls.h"
+#include "css/daemon/time_limit.h"
 #include "platform/thread_id.h"
 
 namespace qvx::css {
@@ -12,13 +13,19 @@ constexpr size_t kNameField = 256;
 
 }  // namespace
 
+Request exit_request(Registration::Kind kind, uint32_t member, uint32_t flags) {
+  Request request(kLeave);
+  request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
+  return request;
+}
+
 Registration::Registration(std::shared_ptr<Context> of, Kind kind, std::string name)
     : context(std::move(of)), kind(kind), name(std::move(name)), owner(thread_id()) {
   if (!context->global->is_connected()) return;
   try {
     connection_ = context->global->connect_further();
   } catch (const Failure& failure) {
-    CSS_FAIL(CLSSRET_FAILURE, "clsssCommonClientInit: Failure at connect, ret (%d)\n", int(failure.code));
+    CSS_FAIL(CLSSRET_COMM, "clsssCommonClientInit: Failure at connect, ret (%d)\n", int(failure.code));
   }
 }
 
@@ -26,6 +33,7 @@ Registration::~Registration() { leave(); }
 
 void Registration::reconnect() {
   if (context->has_ended()) throw Failure(CLSSRET_BADARG);
+  TimeLimit::check();
   connection_.reset();
   try {
     connection_ = context->global->connect_further();
@@ -47,10 +55,13 @@ Reply Registration::join(uint32_t flags, std::string_view private_data, std::str
   request.size(private_data.size()).size(public_data.size()).u32(context->global->node).at(348);
   request.bytes(private_data).bytes(public_data);
   Reply reply = [&] {
+    LateJoins& late_joins = context->global->late_joins;
+    if (const Deadline limit = TimeLimit::current(); !limit.is_never()) late_joins.await_answers(limit);
     try {
       return connection().call(std::move(request));
     } catch (const Failure& failure) {
       CSS_TRACE(0, "clsssCommonClientJoin: RPC failure, rc %d\n", int(failure.code));
+      if (failure.code == CLSSRET_NOMSG) late_joins.add(std::move(connection_), kind);
       throw;
     }
   }();
@@ -79,12 +90,6 @@ uint32_t Registration::leave(uint32_t flags) noexcept {
   return code;
 }
 
-Request Registration::exit_request(uint32_t flags) const {
-  Request request(kLeave);
-  request.u32(uint32_t(kind)).u32(member).u32(0x10000 | (flags & 3)).u16(80).u16(2).at(80);
-  return request;
-}
-
 void Registration::ask_to_leave(uint32_t flags) {
   static constexpr Outcome kOutcomes[] = {
       {kDone, CLSSRET_SUCCESS},
@@ -93,9 +98,9 @@ void Registration::ask_to_leave(uint32_t flags) {
   static constexpr Question kQuestion{kLeave, "clsssCommonClientExit: RPC failure, rc %d\n", kOutcomes};
 
   try {
-    ask(*connection_, kQuestion, exit_request(flags), {}, context->leave_by());
+    ask(*connection_, kQuestion, exit_request(kind, member, flags), {}, context->leave_by());
   } catch (const NotSent&) {  // another thread's request waits for the daemon, too
-    connection_->send(exit_request(flags).unanswered());
+    connection_->send(exit_request(kind, member, flags).unanswered());
     throw;
   }
 }

@@ -45,7 +45,8 @@ class Registration : public Membership {
   ~Registration() override;
 
   /// Asks the daemon to let this process in, as `member`. Whether it does is the status of the reply; with 0
-  /// the fields below are those of the new member. Throws Failure.
+  /// the fields below are those of the new member. Throws Failure: CLSSRET_NOMSG when the time is up, and
+  /// then this registration is of no more use.
   Reply join(uint32_t flags, std::string_view private_data = {},
              std::string_view public_data = {});  // clsssCommonClientJoin
 
@@ -55,7 +56,7 @@ class Registration : public Membership {
   void end() noexcept override { leave(); }
 
   /// Replaces the connection, for another join, which fails when the daemon is gone. Throws Failure when the
-  /// context has ended: whoever tries again and again stops then.
+  /// context has ended or the time is up: whoever tries again and again stops then.
   void reconnect();  // clsssCommonClientRetry
 
   /// Throws Failure: CLSSRET_COMM without one.
@@ -72,11 +73,13 @@ class Registration : public Membership {
   std::array<uint32_t, 2> unique{};  ///< tells the group from earlier ones of its name
 
  private:
-  Request exit_request(uint32_t flags) const;
   void ask_to_leave(uint32_t flags);
 
   std::unique_ptr<Connection> connection_;
   std::atomic<bool> is_joined_ = false;
 };
+
+/// With which a member leaves.
+Request exit_request(Registration::Kind kind, uint32_t member, uint32_t flags = 0);
 
 }  // namespace qvx::css

@@ -6,6 +6,7 @@
 
 #include "css/daemon/failure.h"
 #include "css/daemon/language.h"
+#include "css/daemon/time_limit.h"
 #include "qvx/zelk_codes.h"
 
 namespace qvx::css {
@@ -19,6 +20,17 @@ uint16_t type_of(const std::string& message) {
   return type;
 }
 
+uint16_t usual_reply(uint16_t type) { return type == kIntroduce ? uint16_t(kIntroduced) : type; }
+
+/// Of the operations for maintenance, the daemon answers one.
+bool gets_reply(const std::string& message) {
+  constexpr uint32_t kAnswered = 4;
+  uint32_t operation = kAnswered;
+  if (type_of(message) == kMaintain && message.size() >= Request::kHeaderSize + sizeof operation)
+    std::memcpy(&operation, message.data() + Request::kHeaderSize, sizeof operation);
+  return operation == kAnswered;
+}
+
 }  // namespace
 
 Deadline deadline_after(uint32_t limit) {
@@ -28,8 +40,8 @@ Deadline deadline_after(uint32_t limit) {
 /// The right to have a request under way.
 class Connection::Turn {
  public:
-  Turn(Connection& connection, uint16_t reply_type, Deadline deadline)
-      : connection_(connection), reply_type_(reply_type) {
+  Turn(Connection& connection, const std::string& message, uint16_t reply_type, Deadline deadline)
+      : connection_(connection), reply_type_(reply_type), gets_reply_(css::gets_reply(message)) {
     std::unique_lock lock(connection.mutex_);
     if (!connection.changed_.wait_until(lock, deadline.time(), [&] { return !connection.is_calling_; }))
       throw NotSent();
@@ -39,29 +51,43 @@ class Connection::Turn {
     connection.kept_.reserve(connection.kept_.size() + kRoom);
     connection.is_calling_ = true;
     connection.awaited_ = reply_type;
+    connection.usual_ = usual_reply(type_of(message));
+    connection.has_other_reply_ = false;
   }
   Turn(const Turn&) = delete;
   ~Turn() {
     {
       const std::lock_guard lock(connection_.mutex_);
       connection_.is_calling_ = false;
-      // The reply of a request that was given up may have come meanwhile, to another thread.
-      if (is_sent_ && !connection_.take({reply_type_, false})) ++*late_;
+      if (is_reply_due_) give_up();
     }
     connection_.changed_.notify_all();
   }
 
-  void sent() { is_sent_ = true; }
-  void answered() { is_sent_ = false; }
+  void sent() { is_reply_due_ = gets_reply_; }
+  void answered() { is_reply_due_ = false; }
 
  private:
+  void give_up() {
+    if (connection_.has_other_reply_) return;
+    // It may have come meanwhile, to another thread.
+    if (connection_.take({reply_type_, false})) return;
+    if (reply_type_ == connection_.usual_) {
+      ++*late_;
+    } else {
+      connection_.is_lost_ = true;  // nobody can tell its reply from that of another request
+    }
+  }
+
   Connection& connection_;
   const uint16_t reply_type_;
+  const bool gets_reply_;
   uint32_t* late_;
-  bool is_sent_ = false;
+  bool is_reply_due_ = false;
 };
 
 Reply Connection::call(std::string message, uint16_t reply_type, Deadline deadline) {
+  deadline = std::min(deadline, TimeLimit::current());
   const uint16_t type = type_of(message);
   const auto size = unsigned(message.size());
   const auto trace_end = [&](uint32_t code) {
@@ -71,7 +97,7 @@ Reply Connection::call(std::string message, uint16_t reply_type, Deadline deadli
   CSS_TRACE(2, "clsssServerRPC: sending message type %d size %d con %p, resptype %d", type, size,
             static_cast<void*>(this), reply_type);
   try {
-    Turn turn(*this, reply_type, deadline);
+    Turn turn(*this, message, reply_type, deadline);
     link_->send(std::move(message));
     turn.sent();
     auto reply = wait_for({reply_type, false}, deadline);
@@ -83,6 +109,14 @@ Reply Connection::call(std::string message, uint16_t reply_type, Deadline deadli
     trace_end(failure.code);
     throw;
   }
+}
+
+Reply Connection::late_reply(uint16_t type) {
+  {
+    const std::lock_guard lock(mutex_);
+    late_[type] = 0;
+  }
+  return *wait_for({type, false}, Deadline::never());
 }
 
 std::optional<Reply> Connection::receive(uint16_t type, Deadline deadline) {
@@ -116,7 +150,7 @@ std::optional<Reply> Connection::wait_for(Wanted wanted, Deadline deadline) {
   std::optional<Reply> message;
   for (bool is_empty = false; !(message = take(wanted));) {
     if (shutdowns_ != shutdowns) throw Failure(CLSSRET_SHUTDOWN);
-    if (is_lost_) throw Failure(CLSSRET_COMM);
+    if (is_lost_ || (!wanted.is_event && has_other_reply_)) throw Failure(CLSSRET_COMM);
     const bool is_over = deadline.passed() || (wanted.is_event && is_woken_);
     if (is_over && (is_empty || is_reading_)) break;
     if (is_reading_) {
@@ -213,8 +247,12 @@ bool Connection::is_for_nobody(const Reply& message) {
     return true;
   }
   const auto late = late_.find(type);
-  if (late == late_.end() || late->second == 0) return false;
-  --late->second;  // the daemon answers in order
+  if (late != late_.end() && late->second > 0) {
+    --late->second;  // the daemon answers in order
+    return true;
+  }
+  if (!is_calling_ || type != usual_ || type == awaited_) return false;
+  has_other_reply_ = true;
   return true;
 }
 

@@ -33,8 +33,12 @@ class Connection {  // clsssconn
     const uint16_t type = request.type();
     return call(request.take(), type, deadline);
   }
-  /// The same for a whole message and a reply of another type.
+  /// The same for a whole message and a reply of another type. CLSSRET_COMM when the daemon answers with the
+  /// usual one. When neither has come in time, the connection ends.
   Reply call(std::string message, uint16_t reply_type, Deadline deadline);  // clsssServerRPC
+
+  /// Waits on for the reply of a request that was given up, the only one so far. Throws Failure.
+  Reply late_reply(uint16_t type);
 
   /// Sends a request that gets no reply.
   void send(Request request) { link_->send(request.take()); }
@@ -78,6 +82,8 @@ class Connection {  // clsssconn
   bool is_reading_ = false;                      ///< a thread waits at the link
   bool is_calling_ = false;                      ///< a request waits for its reply
   uint16_t awaited_ = 0;                         ///< the type of that reply
+  uint16_t usual_ = 0;                           ///< the type with which the daemon answers such a request
+  bool has_other_reply_ = false;                 ///< it has done so, and another one is awaited
   bool is_woken_ = false;
   bool is_lost_ = false;
   uint32_t shutdowns_ = 0;  ///< how often the daemon has said that it ends

@@ -64,7 +64,8 @@ struct Surroundings {
   std::unique_ptr<Route> (*make_route)(bool threaded);
   void (*sleep)(uint32_t milliseconds);
   uint32_t (*tick)();  ///< milliseconds, for differences only
-  uint32_t patience;   ///< milliseconds that the end of a context gives the daemon for its answers
+  /// Milliseconds that the end of a context, and who only tries for a lock, give the daemon for its answers.
+  uint32_t patience;
 };
 extern Surroundings surroundings;
 

@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "css/daemon/failure.h"
+#include "css/daemon/time_limit.h"
 #include "platform/fork.h"
 #include "qvx/zelk.h"
 #include "qvx/zelk_attribute.h"
@@ -21,9 +22,9 @@ namespace {
 
 constexpr uint32_t kFirst = ZELK_SHARED | ZELK_AUTHENTICATED | ZELK_POSTABLE | zelk::kOnlyTrusted;
 constexpr uint32_t kFurther = ZELK_SHARED | ZELK_POSTABLE;
-constexpr uint32_t kConnectTime = 120'000;  // milliseconds
-constexpr uint32_t kPause = 100;            // until there may be memory again
-constexpr uint32_t kSendTime = 100;         // after which a message goes without its sender
+constexpr std::chrono::seconds kConnectTime(120);
+constexpr uint32_t kPause = 100;     // until there may be memory again
+constexpr uint32_t kSendTime = 100;  // after which a message goes without its sender
 
 /// An object of the library, destroyed when it goes out of scope, unless its context has ended before.
 class Object {
@@ -189,7 +190,7 @@ class ZelkRoute final : public Route {
 
   void cut() override {
     received_->cut();
-    zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
+    if (zelk::ObjectTable::find(context_)) zelkDestroyF(ZELK_HERE, context_, ZELK_DESTROY_MEMBERS);
   }
 
  private:
@@ -235,7 +236,8 @@ uint32_t ZelkRoute::connect(const std::string& name, const Object& endpoint) {
   CSS_TRACE(3, "clsssConnect: Connect to CSSD completed, endpt %p", self);
   zelkreqinfo info{};
   uint32_t count = 0;
-  const uint32_t waited = zelkWaitF(ZELK_HERE, endpoint, &info, 1, &count, kConnectTime, 0);
+  const Deadline end = std::min(Deadline::after(kConnectTime), TimeLimit::current());
+  const uint32_t waited = zelkWaitF(ZELK_HERE, endpoint, &info, 1, &count, uint32_t(end.poll_timeout()), 0);
   if (waited != zelkretSuccess) {
     CSS_TRACE(0, "clssscConnect: zelkWait failed with %d (%p)", int(waited), self);
     return waited;

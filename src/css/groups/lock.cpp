@@ -3,6 +3,7 @@
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
 #include "css/daemon/language.h"
+#include "css/daemon/time_limit.h"
 #include "qvx/clssls.h"
 
 using namespace qvx;
@@ -76,11 +77,13 @@ uint32_t pause_after(int32_t status, const char* name, bool is_try) {
 uint32_t next_event(const Lock& lock) {
   for (;;) {
     try {
-      if (const auto event = lock.connection().receive(kLockEvent, Deadline::never())) return event->u32(56);
+      if (const auto event = lock.connection().receive(kLockEvent, TimeLimit::current()))
+        return event->u32(56);
     } catch (const Failure& failure) {
       if (failure.code == CLSSRET_FAILURE) continue;  // something came that is no message
       CSS_FAIL(CLSSRET_COMM, "clsslsNativeLock: got rcvrc %d, returning ECOMM\n", int(failure.code));
     }
+    TimeLimit::check();
   }
 }
 
@@ -139,6 +142,7 @@ uint32_t clsslsmutexlock(void*, clsssctx* context, const char* name) {
 }
 
 uint32_t clsslstrylock(void*, clsssctx* context, const char* name, uint32_t mode) {
+  const TimeLimit limit(deadline_after(surroundings.patience));
   return clsslsNativeLock(context, name, mode | Registration::kTry);
 }
 

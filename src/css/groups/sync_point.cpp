@@ -1,8 +1,12 @@
 #include <algorithm>
+#include <chrono>
+#include <optional>
 #include <string>
 
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
+#include "css/daemon/language.h"
+#include "css/daemon/time_limit.h"
 #include "platform/text.h"
 #include "qvx/clssls.h"
 
@@ -17,7 +21,9 @@ int always = 1;  // traces are written
 /// the monitor keep a second monitor away.
 class SyncPoint {
  public:
-  explicit SyncPoint(const char* name) : name_(name) {
+  /// Connects until then.
+  SyncPoint(const char* name, Deadline end) : name_(name) {
+    const TimeLimit limit(end);
     const clsssfunctions functions{clsuslztrace, clsuslztrace, {}};
     const clsssinitrec record = own_record(&functions, &always);
     slosError error{};
@@ -33,9 +39,12 @@ class SyncPoint {
   }
 
   bool is_ready() const { return context_; }
+  std::shared_ptr<Context> context() const { return look_up<Context>(context_); }
   std::string lock_name(const char* which) const { return format("CLSUSYNC_%s_%s", name_, which); }
 
-  bool lock(const std::string& lock) const {
+  /// Waits for it until then.
+  bool lock(const std::string& lock, Deadline end) const {
+    const TimeLimit limit(end);
     if (clsslsmutexlock(nullptr, context_, lock.c_str()) == CLSSRET_SUCCESS) return true;
     clsuslztrace(&always, "Sync %s failed to get mon lock %s\n", name_, lock.c_str());
     return false;
@@ -53,49 +62,97 @@ class SyncPoint {
   clsssctx* context_ = nullptr;
 };
 
-/// Tries a lock again and again, and gives it back each time, until the answer is `wanted` or the time is up.
-/// With a success at the end the lock is held.
+/// Shares the members' lock with them, so that the daemon keeps counting who comes and goes.
+class Presence {
+ public:
+  Presence(const SyncPoint& point, const std::string& lock) {
+    code_of([&] {
+      registration_ = std::make_unique<Registration>(point.context(), Registration::Kind::lock, lock);
+      const Reply reply = registration_->join(Registration::kShared | Registration::kTry);
+      if (reply.status() == kDone) incarnation_ = registration_->at_join.incarnation;
+    });
+  }
+
+  /// Whether others have come or gone between two joins.
+  static bool saw_others(const Presence& first, const Presence& second) {
+    return first.incarnation_ && second.incarnation_ &&
+           int32_t(*second.incarnation_ - *first.incarnation_) > 1;
+  }
+
+ private:
+  std::unique_ptr<Registration> registration_;
+  std::optional<uint32_t> incarnation_;
+};
+
+/// Looks at the members' lock again and again until the time is up, by trying to take it for itself.
 class Watch {
  public:
   /// `start`: a tick. The rest are seconds.
-  Watch(const SyncPoint& point, uint32_t start, uint32_t timeout, uint32_t interval)
+  Watch(const SyncPoint& point, std::string lock, uint32_t start, uint32_t timeout, uint32_t interval)
       : point_(point),
+        lock_(std::move(lock)),
         start_(start),
         limit_(uint64_t(timeout) * 1000),
-        pause_(std::min(interval, UINT32_MAX / 1000) * 1000) {}
+        pause_(uint64_t(interval) * 1000) {}
 
-  uint32_t wait_for(uint32_t wanted, const std::string& lock) const {
+  bool have_come() const {
+    constexpr uint32_t kHeld = CLSSRET_FAILURE;  // other failures say nothing about members
     for (;;) {
-      const uint32_t code = point_.try_lock(lock);
-      if (code == wanted || surroundings.tick() - start_ >= limit_) return code;
-      if (code == CLSSRET_SUCCESS) point_.unlock(lock);
-      surroundings.sleep(pause_);
+      const uint32_t code = look();
+      if (code == kHeld || is_over()) return code == kHeld;
+      const Presence before(point_, lock_);
+      pause();
+      if (Presence::saw_others(before, Presence(point_, lock_))) return true;
+    }
+  }
+
+  bool have_left() const {
+    for (;;) {
+      const uint32_t code = look();
+      if (code == CLSSRET_SUCCESS || is_over()) return code == CLSSRET_SUCCESS;
+      pause();
     }
   }
 
  private:
+  uint32_t look() const {
+    const uint32_t code = point_.try_lock(lock_);
+    if (code == CLSSRET_SUCCESS) point_.unlock(lock_);
+    return code;
+  }
+  uint64_t passed() const { return surroundings.tick() - start_; }
+  bool is_over() const { return passed() >= limit_; }
+  void pause() const {
+    const uint64_t left = limit_ - std::min(passed(), limit_);
+    surroundings.sleep(uint32_t(std::min({pause_, left, uint64_t(UINT32_MAX)})));
+  }
+
   const SyncPoint& point_;
+  const std::string lock_;
   const uint32_t start_;
-  const uint64_t limit_;
-  const uint32_t pause_;
+  const uint64_t limit_, pause_;  ///< milliseconds
 };
 
 bool monitor(const char* name, uint32_t timeout, uint32_t interval) {
-  constexpr uint32_t kHeld = CLSSRET_FAILURE;  // other failures say nothing about members
+  // What the daemon needs to answer when the limit is 0, and for the last look.
+  constexpr std::chrono::seconds kForAnswers(1);
+  const std::chrono::seconds limit(timeout);
+  const TimeLimit until_end(Deadline::after(limit + kForAnswers));
   const uint32_t start = surroundings.tick();
-  const SyncPoint point(name);
-  const Watch watch(point, start, timeout, interval);
+  const Deadline turn = Deadline::after(std::max(limit, kForAnswers));
+  const SyncPoint point(name, turn);
   const std::string first = point.lock_name("MON_LCK1"), second = point.lock_name("MON_LCK2");
   const std::string members = point.lock_name("MBR_LCK");
-  if (!point.is_ready() || !point.lock(first) || !point.lock(second)) return false;
+  if (!point.is_ready() || !point.lock(first, turn) || !point.lock(second, turn)) return false;
 
-  const bool have_come = watch.wait_for(kHeld, members) == kHeld;
+  const Watch watch(point, members, start, timeout, interval);
+  const bool have_come = watch.have_come();
   point.unlock(first);
   if (!have_come) {
     clsuslztrace(&always, "Sync %s no members found\n", name);
     return false;
   }
-  const bool have_left = watch.wait_for(CLSSRET_SUCCESS, members) == CLSSRET_SUCCESS;
+  const bool have_left = watch.have_left();
   if (!have_left) {
     clsuslztrace(&always, "Sync %s monitor failed to get mbr lock %s\n", name, members.c_str());
   }
@@ -113,7 +170,7 @@ int clsusync_monitor(const char* name, uint32_t timeout, uint32_t interval) {
 
 int clsusync_member(const char* name, uint32_t) {
   code_of([&] {
-    const SyncPoint point(name);
+    const SyncPoint point(name, Deadline::never());
     if (!point.is_ready()) return;
     const std::string lock = point.lock_name("MBR_LCK");
     if (point.lock_shared(lock)) return;  // given back with the context
