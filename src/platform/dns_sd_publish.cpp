@@ -61,6 +61,7 @@ class Registration : public _DNSServiceRef_t {
 
   DNSServiceErrorType update(StringList txt) {
     txt_ = std::move(txt);
+    if (!has_client()) return kDNSServiceErr_Unknown;
     const int error = avahi_entry_group_update_service_txt_strlst(group_, interface_, AVAHI_PROTO_UNSPEC,
                                                                   AvahiPublishFlags(0), name_.c_str(),
                                                                   type_.c_str(), domain_.c_str(), txt_.get());
