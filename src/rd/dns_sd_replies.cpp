@@ -2,9 +2,9 @@
 
 #include <arpa/inet.h>
 
-#include <algorithm>
 #include <cstring>
 
+#include "platform/service_name.h"
 #include "platform/text.h"
 #include "rd/dns_sd_provider.h"
 
@@ -14,12 +14,10 @@ namespace {
 /// Whether a text can stand in a field of an identifier's text form without ending it.
 bool fits_field(const char* text) { return text && !std::strpbrk(text, ":/^"); }
 
-/// Whether a search may report these. Service types with other characters are escaped, and names have no line
-/// ends. What a stranger publishes against that is passed over, as an error would end the search.
+/// Whether a search may report these. Service types with other characters are escaped. What a stranger
+/// publishes against that is passed over, as an error would end the search.
 bool is_proper(const char* name, const char* type, const char* domain) {
-  if (!name || !fits_field(type) || std::strchr(type, '\\') || !fits_field(domain)) return false;
-  return std::none_of(name, name + std::strlen(name),
-                      [](char c) { return (c >= 0 && c < ' ') || c == 0x7f; });
+  return name && is_service_name(name) && fits_field(type) && !std::strchr(type, '\\') && fits_field(domain);
 }
 
 /// How traces show the flags of a reply.
