@@ -60,25 +60,30 @@ QVX_API uint32_t rd_cxInit(rd_cx** context, void* user, uint32_t flags, uint32_t
                            const rdcb* callbacks, const void* nls);
 
 /// Ends a context and everything that was made with it, services that are registered included. With RD_THROW
-/// it then throws the errors that the thread still has.
+/// it then throws the errors that the thread still has. Inside a callback it answers at once, and none of the
+/// caller's functions is called any more, except for those of qvx/clsk.h that release memory. Services are
+/// withdrawn when the call that works returns.
 QVX_API uint32_t rd_cxTerm(rd_cx* context);
 
 /// Both start an operation (RDOP_...). The identifier stays the caller's; the provider may bring its fields
 /// into a standard form. The caller ends the instance with rdoi_Destroy. `callback` may be null. A responder
 /// that hangs holds them for 25 seconds, which is the time limit of its bus; now and then rd_cxWork, too.
+/// With RD_KEEP_TRYING they wait until there is a responder, or answer RDRET_INTR after rd_cxStop.
 QVX_API uint32_t rd_cxRegister(rd_cx* context, rdsi* identifier, uint32_t operation, rdoi_callback callback,
                                void* user, rdoi** instance);
 QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback,
                            void* user, rdoi** instance);
 
-/// Type 1: domains to search, 2: domains to register in. Null and 0 when no provider is ready.
+/// Type 1: domains to search, 2: domains to register in. Null and 0 when no provider is ready, RDRET_ERR from
+/// one that doesn't know them, as that for DNS-SD.
 QVX_API uint32_t rd_cxFindDomains(rd_cx* context, uint32_t type, rdl** domains);
 
-/// Works for `limit` milliseconds. RDRET_INTR when rd_cxStop ended it, 55 when no provider is ready. Without
-/// a responder it answers RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
+/// Works for `limit` milliseconds. RDRET_INTR when rd_cxStop ended it, which then ends each call at once
+/// until another operation begins. 55 when no provider is ready. Without a responder it answers
+/// RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
 QVX_API uint32_t rd_cxWork(rd_cx* context, uint32_t limit);
 
-/// Works until rd_cxStoploop. Any thread may stop.
+/// Works until rd_cxStoploop, which may also come before it. Any thread may stop.
 QVX_API uint32_t rd_cxWorkloop(rd_cx* context);
 QVX_API uint32_t rd_cxStoploop(rd_cx* context);
 QVX_API uint32_t rd_cxStop(rd_cx* context);

@@ -209,6 +209,23 @@ TEST_F(Discovery, AnotherThreadMayEndTheWork) {
   stopper.join();
 }
 
+TEST_F(Discovery, AStopBeforeTheLoopCounts) {
+  scripts[0].wishes = scripts[1].wishes = {10};
+  open();
+  static int rounds;
+  rounds = 0;
+  context().callbacks.waitctx = context_;
+  context().callbacks.waitf = [](void* context, uint32_t) {
+    ++rounds;
+    rd_cxStoploop(static_cast<rd_cx*>(context));
+  };
+  rd_cxStoploop(context_);
+  for (const int expected : {0, 1}) {  // but only for one loop
+    EXPECT_EQ(rd_cxWorkloop(context_), 0u);
+    EXPECT_EQ(rounds, expected);
+  }
+}
+
 TEST_F(Discovery, AnotherThreadMayReadAndClearTheErrors) {
   open(0);
   std::atomic<bool> ended = false;
