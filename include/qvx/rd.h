@@ -156,7 +156,8 @@ QVX_API uint32_t rd_cxEvprintf(rd_cx* context, const char* function, const char*
 /// The text of a message of discovery, cut to the buffer; RDRET_BADPARAM when there is none.
 QVX_API uint32_t rd_cxGetMessage(rd_cx* context, uint32_t number, char* buffer, uint32_t size);
 
-/// What went wrong, or null. The text is the context's, until its next call that works.
+/// What went wrong last, or null. The text is the context's, until its next call that works or another
+/// failure is asked for.
 QVX_API const char* rd_cxGetErrStr(rd_cx* context);
 QVX_API uint32_t rd_cxClearError(rd_cx* context);
 QVX_API uint32_t rd_cxSetHandlingError(rd_cx* context, uint32_t value);

@@ -267,7 +267,7 @@ const char* Context::error_text() {
   const char* result;
   {
     const std::lock_guard lock(mutex_);
-    if (error_text_.empty()) {
+    if (errors_ || error_text_.empty()) {
       const Errors gathered = rd_CreateCLSKErrorVA(0, nullptr, true);
       drop_errors();
       if (gathered) error_text_ = extended_text(gathered);

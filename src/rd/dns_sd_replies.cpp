@@ -88,11 +88,12 @@ uint32_t DnsSdProvider::srd_appleComplete(const char* location, Operation& opera
   return result;
 }
 
-/// Keeps the failure with which a caller's callback has ended a search.
+/// Keeps the result with which a caller's callback has ended a search. It may be a number of the caller's
+/// own.
 void DnsSdProvider::record_refusal(uint32_t callback_result) {
+  constexpr uint32_t kEndedByCaller = 69;
   if (callback_result == RDRET_OK || callback_result == RDRET_INUSE) return;
-  record_dns_sd(this, kDNSServiceErr_Unknown);
-  context_.record("srd_apple", callback_result);
+  context_.record("srd_apple", kEndedByCaller, format("RDE-%05u", callback_result));
 }
 
 void DnsSdProvider::fail(Operation& operation, DNSServiceErrorType error) {

@@ -396,6 +396,8 @@ TEST_F(Discovery, ListsHoldElementsOfOneTypeEach) {
   uint32_t length = 0;
   rdle_CreateOctets(context_, "four", 4, 0, list, &element);
   EXPECT_EQ(rdle_GetOctets(element, buffer, 3, &length), uint32_t{RDRET_TOOSMALL});
+  EXPECT_THAT(rd_cxGetErrStr(context_), HasSubstr("too small"));  // and no more of the type
+  EXPECT_EQ(rdle_Destroy(element), uint32_t{RDRET_BADPARAM});
   EXPECT_EQ(rdle_GetOctets(element, buffer, 4, &length), 0u);
   EXPECT_EQ(length, 4u);
   rdle_Clone(element, &clone);

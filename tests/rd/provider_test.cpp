@@ -375,7 +375,9 @@ TEST_F(DnsSdOperations, KeepWhatACallbackFailedWith) {
   begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
   find("_kiveo._tcp", "x");
   work();
-  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("RDE-00013"));
+  const std::string errors = rd_cxGetErrStr(context_);
+  EXPECT_THAT(errors, testing::HasSubstr("RDE-00013"));
+  EXPECT_THAT(errors, testing::Not(testing::HasSubstr("responder")));
 }
 
 TEST_F(DnsSdOperations, BrowsingThatFailsEnds) {
