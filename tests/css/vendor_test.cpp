@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
@@ -108,6 +110,23 @@ TEST_F(VendorTest, RefusesOneThatLacksARoutine) {
 TEST_F(VendorTest, RefusesAnotherVersion) {
   install("-DMAJOR=3 -DREADY=1 -DLAST=CMGetMemberPublicInfo");
   expect_absent();
+}
+
+TEST_F(VendorTest, IsLookedForAgainWhenDescriptorsWereShort) {
+  install();
+  rlimit limit;
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  const int first_free = ::dup(0);
+  ::close(first_free);
+  rlim_t free = 0;
+  for (int found = 0; !found; ++free) {
+    ASSERT_LT(free, 20u);
+    const rlimit few = {rlim_t(first_free) + free, limit.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    found = skgxnload();
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+  }
+  EXPECT_GT(free, 1u);
 }
 
 TEST_F(VendorTest, HandsCallsOn) {
