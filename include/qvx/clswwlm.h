@@ -12,9 +12,9 @@ enum {
   CLSWWLM_GIVE_SECRET = 0x800000  ///< clswwlm_QueryWallet
 };
 
-/// Whether there is such a wallet or alias. Gives the secret if asked to; `length` is the size of the buffer
-/// before the call and the secret's length after it, also when it didn't fit. A zero byte follows when there
-/// is room.
+/// Whether there is such a wallet or alias: CLSW_NOT_FOUND only when there is none. Gives the secret if asked
+/// to; `length` is the size of the buffer before the call and the secret's length after it, also when it
+/// didn't fit. A zero byte follows when there is room.
 QVX_API uint32_t clswwlm_QueryWallet(clswctx* context, const char* type, const char* database,
                                      const char* alias, char* secret, uint32_t* length, uint32_t flags,
                                      char* error, uint32_t error_size);
