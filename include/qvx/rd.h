@@ -132,6 +132,7 @@ QVX_API uint32_t rd_cxGetProtoList(rd_cx* context, rdl** list);
 QVX_API uint32_t rd_cxGetUsrp(rd_cx* context, void** user);
 QVX_API uint32_t rd_cxGetFlags(rd_cx* context);
 QVX_API uint32_t rd_cxIsSanityCheckingEnabled(rd_cx* context);
+QVX_API void rd_cx_check(rd_cx* context);        ///< ends the process when this is no context
 QVX_API uint32_t rd_cxValidTag(rd_cx* context);  ///< 1 for a valid context; never ends the process
 QVX_API const char* rd_cxGetOpStr(rd_cx* context, uint32_t operation);
 QVX_API const char* rd_cxErrorToString(rd_cx* context, uint32_t code);

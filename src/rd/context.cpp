@@ -376,6 +376,8 @@ uint32_t rd_cxGetFlags(rd_cx* handle) { return look_up<Context>(handle)->flags; 
 uint32_t rd_cxIsSanityCheckingEnabled(rd_cx* handle) { return look_up<Context>(handle)->flags & RD_CHECK; }
 uint32_t rd_cxValidTag(rd_cx* handle) { return Contexts::only().find(handle) != nullptr; }
 
+void rd_cx_check(rd_cx* handle) { look_up<Context>(handle); }
+
 const char* rd_cxErrorToString(rd_cx* handle, uint32_t code) {
   look_up<Context>(handle);
   return rdret_ToString(code);

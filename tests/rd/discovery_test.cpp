@@ -422,6 +422,8 @@ TEST_F(Discovery, ListsHoldElementsOfOneTypeEach) {
   rdl_DestroyContents(&own);
 
   rdl_Destroy(list);
+  rd_cx_check(context_);
+  EXPECT_DEATH(rd_cx_check(nullptr), "invalid RD context tag");
   EXPECT_DEATH(rdl_GetCnt(list, &length), "corrupt list");
   EXPECT_DEATH(rdle_GetType(element, &length), "list element is corrupt");
 }
