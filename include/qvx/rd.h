@@ -12,7 +12,9 @@
 // belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. There is
 // one provider, DNS-SD, which needs the host's Avahi daemon. examples/find_service.c shows the whole road.
 //
-// What is found was published by whoever is in the network: nobody has checked that it's true.
+// What is found was published by whoever is in the network: nobody has checked that it's true. A host that
+// vanishes without a word is found for some minutes yet, and a search for details of its services may never
+// answer.
 //
 //   rd.h    contexts, and starting operations
 //   rdsi.h  service identifiers
@@ -60,9 +62,9 @@ QVX_API uint32_t rd_cxInit(rd_cx** context, void* user, uint32_t flags, uint32_t
                            const rdcb* callbacks, const void* nls);
 
 /// Ends a context and everything that was made with it, services that are registered included. With RD_THROW
-/// it then throws the errors that the thread still has. Inside a callback it answers at once, and none of the
-/// caller's functions is called any more, except for those of qvx/clsk.h that release memory. Services are
-/// withdrawn when the call that works returns.
+/// it then throws the errors that the thread still has. It may be called inside a callback, and nobody is
+/// called back any more. Services and memory then go when the call that works returns, so the functions for
+/// memory must last until then.
 QVX_API uint32_t rd_cxTerm(rd_cx* context);
 
 /// Both start an operation (RDOP_...). The identifier stays the caller's; the provider may bring its fields
@@ -137,6 +139,7 @@ QVX_API uint32_t rd_cxValidTag(rd_cx* context);  ///< 1 for a valid context; nev
 QVX_API const char* rd_cxGetOpStr(rd_cx* context, uint32_t operation);
 QVX_API const char* rd_cxErrorToString(rd_cx* context, uint32_t code);
 
+/// Both write a text, cut to the buffer, and answer its length, as `length` does.
 QVX_API uint32_t rd_cxGetVersion(rd_cx* context, char* buffer, uint32_t size, uint32_t* length);
 QVX_API uint32_t rd_cxGetBanner(rd_cx* context, const char* prefix, uint32_t status, uint32_t with_date,
                                 char* buffer, uint32_t size, uint32_t* length);
