@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <thread>
 
@@ -127,6 +128,15 @@ TEST_F(VendorTest, IsLookedForAgainWhenDescriptorsWereShort) {
     ::setrlimit(RLIMIT_NOFILE, &limit);
   }
   EXPECT_GT(free, 1u);
+}
+
+TEST_F(VendorTest, IsLookedForAgainWhenItCouldNotBeLoaded) {
+  install();
+  const std::string library = folder_.file("manager.so"), away = folder_.file("away.so");
+  std::filesystem::rename(library, away);
+  EXPECT_EQ(skgxnload(), 0);
+  std::filesystem::rename(away, library);
+  EXPECT_EQ(skgxnload(), 1);
 }
 
 TEST_F(VendorTest, HandsCallsOn) {
