@@ -39,7 +39,8 @@ QVX_API uint32_t clse_init_home_env(clseCtx* context);
 
 /// Where local authentication files lie: what the key of the node's registry says, else "auth", the given
 /// directory and the host's name below the home. Context and registry may be null; a registry must have been
-/// opened with level 0x70000.
+/// opened with level 0x70000. CLSE_TOO_SMALL: the buffer can't hold the place. CLSE_NOT_SET: the registry
+/// can't be read now, or there is no home.
 QVX_API uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* registry, const char* key,
                                    const char* directory, char* buffer, uint32_t* size);
 

@@ -27,7 +27,7 @@ typedef struct clskiveop clskiveop;
 QVX_API uint32_t clskiveo_makeProfile(clskiveocx* context, clskiveop** profile);
 QVX_API uint32_t clskiveo_profileClone(clskiveop* profile, clskiveop** copy);
 QVX_API uint32_t clskiveo_profileDestroy(clskiveop* profile);
-QVX_API clskiveocx* clskiveo_profileGetKiveoCx(clskiveop* profile);
+QVX_API clskiveocx* clskiveo_profileGetKiveoCx(clskiveop* profile);  ///< null without a profile
 
 // Text and document. 27 for a text that is no XML; it can still be read back. 1 for a document whose text is
 // longer than 1 MiB.

@@ -41,7 +41,7 @@ QVX_API uint32_t clssgsRegHeartbeat(clsssctx* context, clssgsgrp** group);
 QVX_API uint32_t clssgsCheckHeartbeat(clsssctx* context, clssgsheartbeat* last, uint8_t once,
                                       uint32_t* reason);
 
-/// 1 when the daemon has been silent for longer than it may, else 0.
+/// 1 when the daemon has been silent for longer than it may, else 0, also without a record.
 QVX_API uint32_t clssgsHBStuck(clsssctx* context, const clssgsheartbeat* last);
 
 #endif

@@ -13,13 +13,13 @@
 /// Results of this header and of qvx/clswwlm.h.
 enum {
   CLSW_OK = 0,
-  CLSW_NAME_TOO_LONG = 1,
-  CLSW_NO_MEMORY = 2,  ///< also: the buffer for a secret is too small
+  CLSW_NAME_TOO_LONG = 1,  ///< not in use: such a name is CLSW_INVALID
+  CLSW_NO_MEMORY = 2,      ///< also: the buffer for a secret is too small
   CLSW_REGISTRY = 3,
   CLSW_WALLET = 4,  ///< a wallet cannot be read, written or closed
   CLSW_NULL = 5,
   CLSW_NO_CONTEXT = 6,  ///< the context was terminated
-  CLSW_INVALID = 7,     ///< an argument, or a password that doesn't fit
+  CLSW_INVALID = 7,     ///< an argument, a name that is too long, or a password that doesn't fit
   CLSW_EXISTS = 8,      ///< there was such a wallet already, and it was opened
   CLSW_NOT_FOUND = 9,
   CLSW_LANGUAGE = 10,

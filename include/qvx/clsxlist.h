@@ -80,10 +80,10 @@ QVX_API clsxlist* clsxlist_Union(clsxlist* destination, const clsxlist* source);
 QVX_API uint64_t clsxlist_Copy(clsxlist* destination, const clsxlist* source);
 
 /// Moves all elements in front of `before` (null: to the end) and returns their number. The source record is
-/// zero afterwards, and its memory is the caller's.
+/// zero afterwards, and its memory is the caller's. A list that is to be moved into itself stays as it is.
 QVX_API uint64_t clsxlist_Splice(clsxlist* destination, clsxlist* source, clsxlist_elem* before);
 
-/// The same at the end, but an empty source keeps its record.
+/// Moves all elements to the end and answers a result. An empty source keeps its record.
 QVX_API uint64_t clsxlist_Join(const clscb* cb, clsxlist* destination, clsxlist* source);
 
 /// Sorts the objects; elements without one are removed.

@@ -48,8 +48,8 @@ QVX_API uint64_t clsxsec_Term(clsxsecctx** context);
 /// The security context that was given to clsxsec_Init, or a pointer that stands for one.
 QVX_API void* clsxsec_GetDrovaContext(const clsxsecctx* context);
 
-/// Number and name of the step at which the last key could not be loaded; 0 and null when it could. What
-/// fails with a key that was loaded is only traced.
+/// Number and name of the step at which the last key could not be loaded; 0 and null when it could, or when
+/// it was refused before any step. What fails with a key that was loaded is only traced.
 QVX_API uint64_t clsxsec_GetDrovaErrorInfo(const clsxsecctx* context, uint32_t* number,
                                            const char** function);
 

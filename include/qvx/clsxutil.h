@@ -8,7 +8,8 @@
 #include "qvx/export.h"
 
 // What all functions of the XML, signature and wallet family share. They allocate, print and trace only
-// through the caller's callback record, whose `logf` and `tracef` may be null here.
+// through the caller's callback record, whose `logf` and `tracef` may be null here. Arrays, lists and buffers
+// keep its address, so it must outlive them.
 
 /// Results of the family.
 enum {

@@ -39,7 +39,8 @@ QVX_API uint64_t clsxutil_XML2Text(const clscb* cb, qvx_xml* xml, const qvx_xml_
 QVX_API uint64_t clsxutil_XML2TextAlloc(const clscb* cb, qvx_xml* xml, const qvx_xml_node* node,
                                         uint64_t size_hint, uint64_t limit, char** text, uint64_t* length);
 
-/// Copies a node with all that is in it into a new document. The other arguments are those of
+/// Copies a node with all that is in it into a new document, but no namespace that was declared outside of
+/// it: a default one is lost, and prefixes of others are refused. The other arguments are those of
 /// clsxutil_XmlLoadDom.
 QVX_API uint64_t clsxutil_XmlDomDeepCloneNode(const clscb* cb, void* component, uint32_t level, void* thread,
                                               void* mutex, qvx_xml* xml, const qvx_xml_node* node,

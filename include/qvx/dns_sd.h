@@ -7,9 +7,9 @@
 //
 // What differs: DNSServiceProcessResult doesn't wait when there is no reply. When the responder is gone it
 // answers kDNSServiceErr_Unknown, and nothing but a lost or missing responder gives that code. Reply handlers
-// may open and close references, their own included. DNSServiceAddRecord, DNSServiceReconfirmRecord and
-// DNSServiceSetDefaultDomainForUser answer kDNSServiceErr_Unsupported, and DNSServiceUpdateRecord changes the
-// TXT record of a service only.
+// may open and close references, their own included. DNSServiceRegister refuses names with control
+// characters. DNSServiceAddRecord, DNSServiceReconfirmRecord and DNSServiceSetDefaultDomainForUser answer
+// kDNSServiceErr_Unsupported, and DNSServiceUpdateRecord changes the TXT record of a service only.
 
 #include <dns_sd.h>
 

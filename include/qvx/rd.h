@@ -12,7 +12,9 @@
 // belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. There is
 // one provider, DNS-SD, which needs the host's Avahi daemon. examples/find_service.c shows the whole road.
 //
-// What is found was published by whoever is in the network: nobody has checked that it's true.
+// What is found was published by whoever is in the network: nobody has checked that it's true. A host that
+// vanishes without a word is found for some minutes yet, and a search for details of its services may never
+// answer.
 //
 //   rd.h    contexts, and starting operations
 //   rdsi.h  service identifiers
@@ -60,25 +62,30 @@ QVX_API uint32_t rd_cxInit(rd_cx** context, void* user, uint32_t flags, uint32_t
                            const rdcb* callbacks, const void* nls);
 
 /// Ends a context and everything that was made with it, services that are registered included. With RD_THROW
-/// it then throws the errors that the thread still has.
+/// it then throws the errors that the thread still has. It may be called inside a callback, and nobody is
+/// called back any more. Services and memory then go when the call that works returns, so the functions for
+/// memory must last until then.
 QVX_API uint32_t rd_cxTerm(rd_cx* context);
 
 /// Both start an operation (RDOP_...). The identifier stays the caller's; the provider may bring its fields
 /// into a standard form. The caller ends the instance with rdoi_Destroy. `callback` may be null. A responder
 /// that hangs holds them for 25 seconds, which is the time limit of its bus; now and then rd_cxWork, too.
+/// With RD_KEEP_TRYING they wait until there is a responder, or answer RDRET_INTR after rd_cxStop.
 QVX_API uint32_t rd_cxRegister(rd_cx* context, rdsi* identifier, uint32_t operation, rdoi_callback callback,
                                void* user, rdoi** instance);
 QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback,
                            void* user, rdoi** instance);
 
-/// Type 1: domains to search, 2: domains to register in. Null and 0 when no provider is ready.
+/// Type 1: domains to search, 2: domains to register in. Null and 0 when no provider is ready, RDRET_ERR from
+/// one that doesn't know them, as that for DNS-SD.
 QVX_API uint32_t rd_cxFindDomains(rd_cx* context, uint32_t type, rdl** domains);
 
-/// Works for `limit` milliseconds. RDRET_INTR when rd_cxStop ended it, 55 when no provider is ready. Without
-/// a responder it answers RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
+/// Works for `limit` milliseconds. RDRET_INTR when rd_cxStop ended it, which then ends each call at once
+/// until another operation begins. 55 when no provider is ready. Without a responder it answers
+/// RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
 QVX_API uint32_t rd_cxWork(rd_cx* context, uint32_t limit);
 
-/// Works until rd_cxStoploop. Any thread may stop.
+/// Works until rd_cxStoploop, which may also come before it. Any thread may stop.
 QVX_API uint32_t rd_cxWorkloop(rd_cx* context);
 QVX_API uint32_t rd_cxStoploop(rd_cx* context);
 QVX_API uint32_t rd_cxStop(rd_cx* context);
@@ -127,10 +134,12 @@ QVX_API uint32_t rd_cxGetProtoList(rd_cx* context, rdl** list);
 QVX_API uint32_t rd_cxGetUsrp(rd_cx* context, void** user);
 QVX_API uint32_t rd_cxGetFlags(rd_cx* context);
 QVX_API uint32_t rd_cxIsSanityCheckingEnabled(rd_cx* context);
+QVX_API void rd_cx_check(rd_cx* context);        ///< ends the process when this is no context
 QVX_API uint32_t rd_cxValidTag(rd_cx* context);  ///< 1 for a valid context; never ends the process
 QVX_API const char* rd_cxGetOpStr(rd_cx* context, uint32_t operation);
 QVX_API const char* rd_cxErrorToString(rd_cx* context, uint32_t code);
 
+/// Both write a text, cut to the buffer, and answer its length, as `length` does.
 QVX_API uint32_t rd_cxGetVersion(rd_cx* context, char* buffer, uint32_t size, uint32_t* length);
 QVX_API uint32_t rd_cxGetBanner(rd_cx* context, const char* prefix, uint32_t status, uint32_t with_date,
                                 char* buffer, uint32_t size, uint32_t* length);
@@ -151,7 +160,8 @@ QVX_API uint32_t rd_cxEvprintf(rd_cx* context, const char* function, const char*
 /// The text of a message of discovery, cut to the buffer; RDRET_BADPARAM when there is none.
 QVX_API uint32_t rd_cxGetMessage(rd_cx* context, uint32_t number, char* buffer, uint32_t size);
 
-/// What went wrong, or null. The text is the context's, until its next call that works.
+/// What went wrong last, or null. The text is the context's, until its next call that works or another
+/// failure is asked for.
 QVX_API const char* rd_cxGetErrStr(rd_cx* context);
 QVX_API uint32_t rd_cxClearError(rd_cx* context);
 QVX_API uint32_t rd_cxSetHandlingError(rd_cx* context, uint32_t value);

@@ -117,7 +117,7 @@ QVX_API uint32_t rdle_GetChangeCB(rdle* element, rdl_change* callback, void** ar
 
 /// Takes an element out of its list, and destroys it when `destroy` isn't 0.
 QVX_API uint32_t rdle_Remove(rdle* element, uint32_t destroy);
-QVX_API uint32_t rdle_Destroy(rdle* element);  ///< null is ignored
+QVX_API uint32_t rdle_Destroy(rdle* element);  ///< RDRET_BADPARAM when it is in a list; null is ignored
 QVX_API uint32_t rdle_Clone(rdle* element, rdle** clone);
 QVX_API void rdle_check(rdle* element);  ///< ends the process when this is no element
 QVX_API uint32_t rdle_Show(rdle* element);

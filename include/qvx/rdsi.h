@@ -90,7 +90,8 @@ QVX_API uint32_t rdsi_DelAttrOctets(rdsi* identifier, const void* name, uint32_t
 QVX_API uint32_t rdsi_GetAttrList(rdsi* identifier, rdl** list);  ///< the identifier's own
 QVX_API uint32_t rdsi_GetAttrLen(rdsi* identifier, uint32_t* size);
 
-/// 1 when the fields are the same and `b` has all attributes of `a`.
+/// 1 when all fields are the same, also RDSIT_ORIGURL, and `b` has all attributes of `a`. Case counts only in
+/// the names of attributes and in octets.
 QVX_API uint32_t rdsi_Matches(rdsi* a, rdsi* b);
 QVX_API uint32_t rdsi_SetChangeCB(rdsi* identifier, rdl_change callback, void* argument);
 QVX_API uint32_t rdsi_GetChangeCB(rdsi* identifier, rdl_change* callback, void** argument);

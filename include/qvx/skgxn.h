@@ -9,8 +9,9 @@
 
 // A vendor's cluster manager. Its library is the one that the text "CMDLL" below "SOFTWARE\QUARVEX\OSD7k" in
 // the machine's registry names. skgxnever, skgxnqtsz and skgxnload load it, once in a process; it must have
-// all 17 routines and speak version 2 of the interface. Before that, and for good when it cannot be used,
-// every call fails with category 0x4E2F4156 in its error record.
+// all 17 routines and speak version 2 of the interface. Before that, and for good when it doesn't or when
+// none is named, every call fails with category 0x4E2F4156 in its error record. What can't be read or loaded
+// just now is tried again by the next of these three.
 //
 // The calls hand their arguments on to a routine of the library, those without a name as they are, and answer
 // what it answers: 1 for success and 0 for failure unless said otherwise. They take no lock; the contexts of

@@ -8,7 +8,11 @@
 namespace qvx {
 namespace {
 
-const clskErr& stack_of(const clskErr* err) { return err ? *err : *current_thread().errors; }
+/// The calling thread's own for null.
+template <class Stack>
+Stack& stack_of(Stack* err) {
+  return err ? *err : *current_thread().errors;
+}
 
 clskErr* create(uint32_t capacity) { return clskErr::make(clskAlloc(clskErr::size_for(capacity)), capacity); }
 
@@ -31,26 +35,32 @@ clskErr* clskErrCreate() { return create(clskGetCtx().error_space); }
 void clskErrDelete(clskErr* err) { clskFree(err); }
 
 clskErr* clskErrCopy(const clskErr* source, clskErr* destination) {
-  if (destination->capacity() != source->capacity()) {
+  const clskErr& from = stack_of(source);
+  clskErr& to = stack_of(destination);
+  if (to.capacity() != from.capacity()) {
     clskThrowPrintf("RUVO:CLSU:ERR:BADPARM", nullptr, 0, "clskErrCopy", "(:CLSK00007:)",
-                    "err copy dest space %d != src %d", int(destination->capacity()),
-                    int(source->capacity()));
+                    "err copy dest space %d != src %d", int(to.capacity()), int(from.capacity()));
   }
-  destination->copy(*source);
-  return destination;
+  to.copy(from);
+  return &to;
 }
 
 void clskErrAppend(const clskErr* source, clskErr* destination) {
-  for (int i = source->count(); i > 0; --i) {
+  const clskErr& from = stack_of(source);
+  clskErr& to = stack_of(destination);
+  if (&from == &to) return;
+  for (int i = from.count(); i > 0; --i) {
     clskErr::Parameters parameters;
-    destination->push(source->copy_of(i, parameters));
+    to.push(from.copy_of(i, parameters));
   }
 }
 
 void clskErrThrow(clskErr* err) {
   clskThr& thread = current_thread();
-  place_all(*thread.errors, *err);
-  clskErrDelete(err);
+  if (err) {
+    place_all(*thread.errors, *err);
+    clskErrDelete(err);
+  }
   clskSignal(thread);
 }
 

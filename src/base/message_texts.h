@@ -282,6 +282,7 @@ inline constexpr MessageRow kRdeMessages[] = {
     {66, Severity::error, "A service identifier could not be made: \"%s\""},  // its text or nothing
     {67, Severity::error, "Domains could not be found"},
     {68, Severity::error, "The service name \"%s\" has %d characters, but %d is the most"},
+    {69, Severity::error, "The caller's callback ended the search with %s"},
     {2000, Severity::error, "\"%s\" is not a valid service type"},
     {2001, Severity::error, "The DNS-SD responder of this host cannot be reached"},
 };

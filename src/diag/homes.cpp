@@ -63,15 +63,25 @@ uint32_t home_from_setup(clseCtx* context, char* buffer, size_t* size) {
   return set_status(context, CLSE_TOO_SMALL);
 }
 
-/// What the key of the node's registry says; nothing when it says nothing that fits.
-std::optional<std::string> location_from_registry(const KeyStore& registry, const char* key, size_t size) {
-  try {
-    const auto value = registry.read(key);
-    const bool is_text = value && (value->type == KeyType::text || value->type == KeyType::bytes);
-    if (is_text && value->data.size() < size) return value->data;
-  } catch (const KeyStoreError&) {
-  }
-  return std::nullopt;
+/// What the key of the node's registry says; nothing when there is none.
+std::optional<std::string> location_from_registry(const KeyStore& registry, const char* key) {
+  const auto value = registry.read(key);
+  const bool is_text = value && (value->type == KeyType::text || value->type == KeyType::bytes);
+  return is_text ? std::optional(value->data) : std::nullopt;
+}
+
+std::optional<std::string> location_from_registry(const char* key) try {
+  return location_from_registry(KeyStore(kLocalRegistry), key);
+} catch (const KeyStoreError& failure) {
+  if (failure.says_none()) return std::nullopt;
+  throw;
+}
+
+/// A place that doesn't fit isn't given at all.
+uint32_t give_location(const std::string& location, char* buffer, uint32_t size) {
+  if (put(buffer, size, location)) return CLSE_SUCCESS;
+  std::memset(buffer, 0, size);
+  return CLSE_TOO_SMALL;
 }
 
 }  // namespace
@@ -120,24 +130,20 @@ uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* handle, const char* k
                            char* buffer, uint32_t* size) try {
   std::memset(buffer, 0, *size);
   clsdcid* const component = context ? context->component : nullptr;
-  std::optional<std::string> location;
+  std::shared_ptr<const KeyStore> registry;
   if (handle) {
-    const auto registry = open_registry(handle);
+    registry = open_registry(handle);
     if (!registry || registry->level() != kLocalRegistry) {
       clsdprintf(component, 0, "Invalid pegra context: prpegra_get_ctx() returned %d.", registry ? 0 : 8);
       return CLSE_BAD_ARGUMENT;
     }
-    location = location_from_registry(*registry, key, *size);
-  } else {
-    try {
-      location = location_from_registry(KeyStore(kLocalRegistry), key, *size);
-    } catch (const KeyStoreError&) {
-    }
   }
-  if (location) {
-    put(buffer, *size, *location);
-    clsdprintf(component, 1, "clse_get_auth_loc: Found authloc in NIVET: %s", buffer);
-    return CLSE_SUCCESS;
+  if (const auto location = registry ? location_from_registry(*registry, key) : location_from_registry(key)) {
+    const uint32_t status = give_location(*location, buffer, *size);
+    if (status == CLSE_SUCCESS) {
+      clsdprintf(component, 1, "clse_get_auth_loc: Found authloc in NIVET: %s", buffer);
+    }
+    return status;
   }
 
   clseCtx own;  // the caller's keeps the outcome of its last call
@@ -148,16 +154,20 @@ uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* handle, const char* k
   }
   char home[261], host[256];
   size_t home_size = sizeof home;
-  const uint32_t status = clse_get_vorel_home(&own, home, &home_size);
+  uint32_t status = clse_get_vorel_home(&own, home, &home_size);
   if (!context) clse_close(&own);
   if (status != CLSE_SUCCESS) return status;
   clsuhost(host, sizeof host, nullptr);
-  if (!put(buffer, *size, format("%s/auth/%s/%s", home, directory, host))) {
-    std::memset(buffer, 0, *size);
-    return CLSE_TOO_SMALL;
+  status = give_location(format("%s/auth/%s/%s", home, directory, host), buffer, *size);
+  if (status == CLSE_SUCCESS) {
+    clsdprintf(component, 1, "clse_get_auth_loc: Returning default authloc: %s", buffer);
   }
-  clsdprintf(component, 1, "clse_get_auth_loc: Returning default authloc: %s", buffer);
-  return CLSE_SUCCESS;
+  return status;
+} catch (const KeyStoreError& failure) {
+  // The peer would look in the place that is configured.
+  clsdprintf(context ? context->component : nullptr, 1, "clse_get_auth_loc: Error reading NIVET [%d] [%s]",
+             int(failure.code()), failure.what());
+  return CLSE_NOT_SET;
 } catch (const std::bad_alloc&) {
   return CLSE_NOT_SET;
 }

@@ -9,6 +9,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <string_view>
 #include <system_error>
 #include <vector>
 
@@ -70,6 +71,11 @@ inline std::string without_dot(const char* name) {
   std::string text = name ? name : "";
   if (text.ends_with('.')) text.pop_back();
   return text;
+}
+
+/// A subtype as Avahi names it: "_printer._sub._http._tcp".
+inline std::string subtype_of(std::string_view subtype, const std::string& type) {
+  return std::string(subtype) + "._sub." + type;
 }
 
 inline const char* text_or_null(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }

@@ -9,6 +9,7 @@
 #include <tuple>
 
 #include "platform/dns_sd_calls.h"
+#include "platform/text.h"
 
 using namespace qvx;
 
@@ -33,12 +34,18 @@ class Search : public _DNSServiceRef_t {
   std::map<std::tuple<AvahiIfIndex, std::string, std::string, std::string>, int> seen_;
 };
 
+/// What to browse for: a type, or one of its subtypes, which callers write as "_http._tcp,_printer".
+std::string browsed_type(std::string_view subtype) {
+  const std::string type = without_dot(std::string(take_field(subtype, ',')).c_str());
+  return subtype.empty() ? type : subtype_of(subtype, type);
+}
+
 class ServiceSearch : public Search {
  public:
   ServiceSearch(uint32_t interface_index, const char* type, const char* domain,
                 DNSServiceBrowseReply callback, void* context)
       : interface_(avahi_interface(interface_index)),
-        type_(without_dot(type)),
+        type_(browsed_type(type)),
         domain_(without_dot(domain)),
         callback_(callback),
         context_(context) {}
@@ -107,6 +114,7 @@ class ServiceSearch : public Search {
 
 /// "host.local" and the like with their last dot; the buffer must hold any name.
 int construct_full_name(char* full_name, const char* service, const char* type, const char* domain) {
+  if (without_dot(domain).empty()) return AVAHI_ERR_INVALID_DOMAIN_NAME;
   const size_t room = kDNSServiceMaxDomainName - 1;  // one byte for the dot
   const int error = avahi_service_name_join(full_name, room, service, without_dot(type).c_str(),
                                             without_dot(domain).c_str());
@@ -299,6 +307,7 @@ DNSServiceErrorType DNSServiceBrowse(DNSServiceRef* reference, DNSServiceFlags, 
                                      const char* type, const char* domain, DNSServiceBrowseReply callback,
                                      void* context) {
   if (!type || !callback || !are_texts({type, domain})) return kDNSServiceErr_BadParam;
+  if (std::ranges::count(std::string_view(type), ',') > 1) return kDNSServiceErr_BadParam;  // one subtype
   return open_reference(reference, [&] {
     return std::make_unique<ServiceSearch>(interface_index, type, domain, callback, context);
   });

@@ -14,6 +14,7 @@
 
 #include "platform/dns_sd_calls.h"
 #include "platform/fork.h"
+#include "platform/service_name.h"
 #include "platform/text.h"
 
 using namespace qvx;
@@ -60,6 +61,7 @@ class Registration : public _DNSServiceRef_t {
   }
 
   DNSServiceErrorType update(StringList txt) {
+    if (!has_client()) return kDNSServiceErr_Unknown;
     txt_ = std::move(txt);
     const int error = avahi_entry_group_update_service_txt_strlst(group_, interface_, AVAHI_PROTO_UNSPEC,
                                                                   AvahiPublishFlags(0), name_.c_str(),
@@ -103,7 +105,7 @@ class Registration : public _DNSServiceRef_t {
     }
     std::string_view subtypes = subtypes_;
     while (error >= 0 && !subtypes.empty()) {
-      const std::string subtype = std::string(take_field(subtypes, ',')) + "._sub." + type_;
+      const std::string subtype = subtype_of(take_field(subtypes, ','), type_);
       error = avahi_entry_group_add_service_subtype(group_, interface_, AVAHI_PROTO_UNSPEC,
                                                     AvahiPublishFlags(0), name_.c_str(), type_.c_str(),
                                                     domain_.c_str(), subtype.c_str());
@@ -312,7 +314,9 @@ DNSServiceErrorType DNSServiceRegister(DNSServiceRef* reference, DNSServiceFlags
                                        uint16_t txt_length, const void* txt_record,
                                        DNSServiceRegisterReply callback, void* context) {
   auto txt = entries_of(txt_length, txt_record);
-  if (!type || !txt || !are_texts({name, type, domain, host})) return kDNSServiceErr_BadParam;
+  if (!type || !txt || !are_texts({name, type, domain, host}) || !is_service_name(name ? name : "")) {
+    return kDNSServiceErr_BadParam;
+  }
   return open_reference(reference, [&] {
     return std::make_unique<Registration>(flags, interface_index, name, type, domain, host, ntohs(port),
                                           std::move(*txt), callback, context);

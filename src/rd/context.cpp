@@ -137,7 +137,7 @@ void Context::trace(const char* function, uint32_t level, const char* format, ..
 }
 
 uint32_t Context::vtrace(const char* function, uint32_t level, const char* format, va_list arguments) {
-  if (checking_) return 0;
+  if (checking_ || caller_has_left) return 0;
   if (flags & RD_CHECK) {
     checking_ = true;
     check_lists();
@@ -157,6 +157,7 @@ void Context::error_line(const char* function, const char* format, ...) const {
 }
 
 uint32_t Context::verror_line(const char* function, const char* format, va_list arguments) const {
+  if (caller_has_left) return 0;
   const std::string text = line(function, format, arguments);
   callbacks.logf(callbacks.logctx, "%s", text.c_str());
   return static_cast<uint32_t>(text.size());
@@ -190,6 +191,7 @@ void Context::trace_recording(const char* facility, const char* location, uint32
 }
 
 void Context::recorded(const Errors& errors, std::unique_lock<std::mutex> lock) {
+  if (caller_has_left) return;
   const bool is_traced = trace_level() >= 6;
   const std::string text = callbacks.notifyf ? extended_text(errors) : "";
   const Errors all = is_traced ? rd_CreateCLSKErrorVA(0, nullptr, true) : nullptr;
@@ -265,7 +267,7 @@ const char* Context::error_text() {
   const char* result;
   {
     const std::lock_guard lock(mutex_);
-    if (error_text_.empty()) {
+    if (errors_ || error_text_.empty()) {
       const Errors gathered = rd_CreateCLSKErrorVA(0, nullptr, true);
       drop_errors();
       if (gathered) error_text_ = extended_text(gathered);
@@ -288,7 +290,7 @@ uint32_t Context::rd_vProcessRetval(uint32_t message, bool with_providers, uint3
 }
 
 void Context::wait(uint32_t milliseconds) {
-  if (milliseconds == 0) return;
+  if (milliseconds == 0 || caller_has_left) return;
   trace("rd_cxWait", 6, "Waiting %u ms.\n", milliseconds);
   callbacks.waitf(callbacks.waitctx, milliseconds);
   trace("rd_cxWait", 6, "Wait complete.\n");
@@ -308,8 +310,9 @@ uint32_t rd_cxTermInternal(std::shared_ptr<Context> context, uint32_t message, u
   const bool has_failed = result != RDRET_OK;  // only then it matters why a provider could not start
   if (context->flags & RD_THROW) pending = context->all_errors(message, nullptr, has_failed);
   context->stopped = true;
-  context->looping = false;
+  context->loop_stopped = true;
   Contexts::only().remove(context->handle);
+  context->caller_has_left = context.use_count() > 1;  // it's a callback that ends it
   context.reset();
   if (pending) clskErrThrow(pending.release());
   return result;
@@ -372,6 +375,8 @@ uint32_t rd_cxGetUsrp(rd_cx* handle, void** user) {
 uint32_t rd_cxGetFlags(rd_cx* handle) { return look_up<Context>(handle)->flags; }
 uint32_t rd_cxIsSanityCheckingEnabled(rd_cx* handle) { return look_up<Context>(handle)->flags & RD_CHECK; }
 uint32_t rd_cxValidTag(rd_cx* handle) { return Contexts::only().find(handle) != nullptr; }
+
+void rd_cx_check(rd_cx* handle) { look_up<Context>(handle); }
 
 const char* rd_cxErrorToString(rd_cx* handle, uint32_t code) {
   look_up<Context>(handle);

@@ -103,7 +103,8 @@ class Context {
   uint32_t flags;
   rdcb callbacks;
   clsdcid* component = nullptr;
-  std::atomic<bool> stopped = false, looping = false;
+  std::atomic<bool> stopped = false, looping = false, loop_stopped = false;
+  std::atomic<bool> caller_has_left = false;  // from a callback: nothing of his is called any more
   uint32_t handling_error = 0;
   uint32_t (*clock)() = tick_ms;
 

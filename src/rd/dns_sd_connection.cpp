@@ -160,7 +160,7 @@ bool DnsSdProvider::may_try() const { return int32_t(context_.clock() - next_att
 
 void DnsSdProvider::connect_patiently() {
   uint32_t wait = srd_apple_cxGetNextTime(0, false, false);
-  for (srd_apple_contry(); link_ != Link::up; srd_apple_contry()) {
+  for (srd_apple_contry(); link_ != Link::up && !context_.stopped; srd_apple_contry()) {
     context_.wait(wait);
     wait = srd_apple_cxGetNextTime(wait, false, false);
     if (link_ == Link::up) return;

@@ -275,7 +275,9 @@ uint32_t DnsSdProvider::request(Operation& operation, Request request) {
   }
   while (true) {
     srd_apple_conevent(Event::needed);
-    if (last_error_ != kDNSServiceErr_NoError) return RDRET_PROVIDER_NOT_FOUND;
+    if (last_error_ != kDNSServiceErr_NoError) {
+      return context_.stopped ? RDRET_INTR : RDRET_PROVIDER_NOT_FOUND;
+    }
     if (!has_room(row.location)) return RDRET_PROVIDER_ERR;  // others were begun again meanwhile
     operation.request = request;
     const uint32_t start = context_.clock();
@@ -283,6 +285,7 @@ uint32_t DnsSdProvider::request(Operation& operation, Request request) {
     if (error == kDNSServiceErr_NoError) return RDRET_OK;
     operation.request = Request::none;  // so that a new connection doesn't make it too
     if (!srd_apple_concheck(error, start, row.location, row.tag)) return srd_applePDErr(error, row.call);
+    if (context_.stopped) return RDRET_INTR;
   }
 }
 

@@ -2,9 +2,9 @@
 
 #include <arpa/inet.h>
 
-#include <algorithm>
 #include <cstring>
 
+#include "platform/service_name.h"
 #include "platform/text.h"
 #include "rd/dns_sd_provider.h"
 
@@ -14,12 +14,10 @@ namespace {
 /// Whether a text can stand in a field of an identifier's text form without ending it.
 bool fits_field(const char* text) { return text && !std::strpbrk(text, ":/^"); }
 
-/// Whether a search may report these. Service types with other characters are escaped, and names have no line
-/// ends. What a stranger publishes against that is passed over, as an error would end the search.
+/// Whether a search may report these. Service types with other characters are escaped. What a stranger
+/// publishes against that is passed over, as an error would end the search.
 bool is_proper(const char* name, const char* type, const char* domain) {
-  if (!name || !fits_field(type) || std::strchr(type, '\\') || !fits_field(domain)) return false;
-  return std::none_of(name, name + std::strlen(name),
-                      [](char c) { return (c >= 0 && c < ' ') || c == 0x7f; });
+  return name && is_service_name(name) && fits_field(type) && !std::strchr(type, '\\') && fits_field(domain);
 }
 
 /// How traces show the flags of a reply.
@@ -90,11 +88,12 @@ uint32_t DnsSdProvider::srd_appleComplete(const char* location, Operation& opera
   return result;
 }
 
-/// Keeps the failure with which a caller's callback has ended a search.
+/// Keeps the result with which a caller's callback has ended a search. It may be a number of the caller's
+/// own.
 void DnsSdProvider::record_refusal(uint32_t callback_result) {
+  constexpr uint32_t kEndedByCaller = 69;
   if (callback_result == RDRET_OK || callback_result == RDRET_INUSE) return;
-  record_dns_sd(this, kDNSServiceErr_Unknown);
-  context_.record("srd_apple", callback_result);
+  context_.record("srd_apple", kEndedByCaller, format("RDE-%05u", callback_result));
 }
 
 void DnsSdProvider::fail(Operation& operation, DNSServiceErrorType error) {

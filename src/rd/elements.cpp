@@ -288,13 +288,14 @@ uint32_t rdle_Remove(rdle* handle, uint32_t destroyed) {
 
 uint32_t rdle_Destroy(rdle* handle) {
   if (!handle) return RDRET_OK;
-  return with<Element>(handle, [&](Element& element) {
+  return with<Element>(handle, [&](Element& element) -> uint32_t {
     if (element.list) {
-      element.context->stop("rdle_Destroy", "le %p in list %p!?\n", static_cast<void*>(handle),
-                            static_cast<void*>(element.list->handle));
+      element.context->error_line("rdle_Destroy", "le %p in list %p!?\n", static_cast<void*>(handle),
+                                  static_cast<void*>(element.list->handle));
+      return element.context->record("rdle_Destroy", RDRET_BADPARAM, "the element is in a list");
     }
     destroy(element);
-    return uint32_t{RDRET_OK};
+    return RDRET_OK;
   });
 }
 

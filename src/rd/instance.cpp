@@ -107,7 +107,7 @@ uint32_t Instance::rdoi_Complete(Identifier* found, const Provider* provider, co
     const bool has_failed = state != RDRET_INUSE && state != RDRET_OK;
     if (new_state != RDRET_INUSE && !waits && !has_failed) state = new_state;
   }
-  if (old_state != RDRET_INUSE || no_callback || !callback) return RDRET_OK;
+  if (old_state != RDRET_INUSE || no_callback || !callback || context->caller_has_left) return RDRET_OK;
   if (in_callback) context->stop("rdoi_Complete", "Callback in callback!?\n");
 
   struct Calling {

@@ -78,11 +78,11 @@ uint32_t work(Context& context, uint32_t remaining) {
 uint32_t work_until_stopped(Context& context) {
   if (context.looping.exchange(true)) return RDRET_INUSE;
   struct Looping {  // ends also when a callback throws
-    ~Looping() { flag = false; }
-    std::atomic<bool>& flag;
-  } const looping{context.looping};
+    ~Looping() { context.loop_stopped = context.looping = false; }
+    Context& context;
+  } const looping{context};
   uint32_t next = 0;
-  while (context.looping) {
+  while (!context.loop_stopped) {
     rdp_Call(context, next);
     context.wait(std::min(next, kLongestWait));
   }
@@ -98,7 +98,7 @@ uint32_t rd_cxWork(rd_cx* handle, uint32_t limit) {
 uint32_t rd_cxWorkloop(rd_cx* handle) { return entry(handle, 63, true, nullptr, work_until_stopped); }
 
 uint32_t rd_cxStoploop(rd_cx* handle) {
-  look_up<Context>(handle)->looping = false;
+  look_up<Context>(handle)->loop_stopped = true;
   return RDRET_OK;
 }
 

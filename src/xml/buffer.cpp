@@ -133,9 +133,12 @@ uint64_t clsxbuf_AppendTextN(clsxbuf* buf, const char* text, uint64_t length) {
   CLSX_REQUIRE_POINTER(buf, CLSXERR_NULL);
   CLSX_REQUIRE_POINTER(buf->buf_clsxbuf, CLSXERR_NULL);
   if (length == 0) return CLSXERR_OK;
-  if (const uint64_t result = make_room(*buf, length)) return result;
-  char* const end = buf->buf_clsxbuf + buf->curlen_clsxbuf;
   const size_t copied = ::strnlen(text, length);
+  const uint64_t place = uintptr_t(text) - uintptr_t(buf->buf_clsxbuf);
+  const bool is_own = place < buf->buflen_clsxbuf;  // then it moves with the block
+  if (const uint64_t result = make_room(*buf, length)) return result;
+  if (is_own) text = buf->buf_clsxbuf + place;
+  char* const end = buf->buf_clsxbuf + buf->curlen_clsxbuf;
   std::memcpy(end, text, copied);
   std::memset(end + copied, 0, length - copied);
   set_length(*buf, buf->curlen_clsxbuf + length);

@@ -191,6 +191,7 @@ uint64_t clsxlist_Copy(clsxlist* destination, const clsxlist* source) {
 }
 
 uint64_t clsxlist_Splice(clsxlist* destination, clsxlist* source, clsxlist_elem* before) {
+  if (destination == source) return 0;
   const uint64_t moved = source->count;
   if (destination->count == 0) {
     // Whether its memory was allocated here stays a matter of each record.
@@ -209,7 +210,7 @@ uint64_t clsxlist_Splice(clsxlist* destination, clsxlist* source, clsxlist_elem*
 
 uint64_t clsxlist_Join(const clscb* cb, clsxlist* destination, clsxlist* source) {
   if (!cb || !destination || !source) return CLSXERR_NULL;
-  if (source->count == 0) return CLSXERR_OK;
+  if (source->count == 0 || destination == source) return CLSXERR_OK;
   link(*destination, source->head, source->tail, source->count, nullptr);
   *source = {};
   return CLSXERR_OK;

@@ -80,16 +80,18 @@ void change(const RegistryWallets& wallets, const std::string& name,
   QVX_TRACE(wallets.component(), 5, "Wallet saved");
 }
 
-/// Says no when there is no such wallet.
+/// Fails when there is no such wallet, or when that can't be told.
 void check_existence(const RegistryWallets& wallets, const std::string& name) {
   try {
     Wallet wallet;
     wallets.open(name.c_str(), nullptr, nullptr, 0, wallet);
   } catch (const WalletFailure& failure) {
-    QVX_TRACE(wallets.component(), 5,
-              "clswwlm_QueryWallet: wallet [%s] doesn't exist [%u] [%s] from querywallet", name.c_str(),
-              failure.code, failure.text().c_str());
-    throw WalletFailure(CLSW_NOT_FOUND);
+    if (failure.code == CLSW_NOT_FOUND) {
+      QVX_TRACE(wallets.component(), 5,
+                "clswwlm_QueryWallet: wallet [%s] doesn't exist [%u] [%s] from querywallet", name.c_str(),
+                failure.code, failure.text().c_str());
+    }
+    throw;
   }
 }
 

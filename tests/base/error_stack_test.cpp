@@ -229,6 +229,22 @@ TEST_F(ErrorStack, CopiesKeepNamesAndLengths) {
   EXPECT_EQ(text_of(other), "");
 }
 
+TEST_F(ErrorStack, NullIsTheThreadsOwn) {
+  const Stack other = stack(), copy = stack();
+  clskErrRecord(other.get(), "RUVO:TEST:OTHER", nullptr, nullptr, nullptr, nullptr);
+  clskThrRecord("RUVO:TEST:OWN", nullptr, nullptr, nullptr, nullptr);
+  clskErrAppend(nullptr, copy.get());
+  EXPECT_STREQ(clskErrGetEx(copy.get()), "RUVO:TEST:OWN");
+  clskErrAppend(other.get(), nullptr);
+  clskErrAppend(nullptr, nullptr);
+  EXPECT_EQ(clskThrGetCount(), 2);
+  EXPECT_EQ(clskErrCopy(nullptr, copy.get()), copy.get());
+  EXPECT_EQ(clskErrGetCount(copy.get()), 2);
+  EXPECT_EQ(thrown_by([] { clskErrThrow(nullptr); }), "RUVO:TEST:OTHER");
+  EXPECT_EQ(clskErrCopy(other.get(), nullptr), clskThrGetErr());
+  EXPECT_EQ(clskThrGetCount(), 1);
+}
+
 TEST_F(ErrorStack, AFullStackCanStillBeThrown) {
   clskErr* story = stack(1024).release();
   for (int i = 0; i < 9; ++i) clskErrRecord(story, "RUVO:TEST:OLD", nullptr, nullptr, nullptr, "some text");

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <thread>
 
@@ -108,6 +111,32 @@ TEST_F(VendorTest, RefusesOneThatLacksARoutine) {
 TEST_F(VendorTest, RefusesAnotherVersion) {
   install("-DMAJOR=3 -DREADY=1 -DLAST=CMGetMemberPublicInfo");
   expect_absent();
+}
+
+TEST_F(VendorTest, IsLookedForAgainWhenDescriptorsWereShort) {
+  install();
+  rlimit limit;
+  ::getrlimit(RLIMIT_NOFILE, &limit);
+  const int first_free = ::dup(0);
+  ::close(first_free);
+  rlim_t free = 0;
+  for (int found = 0; !found; ++free) {
+    ASSERT_LT(free, 20u);
+    const rlimit few = {rlim_t(first_free) + free, limit.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    found = skgxnload();
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+  }
+  EXPECT_GT(free, 1u);
+}
+
+TEST_F(VendorTest, IsLookedForAgainWhenItCouldNotBeLoaded) {
+  install();
+  const std::string library = folder_.file("manager.so"), away = folder_.file("away.so");
+  std::filesystem::rename(library, away);
+  EXPECT_EQ(skgxnload(), 0);
+  std::filesystem::rename(away, library);
+  EXPECT_EQ(skgxnload(), 1);
 }
 
 TEST_F(VendorTest, HandsCallsOn) {

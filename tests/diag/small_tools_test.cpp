@@ -11,6 +11,7 @@
 
 #include "platform/environment.h"
 #include "platform/registry/key_store.h"
+#include "platform/state_dir.h"
 #include "qvx/clse.h"
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"
@@ -258,6 +259,16 @@ TEST(Homes, ComeFromTheEnvironmentOrTheNodesSetup) {
     EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
     EXPECT_EQ(place, value.data);
   }
+  // Whoever can't use the place that is configured must not take another one.
+  room = 6;
+  EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_TOO_SMALL);
+  EXPECT_STREQ(place, "");
+  room = sizeof place;
+  const std::string importing = state_dir() + "/registry/local/.importing";
+  write_file(importing, "");
+  EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_NOT_SET);
+  EXPECT_STREQ(place, "");
+  std::filesystem::remove(importing);
 
   unset_env("QVX_VOREL_HOME");
   KeyStore::machine().set("SOFTWARE\\QUARVEX\\registry\\local\\home", KeyValue::text("/opt/quarvex"));

@@ -69,6 +69,15 @@ TEST_F(FindTest, DaemonsOfAClusterAndOfHosts) {
   EXPECT_THAT(find("one", {longer.c_str()}), ElementsAre(longer));
   EXPECT_THAT(find("one", {"other"}), IsEmpty());
   EXPECT_THAT(find("one", {here.c_str(), longer.c_str()}), UnorderedElementsAre(here, longer));
+
+  const char* const hosts[] = {"other", nullptr};
+  rdl* list = nullptr;
+  rd_cx* discovery = nullptr;
+  ASSERT_EQ(clskiveo_getRDcx(context_, &discovery), 0u);
+  ASSERT_EQ(rd_cxCreateList(discovery, "results", &list, nullptr, nullptr), 0u);
+  EXPECT_EQ(clskiveo_findSrv2(context_, 500, 0, nullptr, nullptr, hosts, 2, 0, CLSKIVEO_FIND_HOSTS, list),
+            uint32_t(CLSKIVEO_ERR));
+  rdl_Destroy(list);
 }
 
 TEST_F(FindTest, WithoutAResponderItTakesItsTimeOnly) {

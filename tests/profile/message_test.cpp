@@ -90,6 +90,7 @@ TEST_F(MessageTest, EachRuleHasItsResult) {
     EXPECT_EQ(read(reply(row.from, row.to), CLSKIVEOM_REPLY), row.status) << row.from << " -> " << row.to;
   }
   EXPECT_EQ(clskiveom_newWiredMsg(context_, nullptr, 0, CLSKIVEOM_REPLY, &message_), CLSKIVEO_XML_SOAP);
+  EXPECT_EQ(clskiveom_str2MsgTyp(context_, nullptr), 0u);
   EXPECT_EQ(clskiveom_newWiredMsg(context_, "<x/>", 4, 3, &message_), CLSKIVEO_ERR);
   EXPECT_EQ(read("<x/>", CLSKIVEOM_REPLY), CLSKIVEO_XML_ERR);
 }

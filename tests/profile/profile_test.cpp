@@ -29,6 +29,7 @@ TEST_F(Profiles, are_read_only_when_the_document_is_asked_for) {
   EXPECT_STREQ(buffer, "");
   EXPECT_EQ(clskiveo_profileGetXmlDom(profile, &document), uint32_t(CLSKIVEO_BAD_PROFILE));
   EXPECT_EQ(clskiveo_profileSetXmlText(nullptr, "<a/>"), uint32_t(CLSKIVEO_ERR));
+  EXPECT_EQ(clskiveo_profileGetKiveoCx(nullptr), nullptr);
 }
 
 TEST_F(Profiles, get_a_new_text_when_they_change) {

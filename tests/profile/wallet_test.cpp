@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/clock.h"
+#include "platform/state_dir.h"
 #include "profile/core/context.h"
 #include "profile/profile_fixture.h"
 #include "qvx/clskiveo_key.h"
@@ -159,6 +160,11 @@ TEST_F(ProfileKeys, of_root_lie_below_the_home_with_a_password) {
   ASSERT_EQ(clskiveokWFProviderInit(context_, CLSKIVEO_ROOT, nullptr, nullptr, &operations, &provider), 0u);
   EXPECT_EQ(read(operations, provider, CLSKIVEO_PEER, 7), "8 1 7 CN=Kiveo_peer");
   operations->termf(provider);
+
+  // Another password may be set there.
+  write_file(state_dir() + "/registry/machine/.importing", "");
+  EXPECT_EQ(clskiveokWFProviderInit(context_, CLSKIVEO_ROOT, nullptr, nullptr, &operations, &provider),
+            uint32_t(CLSKIVEO_PEGRA_NOSRV));
 }
 
 TEST_F(ProfileKeys, lie_in_the_registry_too) {

@@ -209,6 +209,23 @@ TEST_F(Discovery, AnotherThreadMayEndTheWork) {
   stopper.join();
 }
 
+TEST_F(Discovery, AStopBeforeTheLoopCounts) {
+  scripts[0].wishes = scripts[1].wishes = {10};
+  open();
+  static int rounds;
+  rounds = 0;
+  context().callbacks.waitctx = context_;
+  context().callbacks.waitf = [](void* context, uint32_t) {
+    ++rounds;
+    rd_cxStoploop(static_cast<rd_cx*>(context));
+  };
+  rd_cxStoploop(context_);
+  for (const int expected : {0, 1}) {  // but only for one loop
+    EXPECT_EQ(rd_cxWorkloop(context_), 0u);
+    EXPECT_EQ(rounds, expected);
+  }
+}
+
 TEST_F(Discovery, AnotherThreadMayReadAndClearTheErrors) {
   open(0);
   std::atomic<bool> ended = false;
@@ -379,6 +396,8 @@ TEST_F(Discovery, ListsHoldElementsOfOneTypeEach) {
   uint32_t length = 0;
   rdle_CreateOctets(context_, "four", 4, 0, list, &element);
   EXPECT_EQ(rdle_GetOctets(element, buffer, 3, &length), uint32_t{RDRET_TOOSMALL});
+  EXPECT_THAT(rd_cxGetErrStr(context_), HasSubstr("too small"));  // and no more of the type
+  EXPECT_EQ(rdle_Destroy(element), uint32_t{RDRET_BADPARAM});
   EXPECT_EQ(rdle_GetOctets(element, buffer, 4, &length), 0u);
   EXPECT_EQ(length, 4u);
   rdle_Clone(element, &clone);
@@ -403,6 +422,8 @@ TEST_F(Discovery, ListsHoldElementsOfOneTypeEach) {
   rdl_DestroyContents(&own);
 
   rdl_Destroy(list);
+  rd_cx_check(context_);
+  EXPECT_DEATH(rd_cx_check(nullptr), "invalid RD context tag");
   EXPECT_DEATH(rdl_GetCnt(list, &length), "corrupt list");
   EXPECT_DEATH(rdle_GetType(element, &length), "list element is corrupt");
 }

@@ -123,6 +123,33 @@ TEST(DnsSdClient, FindsWhatIsRegisteredUntilItIsWithdrawn) {
   }
 }
 
+TEST(DnsSdClient, FindsSubtypesAsTheyAreRegistered) {
+  NEED_RESPONDER();
+  constexpr char kType[] = "_kiveo._tcp,_fast";
+  Lines lines, found;
+  DNSServiceRef search, service, other = offer("slow", lines);
+  ASSERT_EQ(DNSServiceRegister(&service, 0, 0, "one", kType, nullptr, nullptr, htons(2016), 0, nullptr,
+                               nullptr, nullptr),
+            0);
+  ASSERT_EQ(DNSServiceBrowse(&search, 0, 0, kType, nullptr, browsed, &found), 0);
+  EXPECT_EQ(process(search, [&] { return !found.empty(); }), 0);
+  EXPECT_THAT(found, ElementsAre("+one _kiveo._tcp. local."));
+  for (DNSServiceRef reference : {search, service, other}) DNSServiceRefDeallocate(reference);
+  EXPECT_EQ(DNSServiceBrowse(&search, 0, 0, "_kiveo._tcp,_fast,_new", nullptr, browsed, &found),
+            kDNSServiceErr_BadParam);
+  EXPECT_EQ(DNSServiceResolve(&search, 0, 0, "one", kType, "local.", resolved, &found),
+            kDNSServiceErr_BadParam);
+}
+
+TEST(DnsSdClient, MakesFullNamesInADomainOnly) {
+  char name[kDNSServiceMaxDomainName];
+  EXPECT_EQ(DNSServiceConstructFullName(name, "a.b", "_kiveo._tcp", "local."), 0);
+  EXPECT_STREQ(name, "a\\.b._kiveo._tcp.local.");
+  for (const char* domain : {"", "."}) {
+    EXPECT_EQ(DNSServiceConstructFullName(name, "a", "_kiveo._tcp", domain), kDNSServiceErr_BadParam);
+  }
+}
+
 /// Hosts without a domain, of which Avahi takes no whole services.
 TEST(DnsSdClient, OffersServicesOnAnyHost) {
   NEED_RESPONDER();
@@ -215,6 +242,7 @@ TEST(DnsSdClient, RefusesNamesThatAreNoText) {
   const struct {
     const char *name, *type, *domain, *host;
   } services[] = {{kBad, "_kiveo._tcp", nullptr, nullptr},
+                  {"a\tb", "_kiveo._tcp", nullptr, nullptr},  // nobody would find it
                   {"one", kBad, nullptr, nullptr},
                   {"one", "_kiveo._tcp", kBad, nullptr},
                   {"one", "_kiveo._tcp", nullptr, kBad}};

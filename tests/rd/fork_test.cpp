@@ -98,6 +98,9 @@ TEST(Fork, LeavesADaemonItsOwnFiles) {
                                  nullptr, nullptr),
               0);
     serve_with_own_files([&] {
+      if (!processes) {
+        EXPECT_EQ(DNSServiceUpdateRecord(service, nullptr, 0, 0, nullptr, 0), kDNSServiceErr_Unknown);
+      }
       for (DNSServiceRef reference : {search, service}) {
         if (processes) {
           EXPECT_EQ(DNSServiceProcessResult(reference), kDNSServiceErr_Unknown);

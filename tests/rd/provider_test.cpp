@@ -375,7 +375,9 @@ TEST_F(DnsSdOperations, KeepWhatACallbackFailedWith) {
   begin(RDOP_FIND_SERVERS, "mdns:kiveo", search);
   find("_kiveo._tcp", "x");
   work();
-  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("RDE-00013"));
+  const std::string errors = rd_cxGetErrStr(context_);
+  EXPECT_THAT(errors, testing::HasSubstr("RDE-00013"));
+  EXPECT_THAT(errors, testing::Not(testing::HasSubstr("responder")));
 }
 
 TEST_F(DnsSdOperations, BrowsingThatFailsEnds) {
@@ -434,6 +436,45 @@ TEST_F(DnsSdOperations, CallbacksMayThrowAndEndTheContext) {
   find("_b._tcp", "x");
   EXPECT_EQ(rd_cxWork(context_, RD_NO_LIMIT), uint32_t{RDRET_INTR});
   EXPECT_THAT(open_references, IsEmpty());
+}
+
+bool is_over;
+
+void expect_no_line(void*, const char*, ...) { EXPECT_FALSE(is_over); }
+
+TEST_F(DnsSdOperations, CallNobodyWhoHasEndedTheContext) {
+  for (const uint32_t answer : {RDRET_OK, RDRET_NAMEBUSY}) {
+    start(true);
+    is_over = false;
+    rdcb& callbacks = look_up<Context>(context_)->callbacks;
+    callbacks.notifyf = [](void*, const char*) { EXPECT_FALSE(is_over); };
+    callbacks.logf = expect_no_line;
+    Results search;
+    search.answer = answer;
+    search.then = [this](rdoi*) {
+      EXPECT_EQ(rd_cxTerm(std::exchange(context_, nullptr)), 0u);
+      is_over = true;
+    };
+    begin(RDOP_FIND_SERVERS, "mdns:a", search);
+    for (const char* name : {"x", "y"}) find("_a._tcp", name);
+    EXPECT_EQ(rd_cxWork(context_, RD_NO_LIMIT), uint32_t{RDRET_INTR});
+    EXPECT_EQ(search.lines.size(), 1u);
+  }
+}
+
+TEST_F(DnsSdOperations, StopWaitingForAResponderWhenTold) {
+  start(true, RD_KEEP_TRYING);
+  running = false;
+  rdcb& callbacks = look_up<Context>(context_)->callbacks;
+  callbacks.waitctx = context_;
+  callbacks.waitf = [](void* context, uint32_t) {
+    static int waits = 0;
+    rd_cxStop(static_cast<rd_cx*>(context));
+    running = ++waits == 5;  // so that it ends in any case
+  };
+  Results search;
+  begin(RDOP_FIND_SERVERS, "mdns:a", search, RDRET_INTR);
+  running = true;
 }
 
 TEST_F(DnsSdOperations, TrustNothingThatComesFromTheNetwork) {

@@ -48,6 +48,19 @@ TEST(Buffer, AppendsTextsAndBuffers) {
   EXPECT_EQ(nullptr, buf);
 }
 
+TEST(Buffer, AppendsItsOwnText) {
+  clsxbuf* buf;
+  ASSERT_EQ(0u, clsxbuf_CreatePtr(kCallbacks, 8, 1, &buf));
+  std::string expected = "begins at once";
+  clsxbuf_AppendText(buf, expected.c_str());
+  for (int i = 0; i < 6; ++i) {
+    EXPECT_EQ(0u, clsxbuf_AppendText(buf, buf->buf_clsxbuf + i));
+    expected += expected.substr(size_t(i));
+    EXPECT_EQ(expected, text(buf));
+  }
+  clsxbuf_FreePtr(&buf);
+}
+
 TEST(Buffer, RefusesToGrowBeyondAllMemory) {
   clsxbuf* buf;
   ASSERT_EQ(0u, clsxbuf_CreatePtr(kCallbacks, 0, 0, &buf));

@@ -183,6 +183,9 @@ TEST(Containers, JoinUniteAndReplace) {
   EXPECT_EQ(0u, clsxlist_Join(kCallbacks, first, second));
   EXPECT_EQ(6u, first->count);
   EXPECT_EQ(nullptr, second->head);
+  EXPECT_EQ(0u, clsxlist_Join(kCallbacks, first, first));
+  EXPECT_EQ(0u, clsxlist_Splice(first, first, nullptr));
+  EXPECT_EQ(6u, contents(first).size());
   clsxlist_elem* const replacement =
       static_cast<clsxlist_elem*>(clsxutil_CAlloc(kCallbacks, 1, sizeof(clsxlist_elem)));
   clsxlist_elem* const old = first->head;

@@ -91,6 +91,11 @@ TEST_F(RegistryWalletInTrouble, IsClosedToStrangers) {
               return clswwlm_DeleteWallet(context, "DOLMARUSER", nullptr, nullptr, error, sizeof error);
             }),
             CLSW_NO_RIGHT);
+  EXPECT_EQ(as_stranger([&] {
+              return clswwlm_QueryWallet(context, "DOLMARUSER", nullptr, nullptr, nullptr, nullptr, 0, error,
+                                         sizeof error);
+            }),
+            CLSW_NO_RIGHT);
   EXPECT_EQ(stored(), "secret");
 }
 

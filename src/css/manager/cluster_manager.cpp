@@ -2,8 +2,7 @@
 
 #include <atomic>
 #include <memory>
-#include <new>
-#include <system_error>
+#include <stdexcept>
 
 #include "platform/registry/key_store.h"
 
@@ -23,13 +22,9 @@ constinit std::atomic<const ClusterManager*> manager = nullptr;
 constinit std::atomic<bool> was_looked_for = false;
 
 /// Only administrators write the machine's registry.
-std::string library_name() try {
+std::string library_name() {
   const auto name = KeyStore::machine().read("SOFTWARE\\QUARVEX\\OSD7k\\CMDLL");
   return name && name->type == KeyType::text && name->data.size() <= kLongestName ? name->data : "";
-} catch (const KeyStoreError&) {
-  return "";
-} catch (const std::system_error&) {
-  return "";
 }
 
 }  // namespace
@@ -45,20 +40,20 @@ const ClusterManager* ClusterManager::load() try {
   if (manager.compare_exchange_strong(others, opened.get())) opened.release();
   was_looked_for = true;
   return loaded();
-} catch (const std::bad_alloc&) {  // the next call tries again
-  return nullptr;
+} catch (const std::exception&) {  // descriptors or memory may be short: the next call tries again
+  return loaded();
 }
 
 std::unique_ptr<const ClusterManager> ClusterManager::open() {
   const std::string name = library_name();
   if (name.empty()) return nullptr;
   std::unique_ptr<ClusterManager> opened(new ClusterManager(name));
+  if (!opened->library_.is_loaded()) throw std::runtime_error("cannot load " + name);
   if (!opened->find_routines() || !opened->has_our_version()) return nullptr;
   return opened;
 }
 
 bool ClusterManager::find_routines() {
-  if (!library_.is_loaded()) return false;
   for (int i = 0; i < kRoutines; ++i) {
     routines_[i] = library_.find(kNames[i]);
     if (!routines_[i]) return false;

@@ -31,8 +31,8 @@ class ClusterManager {
     kRoutines
   };
 
-  /// The one that the machine's registry names, loaded by the first call. Null when there is none that can be
-  /// used; then that holds for the life of the process.
+  /// The one that the machine's registry names, loaded by the first call. Null when none is named or that one
+  /// is of no use, which holds for the life of the process; and when that can't be told now.
   static const ClusterManager* load();
 
   /// The same without loading it.

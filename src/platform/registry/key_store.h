@@ -34,6 +34,8 @@ class KeyStoreError : public std::runtime_error {
 
   KeyTrouble trouble() const { return trouble_; }
   uint32_t code() const { return uint32_t(trouble_); }
+  /// Whether there is no store that could say anything, rather than one that can't be read just now.
+  bool says_none() const { return trouble_ == KeyTrouble::no_home || trouble_ == KeyTrouble::unreachable; }
   /// The kernel's number when it was the kernel that refused, else 0.
   int system_error() const { return system_error_; }
 

@@ -90,6 +90,7 @@ uint32_t clskiveo_findSrv2(clskiveocx* handle, uint32_t limit, uint32_t tries, c
     if (tries) search.tries = tries;
     if (service) search.service = service;
     if (cluster) search.cluster = cluster;
+    if (hosts && std::count(hosts, hosts + count, nullptr) > 0) throw Failure(CLSKIVEO_ERR);
     if (hosts) search.hosts.assign(hosts, hosts + count);
     std::vector<Service> services = find_services(*context, search);
     const std::lock_guard lock(context->discovery_mutex);

@@ -75,6 +75,7 @@ const char* clskiveom_msgTyp2Str(clskiveocx* context, uint32_t type) {
 }
 
 uint32_t clskiveom_str2MsgTyp(clskiveocx* context, const char* text) {
+  if (!text) return 0;
   const uint32_t type = read_type(text);
   if (!type) KIVEO_TRACE(*look_up<Context>(context), 0, "Bad msgtype '%s'", text);
   return type;

@@ -77,7 +77,7 @@ uint32_t clskiveo_profileDestroy(clskiveop* handle) {
 }
 
 clskiveocx* clskiveo_profileGetKiveoCx(clskiveop* profile) {
-  return look_up<Profile>(profile)->context().handle;
+  return profile ? look_up<Profile>(profile)->context().handle : nullptr;
 }
 
 uint32_t clskiveo_profileSetXmlText(clskiveop* handle, const char* text) {

@@ -78,7 +78,8 @@ std::string default_password(uint32_t identity) {
   try {
     const auto setting = KeyStore::machine().read("SOFTWARE\\QUARVEX\\root_wallet_password");
     if (setting && setting->type == KeyType::text) return setting->data;
-  } catch (const KeyStoreError&) {  // then it's as if there was none
+  } catch (const KeyStoreError& error) {
+    if (!error.says_none()) throw Failure(status_of_registry(error));
   }
   return "tarn_quibel7";
 }
