@@ -54,7 +54,7 @@ QVX_API void clskErrThrow(clskErr* err) __attribute__((noreturn));
 
 /// Records an error that has a name of at most 79 characters, such as "RUVO:CLSU:ERR:BADVAL". An
 /// operating-system error that is given and isn't empty comes directly below it. All but the name may be
-/// null.
+/// null. Printf forms cut their message to 8191 characters.
 QVX_API void clskErrRecord(clskErr* err, const char* name, const struct slosError* os_error,
                            const char* module, const char* location, const char* message);
 QVX_API void clskErrRecordPrintf(clskErr* err, const char* name, const struct slosError* os_error,
