@@ -55,8 +55,9 @@ typedef int32_t (*clsareceive)(void* argument, void* buffer, uint32_t size, uint
 /// Makes a context; `context` is null unless it answers clsaretSUCC.
 QVX_API uint32_t clsainit(slosError* error, clsactx** context, clsasend send, clsareceive receive);
 
-/// Sends the start message, with a challenge when a directory is given. `seconds` limits the whole exchange;
-/// 0 is no limit. `argument` is what the callbacks get.
+/// Sends the start message, with a challenge when a directory is given: any path as long as a repository of
+/// clscconnect may be, else clsaretOSD. `seconds` limits the whole exchange; 0 is no limit. `argument` is
+/// what the callbacks get.
 QVX_API uint32_t clsaauthstart(slosError* error, clsactx* context, void* argument, const char* directory,
                                uint32_t seconds);
 

@@ -62,7 +62,7 @@ typedef struct clscmsghdr {
   uint16_t type;
   uint16_t flags;
   uint8_t version[4];
-  uint32_t sequence;  ///< of the sending handle, from 1
+  uint32_t sequence;  ///< of the sending handle: from 2 on the first one of a connection, else from 1
   uint32_t reserved1;
   uint16_t connection;  ///< number of the sending handle
   uint16_t reserved2;
@@ -75,7 +75,7 @@ typedef struct clscmsghdr {
 #define CLSC_CON_AUTH_BACKGROUND 0x004u    ///< listeners: authenticate in the background
 #define CLSC_CON_ASYNC_CONNECT 0x008u      ///< return at once; event 5 or clscwaitconnectcompl tells the end
 #define CLSC_CON_LISTENER_OPTIONAL 0x010u  ///< a missing listener is nothing to report
-#define CLSC_CON_MARK_FIRST 0x100u         ///< first messages carry header flag 0x0100
+#define CLSC_CON_MARK_FIRST 0x100u         ///< first messages of further handles carry header flag 0x0100
 #define CLSC_CON_ASYNC_SEND 0x400u   ///< sends complete later and report through requests (qvx/clsc_send.h)
 #define CLSC_CON_SEND_THREAD 0x800u  ///< sends may have a time limit; only in a threaded context
 
@@ -133,18 +133,19 @@ QVX_API uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon
 /// 0x20 waits without limit.
 QVX_API uint32_t clscwaitconnectcompl(clsccon* connection, uint32_t limit, uint32_t flags);
 
-/// The connection's own address as text, with flag 0x40 the peer's.
+/// The connection's own address as text, with flag 0x40 the peer's. 3 when it doesn't fit.
 QVX_API uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, uint32_t flags);
 
 /// Replaces the user pointer that callbacks get.
 QVX_API void clscsetpctx(clsccon* connection, void* user_pointer);
 
 /// Sends a whole message and returns when the network has it, however long the peer doesn't read. 9 when the
-/// peer has closed: what it sent before that can still be received.
+/// peer has closed: what it sent before that can still be received, and once its end has been, the answer is
+/// 10. The first message after the end may still be answered with 0.
 QVX_API uint32_t clscsend(clsccon* connection, void* message, uint32_t length);
 
 /// Flags of clscreceive.
-#define CLSC_RECEIVE_ONCE 0x10u   ///< look at the network once
+#define CLSC_RECEIVE_ONCE 0x10u   ///< look at the network once; not in a block with a thread of its own
 #define CLSC_RECEIVE_BLOCK 0x20u  ///< wait without limit
 
 /// Takes the next message. Waits at most `limit` milliseconds; 0 looks only. The poll interval is not used.

@@ -18,11 +18,14 @@ typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* blo
 
 /// Wait. In a block without a thread of its own the limit does not count then.
 #define CLSC_SELECT_BLOCK 0x20u
-#define CLSC_SELECT_ONE 0x40u  ///< one event for each handle at most
+/// End when everybody was served once, also where more waits: one event for each handle, and for each
+/// connection that waits at a listener.
+#define CLSC_SELECT_ONE 0x40u
 
 /// Waits at most `limit` milliseconds (0: none) for events and tells them to the callback. 0 there were
 /// events, or without a callback there are; 1 time-out; 8 nothing, or clscpost; 5 nothing to wait for. The
-/// poll interval is not used. Without a callback it never waits in a block that has a thread of its own.
+/// poll interval is not used. In a block that has a thread of its own it never waits without a callback, and
+/// without connections it times out at once.
 ///
 /// Each handle is served once before any of them is served again. The call ends with what waited when it
 /// began, or after the limit or a post, but not before everybody was served once. An event whose callback

@@ -8,8 +8,9 @@
 
 typedef struct clscsendrqh clscsendrqh;
 
-/// As clscsend, with a limit in seconds on a connection with CLSC_CON_SEND_THREAD; 1 when it passed. If a
-/// part was sent by then, the connection is over: the peer learns that from clscdisc. `value` is not used.
+/// As clscsend, with a limit in seconds on a connection with CLSC_CON_SEND_THREAD; 1 when it passed, which
+/// may be a second late. If a part was sent by then, the connection is over: the peer learns that from
+/// clscdisc. `value` is not used.
 QVX_API uint32_t clscsendtimed(clsccon* connection, void* message, uint32_t length, uint32_t seconds,
                                uint32_t value);
 

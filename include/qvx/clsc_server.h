@@ -10,14 +10,15 @@
 // 1 MiB waits has an equal share of 512 MiB for that, or 8 MiB if that is more. So have connections that a
 // program has opened itself. Strangers, who are other accounts than root and the server's own and all other
 // hosts, have another 512 MiB: each account or host gets the same of it, and each of its connections the same
-// of that, or 1 MiB. A connection with more than its share is read no further, on none of its handles, until
-// some is taken or there are fewer. Until clscanswer has handed it out, it has 1 MiB. What has come of an
-// unfinished message doesn't count: a server that strangers can reach limits that with qvx_limit_messages.
+// of that. But 1 MiB may wait on any connection, so above 512 of them the server's descriptors are the limit.
+// A connection with more than its share is read no further, on none of its handles, until some is taken or
+// there are fewer. Until clscanswer has handed it out, it has 1 MiB. What has come of an unfinished message
+// doesn't count: a server that strangers can reach limits that with qvx_limit_messages.
 
 QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
                             uint32_t flags);
 
-/// The same; a peer that does not introduce itself within `seconds` (0: no limit) is dropped.
+/// The same; a peer that does not introduce itself within `seconds` (0: no limit) is dropped a second later.
 QVX_API uint32_t clsclistentimed(clscugblm* block, const char* address, void* user_pointer, uint32_t seconds,
                                  clsccon** listener, uint32_t flags);
 

@@ -42,6 +42,7 @@ enum {
 enum {
   CLSDM_COMMAND_TEST = 0,  ///< may change something in a daemon that has a `notify`
   CLSDM_COMMAND_CHECK = 1,
+  /// The value of these two begins with the level; trace levels end at 65535.
   CLSDM_COMMAND_SET_LOG = 2,
   CLSDM_COMMAND_SET_TRACE = 3,
   /// The value of these two is a "0" for each digit that the answer shall have. "default" always reads as 0.
@@ -58,8 +59,8 @@ enum {
 // then the length of the text. The last two may be null.
 //
 //   -1 no memory, -5 no message layer or no such daemon, -6 no commands, -7 no connection, -9 and -10 not
-//   sent, -11 and -17 no answer, -12 time-out, -13 no such component, -14 no such command, -15 the command
-//   failed, -16 not allowed, -18 no such result, -19 damaged result, -20 a command has a wrong form
+//   sent, -11 and -17 no answer, -12 time-out, -15 the command failed (there may be no such component or no
+//   such command), -16 not allowed, -18 no such result, -19 damaged result, -20 a command has a wrong form
 
 /// `core` and `format` are not used; the low 4 bits of `flags` are added to the levels of routine traces.
 QVX_API clsdmctx* clsdmc_init(void* core, void* format, uint32_t daemon, uint32_t flags, int32_t* error);
@@ -102,7 +103,7 @@ QVX_API uint32_t clsdmc_select(clsdmctx* context, int32_t* error, char* text, ui
 QVX_API uint32_t clsdmc_post(clsdmctx* context);
 
 /// What a daemon does with commands; each may be null. They run in the server's thread. `level` is the
-/// command's value as a number, `tag` the daemon's key, or 3 from a notify command on.
+/// command's value as a number, `tag` the daemon's key, or 3 from a notify command to the end of its request.
 typedef struct clsdmcallbacks {
   void (*notify)(void* user, const char* key, uint32_t level, uint32_t tag);
   int32_t (*check)(void* user, const char* key, uint32_t level, uint32_t tag);
@@ -118,11 +119,11 @@ typedef struct clsdmcallbacks {
 #define CLSDMS_IN_CALLER 0x10u  ///< serve in the calling thread until the process ends
 
 /// Starts a daemon's command server, which takes commands from then on. It also writes the process's id to
-/// the file NAME/init/HOST.pid below QVX_VOREL_HOME ("vorel/init/node1.pid"), if that folder exists. The
-/// pointers to contexts are not used, the callbacks may be null; the low 4 bits of `options` are as for the
-/// client. Null with -1 (no memory) or -4 (no such daemon, somebody else has its port, or no thread). Users
-/// who are neither the daemon's own nor administrators are refused. A daemon goes into the background first:
-/// a forked process has no part in the server, and clsdms_term only gives it up.
+/// the file NAME/init/HOST.pid below QVX_VOREL_HOME ("vorel/init/node1.pid"), if that folder exists; TEST,
+/// SARNG and CSSD have none. The pointers to contexts are not used, the callbacks may be null; the low 4 bits
+/// of `options` are as for the client. Null with -1 (no memory) or -4 (no such daemon, somebody else has its
+/// port, or no thread). Users who are neither the daemon's own nor administrators are refused. A daemon goes
+/// into the background first: a forked process has no part in the server, and clsdms_term only gives it up.
 QVX_API clsdmctx* clsdms_init(void* core, void* format, void* threads, uint32_t daemon, uint32_t options,
                               const clsdmcallbacks* callbacks, void* user, int32_t* error);
 

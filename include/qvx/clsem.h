@@ -27,8 +27,8 @@ QVX_API uint32_t clsem_term(clsemcx* context);
 QVX_API uint32_t clsem_getLangContexts(clsemcx* context, const char* language, const char* territory,
                                        void** nls, void** language_handle, void** format);
 
-/// What headers show for "Pre" and "Proc". Null clears a text; reading cuts it to the buffer. Set before
-/// other threads make messages.
+/// What headers show for "Pre" and "Proc", in upper case; of a prefix 8 characters, and without one the
+/// facility. Null clears a text; reading cuts it to the buffer. Set before other threads make messages.
 QVX_API uint32_t clsem_getPrefix(clsemcx* context, char* buffer, size_t size);
 QVX_API uint32_t clsem_setPrefix(clsemcx* context, const char* prefix);
 QVX_API uint32_t clsem_getProcName(clsemcx* context, char* buffer, size_t size);

@@ -18,12 +18,13 @@
 //
 // The message goes into the buffer; with a line function it goes there line by line, each time through the
 // buffer. `length` (may be null) is that of the text left in the buffer. Severity 0 takes the catalogue's
-// own. Results:
+// own. A message that the catalogue lacks, and arguments that the text doesn't ask for, are no failure: the
+// text says so and shows the arguments. Results:
 
 #define CLSEM_OK 0u
 #define CLSEM_TOO_SHORT 2u  ///< the buffer; it is empty then
 #define CLSEM_BAD_FLAGS 3u
-#define CLSEM_NO_MESSAGE 4u
+#define CLSEM_NO_MESSAGE 4u  ///< of clsem_getMsgStr only
 
 #define CLSEM_WRAP 1u            ///< a line that doesn't fit goes to the line function in pieces
 #define CLSEM_HDR_EVERY_LINE 2u  ///< not together with the next one
@@ -88,7 +89,7 @@ QVX_API uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, co
                                      const char* druid, char* buffer, size_t size, size_t* length,
                                      clsemline line, void* line_context, const clskErr* stack);
 
-/// The format knows %s, %d and %u.
+/// The format knows %s, %d, %u and %%.
 QVX_API uint32_t clsem_fmtLSFGen(clsemcx* context, const clsemtime* time, const char* header, uint32_t flags,
                                  char* buffer, size_t size, size_t* length, clsemline line,
                                  void* line_context, const char* format, ...);
@@ -103,6 +104,7 @@ QVX_API uint32_t clsem_fmtLSFDescGen(clsemcx* context, const clsemtime* time, co
                                      clsemline line, void* line_context, const char* format,
                                      const clsemitems* items);
 
+/// With a line function the text may be longer than the buffer, up to 65534 characters.
 QVX_API uint32_t clsem_fmtPrintfGen(clsemcx* context, const clsemtime* time, const char* header,
                                     uint32_t flags, char* buffer, size_t size, size_t* length, clsemline line,
                                     void* line_context, const char* format, ...) QVX_PRINTF(10, 11);
@@ -114,7 +116,8 @@ QVX_API uint32_t clsem_fmtPrintfEnum(clsemcx* context, const clsemtime* time, ui
                                      char* buffer, size_t size, size_t* length, clsemline line,
                                      void* line_context, const char* format, ...) QVX_PRINTF(10, 11);
 
-/// The text of a message as it stands in the catalogue; CLSEM_NO_MESSAGE with a text that says so.
+/// The text of a message as it stands in the catalogue, cut to the buffer; CLSEM_NO_MESSAGE with a text that
+/// says so.
 QVX_API uint32_t clsem_getMsgStr(clsemcx* context, const char* language, const char* territory,
                                  const char* product, const char* facility, uint32_t number, char* buffer,
                                  size_t size);

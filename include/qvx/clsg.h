@@ -18,7 +18,7 @@ QVX_API void clsgInit(void);
 /// Gives a reference back; the last one ends the table. What the slots point to belongs to their owners.
 QVX_API void clsgTerm(void);
 
-/// What the slot holds; null when nothing was stored or there is no table.
+/// What the slot holds; null when nothing was stored or there is no table. Slot 1 holds the table itself.
 QVX_API void* clsgGet(int slot);
 
 /// Stores a value. Returns the table, or null when there is none.

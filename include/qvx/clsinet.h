@@ -8,9 +8,10 @@
 // The network as the cluster sees it: names and their addresses here, the host's interfaces in
 // qvx/clsinet_netdata.h, addresses in qvx/clsinet_addr.h. Results are those of qvx/clsret.h.
 //
-// A context serves one thread at a time. With a callback record, its functions allocate what callers get and
-// write the traces; without one (null, or with functions missing) the context takes malloc and a log of its
-// own, named after the program; where no log can be written (QUARVEX_HOME is not set), standard output.
+// A context serves one thread at a time. With a callback record, its functions allocate the addresses of
+// nodes and write the traces; without one (null, or with functions missing) the context takes malloc and a
+// log of its own, named after the program; where no log can be written (QUARVEX_HOME is not set), standard
+// output.
 
 typedef struct clsinetctx clsinetctx;
 

@@ -22,15 +22,16 @@ typedef struct clsinet_addr {
 
 /// Reads "1.2.3.4", "1.2.3.4:80", "1.2.3.0/24", "fe80::1", "[::1]:80" or "fe80::/16". Missing parts of an
 /// IPv4 address are 0 ("10" is 10.0.0.0), parts that begin with 0 are octal, and a subnet has no bits behind
-/// its prefix. An empty text gives a record of unknown type. After a failure (5) the record holds nothing
-/// useful. `flags` is 0.
+/// its prefix, but "1.2.3.4/0" is taken, too. The character behind a bracket is not looked at: "[::1]80" has
+/// port 0. An empty text gives a record of unknown type. After a failure (5) the record holds nothing useful.
+/// `flags` is 0.
 QVX_API uint32_t clsinet_StrToAddr(const char* text, clsinet_addr* record, uint32_t flags);
 
 enum { CLSINET_SHOW_PREFIX = 1 };  ///< flag of clsinet_AddrToStr
 
 /// Writes the address with its port or else, when asked for, its prefix. Groups of IPv6 are never left out.
 /// `length` gets the text's length without its terminator, also when the buffer is too small (3). Buffer and
-/// `length` may be null.
+/// `length` may be null. 5 when the prefix is asked for and there is none.
 QVX_API uint32_t clsinet_AddrToStr(const clsinet_addr* record, char* buffer, uint64_t size, uint64_t* length,
                                    uint32_t flags);
 

@@ -52,15 +52,15 @@ enum {
   CLSINET_FLAG_NO_PROFILE_CACHE = 0x40  ///< read the profile anew
 };
 
-/// Finds the addresses of this host that the cluster uses. `name` is an extended regular expression for an
-/// interface's name, alone or followed by ":" and its subnet; null and "*" stand for all. `include` and
-/// `exclude` are arrays of uses that end with null, or null themselves; "private" means
-/// "cluster_interconnect". Each address found has the uses of the cluster's network that it belongs to.
+/// Finds the IPv4 addresses of this host's Ethernet interfaces that the cluster uses. `name` is an extended
+/// regular expression for an interface's name, alone or followed by ":" and its subnet; null and "*" stand
+/// for all. `include` and `exclude` are arrays of uses that end with null, or null themselves; "private"
+/// means "cluster_interconnect". Each address found has the uses of the cluster's network that it belongs to.
 ///
 /// In a development environment the variable QVX_NETWORK_CLASS defines the networks:
-/// "NAME:SUBNET,USE,USE;NAME...", where subnet and uses may be missing. Elsewhere they stand in the cluster's
-/// profile, which the profile daemon of this node has: 1 without it, unless only the uses "vip" and "haip"
-/// are included or CLSINET_FLAG_IFLIST_ONLY is given.
+/// "NAME:SUBNET,USE,USE;NAME...", where subnet and uses may be missing; above 1023 characters it counts as
+/// not set. Elsewhere they stand in the cluster's profile, which the profile daemon of this node has: 1
+/// without it, unless only the uses "vip" and "haip" are included or CLSINET_FLAG_IFLIST_ONLY is given.
 QVX_API uint32_t clsinet_GetNetData(clsinetctx* context, const char* name, const char* const* include,
                                     const char* const* exclude, clsinet_netdata** netdata, uint32_t flags);
 
@@ -75,7 +75,8 @@ QVX_API uint32_t clsinet_CopyNetData(clsinetctx* context, clsinet_netdata** copy
 /// Releases a net data. `context` is the one it came from.
 QVX_API uint32_t clsinet_FreeNetData(clsinetctx* context, clsinet_netdata* netdata);
 
-/// 2 when the MAC address or the name is too long for the record.
+/// 2 when the MAC address has more than 62 characters or the name more than 126. Uses are cut, and so is the
+/// name where there is no MAC address.
 QVX_API uint32_t clsinet_infdata_to_interface(clsinet_interface* record, const clsinet_infdata* entry);
 
 /// Converts `count` entries, up to the first that fails.

@@ -52,8 +52,9 @@ QVX_API void clskErrThrow(clskErr* err) __attribute__((noreturn));
 
 // Recording. What doesn't fit is lost, and a record "RUVO:CLSU:ERR:ERRSPACE" on top says so.
 
-/// Records an error that has a name, such as "RUVO:CLSU:ERR:BADVAL". An operating-system error that is given
-/// and isn't empty comes directly below it. All but the name may be null.
+/// Records an error that has a name of at most 79 characters, such as "RUVO:CLSU:ERR:BADVAL". An
+/// operating-system error that is given and isn't empty comes directly below it. All but the name may be
+/// null. Printf forms cut their message to 8191 characters.
 QVX_API void clskErrRecord(clskErr* err, const char* name, const struct slosError* os_error,
                            const char* module, const char* location, const char* message);
 QVX_API void clskErrRecordPrintf(clskErr* err, const char* name, const struct slosError* os_error,
@@ -72,7 +73,8 @@ QVX_API void clskErrRecordCodeVA(clskErr* err, const char* product, const char* 
 
 /// The same with module and location (each may be null) and a list of message items: a type (int), then for 1
 /// an int64_t, for 23 and 24 a pointer, for 25 a text, for 30 a pointer to bytes and one to their uint32_t
-/// length. Type 0 ends the list. The items must be those that the message's text asks for.
+/// length. Type 0 ends the list. The items must be those that the message's text asks for. With module and
+/// location 5 of them are kept, without them 7.
 QVX_API void clskErrRecordCodeLSF(clskErr* err, const char* product, const char* facility, const char* module,
                                   const char* location, uint32_t code, ...);
 QVX_API void clskErrRecordCodeLSFVA(clskErr* err, const char* product, const char* facility,
@@ -84,7 +86,8 @@ QVX_API void clskErrRecordSLOS(clskErr* err, const char* module, const char* loc
 
 // The newest record. Texts belong to the stack and hold until it changes.
 
-/// The name of a named error, else "clskec:product:facility:code". Empty when there is no record.
+/// The name of a named error, else "clskec:product:facility:code". Empty when there is no record, and for a
+/// name that is too long.
 QVX_API const char* clskErrGetEx(const clskErr* err);
 QVX_API const char* clskErrGetProd(const clskErr* err);  ///< null when there is no record
 QVX_API const char* clskErrGetFac(const clskErr* err);

@@ -21,7 +21,8 @@ QVX_API void clskces(clskErr* err);
 /// Keeps the `count` oldest records.
 QVX_API void clskcen(clskErr* err, int count);
 
-/// Adds a record. Parameters from the first one of an unknown type on are ignored.
+/// Adds a record. Parameters from the first one of an unknown type on are ignored. For more than 8 there is
+/// no room: then the record is lost.
 QVX_API void clskerva(clskErr* err, const clskFac* facility, uint32_t code, uint32_t count,
                       const clskParm* parameters);
 
@@ -45,7 +46,9 @@ QVX_API int clskgen(const clskErr* err, int i);  ///< its number of parameters
 /// value, for CLSK_SB8 the number as length. Returns 1, or 0 when there is no such parameter.
 QVX_API int clskgep(const clskErr* err, int i, int j, uint32_t* type, uint64_t* length, uint64_t* value);
 
-/// The parameter as text. Returns 0, with the buffer unchanged, when there is none or it doesn't fit.
+/// The parameter as text. Returns 0, with the buffer unchanged, when there is none or it doesn't fit: a
+/// pointer needs 19 bytes, a number 22. An operating-system error is cut instead, and bytes end before their
+/// first zero.
 QVX_API int clskgeps(const clskErr* err, int i, int j, char* buffer, uint64_t size);
 
 enum {

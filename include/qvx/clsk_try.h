@@ -54,7 +54,7 @@ QVX_API void clskNewFunc(clskFrame* frame, clskThr** cache, const char* function
 QVX_API int clskExThrown(const clskFrame* frame);
 
 // Catch tests: 1 when the clause takes the error. Code 0 stands for any code. A name fits every named error
-// that begins with it.
+// that begins with it; none fits an error whose own name has more than 79 characters.
 QVX_API int clskExCatchAll(clskFrame* frame);
 QVX_API int clskExCodeMatch(clskFrame* frame, const char* product, const char* facility, int code);
 QVX_API int clskExCatchMatch(clskFrame* frame, const char* name);

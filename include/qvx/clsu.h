@@ -15,11 +15,12 @@
 /// QVX_VOREL_BASEPORT says.
 QVX_API uint32_t clsutcpbase(void);
 
-/// The host's name, lower case and without domain, or the emulated one of a development environment. `length`
-/// may be null.
+/// The host's name, lower case and without domain, or the emulated one of a development environment. The
+/// buffer needs room for the domain, too; an emulated name that doesn't fit is ignored. `length` may be null.
 QVX_API int clsuhost(char* buffer, size_t size, size_t* length);
 
-/// Cuts a host name at its first dot and makes it lower case; numeric addresses stay. Null is ignored.
+/// Cuts a host name at its first dot and makes it lower case. IPv4 addresses stay, but "::ffff:10.0.0.1" is
+/// cut, too. Null is ignored.
 QVX_API void clsublesshost(char* name);
 
 /// New objects with the id of the calling process and its text. Each pointer may be null.
@@ -33,7 +34,8 @@ QVX_API int clsuencodekey(const char* name, char* buffer, size_t* size);
 QVX_API int clsudecodekey(const char* escaped, char* buffer, size_t* size);
 
 /// Reads hexadecimal digits, passing over the characters in `skip` (may be null). `*count` is the room for
-/// bytes and then their number, also when there was no room for all.
+/// bytes and then their number, also when there was no room for all. An odd digit at the end is left out;
+/// without `skip` it's a failure.
 QVX_API int clsuchar2hex(const char* text, uint8_t* bytes, size_t* count, const char* skip);
 
 /// Writes bytes as hexadecimal digits. `*size` is the size of the buffer and then that of the text with its

@@ -42,7 +42,8 @@ QVX_API void clsupropmap_to_proplist(clsupropmap* map, uint16_t* list);
 /// Adds the numbers of a list. Returns how many the list has.
 QVX_API uint16_t clsuproplist_to_propmap(const uint16_t* list, clsupropmap* map);
 
-/// Writes the members with commas between them. 0 when they don't fit.
+/// Writes the members with commas between them. 0 when they don't fit: there must be room for one more comma
+/// at the end, and a zero byte.
 QVX_API int clsupropmap_to_str(clsupropmap* map, char* buffer, size_t size);
 
 #endif

@@ -10,8 +10,10 @@
 // translation, and changes of addresses, which take the right to administer the network.
 //
 // Results, unless said otherwise: 0 done; 1 failed, and the error record says why; 2 the buffer or array is
-// too small, and the needed length or count is written back; 4 an unknown type of information. Without an
-// error record the result is 1 and nothing is done.
+// too small, and the needed length or count is written back; 4 an unknown type of information (1 for the
+// types 2 and 3). Without an error record the result is 1 and nothing is done.
+//
+// Addresses are read as inet_addr() does: "10.1" is 10.0.0.1, and what follows a blank is passed over.
 
 enum { SCLSI_IPV4_TEXT = 1 };  ///< the one type of information that there is
 
@@ -52,7 +54,7 @@ QVX_API int sclsitranslate(slosError* error, const sclsiifinfo* wanted, char* ad
 /// the needed one in any case.
 QVX_API int sclsitranslatename(slosError* error, const char* name, uint32_t type, char* address,
                                uint64_t* length);
-/// 0 when the text is an address.
+/// 0 when the text can be read as an address, also "10.0.0.1 and more"; else 1.
 QVX_API int sclsivalidate(slosError* error, const char* text, uint32_t type);
 
 /// `interface_name` is a name that sclsinodequery gives, or that of an interface without addresses.

@@ -1,28 +1,33 @@
 #include <cstdarg>
-#include <cstdio>
 #include <cstdlib>
+#include <new>
 
+#include "base/console.h"
+#include "platform/text.h"
 #include "qvx/clscb.h"
 
 namespace {
+
+QVX_PRINTF(2, 0) void print(const char* mark, const char* format, va_list arguments) try {
+  qvx::print_line(mark, qvx::vformat(format, arguments));
+} catch (const std::bad_alloc&) {  // only the line is lost
+}
 
 void* clskgcbDefaultAlloc(void*, size_t size) { return std::malloc(size); }
 
 void clskgcbDefaultFree(void*, void* memory) { std::free(memory); }
 
 QVX_PRINTF(2, 3) void clskgcbDefaultLog(void*, const char* format, ...) {
-  std::fputs("LOG> ", stdout);
   va_list arguments;
   va_start(arguments, format);
-  std::vprintf(format, arguments);
+  print("LOG> ", format, arguments);
   va_end(arguments);
 }
 
 QVX_PRINTF(4, 5) void clskgcbDefaultTrace(void*, void*, uint32_t, const char* format, ...) {
-  std::fputs("TRACE> ", stdout);
   va_list arguments;
   va_start(arguments, format);
-  std::vprintf(format, arguments);
+  print("TRACE> ", format, arguments);
   va_end(arguments);
 }
 

@@ -57,8 +57,10 @@ void ErrorParameters::add_list(uint32_t count, va_list list) {
 
 void ErrorParameters::add_items(va_list items) {
   constexpr int kOtherAddress = 24;
-  while (const int type = va_arg(items, int)) {
-    switch (type) {
+  while (parameters_.size() < kMostParameters) {
+    switch (const int type = va_arg(items, int)) {
+      case CLSEM_END:
+        return;
       case CLSEM_NUMBER:
         parameters_.push_back({CLSK_SB8, sizeof(int64_t), va_arg(items, uint64_t)});
         break;

@@ -27,7 +27,7 @@ class ErrorParameters {
   /// Adds parameters of a variable list, each with its type. Bytes and texts are cut to 1024.
   void add_list(uint32_t count, va_list list);
 
-  /// Adds message items up to the one of type 0.
+  /// Adds message items up to the one of type 0, as many as a record has room for.
   void add_items(va_list items);
 
   operator std::span<const clskParm>() const { return parameters_; }

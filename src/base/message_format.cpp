@@ -8,7 +8,7 @@ bool MessageArgument::append_to(std::string& out, char placeholder) const {
   if (const auto* number = std::get_if<int64_t>(&value_)) {
     if (placeholder == 'd') out += std::to_string(*number);
     if (placeholder == 'u') out += std::to_string(*number < 0 ? uint32_t(*number) : uint64_t(*number));
-    return placeholder != 's';
+    return placeholder == 'd' || placeholder == 'u';
   }
   if (placeholder != 's') return false;
   if (const auto* text = std::get_if<std::string_view>(&value_)) {
@@ -37,6 +37,10 @@ int append_message(std::string& out, std::string_view text, std::span<const Mess
       out += text[at];
       continue;
     }
+    if (text[at + 1] == '%') {
+      out += text[++at];
+      continue;
+    }
     if (next == arguments.size()) return refuse(kWrongArgumentCount);
     if (!arguments[next++].append_to(out, text[++at])) return refuse(kWrongArgumentType);
   }
@@ -45,7 +49,7 @@ int append_message(std::string& out, std::string_view text, std::span<const Mess
 
 int append_message_of_texts(std::string& out, std::string text, std::span<const MessageArgument> arguments) {
   for (size_t at = 0; (at = text.find('%', at)) != text.npos && at + 1 < text.size(); at += 2) {
-    text[at + 1] = 's';
+    if (text[at + 1] != '%') text[at + 1] = 's';
   }
   return append_message(out, text, arguments);
 }

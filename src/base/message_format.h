@@ -39,8 +39,8 @@ enum : int {
   kWrongArgumentType = -10,
 };
 
-/// Appends a message text with its placeholders filled in. Answers the length of what was appended, or a
-/// negative code; then nothing is.
+/// Appends a message text with its placeholders filled in; "%%" is a percent sign. Answers the length of what
+/// was appended, or a negative code; then nothing is.
 int append_message(std::string& out, std::string_view text, std::span<const MessageArgument> arguments);
 
 /// The same for arguments that are texts already, whatever the placeholders ask for.

@@ -106,6 +106,7 @@ inline constexpr MessageRow kVorelMessages[] = {
     {2010, Severity::error, "The answer of daemon \"%s\" is damaged"},
     {2011, Severity::error, "There is no result number %d in the answer of daemon \"%s\""},
     {2012, Severity::error, "The command has a wrong form"},
+    {2013, Severity::error, "The command failed with status %d"},
 
     // The profile service. From 7000 on: what its results mean.
     {2301, Severity::error, "%s"},

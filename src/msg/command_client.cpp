@@ -224,9 +224,15 @@ uint32_t clsdmc_respget(clsdmctx* context, const void* answer, uint64_t index, c
   }
   *error = status;
   if (status >= 0) return 0;
-  if (status == no_component) report.tell(no_component, {*key});
-  if (status == no_such_command) report.tell(no_such_command, {int64_t(result->type)});
-  if (status == not_allowed || status == wrong_form) tell_refusal(report, CommandError(status), *client);
+  if (status == no_component) {
+    report.tell(no_component, {*key});
+  } else if (status == no_such_command) {
+    report.tell(no_such_command, {int64_t(result->type)});
+  } else if (status == not_allowed || status == wrong_form) {
+    tell_refusal(report, CommandError(status), *client);
+  } else {
+    report.tell(command_failed, {int64_t(status)});
+  }
   *error = command_failed;
   return 0;
 } catch (const std::bad_alloc&) {

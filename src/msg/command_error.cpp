@@ -33,6 +33,8 @@ int message_of(CommandError code) {
       return 2011;
     case wrong_form:
       return 2012;
+    case command_failed:
+      return 2013;
     default:
       return 0;
   }

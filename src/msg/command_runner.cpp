@@ -14,11 +14,14 @@ namespace {
 constexpr int32_t kRefused = -6;
 constexpr uint32_t kNotifyTag = 3;
 
-/// The number that a value begins with.
-uint32_t level_of(std::string_view value) {
+/// The number that a value begins with; nothing when it begins with none, or with one above the highest.
+std::optional<uint32_t> number_in(std::string_view value, uint32_t highest = UINT32_MAX) {
   value = trim(value);
-  return to_number<uint32_t>(value.substr(0, value.find_first_not_of("0123456789"))).value_or(0);
+  const auto number = to_number<uint32_t>(value.substr(0, value.find_first_not_of("0123456789")));
+  return number && *number <= highest ? number : std::nullopt;
 }
+
+uint32_t level_of(std::string_view value) { return number_in(value).value_or(0); }
 
 /// The names of all components, asked for again when one came in between.
 std::vector<std::string> component_names() {
@@ -98,11 +101,13 @@ int32_t CommandRunner::carry_out(const Command& command, uint32_t level, std::st
       has_checked_ = true;
       return callbacks_.check ? callbacks_.check(user_, key, level, tag_) : 0;
     case CLSDM_COMMAND_SET_LOG:
+      if (!number_in(command.value)) return wrong_form;
       called("clsdset_loglvl");
       clsdset_loglvl(component, level);
       if (callbacks_.notify) callbacks_.notify(user_, key, level, tag_);
       return 0;
     case CLSDM_COMMAND_SET_TRACE:
+      if (!number_in(command.value, UINT16_MAX)) return wrong_form;
       called("clsdset_tracelvl");
       clsdset_tracelvl(component, uint16_t(level));
       return 0;

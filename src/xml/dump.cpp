@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kLine = 16;
 constexpr uint32_t kWidestIndent = 1023;
 
-/// Prints with printf-like arguments.
+/// Prints a whole line with printf-like arguments: writers may begin a new one each time.
 #define PRINT(...)                                       \
   do {                                                   \
     if (to_stdout)                                       \
@@ -56,14 +56,12 @@ struct Dump {
     }
     int children = 0;
     for (const Node* child = node->first_child(); child; child = child->next()) ++children;
-    PRINT("\n%*sNODE @%p", int(indent), "", static_cast<const void*>(node));
-    PRINT(" %s", node->display_name());
-    PRINT(", level %d, ", level);
-    if (children == 0)
-      PRINT("childless ");
-    else
-      PRINT("has %d child%s ", children, children > 1 ? "ren" : "");
-    PRINT("\n");
+    char family[40] = "childless";
+    if (children > 0) {
+      std::snprintf(family, sizeof family, "has %d child%s", children, children > 1 ? "ren" : "");
+    }
+    PRINT("\n%*sNODE @%p %s, level %d, %s \n", int(indent), "", static_cast<const void*>(node),
+          node->display_name(), level, family);
     const xml::Name* const name = node->name();
     field(indent, 5, "Type", clsxutil_DomNodeTypeName(uint32_t(node->type())), "");
     field(indent, 5, "QName", node->display_name());
@@ -80,17 +78,14 @@ struct Dump {
 
   void bytes(uint32_t offset, std::string_view bytes) const {
     for (; !bytes.empty(); bytes.remove_prefix(std::min(kLine, bytes.size())), offset += kLine) {
-      PRINT("%08x  ", offset);
+      char digits[3 * kLine + 2], characters[kLine + 1] = "";
+      char* at = digits;
       for (size_t i = 0; i < kLine; ++i) {
-        if (i < bytes.size())
-          PRINT("%02x ", uint8_t(bytes[i]));
-        else
-          PRINT("   ");
-        if (i == kLine / 2 - 1) PRINT(" ");
+        at += i < bytes.size() ? std::sprintf(at, "%02x ", uint8_t(bytes[i])) : std::sprintf(at, "   ");
+        if (i == kLine / 2 - 1) at += std::sprintf(at, " ");
+        if (i < bytes.size()) characters[i] = is_printable(bytes[i]) ? bytes[i] : '.';
       }
-      PRINT(" ");
-      for (const char c : bytes.substr(0, kLine)) PRINT("%c", is_printable(c) ? c : '.');
-      PRINT("\n");
+      PRINT("%08x  %s %s\n", offset, digits, characters);
     }
   }
 

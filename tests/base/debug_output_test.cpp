@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/text.h"
+#include "qvx/clscb.h"
 #include "qvx/clsu_debug.h"
 
 namespace qvx {
@@ -35,6 +36,15 @@ TEST(DebugOutput, ATracedTextIsCutWithoutItsTime) {
   testing::internal::CaptureStdout();
   clsuslztrace(&flag, "%s", std::string(2000, 'x').c_str());
   EXPECT_TRUE(testing::internal::GetCapturedStdout().ends_with(": " + std::string(1023, 'x') + "\n"));
+}
+
+TEST(DebugOutput, DefaultCallbacksWriteLines) {
+  const clscb& callbacks = *clskgcbGetDefaultCallbacks();
+  testing::internal::CaptureStdout();
+  callbacks.logf(callbacks.logctx, "%s", "no end");
+  callbacks.tracef(callbacks.tracectx, nullptr, 0, "%s %d", "no end", 2);
+  callbacks.tracef(callbacks.tracectx, nullptr, 0, "%s", "an end\n");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "LOG> no end\nTRACE> no end 2\nTRACE> an end\n");
 }
 
 TEST(DebugOutput, AFailedAssertionPrintsItsMessageCut) {

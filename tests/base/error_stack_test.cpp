@@ -152,6 +152,10 @@ TEST_F(ErrorStack, NamesAndTexts) {
                        &length, 0);
   EXPECT_EQ(text_of(errors, CLSK_NEWEST_ONLY),
             "1: clskec:ruvo:TEST:7 5 args[ruvo:TEST:7][loc=x][-1][text][abc]\n");
+  clskErrRecordCodeLSF(errors.get(), "ruvo", "TEST", "m", "l", 7, 25, "1", 25, "2", 25, "3", 25, "4", 25, "5",
+                       25, "no room", 0);
+  EXPECT_EQ(text_of(errors, CLSK_NEWEST_ONLY),
+            "1: clskec:ruvo:TEST:7 8 args[ruvo:TEST:7][mod=m][loc=l][1][2][3][4][5]\n");
 
   char cut[12];
   EXPECT_STREQ(clskErrGetBufFormatted(errors.get(), cut, sizeof cut), "1: clskec:r");

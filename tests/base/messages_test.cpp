@@ -184,6 +184,20 @@ TEST_F(Messages, CatalogueTextsTakeTypedArguments) {
   EXPECT_STREQ(text, "No msg for VOREL:VOREL-777");
 }
 
+TEST_F(Messages, FormatsShowWhatTheyCannotPlace) {
+  const auto generate = [&](const char* format, auto... items) {
+    char text[100];
+    EXPECT_EQ(clsem_fmtLSFGen(catalogue_, nullptr, "", 0, text, sizeof text, nullptr, nullptr, nullptr,
+                              format, items..., CLSEM_END),
+              0u);
+    return std::string(text);
+  };
+  EXPECT_EQ(generate("%d%% of %s", CLSEM_NUMBER, int64_t(5), CLSEM_TEXT, "a"), "5% of a");
+  EXPECT_EQ(generate("0x%x", CLSEM_NUMBER, int64_t(255)), "(Bad type) [255]");
+  EXPECT_EQ(generate("%x", CLSEM_TEXT, "a"), "(Bad type) [a]");
+  EXPECT_EQ(generate("%s", CLSEM_TEXT, "a", CLSEM_TEXT, "b"), "(Bad argc) [a][b]");
+}
+
 TEST_F(Messages, AnErrorStackIsToldFromTheNewestRecord) {
   clskErr* const stack = clskErrCreate();
   slosError error;

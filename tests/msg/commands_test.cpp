@@ -131,6 +131,14 @@ class Client {
     }
   }
 
+  /// What the client is told of the first result.
+  std::string explanation(const Answer& answer) {
+    clsdmresult result;
+    uint32_t length = sizeof text_;
+    EXPECT_EQ(clsdmc_respget(context_, answer.get(), 0, &result, &error_, text_, &length), 0u);
+    return {text_, length};
+  }
+
   clsdmctx* context() const { return context_; }
   int32_t error() const { return error_; }
   const std::string& data() const { return data_; }
@@ -158,6 +166,35 @@ TEST_F(Commands, SetAndReadLevels) {
   EXPECT_EQ(client.results(answer).substr(0, 26), "default=2 pump=2 clsdmt=2 ");
   EXPECT_EQ(clsdgetcompid("pump")->log_level, 2);
   EXPECT_NE(clsdgetcompid("valve")->log_level, 2) << "is left out of commands for all";
+}
+
+TEST_F(Commands, ThatFailSayWhy) {
+  clsdmcallbacks callbacks{};
+  callbacks.check = [](void*, const char*, uint32_t, uint32_t) { return -77; };
+  start(callbacks);
+  clsdset_loglvl(clsdgetcompid("pump"), 3);
+  clsdset_tracelvl(clsdgetcompid("pump"), 3);
+  struct {
+    Command command;
+    const char* text;
+  } const cases[] = {
+      {{CLSDM_COMMAND_SET_LOG, "pump", "abc"}, "The command has a wrong form"},
+      {{CLSDM_COMMAND_SET_LOG, "pump", ""}, "The command has a wrong form"},
+      {{CLSDM_COMMAND_SET_LOG, "pump", "4294967296"}, "The command has a wrong form"},
+      {{CLSDM_COMMAND_SET_TRACE, "pump", "-1"}, "The command has a wrong form"},
+      {{CLSDM_COMMAND_SET_TRACE, "pump", "65536"}, "The command has a wrong form"},
+      {{CLSDM_COMMAND_SET_LOG, "gauge", "1"}, "There is no component \"gauge\""},
+      {{CLSDM_COMMAND_CHECK, "pump", "0"}, "The command failed with status -77"},
+  };
+  Client client;
+  for (const auto& [command, text] : cases) {
+    const Answer answer = client.send({command});
+    EXPECT_EQ(client.explanation(answer), text);
+    EXPECT_EQ(client.error(), -15) << text;
+  }
+  EXPECT_EQ(clsdgetcompid("pump")->log_level, 3);
+  EXPECT_EQ(clsdgetcompid("pump")->trace_level, 3);
+  EXPECT_EQ(clsu_set_daemon_levels(nullptr, CLSDM_TEST, 1, "pump=high"), 1);
 }
 
 TEST_F(Commands, CarryALevelForEachEntryOfAText) {

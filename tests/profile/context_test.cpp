@@ -137,6 +137,24 @@ TEST(ProfileContext, leaves_what_it_shares_and_ends_what_it_started) {
   EXPECT_FALSE(clsdinited());
 }
 
+TEST(ProfileContext, writes_lines_to_the_console) {
+  clskvxctx* tool = nullptr;
+  ASSERT_EQ(clskvxInitialize(CLSKVX_CONSOLE, nullptr, nullptr, nullptr, &tool), 0u);
+  const clscb& callbacks = tool->callbacks;
+  testing::internal::CaptureStdout();
+  callbacks.tracef(callbacks.tracectx, nullptr, 0, "%s", "first");
+  callbacks.logf(callbacks.logctx, "%s", "second");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "[trace] first\nsecond\n");
+  clskvxTerminate(tool);
+
+  tool = nullptr;
+  ASSERT_EQ(clskvxInitialize(CLSKVX_STDERR, nullptr, nullptr, nullptr, &tool), 0u);
+  testing::internal::CaptureStderr();
+  tool->callbacks.logf(tool->callbacks.logctx, "%s", "third");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "third\n");
+  clskvxTerminate(tool);
+}
+
 TEST(ProfileContext, is_refused_when_it_is_gone) {
   clskiveocx* context;
   ASSERT_EQ(clskiveo_Init(&context, kAlone, CLSKIVEO_PEER, 0, nullptr), 0u);

@@ -170,12 +170,12 @@ TEST_F(Navigation, DumpsNodes) {
 
 TEST(HexDump, ShortensRepeatedLines) {
   Traces traces;
-  traces.separator = "";
   clsxutil_HexDump(&traces.callbacks, 0x10, "0123456789abcde\xff\nxyz", 20, 0);
   EXPECT_EQ(
-      "00000010  30 31 32 33 34 35 36 37  38 39 61 62 63 64 65 ff  0123456789abcde.\n"
-      "00000020  0a 78 79 7a                                       .xyz\n",
+      "00000010  30 31 32 33 34 35 36 37  38 39 61 62 63 64 65 ff  0123456789abcde.\n|"
+      "00000020  0a 78 79 7a                                       .xyz\n|",
       traces.text);
+  traces.separator = "";
   const auto lines = [&](const std::string& bytes) {
     traces.text.clear();
     clsxutil_HexDumpRuns(&traces.callbacks, 0, bytes.data(), bytes.size(), 0);

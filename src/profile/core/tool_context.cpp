@@ -1,8 +1,8 @@
 #include <cstdarg>
-#include <cstdio>
 #include <cstdlib>
 #include <new>
 
+#include "base/console.h"
 #include "platform/text.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
@@ -40,14 +40,14 @@ clsdcid* own_component() { return clsdgetcompid("KIVEO"); }
 QVX_PRINTF(2, 3) void print_to_console(void*, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  std::printf("%s", line(format, arguments).c_str());
+  print_line("", line(format, arguments));
   va_end(arguments);
 }
 
 QVX_PRINTF(4, 5) void trace_to_console(void*, void*, uint32_t, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  std::printf("[trace] %s", line(format, arguments).c_str());
+  print_line("[trace] ", line(format, arguments));
   va_end(arguments);
 }
 
@@ -56,7 +56,7 @@ QVX_PRINTF(2, 3) void print_to_standard_error(void*, const char* format, ...) {
   va_start(arguments, format);
   const std::string text = line(format, arguments);
   va_end(arguments);
-  clsdserr("%s", text.c_str());
+  clsdserr(text.ends_with('\n') ? "%s" : "%s\n", text.c_str());
   write_trace(own_component(), text);
 }
 
