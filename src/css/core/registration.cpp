@@ -13,7 +13,7 @@ constexpr size_t kNameField = 256;
 }  // namespace
 
 Registration::Registration(std::shared_ptr<Context> of, Kind kind, std::string name)
-    : context(std::move(of)), kind(kind), name(std::move(name)), owner(thread_id()) {
+    : context(std::move(of)), kind(kind), name(std::move(name)), owner(lasting_thread_id()) {
   if (!context->global->is_connected()) return;
   try {
     connection_ = context->global->connect_further();
