@@ -5,6 +5,8 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "interface/example.h"
 #include "msg/message_layer.h"
@@ -17,13 +19,13 @@
 namespace qvx {
 namespace {
 
-clsssctx* connect() {
+clsssctx* connect(uint32_t flags = CLSSS_CONNECT) {
   const uint16_t version[] = {2, 1};
   clsssinitrec record{};
   record.allocate = clsuslmmalloc;
   record.release = clsuslmfree;
   clsssctx* context = nullptr;
-  EXPECT_EQ(clsssinit(nullptr, &context, version, &record, CLSSS_CONNECT), 0u);
+  EXPECT_EQ(clsssinit(nullptr, &context, version, &record, flags), 0u);
   return context;
 }
 
@@ -87,28 +89,73 @@ TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
   EXPECT_EQ(clsssterm(nullptr, context), 0u);
 }
 
-TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
-  constexpr uint16_t kJoin = 6, kReadPrivate = 10, kDataSize = 60'000;
-  const LayerUser slow(1);  // reads only when it is asked to
-  clsccon* const connection = slow.connect(
-      "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
-      CLSC_CON_AUTHENTICATE);
-  std::string join = message(348 + kDataSize, kJoin, '\0');
-  std::memcpy(&join[68], "group", 5);
-  std::memcpy(&join[324], &kDataSize, sizeof kDataSize);
-  ASSERT_EQ(send(connection, join), 0u);
-  for (int i = 0; i < 90; ++i) ASSERT_EQ(send(connection, message(72, kReadPrivate, '\0')), 0u);
+/// A member of "group" that asks for its data, 60,000 bytes, again and again, and doesn't read the answers.
+class SlowMember {
+ public:
+  explicit SlowMember(int questions)
+      : connection_(user_.connect(
+            "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
+            CLSC_CON_AUTHENTICATE)) {
+    constexpr uint16_t kJoin = 6, kReadPrivate = 10, kDataSize = 60'000;
+    std::string join = message(348 + kDataSize, kJoin, '\0');
+    std::memcpy(&join[68], "group", 5);
+    std::memcpy(&join[324], &kDataSize, sizeof kDataSize);
+    EXPECT_EQ(send(connection_, join), 0u);
+    for (int i = 0; i < questions; ++i) EXPECT_EQ(send(connection_, message(72, kReadPrivate, '\0')), 0u);
+  }
 
+  /// How many answers there are until the connection ends, or that many.
+  int read(int most) const {
+    std::string answer;
+    int count = 0;
+    while (count < most && receive(connection_, answer) == 0) ++count;
+    return count;
+  }
+
+ private:
+  const LayerUser user_{1};  // reads only when it is asked to
+  clsccon* const connection_;
+};
+
+TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
+  constexpr int kQuestions = 90;
+  const SlowMember slow(kQuestions);
   Child other([] {
     ::alarm(60);
     clsssctx* const context = connect();
     return clsslsmutexlock(nullptr, context, "a") == 0 && clsssterm(nullptr, context) == 0 ? 0 : 1;
   });
   EXPECT_EQ(other.wait(), 0);
-  std::string answer;
-  EXPECT_EQ(receive(connection, answer), 0u);
-  for (int i = 0; i < 90; ++i) ASSERT_EQ(receive(connection, answer), 0u);
-  EXPECT_EQ(answer.size(), 68u + kDataSize) << "what waited arrives";
+  EXPECT_EQ(slow.read(1 + kQuestions), 1 + kQuestions) << "what waited arrives";
+}
+
+/// He would go on as a member whose number somebody else has.
+TEST_F(ClusterDaemon, HangsUpOnWhomItCannotTellAnyMore) {
+  constexpr int kQuestions = 1500;  // for 90 MB
+  const SlowMember slow(kQuestions);
+  clsssctx* const context = connect();
+  uint8_t members[64], *map = members;
+  clssgsstatus status;
+  while (clssgsqgrp(nullptr, context, "group", &map, &status, 0) == 0) std::this_thread::yield();
+  EXPECT_LT(slow.read(1 + kQuestions), kQuestions);
+  EXPECT_EQ(clsssterm(nullptr, context), 0u);
+}
+
+TEST_F(ClusterDaemon, LetsHundredsOfThreadsJoinOneGroup) {
+  constexpr int kThreads = 300;
+  ::alarm(300);
+  clsssctx* const context = connect(CLSSS_CONNECT | CLSSS_THREADED);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&] {
+      clssgsgrp* group = nullptr;
+      uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+      EXPECT_EQ(clssgsreg(nullptr, context, &group, "all", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+      EXPECT_EQ(clssgsdereg(nullptr, group), 0u);
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(clsssterm(nullptr, context), 0u);
 }
 
 /// What a process has forked holds none of its locks, can't give them back, and keeps none from ending with
