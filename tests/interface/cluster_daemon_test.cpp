@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <latch>
 #include <optional>
 #include <string>
 #include <thread>
@@ -89,32 +90,40 @@ TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
   EXPECT_EQ(clsssterm(nullptr, context), 0u);
 }
 
-/// A member of "group" that asks for its data, 60,000 bytes, again and again, and doesn't read the answers.
+/// A member of "first" and of "second" over one connection. In the second group it asks for its data, 60,000
+/// bytes, again and again, and doesn't read the answers.
 class SlowMember {
  public:
-  explicit SlowMember(int questions)
-      : connection_(user_.connect(
-            "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
-            CLSC_CON_AUTHENTICATE)) {
-    constexpr uint16_t kJoin = 6, kReadPrivate = 10, kDataSize = 60'000;
-    std::string join = message(348 + kDataSize, kJoin, '\0');
-    std::memcpy(&join[68], "group", 5);
-    std::memcpy(&join[324], &kDataSize, sizeof kDataSize);
-    EXPECT_EQ(send(connection_, join), 0u);
-    for (int i = 0; i < questions; ++i) EXPECT_EQ(send(connection_, message(72, kReadPrivate, '\0')), 0u);
+  explicit SlowMember(int questions) {
+    clsccon* const first = user_.connect(
+        "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
+        CLSC_CON_AUTHENTICATE);
+    EXPECT_EQ(clscconnectshr(first, nullptr, &second_, CLSC_CON_MARK_FIRST), 0u);
+    join(first, "first", 0);
+    std::string answer;
+    EXPECT_EQ(receive(first, answer), 0u);
+    join(second_, "second", 60'000);
+    for (int i = 0; i < questions; ++i) EXPECT_EQ(send(second_, message(72, 10, '\0')), 0u);
   }
 
   /// How many answers there are until the connection ends, or that many.
   int read(int most) const {
     std::string answer;
     int count = 0;
-    while (count < most && receive(connection_, answer) == 0) ++count;
+    while (count < most && receive(second_, answer) == 0) ++count;
     return count;
   }
 
  private:
+  static void join(clsccon* connection, const std::string& group, uint16_t data_size) {
+    std::string join = message(348 + data_size, 6, '\0');
+    group.copy(&join[68], group.size());
+    std::memcpy(&join[324], &data_size, sizeof data_size);
+    EXPECT_EQ(send(connection, join), 0u);
+  }
+
   const LayerUser user_{1};  // reads only when it is asked to
-  clsccon* const connection_;
+  clsccon* second_ = nullptr;
 };
 
 TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
@@ -129,21 +138,24 @@ TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
   EXPECT_EQ(slow.read(1 + kQuestions), 1 + kQuestions) << "what waited arrives";
 }
 
-/// He would go on as a member whose number somebody else has.
-TEST_F(ClusterDaemon, HangsUpOnWhomItCannotTellAnyMore) {
+/// He must hear of it on all that he has there: he'd go on as a member whose number somebody else has.
+TEST_F(ClusterDaemon, EndsTheWholeConnectionOfWhomItCannotTellAnyMore) {
   constexpr int kQuestions = 1500;  // for 90 MB
   const SlowMember slow(kQuestions);
   clsssctx* const context = connect();
   uint8_t members[64], *map = members;
   clssgsstatus status;
-  while (clssgsqgrp(nullptr, context, "group", &map, &status, 0) == 0) std::this_thread::yield();
+  for (const char* const group : {"first", "second"}) {
+    while (clssgsqgrp(nullptr, context, group, &map, &status, 0) == 0) std::this_thread::yield();
+  }
   EXPECT_LT(slow.read(1 + kQuestions), kQuestions);
   EXPECT_EQ(clsssterm(nullptr, context), 0u);
 }
 
-TEST_F(ClusterDaemon, LetsHundredsOfThreadsJoinOneGroup) {
+/// Each of them is told of all others, though nobody asks.
+TEST_F(ClusterDaemon, LetsHundredsOfThreadsJoinAndLeaveOneGroup) {
   constexpr int kThreads = 300;
-  ::alarm(300);
+  std::latch all_in(kThreads);
   clsssctx* const context = connect(CLSSS_CONNECT | CLSSS_THREADED);
   std::vector<std::jthread> threads;
   for (int i = 0; i < kThreads; ++i) {
@@ -151,6 +163,7 @@ TEST_F(ClusterDaemon, LetsHundredsOfThreadsJoinOneGroup) {
       clssgsgrp* group = nullptr;
       uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
       EXPECT_EQ(clssgsreg(nullptr, context, &group, "all", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+      all_in.arrive_and_wait();
       EXPECT_EQ(clssgsdereg(nullptr, group), 0u);
     });
   }
