@@ -11,6 +11,8 @@
 #include <cstring>
 #include <deque>
 #include <map>
+#include <memory>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -82,50 +84,82 @@ class Message {
   std::vector<char> bytes_;
 };
 
-/// What a client has not taken yet. Nobody waits for one who doesn't read.
-struct Outbox {
-  std::deque<std::vector<char>> messages;  ///< each stays where it is until its end is reported
-  bool is_last = false;
-};
-std::map<uint64_t, Outbox> outboxes;
+struct Group;
 
-void send(uint64_t client, const Message& message) {
-  constexpr size_t kMostWaiting = 100;
-  auto& waiting = outboxes[client].messages;
-  if (waiting.size() == kMostWaiting) {
-    zelkDisconnectF(ZELK_HERE, client, 0);
-    return;
-  }
-  std::vector<char>& bytes = waiting.emplace_back(message.all());
-  zelkSendF(ZELK_HERE, client, 0, bytes.data(), uint32_t(bytes.size()), nullptr, 0);
+/// A connection to a process, which all its endpoints share.
+struct Connection {
+  std::set<uint64_t> endpoints;
+  size_t waiting = 0;  ///< bytes that the process has not taken yet
+  bool is_over = false;
+};
+
+/// One of those endpoints. Each group and each lock of a process has its own.
+struct Client {
+  std::shared_ptr<Connection> connection;
+  std::deque<std::vector<char>> unsent = {};  ///< each stays where it is until its end is reported
+  bool is_last = false;                       ///< no more is said to it
+  Group* group = nullptr;                     ///< in which it is, and its number there
+  uint32_t number = 0;
+};
+std::map<uint64_t, Client> clients;
+
+std::vector<std::shared_ptr<Connection>> ending;
+
+/// A process's first endpoint comes from the listener, and all others from that one.
+void let_connect(uint64_t endpoint, uint64_t from) {
+  const auto first = clients.find(from);
+  auto connection = first == clients.end() ? std::make_shared<Connection>() : first->second.connection;
+  connection->endpoints.insert(endpoint);
+  clients.insert({endpoint, {std::move(connection)}});
 }
 
-void hang_up(uint64_t client) {
-  zelkDestroyF(ZELK_HERE, client, 0);
-  outboxes.erase(client);
+/// Nobody waits for a process that doesn't read. One that leaves too much loses its connection, and so hears
+/// that it has missed something. There is room for what all members of a group are told when they are one
+/// process, and come and go together.
+void send(uint64_t endpoint, const Message& message) {
+  constexpr size_t kMostWaiting = 64 << 20;
+  Client& client = clients.at(endpoint);
+  Connection& connection = *client.connection;
+  if (connection.is_over) return;
+  connection.waiting += message.all().size();
+  if (connection.waiting > kMostWaiting) {
+    connection.is_over = true;
+    return ending.push_back(client.connection);
+  }
+  std::vector<char>& bytes = client.unsent.emplace_back(message.all());
+  zelkSendF(ZELK_HERE, endpoint, 0, bytes.data(), uint32_t(bytes.size()), nullptr, 0);
+}
+
+void hang_up(uint64_t endpoint) {
+  zelkDestroyF(ZELK_HERE, endpoint, 0);
+  const auto client = clients.extract(endpoint);
+  client.mapped().connection->endpoints.erase(endpoint);
 }
 
 /// The client closes his end without a word.
-void hang_up_when_sent(uint64_t client) { outboxes[client].is_last = true; }
+void hang_up_when_sent(uint64_t endpoint) { clients.at(endpoint).is_last = true; }
 
-void note_sent(uint64_t client) {
-  Outbox& outbox = outboxes[client];
-  outbox.messages.pop_front();
-  if (outbox.is_last && outbox.messages.empty()) hang_up(client);
+void note_sent(uint64_t endpoint) {
+  Client& client = clients.at(endpoint);
+  client.connection->waiting -= client.unsent.front().size();
+  client.unsent.pop_front();
+  if (client.is_last && client.unsent.empty()) hang_up(endpoint);
 }
 
 struct Member {
-  uint64_t client;  ///< each has an endpoint of its own
+  uint64_t client;
   bool is_exclusive, has_lock;
   std::string private_data, public_data;
 };
 
-/// A group or a lock: those who wait for a lock are members too.
+/// A group or a lock: those who wait for a lock are members too. It ends with its last member.
 struct Group {
-  bool is_lock;
+  const bool is_lock;
+  const std::string name;
+  const uint32_t id = ++made;  ///< tells it from earlier ones of its name
   uint32_t incarnation = 0;
-  std::map<uint32_t, Member> members;  ///< by number
-  std::vector<uint32_t> order;         ///< as they came
+  std::map<uint32_t, Member> members = {};  ///< by number
+  std::vector<uint32_t> order = {};         ///< as they came
 
   std::string map() const {
     std::string bits(kMostMembers / 8, '\0');
@@ -134,20 +168,16 @@ struct Group {
   }
   uint32_t count() const { return uint32_t(members.size()); }
   uint32_t master() const { return order.front(); }
+
+  inline static uint32_t made = 0;
 };
 
 std::map<std::string, Group> groups, locks;
 
-/// The group in which a client is, and his number there.
-std::pair<Group*, uint32_t> find(uint64_t client) {
-  for (auto* const all : {&groups, &locks}) {
-    for (auto& [name, group] : *all) {
-      for (const auto& [number, member] : group.members) {
-        if (member.client == client) return {&group, number};
-      }
-    }
-  }
-  return {nullptr, 0};
+void forget_if_empty(const Group& group) {
+  if (!group.members.empty()) return;
+  auto& all = group.is_lock ? locks : groups;
+  all.erase(all.find(group.name));
 }
 
 void tell_others(const Group& group, uint32_t number) {
@@ -178,11 +208,7 @@ bool is_free(const Group& lock, bool is_exclusive) {
 
 void let_in(uint64_t client, const Message& request) {
   const auto answer_with = [&](Status status) { send(client, Message(join, status, 56)); };
-  if (find(client).first) return answer_with(taken);  // he would leave only once
-  const auto refuse = [&](Status status) {
-    answer_with(status);
-    hang_up_when_sent(client);
-  };
+  if (clients.at(client).group) return answer_with(taken);  // he would leave only once
 
   constexpr uint32_t kLock = 3, kExclusive = 2, kTry = 16;
   const auto kind = request.get<uint32_t>(56), flags = request.get<uint32_t>(60);
@@ -190,8 +216,15 @@ void let_in(uint64_t client, const Message& request) {
   const size_t private_size = request.get<uint16_t>(324), public_size = request.get<uint16_t>(326);
   const Member member{client, bool(flags & kExclusive), false, std::string(request.bytes(348, private_size)),
                       std::string(request.bytes(348 + private_size, public_size))};
-  Group& group = (kind == kLock ? locks : groups)[request.text(68, 256)];
-  group.is_lock = kind == kLock;
+  const std::string group_name = request.text(68, 256);
+  Group& group = (kind == kLock ? locks : groups)
+                     .try_emplace(group_name, Group{.is_lock = kind == kLock, .name = group_name})
+                     .first->second;
+  const auto refuse = [&](Status status) {
+    answer_with(status);
+    hang_up_when_sent(client);
+    forget_if_empty(group);
+  };
 
   if (group.is_lock && flags & kTry && !is_free(group, member.is_exclusive)) return refuse(taken);
   if (number == CLSSGS_ANY_MEMBER) {
@@ -199,24 +232,36 @@ void let_in(uint64_t client, const Message& request) {
   }
   if (number >= kMostMembers) return refuse(full);
   if (!group.members.emplace(number, member).second) return refuse(taken);
+  clients.at(client).group = &group;
+  clients.at(client).number = number;
   group.order.push_back(number);
   ++group.incarnation;
 
   Message reply(join, done, 540);
   reply.put(56, kind).put(60, number).put(64, group.incarnation).put(68, group.count());
-  reply.put(72, group.master()).put(348, group.map());
+  reply.put(72, group.master()).put(340, group.id).put(348, group.map());
   send(client, reply);
   group.is_lock ? grant(group) : tell_others(group, number);
 }
 
 void let_go(uint64_t client) {
-  const auto [group, number] = find(client);
+  const uint32_t number = clients.at(client).number;
+  Group* const group = std::exchange(clients.at(client).group, nullptr);
   if (!group) return;
   group->members.erase(number);
   std::erase(group->order, number);
   ++group->incarnation;
-  if (group->members.empty()) return;
+  if (group->members.empty()) return forget_if_empty(*group);
   group->is_lock ? grant(*group) : tell_others(*group, number);
+}
+
+/// Ends all that a process has here.
+void cut(const Connection& connection) {
+  while (!connection.endpoints.empty()) {
+    const uint64_t endpoint = *connection.endpoints.begin();
+    let_go(endpoint);
+    hang_up(endpoint);
+  }
 }
 
 void send_data(uint64_t client, Type type, const Group* group, uint32_t number, std::string Member::*data) {
@@ -229,11 +274,11 @@ void send_data(uint64_t client, Type type, const Group* group, uint32_t number, 
 
 const Group* group_of(const std::string& name) {
   const auto found = groups.find(name);
-  return found == groups.end() || found->second.members.empty() ? nullptr : &found->second;
+  return found == groups.end() ? nullptr : &found->second;
 }
 
 void answer(uint64_t client, const Message& request) {
-  if (outboxes[client].is_last) return;  // he has left
+  if (clients.at(client).is_last) return;  // he has left
   const auto type = request.get<Type>(4);
   switch (type) {
     case introduction:
@@ -260,15 +305,16 @@ void answer(uint64_t client, const Message& request) {
       return send(client, reply.put(kMapAt, group->map()).put(kNameAt, group_name));
     }
     case read_private:
-      return send_data(client, type, find(client).first, request.get<uint32_t>(68), &Member::private_data);
+      return send_data(client, type, clients.at(client).group, request.get<uint32_t>(68),
+                       &Member::private_data);
     case read_public: {
       const std::string group_name = request.text(76, request.get<uint16_t>(74));
       return send_data(client, type, group_of(group_name), request.get<uint32_t>(68), &Member::public_data);
     }
     case write_data: {
-      const auto [group, number] = find(client);
+      Group* const group = clients.at(client).group;
       if (!group) return send(client, Message(type, not_found, 56));
-      Member& member = group->members.at(number);
+      Member& member = group->members.at(clients.at(client).number);
       const bool is_private = request.get<uint32_t>(56) == 1;
       (is_private ? member.private_data : member.public_data) = request.bytes(80, request.get<uint16_t>(64));
       return send(client, Message(type, done, 56));
@@ -305,6 +351,7 @@ int main() {
     uint32_t count = 0;
     check(zelkWaitF(ZELK_HERE, all, &event, 1, &count, ZELK_INFINITE, 0), "wait");
     if (event.type == zelkreqtypeAccept && event.ret == zelkretSuccess) {
+      let_connect(event.endpA, event.endp);
       check(zelkAssociateF(ZELK_HERE, all, event.endpA, 0), "accept");
     } else if (event.type == zelkreqtypeRecv && event.ret == zelkretSuccess) {
       try {
@@ -318,6 +365,11 @@ int main() {
     } else if (event.endp != listener && event.ret != zelkretSuccess) {
       let_go(event.endp);
       hang_up(event.endp);
+    }
+    while (!ending.empty()) {
+      const auto connection = std::move(ending.back());
+      ending.pop_back();
+      cut(*connection);  // others may follow it
     }
   }
 }

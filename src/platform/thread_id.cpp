@@ -26,4 +26,10 @@ pid_t process_id() {
   return process;
 }
 
+uint64_t lasting_thread_id() {
+  static std::atomic<uint64_t> threads = 0;
+  thread_local const uint64_t own = ++threads;
+  return own;
+}
+
 }  // namespace qvx

@@ -2,6 +2,8 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
+
 namespace qvx {
 
 // The kernel's numbers of the calling thread and of its process. They are kept until the process forks, since
@@ -9,5 +11,8 @@ namespace qvx {
 
 pid_t thread_id();
 pid_t process_id();
+
+/// Tells the calling thread from all others that the process ever had. The kernel uses its numbers again.
+uint64_t lasting_thread_id();
 
 }  // namespace qvx

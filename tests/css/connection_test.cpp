@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
 #include "css/scripted_peer.h"
@@ -32,6 +34,17 @@ TEST_F(ConnectionTest, KeepsWhatIsWantedLater) {
   EXPECT_EQ(connection_.receive(kB, at_once)->u32(56), 1u);
   EXPECT_EQ(connection_.receive_any(at_once)->u32(56), 2u);
   EXPECT_FALSE(connection_.receive_any(at_once));
+}
+
+/// Measured by the processor's time, so other programs on the machine don't matter.
+TEST_F(ConnectionTest, FindsAReplyBehindManyUnreadEvents) {
+  constexpr uint32_t kEvents = 100'000, kMostSeconds = 10;
+  for (uint32_t i = 0; i < kEvents; ++i) daemon_.say(0, say(kB, i));
+  daemon_.answer(kA, say(kA, 1));
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(ask(kA), 0u);
+  for (uint32_t i = 0; i < kEvents; ++i) ASSERT_EQ(connection_.receive(kB, deadline_after(0))->u32(56), i);
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, kMostSeconds);
 }
 
 TEST_F(ConnectionTest, TakesNoLateReplyForAnothersRequest) {

@@ -113,6 +113,15 @@ TEST_F(GroupEventTest, TakesHeartbeats) {
   EXPECT_EQ(last.timeout, 30u);
   EXPECT_EQ(event_, 4u);
 
+  // A single look takes all that is there, so nobody takes an old heartbeat for the last one.
+  for (const uint32_t flags : {CLSSGS_HB_FIRST, 0u}) {
+    last.flags = flags;
+    for (const uint32_t network_timeout : {40, 50, 60}) say(network_timeout);
+    EXPECT_EQ(check(1), 0u);
+    EXPECT_EQ(last.timeout, 60u);
+    EXPECT_EQ(check(1), uint32_t(CLSSRET_NOMSG));
+  }
+
   // Who waits for heartbeats leaves other threads their replies.
   daemon_.answer(14, Bytes::reply(14, 60).u32(56, 99));
   const Waiter waiter([&] { EXPECT_EQ(check(0), uint32_t(CLSSRET_NOMSG)); });

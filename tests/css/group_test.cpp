@@ -296,6 +296,18 @@ TEST_F(GroupTest, ReadsAndWritesData) {
   EXPECT_EQ(clssgsgrppubdata(context_, "team", buffer, 8, &length, 2), CLSSRET_BADARG);
 }
 
+/// Who asks for the size first, and then for the data until all of it fits, comes to an end.
+TEST_F(GroupTest, NeedsNoBufferForDataThatIsEmpty) {
+  clssgsgrp* const group = join("team");
+  for (const uint16_t type : {10, 11, 21}) daemon_.answer(type, Bytes::reply(type, 100).u16(56, 100));
+  uint64_t length = 7;
+  EXPECT_EQ(clssgspubdata(nullptr, context_, "team", 3, nullptr, 0, &length, 0), 0u);
+  EXPECT_EQ(clssgspridata(nullptr, group, 3, nullptr, 0, &length), 0u);
+  EXPECT_EQ(clssgsgrppubdata(context_, "team", nullptr, 0, &length, 0), 0u);
+  EXPECT_EQ(clssgsgrppridata(group, nullptr, 0, &length, 0), 0u);
+  EXPECT_EQ(length, 0u);
+}
+
 TEST_F(GroupTest, ListsAnyGroup) {
   const auto reply = [](std::string_view name) {
     return Bytes::reply(5, 200)

@@ -71,6 +71,38 @@ TEST(Lock, GoesFromOneClientToTheNext) {
   std::jthread([&] { EXPECT_EQ(clsslsunlock(nullptr, second, "a"), uint32_t(CLSSRET_9)); }).join();
 }
 
+/// The daemon would have it wait behind somebody who waits for this very thread.
+TEST(Lock, IsCountedForAThreadThatSharesItAgain) {
+  LockDaemon daemon;
+  const TestContext context, other;
+  EXPECT_EQ(clsslsshrlock(nullptr, context, "a"), 0u);
+  const Waiter waiter([&] { EXPECT_EQ(clsslsmutexlock(nullptr, other, "a"), 0u); });
+  EXPECT_EQ(clsslsshrlock(nullptr, context, "a"), 0u);
+  EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_SHARED), 0u);
+  EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_EXCLUSIVE), kFailed);
+  std::jthread([&] {
+    EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_SHARED), kFailed);
+    EXPECT_EQ(clsslsunlock(nullptr, context, "a"), uint32_t(CLSSRET_9));
+  }).join();
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(daemon.members("a"), 2u);
+    EXPECT_EQ(clsslsunlock(nullptr, context, "a"), 0u);
+  }
+  EXPECT_EQ(daemon.members("a"), 1u);
+  EXPECT_EQ(clsslsunlock(nullptr, context, "a"), uint32_t(CLSSRET_9));
+}
+
+TEST(Lock, EndsWithTheDaemonHoweverOftenItIsHeld) {
+  LockDaemon daemon;
+  const TestContext context;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(clsslsshrlock(nullptr, context, "a"), 0u);
+  daemon.hang_up(1);
+  daemon.set_running(false);
+  EXPECT_NE(clsslsshrlock(nullptr, context, "a"), 0u);
+  for (const uint32_t code : {kComm, kComm, uint32_t(CLSSRET_9)})
+    EXPECT_EQ(clsslsunlock(nullptr, context, "a"), code);
+}
+
 TEST(Lock, EndsWithItsContextHeldOrNot) {
   LockDaemon daemon;
   TestContext holder, waiter;

@@ -97,12 +97,12 @@ TEST_F(RegistrationTest, IsFoundByItsMakerNewestFirst) {
   const auto context = look_up<Context>(context_);
   const auto older = make(Kind::lock), newer = make(Kind::lock), group = make();
   for (const auto& registration : {older, newer, group}) context->add(context->registrations, registration);
-  const auto take = [&](const char* name) { return context->take_own(Kind::lock, name); };
-  std::jthread([&] { EXPECT_EQ(take("name"), nullptr); }).join();
-  EXPECT_EQ(take("other"), nullptr);
-  EXPECT_EQ(take("name"), newer);
-  EXPECT_EQ(take("name"), older);
-  EXPECT_EQ(take("name"), nullptr);
+  const auto find = [&](const char* name) { return context->find_own(Kind::lock, name); };
+  std::jthread([&] { EXPECT_EQ(find("name"), nullptr); }).join();
+  EXPECT_EQ(find("other"), nullptr);
+  EXPECT_EQ(find("name"), newer);
+  context->remove(context->registrations, *newer);
+  EXPECT_EQ(find("name"), older);
 }
 
 /// Whatever the daemon has let in is given back, or at least ten attempts to do so found no memory.

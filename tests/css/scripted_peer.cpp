@@ -56,7 +56,7 @@ class ScriptedPeer::ScriptedLink final : public Link {
     if (std::exchange(queue().is_woken, false)) return std::nullopt;
     if (!queue().messages.empty()) {
       const std::string message = std::move(queue().messages.front());
-      queue().messages.erase(queue().messages.begin());
+      queue().messages.pop_front();
       return make_reply(message);
     }
     if (queue().is_lost) throw LinkFailure(CLSSRET_COMM, zelkreqtypeDisconnect, zelkretConnectionLost);

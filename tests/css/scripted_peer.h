@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <cstring>
+#include <deque>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -83,7 +84,7 @@ class ScriptedPeer {
   class ScriptedRoute;
   struct Queue {
     const ScriptedRoute* route;
-    std::vector<std::string> messages;
+    std::deque<std::string> messages;
     bool is_woken = false, is_lost = false;
   };
 

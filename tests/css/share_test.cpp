@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <optional>
 #include <thread>
 
 #include "css/core/context.h"
@@ -9,6 +10,7 @@
 #include "css/scripted_peer.h"
 #include "qvx/clssgs_share.h"
 #include "support/short_of_memory.h"
+#include "support/waiter.h"
 
 namespace qvx::css {
 namespace {
@@ -75,12 +77,14 @@ TEST_F(ShareTest, EndsBeforeItsGroupAndItsContext) {
 
 TEST_F(ShareTest, IsNotHandedOutWhenItsContextHasEnded) {
   const TestContext other;  // keeps the connection
+  std::optional<Waiter> ending;
   daemon_.answer(8, [&](const auto&) {
-    context_.end();
+    ending.emplace([&] { context_.end(); });
     return std::vector<std::string>{Bytes::reply(8, 56)};
   });
   EXPECT_EQ(clssgsshreg(nullptr, context_, &share_, "ab", 7, 0), kBadArgument);
   EXPECT_EQ(share_, nullptr);
+  ending.reset();
   EXPECT_EQ(daemon_.sent(9).size(), 1u);
 }
 
@@ -122,20 +126,18 @@ TEST_F(ShareTest, ChecksWhatItIsGiven) {
   EXPECT_EQ(clssgsXgrpSharedGrpReg(nodes, "ab", 7, 0), kBadArgument);
 }
 
+/// The daemon lets the share in when the group is already being left. It must hear that the share ends, too.
 TEST_F(ShareTest, IsNotMadeWhenItsGroupEndsMeanwhile) {
-  const auto group = look_up<Group>(group_);
-  const auto has_shares = [&] {
-    const std::lock_guard lock(group->shares_mutex);
-    return !group->shares.empty();
-  };
-  std::jthread ending;
-  daemon_.answer(8, [&](const ScriptedPeer::Sent&) {
-    ending = std::jthread([&] { EXPECT_EQ(clssgsdereg(nullptr, group_), 0u); });
-    while (has_shares()) std::this_thread::yield();
+  std::optional<Waiter> ending;
+  daemon_.answer(8, [&](const auto&) {
+    ending.emplace([&] { EXPECT_EQ(clssgsdereg(nullptr, group_), 0u); });
     return std::vector<std::string>{Bytes::reply(8, 56)};
   });
   EXPECT_EQ(clssgsXgrpSharedMbrReg(group_, &share_, "ab", 7, 0), kBadArgument);
   EXPECT_EQ(share_, nullptr);
+  ending.reset();
+  const std::vector<uint16_t> types = daemon_.types();
+  EXPECT_EQ(std::vector(types.end() - 3, types.end()), (std::vector<uint16_t>{8, 9, 7}));
 }
 
 /// The group may be given up while another thread shares it.

@@ -3,8 +3,11 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <latch>
 #include <optional>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "interface/example.h"
 #include "msg/message_layer.h"
@@ -17,13 +20,13 @@
 namespace qvx {
 namespace {
 
-clsssctx* connect() {
+clsssctx* connect(uint32_t flags = CLSSS_CONNECT) {
   const uint16_t version[] = {2, 1};
   clsssinitrec record{};
   record.allocate = clsuslmmalloc;
   record.release = clsuslmfree;
   clsssctx* context = nullptr;
-  EXPECT_EQ(clsssinit(nullptr, &context, version, &record, CLSSS_CONNECT), 0u);
+  EXPECT_EQ(clsssinit(nullptr, &context, version, &record, flags), 0u);
   return context;
 }
 
@@ -87,28 +90,85 @@ TEST_F(ClusterDaemon, LetsEachConnectionInOnce) {
   EXPECT_EQ(clsssterm(nullptr, context), 0u);
 }
 
-TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
-  constexpr uint16_t kJoin = 6, kReadPrivate = 10, kDataSize = 60'000;
-  const LayerUser slow(1);  // reads only when it is asked to
-  clsccon* const connection = slow.connect(
-      "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
-      CLSC_CON_AUTHENTICATE);
-  std::string join = message(348 + kDataSize, kJoin, '\0');
-  std::memcpy(&join[68], "group", 5);
-  std::memcpy(&join[324], &kDataSize, sizeof kDataSize);
-  ASSERT_EQ(send(connection, join), 0u);
-  for (int i = 0; i < 90; ++i) ASSERT_EQ(send(connection, message(72, kReadPrivate, '\0')), 0u);
+/// A member of "first" and of "second" over one connection. In the second group it asks for its data, 60,000
+/// bytes, again and again, and doesn't read the answers.
+class SlowMember {
+ public:
+  explicit SlowMember(int questions) {
+    clsccon* const first = user_.connect(
+        "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=" + std::to_string(clsutcpbase() + 100) + "))",
+        CLSC_CON_AUTHENTICATE);
+    EXPECT_EQ(clscconnectshr(first, nullptr, &second_, CLSC_CON_MARK_FIRST), 0u);
+    join(first, "first", 0);
+    std::string answer;
+    EXPECT_EQ(receive(first, answer), 0u);
+    join(second_, "second", 60'000);
+    for (int i = 0; i < questions; ++i) EXPECT_EQ(send(second_, message(72, 10, '\0')), 0u);
+  }
 
+  /// How many answers there are until the connection ends, or that many.
+  int read(int most) const {
+    std::string answer;
+    int count = 0;
+    while (count < most && receive(second_, answer) == 0) ++count;
+    return count;
+  }
+
+ private:
+  static void join(clsccon* connection, const std::string& group, uint16_t data_size) {
+    std::string join = message(348 + data_size, 6, '\0');
+    group.copy(&join[68], group.size());
+    std::memcpy(&join[324], &data_size, sizeof data_size);
+    EXPECT_EQ(send(connection, join), 0u);
+  }
+
+  const LayerUser user_{1};  // reads only when it is asked to
+  clsccon* second_ = nullptr;
+};
+
+TEST_F(ClusterDaemon, ServesOthersWhileAClientDoesNotRead) {
+  constexpr int kQuestions = 90;
+  const SlowMember slow(kQuestions);
   Child other([] {
     ::alarm(60);
     clsssctx* const context = connect();
     return clsslsmutexlock(nullptr, context, "a") == 0 && clsssterm(nullptr, context) == 0 ? 0 : 1;
   });
   EXPECT_EQ(other.wait(), 0);
-  std::string answer;
-  EXPECT_EQ(receive(connection, answer), 0u);
-  for (int i = 0; i < 90; ++i) ASSERT_EQ(receive(connection, answer), 0u);
-  EXPECT_EQ(answer.size(), 68u + kDataSize) << "what waited arrives";
+  EXPECT_EQ(slow.read(1 + kQuestions), 1 + kQuestions) << "what waited arrives";
+}
+
+/// He must hear of it on all that he has there: he'd go on as a member whose number somebody else has.
+TEST_F(ClusterDaemon, EndsTheWholeConnectionOfWhomItCannotTellAnyMore) {
+  constexpr int kQuestions = 1500;  // for 90 MB
+  const SlowMember slow(kQuestions);
+  clsssctx* const context = connect();
+  uint8_t members[64], *map = members;
+  clssgsstatus status;
+  for (const char* const group : {"first", "second"}) {
+    while (clssgsqgrp(nullptr, context, group, &map, &status, 0) == 0) std::this_thread::yield();
+  }
+  EXPECT_LT(slow.read(1 + kQuestions), kQuestions);
+  EXPECT_EQ(clsssterm(nullptr, context), 0u);
+}
+
+/// Each of them is told of all others, though nobody asks.
+TEST_F(ClusterDaemon, LetsHundredsOfThreadsJoinAndLeaveOneGroup) {
+  constexpr int kThreads = 300;
+  std::latch all_in(kThreads);
+  clsssctx* const context = connect(CLSSS_CONNECT | CLSSS_THREADED);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&] {
+      clssgsgrp* group = nullptr;
+      uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+      EXPECT_EQ(clssgsreg(nullptr, context, &group, "all", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+      all_in.arrive_and_wait();
+      EXPECT_EQ(clssgsdereg(nullptr, group), 0u);
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(clsssterm(nullptr, context), 0u);
 }
 
 /// What a process has forked holds none of its locks, can't give them back, and keeps none from ending with

@@ -58,16 +58,13 @@ Deadline Context::leave_by() {
   return leave_by_;
 }
 
-std::shared_ptr<Registration> Context::take_own(Registration::Kind kind, std::string_view name) {
-  const pid_t thread = thread_id();
+std::shared_ptr<Registration> Context::find_own(Registration::Kind kind, std::string_view name) {
+  const uint64_t thread = lasting_thread_id();
   const std::lock_guard lock(mutex);
   const auto found = std::ranges::find_if(registrations, [&](const auto& registration) {
     return registration->kind == kind && registration->owner == thread && registration->name == name;
   });
-  if (found == registrations.end()) return nullptr;
-  std::shared_ptr<Registration> taken = std::move(*found);
-  registrations.erase(found);
-  return taken;
+  return found == registrations.end() ? nullptr : *found;
 }
 
 void* Context::allocate(size_t size) const {

@@ -73,9 +73,8 @@ class Context {
     return removed;
   }
 
-  /// Takes out the newest registration of that kind and name that the calling thread has made; null when it
-  /// has none.
-  std::shared_ptr<Registration> take_own(Registration::Kind kind, std::string_view name);
+  /// The newest registration of that kind and name that the calling thread has made; null when it has none.
+  std::shared_ptr<Registration> find_own(Registration::Kind kind, std::string_view name);
 
  private:
   Deadline leave_by_ = Deadline::never();

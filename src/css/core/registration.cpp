@@ -20,7 +20,7 @@ Request exit_request(Registration::Kind kind, uint32_t member, uint32_t flags) {
 }
 
 Registration::Registration(std::shared_ptr<Context> of, Kind kind, std::string name)
-    : context(std::move(of)), kind(kind), name(std::move(name)), owner(thread_id()) {
+    : context(std::move(of)), kind(kind), name(std::move(name)), owner(lasting_thread_id()) {
   if (!context->global->is_connected()) return;
   try {
     connection_ = context->global->connect_further();

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sys/types.h>
-
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -65,7 +63,7 @@ class Registration : public Membership {
   const std::shared_ptr<Context> context;
   const Kind kind;
   const std::string name;
-  const pid_t owner;  ///< the thread that made it
+  const uint64_t owner;  ///< the thread that made it
 
   uint32_t member = kAnyMember;
   clssgsstatus at_join{};            ///< the group when this process had joined; events don't change it

@@ -1,6 +1,5 @@
 #include "css/daemon/connection.h"
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -48,7 +47,7 @@ class Connection::Turn {
     if (connection.is_lost_) throw Failure(CLSSRET_COMM);
     // Once the request is sent, nothing may fail for lack of memory: its reply tells what the daemon did.
     late_ = &connection.late_[reply_type];
-    connection.kept_.reserve(connection.kept_.size() + kRoom);
+    connection.kept_.make_room(kRoom);
     connection.is_calling_ = true;
     connection.awaited_ = reply_type;
     connection.usual_ = usual_reply(type_of(message));
@@ -165,7 +164,7 @@ std::optional<Reply> Connection::wait_for(Wanted wanted, Deadline deadline) {
       break;
     }
     trace("clsssQueueMsg", "queueing", *message);
-    kept_.push_back(std::move(*message));
+    kept_.add(std::move(*message));
   }
   if (wanted.is_event) is_woken_ = false;
   return message;
@@ -179,11 +178,9 @@ bool Connection::fits(Wanted wanted, const Reply& message) const {
 
 /// The oldest kept message that fits.
 std::optional<Reply> Connection::take(Wanted wanted) {
-  const auto found = std::ranges::find_if(kept_, [&](const Reply& message) { return fits(wanted, message); });
-  if (found == kept_.end()) return std::nullopt;
-  Reply message = std::move(*found);
-  kept_.erase(found);
-  trace("clsssRecvMsg", "dequeued", message);
+  auto message = wanted.type ? kept_.take(*wanted.type)
+                             : kept_.take_any(is_calling_ ? std::optional(awaited_) : std::nullopt);
+  if (message) trace("clsssRecvMsg", "dequeued", *message);
   return message;
 }
 
@@ -191,7 +188,7 @@ std::optional<Reply> Connection::take(Wanted wanted) {
 std::optional<Reply> Connection::read(Wanted wanted, std::unique_lock<std::mutex>& lock, Deadline deadline) {
   struct Reader {
     Reader(Connection& connection, std::unique_lock<std::mutex>& lock) : connection(connection), lock(lock) {
-      connection.kept_.reserve(connection.kept_.size() + 1);  // what comes must not get lost
+      connection.kept_.make_room(1);  // what comes must not get lost
       connection.is_reading_ = true;
       lock.unlock();
     }

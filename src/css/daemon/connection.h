@@ -6,8 +6,8 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
-#include <vector>
 
+#include "css/daemon/inbox.h"
 #include "css/daemon/link.h"
 #include "css/daemon/request.h"
 
@@ -77,7 +77,7 @@ class Connection {  // clsssconn
 
   std::mutex mutex_;
   std::condition_variable changed_;  ///< one of the following
-  std::vector<Reply> kept_;          ///< messages that another thread read than the one that wants them
+  Inbox kept_;                       ///< messages that another thread read than the one that wants them
   std::unordered_map<uint16_t, uint32_t> late_;  ///< how many replies nobody waits for any more, by type
   bool is_reading_ = false;                      ///< a thread waits at the link
   bool is_calling_ = false;                      ///< a request waits for its reply

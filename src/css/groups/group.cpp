@@ -62,14 +62,31 @@ MemberMap Group::map(uint32_t type) const {
   return maps_[type];
 }
 
+void Group::add(std::shared_ptr<Membership> share) {
+  const std::lock_guard lock(shares_mutex_);
+  if (!takes_shares_) throw Failure(CLSSRET_BADARG);
+  shares_.push_back(std::move(share));
+}
+
+void Group::remove(const Membership& share) {
+  const std::lock_guard lock(shares_mutex_);
+  std::erase_if(shares_, [&](const auto& listed) { return listed.get() == &share; });
+}
+
+bool Group::has(const Membership& share) const {
+  const std::lock_guard lock(shares_mutex_);
+  return std::ranges::find(shares_, &share, &std::shared_ptr<Membership>::get) != shares_.end();
+}
+
 void Group::end_shares() noexcept {
   for (;;) {
     std::shared_ptr<Membership> share;
     {
-      const std::lock_guard lock(shares_mutex);
-      if (shares.empty()) return;
-      share = std::move(shares.front());
-      shares.pop_front();
+      const std::lock_guard lock(shares_mutex_);
+      takes_shares_ = false;
+      if (shares_.empty()) return;
+      share = std::move(shares_.front());
+      shares_.pop_front();
     }
     share->end();
   }

@@ -64,8 +64,12 @@ class Group : public Registration {
   clssgsstatus status() const;
   MemberMap map(uint32_t type) const;
 
-  std::mutex shares_mutex;
-  std::list<std::shared_ptr<Membership>> shares;  ///< end before the group does
+  // What shares this membership ends before it does.
+
+  /// Throws Failure when the group is being left.
+  void add(std::shared_ptr<Membership> share);
+  void remove(const Membership& share);
+  bool has(const Membership& share) const;
 
  protected:
   void end_shares() noexcept;
@@ -76,6 +80,9 @@ class Group : public Registration {
   uint32_t size_;
 
  private:
+  mutable std::mutex shares_mutex_;  ///< of the next two
+  std::list<std::shared_ptr<Membership>> shares_;
+  bool takes_shares_ = true;
   std::atomic<bool> is_posted_ = false;
 };
 

@@ -25,6 +25,7 @@ struct Buffer {
   void take(const Reply& reply, const char* function) const {
     const std::string_view data = data_in(reply);
     *length = data.size();
+    if (data.empty()) return;
     if (place && size >= data.size()) {
       std::memcpy(place, data.data(), data.size());
       return;

@@ -15,8 +15,16 @@ constexpr size_t kNameSize = 256;  // with its zero byte
 
 class Lock final : public Registration {
  public:
-  Lock(std::shared_ptr<Context> context, const char* name)
-      : Registration(std::move(context), Kind::lock, name) {}
+  Lock(std::shared_ptr<Context> context, const char* name, bool is_shared)
+      : Registration(std::move(context), Kind::lock, name), is_shared(is_shared) {}
+
+  /// Whether the connection is lost, and the lock with it.
+  bool is_lost() const {
+    return code_of([&] { connection().receive(kLockEvent, deadline_after(0)); }) == CLSSRET_COMM;
+  }
+
+  const bool is_shared;
+  uint32_t further_holds = 0;  ///< beside the first one; only its thread changes that
 
   void end() noexcept override {
     CSS_TRACE(2, "clsssterm: terminating lock (%p) %s", static_cast<void*>(this), name.c_str());
@@ -36,8 +44,9 @@ void check_connected(const Context& context) {
   if (!context.global->is_connected()) throw Failure(CLSSRET_11);
 }
 
-std::shared_ptr<Lock> make_lock(const std::shared_ptr<Context>& context, const char* name) try {
-  return std::make_shared<Lock>(context, name);
+std::shared_ptr<Lock> make_lock(const std::shared_ptr<Context>& context, const char* name,
+                                bool is_shared) try {
+  return std::make_shared<Lock>(context, name, is_shared);
 } catch (const Failure& failure) {
   CSS_FAIL(failure.code, "clsslsNativeLock: failed at CommonClientInit with %d\n", int(failure.code));
 }
@@ -103,6 +112,20 @@ void wait_for_grant(const Lock& lock, bool is_try) {
   CSS_TRACE(3, "clsslsNativeLock: granted lock %s.\n", lock.name.c_str());
 }
 
+std::shared_ptr<Lock> find_own_lock(Context& context, const char* name) {
+  return std::static_pointer_cast<Lock>(context.find_own(Registration::Kind::lock, name));
+}
+
+/// Counts one more hold for a thread that shares the lock already: in the daemon's queue it would wait behind
+/// those who wait for itself.
+bool hold_again(Context& context, const char* name) {
+  const auto lock = find_own_lock(context, name);
+  if (!lock || !lock->is_shared || lock->is_lost()) return false;
+  ++lock->further_holds;
+  CSS_TRACE(3, "clsslsNativeLock: granted lock %s.\n", name);
+  return true;
+}
+
 /// A lock is a registration in a group of its name; the daemon grants it with an event. Whatever fails here,
 /// the registration's end gives it back.
 uint32_t clsslsNativeLock(clsssctx* handle, const char* given_name, uint32_t mode) {
@@ -113,9 +136,10 @@ uint32_t clsslsNativeLock(clsssctx* handle, const char* given_name, uint32_t mod
     const uint32_t wanted = mode & ~Registration::kTry;
     if (wanted != Registration::kShared && wanted != Registration::kExclusive) throw Failure(CLSSRET_BADARG);
     check_connected(*context);
-    const bool is_try = mode & Registration::kTry;
+    const bool is_try = mode & Registration::kTry, is_shared = wanted == Registration::kShared;
+    if (is_shared && hold_again(*context, name)) return;
 
-    const auto lock = make_lock(context, name);
+    const auto lock = make_lock(context, name, is_shared);
     while (const int32_t status = join(*lock, mode)) {
       surroundings.sleep(pause_after(status, name, is_try));
       lock->reconnect();
@@ -147,11 +171,16 @@ uint32_t clsslstrylock(void*, clsssctx* context, const char* name, uint32_t mode
 }
 
 uint32_t clsslsunlock(void*, clsssctx* context, const char* name) {
-  return on<Context>(context, [&](Context& found) {
+  return on<Context>(context, [&](Context& found) -> uint32_t {
     if (!name) throw Failure(CLSSRET_BADARG);
     CSS_TRACE(3, "clsslsunlock: lockname(%s)\n", name);
     check_connected(found);
-    const auto lock = found.take_own(Registration::Kind::lock, name);
-    return lock ? lock->leave() : uint32_t(CLSSRET_9);
+    const auto lock = find_own_lock(found, name);
+    if (!lock) return CLSSRET_9;
+    if (lock->further_holds > 0) {
+      --lock->further_holds;
+      return lock->is_lost() ? CLSSRET_COMM : CLSSRET_SUCCESS;
+    }
+    return found.remove<Registration>(found.registrations, *lock) ? lock->leave() : uint32_t(CLSSRET_9);
   });
 }

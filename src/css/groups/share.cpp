@@ -76,7 +76,10 @@ class Share final : public Membership {
   }
   ~Share() override { exit(); }
 
+  /// Throws Failure.
   void join() {
+    const auto turn = take_turn();
+    if (!is_listed()) throw Failure(CLSSRET_BADARG);
     clssgsShareJoin(connection(), subject_);
     is_joined_ = true;
   }
@@ -84,41 +87,40 @@ class Share final : public Membership {
   /// Leaves. Answers a code.
   uint32_t exit() noexcept {
     uint32_t code = CLSSRET_SUCCESS;
-    if (is_joined_.exchange(false)) {
-      code = code_of_vital([&] { clssgsShareExit(connection(), subject_, context_->leave_by()); });
+    {
+      const auto turn = take_turn();  // the daemon may just be letting it in
+      if (is_joined_.exchange(false))
+        code = code_of_vital([&] { clssgsShareExit(connection(), subject_, context_->leave_by()); });
     }
     if (own_connection_) own_connection_->close();
     return code;
   }
 
   void end() noexcept override {
-    // Context and primary group both end it, whichever goes first.
-    if (!HandleTable<clssgsshare, Share>::only().remove(handle)) return;
-    if (context_->has_ended()) {
-      CSS_TRACE(2, "clsssterm: terminating %s share (%p) of group %s, member number %d",
-                primary_ ? "xgrpmbr" : "same grp", static_cast<void*>(handle.load()), subject_.name.c_str(),
-                int(subject_.member));
+    if (HandleTable<clssgsshare, Share>::only().remove(handle)) {
+      if (context_->has_ended()) {
+        CSS_TRACE(2, "clsssterm: terminating %s share (%p) of group %s, member number %d",
+                  primary_ ? "xgrpmbr" : "same grp", static_cast<void*>(handle.load()), subject_.name.c_str(),
+                  int(subject_.member));
+      }
+      trace_end(primary_ ? "clssgsXgrpSharedMbrDeReg" : "clssgsshdereg");
     }
-    trace_end(primary_ ? "clssgsXgrpSharedMbrDeReg" : "clssgsshdereg");
-    exit();
-    unlist();
+    exit();  // also when another thread has begun to: what it shares must not go first
   }
 
-  /// Takes it out of the lists of its context and its primary group. The caller keeps it alive.
+  // Its place is in the list of its primary group, or else of its context, which end it.
+
+  /// Throws Failure when they end.
+  static void enlist(const std::shared_ptr<Share>& share) {
+    if (share->primary_) return share->primary_->add(share);
+    share->context_->add<Membership>(share->context_->shares, share);
+  }
+  /// The caller keeps it alive.
   void unlist() {
+    if (primary_) return primary_->remove(*this);
     context_->remove<Membership>(context_->shares, *this);
-    if (!primary_) return;
-    const std::lock_guard lock(primary_->shares_mutex);
-    primary_->shares.remove_if([&](const auto& share) { return share.get() == this; });
   }
-
-  /// False when its context or its primary group ended, perhaps too early to take it along.
-  bool has_place() const {
-    if (context_->has_ended()) return false;
-    if (!primary_) return true;
-    const std::lock_guard lock(primary_->shares_mutex);
-    return std::ranges::any_of(primary_->shares, [&](const auto& share) { return share.get() == this; });
-  }
+  bool is_listed() const { return primary_ ? primary_->has(*this) : !context_->has_ended(); }
 
   void trace_end(const char* function) const {
     CSS_TRACE(2, "%s: (%p) deregistering from %s grp %s, member %d%s%s", function,
@@ -126,17 +128,24 @@ class Share final : public Membership {
               int(subject_.member), primary_ ? ", primary grp " : "", primary_ ? primary_->name.c_str() : "");
   }
 
-  const std::shared_ptr<Group>& primary() const { return primary_; }
-
   std::atomic<clssgsshare*> handle = nullptr;  ///< the caller's
 
  private:
   Connection& connection() const { return primary_ ? primary_->connection() : *own_connection_; }
 
+  /// The right to ask the daemon. The end of a context doesn't wait for it longer than for answers.
+  std::unique_lock<std::timed_mutex> take_turn() {
+    const Deadline limit = context_->leave_by();
+    if (limit.is_never()) return std::unique_lock(turn_);
+    // The thread sanitizer knows no other clock here.
+    return std::unique_lock(turn_, std::chrono::system_clock::now() + (limit.time() - Clock::now()));
+  }
+
   const std::shared_ptr<Context> context_;
   const std::shared_ptr<Group> primary_;
   const Subject subject_;
   std::unique_ptr<Connection> own_connection_;
+  std::timed_mutex turn_;
   std::atomic<bool> is_joined_ = false;
 };
 
@@ -156,15 +165,12 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
   }
   const auto kind = int(subject.kind);
   const auto share = std::make_shared<Share>(context, std::move(primary), std::move(subject));
+  Share::enlist(share);
   try {
-    if (share->primary()) {
-      const std::lock_guard lock(share->primary()->shares_mutex);
-      share->primary()->shares.push_back(share);
-    }
-    context->add<Membership>(context->shares, share);
     share->join();
     share->handle = hand_out(share);
-    if (!share->has_place()) throw Failure(CLSSRET_BADARG);
+    if (!share->is_listed())
+      throw Failure(CLSSRET_BADARG);  // it has ended meanwhile, perhaps before its handle
   } catch (...) {
     Shares::only().remove(share->handle);
     share->unlist();
