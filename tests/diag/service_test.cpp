@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdarg>
 #include <latch>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -340,6 +341,71 @@ TEST_F(Service_, writes_through_the_file_functions_of_the_caller) {
   clsdterm();
   EXPECT_THAT(calls, ElementsAre("open test.log", "one", "close", "test.l01 to test.l02", "delete test.l01",
                                  "test.log to test.l01", "open test.log", "two", "close"));
+}
+
+/// Files of the caller, by name, and how they fail.
+struct CallersFiles {
+  std::map<std::string, std::string> files;
+  std::string unmovable;
+  size_t most_at_once = std::string::npos;
+};
+
+clsdusrcbk functions_for(CallersFiles& files) {
+  clsdusrcbk callbacks{};
+  callbacks.files.init = hold_functions;
+  callbacks.files.init_argument = &files;
+  callbacks.files.open = [](void* context, const char* name, int32_t*) -> void* {
+    return &static_cast<CallersFiles*>(context)->files[name];
+  };
+  callbacks.files.close = [](void*, void*) -> int32_t { return 0; };
+  callbacks.files.write = [](void* context, void* file, const char* text, size_t* length,
+                             uint32_t) -> int32_t {
+    const size_t room = static_cast<CallersFiles*>(context)->most_at_once;
+    const bool is_whole = *length <= room;
+    *length = std::min(*length, room);
+    static_cast<std::string*>(file)->append(text, *length).append(is_whole ? "\n" : "");
+    return 0;
+  };
+  callbacks.files.exists = [](void* context, const char* name) -> int32_t {
+    return static_cast<CallersFiles*>(context)->files.contains(name);
+  };
+  callbacks.files.remove = [](void* context, const char* name) -> int32_t {
+    return static_cast<CallersFiles*>(context)->files.erase(name) ? 0 : -1;
+  };
+  callbacks.files.rename = [](void* context, const char* from, const char* to) -> int32_t {
+    auto& [files, unmovable, room] = *static_cast<CallersFiles*>(context);
+    if (from == unmovable) return -1;
+    files[to] = files[from];
+    files.erase(from);
+    return 0;
+  };
+  return callbacks;
+}
+
+TEST_F(Service_, removes_no_file_of_the_caller_that_cannot_be_moved) {
+  for (const char* const unmovable : {"test.l02", "test.l01", "test.log"}) {
+    CallersFiles own{{{"test.l03", "3"}, {"test.l02", "2"}, {"test.l01", "1"}, {"test.log", "0"}}, unmovable};
+    const clsdusrcbk callbacks = functions_for(own);
+    start(
+        0, [] { clsdset_logrollover(3), clsdset_maxlogfilesz(60); }, &callbacks);
+    for (int i = 0; i < 4; ++i) clsdwrf("new");
+    clsdterm();
+    std::string all;
+    for (const auto& [name, text] : own.files) all += text;
+    for (const char* const text : {"0", "1", "2", "]new\n"}) EXPECT_THAT(all, HasSubstr(text)) << unmovable;
+  }
+}
+
+TEST_F(Service_, goes_on_where_a_write_of_the_caller_has_stopped) {
+  CallersFiles own;
+  own.most_at_once = 7;
+  const clsdusrcbk callbacks = functions_for(own);
+  start(
+      0, [] {}, &callbacks);
+  clsdwrf("a line of some length");
+  clsdwrf("next");
+  clsdterm();
+  EXPECT_THAT(own.files["test.log"], AllOf(HasSubstr("]a line of some length\n["), EndsWith("]next\n")));
 }
 
 }  // namespace
