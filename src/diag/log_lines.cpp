@@ -7,6 +7,7 @@
 
 #include "diag/line_prefix.h"
 #include "diag/service.h"
+#include "diag/thread_role.h"
 #include "diag/tracer.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
@@ -130,7 +131,7 @@ QVX_PRINTF(5, 0)
 int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, const char* format,
                    va_list arguments) try {
   Service* const service = Service::running();
-  if (!service || service->outputs().lack(CLSD_OUTPUT_LOG)) return -4;
+  if (!service || service->outputs().lack(CLSD_OUTPUT_LOG) || refusing_outputs & CLSD_OUTPUT_LOG) return -4;
   int32_t refusal = 0;
   component = writer_of_line(service->components, component, level, refusal);
   if (!component) return refusal;

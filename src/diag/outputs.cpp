@@ -109,7 +109,9 @@ bool Outputs::write_log(char* line, size_t length, bool kept) {
 }
 
 std::optional<size_t> Outputs::LogSink::offer(const Messages& lines) try {
-  if (const clsdlinefn function = outputs_.callbacks->log_line) return give_each(function, lines);
+  if (const clsdlinefn function = outputs_.callbacks->log_line) {
+    return give_each(function, lines, CLSD_OUTPUT_LOG | CLSD_OUTPUT_ALERT);
+  }
   Troubles troubles;
   const auto taken = outputs_.log.write(lines, troubles);
   if (taken == 0u) outputs_.errors.add(OwnErrors::write_failed, "clsdfwrite1");
@@ -143,7 +145,9 @@ void Outputs::write_own_line(std::string_view text) try {
 
 bool Outputs::write_trace(std::string text) {
   const Message message(text);
-  if (const clsdlinefn function = callbacks->trace_line) return give_each(function, message) == 1;
+  if (const clsdlinefn function = callbacks->trace_line) {
+    return give_each(function, message, CLSD_OUTPUT_TRACE) == 1;
+  }
   Troubles troubles;
   const auto taken = trace.write(message, troubles);
   tell(troubles);
@@ -158,7 +162,9 @@ void Outputs::write_alert(std::string_view text) {
 }
 
 size_t Outputs::AlertSink::write(const Messages& alerts) try {
-  if (const clsdlinefn function = outputs_.callbacks->alert_line) return give_each(function, alerts);
+  if (const clsdlinefn function = outputs_.callbacks->alert_line) {
+    return give_each(function, alerts, CLSD_OUTPUT_ALERT);
+  }
   Troubles none;  // this file is never rotated
   return outputs_.alert.write(alerts, none).value_or(0);
 } catch (const std::bad_alloc&) {

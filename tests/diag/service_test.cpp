@@ -10,6 +10,7 @@
 #include "diag/alerts.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
+#include "qvx/clsd_alert.h"
 #include "qvx/clsd_trace.h"
 #include "qvx/scls_attribute.h"
 #include "support/child.h"
@@ -305,6 +306,70 @@ TEST_F(Service_, of_a_thread_is_not_ended_by_a_forked_child) {
   clsdterm();
   EXPECT_THAT(read_file(file("test.log")),
               AllOf(HasSubstr("]child\nTermination call missing [DeFaUlt] !!\n"), EndsWith("]parent\n")));
+}
+
+int calls_of_functions = 0;
+
+/// Does all that could lead back to a function of the caller.
+void log_everything() {
+  if (++calls_of_functions > 100) return;
+  clsdwrft("from inside");
+  clsd_alertprintf(8008, "from inside");
+  clsdtrace(nullptr, 1, 0, "text", 5);
+  clsdflush(nullptr);
+}
+
+int32_t log_while_logging(const char*, ...) {
+  log_everything();
+  return 0;
+}
+
+TEST_F(Service_, doesnt_come_back_to_functions_of_the_caller_that_log) {
+  const struct {
+    const char* name;
+    void (*set)(clsdusrcbk&);
+    void (*call)();
+  } cases[] = {
+      {"log_line", [](clsdusrcbk& own) { own.log_line = log_while_logging; }, [] { clsdwrft("x"); }},
+      {"alert_line", [](clsdusrcbk& own) { own.alert_line = log_while_logging; },
+       [] { clsd_alertprintf(8008, "x"); }},
+      {"trace_line", [](clsdusrcbk& own) { own.trace_line = log_while_logging; },
+       [] { clsdtrace(nullptr, 1, 0, "text", 5), clsdflush(nullptr); }},
+      {"binary_trace",
+       [](clsdusrcbk& own) {
+         own.binary_trace = [](const char*, uint32_t, uint32_t, const void*, int32_t) { log_everything(); };
+       },
+       [] { clsdtrace(nullptr, 1, 0, "text", 5); }},
+      {"flush",
+       [](clsdusrcbk& own) {
+         own.binary_trace = [](const char*, uint32_t, uint32_t, const void*, int32_t) {};
+         own.flush = [](const char*, uint32_t) { log_everything(); };
+       },
+       [] { clsdflush(nullptr); }},
+  };
+  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+    for (const auto& row : cases) {
+      calls_of_functions = 0;
+      clsdusrcbk callbacks{};
+      row.set(callbacks);
+      start(
+          flags, [] {}, &callbacks);
+      row.call();
+      clsdterm();
+      EXPECT_EQ(calls_of_functions, 1) << row.name;
+    }
+  }
+}
+
+int32_t log_an_alert(const char*, ...) { return clsdwrft("an alert"); }
+
+TEST_F(Service_, takes_log_lines_from_the_callers_function_for_alerts) {
+  clsdusrcbk callbacks{};
+  callbacks.alert_line = log_an_alert;
+  start(
+      0, [] {}, &callbacks);
+  clsd_alertprintf(8008, "x");
+  EXPECT_THAT(read_file(file("test.log")), EndsWith("]an alert\n"));
 }
 
 void* hold_functions(void* argument) { return argument; }
