@@ -11,6 +11,7 @@
 #include "diag/service_fixture.h"
 #include "platform/text.h"
 #include "qvx/clsd_alert.h"
+#include "qvx/clsd_tools.h"
 #include "qvx/clsd_trace.h"
 #include "qvx/scls_attribute.h"
 #include "support/child.h"
@@ -55,6 +56,25 @@ TEST_F(Service_, drops_and_counts_lines_that_find_no_room) {
   clsdterm();
   EXPECT_THAT(writes, ElementsAre(EndsWith("]first\n"), EndsWith("]0\n"), EndsWith("]1\n"), EndsWith("]2\n"),
                                   EndsWith("]3\n"), "WARNING: 1 log messages dropped\n"));
+}
+
+TEST_F(Service_, keeps_room_for_what_must_not_be_missed) {
+  constexpr int kDetails = 10'000, kNotices = 500;
+  clsdusrcbk callbacks{};
+  callbacks.log_line = block_on_first_line;
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  clsdset_loglvl(nullptr, 1);
+  clsdwrf("first");
+  first_line_arrived.wait();
+  for (int i = 0; i < kDetails; ++i) clsdwflv(1, "detail");
+  for (int i = 0; i < kNotices; ++i) clsdwrf("notice");
+  go_on.count_down();
+  clsdterm();
+  EXPECT_EQ(std::count_if(writes.begin(), writes.end(),
+                          [](const std::string& line) { return line.ends_with("]notice\n"); }),
+            kNotices);
+  EXPECT_EQ(writes.back(), format("WARNING: %d log messages dropped\n", kDetails - 4096));
 }
 
 int32_t take_no_alert(const char*, ...) { return -1; }
@@ -471,6 +491,46 @@ TEST_F(Service_, goes_on_where_a_write_of_the_caller_has_stopped) {
   clsdwrf("next");
   clsdterm();
   EXPECT_THAT(own.files["test.log"], AllOf(HasSubstr("]a line of some length\n["), EndsWith("]next\n")));
+}
+
+TEST_F(Service_, says_that_its_thread_cannot_open_files) {
+  const auto configure = [](void*, uint32_t, uint32_t) {
+    return clsdset_logloc("/proc/none", "test", 1) | clsdset_alertloc("/proc/none", "s");
+  };
+  ASSERT_EQ(clsdinit(configure, nullptr, nullptr, CLSD_INIT_THREAD, 0, &status_), 0);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(clsdwrf("x"), -8);
+  EXPECT_EQ(clsd_alertprintf(8008, "x"), 0);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("(:CLSD00157:)"));
+}
+
+/// The disk is played by functions of the caller, which hang from the first one on.
+TEST_F(Service_, with_a_thread_lets_nobody_wait_for_the_disk) {
+  CallersFiles own;
+  clsdusrcbk callbacks = functions_for(own);
+  callbacks.files.open = [](void* context, const char* name, int32_t*) -> void* {
+    release_writer.wait();
+    return &static_cast<CallersFiles*>(context)->files[name];
+  };
+  start(
+      CLSD_INIT_THREAD, [this] { clsdset_alertloc(dir_.path().c_str(), "s"); }, &callbacks);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_GT(clsdwrf("first"), 0);
+  EXPECT_GT(clsd_alertprintf(8008, "first"), 0);
+  clsdcwe("a complaint");
+  clsdset_maxlogfilesz(1000);
+  clsdset_maxtrcfilesz(1000);
+  clsdset_logperm(6, 0, 0);
+  clsdset_trcperm(6, 0, 0);
+  char name[300];
+  EXPECT_GT(clsdget_logname(name, sizeof name), 0);
+  EXPECT_GT(clsdget_alertdir(name, sizeof name), 0);
+  clsdfflush_to(4, 100);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(2));
+  release_writer.count_down();
+  clsdterm();
+  EXPECT_THAT(own.files["test.log"], AllOf(HasSubstr("]first\n"), EndsWith("a complaint\n")));
+  EXPECT_THAT(own.files["alerts.log"], EndsWith("VOREL-8008:first\n"));
 }
 
 }  // namespace
