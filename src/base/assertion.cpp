@@ -1,14 +1,15 @@
 #include "base/assertion.h"
 
 #include <cstdio>
-#include <cstdlib>
+
+#include "platform/last_lines.h"
 
 namespace qvx {
 
 void assertion_failed(const char* expression, const char* source, int line) {
   std::fprintf(stderr, "%s:%d: Assertion `%s' failed.\n", source, line, expression);
   std::fflush(nullptr);
-  std::abort();
+  abort_process();
 }
 
 void out_of_memory(const char* function) {

@@ -8,6 +8,7 @@
 #include <memory>
 #include <utility>
 
+#include "platform/last_lines.h"
 #include "platform/text.h"
 
 namespace qvx {
@@ -79,7 +80,7 @@ using namespace qvx;
 
 void clskGoPanic(const char* text, const char* function, const char* location) {
   static thread_local bool panicking = false;
-  if (std::exchange(panicking, true)) std::abort();  // what reports the panic has panicked itself
+  if (std::exchange(panicking, true)) abort_process();  // what reports the panic has panicked itself
 
   if (const clskCtx* context = find_context()) {
     tell(context->panic_callback, context->panic_argument, text, function, location);
@@ -89,5 +90,5 @@ void clskGoPanic(const char* text, const char* function, const char* location) {
     std::fprintf(stderr, "CLSK PANIC: %s at %s loc %s\n", text, function, location);
   }
   std::fflush(nullptr);
-  std::abort();
+  abort_process();
 }

@@ -4,6 +4,7 @@
 #include "base/message_table.h"
 #include "diag/line_prefix.h"
 #include "diag/service.h"
+#include "diag/thread_role.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
 
@@ -40,7 +41,9 @@ std::string alert_head(const AlertHead& head) {
 
 int32_t alerts_have_place() {
   Service* const service = Service::running();
-  if (!service || service->outputs().lack(CLSD_OUTPUT_ALERT)) return -4;
+  if (!service || service->outputs().lack(CLSD_OUTPUT_ALERT) || refusing_outputs & CLSD_OUTPUT_ALERT) {
+    return -4;
+  }
   return service->outputs().open_alerts() == LogFile::State::open ? 1 : 0;
 }
 

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstring>
 
+#include "diag/thread_role.h"
+
 namespace qvx {
 namespace {
 
@@ -71,7 +73,8 @@ CallerFunctions Callbacks::files() const {
   return usable(files) ? CallerFunctions{&files, files_context_} : CallerFunctions{};
 }
 
-size_t give_each(clsdlinefn function, Messages messages) {
+size_t give_each(clsdlinefn function, Messages messages, uint32_t refusing) {
+  const RefusalScope scope(refusing);
   size_t taken = 0;
   for (; !messages.empty(); messages = messages.without_first(1), ++taken) {
     const std::span<char> message = messages.front();

@@ -1,5 +1,7 @@
 #include "diag/caller_file.h"
 
+#include <algorithm>
+
 #include "diag/thread_role.h"
 
 namespace qvx {
@@ -28,8 +30,16 @@ size_t CallerFile::write(std::string_view text) {
   if (!file_ && !open_again()) return 0;
   const ThreadRoleScope scope(ThreadRole::locked_out);
   const std::string lines(text.substr(0, text.size() - 1));  // the caller ends the last line
-  size_t length = lines.size();
-  if (functions_.write(context_, file_, lines.c_str(), &length, 0) != 0) return 0;
+  size_t written = 0;
+  do {
+    size_t length = lines.size() - written;
+    const bool is_taken = functions_.write(context_, file_, lines.c_str() + written, &length, 0) == 0;
+    if (!is_taken || (length == 0 && written < lines.size())) {
+      size_ += written;
+      return written;
+    }
+    written += std::min(length, lines.size() - written);
+  } while (written < lines.size());
   size_ += text.size();
   return text.size();
 }
@@ -45,7 +55,9 @@ LogStore::Rotation CallerFile::rotate(uint32_t copies, Troubles&) {
     const std::vector<std::string> names = place_.names_to_rotate(place_.file_name(), copies, exists);
     for (size_t i = names.size() - 1; i > 0; --i) {
       if (exists(names[i])) functions_.remove(context_, names[i].c_str());
-      if (exists(names[i - 1])) functions_.rename(context_, names[i - 1].c_str(), names[i].c_str());
+      if (!exists(names[i - 1])) continue;
+      const bool is_moved = functions_.rename(context_, names[i - 1].c_str(), names[i].c_str()) == 0;
+      if (!is_moved && exists(names[i - 1])) break;  // the next step would remove it
     }
   }
   open_again();

@@ -2,13 +2,16 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
+#include <optional>
 #include <thread>
 
 #include "platform/regular_file.h"
@@ -65,6 +68,36 @@ void let_others_notice(int folder, const char* oldest) {
   const nanoseconds age = since_epoch(now(CLOCK_REALTIME)) - since_epoch(copy.st_ctim);
   if (age >= nanoseconds(0) && age < kEnough) std::this_thread::sleep_for(kEnough - age);
 }
+
+/// Whether there is a size beyond which no file of the process may grow.
+bool files_are_limited() {
+  rlimit limit{};
+  return ::getrlimit(RLIMIT_FSIZE, &limit) != 0 || limit.rlim_cur != RLIM_INFINITY;
+}
+
+/// Lets a write beyond that size fail as on a full disk: the kernel also sends a signal, which ends a program
+/// that doesn't expect it.
+class NoSizeSignal {
+ public:
+  NoSizeSignal() {
+    ::sigemptyset(&signal_);
+    ::sigaddset(&signal_, SIGXFSZ);
+    ::pthread_sigmask(SIG_BLOCK, &signal_, &before_);
+    sigset_t pending;
+    ::sigpending(&pending);
+    is_anothers_ = ::sigismember(&pending, SIGXFSZ);
+  }
+  NoSizeSignal(const NoSizeSignal&) = delete;
+  ~NoSizeSignal() {
+    const timespec no_time{};
+    if (!is_anothers_) ::sigtimedwait(&signal_, nullptr, &no_time);
+    ::pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+  }
+
+ private:
+  sigset_t signal_, before_;
+  bool is_anothers_;
+};
 
 /// A rotation that fails is the last one, so none begins while the process lacks the descriptors to end it.
 bool has_descriptors_for_new_file() {
@@ -139,9 +172,12 @@ size_t DiskFile::write(std::string_view text) {
 }
 
 size_t DiskFile::append(std::string_view text) {
+  std::optional<NoSizeSignal> no_signal;
+  if (has_largest_size_) no_signal.emplace();
   const ssize_t result = TEMP_FAILURE_RETRY(::write(file_.get(), text.data(), text.size()));
   const size_t written = result > 0 ? size_t(result) : 0;
   end_is_whole_ = written == text.size();
+  has_largest_size_ = has_largest_size_ || !end_is_whole_;  // it may be new
   size_ += written;
   return written;
 }
@@ -176,6 +212,7 @@ bool DiskFile::look_again(Troubles& troubles) {
   const bool is_new_here = std::exchange(looked_in_, fork_depth()) != fork_depth();
   if (!is_new_here && time.tv_nsec == looked_.tv_nsec && time.tv_sec == looked_.tv_sec) return false;
   looked_ = time;
+  has_largest_size_ = files_are_limited();
   end_is_whole_ = false;
   if (is_live()) return false;
   if (!file_.is_still_open()) file_.reset();

@@ -47,7 +47,8 @@ class DiskFile : public LogStore {
   mode_t mode_;
   std::string path_;
   LastingFd file_;
-  bool end_is_whole_ = true;  // false: somebody may have left half a line there
+  bool end_is_whole_ = true;      // false: somebody may have left half a line there
+  bool has_largest_size_ = true;  // that the process may give to its files, or it isn't known yet
   timespec looked_{};
   uint32_t looked_in_ = fork_depth();                     // the process
   std::optional<std::chrono::nanoseconds> locked_since_;  // since when others hold the lock of the file

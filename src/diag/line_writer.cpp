@@ -33,15 +33,17 @@ bool LineWriter::accepts(std::unique_lock<std::mutex>& lock) {
   return state_ == State::on;
 }
 
-bool LineWriter::push(std::string_view line) {
+bool LineWriter::push(std::string_view line, uint32_t level) {
   if (state_ == State::off) return false;
   auto lock = patient_lock(mutex_);
   if (!accepts(lock)) return false;
-  if (log_.waiting.count() >= limit_) {
-    ++log_.refused;  // the thread tells it: there are lines that it has still to write
+  uint32_t& waiting = level == 0 ? notices_ : details_;
+  if (waiting >= limit_) {
+    ++refused_;  // the thread tells it: there are lines that it has still to write
     return true;
   }
   log_.waiting.add(line);
+  ++waiting;
   ++taken_;
   if (log_.waiting.count() == 1) wake_.notify_one();
   return true;
@@ -62,10 +64,33 @@ bool LineWriter::push_alert(const Messages& alert) {
   return true;
 }
 
-bool LineWriter::flush(milliseconds limit) {
-  std::unique_lock lock(mutex_);
-  const uint64_t goal = taken_;
-  return progress_.wait_for(lock, limit, [&] { return done_ >= goal || state_ == State::off; });
+bool LineWriter::ask_for(uint32_t tasks) {
+  auto lock = patient_lock(mutex_);
+  if (!accepts(lock)) return false;
+  tasks_ |= tasks;
+  ++taken_;
+  wake_.notify_one();
+  return true;
+}
+
+LineWriter::Outcome LineWriter::wait_for(uint32_t tasks, const Deadline& deadline) {
+  if (state_ == State::off) return Outcome::no_thread;
+  if (std::this_thread::get_id() == writer_) return Outcome::too_late;  // it would wait for itself
+  uint64_t goal = 0;
+  {
+    const auto lock = lock_until(mutex_, deadline);
+    if (!lock) return Outcome::too_late;
+    if (state_ == State::off) return Outcome::no_thread;
+    tasks_ |= tasks;
+    goal = ++taken_;
+    wake_.notify_one();
+  }
+  // Not with the condition variable: a signal may have interrupted this thread while it waited there.
+  while (done_ < goal && state_ != State::off) {
+    if (deadline.passed()) return Outcome::too_late;
+    std::this_thread::sleep_for(std::chrono::microseconds(200));
+  }
+  return Outcome::done;
 }
 
 bool LineWriter::stop(milliseconds limit) {
@@ -94,7 +119,9 @@ bool LineWriter::stop(milliseconds limit) {
 
 void LineWriter::run() {
   const ThreadRoleScope scope(ThreadRole::worker);
-  const auto has_work = [this] { return log_.waiting.count() > 0 || alerts_.waiting.count() > 0; };
+  const auto has_work = [this] {
+    return log_.waiting.count() > 0 || alerts_.waiting.count() > 0 || tasks_ != 0;
+  };
   std::unique_lock lock(mutex_);
   writer_ = std::this_thread::get_id();
   while (true) {
@@ -102,10 +129,13 @@ void LineWriter::run() {
     if (!has_work()) break;
     for (Queue* const queue : {&alerts_, &log_}) queue->waiting.swap(queue->in_work);
     const uint64_t taken = taken_;
-    const uint32_t refused = std::exchange(log_.refused, 0);
+    const uint32_t refused = std::exchange(refused_, 0), tasks = std::exchange(tasks_, 0);
+    details_ = notices_ = 0;
     lock.unlock();
-    write(alerts_, 0);
-    write(log_, refused);
+    owner_.begin_round(tasks);
+    write(alerts_);
+    write(log_);
+    owner_.end_round(tasks, refused);
     lock.lock();
     done_ = taken;
     progress_.notify_all();
@@ -116,7 +146,7 @@ void LineWriter::run() {
 
 /// What a sink doesn't take is offered again for about three seconds. While the thread is being stopped there
 /// is time for that only once.
-void LineWriter::write(Queue& queue, uint32_t refused) {
+void LineWriter::write(Queue& queue) {
   constexpr size_t kLargestWrite = 57342;
   constexpr milliseconds kRetryTime(100);
   constexpr int kMostTries = 30;
@@ -125,17 +155,16 @@ void LineWriter::write(Queue& queue, uint32_t refused) {
     rest = rest.without_first(batch.count());
     const bool is_patient = !gave_up_ || state_ == State::on;
     for (int tries = 1;; ++tries) {
-      const size_t taken = queue.sink.write(batch);
-      if (taken > 0) ++writes_;
-      batch = batch.without_first(taken);
+      const auto taken = queue.sink.write(batch);
+      if (taken > 0u) ++writes_;
+      batch = batch.without_first(taken.value_or(0));
       gave_up_ = !batch.empty();
-      if (batch.empty() || !is_patient || tries == kMostTries) break;
+      if (batch.empty() || !taken || !is_patient || tries == kMostTries) break;
       std::this_thread::sleep_for(kRetryTime);
     }
     if (!batch.empty()) queue.sink.give_up(batch);
   }
   queue.in_work.clear();
-  queue.sink.end_round(refused);
 }
 
 }  // namespace qvx

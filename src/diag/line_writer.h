@@ -6,10 +6,12 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <thread>
 
 #include "diag/messages.h"
+#include "platform/clock.h"
 
 namespace qvx {
 
@@ -20,30 +22,45 @@ class LineWriter {
   class Sink {
    public:
     virtual ~Sink() = default;
-    /// Takes messages in their order, as many as it can now, and says how many.
-    virtual size_t write(const Messages& messages) = 0;
+    /// Takes messages in their order, as many as it can now, and says how many; nothing when it can take none
+    /// later either.
+    virtual std::optional<size_t> write(const Messages& messages) = 0;
     /// Gets the messages that it did not take for too long.
     virtual void give_up(const Messages& messages) = 0;
-    /// Called when all that waited was written or given up; `refused` more had found no room behind that.
-    virtual void end_round(uint32_t refused) = 0;
   };
-  LineWriter(Sink& log, Sink& alerts) : log_{log}, alerts_{alerts} {}
+
+  /// Hears of each round, in which the thread writes all that waits. `tasks` are bits of the owner's own, for
+  /// what he wants done in this thread.
+  class Owner {
+   public:
+    virtual ~Owner() = default;
+    virtual void begin_round(uint32_t tasks) = 0;
+    /// All was written or given up; `refused` more lines had found no room behind that.
+    virtual void end_round(uint32_t tasks, uint32_t refused) = 0;
+  };
+  LineWriter(Sink& log, Sink& alerts, Owner& owner) : log_{log}, alerts_{alerts}, owner_(owner) {}
   LineWriter(const LineWriter&) = delete;
 
-  /// Starts the thread, which calls `begin` first; at most `limit` lines wait for it. Throws
-  /// std::system_error when there can be no thread.
+  /// Starts the thread, which calls `begin` first; at most `limit` details wait for it, and as many lines of
+  /// level 0. Throws std::system_error when there can be no thread.
   void start(uint32_t limit, std::function<void()> begin);
 
   bool runs() const { return state_ != State::off; }
 
   /// Takes a line with its line end, or refuses it when too many wait. False when there is no thread; while
   /// it is being stopped, this waits until it has written everything.
-  bool push(std::string_view line);
+  bool push(std::string_view line, uint32_t level);
   /// The same for an alert, which the sink has to give up at once when too many wait.
   bool push_alert(const Messages& alert);
 
-  /// Waits until everything that was taken before is written, at most for the given time. Says whether it is.
-  bool flush(std::chrono::milliseconds limit);
+  /// Has the thread do these tasks in its next round. False when there is no thread.
+  bool ask_for(uint32_t tasks);
+
+  enum class Outcome { done, too_late, no_thread };
+
+  /// The same, and waits for the end of that round, in which everything is written that was taken before.
+  /// Whatever the calling thread is and holds, that takes no longer than until the deadline.
+  Outcome wait_for(uint32_t tasks, const Deadline& deadline);
 
   /// Lets the thread write what was taken, and ends it. False when it wrote nothing for the given time: it is
   /// on its own then, and this object must stay.
@@ -55,26 +72,29 @@ class LineWriter {
   struct Queue {
     Sink& sink;
     MessageList waiting{};
-    uint32_t refused = 0;   // that found no room behind those that wait
     MessageList in_work{};  // belongs to the thread
   };
 
   bool accepts(std::unique_lock<std::mutex>& lock);
   void run();
-  void write(Queue& queue, uint32_t refused);
+  void write(Queue& queue);
 
   std::mutex mutex_;
   std::condition_variable wake_;          // for the thread: there is something to do
   std::condition_variable progress_;      // for those who wait for the thread
   std::atomic<State> state_{State::off};  // changed under the mutex
   Queue log_, alerts_;
+  Owner& owner_;
   uint32_t limit_ = 0;
-  uint64_t taken_ = 0;  // lines and alerts, of all time
-  uint64_t done_ = 0;
+  uint32_t details_ = 0, notices_ = 0;  // lines that wait: those of level 0 are notices
+  uint32_t refused_ = 0;                // lines that found no room
+  uint32_t tasks_ = 0;
+  uint64_t taken_ = 0;  // lines, alerts and tasks, of all time
+  std::atomic<uint64_t> done_{0};
   std::atomic<uint64_t> writes_{0};  // that succeeded
   bool gave_up_ = false;             // what it tried last; belongs to the thread
   std::thread thread_;
-  std::thread::id writer_;
+  std::atomic<std::thread::id> writer_;
 };
 
 }  // namespace qvx

@@ -14,45 +14,43 @@ constexpr char kBanner[] = "Diagnostics of qvxruvogen11, release " QVX_RELEASE "
 }  // namespace
 
 void LogFile::set_place(FilePlace place) {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(place_mutex_);
+  path_ = place.path();
+  directory_ = place.directory;
   place_ = std::move(place);
   set_state(State::closed);
 }
 
-void LogFile::set_size_limit(uint64_t bytes) {
+int LogFile::update_mode() {
   const std::lock_guard lock(mutex_);
-  size_limit_ = bytes;
-}
-
-void LogFile::set_copies(uint32_t copies) {
-  const std::lock_guard lock(mutex_);
-  copies_ = copies;
-}
-
-int LogFile::set_mode(uint32_t mode) {
-  const std::lock_guard lock(mutex_);
-  mode_ = mode;
-  return store_ ? store_->set_mode(mode) : 0;
+  return store_ ? store_->set_mode(mode_) : 0;
 }
 
 LogFile::State LogFile::open(const CallerFunctions& functions, Troubles& troubles) {
   const std::lock_guard lock(mutex_);
   if (state() != State::closed) return state();
+  std::unique_lock place_lock(place_mutex_);
+  const FilePlace place = place_;
+  place_lock.unlock();
   std::unique_ptr<LogStore> store;
   if (functions) {
-    store = std::make_unique<CallerFile>(place_, functions);
+    store = std::make_unique<CallerFile>(place, functions);
   } else {
-    store = std::make_unique<DiskFile>(place_, mode_);
+    store = std::make_unique<DiskFile>(place, mode_);
   }
   constexpr size_t kLongestMessage = 2048;
   unfinished_.reserve(kLongestMessage);  // what a full disk leaves must not be lost for want of memory
   Troubles reasons;
   if (store->open(reasons)) {
+    place_lock.lock();
+    path_ = store->path();
+    directory_ = store->directory();
+    place_lock.unlock();
     store_ = std::move(store);
     finish();
     set_state(State::open);
-  } else if (place_.kind == FileKind::log) {
-    const FileNames names{place_.kind, store->path()};
+  } else if (place.kind == FileKind::log) {
+    const FileNames names{place.kind, store->path()};
     reasons.push_back(log_cannot_be_opened(names));
     reasons.push_back(logging_ended(names));
     set_state(State::failed);
@@ -111,9 +109,9 @@ size_t LogFile::write_now(const Messages& messages) {
   return count + 1;
 }
 
-void LogFile::flush() {
-  const std::lock_guard lock(mutex_);
-  if (store_ && finish()) store_->flush();
+void LogFile::flush(const Deadline& deadline) {
+  const auto lock = lock_until(mutex_, deadline);
+  if (lock && store_ && finish()) store_->flush();
 }
 
 std::string LogFile::give_up() {
@@ -145,15 +143,15 @@ void LogFile::close() {
 }
 
 std::optional<std::string> LogFile::path() const {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(place_mutex_);
   if (state() == State::none) return std::nullopt;
-  return store_ ? store_->path() : place_.path();
+  return path_;
 }
 
 std::optional<std::string> LogFile::directory() const {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(place_mutex_);
   if (state() == State::none) return std::nullopt;
-  return store_ ? store_->directory() : place_.directory;
+  return directory_;
 }
 
 }  // namespace qvx

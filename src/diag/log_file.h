@@ -9,11 +9,13 @@
 #include "diag/caller_file.h"
 #include "diag/log_store.h"
 #include "diag/messages.h"
+#include "platform/clock.h"
 
 namespace qvx {
 
 /// The log, the trace file or the alert log of a service. Each has a lock of its own; where it is, how large
-/// it may grow and how many copies are kept belongs to it.
+/// it may grow and how many copies are kept belongs to it. What the disk does takes that lock; settings and
+/// questions never wait for it.
 class LogFile {
  public:
   enum class State {
@@ -27,10 +29,12 @@ class LogFile {
   State state() const { return state_.load(std::memory_order_acquire); }
 
   void set_place(FilePlace place);
-  void set_size_limit(uint64_t bytes);
-  void set_copies(uint32_t copies);
-  /// Sets the rights of new files, and of the one that is open. Returns 0, or why that one keeps its own.
-  int set_mode(uint32_t mode);
+  void set_size_limit(uint64_t bytes) { size_limit_ = bytes; }
+  void set_copies(uint32_t copies) { copies_ = copies; }
+  /// The rights of new files.
+  void set_mode(uint32_t mode) { mode_ = mode; }
+  /// Gives them to the file that is open, too. Returns 0, or why that one keeps its own.
+  int update_mode();
 
   /// Opens the file if need be: on disk, or through the caller's functions. Returns the state after that. A
   /// log that cannot be opened has failed for good; the others stay closed and are tried again, which is a
@@ -41,7 +45,9 @@ class LogFile {
   /// part of is taken: the rest follows when there is room, or all of it in a new file.
   std::optional<size_t> write(const Messages& messages, Troubles& troubles);
 
-  void flush();
+  /// Writes what is left of a message and has the caller's functions write what they hold, unless another
+  /// thread writes until the deadline.
+  void flush(const Deadline& deadline);
 
   /// Tries once more to write what is left of a message. What stays cut off is returned, from its beginning.
   std::string give_up();
@@ -64,14 +70,17 @@ class LogFile {
 
   mutable std::mutex mutex_;
   std::atomic<State> state_{State::none};
-  FilePlace place_{};
   std::unique_ptr<LogStore> store_;
   std::string unfinished_;   // a message (and the banner of a new file) that comes before all others
   size_t written_ = 0;       // bytes of it that are in the file
   bool has_failed_ = false;  // to open, and told it
-  uint64_t size_limit_ = 0;
-  uint32_t copies_ = 0;
-  uint32_t mode_ = 0;
+  std::atomic<uint64_t> size_limit_{0};
+  std::atomic<uint32_t> copies_{0};
+  std::atomic<uint32_t> mode_{0};
+
+  mutable std::mutex place_mutex_;  // held for moments
+  FilePlace place_{};
+  std::string path_, directory_;  // of the open file, or as they will be
 };
 
 }  // namespace qvx

@@ -7,6 +7,7 @@
 
 #include "diag/line_prefix.h"
 #include "diag/service.h"
+#include "diag/thread_role.h"
 #include "diag/tracer.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
@@ -72,8 +73,8 @@ size_t end_of_part(std::string_view text, size_t room) {
 /// A line that grows behind its beginning: date stamp, name and thread.
 class Line {
  public:
-  Line(Outputs& outputs, const clsdcid& component, bool stamped, Name name, bool kept)
-      : outputs_(outputs), kept_(kept) {
+  Line(Outputs& outputs, const clsdcid& component, uint32_t level, bool stamped, Name name)
+      : outputs_(outputs), level_(level), kept_(level <= load(component.log_level)) {
     if (stamped) text_ = put_stamp(text_);
     text_ = put_name(text_, component, name);
     if (outputs.shows_threads()) text_ = put_thread(text_);
@@ -85,7 +86,7 @@ class Line {
   /// Writes the line with a text of `length` bytes. Returns the length of the whole, or a refusal.
   int32_t write(size_t length) {
     const size_t whole = size_t(text_ - line_) + length;
-    return outputs_.write_log(line_, whole, kept_) ? int32_t(whole) : kClosed;
+    return outputs_.write_log(line_, whole, level_, kept_) ? int32_t(whole) : kClosed;
   }
 
   /// Writes a text that is too long for one line as several with the same beginning. Returns its length.
@@ -102,20 +103,21 @@ class Line {
 
  private:
   Outputs& outputs_;
+  const uint32_t level_;
   const bool kept_;
   char line_[kLongestLine + 1];
   char* text_ = line_;
 };
 
 /// Says in a line of its own that a text could not be formatted.
-int32_t warn_of_long_text(Outputs& outputs, bool stamped, int length, bool kept) {
+int32_t warn_of_long_text(Outputs& outputs, uint32_t level, bool kept, bool stamped, int length) {
   outputs.errors.add(OwnErrors::text_too_long, "clsdprft");
   char line[kLongestLine + 1];
   char* const text = stamped ? put_stamp(line) : line;
   const std::string warning =
       stamped ? format("WARNING:TS log message too long,len=%d max=%zu", length, kLongestLine)
               : format("WARNING:log message too long, len=%d max=%zu", length, kLongestLine);
-  outputs.write_log(line, size_t(std::copy(warning.begin(), warning.end(), text) - line), kept);
+  outputs.write_log(line, size_t(std::copy(warning.begin(), warning.end(), text) - line), level, kept);
   return kLongestLine;
 }
 
@@ -130,7 +132,7 @@ QVX_PRINTF(5, 0)
 int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, const char* format,
                    va_list arguments) try {
   Service* const service = Service::running();
-  if (!service || service->outputs().lack(CLSD_OUTPUT_LOG)) return -4;
+  if (!service || service->outputs().lack(CLSD_OUTPUT_LOG) || refusing_outputs & CLSD_OUTPUT_LOG) return -4;
   int32_t refusal = 0;
   component = writer_of_line(service->components, component, level, refusal);
   if (!component) return refusal;
@@ -139,7 +141,7 @@ int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, c
 
   const uint32_t log_level = load(component->log_level);
   const bool stamped = stamp == Stamp::always || log_level < load(component->buffer_level);
-  Line line(outputs, *component, stamped, name, level <= log_level);
+  Line line(outputs, *component, level, stamped, name);
   va_list again;
   va_copy(again, arguments);
   const int length = std::vsnprintf(line.text(), line.room() + 1, format, arguments);
@@ -151,7 +153,7 @@ int32_t write_line(clsdcid* component, uint32_t level, Stamp stamp, Name name, c
     result = line.write_parts(whole);
   } else {
     line.write(::strnlen(line.text(), line.room()));
-    result = warn_of_long_text(outputs, stamped, length, level <= log_level);
+    result = warn_of_long_text(outputs, level, level <= log_level, stamped, length);
   }
   va_end(again);
   return result;

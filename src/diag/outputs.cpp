@@ -6,6 +6,7 @@
 #include "diag/alerts.h"
 #include "diag/service.h"
 #include "diag/standard_streams.h"
+#include "diag/thread_role.h"
 
 namespace qvx {
 namespace {
@@ -16,12 +17,19 @@ std::span<char> put_warning(char (&out)[64], uint32_t lost) {
   return {out, size_t(length)};
 }
 
+constexpr FileKind kKinds[] = {FileKind::log, FileKind::trace, FileKind::alert};
+
+constexpr uint32_t open_of(FileKind kind) { return 1u << int(kind); }
+constexpr uint32_t mode_of(FileKind kind) { return 0x10u << int(kind); }
+constexpr uint32_t flush_of(FileKind kind) { return 0x100u << int(kind); }
+
 }  // namespace
 
 void Outputs::begin(const clsdusrcbk* given, uint32_t flags) {
   shows_threads_ = !(flags & CLSD_INIT_NO_THREAD_ID);
   callbacks.begin_run(given);
   lacks_writer_ = false;
+  opens_slowly_ = false;
   log_sink_.take_lost();
   errors.clear();
 }
@@ -36,7 +44,8 @@ void Outputs::start_writer(uint32_t limit) {
 }
 
 void Outputs::settle() {
-  log_sink_.end_round(log.give_up().empty() ? 0 : 1);
+  if (!log.give_up().empty()) log_sink_.lose(1);
+  log_sink_.report_lost();
   if (const uint32_t lost = log_sink_.take_lost()) {
     char warning[64];
     const std::span<char> text = put_warning(warning, lost);
@@ -70,9 +79,35 @@ uint32_t Outputs::missing() const {
   return result;
 }
 
-LogFile::State Outputs::open(LogFile& file, clsdlinefn function) {
+LogFile::State Outputs::open_log() {
+  return callbacks->log_line ? LogFile::State::open : open_in_thread(FileKind::log);
+}
+LogFile::State Outputs::open_trace() { return callbacks->trace_line ? LogFile::State::open : open(trace); }
+LogFile::State Outputs::open_alerts() {
+  return callbacks->alert_line ? LogFile::State::open : open_in_thread(FileKind::alert);
+}
+
+/// The thread opens its files itself, as the disk may hang. The first one who logs waits a moment for that:
+/// he may give up the right to open them next.
+LogFile::State Outputs::open_in_thread(FileKind kind) {
+  constexpr std::chrono::milliseconds kMoment(200);
+  LogFile& file = file_of(kind);
+  if (file.state() != LogFile::State::closed || thread_role != ThreadRole::user) return open(file);
+  if (opens_slowly_) return LogFile::State::open;
+  switch (writer_.wait_for(open_of(kind), Deadline::after(kMoment))) {
+    case LineWriter::Outcome::no_thread:
+      return open(file);
+    case LineWriter::Outcome::done:
+      if (kind == FileKind::log && file.state() == LogFile::State::closed) throw std::bad_alloc();
+      return file.state();
+    default:
+      opens_slowly_ = true;
+      return LogFile::State::open;
+  }
+}
+
+LogFile::State Outputs::open(LogFile& file) {
   LogFile::State state = file.state();
-  if (function) return LogFile::State::open;
   if (state != LogFile::State::closed || !callbacks.files_are_ready()) return state;
   Troubles troubles;
   state = file.open(callbacks.files(), troubles);
@@ -97,19 +132,22 @@ void Outputs::tell(const Troubles& troubles) {
   trace.end();
 }
 
-bool Outputs::write_log(char* line, size_t length, bool kept) {
+bool Outputs::write_log(char* line, size_t length, uint32_t level, bool kept) {
   if (!kept && writer_.runs()) return true;
   line[length] = '\n';
   const Message message({line, length + 1});
-  if (writer_.push({line, length + 1})) return true;
-  const auto taken = log_sink_.offer(message);
+  if (writer_.push({line, length + 1}, level)) return true;
+  const auto taken = log_sink_.write(message);
   if (taken == 0u) log_sink_.give_up(message);
   if (taken == 1u) log_sink_.report_lost();
   return taken.has_value();
 }
 
-std::optional<size_t> Outputs::LogSink::offer(const Messages& lines) try {
-  if (const clsdlinefn function = outputs_.callbacks->log_line) return give_each(function, lines);
+std::optional<size_t> Outputs::LogSink::write(const Messages& lines) try {
+  if (const clsdlinefn function = outputs_.callbacks->log_line) {
+    return give_each(function, lines, CLSD_OUTPUT_LOG | CLSD_OUTPUT_ALERT);
+  }
+  outputs_.open(outputs_.log);
   Troubles troubles;
   const auto taken = outputs_.log.write(lines, troubles);
   if (taken == 0u) outputs_.errors.add(OwnErrors::write_failed, "clsdfwrite1");
@@ -119,22 +157,18 @@ std::optional<size_t> Outputs::LogSink::offer(const Messages& lines) try {
   return 0;
 }
 
-void Outputs::LogSink::end_round(uint32_t refused) {
-  lost_ += refused;
-  report_lost();
-}
-
 void Outputs::LogSink::report_lost() {
   if (lost_ == 0) return;
   const uint32_t lost = take_lost();
   char warning[64];
-  if (offer(Message(put_warning(warning, lost))) != 1u) lost_ += lost;
+  if (write(Message(put_warning(warning, lost))) != 1u) lose(lost);
 }
 
 void Outputs::write_own_line(std::string_view text) try {
-  Troubles troubles;
   std::string line = std::string(text) + "\n";
   const bool is_open = log.state() == LogFile::State::open;
+  if ((is_open || log.state() == LogFile::State::closed) && writer_.push(line, 0)) return;
+  Troubles troubles;
   if (!is_open || log.write(Message(line), troubles).value_or(0) == 0) write_standard_error(line);
   tell(troubles);
 } catch (const std::bad_alloc&) {
@@ -143,7 +177,9 @@ void Outputs::write_own_line(std::string_view text) try {
 
 bool Outputs::write_trace(std::string text) {
   const Message message(text);
-  if (const clsdlinefn function = callbacks->trace_line) return give_each(function, message) == 1;
+  if (const clsdlinefn function = callbacks->trace_line) {
+    return give_each(function, message, CLSD_OUTPUT_TRACE) == 1;
+  }
   Troubles troubles;
   const auto taken = trace.write(message, troubles);
   tell(troubles);
@@ -154,25 +190,72 @@ void Outputs::write_alert(std::string_view text) {
   std::string line = std::string(text) + "\n";
   const Message message(line);
   if (writer_.push_alert(message)) return;
-  if (alert_sink_.write(message) == 0) alert_sink_.give_up(message);
+  if (alert_sink_.write(message) != 1u) alert_sink_.give_up(message);
 }
 
-size_t Outputs::AlertSink::write(const Messages& alerts) try {
-  if (const clsdlinefn function = outputs_.callbacks->alert_line) return give_each(function, alerts);
+std::optional<size_t> Outputs::AlertSink::write(const Messages& alerts) try {
+  if (const clsdlinefn function = outputs_.callbacks->alert_line) {
+    return give_each(function, alerts, CLSD_OUTPUT_ALERT);
+  }
+  outputs_.open(outputs_.alert);
   Troubles none;  // this file is never rotated
-  return outputs_.alert.write(alerts, none).value_or(0);
+  return outputs_.alert.write(alerts, none);
 } catch (const std::bad_alloc&) {
   return 0;
 }
 
 void Outputs::AlertSink::give_up(const Messages& alerts) { write_standard_error(alerts.text()); }
 
+LogFile& Outputs::file_of(FileKind kind) {
+  return kind == FileKind::log ? log : kind == FileKind::alert ? alert : trace;
+}
+
+void Outputs::set_mode(FileKind kind, uint32_t mode) {
+  file_of(kind).set_mode(mode);
+  if (!writer_.ask_for(mode_of(kind))) update_modes(mode_of(kind));
+}
+
+void Outputs::update_modes(uint32_t tasks) {
+  for (const FileKind kind : kKinds) {
+    const int error = tasks & mode_of(kind) ? file_of(kind).update_mode() : 0;
+    if (error != 0 && kind == FileKind::log) tell_refused_rights(error);
+  }
+}
+
+void Outputs::Tasks::begin_round(uint32_t tasks) try {
+  for (const FileKind kind : kKinds) {
+    if (tasks & open_of(kind)) outputs_.open(outputs_.file_of(kind));
+  }
+  outputs_.opens_slowly_ = false;
+  outputs_.update_modes(tasks);
+} catch (const std::bad_alloc&) {  // lines for a file that isn't open have it opened again
+}
+
+void Outputs::Tasks::end_round(uint32_t tasks, uint32_t refused) try {
+  outputs_.log_sink_.lose(refused);
+  outputs_.log_sink_.report_lost();
+  outputs_.flush_files(tasks, Deadline::never());
+} catch (const std::bad_alloc&) {  // what is unfinished is written later
+}
+
+void Outputs::flush_files(uint32_t tasks, const Deadline& deadline) {
+  for (const FileKind kind : kKinds) {
+    if (tasks & flush_of(kind)) file_of(kind).flush(deadline);
+  }
+}
+
 void Outputs::flush(uint32_t which, std::chrono::milliseconds limit) {
-  constexpr uint32_t kLogOnly = 1, kTraceOnly = 2, kAlertOnly = 3, kAll = 4;
-  if (which != kTraceOnly && !writer_.flush(limit)) return;
-  if (which == kAll || which == kLogOnly) log.flush();
-  if (which == kAll || which == kTraceOnly) trace.flush();
-  if (which == kAll || which == kAlertOnly) alert.flush();
+  constexpr uint32_t kAll = std::size(kKinds) + 1;
+  if (which == 0 || which > kAll) return;
+  uint32_t tasks = 0;
+  for (const FileKind kind : kKinds) tasks |= flush_of(kind);
+  if (which != kAll) tasks = flush_of(kKinds[which - 1]);
+  const Deadline deadline = Deadline::after(limit);
+  if (writer_.wait_for(tasks, deadline) == LineWriter::Outcome::no_thread) flush_files(tasks, deadline);
+}
+
+void Outputs::write_last_lines(const Deadline& deadline) {
+  writer_.wait_for(flush_of(FileKind::alert) | flush_of(FileKind::log), deadline);
 }
 
 }  // namespace qvx

@@ -3,8 +3,11 @@
 #include <cstdlib>
 #include <memory>
 
+#include "diag/patient_lock.h"
 #include "diag/service.h"
+#include "diag/thread_role.h"
 #include "osd/state_per_thread.h"
+#include "platform/last_lines.h"
 
 namespace qvx {
 namespace {
@@ -29,6 +32,17 @@ void at_exit() {
   for (Service& service : list->all) service.prepare_exit();
 }
 
+/// The process ends without at_exit(), perhaps in the middle of something that the log does.
+void write_last_lines_of_all() {
+  constexpr std::chrono::seconds kPatience(2);
+  Services* const list = services;
+  if (!list || thread_role == ThreadRole::worker) return;  // that one would wait for itself
+  const Deadline deadline = Deadline::after(kPatience);
+  const auto lock = lock_until(list->mutex, deadline);
+  if (!lock) return;
+  for (Service& service : list->all) service.outputs().write_last_lines(deadline);
+}
+
 /// The child has neither the threads of its parent nor their locks, so it begins with services of its own.
 void after_fork() {
   services_of_parent = services.exchange(nullptr);
@@ -37,6 +51,7 @@ void after_fork() {
 }
 
 const bool learns_of_forks = ::pthread_atfork(nullptr, nullptr, after_fork) == 0;
+const bool learns_of_ends = (set_last_lines_writer(write_last_lines_of_all), true);
 
 Services& all_services() {
   // Not a guarded variable: a process that is forked meanwhile would wait there for ever.

@@ -2,12 +2,9 @@
 
 #include "base/message_table.h"
 #include "diag/service.h"
-#include "diag/standard_streams.h"
-#include "osd/error.h"
 #include "platform/text.h"
 #include "qvx/clsd_settings.h"
 #include "qvx/clsd_tools.h"
-#include "qvx/clsu_slos.h"
 
 using namespace qvx;
 
@@ -24,23 +21,10 @@ void change(bool only_in_settings, Change change) {
   }
 }
 
-uint32_t file_mode(uint16_t owner, uint16_t group, uint16_t others) {
+void set_mode(bool only_in_settings, FileKind kind, uint16_t owner, uint16_t group, uint16_t others) {
   uint32_t mode = 0;
   sclsdFilePerm(nullptr, owner, group, others, &mode, nullptr, nullptr);
-  return mode;
-}
-
-void tell_refused_rights(int error) {
-  constexpr int kRightsNotChanged = 806;
-  slosError reason{};
-  fail(&reason, kSystemCall, error, "fchmod", "clsdset_logperm");
-  char text[1024];
-  size_t size = sizeof text;
-  clsuSlosFormatUser(&reason, nullptr, nullptr, nullptr, text, &size);
-  write_standard_error(format(
-      "An error occurred while attempting to change log file permissions. Logging may not be active for "
-      "this process.\nCLSU-%05d: %s\n%s",
-      kRightsNotChanged, find_messages("ruvo", "CLSU")->find(kRightsNotChanged)->text, text));
+  change(only_in_settings, [=](Service& service) { service.outputs().set_mode(kind, mode); });
 }
 
 int32_t get(char* buffer, uint32_t size, LogFile Outputs::*file,
@@ -75,16 +59,13 @@ void clsdset_trcrollover(uint32_t copies) {
   change(true, [=](Service& service) { service.outputs().trace.set_copies(copies); });
 }
 void clsdset_alertperm(uint16_t owner, uint16_t group, uint16_t others) {
-  change(true, [=](Service& service) { service.outputs().alert.set_mode(file_mode(owner, group, others)); });
+  set_mode(true, FileKind::alert, owner, group, others);
 }
 void clsdset_logperm(uint16_t owner, uint16_t group, uint16_t others) {
-  change(false, [=](Service& service) {
-    const int error = service.outputs().log.set_mode(file_mode(owner, group, others));
-    if (error != 0) tell_refused_rights(error);
-  });
+  set_mode(false, FileKind::log, owner, group, others);
 }
 void clsdset_trcperm(uint16_t owner, uint16_t group, uint16_t others) {
-  change(false, [=](Service& service) { service.outputs().trace.set_mode(file_mode(owner, group, others)); });
+  set_mode(false, FileKind::trace, owner, group, others);
 }
 void clsdset_maxlogfilesz(uint64_t size) {
   change(false, [=](Service& service) { service.outputs().log.set_size_limit(size); });

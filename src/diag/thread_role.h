@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <utility>
 
 namespace qvx {
@@ -14,6 +15,10 @@ enum class ThreadRole {
 
 inline constinit thread_local ThreadRole thread_role = ThreadRole::user;
 
+/// Outputs (CLSD_OUTPUT_...) that refuse the calling thread: it is in a function of the caller which serves
+/// them, and would come back to it without end.
+inline constinit thread_local uint32_t refusing_outputs = 0;
+
 class ThreadRoleScope {
  public:
   explicit ThreadRoleScope(ThreadRole role) : before_(std::exchange(thread_role, role)) {}
@@ -22,6 +27,18 @@ class ThreadRoleScope {
 
  private:
   ThreadRole before_;
+};
+
+/// Around a call of such a function.
+class RefusalScope {
+ public:
+  explicit RefusalScope(uint32_t outputs)
+      : before_(std::exchange(refusing_outputs, refusing_outputs | outputs)) {}
+  RefusalScope(const RefusalScope&) = delete;
+  ~RefusalScope() { refusing_outputs = before_; }
+
+ private:
+  uint32_t before_;
 };
 
 }  // namespace qvx

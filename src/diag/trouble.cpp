@@ -2,10 +2,13 @@
 
 #include <system_error>
 
+#include "base/message_table.h"
 #include "diag/alerts.h"
 #include "diag/line_prefix.h"
 #include "diag/standard_streams.h"
+#include "osd/error.h"
 #include "platform/text.h"
+#include "qvx/clsu_slos.h"
 
 namespace qvx {
 namespace {
@@ -102,5 +105,18 @@ Trouble log_cannot_be_opened(const FileNames& file) {
 
 Trouble logging_ended(const FileNames& file) { return ended(4, "Logging", file); }
 Trouble rotation_ended(const FileNames& file) { return ended(19, "File rotation", file); }
+
+void tell_refused_rights(int error) {
+  constexpr int kRightsNotChanged = 806;
+  slosError reason{};
+  fail(&reason, kSystemCall, error, "fchmod", "clsdset_logperm");
+  char text[1024];
+  size_t size = sizeof text;
+  clsuSlosFormatUser(&reason, nullptr, nullptr, nullptr, text, &size);
+  write_standard_error(format(
+      "An error occurred while attempting to change log file permissions. Logging may not be active for "
+      "this process.\nCLSU-%05d: %s\n%s",
+      kRightsNotChanged, find_messages("ruvo", "CLSU")->find(kRightsNotChanged)->text, text));
+}
 
 }  // namespace qvx

@@ -37,4 +37,7 @@ Trouble log_cannot_be_opened(const FileNames& file);
 Trouble logging_ended(const FileNames& file);
 Trouble rotation_ended(const FileNames& file);
 
+/// Says on standard error that the log keeps the rights that it has.
+void tell_refused_rights(int error);
+
 }  // namespace qvx

@@ -1,7 +1,7 @@
 #include <atomic>
 #include <cstdio>
-#include <cstdlib>
 
+#include "platform/last_lines.h"
 #include "qvx/scls_attribute.h"
 
 uint32_t sscoreserverflag = 0;
@@ -14,7 +14,7 @@ std::atomic<bool> locked{false};
 void insist(bool correct_use) {
   if (correct_use) return;
   std::fflush(nullptr);
-  std::abort();
+  qvx::abort_process();
 }
 
 }  // namespace

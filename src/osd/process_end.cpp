@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "platform/environment.h"
+#include "platform/last_lines.h"
 #include "qvx/scls_node.h"
 
 namespace {
@@ -40,11 +41,12 @@ void scls_exit(int status) {
 
 void scls_exit_fast(int status) {
   run_callbacks();
+  qvx::write_last_lines();
   ::_exit(status);
 }
 
 void scls_abort() {
   qvx::set_env("scls_fatal_exit", "1");
   run_callbacks();
-  std::abort();
+  qvx::abort_process();
 }

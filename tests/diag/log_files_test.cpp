@@ -128,6 +128,22 @@ TEST_F(LogFiles, keep_lines_whole_when_the_disk_is_full) {
   }
 }
 
+TEST_F(LogFiles, that_may_not_grow_end_no_process) {
+  for (const size_t room : {0, 100}) {
+    Child child([&] {
+      start();
+      clsdwrf("first");
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // it looks for limits now and then
+      const size_t size = std::filesystem::file_size(file("test.log")) + room;
+      const rlimit full{size, size};
+      ::setrlimit(RLIMIT_FSIZE, &full);
+      for (int i = 0; i < 5; ++i) clsdwrf("line %d of some length", i);
+      return std::filesystem::file_size(file("test.log")) == size ? 0 : 1;
+    });
+    EXPECT_EQ(child.wait(), 0) << room;
+  }
+}
+
 TEST_F(LogFiles, are_rotated_once_when_processes_share_them) {
   constexpr int kProcesses = 4, kLines = 3000;
   std::vector<std::unique_ptr<Child>> children;

@@ -3,12 +3,15 @@
 #include <atomic>
 #include <cstdarg>
 #include <latch>
+#include <map>
 #include <mutex>
 #include <thread>
 
 #include "diag/alerts.h"
 #include "diag/service_fixture.h"
 #include "platform/text.h"
+#include "qvx/clsd_alert.h"
+#include "qvx/clsd_tools.h"
 #include "qvx/clsd_trace.h"
 #include "qvx/scls_attribute.h"
 #include "support/child.h"
@@ -53,6 +56,25 @@ TEST_F(Service_, drops_and_counts_lines_that_find_no_room) {
   clsdterm();
   EXPECT_THAT(writes, ElementsAre(EndsWith("]first\n"), EndsWith("]0\n"), EndsWith("]1\n"), EndsWith("]2\n"),
                                   EndsWith("]3\n"), "WARNING: 1 log messages dropped\n"));
+}
+
+TEST_F(Service_, keeps_room_for_what_must_not_be_missed) {
+  constexpr int kDetails = 10'000, kNotices = 500;
+  clsdusrcbk callbacks{};
+  callbacks.log_line = block_on_first_line;
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  clsdset_loglvl(nullptr, 1);
+  clsdwrf("first");
+  first_line_arrived.wait();
+  for (int i = 0; i < kDetails; ++i) clsdwflv(1, "detail");
+  for (int i = 0; i < kNotices; ++i) clsdwrf("notice");
+  go_on.count_down();
+  clsdterm();
+  EXPECT_EQ(std::count_if(writes.begin(), writes.end(),
+                          [](const std::string& line) { return line.ends_with("]notice\n"); }),
+            kNotices);
+  EXPECT_EQ(writes.back(), format("WARNING: %d log messages dropped\n", kDetails - 4096));
 }
 
 int32_t take_no_alert(const char*, ...) { return -1; }
@@ -306,6 +328,70 @@ TEST_F(Service_, of_a_thread_is_not_ended_by_a_forked_child) {
               AllOf(HasSubstr("]child\nTermination call missing [DeFaUlt] !!\n"), EndsWith("]parent\n")));
 }
 
+int calls_of_functions = 0;
+
+/// Does all that could lead back to a function of the caller.
+void log_everything() {
+  if (++calls_of_functions > 100) return;
+  clsdwrft("from inside");
+  clsd_alertprintf(8008, "from inside");
+  clsdtrace(nullptr, 1, 0, "text", 5);
+  clsdflush(nullptr);
+}
+
+int32_t log_while_logging(const char*, ...) {
+  log_everything();
+  return 0;
+}
+
+TEST_F(Service_, doesnt_come_back_to_functions_of_the_caller_that_log) {
+  const struct {
+    const char* name;
+    void (*set)(clsdusrcbk&);
+    void (*call)();
+  } cases[] = {
+      {"log_line", [](clsdusrcbk& own) { own.log_line = log_while_logging; }, [] { clsdwrft("x"); }},
+      {"alert_line", [](clsdusrcbk& own) { own.alert_line = log_while_logging; },
+       [] { clsd_alertprintf(8008, "x"); }},
+      {"trace_line", [](clsdusrcbk& own) { own.trace_line = log_while_logging; },
+       [] { clsdtrace(nullptr, 1, 0, "text", 5), clsdflush(nullptr); }},
+      {"binary_trace",
+       [](clsdusrcbk& own) {
+         own.binary_trace = [](const char*, uint32_t, uint32_t, const void*, int32_t) { log_everything(); };
+       },
+       [] { clsdtrace(nullptr, 1, 0, "text", 5); }},
+      {"flush",
+       [](clsdusrcbk& own) {
+         own.binary_trace = [](const char*, uint32_t, uint32_t, const void*, int32_t) {};
+         own.flush = [](const char*, uint32_t) { log_everything(); };
+       },
+       [] { clsdflush(nullptr); }},
+  };
+  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+    for (const auto& row : cases) {
+      calls_of_functions = 0;
+      clsdusrcbk callbacks{};
+      row.set(callbacks);
+      start(
+          flags, [] {}, &callbacks);
+      row.call();
+      clsdterm();
+      EXPECT_EQ(calls_of_functions, 1) << row.name;
+    }
+  }
+}
+
+int32_t log_an_alert(const char*, ...) { return clsdwrft("an alert"); }
+
+TEST_F(Service_, takes_log_lines_from_the_callers_function_for_alerts) {
+  clsdusrcbk callbacks{};
+  callbacks.alert_line = log_an_alert;
+  start(
+      0, [] {}, &callbacks);
+  clsd_alertprintf(8008, "x");
+  EXPECT_THAT(read_file(file("test.log")), EndsWith("]an alert\n"));
+}
+
 void* hold_functions(void* argument) { return argument; }
 
 TEST_F(Service_, writes_through_the_file_functions_of_the_caller) {
@@ -340,6 +426,111 @@ TEST_F(Service_, writes_through_the_file_functions_of_the_caller) {
   clsdterm();
   EXPECT_THAT(calls, ElementsAre("open test.log", "one", "close", "test.l01 to test.l02", "delete test.l01",
                                  "test.log to test.l01", "open test.log", "two", "close"));
+}
+
+/// Files of the caller, by name, and how they fail.
+struct CallersFiles {
+  std::map<std::string, std::string> files;
+  std::string unmovable;
+  size_t most_at_once = std::string::npos;
+};
+
+clsdusrcbk functions_for(CallersFiles& files) {
+  clsdusrcbk callbacks{};
+  callbacks.files.init = hold_functions;
+  callbacks.files.init_argument = &files;
+  callbacks.files.open = [](void* context, const char* name, int32_t*) -> void* {
+    return &static_cast<CallersFiles*>(context)->files[name];
+  };
+  callbacks.files.close = [](void*, void*) -> int32_t { return 0; };
+  callbacks.files.write = [](void* context, void* file, const char* text, size_t* length,
+                             uint32_t) -> int32_t {
+    const size_t room = static_cast<CallersFiles*>(context)->most_at_once;
+    const bool is_whole = *length <= room;
+    *length = std::min(*length, room);
+    static_cast<std::string*>(file)->append(text, *length).append(is_whole ? "\n" : "");
+    return 0;
+  };
+  callbacks.files.exists = [](void* context, const char* name) -> int32_t {
+    return static_cast<CallersFiles*>(context)->files.contains(name);
+  };
+  callbacks.files.remove = [](void* context, const char* name) -> int32_t {
+    return static_cast<CallersFiles*>(context)->files.erase(name) ? 0 : -1;
+  };
+  callbacks.files.rename = [](void* context, const char* from, const char* to) -> int32_t {
+    auto& [files, unmovable, room] = *static_cast<CallersFiles*>(context);
+    if (from == unmovable) return -1;
+    files[to] = files[from];
+    files.erase(from);
+    return 0;
+  };
+  return callbacks;
+}
+
+TEST_F(Service_, removes_no_file_of_the_caller_that_cannot_be_moved) {
+  for (const char* const unmovable : {"test.l02", "test.l01", "test.log"}) {
+    CallersFiles own{{{"test.l03", "3"}, {"test.l02", "2"}, {"test.l01", "1"}, {"test.log", "0"}}, unmovable};
+    const clsdusrcbk callbacks = functions_for(own);
+    start(
+        0, [] { clsdset_logrollover(3), clsdset_maxlogfilesz(60); }, &callbacks);
+    for (int i = 0; i < 4; ++i) clsdwrf("new");
+    clsdterm();
+    std::string all;
+    for (const auto& [name, text] : own.files) all += text;
+    for (const char* const text : {"0", "1", "2", "]new\n"}) EXPECT_THAT(all, HasSubstr(text)) << unmovable;
+  }
+}
+
+TEST_F(Service_, goes_on_where_a_write_of_the_caller_has_stopped) {
+  CallersFiles own;
+  own.most_at_once = 7;
+  const clsdusrcbk callbacks = functions_for(own);
+  start(
+      0, [] {}, &callbacks);
+  clsdwrf("a line of some length");
+  clsdwrf("next");
+  clsdterm();
+  EXPECT_THAT(own.files["test.log"], AllOf(HasSubstr("]a line of some length\n["), EndsWith("]next\n")));
+}
+
+TEST_F(Service_, says_that_its_thread_cannot_open_files) {
+  const auto configure = [](void*, uint32_t, uint32_t) {
+    return clsdset_logloc("/proc/none", "test", 1) | clsdset_alertloc("/proc/none", "s");
+  };
+  ASSERT_EQ(clsdinit(configure, nullptr, nullptr, CLSD_INIT_THREAD, 0, &status_), 0);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(clsdwrf("x"), -8);
+  EXPECT_EQ(clsd_alertprintf(8008, "x"), 0);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("(:CLSD00157:)"));
+}
+
+/// The disk is played by functions of the caller, which hang from the first one on.
+TEST_F(Service_, with_a_thread_lets_nobody_wait_for_the_disk) {
+  CallersFiles own;
+  clsdusrcbk callbacks = functions_for(own);
+  callbacks.files.open = [](void* context, const char* name, int32_t*) -> void* {
+    release_writer.wait();
+    return &static_cast<CallersFiles*>(context)->files[name];
+  };
+  start(
+      CLSD_INIT_THREAD, [this] { clsdset_alertloc(dir_.path().c_str(), "s"); }, &callbacks);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_GT(clsdwrf("first"), 0);
+  EXPECT_GT(clsd_alertprintf(8008, "first"), 0);
+  clsdcwe("a complaint");
+  clsdset_maxlogfilesz(1000);
+  clsdset_maxtrcfilesz(1000);
+  clsdset_logperm(6, 0, 0);
+  clsdset_trcperm(6, 0, 0);
+  char name[300];
+  EXPECT_GT(clsdget_logname(name, sizeof name), 0);
+  EXPECT_GT(clsdget_alertdir(name, sizeof name), 0);
+  clsdfflush_to(4, 100);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(2));
+  release_writer.count_down();
+  clsdterm();
+  EXPECT_THAT(own.files["test.log"], AllOf(HasSubstr("]first\n"), EndsWith("a complaint\n")));
+  EXPECT_THAT(own.files["alerts.log"], EndsWith("VOREL-8008:first\n"));
 }
 
 }  // namespace

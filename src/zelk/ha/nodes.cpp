@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 #include "net/address.h"
+#include "platform/last_lines.h"
 #include "platform/text.h"
 #include "zelk/core/failure.h"
 #include "zelk/core/trace.h"
@@ -27,7 +27,7 @@ constexpr uint32_t kMostTroubles = 200;  ///< traced in a minute
              "SUICIDE because of node name conflict for Establish in BOOTSTRAP mode from hdr %s, peer '%s'",
              header_text(header).c_str(), from.c_str());
   std::fflush(nullptr);
-  std::abort();
+  abort_process();
 }
 
 }  // namespace

@@ -1,0 +1,116 @@
+#include <gmock/gmock.h>
+#include <sys/time.h>
+
+#include <chrono>
+#include <csignal>
+#include <list>
+#include <thread>
+
+#include "base/assertion.h"
+#include "diag/service_fixture.h"
+#include "qvx/clsd_alert.h"
+#include "qvx/clsk_try.h"
+#include "qvx/scls_node.h"
+#include "support/child.h"
+
+namespace qvx {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+using std::chrono::seconds;
+using std::chrono::steady_clock;
+
+/// How a process ends that has no time for exit().
+struct End {
+  const char* name;
+  void (*end)();
+  int result;
+};
+void PrintTo(const End& end, std::ostream* out) { *out << end.name; }
+
+constexpr int kAborted = 128 + SIGABRT;
+
+class LastLines : public ServiceTest {
+ protected:
+  void start_with_thread(const clsdusrcbk* callbacks = nullptr) {
+    start(
+        CLSD_INIT_THREAD, [this] { clsdset_alertloc(dir_.path().c_str(), "s"); }, callbacks);
+  }
+};
+
+class LastLinesOf : public LastLines, public testing::WithParamInterface<End> {};
+
+TEST_P(LastLinesOf, are_written) {
+  for (int i = 0; i < 10; ++i) {
+    std::filesystem::remove(file("test.log"));
+    std::filesystem::remove(file("alerts.log"));
+    Child child([this] {
+      start_with_thread();
+      clsdwrf("the reason");
+      clsd_alertprintf(8008, "the alert");
+      GetParam().end();
+      return 1;
+    });
+    EXPECT_EQ(child.wait(), GetParam().result);
+    EXPECT_THAT(read_file(file("test.log")), EndsWith("]the reason\n"));
+    EXPECT_THAT(read_file(file("alerts.log")), EndsWith("VOREL-8008:the alert\n"));
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Ends, LastLinesOf,
+                         testing::Values(End{"exit_fast", [] { scls_exit_fast(7); }, 7},
+                                         End{"abort", [] { scls_abort(); }, kAborted},
+                                         End{"assertion", [] { assertion_failed("x", "test", 1); }, kAborted},
+                                         End{"panic", [] { clskGoPanic("x", "test", "1"); }, kAborted}),
+                         [](const auto& info) { return info.param.name; });
+
+int32_t hang(const char*, ...) {
+  std::this_thread::sleep_for(seconds(60));
+  return 0;
+}
+
+int32_t panic(const char*, ...) { assertion_failed("x", "test", 1); }
+
+TEST_F(LastLines, hold_up_no_end_for_long) {
+  const struct {
+    clsdlinefn function;
+    int result;
+  } cases[] = {{hang, 7}, {panic, kAborted}};
+  for (const auto& row : cases) {
+    const auto began = steady_clock::now();
+    Child child([&] {
+      clsdusrcbk callbacks{};
+      callbacks.log_line = row.function;
+      start_with_thread(&callbacks);
+      clsdwrf("x");
+      scls_exit_fast(7);
+      return 1;
+    });
+    EXPECT_EQ(child.wait(), row.result);
+    EXPECT_LT(steady_clock::now() - began, seconds(10));
+  }
+}
+
+/// The signal comes while the thread logs, perhaps with a lock of the log held.
+TEST_F(LastLines, can_be_those_of_a_thread_that_a_signal_has_interrupted) {
+  constexpr int kProcesses = 20;
+  const auto began = steady_clock::now();
+  std::list<Child> children;
+  for (int i = 0; i < kProcesses; ++i) {
+    children.emplace_back([&] {
+      start(i % 2 ? CLSD_INIT_THREAD : 0);
+      std::signal(SIGALRM, [](int) { clsdfflush_to(4, 100), scls_exit_fast(7); });
+      const itimerval soon{{}, {0, 20'000 + 100 * i}};
+      ::setitimer(ITIMER_REAL, &soon, nullptr);
+      while (true) clsdwrf("x");
+      return 1;
+    });
+  }
+  for (Child& child : children) EXPECT_EQ(child.wait(), 7);
+  EXPECT_LT(steady_clock::now() - began, seconds(20));
+}
+
+}  // namespace
+}  // namespace qvx
