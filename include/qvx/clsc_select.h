@@ -33,9 +33,9 @@ typedef void (*clscselectfn)(clsccon* connection, uint32_t event, clscugblm* blo
 QVX_API uint32_t clscselect(clscugblm* block, clscselectfn callback, uint32_t limit, uint32_t interval,
                             uint32_t flags);
 
-/// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer. Each post ends
-/// one: a call that has events to tell leaves it to the next, and so does one that only looks in a block with
-/// a thread of its own.
+/// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer that waits. Each
+/// post ends one: a call that has events to tell leaves it to the next, and so does one that only looks in a
+/// block with a thread of its own.
 QVX_API uint32_t clscpost(clscugblm* block);
 
 /// Ends a clscreceive or clscanswer that waits on this handle, or else the next one that finds nothing. Only

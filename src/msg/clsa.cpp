@@ -82,6 +82,8 @@ uint32_t clsaauthmsg(slosError* error, clsactx* context, char* user, uint32_t us
   const auto exchange = exchanges().find(context);
   if (!exchange) return clsaretBADPARM;
   const Handshake& handshake = exchange->handshake;
+  // Before the start the callbacks have no argument.
+  if (handshake.state() == Handshake::State::idle) return clsaretPROTERR;
   if (wait == 0 && handshake.deadline().passed()) return clsaretTIMEOUT;
   const bool due = handshake.state() == Handshake::State::awaiting_result;
   const uint32_t result = step(*exchange, error, user, user_size, wait);

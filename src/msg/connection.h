@@ -152,7 +152,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// message, so for the sake of the other handles the layer sends a copy of it.
   void take_over_rest(std::string_view rest);
 
-  /// Tells the peer that one of several handles has ended.
+  /// Tells the peer that one of several handles has ended. A server takes the end of the last one that it
+  /// knows for that of the connection, so it hears of that when another one has sent something.
   void tell_end(const Handle& handle);
   void tell_end(uint16_t id);
 
@@ -207,10 +208,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool may_land(const Landing& landing) const;
 
   uint16_t free_id();
+  bool is_known_to_peer(const Handle& handle) const;
   void send_own(std::string_view bytes, SendQueue::iterator before);
   std::shared_ptr<Listener> open_listener() const;
 
   uint16_t last_id_ = 0;
+  uint16_t untold_end_ = 0;          ///< of the last handle that a server knew
   size_t unfinished_ = 0;            ///< what has come of the next message
   uint32_t used_in_ = fork_depth();  ///< the process that used it last
   bool is_reading_ = false;          ///< a thread is, without the lock

@@ -7,6 +7,9 @@
 namespace qvx {
 namespace {
 
+/// So that a peer with long messages holds up no others.
+constexpr uint32_t kMostAtOnce = 128 << 10;
+
 bool may_land(const Landing& landing, const char* message) {
   clscmsghdr header;
   std::memcpy(&header, message, sizeof header);
@@ -16,7 +19,7 @@ bool may_land(const Landing& landing, const char* message) {
 
 /// Reads on in a message of `length` bytes; true when it is complete.
 bool read_rest(Stream& stream, char* message, uint32_t length, uint32_t& have, Stream::Moved& moved) {
-  moved = stream.receive(message + have, length - have);
+  moved = stream.receive(message + have, std::min(length - have, kMostAtOnce));
   have += uint32_t(moved.bytes);
   return have == length;
 }

@@ -71,7 +71,7 @@ uint32_t wait_for_connection(Lock& lock, Listener& listener, Handle& listening, 
   handle = listener.take_pending(told, flags & CLSC_CON_AUTHENTICATE);
   if (handle) return CLSC_DONE;
   if (listening.posts > 0) return --listening.posts, CLSC_POSTED;
-  if (block.posts > 0 && !block.is_threaded()) --block.posts;
+  if (blocks && block.posts > 0 && !block.is_threaded()) --block.posts;
   return CLSC_NOT_READY;
 }
 

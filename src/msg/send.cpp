@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "msg/connection.h"
 #include "msg/network_error.h"
@@ -45,18 +46,18 @@ bool wait_for_room(Lock& lock, Handle& handle, Deadline deadline, uint32_t writt
 bool wait_for_turn(Lock& lock, const Handle& handle, Deadline deadline) {
   Connection& connection = *handle.connection;
   const auto is_free = [&] { return !connection.writer && connection.outgoing.empty(); };
+  bool in_time = true;
   if (!is_free() || connection.waiting_senders > 0) {
     const uint32_t turn = is_free() ? connection.turns : connection.turns - 1;
     const auto may_go = [&] {
       return is_free() && (connection.turns != turn || connection.waiting_senders == 1);
     };
     ++connection.waiting_senders;
-    const bool in_time = connection.block->wait(lock, deadline, [&] { return may_go() || obstacle(handle); });
+    in_time = connection.block->wait(lock, deadline, [&] { return may_go() || obstacle(handle); });
     --connection.waiting_senders;
-    if (!in_time) return false;
   }
-  ++connection.turns;
-  return true;
+  ++connection.turns;  // also of who leaves: others may have let him go first
+  return in_time;
 }
 
 uint32_t send_at_once(Lock& lock, Handle& handle, char* message, uint32_t length, Deadline deadline) {
@@ -134,6 +135,8 @@ int Connection::write(Lock& lock, Handle* handle, char* message, uint32_t length
   }
   writer.reset();
   if (begins && written > 0) ++handle->sequence;
+  if (handle && error == 0 && untold_end_ != 0 && !handle->is_closing)
+    tell_end(std::exchange(untold_end_, 0));
   return error;
 }
 
@@ -157,10 +160,18 @@ void Connection::take_over_rest(std::string_view rest) try {
   fail(CLSC_MEMORY);
 }
 
+bool Connection::is_known_to_peer(const Handle& handle) const {
+  if (handle.has_peer_left) return false;
+  return kind == Kind::answered ? handle.is_peers : handle.sequence > 0 || writer == &handle;
+}
+
 void Connection::tell_end(const Handle& handle) {
-  const bool peer_knows = kind == Kind::answered ? handle.is_peers : handle.sequence > 0;
   const bool is_own = process == fork_depth();  // else a parent may go on with it
-  if (peer_knows && is_own && !handle.has_peer_left && !handles.empty()) tell_end(uint16_t(handle.id));
+  if (!is_own || handles.empty() || !is_known_to_peer(handle)) return;
+  auto id = uint16_t(handle.id);
+  const auto is_known = [&](const auto& entry) { return is_known_to_peer(*entry.second); };
+  if (kind == Kind::outgoing && std::ranges::none_of(handles, is_known)) id = std::exchange(untold_end_, id);
+  if (id != 0) tell_end(id);
 }
 
 void Connection::tell_end(uint16_t id) try {

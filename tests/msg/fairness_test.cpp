@@ -111,6 +111,26 @@ TEST_P(Fairness, ThreadsThatSendOnOneConnectionTakeTurns) {
   }
 }
 
+TEST_P(Fairness, ALongMessageIsReadInPiecesSoThatOthersHaveTheirTurns) {
+  if (GetParam() == 2) return;  // the monitor reads as this thread does
+  const Pair pair = connect();
+  const auto client = handles().find(pair.client)->connection,
+             server = handles().find(pair.server)->connection;
+  std::jthread sends([&] { EXPECT_EQ(send(pair.client, message(4'000'000)), 0u); });
+  const auto has_filled_the_socket = [&] {
+    const Lock lock = client->block->lock();
+    return !client->has_room;
+  };
+  while (!has_filled_the_socket()) std::this_thread::yield();
+  for (int i = 0; i < 3; ++i) {
+    const size_t before = server->inbound.unfinished();
+    clscselect(server_.block(), nullptr, 0, 0, 0);
+    EXPECT_LE(server->inbound.unfinished() - before, 200'000u);
+  }
+  std::string bytes;
+  EXPECT_EQ(receive(pair.server, bytes), 0u);
+}
+
 /// It would fill the connection's share of memory, and no other handle would get anything.
 TEST_P(Fairness, WhatComesForAQuiescedHandleIsDropped) {
   const Pair pair = connect();

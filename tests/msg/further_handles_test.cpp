@@ -233,6 +233,27 @@ TEST_P(FurtherHandles, AreNoneTheWorseForOneThatIsGivenUpWhileItSends) {
   }
 }
 
+/// The server would give up the only one that it knows, and with it the connection.
+TEST_P(FurtherHandles, GoOnWhenTheFirstIsGivenUpBeforeTheySend) {
+  const LayerUser user(GetParam());
+  clsccon *connection, *further, *silent;
+  std::jthread connects([&] { connection = user.connect(address_); });
+  clsccon* const first = LayerUser::answer(listener_);
+  connects.join();
+  ASSERT_EQ(clscconnectshr(connection, nullptr, &further, 0), 0u);
+  ASSERT_EQ(clscconnectshr(connection, nullptr, &silent, 0), 0u);
+  EXPECT_EQ(clscdisc(connection), 0u);
+  std::string bytes(100, '\0');
+  EXPECT_EQ(clscreceive(first, bytes.data(), 100, 50, 0, 0), CLSC_TIMEOUT);
+  EXPECT_EQ(send(further, message(60, kFurtherHandle)), 0u);
+  clsccon* const second = LayerUser::answer(listener_);
+  EXPECT_EQ(receive(first, bytes), CLSC_DISCONNECTED);
+  EXPECT_EQ(clscdisc(first), 0u);
+  EXPECT_EQ(type_of_next(second), kFurtherHandle);
+  EXPECT_EQ(send(second, message(60, kFurtherHandle)), 0u);
+  EXPECT_EQ(type_of_next(further), kFurtherHandle);
+}
+
 /// Its peer would wait for an answer for ever.
 TEST_P(FurtherHandles, EndForThePeerWhenTheyAreGivenUpOrNeverAnswered) {
   const LayerUser user(GetParam());

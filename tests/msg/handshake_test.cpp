@@ -194,5 +194,14 @@ TEST_F(Handshake_, CallsThatAreNotDueSendNothing) {
   EXPECT_STREQ(clsacode2reason(-1), "The authorization code is unknown");
 }
 
+/// The callbacks have no argument yet.
+TEST_F(Handshake_, AMessageBeforeTheStartIsNotReceivedAndHarmsNothing) {
+  clsactx* context;
+  ASSERT_EQ(clsainit(&error_, &context, send_message, receive_message), clsaretSUCC);
+  EXPECT_EQ(clsaauthmsg(&error_, context, nullptr, 0, nullptr, 10), clsaretPROTERR);
+  EXPECT_EQ(clsaauthstart(&error_, context, &ends_[0], nullptr, 1), clsaretSUCC);
+  EXPECT_EQ(clsaterm(&error_, context), clsaretSUCC);
+}
+
 }  // namespace
 }  // namespace qvx

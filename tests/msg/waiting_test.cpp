@@ -127,9 +127,10 @@ TEST_P(Waiting, WhatIsMissingIsABadArgument) {
 
 TEST_P(Waiting, APostEndsASelectAlsoWhenItCameFirst) {
   std::string address;
-  server_.listen("tcp", address);
+  clsccon *const listener = server_.listen("tcp", address), *nobody;
   EXPECT_EQ(clscpost(server_.block()), 0u);
   const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
+  EXPECT_EQ(clscanswer(listener, nullptr, &nobody, nullptr, nullptr, nullptr, 0, 0, 0), CLSC_NOT_READY);
   if (GetParam() == 2) {  // a thread that only looks leaves the post to one that waits
     EXPECT_EQ(clscselect(server_.block(), ignore, 0, 0, 0), CLSC_NO_EVENT);
     EXPECT_EQ(clscselect(server_.block(), nullptr, 0, 0, CLSC_SELECT_BLOCK), CLSC_NO_EVENT);
