@@ -158,7 +158,8 @@ void Connection::take_over_rest(std::string_view rest) try {
 }
 
 void Connection::tell_end(const Handle& handle) {
-  const bool peer_knows = kind == Kind::answered ? handle.is_peers : handle.sequence > 0;
+  // Of the handles that a server opens, only clients that mark their first messages take any.
+  const bool peer_knows = handle.is_peers || (handle.sequence > 0 && (kind != Kind::answered || marks_first));
   const bool is_own = process == fork_depth();  // else a parent may go on with it
   if (peer_knows && is_own && !handle.has_peer_left && !handles.empty()) tell_end(uint16_t(handle.id));
 }

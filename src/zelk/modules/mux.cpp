@@ -151,6 +151,17 @@ void zelkmodMuxSendCLSC(Work& work, const zelkmodMuxEndp& end, const Request& re
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
 }
 
+/// Without the message the peer would wait for ever: when it can't be sent, the connection ends.
+void tell_end(Work& work, Module& module, uint16_t id, uint32_t sequence) {
+  const auto& end = module.get<zelkmodMuxEndp>();
+  Endpoint& shared = *end.connection->shared;
+  const Outcome outcome = attempt([&] { zelkmodMuxTellEnd(work, shared, id, sequence, end.uid); });
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code,
+                  "breaking connection due to failed disconnect msg endp %s", module.owner.text().c_str());
+  zelkInternalDisconnectF(work, shared);
+}
+
 /// Until the shared endpoint is connected, the two sides may still be proving who they are.
 void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   auto& end = module.get<zelkmodMuxEndp>();
@@ -176,25 +187,18 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   carrier.add_header(header);
   zelkEndpointStartSend(work, carrier);
   ++end.sequence;  // not for one that failed: the peer opens its endpoint with the first message that it gets
+  if (const uint16_t held = std::exchange(end.connection->held_end, 0)) tell_end(work, module, held, 0);
 }
 
-/// Tells the peer. A clsc message would end the connection for all.
+/// Tells the peer, if its connection goes on.
 void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
-  Endpoint& shared = *end.connection->shared;
+  const Endpoint& shared = *end.connection->shared;
   const bool is_up = shared.is(Endpoint::kConnected) && !shared.is(Endpoint::kDisconnected);
-  if (!is_up || keeps_clsc_headers(shared) || !end.id || end.connection->ends_as_copy()) return;
+  if (!is_up || !end.id || end.connection->ends_as_copy()) return;
+  if (keeps_clsc_headers(shared) && !end.connection->tells_end_now(*end.id)) return;
   ZELK_TRACE(work, kFieldMux, 4, "sending disconnect message on endp %s", module.owner.text().c_str());
-  const Outcome outcome = attempt([&] {
-    const std::string header = zelkmodMuxHeader(0, end.sequence++, *end.id, end.uid, true);
-    Request& request = shared.add_request(RequestType::send, nullptr);
-    request.add_header(header);
-    zelkEndpointStartSend(work, request);
-  });
-  if (!outcome.code) return;
-  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code,
-                  "breaking connection due to failed disconnect msg endp %s", module.owner.text().c_str());
-  zelkInternalDisconnectF(work, shared);
+  tell_end(work, module, *end.id, end.sequence++);
 }
 
 /// After the peer's disconnect the connection stays up until the endpoint is destroyed: the peer may have
