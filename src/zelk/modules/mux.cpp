@@ -13,6 +13,8 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr auto kLookAgain = std::chrono::seconds(1);
+
 void zelkmodMuxCreate(Work& work, Module& module, const char* name) {
   endpoint_of(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts | Endpoint::kNeedsConnection |
                           Endpoint::kFailureDisconnects | Endpoint::kMayAccept);
@@ -76,16 +78,43 @@ void zelkmodMuxBind(Work& work, Module& module, Address& address, uint32_t flags
     zelkmodMuxBindHelper(work, module, address);
 }
 
-/// The peer learns of it from the first message. Who connects first must get the first id: the peer opens
-/// that one by itself.
+/// Whether there will be a connection, as far as one can know. Its first endpoint may still look for the
+/// host.
+bool has_begun(const zelkmodMuxConn& connection) {
+  const auto& first = connection.acceptor.endpoint;
+  return connection.shared->is(Endpoint::kConnecting) || (first && first->is(Endpoint::kConnecting));
+}
+
+/// Who joins hears of the connection's end. But nobody tells him that there will be none, for want of a host.
+void look_after_join(Module& module, uint64_t request) {
+  const auto look = [&module, request](Work& work, Endpoint& endpoint) {
+    Request* const waiting = endpoint.find_request(request);
+    const zelkmodMuxConnPointer connection = module.get<zelkmodMuxEndp>().connection;
+    if (!waiting || waiting->state != Request::State::pending || !connection) return;
+    const Locked hold(work, *connection->shared);
+    if (connection->shared->is(Endpoint::kConnecting | Endpoint::kConnected)) return;
+    const Outcome outcome = attempt([&] {
+      if (!has_begun(*connection)) throw Failure(zelkretFail, "nobody connects any more");
+      look_after_join(module, request);
+    });
+    if (outcome.code) zelkRequestMarkReadyF(work, *waiting, outcome.code, outcome.error);
+  };
+  Endpoint& endpoint = endpoint_of(module);
+  endpoint.context().remind(endpoint, Deadline::after(kLookAgain), look);
+}
+
+/// The peer learns of it from the first message.
 void join(Work& work, Module& module, Request& request) {
   zelkmodMuxConn& connection = *module.get<zelkmodMuxEndp>().connection;
   const bool is_up = connection.shared->is(Endpoint::kConnected);
-  if (!is_up && !connection.shared->is(Endpoint::kConnecting)) {
+  if (!is_up && !has_begun(connection)) {
     refuse(work, zelkretConnectionInvalid, "endp %s joins a connection that nobody has begun",
            module.owner.text().c_str());
   }
-  if (!is_up) connection.joining.emplace_back(request);
+  if (!is_up) {
+    look_after_join(module, request.number);
+    connection.joining.emplace_back(request);
+  }
   zelkmodMuxOpen(work, module, 0);
   if (is_up) zelkRequestMarkReadyF(work, request, zelkretSuccess);
 }
@@ -107,7 +136,8 @@ void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
     refuse(work, zelkretAddressMismatch, "cannot connect endp %s to itself", endpoint.text().c_str());
   }
   connection.model = Endpoint::duplicate(work, endpoint, Site::here());
-  zelkmodMuxOpen(work, module, 0);
+  connection.used.insert(kFirstMuxId);
+  zelkmodMuxOpen(work, module, kFirstMuxId);
   Asker asker(request);
   const uint64_t number = zelkInternalConnect(work, *connection.shared, *to, nullptr);
   connection.shared->find_request(number)->asker = std::move(asker);

@@ -18,6 +18,10 @@
 
 namespace qvx::zelk {
 
+/// Both sides give this id to the endpoint for which a connection was made, also when others knew of it
+/// before.
+constexpr uint16_t kFirstMuxId = 1;
+
 /// A logical endpoint, as the shared one knows it.
 struct zelkmodMuxMember {
   std::shared_ptr<Endpoint> endpoint;
@@ -62,7 +66,7 @@ class zelkmodMuxConn {
   std::shared_ptr<Endpoint> model;    ///< what they are made after: an endpoint that nobody else knows
   uint32_t attached = 0, active = 0;  ///< none active: disconnect `shared`; none attached: retire it
   uint16_t held_end = 0;              ///< id of an endpoint whose end is held back; 0 when there is none
-  uint16_t last_id = 0;               ///< without the bit that tells the two sides apart
+  uint16_t last_id = kFirstMuxId;     ///< without the bit that tells the two sides apart
 };
 using zelkmodMuxConnPointer = std::shared_ptr<zelkmodMuxConn>;
 

@@ -237,7 +237,7 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
       zelkmodMuxConnAttach(work, own, connection);
       connection->acceptor = {made, &own};
       first = made;
-      zelkmodMuxOpen(work, own, 1);
+      zelkmodMuxOpen(work, own, kFirstMuxId);
       made->enter(work);
       // It may have been lost before anybody listened to it.
       if (shared->is(Endpoint::kDisconnected)) zelkmodMuxConnDisconnect(*connection);
@@ -324,7 +324,7 @@ bool zelkmodMuxConn::ends_as_copy() const {
 bool zelkmodMuxConn::tells_end_now(uint16_t id) {
   const auto is_known = [&](const auto& entry) {
     const bool has_sent = entry.second.module->template get<zelkmodMuxEndp>().sequence > 1;
-    return has_sent || entry.first == 1 || !used.contains(entry.first);
+    return has_sent || entry.first == kFirstMuxId || !used.contains(entry.first);
   };
   const auto ending = open.find(id);
   if (ending == open.end() || !is_known(*ending)) return false;
