@@ -2,7 +2,10 @@
 
 #include <unistd.h>
 
+#include <utility>
+
 #include "diag/tracer.h"
+#include "msg/authenticate.h"
 #include "msg/connect.h"
 #include "msg/receive.h"
 #include "msg/send.h"
@@ -94,13 +97,22 @@ std::string CommandExchange::exchange(const std::string& request, const std::str
 
 /// A server may believe only who proves his account. Not all know that handshake, so none is asked for it
 /// before it has refused, which it does before it has carried out anything.
-bool CommandExchange::prove_user(Deadline deadline) try {
-  if (connection_->connection->flags & CLSC_CON_AUTHENTICATE) return false;
+bool CommandExchange::prove_user(Deadline deadline) {
+  if (std::exchange(has_proved_, true)) return false;
+  uint32_t status;
+  {
+    Connection& connection = *connection_->connection;
+    const auto server = user_at_the_other_end(connection.stream);
+    Lock lock = connection.block->lock();
+    connection.peer_user = server;
+    status =
+        authenticate(lock, *connection_, {.deadline = std::min(deadline, Deadline::after(kLongestProof))});
+  }
+  if (status == CLSC_DONE) return true;
   disconnect();
-  connect_once(std::min(deadline, Deadline::after(kLongestProof)), CLSC_CON_AUTHENTICATE);
-  return true;
-} catch (const Failure& failure) {
-  if (failure.code == timed_out) throw;
+  if (status == CLSC_MEMORY) throw std::bad_alloc();
+  QVX_TRACE(log_, 0, "Fail to prove the account to %s with status %d", address_.c_str(), int(status));
+  if (status == CLSC_TIMEOUT) throw Failure{timed_out, status};
   return false;
 }
 
@@ -114,12 +126,12 @@ std::string CommandExchange::take_extra_data(Deadline deadline) try {
   throw;
 }
 
-void CommandExchange::connect_once(Deadline deadline, uint32_t flags) {
+void CommandExchange::connect_once(Deadline deadline) {
   if (connection_ && !is_usable()) disconnect();
   if (connection_) return;
   QVX_TRACE(log_, trace_offset_ + 10, "Connecting to %s", address_.c_str());
-  const uint32_t status = connect(blocks().find(block_), address_.c_str(), this, kOnlyTrusted | flags,
-                                  {.deadline = deadline}, deadline, connection_);
+  const uint32_t status =
+      connect(blocks().find(block_), address_.c_str(), this, kOnlyTrusted, {}, deadline, connection_);
   if (status == CLSC_DONE) return;
   QVX_TRACE(log_, 0, "Fail to connect %s with status %d", address_.c_str(), int(status));
   throw Failure{status == CLSC_TIMEOUT ? timed_out : not_connected, status};
@@ -167,6 +179,7 @@ void CommandExchange::fail(const Step& step, uint32_t status) {
 void CommandExchange::disconnect() {
   if (connection_) clscdisc(connection_->number);
   connection_.reset();
+  has_proved_ = false;
 }
 
 }  // namespace qvx

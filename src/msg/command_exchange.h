@@ -48,7 +48,7 @@ class CommandExchange {
   uint32_t end = CLSC_DONE;
 
  private:
-  void connect_once(Deadline deadline, uint32_t flags = 0);
+  void connect_once(Deadline deadline);
   bool prove_user(Deadline deadline);
   std::string exchange(const std::string& request, const std::string& commands, Deadline deadline,
                        Reply& reply);
@@ -65,6 +65,7 @@ class CommandExchange {
   clscctx* context_ = nullptr;
   clscugblm* block_ = nullptr;
   std::shared_ptr<Handle> connection_;
+  bool has_proved_ = false;  ///< or tried to, on this connection
 };
 
 }  // namespace qvx

@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <array>
 #include <bit>
+#include <memory_resource>
 #include <new>
 
 #include "msg/listener.h"
@@ -38,6 +40,18 @@ bool has_event(const Handle& handle) {
   return !handle.is_closing && !static_cast<const Listener&>(*handle.connection).pending().empty();
 }
 
+/// Those that are visited next. A few need no memory: also without it they must hear what has come for them.
+struct Visits {
+  static constexpr size_t kFew = 32;
+
+  Visits() { handles.reserve(kFew); }
+  Visits(const Visits&) = delete;
+
+  alignas(std::shared_ptr<Handle>) std::array<std::byte, kFew * sizeof(std::shared_ptr<Handle>)> place;
+  std::pmr::monotonic_buffer_resource memory{place.data(), place.size()};
+  std::pmr::vector<std::shared_ptr<Handle>> handles{&memory};
+};
+
 /// Serves everybody once before it serves anybody twice.
 class Pass {
  public:
@@ -49,9 +63,11 @@ class Pass {
   /// was an event.
   template <class Over>
   bool run(const Over& is_over) {
-    Handles visited = with_events();
+    Visits next;
+    Handles& visited = next.handles;
+    find_events(visited);
     if (!callback_ || visited.empty()) return !visited.empty();
-    for (size_t left = one_each_ ? 1 : most_events(visited); !visited.empty(); visited = with_events()) {
+    for (size_t left = one_each_ ? 1 : most_events(visited); !visited.empty(); find_events(visited)) {
       told_any_ = false;
       for (const auto& handle : visited) {
         if (const auto listener = listener_of(*handle)) {
@@ -68,11 +84,11 @@ class Pass {
   }
 
  private:
-  using Handles = std::vector<std::shared_ptr<Handle>>;
+  using Handles = decltype(Visits::handles);
 
-  Handles with_events() const {
-    Handles found;
-    if (block_.is_ending()) return found;  // its handles go with it, wherever they are listed
+  void find_events(Handles& found) const {
+    found.clear();
+    if (block_.is_ending()) return;  // its handles go with it, wherever they are listed
     for (auto next = block_.eventful.begin(); next != block_.eventful.end();) {
       Handle& handle = **next++;
       if (has_event(handle)) {
@@ -81,7 +97,6 @@ class Pass {
         forget(handle);
       }
     }
-    return found;
   }
 
   static size_t most_events(const Handles& handles) {
@@ -114,7 +129,9 @@ class Pass {
   }
 
   void visit_listener(Handle& listening, const Listener& listener) {
-    for (const auto& entry : Listener::Queue(listener.pending())) {
+    Visits next;
+    next.handles.assign(listener.pending().begin(), listener.pending().end());
+    for (const auto& entry : next.handles) {
       // Callbacks may have taken the entry, or closed the listener.
       if (listening.is_closing || entry->queue != &listener.pending()) continue;
       const uint32_t event = next_event(*entry, events_of_pending(*entry));

@@ -12,7 +12,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <exception>
-#include <iterator>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -37,16 +36,15 @@ constexpr auto kLongestAtExit = std::chrono::seconds(2);
 /// Between two looks whether a peer has taken all, which the kernel doesn't tell.
 constexpr auto kPause = std::chrono::milliseconds(10);
 
-/// Whether a TCP connection has both ends at one address of this host.
-bool stays_here(int socket) {
-  const auto end = [socket](auto ask) {
-    sockaddr_storage address{};
-    socklen_t size = sizeof address;
-    ask(socket, reinterpret_cast<sockaddr*>(&address), &size);
-    return TcpEnd(address);
+/// Whether a TCP connection goes on to another address than its own, where packets can be lost.
+bool leads_away(int socket) {
+  sockaddr_storage own{}, peers{};
+  const auto has = [socket](auto ask, sockaddr_storage& end) {
+    socklen_t size = sizeof end;
+    return ask(socket, reinterpret_cast<sockaddr*>(&end), &size) == 0;
   };
-  const TcpEnd own = end(::getsockname), peers = end(::getpeername);
-  return std::equal(std::begin(own.address), std::end(own.address), peers.address);
+  if (!has(::getpeername, peers) || !has(::getsockname, own)) return false;  // the peer has ended it as well
+  return !std::ranges::equal(TcpEnd(own).address, TcpEnd(peers).address);
 }
 
 /// Whether some of what was sent may not arrive: the peer has no room for it yet, or its packet may be lost.
@@ -55,7 +53,7 @@ bool is_at_risk(int socket) {
   int unsent = 0, unconfirmed = 0;
   if (::ioctl(socket, SIOCOUTQNSD, &unsent) != 0) return false;  // a local peer has all that the kernel took
   if (unsent > 0) return true;
-  return ::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed > kEndOfStream && !stays_here(socket);
+  return ::ioctl(socket, SIOCOUTQ, &unconfirmed) == 0 && unconfirmed > kEndOfStream && leads_away(socket);
 }
 
 /// Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.

@@ -96,8 +96,13 @@ std::optional<uid_t> owner_of(const inet_diag_msg& found, const Peer& peer) {
   return listener && listener->idiag_state == kListening ? std::optional(listener->idiag_uid) : std::nullopt;
 }
 
+bool is_loopback(const TcpEnd& end) {
+  return end.family == AF_INET && ntohl(end.address[0]) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET;
+}
+
 /// Whether packets to this end stay on the host.
 bool is_here(const TcpEnd& end) {
+  if (is_loopback(end)) return true;
   struct {
     rtmsg route;
     rtattr attribute;

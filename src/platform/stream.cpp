@@ -98,7 +98,6 @@ std::optional<Stream> Stream::accept() {
     set_local_room(fd.get());
     return Stream(PeerSocket::local(std::move(fd)), endpoint_);
   }
-  prepare_tcp(fd.get());
   return Stream(PeerSocket(std::move(fd)), endpoint_);
 }
 
@@ -143,6 +142,7 @@ Stream Stream::listen(const Endpoint& at) {
   const auto addresses = resolve(at, AI_PASSIVE);
   const int on = 1;
   UniqueFd fd(::socket(addresses->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (fd) prepare_tcp(fd.get());
   if (!fd || ::setsockopt(fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) ||
       ::bind(fd.get(), addresses->ai_addr, addresses->ai_addrlen) || ::listen(fd.get(), kBacklog)) {
     throw_system_error("listen");

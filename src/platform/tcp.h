@@ -18,8 +18,8 @@ struct TcpPatience {
 };
 inline constinit TcpPatience tcp_patience;
 
-/// Prepares the TCP socket of a connection, or of a listener, which hands it on. Small messages go out at
-/// once, and who waits for a host that is gone hears of it.
+/// Prepares a TCP socket that will connect, or listen: those that a listener accepts have its options. Small
+/// messages go out at once, and who waits for a host that is gone hears of it.
 void prepare_tcp(int socket);
 
 }  // namespace qvx

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "diag/service_fixture.h"
+#include "msg/command_error.h"
 #include "msg/daemon_ports.h"
 #include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
@@ -142,12 +143,8 @@ INSTANTIATE_TEST_SUITE_P(Forms, NoMemoryToTalk,
                          });
 
 TEST(NoMemory, DiagnosticCommands) {
-  constexpr uint32_t kAtOnce = 8;  // mostly they wait
-  const auto scenario = [] {
-    {
-      const EnoughMemory for_the_ports;
-      choose_daemon_ports();
-    }
+  choose_daemon_ports();
+  run_short_of_memory([] {
     int32_t error = 0;
     clsdmctx* const daemon = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);
     if (!went_well(daemon ? 0 : error)) return;
@@ -161,13 +158,13 @@ TEST(NoMemory, DiagnosticCommands) {
         length = sizeof text;
         void* const answer = clsdmc_send(client, list, 6'000, &error, text, &length);
         went_well(answer ? 0 : error);
+        EXPECT_NE(error, timed_out) << "the daemon has told its client nothing";
         std::free(answer);
       }
       clsdmc_term(client);
     }
     clsdms_term(daemon);
-  };
-  run_short_of_memory(scenario, MayEnd::never, 1, true, kAtOnce);
+  });
 }
 
 }  // namespace

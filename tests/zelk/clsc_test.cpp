@@ -99,6 +99,8 @@ std::pair<uint32_t, uint32_t> next_report(uint64_t endpoint, uint32_t timeout = 
   return {record.type, record.ret};
 }
 
+constexpr std::pair kLost{uint32_t(zelkreqtypeDisconnect), uint32_t(zelkretConnectionLost)};
+
 class WithHandwriting : public testing::Test {
  protected:
   static std::string first() { return with_text("", kConnectMessage, kFirstOfHandle); }
@@ -193,9 +195,23 @@ TEST_F(WithHandwriting, TakesAGoodbyeAsTheEnd) {
       EXPECT_EQ(next_report(endpoint).first, uint32_t(zelkreqtypeConnect));
     }
     EXPECT_EQ(text_in(next_message(endpoint)), "last");
-    EXPECT_EQ(next_report(endpoint),
-              std::pair(uint32_t(zelkreqtypeDisconnect), uint32_t(zelkretConnectionLost)));
+    EXPECT_EQ(next_report(endpoint), kLost);
   }
+}
+
+/// Its peer may have others on the connection, also when the endpoint doesn't share it.
+TEST_F(WithHandwriting, HearsOnlyOfTheEndOfItsOwnHandle) {
+  const auto end_of = [](uint16_t id) {
+    const clscmsghdr end = end_of_handle(id);
+    return std::string(reinterpret_cast<const char*>(&end), sizeof end);
+  };
+  const Handle endpoint = connect_from(context_);
+  write(first() + end_of(0x8001) + with_text("one"));
+  EXPECT_EQ(next_report(endpoint).first, uint32_t(zelkreqtypeConnect));
+  EXPECT_EQ(text_in(next_message(endpoint)), "one");
+  write(end_of(0x8001) + with_text("last") + end_of(1));
+  EXPECT_EQ(text_in(next_message(endpoint)), "last");
+  EXPECT_EQ(next_report(endpoint), kLost);
 }
 
 TEST_F(WithHandwriting, OpensFurtherEndpointsWithTheirFirstMessages) {
@@ -302,11 +318,11 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
   std::string address;
   clsccon* const listener = layer_.listen("tcp", address);
   const Handle to = make_address(context_, "clsc://" + address);
-  const Handle client = make_endpoint(context_, "clsc", GetParam());
+  Handle client = make_endpoint(context_, "clsc", GetParam());
   challenge_peers(client);
   auto answering = std::async(std::launch::async, answer, listener);
   ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, to, 0), 0u);
-  clsccon* const server = answering.get();
+  clsccon* server = answering.get();
   expect_user(client);
   exchange(client, server);
 
@@ -331,10 +347,30 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
     EXPECT_EQ(text_in(next_message(accepted)), "third");
     exchange(accepted, opened);
     EXPECT_EQ(clscdisc(opened), 0u);
+    EXPECT_EQ(next_report(accepted), kLost);
     EXPECT_EQ(clscdisc(further), 0u);
+    EXPECT_EQ(next_report(second), kLost);
+    exchange(client, server);
+
+    // The server would end the connection with the last handle that it knows.
+    Handle third = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED),
+           silent = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED);
+    for (const uint64_t joining : {uint64_t(third), uint64_t(silent)})
+      ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, joining, shared, 0), 0u);
+    client.reset();
+    silent.reset();
+    EXPECT_EQ(clscreceive(server, bytes.data(), uint32_t(bytes.size()), 50, 0, 0), CLSC_TIMEOUT);
+    ASSERT_EQ(send(third, with_text("third")), 0u);
+    clsccon* const last = LayerUser::answer(listener);
+    EXPECT_EQ(qvx::receive(server, bytes), CLSC_DISCONNECTED);
+    EXPECT_EQ(clscdisc(server), 0u);
+    EXPECT_EQ(qvx::receive(last, bytes), 0u);
+    exchange(third, last);
+    client = std::move(third);
+    server = last;
   }
   EXPECT_EQ(clscdisc(server), 0u);
-  EXPECT_EQ(next_report(client), std::pair(uint32_t(zelkreqtypeDisconnect), uint32_t(zelkretConnectionLost)));
+  EXPECT_EQ(next_report(client), kLost);
 }
 
 TEST_P(WithMessageLayer, ListensForItsClients) {
@@ -393,6 +429,51 @@ INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer,
                          testing::Values(ZELK_SHARED, ZELK_SHARED | ZELK_AUTHENTICATED));
 
 // -----------------------------------------------------------------------------------------------------------
+
+TEST(ClscShared, TellsTheEndOfEachHandle) {
+  const LayerUser layer(2);
+  const Started library;
+  const Handle context = make_context();
+  const Bystander bystander(context);
+  const Handle listener = make_listener(context, kAnywhere, ZELK_SHARED);
+  const std::string name = text_of(listener, "name");
+  clsccon* const client = layer.connect(name.substr(name.find('(')));
+  const auto open = [&] {
+    clsccon* further = nullptr;
+    EXPECT_EQ(clscconnectshr(client, nullptr, &further, 0), 0u);
+    EXPECT_EQ(qvx::send(further, with_text("further")), 0u);
+    return further;
+  };
+  const auto accept = [](uint64_t from) {
+    Handle accepted;
+    EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, from, accepted.place(), 0), 0u);
+    return accepted;
+  };
+  const auto hears_of_end = [](clsccon* connection) {
+    std::string bytes;
+    return qvx::receive(connection, bytes) == CLSC_DISCONNECTED;
+  };
+  Handle server = accept(listener);
+  clsccon* const first = open();
+  const Handle given_up = accept(server);
+  EXPECT_EQ(text_in(next_message(given_up)), "further");
+  EXPECT_EQ(clscdisc(first), 0u);
+  EXPECT_EQ(next_report(given_up), kLost);
+
+  clsccon* const second = open();
+  accept(server).reset();
+  EXPECT_TRUE(hears_of_end(second));
+
+  clsccon* const third = open();
+  const Handle lasting = accept(server);
+  server.reset();  // who accepted them
+  EXPECT_TRUE(hears_of_end(client));
+  EXPECT_TRUE(hears_of_end(open()));
+  EXPECT_EQ(text_in(next_message(lasting)), "further");
+  EXPECT_EQ(send(lasting, with_text("still here")), 0u);
+  std::string bytes;
+  EXPECT_EQ(qvx::receive(third, bytes), 0u);
+}
 
 /// The road of clients of the cluster's services: their first connection proves accounts, and all further
 /// ones join it.

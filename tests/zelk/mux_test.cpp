@@ -18,6 +18,7 @@
 #include "support/other_account.h"
 #include "support/room_for.h"
 #include "zelk/plain_peer.h"
+#include "zelk/silent_name_server.h"
 
 // Many logical endpoints on one connection, with a bystander in each of the two contexts.
 
@@ -208,6 +209,39 @@ TEST_F(Shared, IsJoinedWhenItsFirstEndpointHasBegunToConnect) {
   server_ = accept(listener_);
   EXPECT_EQ(receive(server_, 5), "first");
   EXPECT_EQ(receive(accept(server_), 6), "second");
+}
+
+/// The name server is asked for the host meanwhile.
+TEST_F(Shared, IsJoinedWhileItsFirstEndpointLooksForItsHost) {
+  const auto connect_both = [&](const std::string& host) {
+    client_ = make_endpoint(near_, "tcp://127.0.0.1", ZELK_SHARED);
+    const Handle to = make_address(near_, "tcp://" + host + ":" + text_of(listener_, "port"));
+    const Handle share = make_address(near_, text_of(client_, "shareName"));
+    EXPECT_EQ(zelkConnectF(ZELK_HERE, client_, to, nullptr, 0), 0u);
+    Handle joined = make_endpoint(near_, nullptr, ZELK_SHARED);
+    EXPECT_EQ(zelkConnectF(ZELK_HERE, joined, share, nullptr, 0), 0u);
+    return joined;
+  };
+  const auto next_code = [](uint64_t endpoint) {
+    zelkreqinfo record{};
+    uint32_t count = 0;
+    EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 5000, 0), 0u);
+    EXPECT_EQ(record.type, uint32_t(zelkreqtypeConnect));
+    return record.ret;
+  };
+  const Handle joined = connect_both("localhost");
+  EXPECT_EQ(next_code(joined), 0u);
+  ASSERT_EQ(send(joined, "second"), 0u);
+  ASSERT_EQ(send(client_, "first"), 0u);
+  server_ = accept(listener_);
+  EXPECT_EQ(receive(server_, 5), "first");
+  EXPECT_EQ(receive(accept(server_), 6), "second");
+
+  std::optional<SilentNameServer> server(std::in_place);
+  const Handle lost = connect_both("silent");
+  server.reset();
+  EXPECT_EQ(next_code(client_), uint32_t(zelkretFail));
+  EXPECT_EQ(next_code(lost), uint32_t(zelkretFail));
 }
 
 TEST_F(Shared, LastsForWhoIsAboutToJoinIt) {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <thread>
 
 #include "zelk/silent_name_server.h"
@@ -13,7 +14,7 @@ static std::atomic<bool> is_silent;
 
 int getaddrinfo(const char* host, const char* service, const addrinfo* wanted, addrinfo** found) {
   static const auto look_up = reinterpret_cast<decltype(&::getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
-  if (!host || std::string(host) != "silent") return look_up(host, service, wanted, found);
+  if (!host || !std::string_view(host).starts_with("silent")) return look_up(host, service, wanted, found);
   is_silent.wait(true);
   return EAI_AGAIN;
 }
@@ -62,6 +63,35 @@ TEST(Connects, HoldUpNobodyWhileANameServerIsSilent) {
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, endpoint, make_address(context, text_of(peer, "name")), 0), 0u);
   EXPECT_EQ(send(endpoint, "y"), 0u);
   EXPECT_EQ(receive(peer, 1), "y");
+}
+
+/// Whatever else stands between the endpoint and the network.
+TEST(Connects, ReturnAtOnceWhileANameServerIsSilent) {
+  const Started library;
+  const struct {
+    const char* name;
+    uint32_t flags;
+  } rows[] = {{"tcp://silent-1:1", 0},
+              {"tcp://silent-2:1", ZELK_FRAMED | ZELK_AUTHENTICATED},
+              {"tcp://silent-3:1", ZELK_SHARED},
+              {"clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=silent-4)(PORT=1))", 0},
+              {"clsc://(ADDRESS=(PROTOCOL=tcp)(HOST=silent-5)(PORT=1))", ZELK_SHARED}};
+  for (const auto& [name, flags] : rows) {
+    SCOPED_TRACE(std::string(name) + " " + std::to_string(flags));
+    const Handle context = make_context(), address = make_address(context, name),
+                 endpoint = make_endpoint(context, nullptr, flags);
+    std::optional<SilentNameServer> server(std::in_place);
+    const auto start = Clock::now();
+    EXPECT_EQ(zelkConnectF(ZELK_HERE, endpoint, address, nullptr, 0), 0u);
+    EXPECT_LT(Clock::now() - start, 2s);
+    zelkreqinfo record{};
+    uint32_t count;
+    EXPECT_EQ(zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 20, 0), uint32_t(zelkretTimeout));
+    server.reset();
+    ASSERT_EQ(zelkWaitF(ZELK_HERE, endpoint, &record, 1, &count, 5000, 0), 0u);
+    EXPECT_EQ(record.type, uint32_t(zelkreqtypeConnect));
+    EXPECT_EQ(record.ret, uint32_t(zelkretFail));
+  }
 }
 
 /// A call that hangs is known by its first line, and by the name under which others wait for it.

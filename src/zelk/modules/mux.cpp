@@ -13,6 +13,8 @@
 namespace qvx::zelk {
 namespace {
 
+constexpr auto kLookAgain = std::chrono::seconds(1);
+
 void zelkmodMuxCreate(Work& work, Module& module, const char* name) {
   endpoint_of(module).set(Endpoint::kNoReceives | Endpoint::kNoAccepts | Endpoint::kNeedsConnection |
                           Endpoint::kFailureDisconnects | Endpoint::kMayAccept);
@@ -76,16 +78,43 @@ void zelkmodMuxBind(Work& work, Module& module, Address& address, uint32_t flags
     zelkmodMuxBindHelper(work, module, address);
 }
 
-/// The peer learns of it from the first message. Who connects first must get the first id: the peer opens
-/// that one by itself.
+/// Whether there will be a connection, as far as one can know. Its first endpoint may still look for the
+/// host.
+bool has_begun(const zelkmodMuxConn& connection) {
+  const auto& first = connection.acceptor.endpoint;
+  return connection.shared->is(Endpoint::kConnecting) || (first && first->is(Endpoint::kConnecting));
+}
+
+/// Who joins hears of the connection's end. But nobody tells him that there will be none, for want of a host.
+void look_after_join(Module& module, uint64_t request) {
+  const auto look = [&module, request](Work& work, Endpoint& endpoint) {
+    Request* const waiting = endpoint.find_request(request);
+    const zelkmodMuxConnPointer connection = module.get<zelkmodMuxEndp>().connection;
+    if (!waiting || waiting->state != Request::State::pending || !connection) return;
+    const Locked hold(work, *connection->shared);
+    if (connection->shared->is(Endpoint::kConnecting | Endpoint::kConnected)) return;
+    const Outcome outcome = attempt([&] {
+      if (!has_begun(*connection)) throw Failure(zelkretFail, "nobody connects any more");
+      look_after_join(module, request);
+    });
+    if (outcome.code) zelkRequestMarkReadyF(work, *waiting, outcome.code, outcome.error);
+  };
+  Endpoint& endpoint = endpoint_of(module);
+  endpoint.context().remind(endpoint, Deadline::after(kLookAgain), look);
+}
+
+/// The peer learns of it from the first message.
 void join(Work& work, Module& module, Request& request) {
   zelkmodMuxConn& connection = *module.get<zelkmodMuxEndp>().connection;
   const bool is_up = connection.shared->is(Endpoint::kConnected);
-  if (!is_up && !connection.shared->is(Endpoint::kConnecting)) {
+  if (!is_up && !has_begun(connection)) {
     refuse(work, zelkretConnectionInvalid, "endp %s joins a connection that nobody has begun",
            module.owner.text().c_str());
   }
-  if (!is_up) connection.joining.emplace_back(request);
+  if (!is_up) {
+    look_after_join(module, request.number);
+    connection.joining.emplace_back(request);
+  }
   zelkmodMuxOpen(work, module, 0);
   if (is_up) zelkRequestMarkReadyF(work, request, zelkretSuccess);
 }
@@ -107,7 +136,8 @@ void zelkmodMuxConnect(Work& work, Module& module, Request& request) {
     refuse(work, zelkretAddressMismatch, "cannot connect endp %s to itself", endpoint.text().c_str());
   }
   connection.model = Endpoint::duplicate(work, endpoint, Site::here());
-  zelkmodMuxOpen(work, module, 0);
+  connection.used.insert(kFirstMuxId);
+  zelkmodMuxOpen(work, module, kFirstMuxId);
   Asker asker(request);
   const uint64_t number = zelkInternalConnect(work, *connection.shared, *to, nullptr);
   connection.shared->find_request(number)->asker = std::move(asker);
@@ -151,6 +181,17 @@ void zelkmodMuxSendCLSC(Work& work, const zelkmodMuxEndp& end, const Request& re
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
 }
 
+/// Without the message the peer would wait for ever: when it can't be sent, the connection ends.
+void tell_end(Work& work, Module& module, uint16_t id, uint32_t sequence) {
+  const auto& end = module.get<zelkmodMuxEndp>();
+  Endpoint& shared = *end.connection->shared;
+  const Outcome outcome = attempt([&] { zelkmodMuxTellEnd(work, shared, id, sequence, end.uid); });
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code,
+                  "breaking connection due to failed disconnect msg endp %s", module.owner.text().c_str());
+  zelkInternalDisconnectF(work, shared);
+}
+
 /// Until the shared endpoint is connected, the two sides may still be proving who they are.
 void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   auto& end = module.get<zelkmodMuxEndp>();
@@ -176,25 +217,18 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   carrier.add_header(header);
   zelkEndpointStartSend(work, carrier);
   ++end.sequence;  // not for one that failed: the peer opens its endpoint with the first message that it gets
+  if (const uint16_t held = std::exchange(end.connection->held_end, 0)) tell_end(work, module, held, 0);
 }
 
-/// Tells the peer. A clsc message would end the connection for all.
+/// Tells the peer, if its connection goes on.
 void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
-  Endpoint& shared = *end.connection->shared;
+  const Endpoint& shared = *end.connection->shared;
   const bool is_up = shared.is(Endpoint::kConnected) && !shared.is(Endpoint::kDisconnected);
-  if (!is_up || keeps_clsc_headers(shared) || !end.id || end.connection->ends_as_copy()) return;
+  if (!is_up || !end.id || end.connection->ends_as_copy()) return;
+  if (keeps_clsc_headers(shared) && !end.connection->tells_end_now(*end.id)) return;
   ZELK_TRACE(work, kFieldMux, 4, "sending disconnect message on endp %s", module.owner.text().c_str());
-  const Outcome outcome = attempt([&] {
-    const std::string header = zelkmodMuxHeader(0, end.sequence++, *end.id, end.uid, true);
-    Request& request = shared.add_request(RequestType::send, nullptr);
-    request.add_header(header);
-    zelkEndpointStartSend(work, request);
-  });
-  if (!outcome.code) return;
-  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code,
-                  "breaking connection due to failed disconnect msg endp %s", module.owner.text().c_str());
-  zelkInternalDisconnectF(work, shared);
+  tell_end(work, module, *end.id, end.sequence++);
 }
 
 /// After the peer's disconnect the connection stays up until the endpoint is destroyed: the peer may have

@@ -60,6 +60,10 @@ Arrival read_message(Work& work, const zelkmodMuxConn& connection, Request& mess
     arrival.is_first = header.flags & kFirstOfHandle;
     if (arrival.is_first) std::memcpy(&arrival.uid, header.reserved3, sizeof arrival.uid);
     arrival.is_disconnect = header.type == kDisconnectMessage && header.flags & kDisconnect;
+    if (tells_end_of_handle(header)) {
+      arrival.id = header.reserved1;
+      arrival.is_disconnect = true;
+    }
     arrival.bytes = std::move(message.buffer);
   } else {
     WireReader reader(message.bytes(), size);
@@ -190,13 +194,9 @@ zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connecti
 void turn_away(Work& work, const zelkmodMuxConn& connection, uint16_t id) {
   ZELK_TRACE_CODE(work, kFieldMux, 2, zelkretFail, "accept endpoint has been cleaned for endp %s",
                   connection.shared->text().c_str());
-  if (keeps_clsc_headers(*connection.shared)) return;  // that would end the whole connection
   if (connection.shared->shown_counts().pending > kMostAnswers)
     return;  // who reads none would have them pile up
-  const std::string header = zelkmodMuxHeader(0, 1, id, 0, true);
-  Request& request = connection.shared->add_request(RequestType::send, nullptr);
-  request.add_header(header);
-  zelkEndpointStartSend(work, request);
+  zelkmodMuxTellEnd(work, *connection.shared, id, 1, 0);
 }
 
 void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection, Request& message) {
@@ -237,7 +237,7 @@ void zelkmodMuxTransferAccept(Work& work, Module& module, const std::shared_ptr<
       zelkmodMuxConnAttach(work, own, connection);
       connection->acceptor = {made, &own};
       first = made;
-      zelkmodMuxOpen(work, own, 1);
+      zelkmodMuxOpen(work, own, kFirstMuxId);
       made->enter(work);
       // It may have been lost before anybody listened to it.
       if (shared->is(Endpoint::kDisconnected)) zelkmodMuxConnDisconnect(*connection);
@@ -321,6 +321,19 @@ bool zelkmodMuxConn::ends_as_copy() const {
   return active == 1 || shared->context().is_dying() || has_living_ancestor(process);
 }
 
+bool zelkmodMuxConn::tells_end_now(uint16_t id) {
+  const auto is_known = [&](const auto& entry) {
+    const bool has_sent = entry.second.module->template get<zelkmodMuxEndp>().sequence > 1;
+    return has_sent || entry.first == kFirstMuxId || !used.contains(entry.first);
+  };
+  const auto ending = open.find(id);
+  if (ending == open.end() || !is_known(*ending)) return false;
+  const auto is_other = [&](const auto& entry) { return entry.first != id && is_known(entry); };
+  const bool goes_on = std::ranges::any_of(open, is_other);
+  if (!goes_on) held_end = id;
+  return goes_on;
+}
+
 void zelkmodMuxConn::take_id(uint16_t id) {
   taken.insert(id);
   last_id = std::max(last_id, uint16_t(id & ~kAcceptedSide));
@@ -392,6 +405,22 @@ void zelkmodMuxConnDetach(Work& work, Module& module) {
   if (--connection->attached == 0) connection->shared->retire(work, 0);
   end.connection.reset();
   endpoint_of(module).carrier.reset();
+}
+
+void zelkmodMuxTellEnd(Work& work, Endpoint& shared, uint16_t id, uint32_t sequence, uint32_t uid) {
+  const bool is_clsc = keeps_clsc_headers(shared);
+  const clscmsghdr end = end_of_handle(id);
+  std::string message = is_clsc ? std::string(reinterpret_cast<const char*>(&end), sizeof end)
+                                : zelkmodMuxHeader(0, sequence, id, uid, true);
+  Request& request = shared.add_request(RequestType::send, nullptr);
+  if (is_clsc) {
+    request.owned = std::move(message);
+    request.data = request.owned.data();
+    request.length = uint32_t(request.owned.size());
+  } else {
+    request.add_header(message);
+  }
+  zelkEndpointStartSend(work, request);
 }
 
 std::string zelkmodMuxHeader(uint32_t payload, uint32_t sequence, uint16_t id, uint32_t uid,

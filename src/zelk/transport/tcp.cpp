@@ -12,8 +12,8 @@ namespace {
 
 class TcpLine final : public Line {
  public:
-  TcpLine() : TcpLine(Socket::open(SOCK_STREAM)) {}
-  explicit TcpLine(Socket socket) : socket_(std::move(socket)) { prepare_tcp(socket_.fd()); }
+  TcpLine() : TcpLine(Socket::open(SOCK_STREAM)) { prepare_tcp(socket_.fd()); }
+  explicit TcpLine(Socket socket) : socket_(std::move(socket)) {}
 
   int fd() const override { return socket_.fd(); }
 
