@@ -72,23 +72,20 @@ class Visit {
   /// Waits for the member's turn, lets `change` work on the structure and writes that back. From the second
   /// time on it first waits for a change of the membership: who gives the lock back leaves the group. Who
   /// only tries may get no turn; then `change` isn't called.
-  ///
-  /// What a silent daemon hasn't answered when the time is up it still does later, in the order in which it
-  /// was asked.
   template <class Change>
   void with_structure(const Change& change) {
     std::optional<LockStructure> found = read();
     if (!found) return;
     LockStructure& lock = *found;
     change(lock);
-    const uint32_t written = code_of_vital([&] { group_.write(lock.bytes()); });
-    if (written != CLSSRET_NOMSG) must(written);
+    must(code_of_vital([&] { group_.write(lock.bytes()); }));
     end_turn();
-    must(written);
     is_queued_ = true;
   }
 
   bool has_turn() const { return has_turn_; }
+  /// What a silent daemon hasn't answered when the time is up it still does later, in the order in which it
+  /// was asked: then the turn has ended, too.
   void end_turn() {
     const uint32_t code = code_of_vital([&] { group_.end_turn(); });
     if (code == CLSSRET_SUCCESS || code == CLSSRET_NOMSG) has_turn_ = false;
