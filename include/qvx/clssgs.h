@@ -17,6 +17,9 @@
 // which serves contexts that aren't connected to the daemon. `error` tells what the cluster manager says, and
 // may be null. Maps have a bit for each member: number n is bit n % 8 of byte n / 8. They are passed as the
 // address of a pointer to a buffer, for which 64 bytes (512 members) always suffice.
+//
+// Memberships end with the daemon. Members notice it when they wait for changes: clssgsgrpstat answers
+// CLSSRET_8.
 
 typedef struct clssgsgrp clssgsgrp;
 
@@ -44,6 +47,9 @@ typedef struct clssgsstatus {
 /// CLSSRET_RANGE: no such member number, or the group is full. CLSSRET_LIMIT: the size is too large; `*size`
 /// is the largest. CLSSRET_INUSE: somebody has that number. CLSSRET_BUSY, CLSSRET_SHUTDOWN: what the daemon
 /// is.
+///
+/// The synchronization-services daemon doesn't learn the size, so a group of size 1 takes any number of
+/// members. It bounds the number that may be asked for here, and the maps that this member gets.
 QVX_API uint32_t clssgsreg(slosError* error, clsssctx* context, clssgsgrp** group, const char* name,
                            uint32_t* member, const void* private_data, uint32_t private_size,
                            const void* public_data, uint32_t public_size, uint32_t* size, uint32_t flags);

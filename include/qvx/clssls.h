@@ -6,8 +6,15 @@
 #include "qvx/clsss.h"
 #include "qvx/export.h"
 
-// Locks with names that all nodes of the cluster share. The thread that takes one gives it back; it may take
-// a shared one several times. Locks that are still held end with their context, and with the process.
+// Locks with names that all nodes of the cluster share. The thread that takes one gives it back. Through the
+// same context it may take a shared one several times, also while others wait for it, and gives it back as
+// often; whoever takes anything else twice waits for himself. Locks that are still held end with their
+// context and with the process, not with their thread. A forked process has none of its parent's.
+//
+// They end with the daemon, too, and their holders are not told: somebody else may get them from the next
+// one. clsslsunlock answers CLSSRET_COMM then. Who has to know it at once joins a group and waits there for
+// changes (qvx/clssgs.h): clssgsgrpstat answers CLSSRET_8, or CLSSRET_SHUTDOWN when the daemon ends in order.
+// To take locks again, the process ends all its contexts first.
 //
 // The first argument is not used. Results of all of them:
 //   CLSSRET_NAMELEN   the name has more than 255 bytes

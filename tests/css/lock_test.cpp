@@ -1,11 +1,16 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <unistd.h>
 
+#include <fstream>
 #include <map>
 #include <thread>
 
 #include "css/scripted_peer.h"
+#include "platform/thread_id.h"
 #include "qvx/clssgs.h"
 #include "qvx/clssls.h"
+#include "support/child.h"
 #include "support/waiter.h"
 
 namespace qvx::css {
@@ -90,6 +95,28 @@ TEST(Lock, IsCountedForAThreadThatSharesItAgain) {
   }
   EXPECT_EQ(daemon.members("a"), 1u);
   EXPECT_EQ(clsslsunlock(nullptr, context, "a"), uint32_t(CLSSRET_9));
+}
+
+/// The kernel uses the numbers of threads again.
+TEST(Lock, IsNotThatOfALaterThreadWithItsOwnersNumber) {
+  if (::geteuid() != 0 || ::unshare(CLONE_NEWPID) != 0)
+    GTEST_SKIP() << "only root can choose the numbers of threads";
+  Child chooser([] {
+    const LockDaemon daemon;
+    const TestContext context;
+    pid_t number = 0;
+    std::jthread([&] {
+      number = thread_id();
+      EXPECT_EQ(clsslsmutexlock(nullptr, context, "a"), 0u);
+    }).join();
+    std::ofstream("/proc/sys/kernel/ns_last_pid") << number - 1;
+    std::jthread([&] {
+      EXPECT_EQ(thread_id(), number);
+      EXPECT_EQ(clsslsunlock(nullptr, context, "a"), uint32_t(CLSSRET_9));
+    }).join();
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(chooser.wait(), 0);
 }
 
 TEST(Lock, EndsWithTheDaemonHoweverOftenItIsHeld) {
