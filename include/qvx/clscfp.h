@@ -44,9 +44,10 @@ typedef struct clscfpcfg {
   uint32_t max_trace_size;
 } clscfpcfg;
 
-#define CLSCFP_PID 1u       ///< the files' name ends with the process id
+#define CLSCFP_PID \
+  1u  ///< the files' name ends with the process id, or with a part of it above 127 characters
 #define CLSCFP_SETTINGS 2u  ///< the last five settings of the record count
-#define CLSCFP_BANNER 4u    ///< log that the program started
+#define CLSCFP_BANNER 4u    ///< log the start; a `name` other than "client" has it on standard output, too
 
 /// Starts the diagnostic service with files named after the program, which may be given with its path. `name`
 /// is the user of the service and the files' folder, null for "client"; `extra` goes into the banner. Every

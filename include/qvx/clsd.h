@@ -12,14 +12,17 @@
 //
 // A line is a date stamp, the component's name, the number of the thread and the text. It has at most 1023
 // bytes; a longer text is split into several lines with the same beginning. A null component means "default".
-// Level 0 is for what must not be missed, higher ones are for details.
+// Level 0 is for what must not be missed, higher ones are for details. Lines that get lost are counted in the
+// log, or else on standard error.
 //
 // Results of all of them:
 //   above 0  the length of the line, or of the text alone when it was split; 1023 when the text could not be
 //            formatted
 //   -1       not a component that can log
 //   -2       the component's log output is off, or the service has no log
-//   -4       the service is not running, or is being configured by another thread
+//   -4       the service is not running, or is being configured by another thread, or this is the caller's
+//   own
+//            function for log lines
 //   -8       the log file cannot be opened, or there is no memory
 //   -11      the level is above the component's buffer level
 
@@ -55,7 +58,9 @@ QVX_API int32_t clsdserr(const char* format, ...) QVX_PRINTF(1, 2);
 QVX_API int32_t clsdslog(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// Waits until all lines that were accepted before the call are written, at most `limit` milliseconds
-/// (clsdfflush: 5000). `which` is 1 for the log, 2 for the trace file, 3 for alerts, 4 for all.
+/// (clsdfflush: 5000). Without CLSD_INIT_THREAD they are written already, and a disk that hangs, or a flush
+/// function of the caller, takes its own time. `which` is 1 for the log, 2 for the trace file, 3 for alerts,
+/// 4 for all.
 QVX_API void clsdfflush_to(uint32_t which, uint32_t limit);
 QVX_API void clsdfflush(uint32_t which);
 

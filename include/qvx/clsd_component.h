@@ -59,11 +59,12 @@ QVX_API void clsdset_archive(clsdcid* component, int on);
 /// Sets the log level. The buffer level keeps its distance above it.
 QVX_API void clsdset_loglvl(clsdcid* component, uint32_t level);
 
-/// Sets the buffer level, to the log level at least.
+/// Sets the buffer level, to the log level at least; for every component to that of clsdallcomp(). Where it
+/// is below a component's log level, lines between them are refused (-11).
 QVX_API void clsdset_buflvl(clsdcid* component, uint32_t level);
 QVX_API void clsdset_tracelvl(clsdcid* component, uint16_t level);
 
-/// Sets the log level of the default component and leaves its buffer level.
+/// Sets the log level of the default component and leaves its buffer level, above which lines are refused.
 QVX_API void clsdset_msglvl(uint32_t level);
 
 /// Sets the size of the binary trace buffer that a component gets with its first record: a multiple of 64,

@@ -14,19 +14,21 @@
 // not log until it starts a service of its own.
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
-/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.
+/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. What
+/// it does may not come back to it: a function for log lines can't log or raise alerts, one for alerts can't
+/// raise alerts, one for traces can't trace.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the
-/// rest may be null. Names come without a directory; each write is one or several lines, the last one without
-/// its end. Log calls from inside these functions are refused.
+/// rest may be null. Names come without a directory, that of the alert log begins with "alert". Each write is
+/// one or several lines, the last one without its end. Log calls from inside these functions are refused.
 typedef struct clsdfilefns {
   /// Called after the configuration callback; gives the context of the others.
   void* (*init)(void* argument);
   void (*term)(void* context);
   void* (*open)(void* context, const char* name, int32_t* status);  ///< null when it failed
   int32_t (*close)(void* context, void* file);
-  /// 0: written.
+  /// 0: written. When `*length` is less afterwards, the rest comes with the next call.
   int32_t (*write)(void* context, void* file, const char* text, size_t* length, uint32_t flags);
   int32_t (*flush)(void* context, void* file);
   int32_t (*exists)(void* context, const char* name);  ///< other than 0: there is such a file
@@ -63,8 +65,9 @@ typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded
 
 // Flags of clsdinitx. 0x100, 0x200, 0x400 and 0x800 are accepted and change nothing.
 
-/// Log calls leave their lines to a thread that writes them. Daemons need it: without it they stop when the
-/// log's disk hangs.
+/// Log calls leave their lines to a thread that opens and writes the files. Daemons need it: without it they
+/// stop when the log's disk hangs. exit(), scls_exit_fast(), scls_abort() and failed assertions of the
+/// library have it write what waits; _exit() and abort() don't.
 #define CLSD_INIT_THREAD 2
 #define CLSD_INIT_NO_THREAD_ID 8  ///< lines carry no thread number
 

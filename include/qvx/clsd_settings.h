@@ -28,7 +28,8 @@ QVX_API void clsdset_procname(const char* name);
 ///   mesg_logging_level  log and buffer level of the default component
 ///   comploglvl          log levels of components that are registered later: NAME:level;NAME:level
 ///   comptrclvl          their trace levels
-///   logbufsize          how many lines may wait for the service's thread, 4096 unless given
+///   logbufsize          how many lines of level 0 may wait for the service's thread, and how many others:
+///                       4096 unless given
 /// A missing file changes nothing.
 QVX_API void clsdset_ifile(const char* path);
 
@@ -44,8 +45,8 @@ QVX_API void clsdset_alertperm(uint16_t owner, uint16_t group, uint16_t others);
 
 // These act at any time.
 
-/// The same for the log and the trace file; an open one is changed at once. A log that keeps its old rights
-/// is told on standard error.
+/// The same for the log and the trace file; an open one is changed at once, or by the service's thread before
+/// it writes on. A log that keeps its old rights is told on standard error.
 QVX_API void clsdset_logperm(uint16_t owner, uint16_t group, uint16_t others);
 QVX_API void clsdset_trcperm(uint16_t owner, uint16_t group, uint16_t others);
 

@@ -22,7 +22,7 @@ typedef struct clseCtx {
   uint32_t status;
   uint32_t detail;  ///< length of the value found, or the registry's result
   char message[1024];
-  uint32_t environment_error;
+  uint32_t environment_error;  ///< why QUARVEX_HOME could not be set: an errno, else 0
   clsdcid* component;
 } clseCtx;
 
@@ -45,6 +45,8 @@ QVX_API uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* registry, con
                                    const char* directory, char* buffer, uint32_t* size);
 
 QVX_API uint32_t clse_get_error_message(clseCtx* context, char* buffer, size_t* size);
+
+/// `environment_error` if there is one, else `detail`.
 QVX_API uint32_t clse_get_error_code(clseCtx* context, uint32_t* code);
 
 #endif

@@ -17,7 +17,8 @@ QVX_API void clshterm(void);
 QVX_API int clsh_printf(const char* format, ...) QVX_PRINTF(1, 2);
 QVX_API int clsh_eprintf(const char* format, ...) QVX_PRINTF(1, 2);
 
-/// New ids of users and of privileged groups; the free functions take them back.
+/// New ids of users and of privileged groups; the free functions take them back. Without memory they end the
+/// process, and say so on standard output for users, on standard error for groups.
 QVX_API scls_user_id* clsh_allocUserID(void);
 QVX_API scls_user_id* clsh_allocPrivGrpID(void);
 QVX_API scls_user_id* clsh_cpUserID(const scls_user_id* id);
@@ -34,7 +35,7 @@ QVX_API int clsh_mkPrivGrpID(const char* name, scls_user_id** id);
 /// Writes the local time and one blank, 21 bytes in all. Returns the buffer.
 QVX_API char* clsh_fmtime(char* buffer);
 
-/// The local time; each pointer may be null.
+/// The local time, without milliseconds; each pointer may be null.
 QVX_API void clsh_slgtd_wrapper(int16_t* year, int16_t* month, int16_t* day, int16_t* hour, int16_t* minute,
                                 int16_t* second);
 

@@ -24,10 +24,10 @@ QVX_API uint32_t clsp_getFile(char* path, size_t size, const char* directory, co
 /// 0 when the file exists, CLSP_NO_FILE when it does not.
 QVX_API uint32_t clsp_fileExists(const char* path);
 
-/// Makes an empty file unless it exists.
+/// Makes an empty file unless it exists. Fails when a folder has its name.
 QVX_API uint32_t clsp_createFile(const char* directory, const char* name, const char* extension);
 
-/// Makes a directory unless it exists.
+/// Makes a directory unless it exists. Fails when a file has its name.
 QVX_API uint32_t clsp_createDir(const char* path);
 
 /// Reads the beginning of a file, up to `size` bytes; no terminator is added.

@@ -7,7 +7,8 @@
 #include "qvx/export.h"
 
 // Levels of components from QVX_DAEMON_LOGGING_LEVELS and QVX_DAEMON_TRACING_LEVELS: "NAME=level,NAME=level".
-// The last entry of a name counts. What is done is told on `log`; null is the default component.
+// The last entry of a name counts; a variable of 512 characters or more is ignored. What is done is told on
+// `log`; null is the default component.
 
 /// 0 and the level; 1 when the variable has none for this module or there is no memory, 3 for a null
 /// argument.

@@ -10,7 +10,8 @@
 QVX_API int scls_exit_set(void (*callback)(void));
 
 /// Run the registered functions, then end the process: as exit does, as _exit does, or as abort does. In the
-/// last case the environment variable "scls_fatal_exit" is 1 meanwhile.
+/// last case the environment variable "scls_fatal_exit" is 1 meanwhile. The last lines of the log are written
+/// first, unless that takes more than two seconds.
 QVX_API void scls_exit(int status) __attribute__((noreturn));
 QVX_API void scls_exit_fast(int status) __attribute__((noreturn));
 QVX_API void scls_abort(void) __attribute__((noreturn));

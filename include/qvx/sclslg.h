@@ -21,7 +21,8 @@ typedef struct sclslgctx {
   void* inside;
 } sclslgctx;
 
-/// Prepares the file and the network. `identifier` (1 to 8 characters) names the process, `host` this node;
+/// Prepares the file and the network. The record that an earlier process with this identifier has left is
+/// gone with that. `identifier` (1 to 8 characters) names the process, `host` this node;
 /// the cluster's name and GUID may be null. Monitors listen on the UDP port that clslgGetPort (qvx/clslg.h)
 /// tells. What goes wrong is told in `messages`, a line for each trouble, and `length` gets its length.
 /// Returns 0; 1 when only one of the two is ready or the network had troubles; 2 when nothing is.
@@ -40,7 +41,8 @@ QVX_API uint32_t sclslgWrite(sclslgctx* context, uint32_t limit, uint32_t flags,
 QVX_API uint32_t sclslgTerm(sclslgctx* context, uint32_t flags, char* messages, uint32_t size,
                             uint32_t* length);
 
-/// Writes the folder of a host's records to `location` and makes the folder if it is missing. Returns 0 or 2.
+/// Writes the folder of a host's records to `location` and makes the folder if it is missing. Returns 0 or 2;
+/// also 0 when the folder can't be made, which only `error` tells.
 QVX_API uint32_t sclslgGetLocation(slosError* error, char* location, uint32_t size, const char* host);
 
 #endif

@@ -1,3 +1,4 @@
+#include <cerrno>
 #include <cstring>
 #include <optional>
 
@@ -16,7 +17,10 @@ namespace {
 constexpr size_t kLongestHome = 511;
 constexpr uint32_t kLocalRegistry = 0x70000;
 
-uint32_t set_status(clseCtx* context, uint32_t status) { return context->status = status; }
+uint32_t set_status(clseCtx* context, uint32_t status, int environment_error = 0) {
+  context->environment_error = uint32_t(environment_error);
+  return context->status = status;
+}
 
 uint32_t without_memory(clseCtx* context) {
   constexpr uint32_t kRegistryNoMemory = 12;
@@ -116,7 +120,8 @@ uint32_t clse_get_quarvex_home(clseCtx* context, char* buffer, int32_t size) try
 }
 
 uint32_t clse_set_quarvex_home(clseCtx* context, const char* home) {
-  return set_status(context, set_env("QUARVEX_HOME", home) ? CLSE_SUCCESS : CLSE_CANNOT_SET);
+  if (set_env("QUARVEX_HOME", home)) return set_status(context, CLSE_SUCCESS);
+  return set_status(context, CLSE_CANNOT_SET, errno);
 }
 
 uint32_t clse_init_home_env(clseCtx* context) {

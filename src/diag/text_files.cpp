@@ -32,6 +32,11 @@ std::string file_path(const char* directory, const char* name, const char* exten
 
 uint32_t result_of(bool success) { return success ? 0 : CLSP_FAILED; }
 
+bool is_folder(const char* path) {
+  struct stat found;
+  return ::stat(path, &found) == 0 && S_ISDIR(found.st_mode);
+}
+
 UniqueFd open_file(const char* path, int flags) { return open_regular_file(AT_FDCWD, path, flags, 0666); }
 
 }  // namespace
@@ -67,13 +72,13 @@ uint32_t clsp_fileExists(const char* path) {
 
 uint32_t clsp_createFile(const char* directory, const char* name, const char* extension) try {
   const std::string path = file_path(directory, name, extension);
-  if (clsp_fileExists(path.c_str()) == 0) return 0;  // also when it cannot be opened
+  if (clsp_fileExists(path.c_str()) == 0) return result_of(!is_folder(path.c_str()));
   return result_of(bool(open_file(path.c_str(), O_WRONLY | O_CREAT)));
 } catch (const std::bad_alloc&) {
   return CLSP_FAILED;
 }
 
-uint32_t clsp_createDir(const char* path) { return result_of(::mkdir(path, 0777) == 0 || errno == EEXIST); }
+uint32_t clsp_createDir(const char* path) { return result_of(::mkdir(path, 0777) == 0 || is_folder(path)); }
 
 uint32_t clsp_readText(const char* path, char* buffer, size_t size) {
   const UniqueFd file = open_file(path, O_RDONLY);

@@ -19,26 +19,26 @@ inline constinit thread_local ThreadRole thread_role = ThreadRole::user;
 /// them, and would come back to it without end.
 inline constinit thread_local uint32_t refusing_outputs = 0;
 
-class ThreadRoleScope {
+/// Gives a variable another value for as long as this exists.
+template <class Value>
+class Meanwhile {
  public:
-  explicit ThreadRoleScope(ThreadRole role) : before_(std::exchange(thread_role, role)) {}
-  ThreadRoleScope(const ThreadRoleScope&) = delete;
-  ~ThreadRoleScope() { thread_role = before_; }
+  Meanwhile(Value& variable, Value value) : variable_(variable), before_(std::exchange(variable, value)) {}
+  Meanwhile(const Meanwhile&) = delete;
+  ~Meanwhile() { variable_ = before_; }
 
  private:
-  ThreadRole before_;
+  Value& variable_;
+  const Value before_;
 };
 
-/// Around a call of such a function.
-class RefusalScope {
- public:
-  explicit RefusalScope(uint32_t outputs)
-      : before_(std::exchange(refusing_outputs, refusing_outputs | outputs)) {}
-  RefusalScope(const RefusalScope&) = delete;
-  ~RefusalScope() { refusing_outputs = before_; }
+struct ThreadRoleScope : Meanwhile<ThreadRole> {
+  explicit ThreadRoleScope(ThreadRole role) : Meanwhile(thread_role, role) {}
+};
 
- private:
-  uint32_t before_;
+/// Around a call of a function of the caller.
+struct RefusalScope : Meanwhile<uint32_t> {
+  explicit RefusalScope(uint32_t outputs) : Meanwhile(refusing_outputs, refusing_outputs | outputs) {}
 };
 
 }  // namespace qvx

@@ -191,6 +191,8 @@ TEST(TextFiles, NamesAndContents) {
   EXPECT_EQ(testing::internal::GetCapturedStdout().find("category: -1, operation: "), 0u);
   EXPECT_EQ(clsp_createDir(dir.path().c_str()), 0u);
   EXPECT_EQ(clsp_createDir(dir.file("no/such").c_str()), CLSP_FAILED);
+  EXPECT_EQ(clsp_createDir(dir.file("name.ini").c_str()), CLSP_FAILED) << "a file has the name";
+  EXPECT_EQ(clsp_createFile("/", "proc", nullptr), CLSP_FAILED) << "a folder has it";
 }
 
 TEST(TextFiles, KeepTheOldTextUntilTheNewOneIsWhole) {
