@@ -26,7 +26,7 @@ QVX_API uint32_t clsvorel_serverpool_create(clsvorel_ctx* context, const char* n
 /// Takes any name.
 QVX_API uint32_t clsvorel_res_internal_create(clsvorel_ctx* context, const char* name, clsvorel_res** record);
 
-/// Free a record with all it owns and clear the pointer. Always 0.
+/// Free a record with all it owns and clear the pointer. A list that holds the record loses it. Always 0.
 QVX_API uint32_t clsvorel_res_destroy(clsvorel_res** record);
 QVX_API uint32_t clsvorel_type_destroy(clsvorel_res** record);
 QVX_API uint32_t clsvorel_serverpool_destroy(clsvorel_res** record);
@@ -38,7 +38,8 @@ QVX_API uint32_t clsvorel_res_get_attr(const clsvorel_res* record, const char* n
 QVX_API uint32_t clsvorel_res_set_attr(clsvorel_res* record, const char* name, const char* value);
 QVX_API uint32_t clsvorel_res_attr_count(const clsvorel_res* record, uint32_t* count);
 QVX_API uint32_t clsvorel_res_get_attr_list(const clsvorel_res* record, clsvorel_splist** list);
-/// The record takes the list. The one it had becomes the caller's; so it is with the list of records below.
+/// The record takes the list. The one it had becomes the caller's; so it is with the list of records below. 4
+/// when another record holds the list.
 QVX_API uint32_t clsvorel_res_set_attr_list(clsvorel_res* record, clsvorel_splist* list);
 QVX_API uint32_t clsvorel_res_get_node_list(clsvorel_res* record, clsvorel_splist** list);
 /// The records nested in this one, or null.
@@ -54,9 +55,10 @@ QVX_API uint32_t clsvorel_res_set_op_status(clsvorel_res* record, uint32_t code,
 // Lists of records. A record is in one list at most, and a list holds one record of a name.
 
 QVX_API uint32_t clsvorel_reslist_create(clsvorel_ctx* context, clsvorel_reslist** list);
-/// Frees the list with its records and clears the pointer. Always 0.
+/// Frees the list with its records, unless a record holds it, and clears the pointer. Always 0.
 QVX_API uint32_t clsvorel_reslist_destroy(clsvorel_reslist** list);
-/// The list takes the record when the result is 0. 10 when there is one of that name.
+/// The list takes the record when the result is 0. 10 when there is one of that name, 4 when another list
+/// holds the record.
 QVX_API uint32_t clsvorel_reslist_append(clsvorel_reslist* list, clsvorel_res* record);
 /// 9 when there is no record of that name.
 QVX_API uint32_t clsvorel_reslist_find(const clsvorel_reslist* list, const char* name, clsvorel_res** record);

@@ -22,7 +22,7 @@ QVX_API uint32_t clsvorel_sp_set(clsvorel_sp* pair, const char* value);
 QVX_API uint32_t clsvorel_splist_create(clsvorel_ctx* context, clsvorel_splist** list);
 QVX_API uint32_t clsvorel_splist_create_and_set(clsvorel_ctx* context, const char* name, const char* value,
                                                 clsvorel_splist** list);
-/// Frees the list with its pairs and clears the pointer. Always 0.
+/// Frees the list with its pairs, unless a record holds it, and clears the pointer. Always 0.
 QVX_API uint32_t clsvorel_splist_destroy(clsvorel_splist** list);
 
 /// Adds a pair, or gives the first pair of that name another value.

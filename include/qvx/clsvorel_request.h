@@ -6,12 +6,13 @@
 // Requests that change something, and some smaller questions.
 //
 // Entities are named in a list; where a request allows it, the list may be a filter instead. `results` must
-// be a fresh list (else 335). It gets a record for each entity that the reply names, with the outcome as its
-// status.
+// be a fresh list (else 335), but clsvorel_check_resource, clsvorel_getperm and clsvorel_remote_exec take
+// any. It gets a record for each entity that the reply names, with the outcome as its status.
 //
 // Results of all: 0 done. 184 the daemon could not be reached. 200 something failed; the records tell what.
 // When the reply names a single entity, its own code, unless said otherwise. Refused before anything is sent:
 // 225 and 200 for lists that are missing, 227 without a name that can be one, 254 without the caller's group.
+// Also 227 when some names cannot be one (empty, above 255 characters), but all went well for the others.
 //
 // Hosts, server pools, environments and progress functions may be null.
 
@@ -83,7 +84,7 @@ QVX_API uint32_t clsvorel_start_all(clsvorel_ctx* context, uint64_t unused, clsv
 QVX_API uint32_t clsvorel_stop_all(clsvorel_ctx* context, uint64_t unused, clsvorel_text_callback display,
                                    void* argument, uint32_t flags);
 
-// The same with lists. These answer 0, 184 or 200 for a request that was sent.
+// The same with lists. These answer 0, 184, 200 or 227 for a request that was sent.
 
 QVX_API uint32_t clsvorel_start_resource2(const clsvorel_splist* names, const char* host,
                                           const clsvorel_env* environment,
@@ -92,7 +93,8 @@ QVX_API uint32_t clsvorel_start_resource2(const clsvorel_splist* names, const ch
 QVX_API uint32_t clsvorel_stop_resource2(const clsvorel_splist* names, const clsvorel_env* environment,
                                          clsvorel_progress_callback progress, void* argument, uint32_t flags,
                                          clsvorel_reslist* results);
-/// Build the request and leave it to the caller. With CLSVOREL_ALL the list may be null.
+/// Build the request and leave it to the caller. With CLSVOREL_ALL the list may be null. 227, and no request,
+/// when one of the names cannot be one.
 QVX_API uint32_t clsvorel_start_resource_internal(clsvorel_ctx* context, clsvorelmsg** request,
                                                   const clsvorel_splist* names, const char* host,
                                                   const clsvorel_env* environment,
@@ -120,7 +122,7 @@ QVX_API uint32_t clsvorel_start_upgrade(clsvorel_ctx* context);
 QVX_API uint32_t clsvorel_stop_all_abort(clsvorel_ctx* context, clsvorel_progress_callback progress,
                                          void* argument, uint32_t flags);
 
-// In the following, one name that cannot be one refuses the whole request.
+// In the following four, one name that cannot be one refuses the whole request.
 
 /// Has resources checked after a delay in seconds.
 QVX_API uint32_t clsvorel_check_resource(const clsvorel_splist* names, uint32_t delay, uint64_t unused,
@@ -131,13 +133,13 @@ QVX_API uint32_t clsvorel_check_resource2(const clsvorel_splist* names, const ch
 /// Reports resources as failed.
 QVX_API uint32_t clsvorel_fail_resource(const clsvorel_splist* names, uint64_t unused,
                                         clsvorel_reslist* results);
-/// Asks what a user (`identity_kind` 1) or a group (2) may do with resources. The list need not be fresh.
+/// Asks what a user (`identity_kind` 1) or a group (2) may do with resources.
 QVX_API uint32_t clsvorel_getperm(const clsvorel_splist* names, int32_t identity_kind, const char* identity,
                                   clsvorel_progress_callback progress, clsvorel_reslist* results);
 
 /// Has the lower daemon run a command on nodes. `payload` becomes the library's when the request is sent,
 /// whatever the result; after a refusal (188, 200 for missing arguments, 226, 227) it is still the caller's.
-/// The records hold what each node answered.
+/// The records hold what each node answered. A name that cannot be one is left out, which gives 200.
 QVX_API uint32_t clsvorel_remote_exec(clsvorel_ctx* context, const clsvorel_splist* nodes, uint64_t unused,
                                       clsvorelmsg* payload, clsvorel_progress_callback progress,
                                       clsvorel_reslist* results, const char* time_limit);

@@ -13,8 +13,8 @@ enum { CLSVOREL_READONLY = 0x1, CLSVOREL_CONFIG = 0x2, CLSVOREL_REQUIRED = 0x4 }
 QVX_API uint32_t clsvorel_type_set_attr(clsvorel_res* type, const char* name, uint32_t data_type,
                                         const char* default_value, uint32_t flags);
 /// Reads a declaration that a daemon reported, "_STRING default _READONLY"; not one that was set with the
-/// function above. The value has 4,096 bytes and stays as it is when there is no default; `data_type` and
-/// `flags` may be null. 5 when there is none, 4 when it has another form.
+/// function above. The value has 4,096 bytes and stays as it is when there is no default; a longer one is cut
+/// to 4,094. `data_type` and `flags` may be null. 5 when there is none, 4 when it has another form.
 QVX_API uint32_t clsvorel_type_get_attr(const clsvorel_res* type, const char* name, uint32_t* data_type,
                                         char* value, uint32_t* flags);
 

@@ -13,14 +13,15 @@
 //
 // Without an error record the result is 1 and nothing is done. These work without one, too: scls_meta_init,
 // scls_meta_ctx_init, scls_meta_ctx_destroy, scls_pid_get_parent, scls_process_kill_by_pid (which kills),
-// scls_idq_get_quarvex_user_id, scls_idq_get_vorel_user_id, scls_ipmi_driver_check and scls_get_IPMI_IP_addr.
+// scls_idq_get_quarvex_user_id, scls_idq_get_vorel_user_id, scls_ipmi_driver_check and scls_get_IPMI_IP_addr,
+// and those in qvx/scls_unsupported.h that always answer the same.
 //
 // Results, unless an operation says otherwise:
 
 enum {
   SCLS_SUCCESS = 0,
   SCLS_FAILURE = 1,        ///< the error record says why
-  SCLS_TOO_SHORT = 2,      ///< the buffer is too small (then the needed length is given) or an input too long
+  SCLS_TOO_SHORT = 2,      ///< the buffer is too small (most give the needed length) or an input too long
   SCLS_NO_SUCH_INFO = 3,   ///< this platform does not have it
   SCLS_NO_MORE = 4,        ///< end of a listing
   SCLS_BAD_ARGUMENT = 5,   ///< missing or malformed, or a value that is not set yet

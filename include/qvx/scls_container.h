@@ -6,7 +6,12 @@
 // Containers: database and storage-management instances that the stack runs on this node. Each is a service,
 // a program in the background that whoever has the right may start and end: root, or on a node of a
 // developer's own whoever owns its state directory. It runs as the owner of the home's instance program,
-// "bin/quarvex", which gets the instance's name as its argument.
+// "bin/quarvex", which gets the instance's name as its argument, and with the system's umask, limits,
+// priority and processors, whoever starts it.
+//
+// The program leads a session, and all that is in it ends with the instance; a helper that is to stay begins
+// a session of its own. The program may go into the background as daemon() does: what it leaves there with
+// its command line is the instance then.
 //
 // With QVX_ENVIRON_OPTS=true, QVX_NODE_EMULATION and QVX_XARP_NONSRVCINST set, instances are plain processes
 // of the caller's account instead.
@@ -17,9 +22,10 @@ enum { SCLS_DATABASE_INSTANCE = 0, SCLS_STORAGE_INSTANCE = 1 };
 QVX_API int scls_process_make_container_name(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                              int32_t type, const char* instance, char* name);
 
-/// Makes sure that the container's service belongs to `home` and runs. A service that is made here, because
-/// there was none or a database instance's had another home, is not started yet: that takes another call. The
-/// call fails when the one with the other home doesn't end within three minutes; it goes on then.
+/// Makes sure that the container's service belongs to `home` and runs; a storage instance's may keep another
+/// home. A service that is made here, because there was none or a database instance's had another home, is
+/// not started yet: that takes another call. The call fails when the one with the other home doesn't end
+/// within three minutes; it goes on then. It also fails when the program ends within half a second.
 QVX_API int scls_process_establish_container(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                              const char* name, const char* home);
 

@@ -25,9 +25,9 @@ typedef struct scls_process_input {
 ///
 /// `user` (or null) is the account that it runs as, which for others than the caller's own takes root, and
 /// the right `password` if there is one. `arguments` are the words after the program's name; a pair of double
-/// quotes around one is dropped. `environment` (or null) ends with a null pointer; its entries replace
-/// inherited ones whose names differ at most in case. `input` (or null) needs SCLS_SPAWN_REDIRECT, and may
-/// not be longer than the process's files may. `process` is filled, and may hold anything before.
+/// quotes around one is dropped. `environment` (or null) ends with a null pointer; its entries "NAME=value"
+/// replace inherited ones whose names differ at most in case. `input` (or null) needs SCLS_SPAWN_REDIRECT,
+/// and may not be longer than the process's files may. `process` is filled, and may hold anything before.
 QVX_API int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
                                const scls_user_id* user, const char* password, const char* program,
                                uint32_t argument_count, const char* const* arguments,
@@ -38,7 +38,7 @@ QVX_API int scls_process_exists(scls_meta_ctx* context, slosError* error, uint32
                                 const scls_process* process);
 
 /// 0 when the process exists (in a server host: the thread), also one of another account. SCLS_GONE when it
-/// has ended or its id belongs to another one now.
+/// has ended or its id belongs to another one now, which takes a `created` to tell.
 QVX_API int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                          const scls_pid* pid);
 

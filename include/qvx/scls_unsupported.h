@@ -6,11 +6,11 @@
 // Operations of other platforms, here so that callers link everywhere. Whatever follows the error record is
 // not looked at.
 
-/// Answer SCLS_NOT_SUPPORTED.
+/// Always answer SCLS_NOT_SUPPORTED, also without an error record.
 QVX_API int scls_chown(scls_meta_ctx* context, slosError* error, ...);
 QVX_API int scls_tap_VC(scls_meta_ctx* context, slosError* error, ...);
 
-/// Answer 0 and do nothing.
+/// Always answer 0 and do nothing.
 QVX_API int scls_chmod(scls_meta_ctx* context, slosError* error, ...);
 QVX_API int scls_mem_lockdown(scls_meta_ctx* context, slosError* error, ...);
 QVX_API int scls_is_vekra(scls_meta_ctx* context, slosError* error, ...);

@@ -3,12 +3,17 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <array>
+#include <csignal>
 #include <thread>
 
 #include "platform/error.h"
 #include "platform/ownership.h"
+#include "platform/process_info.h"
 #include "platform/program.h"
+#include "platform/random.h"
+#include "platform/session.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 
@@ -26,6 +31,11 @@ FileLock lock_file(int folder, const std::string& name) {
     if (limit.passed()) throw_system_error("lock a service", ETIMEDOUT);
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
   }
+}
+
+/// The number of the process that a mark names; 0 when it is empty.
+pid_t id_in(const std::string& mark) {
+  return to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' '))).value_or(0);
 }
 
 /// An account runs only what no other could have put there.
@@ -56,12 +66,16 @@ void BackgroundService::read() {
   const ssize_t size = file ? ::read(file.get(), room.data(), room.size()) : -1;
   if (size < 0) throw_system_error("read a service");
   std::string_view rest(room.data(), size_t(size));
-  for (std::string* text : {&program_, &argument_, &account_, &mark_}) *text = take_field(rest, '\0');
+  for (std::string* text : {&program_, &argument_, &account_, &mark_, &start_}) {
+    *text = take_field(rest, '\0');
+  }
 }
 
 void BackgroundService::save() {
   std::string texts;
-  for (const std::string* text : {&program_, &argument_, &account_, &mark_}) texts.append(*text) += '\0';
+  for (const std::string* text : {&program_, &argument_, &account_, &mark_, &start_}) {
+    texts.append(*text) += '\0';
+  }
   const std::string next = file_ + ".new";
   const UniqueFd file(
       ::openat(folder_, next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600));
@@ -89,22 +103,65 @@ void BackgroundService::remove() {
   program_.clear();
 }
 
-Process BackgroundService::start() {
+bool BackgroundService::is_of_last_start(pid_t process) const {
+  return !start_.empty() && ('\0' + variables_of(process)).find('\0' + start_ + '\0') != std::string::npos;
+}
+
+/// The one that was started; or, when it has gone into the background itself, the one that it left there with
+/// its command line, in a session of its own. What else may be left are workers and helpers.
+std::optional<Process> BackgroundService::process() const {
+  if (mark_.empty()) return std::nullopt;
+  if (auto started = Process::find(mark_)) return started;
+  return find_process({program_, argument_},
+                      [this](pid_t id) { return session_of(id) != id_in(mark_) && is_of_last_start(id); });
+}
+
+/// The session of a process that has ended and left workers there; 0 when there are none.
+pid_t BackgroundService::left_session() const {
+  const pid_t session = id_in(mark_);
+  if (session == 0) return 0;
+  const bool is_its_own = std::ranges::any_of(
+      processes_in(session), [this](const Process& worker) { return is_of_last_start(worker.id()); });
+  return is_its_own ? session : 0;
+}
+
+BackgroundService::End BackgroundService::end(int signal) {
+  const auto first = process();
+  const pid_t session = first ? session_of(first->id()) : left_session();
+  if (session == 0) return End::did_not_run;
+  const Deadline limit = Deadline::after(longest_end);
+  const bool has_ended =
+      first ? end_with_session(*first, session, signal, limit) : end_session(session, signal, limit);
+  if (!has_ended) return End::goes_on;
+  mark_.clear();
+  save();
+  return End::has_ended;
+}
+
+bool BackgroundService::start() {
+  end(SIGKILL);
   const auto account = to_number<uid_t>(account_);
   if (!account) throw_system_error("account of a service", EINVAL);
   insist_on_safety(program_, *account);
-  const Program program{.path = program_,
-                        .arguments = {argument_},
-                        .environment = {"PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"},
-                        .directory = program_.substr(0, program_.rfind('/') + 1),
-                        .account = account,
-                        .start_lock = lock_.file()};
+  start_ = format("QVX_SERVICE_START=%016llx", (unsigned long long)random_number<uint64_t>());
+  const Program program{
+      .path = program_,
+      .arguments = {argument_},
+      .environment = {"PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin", start_},
+      .directory = program_.substr(0, program_.rfind('/') + 1),
+      .account = account,
+      .is_service = true,
+      .start_lock = lock_.file()};
   // Its mark is on disk before it runs, or somebody else might start it once more. If this process dies in
   // between, the next one finds the service locked until the new process has ended too.
-  return program.start_detached([this](const Process& process) {
+  program.start_detached([this](const Process& process) {
     mark_ = process.mark();
     save();
   });
+  std::this_thread::sleep_for(shortest_run);
+  if (runs()) return true;
+  end(SIGKILL);
+  return false;
 }
 
 }  // namespace qvx

@@ -11,14 +11,15 @@ namespace qvx {
 
 // What the machine refuses throws std::system_error.
 
-/// How long a service may take to end. Only tests change that.
+/// How long a service may take to end, and how long it must run to count as started. Only tests change that.
 inline constinit std::chrono::milliseconds longest_end = std::chrono::minutes(3);
+inline constinit std::chrono::milliseconds shortest_run = std::chrono::milliseconds(500);
 
 /// Opens the folder with one file for each service. Refused to all who may not change services.
 UniqueFd open_services();
 
-/// A program that runs in the background under a name of its own, whoever started it. Who has the object has
-/// the service for itself; others wait.
+/// A program that runs in the background under a name of its own, whoever started it. It may go there itself,
+/// as daemons do. Who has the object has the service for itself; others wait.
 class BackgroundService {
  public:
   /// It need not exist. `folder` stays open as long.
@@ -31,18 +32,28 @@ class BackgroundService {
   void create(const std::string& program, const std::string& argument);
   void remove();
 
-  /// Nothing when it doesn't run.
-  std::optional<Process> process() const { return Process::find(mark_); }
-  Process start();
+  bool runs() const { return process().has_value(); }
+
+  /// Ends what an earlier start has left, and starts it. Says no when it has ended at once.
+  bool start();
+
+  enum class End { did_not_run, has_ended, goes_on };
+  /// Ends it with a signal: first its process, then all that this leaves in its session.
+  End end(int signal);
 
  private:
+  std::optional<Process> process() const;
+  pid_t left_session() const;
+  bool is_of_last_start(pid_t process) const;
   void read();
   void save();
 
   int folder_;
   std::string file_;
   FileLock lock_;
-  std::string program_, argument_, account_, mark_;
+  std::string program_, argument_, account_;
+  std::string mark_;   // of the process that was started last, until it was ended
+  std::string start_;  // the variable that all processes of that start have
 };
 
 }  // namespace qvx

@@ -53,27 +53,22 @@ bool attempt(slosError* error, const Label& label, Step step) {
 }
 
 int start(slosError* error, BackgroundService& service) {
-  std::optional<Process> process;
-  if (!attempt(error, {kSystemCall, "StartService", "estblshcont8", "StartService failed"}, [&] {
-        process = service.process();
-        if (!process) process = service.start();
-      })) {
+  bool runs = false;
+  if (!attempt(error, {kSystemCall, "StartService", "estblshcont8", "StartService failed"},
+               [&] { runs = service.runs() || service.start(); })) {
     return SCLS_FAILURE;
   }
-  if (!process->has_ended()) return SCLS_SUCCESS;
+  if (runs) return SCLS_SUCCESS;
   return fail(error, kMisuse, 0, "QueryServiceStatus", "estblshcont9", "service stopped during startup");
 }
 
 /// Asks a service to end and says whether it did. One that goes on keeps its place: another one beside it
 /// would work on the same data.
-bool stop(slosError* error, const BackgroundService& service) {
+bool stop(slosError* error, BackgroundService& service) {
   constexpr int kRunning = 4;
   bool has_ended = false;
-  if (!attempt(error, {kMisuse, "ControlService", "estblshcont16", "failed to stop service"}, [&] {
-        const auto process = service.process();
-        if (process && !process->send(SIGTERM) && errno != ESRCH) throw_system_error("end a service");
-        has_ended = !process || process->ends_before(Deadline::after(longest_end));
-      })) {
+  if (!attempt(error, {kMisuse, "ControlService", "estblshcont16", "failed to stop service"},
+               [&] { has_ended = service.end(SIGTERM) != BackgroundService::End::goes_on; })) {
     return false;
   }
   if (!has_ended) {
@@ -95,14 +90,19 @@ int create(slosError* error, BackgroundService& service, const std::string& prog
   }
 }
 
-/// Ends the process of a container's service. Says whether one was ended.
+/// Ends a container's service without asking it. Says whether it ran.
 bool kill_service(slosError* error, const Container& container) {
+  UniqueFd services;
+  std::optional<BackgroundService> service;
+  if (!attempt(error, {kSystemCall, "OpenSCManager", "sidtopid1", "OpenSCManager failed"}, [&] {
+        services = open_services();
+        service.emplace(services.get(), container.service());
+      })) {
+    return false;
+  }
   bool is_killed = false;
-  attempt(error, {kSystemCall, "OpenSCManager", "sidtopid1", "OpenSCManager failed"}, [&] {
-    const UniqueFd services = open_services();
-    const auto process = BackgroundService(services.get(), container.service()).process();
-    is_killed = process && end_now(error, *process);
-  });
+  attempt(error, not_killed,
+          [&] { is_killed = service->end(SIGKILL) != BackgroundService::End::did_not_run; });
   return is_killed;
 }
 

@@ -86,8 +86,7 @@ int owner_id(scls_meta_ctx* context, slosError* error, scls_user_id* id) {
   slosError unset{};
   const int result = scls_scr_getval(context, &unset, "testmode", &length, value);
   if (result == SCLS_FAILURE && unset.oserr == ENOMEM) return no_memory(error);
-  if (result == SCLS_SUCCESS && value[0] == '1') return scls_idq_get_user_id(context, error, 0, id);
-  *id = make_id(kUser, 0);
+  *id = make_id(kUser, result == SCLS_SUCCESS && value[0] == '1' ? ::getuid() : 0);
   return SCLS_SUCCESS;
 }
 

@@ -1,11 +1,10 @@
-#include <signal.h>
 #include <unistd.h>
 
 #include <charconv>
-#include <climits>
 #include <cstring>
 
 #include "osd/context.h"
+#include "platform/process.h"
 #include "platform/process_info.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
@@ -40,17 +39,19 @@ void put_text(const std::string& value, char* text, uint32_t* length) {
   *length = uint32_t(value.size());
 }
 
+/// 0 when the start isn't known.
+uint64_t created(uint64_t start_ticks) { return start_ticks == 0 ? 0 : creation_time(start_ticks); }
+
 }  // namespace
 
 static_assert(sizeof(scls_pid) == 16 && sizeof(scls_process) == 56);
 
 int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_pid* pid) try {
   if (!usable(context, error, "pidgetself1", kNoContext)) return SCLS_FAILURE;
-  pid->process = uint32_t(::getpid());
-  pid->thread = 0;
-  if (!sscoreserverflag) return SCLS_SUCCESS;
-  pid->thread = uint32_t(thread_id());
-  pid->created = thread_creation_time(::getpid(), thread_id());
+  const pid_t thread = sscoreserverflag ? thread_id() : ::getpid();
+  *pid = {.process = uint32_t(::getpid()),
+          .thread = sscoreserverflag ? uint32_t(thread) : 0,
+          .created = thread_creation_time(::getpid(), thread)};
   return SCLS_SUCCESS;
 } catch (const std::system_error& failure) {
   return fail(error, failure, "GetThreadTimes", "pidgetself3");
@@ -58,19 +59,27 @@ int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_p
   return no_memory(error);
 }
 
-int scls_pid_get_parent(scls_meta_ctx*, slosError* error, uint32_t, scls_pid* pid) {
+int scls_pid_get_parent(scls_meta_ctx*, slosError* error, uint32_t, scls_pid* pid) try {
   if (!pid) return fail(error, kMisuse, 0, "badpid", "pidgetprnt4", "pid == NULL");
-  pid->process = uint32_t(::getppid());
-  pid->thread = 0;
+  const pid_t parent = ::getppid();
+  const auto process = Process::find(parent);
+  *pid = {.process = uint32_t(parent), .thread = 0, .created = process ? created(process->start()) : 0};
   return SCLS_SUCCESS;
+} catch (const std::system_error& failure) {
+  return fail(error, failure, "NtQueryInformationProcess", "pidgetprnt4");
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_pid_from_hdl(scls_meta_ctx* context, slosError* error, uint32_t, const scls_process* process,
-                      scls_pid* pid) {
+                      scls_pid* pid) try {
   if (!usable(context, error, "pidfromhdl1", kNoContext, "scls_pid_from_hdl")) return SCLS_FAILURE;
-  pid->process = process->pid;
-  pid->thread = 0;
+  *pid = {.process = process->pid, .thread = 0, .created = created(process->start)};
   return SCLS_SUCCESS;
+} catch (const std::system_error& failure) {
+  return fail(error, failure, "scls_pid_from_hdl", "pidfromhdl1");
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
 }
 
 int scls_pid_to_string(scls_meta_ctx* context, slosError* error, uint32_t, const scls_pid* pid, char* text,
@@ -96,7 +105,7 @@ int scls_pid_from_string(scls_meta_ctx* context, slosError* error, uint32_t, scl
                          const char* text) {
   if (!usable(context, error, "pidfromstr1", kNoContext)) return SCLS_FAILURE;
   if (!text) return fail(error, kMisuse, 0, "badbuf", "pidfromstr2", "string argument is NULL");
-  pid->process = pid->thread = 0;
+  *pid = {};
   std::string_view rest = std::string_view(text).substr(0, kTextSize - 1);
   const std::string_view process = take_part(rest);
   if (process.empty()) {
@@ -121,12 +130,4 @@ int scls_tid_from_string(scls_meta_ctx* context, slosError* error, uint32_t, uin
   *tid = 0;
   if (std::from_chars(text, text + std::strlen(text), *tid).ec == std::errc()) return SCLS_SUCCESS;
   return fail(error, kMisuse, 0, "badstr", "tid2str3", "string does not begin with a thread id");
-}
-
-int scls_process_kill_by_pid(scls_meta_ctx*, slosError* error, uint32_t, const scls_pid* pid) {
-  // To the kernel 0 is the caller's group and a negative number another one.
-  const bool is_one_process = pid->process > 0 && pid->process <= INT_MAX;
-  if (is_one_process && ::kill(pid_t(pid->process), SIGKILL) == 0) return SCLS_SUCCESS;
-  return fail(error, kSystemCall, is_one_process ? errno : ESRCH, "OpenProcess", "killpid1",
-              "OpenProcess failed");
 }

@@ -4,6 +4,7 @@
 
 #include "osd/background_service.h"
 #include "platform/environment.h"
+#include "platform/session.h"
 #include "platform/text.h"
 #include "qvx/scls_process.h"
 
@@ -15,8 +16,21 @@ bool uses_plain_instances() {
 }
 
 bool end_plain_instance(slosError* error, const std::string& program, const std::string& instance) {
-  const auto process = find_own_process({program, "quarvex", instance, "noservice"});
-  return process && end_now(error, *process);
+  const std::vector<std::string> words = {program, "quarvex", instance, "noservice"};
+  const Deadline limit = Deadline::after(longest_end);
+  bool is_ended = false;
+  while (const auto process = find_process(words, is_own)) {
+    // One that somebody started by hand has his session.
+    const pid_t id = process->id(), session = session_of(id) == id ? id : 0;
+    try {
+      if (!end_with_session(*process, session, SIGKILL, limit)) break;
+    } catch (const std::system_error& failure) {
+      fail(error, failure, not_killed);
+      break;
+    }
+    is_ended = true;
+  }
+  return is_ended;
 }
 
 int plain_instances_unknown(slosError* error, const std::system_error& failure) {
@@ -33,15 +47,6 @@ int start_plain_instance(scls_meta_ctx* context, slosError* error, const std::st
   }
   return fail(error, kMisuse, 0, "spawn", location, "Unabled to spawn quarvex instances SID=%s",
               instance.c_str());
-}
-
-bool end_now(slosError* error, const Process& process) {
-  if (process.send(SIGKILL)) {
-    process.ends_before(Deadline::after(longest_end));
-    return true;
-  }
-  fail(error, kSystemCall, errno, "TerminateProcess", "killpid2", "TerminateProcess failed");
-  return false;
 }
 
 }  // namespace qvx

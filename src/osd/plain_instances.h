@@ -4,7 +4,6 @@
 #include <system_error>
 
 #include "osd/error.h"
-#include "platform/process.h"
 #include "qvx/scls.h"
 
 namespace qvx {
@@ -21,7 +20,7 @@ int plain_instances_unknown(slosError* error, const std::system_error& failure);
 int start_plain_instance(scls_meta_ctx* context, slosError* error, const std::string& program,
                          const std::string& instance, const char* location);
 
-/// Ends a process without asking it and waits until it has gone. Says whether that was allowed.
-bool end_now(slosError* error, const Process& process);
+/// How an instance's end is told that the kernel refused.
+inline constexpr Label not_killed = {kSystemCall, "TerminateProcess", "killpid2", "TerminateProcess failed"};
 
 }  // namespace qvx

@@ -27,13 +27,23 @@ bool is_same_start(uint64_t a, uint64_t b) {
   return apart % kSecond == 0 && apart <= 60 * kSecond;
 }
 
-int thread_exists(slosError* error, const scls_pid* pid) try {
-  const uint64_t created = thread_creation_time(pid_t(pid->process), pid_t(pid->thread));
-  return is_same_start(created, pid->created) ? SCLS_SUCCESS : SCLS_GONE;
+/// Whether a process is the one that a record names, and not a later one with its id.
+bool is_named(const Process& process, const scls_pid& pid) {
+  if (pid.thread != 0)
+    return is_same_start(thread_creation_time(process.id(), pid_t(pid.thread)), pid.created);
+  const bool can_tell = pid.created != 0 && process.start() != 0;
+  return !can_tell || is_same_start(creation_time(process.start()), pid.created);
+}
+
+/// Nothing when it has ended, or its thread has.
+std::optional<Process> find_named(const scls_pid& pid) try {
+  auto process = Process::find(pid_t(pid.process));
+  if (process && !is_named(*process, pid)) process.reset();
+  return process;
 } catch (const std::system_error& failure) {
   const int reason = failure.code().value();
-  if (reason == ENOENT || reason == ESRCH) return SCLS_GONE;
-  return fail(error, kSystemCall, reason, "OpenThread", "procexstsid2", "OpenThread failed");
+  if (reason == ENOENT || reason == ESRCH) return std::nullopt;
+  throw;
 }
 
 }  // namespace
@@ -55,10 +65,22 @@ int scls_process_exists(scls_meta_ctx* context, slosError* error, uint32_t, cons
 int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint32_t,
                                  const scls_pid* pid) try {
   if (!usable(context, error, "procexstsid1", "proc_is_alive")) return SCLS_FAILURE;
-  if (pid->thread != 0) return thread_exists(error, pid);
-  return Process::find(pid_t(pid->process)) ? SCLS_SUCCESS : SCLS_GONE;
+  return find_named(*pid) ? SCLS_SUCCESS : SCLS_GONE;
 } catch (const std::system_error& failure) {
+  if (pid->thread != 0) {
+    return fail(error, failure, {kSystemCall, "OpenThread", "procexstsid2", "OpenThread failed"});
+  }
   return fail(error, failure, {kSystemCall, "OpenProcess", "procexstsid5", "OpenProcess failed"});
+} catch (const std::bad_alloc&) {
+  return no_memory(error);
+}
+
+int scls_process_kill_by_pid(scls_meta_ctx*, slosError* error, uint32_t, const scls_pid* pid) try {
+  const auto process = find_named(*pid);
+  if (process && process->send(SIGKILL)) return SCLS_SUCCESS;
+  return fail(error, kSystemCall, process ? errno : ESRCH, "OpenProcess", "killpid1", "OpenProcess failed");
+} catch (const std::system_error& failure) {
+  return fail(error, failure, {kSystemCall, "OpenProcess", "killpid1", "OpenProcess failed"});
 } catch (const std::bad_alloc&) {
   return no_memory(error);
 }

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <tuple>
 
 #include "osd/child_environment.h"
@@ -61,10 +62,12 @@ bool may_become(scls_meta_ctx* context, slosError* error, const scls_user_id* us
 }
 
 /// Answers 0 when the arguments go together, else what `fail` does.
-int check_arguments(slosError* error, uint32_t flags, const char* program, const void* input,
-                    const scls_process* process) {
+int check_arguments(slosError* error, uint32_t flags, const char* program, const char* const* environment,
+                    const void* input, const scls_process* process) {
   const bool is_detached = flags & SCLS_SPAWN_DETACHED, is_redirected = flags & SCLS_SPAWN_REDIRECT;
-  if (!program) return fail(error, kMisuse, 0, "badarg", "procspawn1", "Bad arguements");
+  bool is_sound = program;
+  for (; environment && *environment; ++environment) is_sound = is_sound && std::strchr(*environment, '=');
+  if (!is_sound) return fail(error, kMisuse, 0, "badarg", "procspawn1", "Bad arguements");
   if (is_detached && is_redirected) {
     return fail(error, kMisuse, 0, "badflags", "procspawn2", "invalid flag with REDIRECT and DETACHED set");
   }
@@ -95,7 +98,11 @@ void start(Program& child, bool is_redirected, scls_process* process) {
     return;
   }
   spawned->process = child.start();
-  *process = {.state = 1, .pid = uint32_t(spawned->process->id()), .inside = spawned.get(), .unused = {}};
+  *process = {.state = 1,
+              .pid = uint32_t(spawned->process->id()),
+              .inside = spawned.get(),
+              .start = spawned->process->start(),
+              .unused = {}};
   spawned.release();
 }
 
@@ -119,7 +126,9 @@ int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
                        scls_process* process) try {
   if (process) *process = {};
   if (!usable(context, error, "procspawn1", "Bad arguements")) return SCLS_FAILURE;
-  if (const int refused = check_arguments(error, flags, program, input, process)) return refused;
+  if (const int refused = check_arguments(error, flags, program, environment, input, process)) {
+    return refused;
+  }
 
   Program child{.path = program};
   child.directory = child.path.substr(0, child.path.rfind('/') + 1);

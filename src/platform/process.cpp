@@ -100,17 +100,21 @@ int Process::wait() {
   return end.si_code == CLD_EXITED ? end.si_status : kKilled;
 }
 
-std::optional<Process> find_own_process(const std::vector<std::string>& last_words) {
+bool is_own(pid_t process) {
+  struct stat status {};
+  return ::stat(("/proc/" + std::to_string(process)).c_str(), &status) == 0 && status.st_uid == ::geteuid();
+}
+
+std::optional<Process> find_process(const std::vector<std::string>& last_words,
+                                    const std::function<bool(pid_t id)>& fits) {
   std::string wanted(1, '\0');
   for (const std::string& word : last_words) wanted.append(word) += '\0';
   for (const std::string& name : names_in("/proc")) {
-    struct stat status {};
-    const std::string folder = "/proc/" + name;
     const auto id = to_number<pid_t>(name);
-    if (!id || ::stat(folder.c_str(), &status) != 0 || status.st_uid != ::geteuid()) continue;
-    // Held before its words are read, so they are those of no later process.
+    if (!id) continue;
+    // Held before it is looked at, so what is seen is no later process.
     auto process = Process::find(*id);
-    if (process && ('\0' + words_of(*id)).ends_with(wanted)) return process;
+    if (process && ('\0' + words_of(*id)).ends_with(wanted) && fits(*id)) return process;
   }
   return std::nullopt;
 }

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,6 +26,9 @@ class Process {
 
   pid_t id() const { return id_; }
 
+  /// In clock ticks since the start of the machine; 0 when this account may not see it.
+  uint64_t start() const { return start_; }
+
   /// A text that names the process for good: later ones with its id have other marks, also after the machine
   /// was started anew.
   std::string mark() const;
@@ -46,12 +50,16 @@ class Process {
   std::optional<Process> find_again() const;
 
   pid_t id_;
-  uint64_t start_;  ///< 0 when this account may not see it
+  uint64_t start_;
   LastingFd handle_;
   uint32_t depth_;  ///< of the process that opened the handle, see `fork_depth`
 };
 
-/// The first process of the caller's account whose command line ends with these words.
-std::optional<Process> find_own_process(const std::vector<std::string>& last_words);
+/// The first process that `fits` and whose command line ends with these words.
+std::optional<Process> find_process(const std::vector<std::string>& last_words,
+                                    const std::function<bool(pid_t id)>& fits);
+
+/// Whether a process belongs to the caller's account.
+bool is_own(pid_t process);
 
 }  // namespace qvx

@@ -14,11 +14,17 @@ namespace qvx {
 /// seconds, since the clock can have been set in between.
 uint64_t thread_creation_time(pid_t process, pid_t thread);
 
+/// The same for what began so many clock ticks after the start of the machine.
+uint64_t creation_time(uint64_t start_ticks);
+
 /// When a process was started, in clock ticks since the start of the machine.
 uint64_t start_ticks(pid_t process);
 
 /// The command line of a process, each word with a zero byte behind it; empty when it has ended.
 std::string words_of(pid_t process);
+
+/// The variables that a process was started with, in the same form; empty also when they can't be read.
+std::string variables_of(pid_t process);
 
 /// A text that is another one after each start of the machine.
 std::string boot_id();

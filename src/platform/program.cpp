@@ -17,6 +17,7 @@
 #include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/fork.h"
+#include "platform/system_defaults.h"
 
 namespace qvx {
 namespace {
@@ -61,6 +62,7 @@ struct Preparation {
   int start_lock;  // -1: none
   int caller;      // the socket over which both talk
   bool detached;
+  bool is_service;
 
   /// Tells the caller the process's id, waits for its word and becomes the program.
   [[noreturn]] void run() {
@@ -75,6 +77,7 @@ struct Preparation {
     if (::recv(caller, &word, 1, 0) != 1) ::_exit(1);
     ::setsid();
     take_normal_priority();
+    if (is_service) take_system_defaults();
     if (!take_identity() || (directory && ::chdir(directory) != 0)) give_up();
     take_signals();
     ::execve(path, arguments, environment);
@@ -216,7 +219,8 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
                           .standard = {or_nothing(input), or_nothing(output), or_nothing(errors)},
                           .start_lock = start_lock,
                           .caller = other_end.get(),
-                          .detached = detached};
+                          .detached = detached,
+                          .is_service = is_service};
   const pid_t child = fork_into(preparation);
   other_end.reset();
   guard.unlock();

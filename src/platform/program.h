@@ -14,8 +14,8 @@ namespace qvx {
 /// Only tests change the limit.
 inline constinit std::chrono::milliseconds longest_start = std::chrono::seconds(30);
 
-/// What a process is made of. It gets a session of its own and the normal priority, and of the caller's
-/// descriptors only those that are named here.
+/// What a process is made of. It gets a session of its own and no higher priority than the normal one, and of
+/// the caller's descriptors only those that are named here.
 struct Program {
   std::string path;  ///< never looked for in PATH
   std::vector<std::string> arguments = {};
@@ -23,7 +23,8 @@ struct Program {
   std::string directory = {};                ///< where it starts; the caller's when empty
   std::optional<uid_t> account = {};         ///< with its groups; only root can start others than its own
   int input = -1, output = -1, errors = -1;  ///< /dev/null when there is none
-  int start_lock = -1;  ///< the new process has it until it is the program, also when the caller dies
+  bool is_service = false;  ///< with the system's umask, limits, priority and processors, not the caller's
+  int start_lock = -1;      ///< the new process has it until it is the program, also when the caller dies
 
   /// Starts it as a child of the caller.
   Process start() const { return start(false, {}); }

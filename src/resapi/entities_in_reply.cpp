@@ -60,7 +60,7 @@ void fill_records(const Message& reply, clsvorel_reslist& records) {
     gather_attributes(entity, *attributes, records);
     clsvorel_res* const record = records.records.find(entity.key);
     if (!record) continue;
-    record->attributes = std::move(attributes);
+    record->attributes.exchange(std::move(attributes));
     if (!record->status_text) set_status(*record, 0, kSuccess);
     record->registered = 1;
   }
@@ -108,7 +108,7 @@ void add_nodes(const Message& reply, clsvorel_reslist& results) {
   for (const Attribute& node : reply.attributes) {
     if (node.container() ? add_listed(node, results) : node.key == kSequenceNumber) continue;
     auto record = make_record(results.context, node.key);
-    if (node.container()) record->children = records_of(results.context, *node.container());
+    if (node.container()) record->children.exchange(records_of(results.context, *node.container()));
     set_status(*record, 0, node.text() ? *node.text() : kSuccess);
     add(results, std::move(record));
   }

@@ -23,7 +23,21 @@ uint32_t create(clsvorel_ctx* context, const char* name, uint32_t kind, bool any
 }
 
 uint32_t destroy(clsvorel_res** record) {
-  if (record) delete std::exchange(*record, nullptr);
+  clsvorel_res* const gone = record ? std::exchange(*record, nullptr) : nullptr;
+  if (gone && gone->list) {
+    gone->list->records.remove(gone);
+  } else {
+    delete gone;
+  }
+  return CLSVOREL_OK;
+}
+
+/// Gives a record a caller's list, or none. The one that it had is the caller's from now on.
+template <class List>
+uint32_t give(HeldList<List>& place, List* list) {
+  if (list == place.get()) return CLSVOREL_OK;
+  if (list && list->is_held) return CLSVOREL_BAD_ARGUMENT;
+  place.exchange(std::unique_ptr<List>(list)).release();
   return CLSVOREL_OK;
 }
 
@@ -33,7 +47,7 @@ namespace qvx::resapi {
 
 std::unique_ptr<clsvorel_res> make_record(clsvorel_ctx* context, std::string_view name, uint32_t kind) {
   std::unique_ptr<clsvorel_res> record(new clsvorel_res{context, std::string(name), kind});
-  record->attributes.reset(new clsvorel_splist{context});
+  record->attributes.exchange(std::unique_ptr<clsvorel_splist>(new clsvorel_splist{context}));
   return record;
 }
 
@@ -43,7 +57,7 @@ void set_status(clsvorel_res& record, uint32_t code, std::string text) {
 }
 
 void add(clsvorel_reslist& list, std::unique_ptr<clsvorel_res> record) {
-  if (!list.records.find(record->name)) list.records.append(std::move(record));
+  if (!list.records.find(record->name)) list.take(std::move(record));
 }
 
 }  // namespace qvx::resapi
@@ -120,9 +134,7 @@ uint32_t clsvorel_res_get_attr_list(const clsvorel_res* record, clsvorel_splist*
 uint32_t clsvorel_res_set_attr_list(clsvorel_res* record, clsvorel_splist* list) {
   VOREL_TRACE_CALL(context_of(record));
   if (!record || !list) return CLSVOREL_BAD_ARGUMENT;
-  record->attributes.release();
-  record->attributes.reset(list);
-  return CLSVOREL_OK;
+  return give(record->attributes, list);
 }
 
 uint32_t clsvorel_res_get_node_list(clsvorel_res* record, clsvorel_splist** list) {
@@ -142,9 +154,7 @@ uint32_t clsvorel_res_get_reslist(const clsvorel_res* record, clsvorel_reslist**
 uint32_t clsvorel_res_set_reslist(clsvorel_res* record, clsvorel_reslist* list) {
   VOREL_TRACE_CALL(context_of(record));
   if (!record) return CLSVOREL_BAD_ARGUMENT;
-  record->children.release();
-  record->children.reset(list);
-  return CLSVOREL_OK;
+  return give(record->children, list);
 }
 
 uint32_t clsvorel_res_get_registered(const clsvorel_res* record, uint32_t* registered) {

@@ -29,7 +29,7 @@ uint32_t clsvorel_reslist_create(clsvorel_ctx* context, clsvorel_reslist** list)
 uint32_t clsvorel_reslist_destroy(clsvorel_reslist** list) {
   if (!list) return CLSVOREL_OK;
   VOREL_TRACE_CALL(context_of(*list));
-  delete std::exchange(*list, nullptr);
+  destroy_list(list);
   return CLSVOREL_OK;
 }
 
@@ -40,9 +40,10 @@ uint32_t clsvorel_reslist_append(clsvorel_reslist* list, clsvorel_res* record) {
     VOREL_TRACE(list->context, 3, "clsvorel_reslist_next found");
     return CLSVOREL_DUPLICATE;
   }
+  if (record->list) return CLSVOREL_BAD_ARGUMENT;
   std::unique_ptr<clsvorel_res> taken(record);
   const uint32_t result = with_memory(CLSVOREL_NO_MEMORY, [&] {
-    list->records.append(std::move(taken));
+    list->take(std::move(taken));
     return CLSVOREL_OK;
   });
   taken.release();  // still held only when the list could not take it

@@ -90,7 +90,7 @@ uint32_t clsvorel_exprfilter_create(const clsvorel_splist* first, uint32_t opera
 uint32_t clsvorel_filter_destroy(clsvorel_splist** filter) {
   if (!filter) return CLSVOREL_OK;
   VOREL_TRACE_CALL(context_of(*filter));
-  delete std::exchange(*filter, nullptr);
+  destroy_list(filter);
   return CLSVOREL_OK;
 }
 

@@ -24,9 +24,10 @@ void collect(const Message& container, Read read, Outcomes& outcomes) {
   }
 }
 
-bool begins_with_number(std::string_view text) {
+/// Whether the text is a code. "0 servers can host it" is none.
+bool is_number(std::string_view text) {
   if (text.starts_with('-')) text.remove_prefix(1);
-  return !text.empty() && is_digit(text.front());
+  return !text.empty() && std::ranges::all_of(text, is_digit);
 }
 
 }  // namespace
@@ -38,7 +39,7 @@ std::string Outcome::text() const {
 
 Outcome read_outcome(const Attribute& attribute) {
   const std::string& value = *attribute.text();
-  if (begins_with_number(value)) return {attribute.key, clsvorelStrToInt(value)};
+  if (is_number(value)) return {attribute.key, clsvorelStrToInt(value)};
   return {attribute.key, CLSVOREL_FAILED, value};
 }
 
@@ -51,7 +52,8 @@ Outcomes outcomes_in(const Message& reply) {
 Outcomes numbers_in(const Message& reply) {
   Outcomes outcomes;
   const auto read_number = [](const Attribute& attribute) {
-    return Outcome{attribute.key, clsvorelStrToInt(*attribute.text())};
+    const std::string& value = *attribute.text();
+    return Outcome{attribute.key, is_number(value) ? clsvorelStrToInt(value) : 0};
   };
   collect(reply, read_number, outcomes);
   return outcomes;

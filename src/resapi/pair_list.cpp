@@ -101,7 +101,7 @@ uint32_t clsvorel_splist_create_and_set(clsvorel_ctx* context, const char* name,
 uint32_t clsvorel_splist_destroy(clsvorel_splist** list) {
   if (!list) return CLSVOREL_OK;
   VOREL_TRACE_CALL(context_of(*list));
-  delete std::exchange(*list, nullptr);
+  destroy_list(list);
   return CLSVOREL_OK;
 }
 

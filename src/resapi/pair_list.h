@@ -20,10 +20,18 @@ struct clsvorel_sp {
 struct clsvorel_splist {
   clsvorel_ctx* context;
   bool is_filter = false;
+  bool is_held = false;  // by a record, which frees it
   qvx::resapi::NamedChain<clsvorel_sp> pairs = {};
 };
 
 namespace qvx::resapi {
+
+/// Frees a caller's list and clears the pointer. One that a record holds stays there.
+template <class List>
+void destroy_list(List** list) {
+  List* const gone = std::exchange(*list, nullptr);
+  if (gone && !gone->is_held) delete gone;
+}
 
 /// Adds a pair also when there is one of that name. 0, 2 or 4.
 uint32_t clsvorel_splist_append_dup(clsvorel_splist* list, const char* name, const char* value);

@@ -83,7 +83,7 @@ class Builder {
     }
   }
 
-  Message finish() { return std::move(request_); }
+  BuiltRequest finish() { return {std::move(request_), names_result_ != CLSVOREL_OK}; }
 
  private:
   [[noreturn]] void refuse(uint32_t result, const char* complaint, uint32_t step) {
@@ -156,7 +156,8 @@ class Builder {
 
 }  // namespace
 
-Message build_request(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display) {
+BuiltRequest build_request(clsvorel_ctx* context, const Form& form, const Input& input,
+                           const Display& display) {
   Builder builder(context, form, input, display);
   for (const Field& field : form.fields) builder.add(field);
   return builder.finish();

@@ -29,7 +29,13 @@ struct Refusal {
   const char* complaint;
 };
 
+struct BuiltRequest {
+  Message message;
+  bool lacks_names;  ///< some could not be sent
+};
+
 /// Throws Refusal. Only a request that was built has taken the payload.
-Message build_request(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display);
+BuiltRequest build_request(clsvorel_ctx* context, const Form& form, const Input& input,
+                           const Display& display);
 
 }  // namespace qvx::resapi

@@ -239,6 +239,7 @@ const Form kRemoteCommand = {
     .fields = kRemoteCommandFields,
     .complaints = {.no_names = "clsvorel_remote_exec no node specified",
                    .bad_names = "clsvorel_remote_exec no node specified"},
+    .without_some_names = CLSVOREL_FAILED,  // 227 says that the payload wasn't taken
     .tells_single_code = false,
     .reply = ReplyKind::nodes,
 };

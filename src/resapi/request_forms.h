@@ -49,6 +49,7 @@ struct Form {
   Complaints complaints = {};
   uint32_t without_names = CLSVOREL_NO_INPUT;           // the answer when there is no list of names
   uint32_t without_usable_names = CLSVOREL_BAD_ENTITY;  // when none of them can be sent
+  uint32_t without_some_names = CLSVOREL_BAD_ENTITY;    // when all went well for those that can
   bool needs_results = true;
   bool needs_fresh_results = true;
   bool needs_all_names = false;   // one that cannot be sent refuses the request

@@ -9,14 +9,17 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelapi";
 
-/// Builds a request and has `use` take it; answers what `use` does, or else what `refused` makes of it.
+/// Builds a request and has `use` take it; answers what `use` does, or what the form has for a request that
+/// was done without some of its names. `refused` is told of one that can't be built.
 template <class Use, class Refused>
 uint32_t with_request(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display,
                       Use use, Refused refused) {
   if (!find(context)) return CLSVOREL_INVALID;
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&]() -> uint32_t {
     try {
-      return use(build_request(context, form, input, display));
+      BuiltRequest request = build_request(context, form, input, display);
+      const uint32_t result = use(std::move(request.message));
+      return result == CLSVOREL_OK && request.lacks_names ? form.without_some_names : result;
     } catch (const Refusal& refusal) {
       refuse(context, refusal.result, refusal.complaint);
       refused(refusal);
@@ -48,10 +51,11 @@ Form with_command(Form form, const char* command) {
   return form;
 }
 
-uint32_t build_only(clsvorel_ctx* context, const Form& form, const Input& input, clsvorelmsg** request,
+uint32_t build_only(clsvorel_ctx* context, Form form, const Input& input, clsvorelmsg** request,
                     uint32_t* step) {
   if (!request) return CLSVOREL_INVALID;
   *request = nullptr;
+  form.needs_all_names = true;  // whoever gets the request can't tell that it lacks one
   const auto keep = [&](Message built) {
     *request = new clsvorelmsg(std::move(built));
     return CLSVOREL_OK;

@@ -42,6 +42,11 @@ struct Query {
   uint32_t flags = 0;
 };
 
+/// The names of a list as one text; nothing without a list or a usable name.
+std::optional<std::string> joined(const clsvorel_ctx* context, const clsvorel_splist* names) {
+  return names ? join_names(context, Display(), names_of(*names)).text : std::nullopt;
+}
+
 uint32_t check(const clsvorel_ctx* context, const Query& query) {
   const char* reason = nullptr;
   uint32_t result = CLSVOREL_BAD_FLAGS;
@@ -61,15 +66,13 @@ uint32_t check(const clsvorel_ctx* context, const Query& query) {
   } else if (query.filter && join_names(context, Display(), names_of(*query.filter)).result != CLSVOREL_OK) {
     reason = "invalid filter";  // without one of its tokens it would choose others
     result = CLSVOREL_BAD_ENTITY;
+  } else if (query.names && query.names->pairs.count() > 0 && !joined(context, query.names)) {
+    reason = "invalid names";  // without any name it would ask for all
+    result = CLSVOREL_BAD_ENTITY;
   }
   if (!reason) return CLSVOREL_OK;
   VOREL_TRACE(context, 1, "clsvorel_stat_internal %s", reason);
   return result;
-}
-
-/// The names of a list as one text; nothing without a list or a usable name.
-std::optional<std::string> joined(const clsvorel_ctx* context, const clsvorel_splist* names) {
-  return names ? join_names(context, Display(), names_of(*names)).text : std::nullopt;
 }
 
 Message build(clsvorel_ctx* context, const Query& query) {

@@ -58,12 +58,8 @@ uint32_t vorel_qstat_getres(vorel_qstatctx* query) {
     return 1;
   }
   for (const std::string& key : keys) {
-    if (!vorel_qstat_checkfilter(query, key) || !is_registered(query, key)) continue;
-    if (!add_name(query, key)) {
-      constexpr int kBufferTooSmall = 9;
-      vorel_qstat_printf(query, "Failed in enum PEGRA key rc = %d\n", kBufferTooSmall);
-      return 1;
-    }
+    // A name that is too long for the table must not hide the others.
+    if (vorel_qstat_checkfilter(query, key) && is_registered(query, key)) add_name(query, key);
   }
   return 0;
 }

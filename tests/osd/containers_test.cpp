@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -152,17 +154,104 @@ TEST_F(ContainersTest, StayWithTheirHomeWhileTheyDontEnd) {
   EXPECT_EQ(home_.starts(1).size(), 1u);
 }
 
+TEST_F(ContainersTest, MustRunForAWhile) {
+  const Home failing("exit 0");
+  ASSERT_EQ(establish("db1:0", failing), 0);
+  EXPECT_EQ(establish("db1:0", failing), 1);
+  EXPECT_STREQ(error_.location, "estblshcont9");
+  EXPECT_STREQ(error_.other, "service stopped during startup");
+}
+
+void crash(const Process& instance) {
+  instance.send(SIGKILL);
+  instance.ends_before(Deadline::never());
+}
+
+/// Takes away the file into which a process writes its id.
+Process take_process(const std::string& file) {
+  const Deadline limit = Deadline::after(std::chrono::seconds(60));
+  std::string text;
+  while (!(text = read_file(file)).ends_with('\n') && !limit.passed()) ::usleep(1000);
+  std::filesystem::remove(file);
+  return Process::find(std::stoi(text)).value();
+}
+
+TEST_F(ContainersTest, EndWithTheirWorkersButNotWithTheirHelpers) {
+  const TempDir folder;
+  const std::string worker = folder.file("worker"), helper = folder.file("helper");
+  const auto start = [](const std::string& file) {
+    return "sh -c 'echo $$ > " + file + "; exec sleep 1000' &";
+  };
+  const Home home(start(worker) + "\nsetsid " + start(helper));
+  ASSERT_EQ(establish("db1:0", home), 0);
+  ASSERT_EQ(establish("db1:0", home), 0);
+  const Process first_worker = take_process(worker), first_helper = take_process(helper);
+  EXPECT_EQ(kill("db1:0", home), 0);
+  EXPECT_TRUE(first_worker.has_ended());
+  EXPECT_FALSE(first_helper.has_ended());
+
+  // Killed by somebody else, the instance leaves its worker to the next start.
+  const Process second_worker = take_process(worker), second_helper = take_process(helper);
+  crash(home.find(std::stoi(home.starts(2)[1])).value());
+  ASSERT_EQ(establish("db1:0", home), 0);
+  EXPECT_EQ(home.starts(3).size(), 3u);
+  EXPECT_TRUE(second_worker.has_ended());
+  EXPECT_FALSE(second_helper.has_ended());
+  EXPECT_EQ(kill("db1:0", home, SCLS_KILL_ONLY), 0);
+  const Process third_helper = take_process(helper);
+  for (const Process* const left : {&first_helper, &second_helper, &third_helper}) left->send(SIGKILL);
+}
+
+TEST_F(ContainersTest, MayGoIntoTheBackground) {
+  const Home daemon("[ \"$IN_BACKGROUND\" ] || { IN_BACKGROUND=1 setsid $0 $@ & exit; }");
+  ASSERT_EQ(establish("db1:0", daemon), 0);
+  ASSERT_EQ(establish("db1:0", daemon), 0);
+  const pid_t instance = std::stoi(daemon.starts(1)[0]);
+  EXPECT_EQ(establish("db1:0", daemon), 0);
+  EXPECT_EQ(daemon.starts(1).size(), 1u) << "it runs already";
+  EXPECT_EQ(kill("db1:0", daemon, SCLS_KILL_ONLY), 0);
+  EXPECT_FALSE(daemon.runs(instance));
+}
+
+TEST_F(ContainersTest, TakeNothingFromTheirStarter) {
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  cpu_set_t all, one, own;
+  ASSERT_EQ(::sched_getaffinity(0, sizeof all, &all), 0);
+  Child starter([&] {
+    rlimit files;
+    CPU_ZERO(&one);
+    CPU_SET(::sched_getcpu(), &one);
+    ::umask(0);
+    ::sched_setaffinity(0, sizeof one, &one);
+    if (::geteuid() == 0) ::setpriority(PRIO_PROCESS, 0, 10);  // others couldn't take it back
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = 64;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+    return establish("db1:0", home_);
+  });
+  ASSERT_EQ(starter.wait(), 0);
+  const pid_t instance = std::stoi(home_.starts(1)[0]);
+  rlimit files{};
+  EXPECT_EQ(::prlimit(instance, RLIMIT_NOFILE, nullptr, &files), 0);
+  EXPECT_EQ(files.rlim_cur, 1024u);
+  EXPECT_EQ(::getpriority(PRIO_PROCESS, id_t(instance)), 0);
+  EXPECT_EQ(::sched_getaffinity(instance, sizeof own, &own), 0);
+  EXPECT_TRUE(CPU_EQUAL(&own, &all));
+  const std::string status = read_file("/proc/" + std::to_string(instance) + "/status");
+  EXPECT_NE(status.find("\nUmask:\t0022\n"), status.npos);
+}
+
 TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
   ASSERT_EQ(establish("db1:0", home_), 0);
   ASSERT_EQ(establish("db1:0", home_), 0);
   const pid_t instance = std::stoi(home_.starts(1)[0]);
   const std::string first = std::to_string(instance);
   const uint64_t began = start_ticks(instance);
-  ASSERT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
+  crash(home_.find(instance).value());
 
   // The kernel gives an id anew only after all others, so never in the same tick.
   std::optional<Child> stranger;
-  do stranger.emplace([] { return ::pause(); });
+  do stranger.emplace([] { return ::setsid() < 0 || ::pause(); });
   while (start_ticks(stranger->pid()) == began);
   const std::string file = state_folder("services") + "/quarvexservicedb1";
   std::string text = read_file(file);
@@ -177,6 +266,7 @@ TEST_F(ContainersTest, NeverKillAStrangerWithAReusedId) {
 
 TEST_F(ContainersTest, RunOnceWhereverTheirStarterWasKilled) {
   ASSERT_EQ(establish("db1:0", home_), 0);
+  shortest_run = std::chrono::milliseconds(5);
   uint32_t call = 0;
   while (kill_at_call(++call, [&] { establish("db1:0", home_); })) {
     ASSERT_EQ(establish("db1:0", home_), 0) << call;
@@ -248,6 +338,7 @@ TEST_F(ContainersTest, AreNoBusinessOfOrdinaryUsers) {
 }
 
 TEST_F(ContainersTest, SurviveShortMemory) {
+  shortest_run = std::chrono::milliseconds(5);
   run_short_of_memory([&] {
     worked(establish("db1:0", home_), SCLS_FAILURE);
     worked(establish("db1:0", home_), SCLS_FAILURE);

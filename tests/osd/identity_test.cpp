@@ -124,6 +124,7 @@ TEST_F(Identity, TheTestModeMakesTheCallerTheOwner) {
     ASSERT_EQ(scls_scr_setval(&context_, &error_, "testmode", value), 0) << error_.other;
     EXPECT_EQ(scls_idq_get_vorel_user_id(&context_, &error_, 0, &owner), 0);
     EXPECT_EQ(scls_iddb_compare_user_id(&owner, expected), 0) << value;
+    EXPECT_EQ(scls_idq_get_vorel_user_id(&context_, nullptr, 0, &owner), 0) << "needs no error record";
   }
 }
 

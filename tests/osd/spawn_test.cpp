@@ -172,6 +172,11 @@ TEST_F(SpawnTest, RefusesWhatCannotBeStarted) {
                                nullptr, nullptr),
             1);
   EXPECT_STREQ(error_.location, "procspawn3");
+  const char* const environment[] = {"A=1", "P", nullptr};
+  EXPECT_EQ(scls_process_spawn(&context_, &error_, SCLS_SPAWN_INHERIT_ENV, nullptr, nullptr, "/bin/true", 0,
+                               nullptr, environment, nullptr, &process_),
+            1);
+  EXPECT_STREQ(error_.location, "procspawn1");
 }
 
 TEST_F(SpawnTest, KillsAndJoinsOnce) {
@@ -193,6 +198,25 @@ TEST_F(SpawnTest, KillsAndJoinsOnce) {
   EXPECT_STREQ(error_.location, "procjoin3");
   EXPECT_EQ(scls_process_kill(&context_, &error_, 0, &process_), 1);
   EXPECT_STREQ(error_.location, "prockill2");
+}
+
+TEST_F(SpawnTest, TakesNoLaterProcessForTheOneWithItsId) {
+  ASSERT_EQ(spawn(0, "/bin/sleep", {"100"}), 0);
+  scls_pid self{}, parent{}, child{};
+  EXPECT_EQ(scls_pid_get_self(&context_, &error_, 0, &self), 0);
+  EXPECT_EQ(scls_pid_get_parent(&context_, &error_, 0, &parent), 0);
+  EXPECT_EQ(scls_pid_from_hdl(&context_, &error_, 0, &process_, &child), 0);
+  for (scls_pid* const pid : {&self, &parent, &child}) {
+    EXPECT_EQ(scls_process_exists_from_pid(&context_, &error_, 0, pid), 0);
+    pid->created -= 100'000;  // the one before had the id
+    EXPECT_EQ(scls_process_exists_from_pid(&context_, &error_, 0, pid), SCLS_GONE);
+  }
+  EXPECT_EQ(scls_process_kill_by_pid(&context_, &error_, 0, &child), 1);
+  EXPECT_STREQ(error_.location, "killpid1");
+  EXPECT_EQ(scls_process_exists(&context_, &error_, 0, &process_), 0);
+  child.created += 100'000;
+  EXPECT_EQ(scls_process_kill_by_pid(&context_, &error_, 0, &child), 0);
+  expect_end(255);
 }
 
 TEST_F(SpawnTest, WantsRoomForTwoBytes) {
@@ -322,6 +346,8 @@ TEST(ChildEnvironment, EntriesReplaceThoseOfTheSameName) {
   EXPECT_EQ(child_environment(inherited, entries),
             (Texts{"a=new", "BC=2", "B_C=1", "http_proxy=a", "HTTP_PROXY=c", "Path=x"}));
   EXPECT_EQ(child_environment({}, nullptr), Texts());
+  EXPECT_EQ(child_environment({"P", "PATH=/bin"}, std::array{"PATH=x", (const char*)nullptr}.data()),
+            (Texts{"P", "PATH=x"}));
 }
 
 TEST(SpawnNoMemory, LeavesNoProcessBehind) {

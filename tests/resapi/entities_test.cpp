@@ -71,6 +71,33 @@ TEST_F(Entities, RecordKeepsAttributesAndStatus) {
   EXPECT_STREQ("Success", text);
 }
 
+TEST_F(Entities, NothingHasTwoOwners) {
+  clsvorel_res* record = add("db1");
+  clsvorel_res* const other = add("db2");
+  clsvorel_reslist* second = nullptr;
+  clsvorel_splist *attributes = nullptr, *nodes = nullptr;
+  clsvorel_reslist_create(context, &second);
+  EXPECT_EQ(4u, clsvorel_reslist_append(second, record));
+
+  clsvorel_res_get_attr_list(record, &attributes);
+  clsvorel_res_get_node_list(record, &nodes);
+  EXPECT_EQ(0u, clsvorel_res_set_attr_list(record, attributes));
+  EXPECT_EQ(4u, clsvorel_res_set_attr_list(other, attributes));
+  EXPECT_EQ(4u, clsvorel_res_set_attr_list(other, nodes));
+  EXPECT_EQ(0u, clsvorel_splist_destroy(&attributes));
+  EXPECT_EQ(0u, clsvorel_res_set_attr(record, "A", "1"));
+
+  EXPECT_EQ(0u, clsvorel_res_set_reslist(record, second));
+  EXPECT_EQ(4u, clsvorel_res_set_reslist(other, second));
+  EXPECT_EQ(0u, clsvorel_res_set_reslist(record, nullptr));
+  EXPECT_EQ(0u, clsvorel_reslist_destroy(&second));
+
+  EXPECT_EQ(0u, clsvorel_res_destroy(&record));
+  uint32_t count = 0;
+  clsvorel_reslist_count(list, &count);
+  EXPECT_EQ(1u, count);
+}
+
 TEST_F(Entities, NamesAndIdentifiers) {
   struct {
     std::string name;

@@ -144,7 +144,7 @@ TEST(NoMemory, StatusRequest) {
     {
       const EnoughMemory for_the_daemon;
       daemon = std::make_unique<StandInDaemon>(std::vector{message(
-          "REPLY", {nested("a_resource_with_a_long_name", {attribute("STATE", "0: a state of some length")}),
+          "REPLY", {nested("a_resource_with_a_long_name", {attribute("STATE", "00000000000000000000")}),
                     nested("ERROR", {attribute("another_resource_with_a_long_name", "0")})})});
     }
     clsvorel_ctx context = {};
@@ -161,7 +161,7 @@ TEST(NoMemory, StatusRequest) {
           EXPECT_EQ(count, 2u);
           clsvorel_reslist_find(results, "a_resource_with_a_long_name", &record);
           clsvorel_res_get_attr(record, "STATE", &state);
-          EXPECT_STREQ(state, "0: a state of some length");
+          EXPECT_STREQ(state, "00000000000000000000");
         }
         clsvorel_reslist_destroy(&results);
       }

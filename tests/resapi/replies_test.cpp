@@ -135,6 +135,9 @@ TEST_F(Replies, OutcomesOfAStart) {
        200,
        {"r1 registered 0 Success", "r2 unknown 12345 VOREL-12345" + kMissing}},
       {message("REPLY", {attribute("r1", "failed")}), 200, {"r1 unknown 200 failed"}},
+      {message("REPLY", {attribute("r1", "0 servers can host it")}),
+       200,
+       {"r1 unknown 200 0 servers can host it"}},
       {message("REPLY", {nested("n1", {attribute("r1", "0")}), nested("n2", {attribute("r1", "no disk")}),
                          nested("n3", {attribute("r1", "0")})}),
        200,
@@ -164,10 +167,10 @@ TEST_F(Replies, ArrayRequestShowsOnlyWhatFailed) {
 }
 
 TEST_F(Replies, PermissionsAreAttributesAndOutcomes) {
-  StandInDaemon daemon({message("REPLY", {nested("r1", {attribute("NAME", "r1"), attribute("rwx", "0")})})});
+  StandInDaemon daemon({message("REPLY", {nested("r1", {attribute("NAME", "1st"), attribute("rwx", "0")})})});
   clsvorel_splist_create_and_set(context, "r1", nullptr, &names);
   EXPECT_EQ(0u, clsvorel_getperm(names, 1, "me", nullptr, results));
-  EXPECT_EQ((Texts{"r1 registered 0 Success NAME=r1 rwx=0", "NAME registered 0 Success",
+  EXPECT_EQ((Texts{"r1 registered 0 Success NAME=1st rwx=0", "NAME registered 0 Success",
                    "rwx registered 0 Success"}),
             describe(results));
 }

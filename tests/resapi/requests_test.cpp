@@ -125,6 +125,10 @@ TEST_F(Requests, StatusQueries) {
                 entity)},
           {"refused names are left out", stat2(names({"", "r1"}), 1, nullptr, nullptr, nullptr, 0), 0,
            with({"UI_STAT", "RESOURCE=r1"}, entity)},
+          {"no usable name", stat2(names({""}), 1, nullptr, nullptr, nullptr, 0), 227},
+          {"too long a name", stat2(names({std::string(256, 'n')}), 1, nullptr, nullptr, nullptr, 0), 227},
+          {"an empty list of names", stat2(names({}), 1, nullptr, nullptr, nullptr, 0), 0,
+           with({"UI_STAT"}, entity)},
           {"types",
            stat2(nullptr, 2, nullptr, nullptr, nullptr, 4),
            0,
@@ -174,7 +178,7 @@ TEST_F(Requests, Registration) {
            [&] {
              return clsvorel_register_resource(resources({"", "r2"}), 0, fresh());
            },
-           0,
+           227,
            {"UI_REGISTER", "RESOURCE=r2", "ATTR_LIST=OF_r2=1~|", kGroup}},
           {"all flags but ASYNC",
            [&] { return clsvorel_register_resource(types({"t1"}), 0xFFFFFFFE, fresh()); },
@@ -218,6 +222,12 @@ TEST_F(Requests, Registration) {
            [&] { return clsvorel_unregister_serverpool(names({"p1"}), 0, nullptr, nullptr, fresh()); },
            0,
            {"UI_UNREGISTER_SERVERPOOL", "RESOURCE=p1", kGroup}},
+          {"removal, a name left out",
+           [&] {
+             return clsvorel_unregister_resource(names({"r1", ""}), 0, fresh());
+           },
+           227,
+           {"UI_UNREGISTER", "RESOURCE=r1", kGroup}},
           {"removal by filter", [&] { return clsvorel_unregister_resource(filter(), 0, fresh()); }, 227},
           {"removal of nothing", [&] { return clsvorel_unregister_resource(names({}), 0, fresh()); }, 227},
           {"removal without usable name",
@@ -258,7 +268,7 @@ TEST_F(Requests, StartStopAndRelocateWithLists) {
           {"start without list", start(nullptr, nullptr, nullptr, 0, fresh()), 200},
           {"start without results", start(names({"r1"}), nullptr, nullptr, 0, nullptr), 200},
           {"start, used results", start(names({}), nullptr, nullptr, 0, used()), 335},
-          {"stop", stop(names({"r1", ""}), 0), 0, {"UI_STOP", "RESOURCE=r1", kGroup}},
+          {"stop, a name left out", stop(names({"r1", ""}), 0), 227, {"UI_STOP", "RESOURCE=r1", kGroup}},
           {"stop all",
            stop(names({}), 0xFFFFFFFE),
            0,
@@ -339,9 +349,9 @@ TEST_F(Requests, CheckFailPermissionsAndRemoteCommands) {
            227},
           {"remote command",
            [&] {
-             return clsvorel_remote_exec(context, names({"n1", ""}), 0, payload, nullptr, fresh(), "5");
+             return clsvorel_remote_exec(context, names({"n1", ""}), 0, payload, nullptr, used(), "5");
            },
-           0,
+           200,
            {"UI_RUVOD_CMD", "NODE_LIST=n1", "TIMEOUT=5", "CMD_PAYLOAD=container", "UI_STOP", "RESOURCE=r9",
             kGroup}},
           {"remote command without results",
@@ -374,7 +384,10 @@ TEST_F(Requests, StartAndStopWithArrays) {
            0,
            {"UI_START", "RESOURCE=r1|A=1", "HOST=" + host257, kGroup, "FORCE_TAG=1", "ASYNC_TAG=1",
             "EVENT_TAG=1"}},
-          {"start, a name left out", start(two, nullptr, nullptr, 0), 0, {"UI_START", "RESOURCE=r1", kGroup}},
+          {"start, a name left out",
+           start(two, nullptr, nullptr, 0),
+           227,
+           {"UI_START", "RESOURCE=r1", kGroup}},
           {"start nothing", start({}, nullptr, nullptr, 0), 227},
           {"start, two names in one", start(smuggled, nullptr, nullptr, 0), 227},
           {"start, long host", start(one, host258.c_str(), nullptr, 0), 228},
@@ -430,6 +443,8 @@ TEST_F(Requests, StartAndStopAreBuiltForTheCaller) {
   EXPECT_TRUE(request->has_tag("ALL"));
   EXPECT_EQ(0u, clsvorelmsgFreeMessage(request));
   EXPECT_EQ(225u, build(nullptr, 0, &request));
+  EXPECT_EQ(nullptr, request);
+  EXPECT_EQ(227u, build(names({"r1", ""}), 0, &request));
   EXPECT_EQ(nullptr, request);
 }
 

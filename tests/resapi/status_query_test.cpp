@@ -133,6 +133,13 @@ TEST_F(StatusQueryTest, AnswersCommandLines) {
   }
 }
 
+TEST_F(StatusQueryTest, ANameThatIsTooLongHidesNoOthers) {
+  fill();
+  set(std::string(128, 'a') + ".IS_UNREGISTERING", "0");
+  EXPECT_EQ(ask({}).status, 0u);
+  EXPECT_EQ(ask({}).text, std::string(kApp) + kBatch + kLsnr);
+}
+
 TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheFirst) {
   fill();
   vorel_qstatctx query;

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/process.h"
+
+namespace qvx {
+
+// Sessions of processes. What a process starts belongs to its session, unless it begins one of its own, as
+// daemons and helpers do that are to stay. No later session has the number while there is anybody in it.
+
+/// The number of a process's session; 0 when the process has gone.
+pid_t session_of(pid_t process);
+
+std::vector<Process> processes_in(pid_t session);
+
+/// Sends a signal to all in a session (none for 0), also to those that come meanwhile, until nobody is left.
+/// Says whether that was so in time. Throws std::system_error when the kernel refuses it.
+bool end_session(pid_t session, int signal, Deadline limit);
+
+/// The same for a process, and when that has ended for those that it leaves in a session.
+bool end_with_session(const Process& first, pid_t session, int signal, Deadline limit);
+
+}  // namespace qvx
