@@ -75,7 +75,7 @@ uint32_t wait_for_connection(Lock& lock, Listener& listener, Handle& listening, 
   return CLSC_NOT_READY;
 }
 
-uint32_t accept_new(Lock& lock, const Listener& listener, Handle& handle, const Authentication& wanted,
+uint32_t accept_new(Lock& lock, Listener& listener, Handle& handle, const Authentication& wanted,
                     uint32_t flags) {
   Connection& connection = *handle.connection;
   connection.user_pointer = handle.user_pointer;
@@ -89,7 +89,11 @@ uint32_t accept_new(Lock& lock, const Listener& listener, Handle& handle, const 
     return CLSC_DONE;
   }
   if (authenticates) {
-    if (const uint32_t status = authenticate(lock, handle, wanted)) return status;
+    listener.hold(handle.shared_from_this());
+    const uint32_t status = authenticate(lock, handle, wanted);
+    Listener::drop(handle);
+    if (status != CLSC_DONE) return status;
+    if (handle.is_closing) return CLSC_NOT_ACTIVE;  // with its listener or block
     connection.authentication = Authenticated{CLSC_DONE, 0, wanted.user ? wanted.user : "", true};
   }
   connection.open();

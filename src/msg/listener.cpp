@@ -73,6 +73,11 @@ void Listener::offer(const std::shared_ptr<Handle>& handle) {
   if (const auto listening = primary()) notice(*listening);
 }
 
+void Listener::hold(const std::shared_ptr<Handle>& handle) {
+  Queue entry{handle};
+  enter(at_proof_, entry);
+}
+
 bool Listener::has_pending(const Told* told) const {
   return std::ranges::any_of(pending_, [&](const auto& entry) { return !told || told->covers(*entry); });
 }
@@ -101,7 +106,7 @@ void Listener::turn_away(Lock& lock) {
     const Unlocked unlocked(lock);
     ending->stop();
   }
-  for (Queue* const queue : {&strangers_, &pending_}) {
+  for (Queue* const queue : {&strangers_, &pending_, &at_proof_}) {
     while (!queue->empty()) disconnect(lock, std::shared_ptr(queue->front()));
   }
 }

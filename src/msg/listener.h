@@ -76,6 +76,9 @@ class Listener : public Connection {
   /// silent ones would hold the others up.
   std::shared_ptr<Handle> take_pending(const Told* told, bool with_authentication);
 
+  /// While somebody waits for its peer's proof, so that he hears of the listener's end.
+  void hold(const std::shared_ptr<Handle>& handle);
+
   /// A handle is given up and must not be handed out any more.
   static void drop(Handle& handle);
 
@@ -103,7 +106,7 @@ class Listener : public Connection {
   static void enter(Queue& queue, Queue& entry);
   std::shared_ptr<Listener> itself() { return std::static_pointer_cast<Listener>(shared_from_this()); }
 
-  Queue strangers_, pending_;
+  Queue strangers_, pending_, at_proof_;
   std::optional<Stream> incoming_;       ///< who is let in just now: a forked process has to close its copy
   Deadline paused_ = Deadline::never();  ///< it cannot accept for the moment
 };

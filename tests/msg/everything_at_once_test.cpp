@@ -59,6 +59,7 @@ class End {
     if (!handles_.has_many())
       clscconnect(block_, address.c_str(), nullptr, &made, nullptr, nullptr, nullptr, 0, 0, flags_);
     handles_.add(made);
+    if (flags_ & CLSC_CON_ASYNC_CONNECT) clscwaitconnectcompl(made, 1, 0);
   }
 
   void answer(clsccon* listener) {
@@ -70,7 +71,7 @@ class End {
   void do_something(std::mt19937& random) {
     clsccon* const handle = handles_.any(uint32_t(random()));
     clsccon* made = nullptr;
-    switch (random() % 10) {
+    switch (random() % 12) {
       case 0:
         clscconnectshr(handle, nullptr, &made, 0);
         return handles_.add(made);
@@ -86,10 +87,16 @@ class End {
         clscmute(handle, 0);
         return;
       case 4:
+        clscpostcon(handle);
+        return;
       case 5:
-        return send(handle, random() % 50 ? 5000 : 2'000'000);
+        if (random() % 10 == 0) clscconquiesce(handle, 0);
+        return;
       case 6:
       case 7:
+        return send(handle, random() % 50 ? 5000 : 2'000'000);
+      case 8:
+      case 9:
         receive(handle, random() % 3);
         return;
       default:
@@ -161,7 +168,8 @@ TEST_P(EverythingAtOnce, HoldsTogether) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Modes, EverythingAtOnce,
-                         testing::Combine(testing::Values(1u, 2u), testing::Values(0u, CLSC_CON_ASYNC_SEND)));
+                         testing::Combine(testing::Values(1u, 2u),
+                                          testing::Values(0u, CLSC_CON_ASYNC_SEND, CLSC_CON_ASYNC_CONNECT)));
 
 }  // namespace
 }  // namespace qvx
