@@ -7,7 +7,8 @@
 #include "qvx/export.h"
 
 /// What a caller hands to a component that allocates memory for it and writes diagnostics. The component
-/// copies the record. Only `logf` may be null. Each text is a line, and only some end with a newline.
+/// copies the record, except for arrays, lists and buffers (qvx/clsxutil.h): theirs must outlive them. Only
+/// `logf` may be null. Each text is a line, and only some end with a newline.
 typedef struct clscb {
   uint32_t magic1, magic2;  ///< tag words of whoever made the record
   uint64_t version;

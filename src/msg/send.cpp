@@ -162,9 +162,9 @@ void Connection::take_over_rest(std::string_view rest) try {
 
 bool Connection::is_known_to_peer(const Handle& handle) const {
   if (handle.has_peer_left) return false;
+  if (kind == Kind::outgoing) return handle.sequence > 0 || writer == &handle;
   // Of the handles that a server opens, only clients that mark their first messages take any.
-  const bool peer_takes_it = kind != Kind::answered || marks_first;
-  return handle.is_peers || (peer_takes_it && (handle.sequence > 0 || writer == &handle));
+  return handle.is_peers || (marks_first && handle.sequence > 0);
 }
 
 void Connection::tell_end(const Handle& handle) {

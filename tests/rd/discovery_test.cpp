@@ -539,6 +539,8 @@ TEST_F(Discovery, EndsWithWhatIsPending) {
   clskTerm();
 }
 
+void expect_no_line(void*, const char*, ...) { ADD_FAILURE(); }
+
 TEST_F(Discovery, CallersMayReportResultsThemselves) {
   open();
   rdsi* identifier = parse("one:kiveo");
@@ -553,6 +555,15 @@ TEST_F(Discovery, CallersMayReportResultsThemselves) {
   uint32_t state;
   rdoi_GetState(instance, &state);
   EXPECT_EQ(state, uint32_t{RDRET_NAMEBUSY});
+
+  const auto end = [](void* context, rdoi*, rdsi*, const char*, uint32_t, uint32_t) -> uint32_t {
+    rd_cxTerm(static_cast<rd_cx*>(context));
+    return RDRET_NAMEBUSY;
+  };
+  instance = rdoi_Create(context_, RDOP_FIND_SERVERS, identifier, end, context_);
+  context().callbacks.logf = expect_no_line;
+  EXPECT_EQ(rdoi_Complete(instance, identifier, nullptr, "found", RDRET_OK, 0), uint32_t{RDRET_NAMEBUSY});
+  context_ = nullptr;
 }
 
 TEST_F(Discovery, DomainsAndOperationsOfOtherKindsAreRefused) {
