@@ -85,6 +85,7 @@ TEST(Heartbeat, TellsADaemonThatIsStuck) {
   EXPECT_EQ(clssgsHBStuck(nullptr, &last), 0u);
   --last.daemon_clock;
   EXPECT_EQ(clssgsHBStuck(nullptr, &last), 1u);
+  EXPECT_EQ(clssgsHBStuck(nullptr, nullptr), 0u);
 }
 
 }  // namespace

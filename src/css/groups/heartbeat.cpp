@@ -178,6 +178,7 @@ uint32_t clssgsHBProcess(clssgsheartbeat& last, const Heartbeat& heartbeat, cons
 }  // namespace qvx::css
 
 uint32_t clssgsHBStuck(clsssctx*, const clssgsheartbeat* last) {
+  if (!last) return 0;
   const uint32_t silence = surroundings.tick() - last->daemon_clock;
   if (silence <= last->limit) return 0;
   CSS_TRACE(0, "clssgsHBStuck: no HB for %d\n", int(silence));
