@@ -99,9 +99,8 @@ TEST(Lock, IsCountedForAThreadThatSharesItAgain) {
 
 /// The kernel uses the numbers of threads again.
 TEST(Lock, IsNotThatOfALaterThreadWithItsOwnersNumber) {
-  if (::geteuid() != 0 || ::unshare(CLONE_NEWPID) != 0)
-    GTEST_SKIP() << "only root can choose the numbers of threads";
-  Child chooser([] {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can choose the numbers of threads";
+  const auto use_number_twice = [] {
     const LockDaemon daemon;
     const TestContext context;
     pid_t number = 0;
@@ -115,8 +114,10 @@ TEST(Lock, IsNotThatOfALaterThreadWithItsOwnersNumber) {
       EXPECT_EQ(clsslsunlock(nullptr, context, "a"), uint32_t(CLSSRET_9));
     }).join();
     return int(testing::Test::HasFailure());
-  });
-  EXPECT_EQ(chooser.wait(), 0);
+  };
+  // Its children have numbers of their own, and it can have no further threads.
+  Child parent([&] { return ::unshare(CLONE_NEWPID) == 0 ? Child(use_number_twice).wait() : 1; });
+  EXPECT_EQ(parent.wait(), 0);
 }
 
 TEST(Lock, EndsWithTheDaemonHoweverOftenItIsHeld) {

@@ -22,6 +22,10 @@ class ShareTest : public testing::Test {
   ShareTest() {
     daemon_.answer(8, Bytes::reply(8, 56));
     daemon_.answer(9, Bytes::reply(9, 56));
+    join_group();
+  }
+
+  void join_group() {
     uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
     EXPECT_EQ(clssgsreg(nullptr, context_, &group_, "g", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
   }
@@ -133,11 +137,14 @@ TEST_F(ShareTest, IsNotMadeWhenItsGroupEndsMeanwhile) {
     ending.emplace([&] { EXPECT_EQ(clssgsdereg(nullptr, group_), 0u); });
     return std::vector<std::string>{Bytes::reply(8, 56)};
   });
-  EXPECT_EQ(clssgsXgrpSharedMbrReg(group_, &share_, "ab", 7, 0), kBadArgument);
-  EXPECT_EQ(share_, nullptr);
-  ending.reset();
-  const std::vector<uint16_t> types = daemon_.types();
-  EXPECT_EQ(std::vector(types.end() - 3, types.end()), (std::vector<uint16_t>{8, 9, 7}));
+  for (int round = 0; round < 200 && !HasFailure(); ++round) {  // the two threads may take any order
+    EXPECT_EQ(clssgsXgrpSharedMbrReg(group_, &share_, "ab", 7, 0), kBadArgument);
+    EXPECT_EQ(share_, nullptr);
+    ending.reset();
+    const std::vector<uint16_t> types = daemon_.types();
+    EXPECT_EQ(std::vector(types.end() - 3, types.end()), (std::vector<uint16_t>{8, 9, 7}));
+    join_group();
+  }
 }
 
 /// The group may be given up while another thread shares it.
