@@ -109,12 +109,13 @@ std::optional<Process> find_process(const std::vector<std::string>& last_words,
                                     const std::function<bool(pid_t id)>& fits) {
   std::string wanted(1, '\0');
   for (const std::string& word : last_words) wanted.append(word) += '\0';
+  const auto has_words = [&](pid_t id) { return ('\0' + words_of(id)).ends_with(wanted); };
   for (const std::string& name : names_in("/proc")) {
     const auto id = to_number<pid_t>(name);
-    if (!id) continue;
-    // Held before it is looked at, so what is seen is no later process.
+    if (!id || !has_words(*id)) continue;
+    // Asked again when it is held: a later process may have the id.
     auto process = Process::find(*id);
-    if (process && ('\0' + words_of(*id)).ends_with(wanted) && fits(*id)) return process;
+    if (process && has_words(*id) && fits(*id)) return process;
   }
   return std::nullopt;
 }
