@@ -1,4 +1,4 @@
-#include "msg/connection.h"
+#include "msg/listener.h"
 #include "msg/trace.h"
 
 using namespace qvx;
@@ -18,7 +18,7 @@ uint32_t clscconquiesce(clsccon* number, uint32_t flags) {
   const auto handle = handles().find(number);
   if (!handle) return CLSC_BAD_ARGUMENT;
   Connection& connection = *handle->connection;
-  const Lock lock = connection.block->lock();
+  Lock lock = connection.block->lock();
   size_t active = 0;
   for (const auto& [id, other] : connection.handles) active += !other->is_quiesced;
   if (flags & kOnlyThisHandle && (active != 1 || handle->is_quiesced)) {
@@ -28,5 +28,6 @@ uint32_t clscconquiesce(clsccon* number, uint32_t flags) {
   connection.is_quiesced = true;
   for (const auto& [id, other] : connection.handles) quiesce(*other);
   connection.update_interest();
+  if (const auto listener = listener_of(*handle)) listener->end_proofs(lock);
   return CLSC_DONE;
 }

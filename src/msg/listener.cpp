@@ -106,9 +106,14 @@ void Listener::turn_away(Lock& lock) {
     const Unlocked unlocked(lock);
     ending->stop();
   }
-  for (Queue* const queue : {&strangers_, &pending_, &at_proof_}) {
+  for (Queue* const queue : {&strangers_, &pending_}) {
     while (!queue->empty()) disconnect(lock, std::shared_ptr(queue->front()));
   }
+  end_proofs(lock);
+}
+
+void Listener::end_proofs(Lock& lock) {
+  while (!at_proof_.empty()) disconnect(lock, std::shared_ptr(at_proof_.front()));
 }
 
 bool Listener::wants_reading() { return paused_.is_never() && !is_quiesced; }

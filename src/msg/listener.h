@@ -76,8 +76,9 @@ class Listener : public Connection {
   /// silent ones would hold the others up.
   std::shared_ptr<Handle> take_pending(const Told* told, bool with_authentication);
 
-  /// While somebody waits for its peer's proof, so that he hears of the listener's end.
+  /// While somebody waits for its peer's proof, which `end_proofs` ends.
   void hold(const std::shared_ptr<Handle>& handle);
+  void end_proofs(Lock& lock);
 
   /// A handle is given up and must not be handed out any more.
   static void drop(Handle& handle);

@@ -214,17 +214,21 @@ TEST_P(Fairness, WhoWaitsForAListenerHearsOfItsEnd) {
 
 /// Whoever connects and proves nothing would keep a server from its end.
 TEST_P(Fairness, WhoWaitsForAProofHearsOfTheEndOfItsListener) {
-  std::jthread connects([&] { client_.connect(address_); });
-  const Waiter accepting([&] {
-    clsccon* connection;
-    char user[161];
-    EXPECT_NE(clscanswer(listener_, nullptr, &connection, "/auth", nullptr, user, sizeof user, 0,
-                         CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
-              CLSC_DONE);
-  });
-  connects.join();
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // by then it waits for the proof
-  EXPECT_EQ(clscdisc(listener_), 0u);
+  for (const bool only_quiesces : {true, false}) {
+    std::string address;
+    clsccon* const listener = server_.listen("tcp", address);
+    std::jthread connects([&] { client_.connect(address); });
+    const Waiter accepting([&] {
+      clsccon* connection;
+      char user[161];
+      EXPECT_NE(clscanswer(listener, nullptr, &connection, "/auth", nullptr, user, sizeof user, 0,
+                           CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+                CLSC_DONE);
+    });
+    connects.join();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // by then it waits for the proof
+    EXPECT_EQ(only_quiesces ? clscconquiesce(listener, 0) : clscdisc(listener), 0u);
+  }
 }
 
 TEST_P(Fairness, ASelectEndsWithTheLastConnectionOfItsBlock) {
