@@ -143,8 +143,12 @@ INSTANTIATE_TEST_SUITE_P(Forms, NoMemoryToTalk,
                          });
 
 TEST(NoMemory, DiagnosticCommands) {
-  choose_daemon_ports();
-  run_short_of_memory([] {
+  constexpr uint32_t kAtOnce = 4;  // sanitizers need long for each
+  const auto scenario = [] {
+    {
+      const EnoughMemory for_the_ports;
+      choose_daemon_ports();
+    }
     int32_t error = 0;
     clsdmctx* const daemon = clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, nullptr, nullptr, &error);
     if (!went_well(daemon ? 0 : error)) return;
@@ -164,7 +168,8 @@ TEST(NoMemory, DiagnosticCommands) {
       clsdmc_term(client);
     }
     clsdms_term(daemon);
-  });
+  };
+  run_short_of_memory(scenario, MayEnd::never, 1, true, kAtOnce);
 }
 
 }  // namespace
