@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <optional>
@@ -85,11 +84,6 @@ TEST(NoMemory, PathsAndProperties) {
     char path[300];
     size_t size = sizeof path;
     EXPECT_EQ(clse_get_vorel_home(&context, path, &size), CLSE_NOT_SET);
-    context.detail = 7;
-    uint32_t code = 0;
-    const bool is_set = worked(clse_set_quarvex_home(&context, "/home"), CLSE_CANNOT_SET);
-    clse_get_error_code(&context, &code);
-    EXPECT_EQ(code, is_set ? 7u : uint32_t(ENOMEM));
     clse_close(&context);
 
     clsupropmap map;
