@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <optional>
@@ -103,6 +105,20 @@ TEST(NoMemory, PathsAndProperties) {
     clsuslmfree(nullptr, text);
   });
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need memory of their own
+TEST(NoMemory, HomeThatCannotBeSet) {
+  const std::string home(100'000'000, 'x');  // the C library copies it
+  clseCtx context;
+  clse_init(&context);
+  const rlimit no_more{0, RLIM_INFINITY};
+  ASSERT_EQ(::setrlimit(RLIMIT_AS, &no_more), 0);
+  uint32_t code = 0;
+  EXPECT_EQ(clse_set_quarvex_home(&context, home.c_str()), CLSE_CANNOT_SET);
+  clse_get_error_code(&context, &code);
+  EXPECT_EQ(code, uint32_t(ENOMEM));
+}
+#endif
 
 TEST(NoMemory, StandardInput) {
   const TempDir dir;
