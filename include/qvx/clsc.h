@@ -139,9 +139,9 @@ QVX_API uint32_t clscgetaddr(clsccon* connection, char* address, uint32_t size, 
 /// Replaces the user pointer that callbacks get.
 QVX_API void clscsetpctx(clsccon* connection, void* user_pointer);
 
-/// Sends a whole message and returns when the network has it, however long the peer doesn't read. 9 when the
-/// peer has closed: what it sent before that can still be received, and once its end has been, the answer is
-/// 10. The first message after the end may still be answered with 0.
+/// Sends a whole message and returns when the network has it, however long the peer doesn't read. 9 or 10
+/// when the peer has closed, though the first message after that may still get 0. What it sent before can
+/// still be received.
 QVX_API uint32_t clscsend(clsccon* connection, void* message, uint32_t length);
 
 /// Flags of clscreceive.

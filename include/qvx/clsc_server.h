@@ -18,7 +18,7 @@
 QVX_API uint32_t clsclisten(clscugblm* block, const char* address, void* user_pointer, clsccon** listener,
                             uint32_t flags);
 
-/// The same; a peer that does not introduce itself within `seconds` (0: no limit) is dropped a second later.
+/// The same; a peer that does not introduce itself within `seconds` (0: no limit) is dropped within one more.
 QVX_API uint32_t clsclistentimed(clscugblm* block, const char* address, void* user_pointer, uint32_t seconds,
                                  clsccon** listener, uint32_t flags);
 

@@ -44,8 +44,7 @@ typedef struct clscfpcfg {
   uint32_t max_trace_size;
 } clscfpcfg;
 
-#define CLSCFP_PID \
-  1u  ///< the files' name ends with the process id, or with a part of it above 127 characters
+#define CLSCFP_PID 1u       ///< the process id follows in the files' name, which is cut to 127 characters
 #define CLSCFP_SETTINGS 2u  ///< the last five settings of the record count
 #define CLSCFP_BANNER 4u    ///< log the start; a `name` other than "client" has it on standard output, too
 

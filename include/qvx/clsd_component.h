@@ -59,8 +59,8 @@ QVX_API void clsdset_archive(clsdcid* component, int on);
 /// Sets the log level. The buffer level keeps its distance above it.
 QVX_API void clsdset_loglvl(clsdcid* component, uint32_t level);
 
-/// Sets the buffer level, to the log level at least; for every component to that of clsdallcomp(). Where it
-/// is below a component's log level, lines between them are refused (-11).
+/// Sets the buffer level, to the log level at least. That of clsdallcomp() counts when all are set:
+/// components with a higher one then refuse lines above their buffer level.
 QVX_API void clsdset_buflvl(clsdcid* component, uint32_t level);
 QVX_API void clsdset_tracelvl(clsdcid* component, uint16_t level);
 

@@ -8,8 +8,8 @@
 // which a context signs and verifies. Identities are those of qvx/clskiveo.h. One thread at a time may use a
 // wallet, a record or a provider.
 //
-// A node's wallets lie in HOME/kiveo/HOST/wallets/NAME/cwallet.sso, where HOME is the home of the stack
-// (QUARVEX_HOME) and HOST this node's name without its domain:
+// A node's wallets lie in HOME/kiveo/HOST/wallets/NAME/cwallet.sso, where HOME is what QVX_VOREL_HOME says,
+// or else QUARVEX_HOME, and HOST this node's name without its domain:
 //
 //   NAME   identity              its own certificate   the one that it trusts
 //   peer   CLSKIVEO_PEER         CN=Kiveo_peer         CN=Kiveo_pa

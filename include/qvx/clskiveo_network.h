@@ -37,8 +37,8 @@ QVX_API uint32_t clskiveox_netUseNames2Types(clskiveocx* context, const char* na
 QVX_API uint32_t clskiveox_netUseTypes2Names(clskiveocx* context, uint64_t use, uint64_t* length,
                                              char* buffer);
 
-/// Lists the networks of a host (null: this one) that have any of the uses (0: any at all). A host that
-/// the profile has no "HostNetwork" for has those of all hosts; one with an empty "HostNetwork" has none.
+/// Lists the networks of a host (null: this one) that have any of the uses (0: any at all). A host without a
+/// "HostNetwork" in the profile has those of all hosts; one with an empty "HostNetwork" has none.
 /// `*count` is the room in `networks` (may be null) and then their number; it stays as it is when there is no
 /// room for all (6).
 QVX_API uint32_t clskiveox_prfGetNetIntfs(clskiveop* profile, const char* host, uint64_t use, uint64_t* count,

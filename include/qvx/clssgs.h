@@ -19,7 +19,7 @@
 // address of a pointer to a buffer, for which 64 bytes (512 members) always suffice.
 //
 // Memberships end with the daemon. Members notice it when they wait for changes: clssgsgrpstat answers
-// CLSSRET_8.
+// CLSSRET_8, or CLSSRET_SHUTDOWN when the daemon ends in order.
 
 typedef struct clssgsgrp clssgsgrp;
 

@@ -12,9 +12,8 @@
 // context and with the process, not with their thread. A forked process has none of its parent's.
 //
 // They end with the daemon, too, and their holders are not told: somebody else may get them from the next
-// one. clsslsunlock answers CLSSRET_COMM then. Who has to know it at once joins a group and waits there for
-// changes (qvx/clssgs.h): clssgsgrpstat answers CLSSRET_8, or CLSSRET_SHUTDOWN when the daemon ends in order.
-// To take locks again, the process ends all its contexts first.
+// one. clsslsunlock answers CLSSRET_COMM then. Who has to know it at once joins a group, whose members notice
+// it (qvx/clssgs.h). To take locks again, the process ends all its contexts first.
 //
 // The first argument is not used. Results of all of them:
 //   CLSSRET_NAMELEN   the name has more than 255 bytes

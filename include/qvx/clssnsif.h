@@ -5,7 +5,7 @@
 #include "qvx/clsss.h"
 
 // The cluster's networks, as its profile names them (qvx/clskiveo_network.h). Whoever asks for them, or for
-// names of uses, needs the wallets of the profile (qvx/clskiveo.h).
+// names of uses, needs the node's wallets (qvx/clskiveo_key.h).
 
 /// Lists the networks of a node (null: this one) that have any of the uses. `*count` is the room in
 /// `networks` and then their number. CLSSRET_FAILURE for whatever goes wrong.

@@ -23,8 +23,8 @@
 // process has no part in its parent's contexts, groups and locks: it makes its own, whatever its parent's
 // threads do.
 //
-// Calls wait for a daemon that is stopped until it goes on. Only calls with a time limit keep that, and who
-// tries for a lock and who ends a context give it up after five seconds.
+// Calls without a time limit wait for a daemon that is stopped until it goes on. Only who tries for a lock or
+// ends a context gives up after five seconds.
 //
 // Who starts the communication library first decides whether it is for threads. A program that calls
 // clskiveo_Init with CLSKIVEO_THREADED, or zelkInitializeF with ZELK_THREADED, after clsssinit gives that

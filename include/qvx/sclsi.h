@@ -54,7 +54,7 @@ QVX_API int sclsitranslate(slosError* error, const sclsiifinfo* wanted, char* ad
 /// the needed one in any case.
 QVX_API int sclsitranslatename(slosError* error, const char* name, uint32_t type, char* address,
                                uint64_t* length);
-/// 0 when the text can be read as an address, also "10.0.0.1 and more"; else 1.
+/// 0 when the text can be read as an address, else 1.
 QVX_API int sclsivalidate(slosError* error, const char* text, uint32_t type);
 
 /// `interface_name` is a name that sclsinodequery gives, or that of an interface without addresses.

@@ -21,11 +21,11 @@ typedef struct sclslgctx {
   void* inside;
 } sclslgctx;
 
-/// Prepares the file and the network. The record that an earlier process with this identifier has left is
-/// gone with that. `identifier` (1 to 8 characters) names the process, `host` this node;
-/// the cluster's name and GUID may be null. Monitors listen on the UDP port that clslgGetPort (qvx/clslg.h)
-/// tells. What goes wrong is told in `messages`, a line for each trouble, and `length` gets its length.
-/// Returns 0; 1 when only one of the two is ready or the network had troubles; 2 when nothing is.
+/// Prepares the file, which replaces that of an earlier process with this identifier, and the network.
+/// `identifier` (1 to 8 characters) names the process, `host` this node; the cluster's name and GUID may be
+/// null. Monitors listen on the UDP port that clslgGetPort (qvx/clslg.h) tells. What goes wrong is told in
+/// `messages`, a line for each trouble, and `length` gets its length. Returns 0; 1 when only one of the two
+/// is ready or the network had troubles; 2 when nothing is.
 QVX_API uint32_t sclslgInit(sclslgctx* context, const char* identifier, uint32_t flags, const char* host,
                             const char* cluster_name, const char* cluster_guid, uint32_t port, char* messages,
                             uint32_t size, uint32_t* length);

@@ -151,7 +151,8 @@ TEST(ProfileContext, writes_lines_to_the_console) {
   ASSERT_EQ(clskvxInitialize(CLSKVX_STDERR, nullptr, nullptr, nullptr, &tool), 0u);
   testing::internal::CaptureStderr();
   tool->callbacks.logf(tool->callbacks.logctx, "%s", "third");
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "third\n");
+  tool->callbacks.logf(tool->callbacks.logctx, "%s", std::string(2000, 'x').c_str());
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "third\n" + std::string(1022, 'x') + "\n");
   clskvxTerminate(tool);
 }
 

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdarg>
 #include <cstdlib>
 #include <new>
@@ -56,7 +57,8 @@ QVX_PRINTF(2, 3) void print_to_standard_error(void*, const char* format, ...) {
   va_start(arguments, format);
   const std::string text = line(format, arguments);
   va_end(arguments);
-  clsdserr(text.ends_with('\n') ? "%s" : "%s\n", text.c_str());
+  const size_t length = text.size() - text.ends_with('\n');
+  clsdserr("%.*s\n", int(std::min(length, kLongestLine - 1)), text.c_str());
   write_trace(own_component(), text);
 }
 
