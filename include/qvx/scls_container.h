@@ -9,9 +9,10 @@
 // "bin/quarvex", which gets the instance's name as its argument, and with the system's umask, limits,
 // priority and processors, whoever starts it.
 //
-// The program leads a session, and all that is in it ends with the instance; a helper that is to stay begins
-// a session of its own. The program may go into the background as daemon() does: what it leaves there with
-// its command line is the instance then.
+// The program leads a session, and all that is in it ends with the instance, and so does what has the
+// instance's command line elsewhere; a helper that is to stay is another program in a session of its own. The
+// program may go into the background as daemon() does: the one process that it leaves there with its command
+// line is the instance then. A worker that ends the instance stays itself, so it can start it anew.
 //
 // With QVX_ENVIRON_OPTS=true, QVX_NODE_EMULATION and QVX_XARP_NONSRVCINST set, instances are plain processes
 // of the caller's account instead.

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -33,7 +34,7 @@ FileLock lock_file(int folder, const std::string& name) {
   }
 }
 
-/// The number of the process that a mark names; 0 when it is empty.
+/// The number at the start of a mark; 0 when it is empty.
 pid_t id_in(const std::string& mark) {
   return to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' '))).value_or(0);
 }
@@ -66,14 +67,14 @@ void BackgroundService::read() {
   const ssize_t size = file ? ::read(file.get(), room.data(), room.size()) : -1;
   if (size < 0) throw_system_error("read a service");
   std::string_view rest(room.data(), size_t(size));
-  for (std::string* text : {&program_, &argument_, &account_, &mark_, &start_}) {
+  for (std::string* text : {&program_, &argument_, &account_, &mark_, &start_, &session_}) {
     *text = take_field(rest, '\0');
   }
 }
 
 void BackgroundService::save() {
   std::string texts;
-  for (const std::string* text : {&program_, &argument_, &account_, &mark_, &start_}) {
+  for (const std::string* text : {&program_, &argument_, &account_, &mark_, &start_, &session_}) {
     texts.append(*text) += '\0';
   }
   const std::string next = file_ + ".new";
@@ -107,18 +108,50 @@ bool BackgroundService::is_of_last_start(pid_t process) const {
   return !start_.empty() && ('\0' + variables_of(process)).find('\0' + start_ + '\0') != std::string::npos;
 }
 
-/// The one that was started; or, when it has gone into the background itself, the one that it left there with
-/// its command line, in a session of its own. What else may be left are workers and helpers.
-std::optional<Process> BackgroundService::process() const {
+/// The one that was started. When that has gone into the background itself, the one that it left there takes
+/// its place.
+std::optional<Process> BackgroundService::process() {
   if (mark_.empty()) return std::nullopt;
-  if (auto started = Process::find(mark_)) return started;
+  if (auto known = Process::find(mark_)) return known;
+  if (!session_.empty()) return std::nullopt;
+  auto left = left_in_background();
+  if (left) keep(*left);
+  return left;
+}
+
+/// The one process with the command line that has a session of its own and was started by no other such one.
+/// If there are several, they are workers of a process that was killed.
+std::optional<Process> BackgroundService::left_in_background() const {
+  const auto is_left = [this](pid_t id) { return session_of(id) != id_in(mark_) && is_of_last_start(id); };
+  const auto leads = [&](pid_t id) { return is_left(id) && !is_left(parent_of(id)); };
+  constexpr int kMostForks = 3;
+  for (int forks = 0; forks < kMostForks; ++forks) {
+    auto found = find_process({program_, argument_}, leads);
+    if (!found) break;
+    const auto is_another = [&](pid_t id) { return id != found->id() && leads(id); };
+    if (find_process({program_, argument_}, is_another)) break;
+    // One that ends at once was only a step on the way.
+    if (!found->ends_before(Deadline::after(shortest_run))) return found;
+  }
+  return std::nullopt;
+}
+
+void BackgroundService::keep(const Process& process) try {
+  mark_ = process.mark();
+  session_ = std::to_string(session_of(process.id()));
+  save();
+} catch (const std::system_error&) {  // the disk is full, say: whoever looks next finds it again
+}
+
+/// One that has the command line, so it would work beside the next start on the same data.
+std::optional<Process> BackgroundService::left_worker() const {
   return find_process({program_, argument_},
-                      [this](pid_t id) { return session_of(id) != id_in(mark_) && is_of_last_start(id); });
+                      [this](pid_t id) { return id != ::getpid() && is_of_last_start(id); });
 }
 
 /// The session of a process that has ended and left workers there; 0 when there are none.
 pid_t BackgroundService::left_session() const {
-  const pid_t session = id_in(mark_);
+  const pid_t session = session_.empty() ? id_in(mark_) : id_in(session_);
   if (session == 0) return 0;
   const bool is_its_own = std::ranges::any_of(
       processes_in(session), [this](const Process& worker) { return is_of_last_start(worker.id()); });
@@ -126,20 +159,27 @@ pid_t BackgroundService::left_session() const {
 }
 
 BackgroundService::End BackgroundService::end(int signal) {
-  const auto first = process();
-  const pid_t session = first ? session_of(first->id()) : left_session();
-  if (session == 0) return End::did_not_run;
+  if (mark_.empty()) return End::did_not_run;
   const Deadline limit = Deadline::after(longest_end);
-  const bool has_ended =
-      first ? end_with_session(*first, session, signal, limit) : end_session(session, signal, limit);
+  auto next = process();
+  const pid_t session = next ? session_of(next->id()) : left_session();
+  bool did_run = next || session != 0;
+  bool has_ended =
+      next ? end_with_session(*next, session, signal, limit) : end_session(session, signal, limit);
+  while (has_ended && (next = left_worker())) {
+    did_run = true;
+    has_ended = end_with_session(*next, session_of(next->id()), signal, limit);
+  }
   if (!has_ended) return End::goes_on;
+  if (!did_run) return End::did_not_run;
   mark_.clear();
+  session_.clear();
   save();
   return End::has_ended;
 }
 
 bool BackgroundService::start() {
-  end(SIGKILL);
+  if (end(SIGKILL) == End::goes_on) throw_system_error("end what the last start has left", ETIMEDOUT);
   const auto account = to_number<uid_t>(account_);
   if (!account) throw_system_error("account of a service", EINVAL);
   insist_on_safety(program_, *account);
@@ -156,6 +196,7 @@ bool BackgroundService::start() {
   // between, the next one finds the service locked until the new process has ended too.
   program.start_detached([this](const Process& process) {
     mark_ = process.mark();
+    session_.clear();
     save();
   });
   std::this_thread::sleep_for(shortest_run);

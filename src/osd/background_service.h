@@ -32,17 +32,21 @@ class BackgroundService {
   void create(const std::string& program, const std::string& argument);
   void remove();
 
-  bool runs() const { return process().has_value(); }
+  bool runs() { return process().has_value(); }
 
   /// Ends what an earlier start has left, and starts it. Says no when it has ended at once.
   bool start();
 
   enum class End { did_not_run, has_ended, goes_on };
-  /// Ends it with a signal: first its process, then all that this leaves in its session.
+  /// Ends it with a signal: first its process, then all that this leaves in its session or with its command
+  /// line. The caller may be one of these, and stays.
   End end(int signal);
 
  private:
-  std::optional<Process> process() const;
+  std::optional<Process> process();
+  std::optional<Process> left_in_background() const;
+  void keep(const Process& process);
+  std::optional<Process> left_worker() const;
   pid_t left_session() const;
   bool is_of_last_start(pid_t process) const;
   void read();
@@ -52,8 +56,9 @@ class BackgroundService {
   std::string file_;
   FileLock lock_;
   std::string program_, argument_, account_;
-  std::string mark_;   // of the process that was started last, until it was ended
-  std::string start_;  // the variable that all processes of that start have
+  std::string mark_;     // of its process, until that was ended
+  std::string start_;    // the variable that all processes of the last start have
+  std::string session_;  // of its process, once that is one that was left in the background
 };
 
 }  // namespace qvx

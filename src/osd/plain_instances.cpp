@@ -1,5 +1,7 @@
 #include "osd/plain_instances.h"
 
+#include <unistd.h>
+
 #include <csignal>
 
 #include "osd/background_service.h"
@@ -19,7 +21,9 @@ bool end_plain_instance(slosError* error, const std::string& program, const std:
   const std::vector<std::string> words = {program, "quarvex", instance, "noservice"};
   const Deadline limit = Deadline::after(longest_end);
   bool is_ended = false;
-  while (const auto process = find_process(words, is_own)) {
+  // A worker of the instance may end it and start it anew; the instance itself ends with that.
+  const auto is_to_end = [](pid_t id) { return is_own(id) && (id != ::getpid() || session_of(id) == id); };
+  while (const auto process = find_process(words, is_to_end)) {
     // One that somebody started by hand has his session.
     const pid_t id = process->id(), session = session_of(id) == id ? id : 0;
     try {

@@ -1,5 +1,7 @@
 #include "platform/process_info.h"
 
+#include <sys/fsuid.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -16,7 +18,7 @@ namespace {
 
 constexpr uint64_t kUnitsPerSecond = 10'000'000;
 constexpr uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
-constexpr int kStartTimeField = 22;  // of the stat file, counted from 1
+constexpr int kParentField = 4, kStartTimeField = 22;  // of the stat file, counted from 1
 
 /// The first line of a file of the kernel's.
 std::string line_of(const std::string& path) {
@@ -24,17 +26,44 @@ std::string line_of(const std::string& path) {
   return text.substr(0, text.find('\n'));
 }
 
-/// Clock ticks from the start of the machine to that of a process or thread.
-uint64_t start_ticks_in(const std::string& folder) {
-  const std::string line = line_of(folder + "/stat");
+/// A number in the stat file of a process or thread.
+uint64_t number_in(const std::string& status, int wanted) {
   // The second field is a name in parentheses that may hold anything.
-  std::istringstream fields(line.substr(line.rfind(')') + 1));
+  std::istringstream fields(status.substr(status.rfind(')') + 1));
   std::string field;
-  for (int i = 3; i <= kStartTimeField; ++i) fields >> field;
+  for (int i = 3; i <= wanted; ++i) fields >> field;
   return std::stoull(field);
 }
 
+/// Clock ticks from the start of the machine to that of a process or thread.
+uint64_t start_ticks_in(const std::string& folder) {
+  return number_in(read_kernel_file(folder + "/stat"), kStartTimeField);
+}
+
 std::string folder_of(pid_t process) { return "/proc/" + std::to_string(process); }
+
+/// Lets this thread open files as the owner of a folder. In most containers root may not look into the
+/// processes of others, who may do so themselves.
+class OpenAsOwner {
+ public:
+  explicit OpenAsOwner(const std::string& folder) {
+    struct stat owner {};
+    if (::geteuid() != 0 || ::stat(folder.c_str(), &owner) != 0) owner.st_uid = owner.st_gid = kKeep;
+    group_ = gid_t(::setfsgid(owner.st_gid));
+    user_ = uid_t(::setfsuid(owner.st_uid));
+  }
+  OpenAsOwner(const OpenAsOwner&) = delete;
+  ~OpenAsOwner() {
+    ::setfsuid(user_);
+    ::setfsgid(group_);
+  }
+
+ private:
+  static constexpr uint32_t kKeep = ~0u;
+
+  uid_t user_;
+  gid_t group_;
+};
 
 /// When the machine was started, in seconds since 1970.
 uint64_t boot_time() {
@@ -44,6 +73,15 @@ uint64_t boot_time() {
     if (word == "btime" && file >> seconds) return seconds;
   }
   throw_system_error("start of the machine", ENODATA);
+}
+
+/// Nothing of a process that has ended or that this account may not see.
+std::string text_of(pid_t process, const char* file) try {
+  return read_kernel_file(folder_of(process) + file);
+} catch (const std::system_error& failure) {
+  const int reason = failure.code().value();
+  if (reason == ENOENT || reason == ESRCH || reason == EACCES || reason == EPERM) return "";
+  throw;
 }
 
 }  // namespace
@@ -65,18 +103,16 @@ uint64_t thread_creation_time(pid_t process, pid_t thread) {
 
 uint64_t start_ticks(pid_t process) { return start_ticks_in(folder_of(process)); }
 
-std::string words_of(pid_t process) try {
-  return read_kernel_file(folder_of(process) + "/cmdline");
-} catch (const std::system_error& failure) {
-  const int reason = failure.code().value();
-  if (reason == ENOENT || reason == ESRCH) return "";
-  throw;
+pid_t parent_of(pid_t process) {
+  const std::string status = text_of(process, "/stat");
+  return status.empty() ? 0 : pid_t(number_in(status, kParentField));
 }
 
-std::string variables_of(pid_t process) try {
-  return read_kernel_file(folder_of(process) + "/environ");
-} catch (const std::system_error&) {
-  return "";
+std::string words_of(pid_t process) { return text_of(process, "/cmdline"); }
+
+std::string variables_of(pid_t process) {
+  const OpenAsOwner identity(folder_of(process));
+  return text_of(process, "/environ");
 }
 
 std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }

@@ -20,10 +20,14 @@ uint64_t creation_time(uint64_t start_ticks);
 /// When a process was started, in clock ticks since the start of the machine.
 uint64_t start_ticks(pid_t process);
 
-/// The command line of a process, each word with a zero byte behind it; empty when it has ended.
+/// The process that a process was started by, or that took it over; 0 when it has ended.
+pid_t parent_of(pid_t process);
+
+/// The command line of a process, each word with a zero byte behind it; empty when it has ended or this
+/// account may not see it.
 std::string words_of(pid_t process);
 
-/// The variables that a process was started with, in the same form; empty also when they can't be read.
+/// The variables that a process was started with, in the same form.
 std::string variables_of(pid_t process);
 
 /// A text that is another one after each start of the machine.

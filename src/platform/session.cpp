@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <span>
 
 #include "platform/error.h"
@@ -20,6 +21,14 @@ bool end_all(std::span<const Process> processes, int signal, Deadline limit) {
   return std::ranges::all_of(processes, [&](const Process& process) { return process.ends_before(limit); });
 }
 
+bool empty_session(pid_t session, int signal, Deadline limit) {
+  for (;;) {
+    const std::vector<Process> left = processes_in(session);
+    if (left.empty()) return true;
+    if (!end_all(left, signal, limit) || limit.passed()) return false;
+  }
+}
+
 }  // namespace
 
 pid_t session_of(pid_t process) { return std::max(::getsid(process), 0); }
@@ -28,7 +37,7 @@ std::vector<Process> processes_in(pid_t session) {
   std::vector<Process> found;
   for (const std::string& name : names_in("/proc")) {
     const auto id = to_number<pid_t>(name);
-    if (!id || session_of(*id) != session) continue;
+    if (!id || *id == ::getpid() || session_of(*id) != session) continue;
     // Asked again when it is held: a later process may have the id.
     if (auto process = Process::find(*id); process && session_of(*id) == session) {
       found.push_back(std::move(*process));
@@ -38,12 +47,9 @@ std::vector<Process> processes_in(pid_t session) {
 }
 
 bool end_session(pid_t session, int signal, Deadline limit) {
-  while (session != 0) {
-    const std::vector<Process> left = processes_in(session);
-    if (left.empty()) return true;
-    if (!end_all(left, signal, limit) || limit.passed()) return false;
-  }
-  return true;
+  constexpr auto kKilling = std::chrono::seconds(10);
+  return session == 0 || empty_session(session, signal, limit) ||
+         empty_session(session, SIGKILL, Deadline::after(kKilling));
 }
 
 bool end_with_session(const Process& first, pid_t session, int signal, Deadline limit) {

@@ -12,10 +12,12 @@ namespace qvx {
 /// The number of a process's session; 0 when the process has gone.
 pid_t session_of(pid_t process);
 
+/// All but the caller, who may be in it.
 std::vector<Process> processes_in(pid_t session);
 
-/// Sends a signal to all in a session (none for 0), also to those that come meanwhile, until nobody is left.
-/// Says whether that was so in time. Throws std::system_error when the kernel refuses it.
+/// Sends a signal to all in a session (none for 0) but the caller, also to those that come meanwhile, until
+/// nobody is left. Who stays until the limit is killed. Says whether all have gone. Throws std::system_error
+/// when the kernel refuses it.
 bool end_session(pid_t session, int signal, Deadline limit);
 
 /// The same for a process, and when that has ended for those that it leaves in a session.

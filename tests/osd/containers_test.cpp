@@ -213,6 +213,36 @@ TEST_F(ContainersTest, MayGoIntoTheBackground) {
   EXPECT_FALSE(daemon.runs(instance));
 }
 
+TEST_F(ContainersTest, EndWhileTheirStarterWaitsForTheOneInTheBackground) {
+  const Home daemon(
+      "[ \"$IN_BACKGROUND\" ] || { IN_BACKGROUND=1 setsid $0 $@ & read word <> ${0%/bin/*}/silence; }");
+  ASSERT_EQ(establish("db1:0", daemon), 0);
+  ASSERT_EQ(establish("db1:0", daemon), 0);
+  const pid_t instance = std::stoi(daemon.starts(1)[0]);
+  EXPECT_EQ(kill("db1:0", daemon, SCLS_KILL_ONLY), 0);
+  EXPECT_FALSE(daemon.runs(instance));
+}
+
+TEST_F(ContainersTest, AreNotTakenForTheWorkersThatTheyLeave) {
+  const std::string silence = "read word <> ${0%/bin/*}/silence", worker = "(" + silence + ") &\n";
+  const std::string own_session = "WORKER=1 setsid $0 $@ &\n";
+  const std::string commands[] = {
+      "[ \"$IN_BACKGROUND\" ] || { IN_BACKGROUND=1 setsid $0 $@ & exit; }\n" + worker,
+      "[ \"$WORKER\" ] && " + silence + "\n" + own_session + own_session,
+  };
+  for (const std::string& command : commands) {
+    const Home home(command);
+    establish("db1:0", home);  // ends the one before
+    ASSERT_EQ(establish("db1:0", home), 0);
+    ASSERT_EQ(establish("db1:0", home), 0);
+    crash(home.find(std::stoi(home.starts(1)[0])).value());
+    EXPECT_EQ(establish("db1:0", home), 0);
+    EXPECT_EQ(home.starts(2).size(), 2u) << command;
+    EXPECT_EQ(kill("db1:0", home, SCLS_KILL_ONLY), 0);
+    EXPECT_FALSE(find_process({home.program(), "db1"}, [](pid_t) { return true; })) << command;
+  }
+}
+
 TEST_F(ContainersTest, TakeNothingFromTheirStarter) {
   ASSERT_EQ(establish("db1:0", home_), 0);
   cpu_set_t all, one, own;
@@ -339,11 +369,12 @@ TEST_F(ContainersTest, AreNoBusinessOfOrdinaryUsers) {
 
 TEST_F(ContainersTest, SurviveShortMemory) {
   shortest_run = std::chrono::milliseconds(5);
-  run_short_of_memory([&] {
+  const auto scenario = [&] {
     worked(establish("db1:0", home_), SCLS_FAILURE);
     worked(establish("db1:0", home_), SCLS_FAILURE);
     worked(kill("db1:0", home_, SCLS_KILL_ONLY), SCLS_FAILURE);
-  });
+  };
+  run_short_of_memory(scenario, MayEnd::never, 5);  // looking at each process takes some allocations
 }
 
 TEST_F(ContainersTest, RunWithoutServicesOnEmulatedNodes) {
