@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <sched.h>
 #include <unistd.h>
 
@@ -192,6 +193,21 @@ TEST(Lock, IsLeftWhenItIsGrantedAfterTheOneWhoTriedHasGone) {
   while (daemon.sent(7).empty()) std::this_thread::yield();
   EXPECT_EQ(daemon.sent(7)[0],
             std::string(Bytes::request(7, 80).u32(56, 3).u32(60, 9).u32(64, 0x10000).u16(68, 80).u16(70, 2)));
+}
+
+/// Somebody has to wait for the daemon's late answer, but not who tries.
+TEST(Lock, IsTriedInTimeWithoutMemoryForThreads) {
+  ScriptedPeer daemon;
+  surroundings.patience = 20;
+  daemon.answer(6, [](const auto&) { return std::vector<std::string>(); });
+  const TestContext context;
+  pthread_attr_t usual, greedy;
+  ASSERT_EQ(::pthread_getattr_default_np(&usual), 0);
+  ASSERT_EQ(::pthread_getattr_default_np(&greedy), 0);
+  ASSERT_EQ(::pthread_attr_setstacksize(&greedy, size_t{1} << 47), 0);  // more than there are addresses
+  ASSERT_EQ(::pthread_setattr_default_np(&greedy), 0);
+  EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_EXCLUSIVE), uint32_t(CLSSRET_NOMSG));
+  ASSERT_EQ(::pthread_setattr_default_np(&usual), 0);
 }
 
 TEST(Lock, RefusesWrongArgumentsBeforeItAsks) {

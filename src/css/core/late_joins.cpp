@@ -24,7 +24,7 @@ void LateJoins::await_answers(Deadline deadline) {
 }
 
 void LateJoins::add(std::unique_ptr<Connection> connection, Registration::Kind kind) noexcept {
-  if (code_of([&] { start(connection, kind); }) != CLSSRET_SUCCESS) leave_when_joined(*connection, kind);
+  code_of([&] { start(connection, kind); });
 }
 
 void LateJoins::start(std::unique_ptr<Connection>& connection, Registration::Kind kind) {

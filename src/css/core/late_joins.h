@@ -19,8 +19,9 @@ class LateJoins {
   /// Failure: CLSSRET_NOMSG when the time is up.
   void await_answers(Deadline deadline);
 
-  /// Leaves for the registration whose join went over this connection, as soon as it has been let in. Waits
-  /// for that itself when there can be no thread for it.
+  /// Leaves for the registration whose join went over this connection, as soon as it has been let in. When
+  /// there can be no thread for that, the connection ends at once: all but older daemons take that for
+  /// leaving.
   void add(std::unique_ptr<Connection> connection, Registration::Kind kind) noexcept;
 
   /// Waits for the threads, once all connections are cut.
