@@ -92,6 +92,10 @@ TEST_F(Waits, KeepAPostUntilOneReportsIt) {
     const Waiter waiter([&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"zelkretPosted"}); });
     EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
   }
+  for (int i = 0; i < 4; ++i)
+    EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);  // one for each of a server's threads
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(wait(outer_, 0), Told{"zelkretPosted"});
+  EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
   // A post to a member is one to its container.
   EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.client, 0), 0u);
   EXPECT_EQ(wait(inner_, 0), Told{"zelkretPosted"});
