@@ -168,6 +168,24 @@ TEST_F(Waits, HearEverybody) {
   wait_for(outer_, "zelkretPosted", [] {});
 }
 
+/// Who always has something would hold up a crowd, if each of it had to wait for a look at the network.
+TEST_F(Waits, TakeACrowdOfClientsByTurnsWithOthers) {
+  constexpr int kClients = 50;
+  const Handle listener = make_listener(context_, "tcp://127.0.0.1");
+  std::vector<Socket> clients(kClients);
+  for (Socket& client : clients) {
+    client = Socket::open(SOCK_STREAM);
+    client.connect(place_of(listener));
+  }
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, listener, 0), 0u);
+  while (wait(outer_, ZELK_WAIT_ACCEPTS | ZELK_WAIT_PEEK, 1, 10) != Told{"Accept"}) continue;
+  pair_.server.reset();  // the loss is told again and again
+  while (wait(inner_, ZELK_WAIT_SENDS) == Told{"zelkretTimeout"}) continue;
+  int accepted = 0;
+  for (int i = 0; i < 3 * kClients; ++i) accepted += wait(outer_, 0, 1) == Told{"Accept"};
+  EXPECT_EQ(accepted, kClients);
+}
+
 /// What nobody asks for costs a wait nothing, however many have it.
 TEST_F(Waits, PassOverWhatIsNotAskedFor) {
   const auto cost = [&] {
