@@ -31,7 +31,8 @@
 // (qvx/zelk_attribute.h).
 //
 // A forked process has copies of its parent's endpoints. What comes there is the parent's until the child
-// waits for it. A connection on which the parent was still sending has ended in the child.
+// waits for it. A connection on which the parent was still sending has ended in the child, and when the parent
+// disconnects or destroys an endpoint, its connection ends for both.
 //
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 
@@ -210,8 +211,8 @@ QVX_API uint32_t zelkWaitF(const char* func, const char* file, uint32_t line, ui
                            zelkreqinfo* records, uint32_t nreq, uint32_t* creq, uint32_t timeout,
                            uint32_t flags);
 
-/// Ends a wait on the object, or else one of the next two. A post to an endpoint in a container is one to the
-/// container, which must be postable, too.
+/// Each post ends one wait on the object, or else one of the next two. A post to an endpoint in a container
+/// is one to the container, which must be postable, too.
 QVX_API uint32_t zelkPostF(const char* func, const char* file, uint32_t line, uint64_t obj, uint32_t flags);
 
 // Diagnosis

@@ -16,7 +16,7 @@
 #include "support/short_of_memory.h"
 #include "support/silent_directory.h"
 #include "zelk/modules/clsa.h"
-#include "zelk/zelk_fixture.h"
+#include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
 namespace {
@@ -443,6 +443,24 @@ TEST(Security, CanBeSetOnceBeforeThereIsAConnection) {
 
   const Pair plain(context, "tcp://127.0.0.1", ZELK_FRAMED);
   EXPECT_EQ(secure(plain.client), uint32_t(zelkretEndpointInUse));
+}
+
+/// One after the other, a crowd would wait for as many looks at the network.
+TEST(Security, LetsPeersProveThemselvesAtOnce) {
+  constexpr size_t kClients = 10;
+  const Started library;
+  const Handle context = make_context(), idle = make_endpoint(context);
+  const Handle listener = make_listener(context, "tcp://127.0.0.1", ZELK_FRAMED | ZELK_AUTHENTICATED);
+  std::vector<Socket> clients(kClients);
+  for (Socket& client : clients) {
+    client = Socket::open(SOCK_STREAM);
+    client.connect(place_of(listener));
+  }
+  const size_t before = ObjectTable::size();
+  zelkreqinfo record;
+  uint32_t count;
+  EXPECT_EQ(zelkWaitF(ZELK_HERE, idle, &record, 1, &count, 0, 0), uint32_t(zelkretTimeout));
+  EXPECT_EQ((ObjectTable::size() - before) / 3, kClients);  // each has two addresses
 }
 
 /// The handshake goes over the logical connection then, and the socket belongs to the shared one.

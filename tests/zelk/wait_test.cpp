@@ -92,6 +92,10 @@ TEST_F(Waits, KeepAPostUntilOneReportsIt) {
     const Waiter waiter([&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"zelkretPosted"}); });
     EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
   }
+  for (int i = 0; i < 4; ++i)
+    EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);  // one for each of a server's threads
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(wait(outer_, 0), Told{"zelkretPosted"});
+  EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
   // A post to a member is one to its container.
   EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.client, 0), 0u);
   EXPECT_EQ(wait(inner_, 0), Told{"zelkretPosted"});
@@ -162,6 +166,24 @@ TEST_F(Waits, HearEverybody) {
   wait_for(outer_, "Accept", [] {});
   EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
   wait_for(outer_, "zelkretPosted", [] {});
+}
+
+/// Who always has something would hold up a crowd, if each of it had to wait for a look at the network.
+TEST_F(Waits, TakeACrowdOfClientsByTurnsWithOthers) {
+  constexpr int kClients = 50;
+  const Handle listener = make_listener(context_, "tcp://127.0.0.1");
+  std::vector<Socket> clients(kClients);
+  for (Socket& client : clients) {
+    client = Socket::open(SOCK_STREAM);
+    client.connect(place_of(listener));
+  }
+  EXPECT_EQ(zelkAssociateF(ZELK_HERE, outer_, listener, 0), 0u);
+  while (wait(outer_, ZELK_WAIT_ACCEPTS | ZELK_WAIT_PEEK, 1, 10) != Told{"Accept"}) continue;
+  pair_.server.reset();  // the loss is told again and again
+  while (wait(inner_, ZELK_WAIT_SENDS) == Told{"zelkretTimeout"}) continue;
+  int accepted = 0;
+  for (int i = 0; i < 3 * kClients; ++i) accepted += wait(outer_, 0, 1) == Told{"Accept"};
+  EXPECT_EQ(accepted, kClients);
 }
 
 /// What nobody asks for costs a wait nothing, however many have it.

@@ -223,6 +223,13 @@ void Endpoint::judge(Work& work, Request& request) {
   move(request, Request::State::finished, finished(request.kind()));
 }
 
+/// Whoever waits at a listener is accepted as soon as its caller has taken the last one. Else each of a crowd
+/// would wait for a look at the network, which serves all busy connections first.
+static void greet_next(Work& work, Endpoint& listener) {
+  listener.settle(work);
+  attempt([&] { look(work, listener); });
+}
+
 void Endpoint::report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t& count, uint32_t kinds) {
   if (is_dying() || is(kNotHandedOut) || is(kCallback)) return;
   const bool is_peek = kinds & ZELK_WAIT_PEEK;
@@ -248,7 +255,9 @@ void Endpoint::report(Work& work, zelkreqinfo* records, uint32_t room, uint32_t&
     ++count;
     ZELK_TRACE(work, kFieldWait, 3, "[req]  Completed %s req %s", is_peek ? "peek" : "",
                request_text(*request).c_str());
-    if (!is_peek) retire_request(work, *request);
+    if (is_peek) continue;
+    retire_request(work, *request);
+    if (records[count - 1].type == zelkreqtypeAccept) greet_next(work, *this);
   }
   if (count == room || !tells_end()) return;
   const bool is_told = std::any_of(records, records + count, [&](const zelkreqinfo& record) {

@@ -23,11 +23,11 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
     Lock lock = context.guard();
     context.wait(
         lock, deadline,
-        [&] { return ready() || (endpoint.is_posted && !ignores_posts) || endpoint.is_dying(); }, reader);
+        [&] { return ready() || (endpoint.posts > 0 && !ignores_posts) || endpoint.is_dying(); }, reader);
     if (ready()) {
       code = zelkretSuccess;
-    } else if (endpoint.is_posted && !ignores_posts) {
-      endpoint.is_posted = false;
+    } else if (endpoint.posts > 0 && !ignores_posts) {
+      --endpoint.posts;
       code = zelkretPosted;
     } else {
       code = zelkretTimeout;
@@ -39,7 +39,7 @@ void wait_until(Work& work, Endpoint& endpoint, Deadline deadline, uint32_t flag
     // What came before the lock was taken again would be lost, and a post can wait.
     const Lock guard = context.guard();
     if (ready()) {
-      endpoint.is_posted |= code == zelkretPosted;
+      endpoint.posts += code == zelkretPosted;
       return;
     }
   }

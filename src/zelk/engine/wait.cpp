@@ -13,9 +13,10 @@ uint32_t collect(Work& work, Waitable& on, zelkreqinfo* records, uint32_t room, 
   Context& context = on.context();
   on.watch(work);
   Lock lock = context.guard();
-  const auto is_posted = [&] { return on.is_posted && !(kinds & ZELK_WAIT_IGNORE_POSTS); };
+  const auto is_posted = [&] { return on.posts > 0 && !(kinds & ZELK_WAIT_IGNORE_POSTS); };
   const auto report_post = [&] {
-    on.is_posted = on.is_post_due = false;
+    --on.posts;
+    on.is_post_due = false;
     return zelkretPosted;
   };
   if (on.has(kinds)) context.look_at_times(lock);

@@ -41,7 +41,7 @@ class Waitable : public ModuleObject {
   std::string holder_text() const override;
 
   Container* container = nullptr;  ///< that holds it
-  bool is_posted = false;          ///< until a wait reports it
+  uint32_t posts = 0;              ///< each ends one wait
   bool is_post_due = false;        ///< one has reported something else in its place
 
  protected:

@@ -259,7 +259,10 @@ void accept(Work& work, Module& module, NetworkEnd& end) {
       accepted->enter(work);
       zelkAcceptLinkStart(work, module, *request, accepted);
     });
-    if (!made.code) continue;
+    if (!made.code) {
+      endpoint_of(module).settle(work);  // while this peer proves itself, the next one may come
+      continue;
+    }
     ZELK_TRACE_CODE(work, kFieldGeneral, 2, made.code, "failed to trigger linked accept for req %s",
                     request_text(*request).c_str());
     zelkRequestMarkReadyF(work, *request, made.code, made.error);
