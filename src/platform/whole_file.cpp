@@ -98,13 +98,14 @@ void write_whole_file(const std::string& path, std::string_view text) {
   try {
     write_all(file.get(), text);
     bring_to_disk(std::move(file));
-    if (::renameat(place.get(), next.c_str(), place.get(), name.c_str()) != 0) {
-      throw_system_error("replace a file");
-    }
+    if (::renameat(place.get(), next.c_str(), place.get(), name.c_str()) == 0) return;
+    if (errno != EBUSY) throw_system_error("replace a file");
   } catch (...) {
     ::unlinkat(place.get(), next.c_str(), 0);
     throw;
   }
+  ::unlinkat(place.get(), next.c_str(), 0);
+  write_in_place(path.c_str(), text);  // a container has the file mounted
 }
 
 void remove_file(const std::string& folder, const std::string& name) {

@@ -147,15 +147,16 @@ TEST_F(DatabaseItemsTest, AreChangedInTheNewestProfile) {
 TEST_F(DatabaseItemsTest, AreChangedInTheClustersProfile) {
   const struct {
     uint32_t first_version;
-    const char *first, *others, *expected;
+    const char *first, *others, *expected, *kept = "";
   } rows[] = {
       // Who changed the first node's profile was killed, and then it was away while the others went on.
       {9, "lost", "last", "last 4"},
       {10, "old\" Lease=\"lost", "last", "last 4"},
       // The others were away.
       {10, "alone", "old", "alone 5"},
+      {10, "old\" Lease=\"1\" Other=\"2", "old", "old 3", " Other=\"2\""},
   };
-  for (const auto& [version, first, others, expected] : rows) {
+  for (const auto& [version, first, others, expected, kept] : rows) {
     start(Manner::takes, version, first);
     start(Manner::takes, 9, others);
     start(Manner::refuses, 9, others);
@@ -163,6 +164,7 @@ TEST_F(DatabaseItemsTest, AreChangedInTheClustersProfile) {
     EXPECT_EQ(set("new", was_set), CLSKIVEO_OK);
     EXPECT_EQ(was_set, 0u);
     EXPECT_EQ(get(), expected) << first;
+    EXPECT_NE(nodes_[1]->profile().find(kept), std::string::npos) << first;
     leave();
   }
 }

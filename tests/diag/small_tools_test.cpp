@@ -226,6 +226,19 @@ TEST(TextFiles, KeepTheOldTextUntilTheNewOneIsWhole) {
   ::umount(dir.path().c_str());
 }
 
+/// As containers have single files of their host's.
+TEST(TextFiles, AreWrittenWhereTheyAreMounted) {
+  if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+  const TempDir dir;
+  const std::string path = dir.file("mounted"), behind = dir.file("behind");
+  for (const std::string& file : {path, behind}) write_file(file, "old text");
+  ASSERT_EQ(::mount(behind.c_str(), path.c_str(), nullptr, MS_BIND, nullptr), 0);
+  EXPECT_EQ(clsp_writeText(path.c_str(), "new"), 0u);
+  EXPECT_EQ(read_file(behind), "new");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.path()), {}), 2) << "something is left";
+  ::umount(path.c_str());
+}
+
 TEST(TextFiles, LinesOfStandardInputAreWholeWhateverTheirLength) {
   const TempDir dir;
   const std::string longer(1000, 'x');

@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -377,6 +378,52 @@ TEST_F(KeyStoreCrashTest, ABackupFailsWhileABatchIsHalfDone) {
   EXPECT_TRUE(backup_is_refused(store, dir_.file("copy")));
   at_work.reset();
   EXPECT_FALSE(backup_is_refused(store, dir_.file("copy")));
+}
+
+/// Who can't look for what was cut off must not take the rest for the whole.
+TEST_F(KeyStoreCrashTest, WhoHasFewDescriptorsFindsNoHalfBatch) {
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  const CutOffBatch batch(dir_, "VOREL/a", "VOREL/b");
+  for (rlim_t few = 1; few < 12; ++few) {
+    const auto finds_old_key = [&] {
+      const rlim_t most = rlim_t(::dup(0)) + few;
+      const rlimit limit{most, most};
+      ::setrlimit(RLIMIT_NOFILE, &limit);
+      try {
+        return int(KeyStore(3).contains("VOREL.a"));
+      } catch (const KeyStoreError&) {
+        return 0;
+      }
+    };
+    EXPECT_EQ(Child(finds_old_key).wait(), 0) << few;
+  }
+}
+
+/// Another thread may have used up the descriptors, and give them back at once.
+TEST_F(KeyStoreCutOffTest, ABatchWhoseValuesWereWrittenIsNotUndoneForWantOfADescriptor) {
+  KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  SharedCounter process;
+  for (uint32_t call = 4, calls = call; call <= calls; ++call) {
+    const CutOffBatch batch(dir_, "VOREL/a", "VOREL/b");
+    std::filesystem::rename(dir_.file("registry/cluster/VOREL/a"), batch.work() + "/old-0");
+    std::filesystem::rename(batch.work() + "/new-1", dir_.file("registry/cluster/VOREL/b"));
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    const auto complete = [&] {
+      *process = uint32_t(::getpid());
+      try {
+        KeyStore{3};
+      } catch (const KeyStoreError&) {
+      }
+    };
+    calls = act_at_calls(complete, [&](uint32_t now) {
+      if (now >= 4) ::prlimit(pid_t(*process), RLIMIT_NOFILE, now == call ? &none : &usual, nullptr);
+    });
+    ASSERT_FALSE(KeyStore(3).contains("VOREL.a")) << call;
+    std::filesystem::remove_all(dir_.file("registry/cluster/VOREL/b"));
+    KeyStore(3).set("VOREL.a", KeyValue::number(1));
+  }
 }
 
 TEST_F(KeyStoreCrashTest, CutOffBatchThatCannotHappenAnyMoreIsUndone) {

@@ -65,7 +65,7 @@ int KeyTransaction::folder_of(const Move& move) {
   return found->second.get();
 }
 
-void KeyTransaction::make_all_moves(FileLock turn) {
+void KeyTransaction::make_all_moves() {
   try {
     for (const Move& move : moves_) {
       const int folder = folder_of(move);
@@ -73,15 +73,21 @@ void KeyTransaction::make_all_moves(FileLock turn) {
       if (folder < 0) throw_system_error("open the parent of a key", ENOENT);
       make(move, folder);
     }
-    turn.unlock();
-    for (const auto& [path, folder] : parents_) {
-      if (folder) sync_folder(folder.get(), ".");
-    }
   } catch (...) {
-    undo_moves();
-    end_journal();
+    take_back();
     throw;
   }
+}
+
+void KeyTransaction::sync_moves() const {
+  for (const auto& [path, folder] : parents_) {
+    if (folder) sync_folder(folder.get(), ".");
+  }
+}
+
+void KeyTransaction::take_back() {
+  undo_moves();
+  end_journal();
 }
 
 void KeyTransaction::make(const Move& move, int folder) {

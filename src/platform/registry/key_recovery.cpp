@@ -30,6 +30,16 @@ bool is_general(const std::error_code& error) {
   return std::find(std::begin(kGeneral), std::end(kGeneral), error.value()) != std::end(kGeneral);
 }
 
+/// Opens a folder in which changes are prepared. Nothing when it's gone or no folder. Throws when that can't
+/// be told just now: it may hold a batch that was cut off.
+UniqueFd open_work_folder(int place, const std::string& name) {
+  const UniqueFd entry = open_name(place, name.c_str());
+  UniqueFd folder(entry ? ::openat(entry.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1);
+  if (!folder && is_general({errno, std::generic_category()}))
+    throw_system_error("look for changes that were cut off");
+  return folder;
+}
+
 /// The same for a batch that was cut off: every change waits until its keys are free.
 constexpr std::chrono::milliseconds kPatienceAfterCrash{50};
 
@@ -97,6 +107,8 @@ KeyTransaction::~KeyTransaction() {
 
 void KeyTransaction::finish() {
   if (!read_journal()) return;
+  // Some values may have been written already: then the moves must not be undone for want of a descriptor.
+  for (const Move& move : moves_) folder_of(move);
   try {
     make_all_moves();
   } catch (const std::system_error&) {
@@ -104,6 +116,7 @@ void KeyTransaction::finish() {
     if (has_name(work_.file(), kJournalFile)) throw;
     return;
   }
+  sync_moves();
   bool all_written = true;
   for (const Write& write : writes_) all_written &= write_after_crash(root_, write.path, write.slot);
   if (all_written) end_journal();
@@ -134,8 +147,7 @@ bool KeyTransaction::recover_in(int root, int place, size_t most) {
   const Deadline limit = Deadline::after(kPatience);
   bool is_done = true;
   for (const std::string& name : names_in(place, most)) {
-    const UniqueFd entry = open_name(place, name.c_str());
-    UniqueFd folder(::openat(entry.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    UniqueFd folder = open_work_folder(place, name);
     struct stat found;
     // A journal counts with the rights of the account that wrote it. Root leaves those of others alone too:
     // they could make it do anything, or keep it busy.

@@ -126,7 +126,16 @@ void KeyTransaction::commit() {
   for (const Move& move : moves_) folder_of(move);  // the moves themselves must not need memory
   const bool one_step = moves_.size() + writes_.size() <= 1;
   if (!one_step) write_journal();
-  make_all_moves(one_step ? wait_for_backups() : FileLock());
+  {
+    const FileLock turn = one_step ? wait_for_backups() : FileLock();
+    make_all_moves();
+  }
+  try {
+    sync_moves();
+  } catch (...) {
+    take_back();
+    throw;
+  }
   for (const Write& write : writes_) save_slot(write.target->file.get(), write.slot);
   end_journal();
 }

@@ -85,7 +85,9 @@ class KeyTransaction {
 
   bool is_done(const Move& move) const;
   int folder_of(const Move& move);
-  void make_all_moves(FileLock turn = {});
+  void make_all_moves();
+  void sync_moves() const;
+  void take_back();
   void make(const Move& move, int folder);
   void replace(const Move& move, int folder);
   void take_out(int folder, const std::string& path, const std::string& aside);

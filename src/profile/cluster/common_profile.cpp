@@ -27,14 +27,15 @@ std::multiset<std::string> contents_of(Profile& profile) {
   return contents;
 }
 
-/// Whether a profile can have been made of an older one: mostly each version changes one value.
+/// Whether a profile can have been made of an older one: mostly each version changes one value, or adds
+/// something, such as a network, and then nothing of the older one is lost.
 bool can_come_from(Profile& newer, Profile& older) {
   const std::multiset<std::string> after = contents_of(newer), before = contents_of(older);
   std::vector<std::string> added, removed;
   std::ranges::set_difference(after, before, std::back_inserter(added));
   std::ranges::set_difference(before, after, std::back_inserter(removed));
   const int32_t steps = compare_sequences(newer.sequence().value, older.sequence().value);
-  return steps > 0 && std::max(added.size(), removed.size()) <= size_t(steps);
+  return steps > 0 && (removed.empty() || std::max(added.size(), removed.size()) <= size_t(steps));
 }
 
 }  // namespace
