@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cerrno>
 #include <cstdio>
@@ -85,11 +86,6 @@ TEST(NoMemory, PathsAndProperties) {
     char path[300];
     size_t size = sizeof path;
     EXPECT_EQ(clse_get_vorel_home(&context, path, &size), CLSE_NOT_SET);
-    context.detail = 7;
-    uint32_t code = 0;
-    const bool is_set = worked(clse_set_quarvex_home(&context, "/home"), CLSE_CANNOT_SET);
-    clse_get_error_code(&context, &code);
-    EXPECT_EQ(code, is_set ? 7u : uint32_t(ENOMEM));
     clse_close(&context);
 
     clsupropmap map;
@@ -109,6 +105,20 @@ TEST(NoMemory, PathsAndProperties) {
     clsuslmfree(nullptr, text);
   });
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need memory of their own
+TEST(NoMemory, HomeThatCannotBeSet) {
+  const std::string home(100'000'000, 'x');  // the C library copies it
+  clseCtx context;
+  clse_init(&context);
+  const rlimit no_more{0, RLIM_INFINITY};
+  ASSERT_EQ(::setrlimit(RLIMIT_AS, &no_more), 0);
+  uint32_t code = 0;
+  EXPECT_EQ(clse_set_quarvex_home(&context, home.c_str()), CLSE_CANNOT_SET);
+  clse_get_error_code(&context, &code);
+  EXPECT_EQ(code, uint32_t(ENOMEM));
+}
+#endif
 
 TEST(NoMemory, StandardInput) {
   const TempDir dir;

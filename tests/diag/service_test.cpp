@@ -469,7 +469,8 @@ clsdusrcbk functions_for(CallersFiles& files) {
 
 TEST_F(Service_, removes_no_file_of_the_caller_that_cannot_be_moved) {
   for (const char* const unmovable : {"test.l02", "test.l01", "test.log"}) {
-    CallersFiles own{{{"test.l03", "3"}, {"test.l02", "2"}, {"test.l01", "1"}, {"test.log", "0"}}, unmovable};
+    CallersFiles own{{{"test.l03", "old"}, {"test.l02", "<2>"}, {"test.l01", "<1>"}, {"test.log", "<0>"}},
+                     unmovable};
     const clsdusrcbk callbacks = functions_for(own);
     start(
         0, [] { clsdset_logrollover(3), clsdset_maxlogfilesz(60); }, &callbacks);
@@ -477,7 +478,8 @@ TEST_F(Service_, removes_no_file_of_the_caller_that_cannot_be_moved) {
     clsdterm();
     std::string all;
     for (const auto& [name, text] : own.files) all += text;
-    for (const char* const text : {"0", "1", "2", "]new\n"}) EXPECT_THAT(all, HasSubstr(text)) << unmovable;
+    for (const char* const text : {"<0>", "<1>", "<2>", "]new\n"})
+      EXPECT_THAT(all, HasSubstr(text)) << unmovable;
   }
 }
 
