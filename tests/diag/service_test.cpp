@@ -510,8 +510,8 @@ TEST_F(Service_, says_that_its_thread_cannot_open_files) {
 /// The caller may give up the right to change the file next.
 TEST_F(Service_, with_a_thread_has_changed_the_rights_of_its_log_when_told_so) {
   start(CLSD_INIT_THREAD);
-  clsdwrf("x");
   for (const uint16_t group : {0, 4, 0, 4, 0}) {
+    for (int i = 0; i < 1000; ++i) clsdwrf("the thread has something to do");
     clsdset_logperm(6, group, 0);
     struct stat status {};
     ASSERT_EQ(::stat(file("test.log").c_str(), &status), 0);
