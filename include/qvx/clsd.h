@@ -20,9 +20,8 @@
 //            formatted
 //   -1       not a component that can log
 //   -2       the component's log output is off, or the service has no log
-//   -4       the service is not running, or is being configured by another thread, or this is the caller's
-//   own
-//            function for log lines
+//   -4       the service is not running, or is being configured by another thread, or the call comes from
+//            the caller's own function for log lines
 //   -8       the log file cannot be opened, or there is no memory
 //   -11      the level is above the component's buffer level
 
