@@ -67,7 +67,8 @@ typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded
 
 /// Log calls leave their lines to a thread that opens and writes the files. Daemons need it: without it they
 /// stop when the log's disk hangs. exit(), scls_exit_fast(), scls_abort() and failed assertions of the
-/// library have it write what waits; _exit() and abort() don't.
+/// library have it write what waits; _exit() and abort() don't, nor does daemon(), which ends the first
+/// process with _exit(): clsdfflush() comes before them.
 #define CLSD_INIT_THREAD 2
 #define CLSD_INIT_NO_THREAD_ID 8  ///< lines carry no thread number
 

@@ -45,8 +45,8 @@ QVX_API void clsdset_alertperm(uint16_t owner, uint16_t group, uint16_t others);
 
 // These act at any time.
 
-/// The same for the log and the trace file; an open one is changed at once, or by the service's thread before
-/// it writes on. A log that keeps its old rights is told on standard error.
+/// The same for the log and the trace file; an open one is changed at once, or, when the disk hangs, by the
+/// service's thread before it writes on. A log that keeps its old rights is told on standard error.
 QVX_API void clsdset_logperm(uint16_t owner, uint16_t group, uint16_t others);
 QVX_API void clsdset_trcperm(uint16_t owner, uint16_t group, uint16_t others);
 

@@ -17,6 +17,10 @@ std::span<char> put_warning(char (&out)[64], uint32_t lost) {
   return {out, size_t(length)};
 }
 
+/// How long a caller waits for what the thread does for him with a file: he may give up the right to it next.
+/// The disk may hang.
+constexpr std::chrono::milliseconds kMoment(200);
+
 constexpr FileKind kKinds[] = {FileKind::log, FileKind::trace, FileKind::alert};
 
 constexpr uint32_t open_of(FileKind kind) { return 1u << int(kind); }
@@ -87,10 +91,8 @@ LogFile::State Outputs::open_alerts() {
   return callbacks->alert_line ? LogFile::State::open : open_in_thread(FileKind::alert);
 }
 
-/// The thread opens its files itself, as the disk may hang. The first one who logs waits a moment for that:
-/// he may give up the right to open them next.
+/// The thread opens its files itself, and the first one who logs waits a moment for that.
 LogFile::State Outputs::open_in_thread(FileKind kind) {
-  constexpr std::chrono::milliseconds kMoment(200);
   LogFile& file = file_of(kind);
   if (file.state() != LogFile::State::closed || thread_role != ThreadRole::user) return open(file);
   if (opens_slowly_) return LogFile::State::open;
@@ -212,7 +214,10 @@ LogFile& Outputs::file_of(FileKind kind) {
 
 void Outputs::set_mode(FileKind kind, uint32_t mode) {
   file_of(kind).set_mode(mode);
-  if (!writer_.ask_for(mode_of(kind))) update_modes(mode_of(kind));
+  const uint32_t task = mode_of(kind);
+  const LineWriter::Outcome outcome = writer_.wait_for(task, Deadline::after(kMoment));
+  if (outcome == LineWriter::Outcome::done) return;
+  if (!writer_.ask_for(task)) update_modes(task);
 }
 
 void Outputs::update_modes(uint32_t tasks) {

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <cstdarg>
@@ -504,6 +505,18 @@ TEST_F(Service_, says_that_its_thread_cannot_open_files) {
   EXPECT_EQ(clsdwrf("x"), -8);
   EXPECT_EQ(clsd_alertprintf(8008, "x"), 0);
   EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("(:CLSD00157:)"));
+}
+
+/// The caller may give up the right to change the file next.
+TEST_F(Service_, with_a_thread_has_changed_the_rights_of_its_log_when_told_so) {
+  start(CLSD_INIT_THREAD);
+  for (const uint16_t group : {0, 4, 0, 4, 0}) {
+    for (int i = 0; i < 1000; ++i) clsdwrf("the thread has something to do");
+    clsdset_logperm(6, group, 0);
+    struct stat status {};
+    ASSERT_EQ(::stat(file("test.log").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u | unsigned(group) << 3);
+  }
 }
 
 /// The disk is played by functions of the caller, which hang from the first one on.
