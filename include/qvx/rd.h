@@ -81,8 +81,8 @@ QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier,
 QVX_API uint32_t rd_cxFindDomains(rd_cx* context, uint32_t type, rdl** domains);
 
 /// Works for `limit` milliseconds. RDRET_INTR when rd_cxStop ended it, which then ends each call at once
-/// until another operation begins. 55 when no provider is ready. Without a responder it answers
-/// RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
+/// until another operation begins outside of callbacks. 55 when no provider is ready. Without a responder it
+/// answers RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
 QVX_API uint32_t rd_cxWork(rd_cx* context, uint32_t limit);
 
 /// Works until rd_cxStoploop, which may also come before it. Any thread may stop.

@@ -197,7 +197,7 @@ void Context::recorded(const Errors& errors, std::unique_lock<std::mutex> lock) 
   const Errors all = is_traced ? rd_CreateCLSKErrorVA(0, nullptr, true) : nullptr;
   lock.unlock();
   if (callbacks.notifyf) callbacks.notifyf(callbacks.notifyctx, text.c_str());
-  if (!is_traced) return;
+  if (!is_traced || caller_has_left) return;
   callbacks.tracef(callbacks.tracectx, component, 6, "%s: Error stack%s\n", "rd_cxRecordErrorInternal",
                    all ? (":\n" + extended_text(all)).c_str() : " is empty");
 }

@@ -34,7 +34,7 @@ using Errors = std::unique_ptr<clskErr, DeleteErrors>;
 /// What stands behind an rd_cx. It owns everything that is made with it, and one thread drives it; only the
 /// flags and the error record may be used by others. The error record, with those of the providers, has a
 /// lock of its own, and nobody is told anything with it held.
-class Context {
+class Context : public std::enable_shared_from_this<Context> {
  public:
   using Handle = rd_cx;
   static constexpr char kNull[] = "FILE:rd LINE:581 ID:invalid RD context tag";
@@ -105,6 +105,7 @@ class Context {
   clsdcid* component = nullptr;
   std::atomic<bool> stopped = false, looping = false, loop_stopped = false;
   std::atomic<bool> caller_has_left = false;  // from a callback: nothing of his is called any more
+  bool working = false;                       // rd_cxWork is under way
   uint32_t handling_error = 0;
   uint32_t (*clock)() = tick_ms;
 
@@ -158,6 +159,8 @@ template <class Object, class Body>
 auto with(const typename Object::Handle* handle, Body body) {
   try {
     const auto object = look_up<Object>(handle);
+    std::shared_ptr<Context> context;  // a caller's function may end it
+    if constexpr (requires { object->context; }) context = object->context->weak_from_this().lock();
     return body(*object);
   } catch (const std::bad_alloc&) {
     out_of_memory("rdAlloc");

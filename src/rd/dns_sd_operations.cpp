@@ -73,7 +73,10 @@ uint32_t DnsSdProvider::validate(Identifier& identifier, uint32_t operation) {
   }
 
   // "type", "type.protocol" or "type.protocol.local."
-  if (!fields[RDSIT_SRVTYPE]) return RDRET_NOTSET;
+  if (!fields[RDSIT_SRVTYPE]) {
+    refuse(RDRET_ADDRESS_NO_SERVICE_TYPE);
+    return RDRET_NOTSET;
+  }
   const std::string text = *fields[RDSIT_SRVTYPE];
   std::string_view rest = text;
   const bool has_protocol = rest.find('.') != std::string_view::npos;

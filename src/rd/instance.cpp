@@ -183,7 +183,6 @@ uint32_t rdoi_SetWorked(rdoi* handle, uint32_t) {
 uint32_t rdoi_Complete(rdoi* handle, rdsi* found, rdp* provider, const char* text, uint32_t new_state,
                        uint32_t no_callback) {
   return with<Instance>(handle, [&](Instance& instance) {
-    const auto context = look_up<Context>(instance.context->handle);  // the callback may end it
     const auto result = found ? look_up<Identifier>(found) : nullptr;
     const auto reporter = HandleTable<rdp, Provider>::only().find(provider);
     return instance.rdoi_Complete(result.get(), reporter.get(), text, new_state, no_callback);

@@ -200,6 +200,7 @@ uint32_t rdl_Apply(rdl* handle, rdl_function function, void* argument) {
   return with<List>(handle, [&](List& list) -> uint32_t {
     for (auto place = list.items.begin(); place != list.items.end(); ++place) {
       const uint32_t result = function(argument, handle, (*place)->handle);
+      if (list.context->caller_has_left) return result;
       if (result == RDRET_OK) continue;
       if (result != RDRET_INTR) {
         list.context->error_line("rdl_Apply", "callback for list \"%s\" failed with %s-%05u.\n",

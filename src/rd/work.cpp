@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "platform/environment.h"
 #include "rd/context.h"
@@ -92,7 +93,14 @@ uint32_t work_until_stopped(Context& context) {
 }  // namespace
 
 uint32_t rd_cxWork(rd_cx* handle, uint32_t limit) {
-  return entry(handle, 63, true, nullptr, [&](Context& context) { return work(context, limit); });
+  return entry(handle, 63, true, nullptr, [&](Context& context) {
+    struct Working {  // ends also when a callback throws
+      ~Working() { context.working = before; }
+      Context& context;
+      const bool before = std::exchange(context.working, true);
+    } const working{context};
+    return work(context, limit);
+  });
 }
 
 uint32_t rd_cxWorkloop(rd_cx* handle) { return entry(handle, 63, true, nullptr, work_until_stopped); }

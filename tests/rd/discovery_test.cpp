@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include "qvx/rd.h"
 #include "rd/identifier.h"
@@ -564,6 +565,36 @@ TEST_F(Discovery, CallersMayReportResultsThemselves) {
   context().callbacks.logf = expect_no_line;
   EXPECT_EQ(rdoi_Complete(instance, identifier, nullptr, "found", RDRET_OK, 0), uint32_t{RDRET_NAMEBUSY});
   context_ = nullptr;
+}
+
+TEST_F(Discovery, AWalkThroughAListEndsWithItsContext) {
+  open();
+  rdl* list;
+  rdl_Create(context_, "names", &list, nullptr, nullptr);
+  for (const char* name : {"a", "b"}) rdle_CreateString(context_, name, 0, list, nullptr);
+  const auto end = [](void* context, rdl*, rdle*) -> uint32_t {
+    return rd_cxTerm(std::exchange(*static_cast<rd_cx**>(context), nullptr));
+  };
+  EXPECT_EQ(rdl_Apply(list, end, &context_), 0u);
+}
+
+bool is_over = false;
+
+void expect_no_trace(void*, void*, uint32_t, const char*, ...) { EXPECT_FALSE(is_over); }
+
+TEST_F(Discovery, TracesNoMoreWhenTheNotifierHasEndedIt) {
+  open();
+  clsdcid component = {};
+  component.log_level = 6;
+  context().component = &component;
+  context().callbacks.notifyctx = &context_;
+  context().callbacks.notifyf = [](void* context, const char*) {
+    rd_cxTerm(std::exchange(*static_cast<rd_cx**>(context), nullptr));
+    is_over = true;
+  };
+  context().callbacks.tracef = expect_no_trace;
+  EXPECT_EQ(rdl_Create(context_, nullptr, nullptr, nullptr, nullptr), uint32_t{RDRET_NONAME});
+  EXPECT_TRUE(is_over);
 }
 
 TEST_F(Discovery, DomainsAndOperationsOfOtherKindsAreRefused) {

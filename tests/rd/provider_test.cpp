@@ -232,6 +232,8 @@ TEST_F(DnsSdOperations, RefusedArgumentsTouchNothingElse) {
   check_type("type.udp.", RDRET_APPLE_INV_SERVICE_TYPE);
   check_type("type.", RDRET_ADDRESS_NO_PROTOCOL);
   check_type("type.sctp", RDRET_ADDRESS_BAD_PROTOCOL);
+  check_type(nullptr, RDRET_NOTSET);
+  EXPECT_THAT(rd_cxGetErrStr(context_), testing::EndsWith("The address has no service type"));
   begin(RDOP_UNREGISTER, "mdns:kiveo://:1", other, RDRET_ADDRESS_DOES_NOT_EXIST);
   begin(RDOP_REGISTER, ("mdns:kiveo://:1/a=" + std::string(254, 'x')).c_str(), other,
         RDRET_ADDRESS_BAD_ATTRIBUTE);
@@ -460,6 +462,20 @@ TEST_F(DnsSdOperations, CallNobodyWhoHasEndedTheContext) {
     EXPECT_EQ(rd_cxWork(context_, RD_NO_LIMIT), uint32_t{RDRET_INTR});
     EXPECT_EQ(search.lines.size(), 1u);
   }
+}
+
+TEST_F(DnsSdOperations, LeaveAStopAsItIsWhenACallbackBeginsThem) {
+  start(true);
+  Results first, second;
+  first.then = [&](rdoi*) {
+    rd_cxStop(context_);  // other threads do so at any time
+    begin(RDOP_FIND_SERVERS, "mdns:b", second);
+  };
+  begin(RDOP_FIND_SERVERS, "mdns:a", first);
+  find("_a._tcp", "x");
+  EXPECT_EQ(rd_cxWork(context_, 1000), uint32_t{RDRET_INTR});
+  begin(RDOP_FIND_SERVERS, "mdns:c", second);
+  EXPECT_EQ(rd_cxWork(context_, 0), 0u);
 }
 
 TEST_F(DnsSdOperations, StopWaitingForAResponderWhenTold) {
