@@ -22,8 +22,8 @@
 //   rdl.h   lists and their elements
 //   clsrd.h callbacks for programs that have none
 //
-// Results are those of qvx/rdret.h. An invalid handle ends the process, and so does want of memory. Texts
-// that are handed out are released with rd_cxStrFree.
+// Results are those of qvx/rdret.h. An invalid handle ends the process, and so does want of memory. Only what
+// is said to may be null. Texts that are handed out are released with rd_cxStrFree.
 
 /// A clscb whose last words are used too. Functions may be null.
 typedef struct rdcb {

@@ -31,8 +31,8 @@
 // (qvx/zelk_attribute.h).
 //
 // A forked process has copies of its parent's endpoints. What comes there is the parent's until the child
-// waits for it. A connection on which the parent was still sending has ended in the child, and when the parent
-// disconnects or destroys an endpoint, its connection ends for both.
+// waits for it. A connection on which the parent was still sending has ended in the child, and when the
+// parent disconnects or destroys an endpoint, its connection ends for both.
 //
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 

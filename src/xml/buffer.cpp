@@ -133,6 +133,7 @@ uint64_t clsxbuf_AppendTextN(clsxbuf* buf, const char* text, uint64_t length) {
   CLSX_REQUIRE_POINTER(buf, CLSXERR_NULL);
   CLSX_REQUIRE_POINTER(buf->buf_clsxbuf, CLSXERR_NULL);
   if (length == 0) return CLSXERR_OK;
+  CLSX_REQUIRE_POINTER(text, CLSXERR_NULL);
   const size_t copied = ::strnlen(text, length);
   const uint64_t place = uintptr_t(text) - uintptr_t(buf->buf_clsxbuf);
   const bool is_own = place < buf->buflen_clsxbuf;  // then it moves with the block
@@ -165,6 +166,7 @@ uint64_t clsxbuf_Append(clsxbuf* dstbuf, const clsxbuf* srcbuf) {
 }
 
 uint64_t clsxbuf_CreateEncodedBase64(const clsxbuf* source, uint32_t line_breaks, clsxbuf** pbuf) {
+  CLSX_REQUIRE_POINTER(source, CLSXERR_NULL);
   const std::string_view bytes = content(*source);
   const uint64_t newlines = line_breaks ? bytes.size() / kBase64LineBytes + 1 : 0;
   if (const uint64_t result = make_like(*source, base64_length(bytes.size()) + newlines, pbuf)) return result;
@@ -190,6 +192,7 @@ uint64_t clsxbuf_EncodeBase64(clsxbuf* buf, uint32_t line_breaks) {
 }
 
 uint64_t clsxbuf_CreateDecodedBase64(const clsxbuf* source, clsxbuf** pbuf) {
+  CLSX_REQUIRE_POINTER(source, CLSXERR_NULL);
   const std::string_view text = content(*source);
   // The last group may lack its padding.
   if (const uint64_t result = make_like(*source, (text.size() + 3) / 4 * 3, pbuf)) return result;

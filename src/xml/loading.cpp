@@ -63,6 +63,7 @@ uint64_t clsxutil_XmlLoadDom(const clscb* cb, void* component, uint32_t level, v
                              qvx_xml* xml, const char* text, uint32_t length, uint32_t discard_whitespace,
                              uint32_t* xml_error, qvx_xml_node** document) {
   constexpr const char* kFunction = "clsxutil_XmlLoadDom";
+  if (!document) return CLSXERR_NULL;
   const TraceTarget target{cb, component, level};
   const CallTrace trace(target, kFunction, "clsxutil", __LINE__);
   *document = nullptr;
@@ -83,6 +84,7 @@ uint64_t clsxutil_XmlLoadDom(const clscb* cb, void* component, uint32_t level, v
 uint64_t clsxutil_Text2Frag(qvx_xml* xml, const clscb* cb, qvx_xml_node* document, const char* text,
                             const char* encoding, uint32_t discard_whitespace, qvx_xml_node** fragment,
                             uint32_t* xml_error) {
+  if (!document || !fragment) return CLSXERR_NULL;
   *fragment = nullptr;
   const std::string_view source = text ? text : "";
   const uint32_t error = attempt(xml, [&] {
@@ -101,6 +103,7 @@ uint64_t clsxutil_XmlDomDeepCloneNode(const clscb* cb, void* component, uint32_t
                                       void* mutex, qvx_xml* xml, const qvx_xml_node* node,
                                       uint32_t* xml_error, qvx_xml_node** document) {
   constexpr const char* kFunction = "clsxutil_XmlDomDeepCloneNode";
+  if (!document) return CLSXERR_NULL;
   const CallTrace trace({cb, component, level}, kFunction, "clsxutil", __LINE__);
   *document = nullptr;
   if (xml_error) *xml_error = 0;

@@ -48,7 +48,7 @@ template <class Step>
 uint64_t follow_to_list(Node* node, const Step* path, qvx_xml_list** list, uint64_t* count) {
   if (list) *list = nullptr;
   if (count) *count = 0;
-  if (!node || ends(*path)) return CLSXERR_FAIL;
+  if (!node || !path || ends(*path)) return CLSXERR_FAIL;
   while (true) {
     if (!fits(*path)) return CLSXERR_BUFFER_TOO_SMALL;
     uint64_t index;

@@ -17,11 +17,11 @@ bool exceeds(uint64_t length, uint64_t limit) { return limit && (limit < kSpare 
 
 using Write = void (*)(const xml::Node&, std::string&);
 
-uint64_t write_to(char* buffer, uint64_t* size, const xml::Node& node, Write write) try {
-  if (!size) return CLSXERR_NULL;
+uint64_t write_to(char* buffer, uint64_t* size, const xml::Node* node, Write write) try {
+  if (!size || !node) return CLSXERR_NULL;
   const uint64_t room = buffer ? *size : 0;
   std::string text;
-  write(node, text);
+  write(*node, text);
   *size = text.size();
   return put(buffer, room, text) ? CLSXERR_OK : CLSXERR_BUFFER_TOO_SMALL;
 } catch (const std::bad_alloc&) {
@@ -32,12 +32,12 @@ uint64_t write_to(char* buffer, uint64_t* size, const xml::Node& node, Write wri
 
 uint64_t clsxutil_Node2Text(const clscb*, qvx_xml*, const qvx_xml_node* node, char* buffer, uint64_t* size,
                             uint32_t* has_children) {
-  if (has_children) *has_children = node->first_child() != nullptr;
-  return write_to(buffer, size, *node, write_node);
+  if (has_children) *has_children = node && node->first_child();
+  return write_to(buffer, size, node, write_node);
 }
 
 uint64_t clsxutil_XML2Text(const clscb*, qvx_xml*, const qvx_xml_node* node, char* buffer, uint64_t* size) {
-  return write_to(buffer, size, *node, write_tree);
+  return write_to(buffer, size, node, write_tree);
 }
 
 uint64_t clsxutil_XML2TextAlloc(const clscb* cb, qvx_xml*, const qvx_xml_node* node, uint64_t size_hint,
@@ -64,6 +64,7 @@ uint64_t clsxutil_XML2TextAlloc(const clscb* cb, qvx_xml*, const qvx_xml_node* n
 
 uint64_t clsxutil_Txml(const clscb* cb, const char* function, void* component, uint32_t level, qvx_xml*,
                        const char* label, const qvx_xml_node* node, uint32_t deep, uint32_t) {
+  if (!node) return CLSXERR_NULL;
   const TraceTarget target{cb, component, level};
   if (label) clsxutil_Tprintf(cb, function, component, level, "%s:", label);
   try {

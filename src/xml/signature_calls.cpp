@@ -76,17 +76,19 @@ uint32_t process(const Call& call, const clsxdsigctx& context, const clsxsecCK* 
 
 /// `Key` is a security context or a key record.
 template <class Key>
-uint64_t traced(const Call& call, const clsxdsigctx& context, Key* key, qvx_xml_node& signature,
+uint64_t traced(const Call& call, const clsxdsigctx* context, Key* key, qvx_xml_node* signature,
                 uint32_t* found) {
-  const TraceTarget target = context.trace_target();
+  if (found) *found = CLSXDSIG_UNDEFINED;
+  if (!context || !signature) return CLSXERR_NULL;
+  const TraceTarget target = context->trace_target();
   const CallTrace trace(target, call.function, "clsxdsig", call.entry);
   uint32_t status = CLSXDSIG_UNDEFINED;
-  const uint64_t result = result_of([&] { status = process(call, context, key, signature); });
+  const uint64_t result = result_of([&] { status = process(call, *context, key, *signature); });
   if (found) *found = status;
   if (target.level >= 3) {
     clsxutil_Tprintf(target.cb, call.function, target.component, 3,
                      "[at clsxdsig:%d] Result: (%u) %s. XML-DSIG %s %p%s%s%s", call.result, unsigned(result),
-                     clsxutil_getErrStr(result), call.action, static_cast<const void*>(&signature),
+                     clsxutil_getErrStr(result), call.action, static_cast<const void*>(signature),
                      call.signs ? "" : ": ", call.signs ? "" : name_of(found ? *found : 0),
                      call.signs ? "" : ".");
   }
@@ -120,19 +122,19 @@ uint64_t clsxdsig_SetLevels(clsxdsigctx* context, uint32_t level, uint32_t) {
 const char* clsxdsig_Version() { return "CLSXDSIG 1.0"; }
 
 uint64_t clsxdsig_Sign(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature) {
-  return traced(kSign, *context, security, *signature, nullptr);
+  return traced(kSign, context, security, signature, nullptr);
 }
 
 uint64_t clsxdsig_Verify(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature,
                          uint32_t* result) {
-  return traced(kVerify, *context, security, *signature, result);
+  return traced(kVerify, context, security, signature, result);
 }
 
 uint64_t clsxdsig_CKSign(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature) {
-  return traced(kKeySign, *context, key, *signature, nullptr);
+  return traced(kKeySign, context, key, signature, nullptr);
 }
 
 uint64_t clsxdsig_CKVerify(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature,
                            uint32_t* result) {
-  return traced(kKeyVerify, *context, key, *signature, result);
+  return traced(kKeyVerify, context, key, signature, result);
 }

@@ -3,12 +3,14 @@
 #include <cstdarg>
 #include <string>
 
-#include "qvx/clsxutil.h"
+#include "qvx/clsxbuf.h"
+#include "qvx/clsxdsig.h"
+#include "qvx/clsxutil_dom.h"
 #include "xml/xml_fixture.h"
 
 namespace {
 
-using qvx::xml_test::Traces;
+using namespace qvx::xml_test;
 
 TEST(Callbacks, PrefixAndCutTraces) {
   Traces traces;
@@ -40,6 +42,34 @@ TEST(Callbacks, NameErrors) {
   for (const auto& [code, name] : xml) EXPECT_STREQ(name, clsxutil_getXmlErrStr(code));
   EXPECT_STREQ("XMLURLERR_FTP_PROTO", clsxutil_getXmlUrlErrStr(402));
   EXPECT_STREQ("XMLURLERR_ERROR", clsxutil_getXmlUrlErrStr(23));
+}
+
+TEST(Calls, AnswerWhenWhatTheyNeedIsNull) {
+  const OwnedDocument document = load("<a/>");
+  uint64_t size = 0;
+  uint32_t verdict = 7;
+  clsxbuf* buffer = nullptr;
+  qvx_xml_node* node = nullptr;
+  ASSERT_EQ(clsxbuf_CreatePtr(kCallbacks, 10, 10, &buffer), 0u);
+  const std::pair<const char*, uint64_t> results[] = {
+      {"text", clsxbuf_AppendTextN(buffer, nullptr, 1)},
+      {"bytes to encode", clsxbuf_CreateEncodedBase64(nullptr, 0, &buffer)},
+      {"text to decode", clsxbuf_CreateDecodedBase64(nullptr, &buffer)},
+      {"node to write", clsxutil_Node2Text(kCallbacks, nullptr, nullptr, nullptr, &size, nullptr)},
+      {"tree to write", clsxutil_XML2Text(kCallbacks, nullptr, nullptr, nullptr, &size)},
+      {"node to trace", clsxutil_Txml(kCallbacks, "f", nullptr, 0, nullptr, "x", nullptr, 1, 0)},
+      {"place for a document", clsxutil_XmlLoadDom(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr, "<a/>",
+                                                   4, 0, nullptr, nullptr)},
+      {"place for a copy", clsxutil_XmlDomDeepCloneNode(kCallbacks, nullptr, 0, nullptr, nullptr, nullptr,
+                                                        document.get(), nullptr, nullptr)},
+      {"document of a piece",
+       clsxutil_Text2Frag(nullptr, kCallbacks, nullptr, "<a/>", nullptr, 0, &node, nullptr)},
+      {"context to sign with", clsxdsig_Sign(nullptr, nullptr, document.get())},
+      {"context to verify with", clsxdsig_CKVerify(nullptr, nullptr, document.get(), &verdict)}};
+  for (const auto& [missing, result] : results) EXPECT_EQ(result, CLSXERR_NULL) << missing;
+  EXPECT_EQ(verdict, CLSXDSIG_UNDEFINED);
+  EXPECT_EQ(clsxutil_XmlElemListTraverse(nullptr, document.get(), nullptr, nullptr, &size), CLSXERR_FAIL);
+  clsxbuf_FreePtr(&buffer);
 }
 
 TEST(Callbacks, DumpFailedCalls) {
