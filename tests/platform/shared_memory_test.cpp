@@ -59,9 +59,13 @@ std::string path_of_made() {
   throw std::runtime_error("it has no name");
 }
 
+/// What is root's may be a name that another test is just taking.
 void remove_what_was_moved_aside() {
   for (const std::string& name : names_in(kFolder)) {
-    if (name.starts_with("=")) std::filesystem::remove_all(kFolder + name);
+    struct stat status {};
+    const std::string path = kFolder + name;
+    const bool is_strangers = ::lstat(path.c_str(), &status) == 0 && status.st_uid != 0;
+    if (name.starts_with("=") && is_strangers) std::filesystem::remove_all(path);
   }
 }
 
