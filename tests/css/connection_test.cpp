@@ -71,7 +71,13 @@ TEST_F(ConnectionTest, KeepsRepliesOfTheWrongTypeFromLaterRequests) {
   EXPECT_EQ(answer_, 2u);
 
   daemon_.answer(kA, [&](const auto&) { return std::vector<std::string>(); });
-  EXPECT_EQ(ask_for(kB, 1), uint32_t(CLSSRET_NOMSG));  // it may come as kA or as kB
+  constexpr uint16_t kEvent = 99;
+  uint32_t end = 0;
+  {
+    const Waiter waiter([&] { end = code_of([&] { connection_.receive(kEvent, Deadline::never()); }); });
+    EXPECT_EQ(ask_for(kB, 1), uint32_t(CLSSRET_NOMSG));  // it may come as kA or as kB
+  }
+  EXPECT_EQ(end, uint32_t(CLSSRET_COMM));
   EXPECT_EQ(ask(kB), uint32_t(CLSSRET_COMM));
 }
 

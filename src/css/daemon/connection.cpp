@@ -55,12 +55,18 @@ class Connection::Turn {
   }
   Turn(const Turn&) = delete;
   ~Turn() {
+    bool is_lost;
     {
       const std::lock_guard lock(connection_.mutex_);
       connection_.is_calling_ = false;
       if (is_reply_due_) give_up();
+      is_lost = connection_.is_lost_;
     }
-    connection_.changed_.notify_all();
+    if (is_lost) {
+      connection_.close();  // which also tells the thread that reads
+    } else {
+      connection_.changed_.notify_all();
+    }
   }
 
   void sent() { is_reply_due_ = gets_reply_; }
