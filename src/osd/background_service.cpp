@@ -115,7 +115,7 @@ std::optional<Process> BackgroundService::process() {
   if (auto known = Process::find(mark_)) return known;
   if (!session_.empty()) return std::nullopt;
   auto left = left_in_background();
-  if (left) keep(*left);
+  if (left) keep(&*left);
   return left;
 }
 
@@ -136,11 +136,12 @@ std::optional<Process> BackgroundService::left_in_background() const {
   return std::nullopt;
 }
 
-void BackgroundService::keep(const Process& process) try {
-  mark_ = process.mark();
-  session_ = std::to_string(session_of(process.id()));
+/// Keeps which process it is now; null when that has been ended.
+void BackgroundService::keep(const Process* process) try {
+  mark_ = process ? process->mark() : "";
+  session_ = process ? std::to_string(session_of(process->id())) : "";
   save();
-} catch (const std::system_error&) {  // the disk is full, say: whoever looks next finds it again
+} catch (const std::system_error&) {  // the disk is full, say: whoever looks next finds out again
 }
 
 /// One that has the command line, so it would work beside the next start on the same data.
@@ -172,9 +173,7 @@ BackgroundService::End BackgroundService::end(int signal) {
   }
   if (!has_ended) return End::goes_on;
   if (!did_run) return End::did_not_run;
-  mark_.clear();
-  session_.clear();
-  save();
+  keep(nullptr);
   return End::has_ended;
 }
 

@@ -45,7 +45,7 @@ class BackgroundService {
  private:
   std::optional<Process> process();
   std::optional<Process> left_in_background() const;
-  void keep(const Process& process);
+  void keep(const Process* process);
   std::optional<Process> left_worker() const;
   pid_t left_session() const;
   bool is_of_last_start(pid_t process) const;

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "osd/context.h"
-#include "platform/process.h"
 #include "platform/process_info.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
@@ -39,8 +38,14 @@ void put_text(const std::string& value, char* text, uint32_t* length) {
   *length = uint32_t(value.size());
 }
 
-/// 0 when the start isn't known.
-uint64_t created(uint64_t start_ticks) { return start_ticks == 0 ? 0 : creation_time(start_ticks); }
+/// When a process was made; 0 when that can't be told now, as without descriptors. Its id is of use alone.
+template <class Ticks>
+uint64_t created(Ticks start) try {
+  const uint64_t ticks = start();
+  return ticks == 0 ? 0 : creation_time(ticks);
+} catch (const std::exception&) {
+  return 0;
+}
 
 }  // namespace
 
@@ -48,10 +53,13 @@ static_assert(sizeof(scls_pid) == 16 && sizeof(scls_process) == 56);
 
 int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_pid* pid) try {
   if (!usable(context, error, "pidgetself1", kNoContext)) return SCLS_FAILURE;
-  const pid_t thread = sscoreserverflag ? thread_id() : ::getpid();
-  *pid = {.process = uint32_t(::getpid()),
-          .thread = sscoreserverflag ? uint32_t(thread) : 0,
-          .created = thread_creation_time(::getpid(), thread)};
+  const pid_t self = ::getpid();
+  if (sscoreserverflag) {
+    const pid_t thread = thread_id();
+    *pid = {uint32_t(self), uint32_t(thread), thread_creation_time(self, thread)};
+  } else {
+    *pid = {uint32_t(self), 0, created([&] { return start_ticks(self); })};
+  }
   return SCLS_SUCCESS;
 } catch (const std::system_error& failure) {
   return fail(error, failure, "GetThreadTimes", "pidgetself3");
@@ -59,27 +67,18 @@ int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_p
   return no_memory(error);
 }
 
-int scls_pid_get_parent(scls_meta_ctx*, slosError* error, uint32_t, scls_pid* pid) try {
+int scls_pid_get_parent(scls_meta_ctx*, slosError* error, uint32_t, scls_pid* pid) {
   if (!pid) return fail(error, kMisuse, 0, "badpid", "pidgetprnt4", "pid == NULL");
   const pid_t parent = ::getppid();
-  const auto process = Process::find(parent);
-  *pid = {.process = uint32_t(parent), .thread = 0, .created = process ? created(process->start()) : 0};
+  *pid = {uint32_t(parent), 0, created([&] { return start_ticks(parent); })};
   return SCLS_SUCCESS;
-} catch (const std::system_error& failure) {
-  return fail(error, failure, "NtQueryInformationProcess", "pidgetprnt4");
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
 }
 
 int scls_pid_from_hdl(scls_meta_ctx* context, slosError* error, uint32_t, const scls_process* process,
-                      scls_pid* pid) try {
+                      scls_pid* pid) {
   if (!usable(context, error, "pidfromhdl1", kNoContext, "scls_pid_from_hdl")) return SCLS_FAILURE;
-  *pid = {.process = process->pid, .thread = 0, .created = created(process->start)};
+  *pid = {process->pid, 0, created([&] { return process->start; })};
   return SCLS_SUCCESS;
-} catch (const std::system_error& failure) {
-  return fail(error, failure, "scls_pid_from_hdl", "pidfromhdl1");
-} catch (const std::bad_alloc&) {
-  return no_memory(error);
 }
 
 int scls_pid_to_string(scls_meta_ctx* context, slosError* error, uint32_t, const scls_pid* pid, char* text,

@@ -1,6 +1,7 @@
 #include "platform/process_info.h"
 
 #include <sys/fsuid.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -47,6 +48,7 @@ std::string folder_of(pid_t process) { return "/proc/" + std::to_string(process)
 class OpenAsOwner {
  public:
   explicit OpenAsOwner(const std::string& folder) {
+    ::prctl(PR_GET_PDEATHSIG, &signal_at_parents_end_);
     struct stat owner {};
     if (::geteuid() != 0 || ::stat(folder.c_str(), &owner) != 0) owner.st_uid = owner.st_gid = kKeep;
     group_ = gid_t(::setfsgid(owner.st_gid));
@@ -56,11 +58,16 @@ class OpenAsOwner {
   ~OpenAsOwner() {
     ::setfsuid(user_);
     ::setfsgid(group_);
+    // The kernel takes these from whoever changes his account: no crash would leave a core file any more.
+    ::prctl(PR_SET_DUMPABLE, is_dumpable_);
+    ::prctl(PR_SET_PDEATHSIG, signal_at_parents_end_);
   }
 
  private:
   static constexpr uint32_t kKeep = ~0u;
 
+  const int is_dumpable_ = ::prctl(PR_GET_DUMPABLE);
+  int signal_at_parents_end_ = 0;
   uid_t user_;
   gid_t group_;
 };
@@ -111,6 +118,8 @@ pid_t parent_of(pid_t process) {
 std::string words_of(pid_t process) { return text_of(process, "/cmdline"); }
 
 std::string variables_of(pid_t process) {
+  const std::string variables = text_of(process, "/environ");
+  if (!variables.empty()) return variables;
   const OpenAsOwner identity(folder_of(process));
   return text_of(process, "/environ");
 }

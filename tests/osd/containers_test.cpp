@@ -243,6 +243,21 @@ TEST_F(ContainersTest, AreNotTakenForTheWorkersThatTheyLeave) {
   }
 }
 
+TEST_F(ContainersTest, EndAlsoWhenTheDiskIsFull) {
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  const pid_t instance = std::stoi(home_.starts(1)[0]);
+  Child killer([&] {
+    const rlimit nothing{0, 0};
+    ::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &nothing);
+    return kill("db1:0", home_, SCLS_KILL_ONLY);
+  });
+  EXPECT_EQ(killer.wait(), 0);
+  EXPECT_FALSE(home_.runs(instance));
+  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 1) << "it has ended";
+}
+
 TEST_F(ContainersTest, TakeNothingFromTheirStarter) {
   ASSERT_EQ(establish("db1:0", home_), 0);
   cpu_set_t all, one, own;

@@ -219,6 +219,18 @@ TEST_F(SpawnTest, TakesNoLaterProcessForTheOneWithItsId) {
   expect_end(255);
 }
 
+TEST_F(SpawnTest, TellsTheIdsOfProcessesAlsoWithoutDescriptors) {
+  Child child([&] {
+    const rlimit none{0, 0};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    scls_pid self{}, parent{};
+    if (scls_pid_get_self(&context_, &error_, 0, &self) != 0) return 1;
+    if (scls_pid_get_parent(&context_, &error_, 0, &parent) != 0) return 2;
+    return self.process == uint32_t(::getpid()) && parent.process == uint32_t(::getppid()) ? 0 : 3;
+  });
+  EXPECT_EQ(child.wait(), 0);
+}
+
 TEST_F(SpawnTest, WantsRoomForTwoBytes) {
   char buffer[2];
   uint32_t length = 9;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <linux/capability.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -45,7 +46,12 @@ TEST(ProcessInfo, TellsRootTheVariablesOfOthersAlsoInContainers) {
       Program{.path = "/bin/sleep", .arguments = {"100"}, .environment = {"A=1"}, .account = kNobody}.start();
   Child root([&] {
     take_rights_of_a_container();
-    return variables_of(process.id()) == std::string("A=1\0", 4) ? 0 : 1;
+    ::prctl(PR_SET_DUMPABLE, 1);
+    ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (variables_of(process.id()) != std::string("A=1\0", 4)) return 1;
+    int signal = 0;
+    ::prctl(PR_GET_PDEATHSIG, &signal);
+    return ::prctl(PR_GET_DUMPABLE) == 1 && signal == SIGKILL ? 0 : 2;
   });
   EXPECT_EQ(root.wait(), 0);
   process.send(SIGKILL);
