@@ -154,9 +154,12 @@ std::optional<Process> BackgroundService::left_worker() const {
 pid_t BackgroundService::left_session() const {
   const pid_t session = session_.empty() ? id_in(mark_) : id_in(session_);
   if (session == 0) return 0;
-  const bool is_its_own = std::ranges::any_of(
-      processes_in(session), [this](const Process& worker) { return is_of_last_start(worker.id()); });
-  return is_its_own ? session : 0;
+  // Programs that show a title write it over their variables.
+  const bool may_have_titles = mark_.ends_with(boot_id()) && !Process::find(session);
+  const auto is_its_own = [&](const Process& worker) {
+    return is_of_last_start(worker.id()) || (may_have_titles && runs_program(worker.id(), program_));
+  };
+  return std::ranges::any_of(processes_in(session), is_its_own) ? session : 0;
 }
 
 BackgroundService::End BackgroundService::end(int signal) {

@@ -124,6 +124,13 @@ std::string variables_of(pid_t process) {
   return text_of(process, "/environ");
 }
 
+bool runs_program(pid_t process, const std::string& file) {
+  struct stat program {
+  }, wanted{};
+  return ::stat((folder_of(process) + "/exe").c_str(), &program) == 0 && ::stat(file.c_str(), &wanted) == 0 &&
+         program.st_dev == wanted.st_dev && program.st_ino == wanted.st_ino;
+}
+
 std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }
 
 }  // namespace qvx

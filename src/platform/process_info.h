@@ -30,6 +30,9 @@ std::string words_of(pid_t process);
 /// The variables that a process was started with, in the same form.
 std::string variables_of(pid_t process);
 
+/// Whether a process runs the program in a file, whatever it has made of its command line.
+bool runs_program(pid_t process, const std::string& file);
+
 /// A text that is another one after each start of the machine.
 std::string boot_id();
 

@@ -202,6 +202,30 @@ TEST_F(ContainersTest, EndWithTheirWorkersButNotWithTheirHelpers) {
   for (const Process* const left : {&first_helper, &second_helper, &third_helper}) left->send(SIGKILL);
 }
 
+/// A title lies where the process's variables were.
+TEST_F(ContainersTest, EndTheirWorkersAlsoWhenTheseShowTitles) {
+  const TempDir home;
+  std::filesystem::create_directory(home.file("bin"));
+  std::filesystem::copy_file("/usr/bin/perl", home.file("bin/quarvex"));
+  write_file(home.file("bin/db1"),
+             "my $name = fork ? 'instance' : 'worker';\n"
+             "$0 = $name x 1000;\n"
+             "open my $file, '>', \"../$name\";\n"
+             "print $file \"$$\\n\";\n"
+             "close $file;\n"
+             "sleep 1000;\n");
+  const auto establish = [&] {
+    return scls_process_establish_container(&context_, &error_, 0, "db1:0", home.path().c_str());
+  };
+  ASSERT_EQ(establish(), 0);
+  ASSERT_EQ(establish(), 0);
+  const Process worker = take_process(home.file("worker"));
+  crash(take_process(home.file("instance")));
+  EXPECT_EQ(establish(), 0);
+  EXPECT_TRUE(worker.has_ended());
+  EXPECT_EQ(scls_process_kill_container(&context_, &error_, SCLS_KILL_ONLY, "db1:0", home.path().c_str()), 0);
+}
+
 TEST_F(ContainersTest, MayGoIntoTheBackground) {
   const Home daemon("[ \"$IN_BACKGROUND\" ] || { IN_BACKGROUND=1 setsid $0 $@ & exit; }");
   ASSERT_EQ(establish("db1:0", daemon), 0);
