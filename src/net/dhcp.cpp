@@ -241,6 +241,7 @@ struct Client {
     const std::string message = release_message(identifier, lease);
     reach(lease.server, [&](const char* address) {
       const auto lock = patience.lock();
+      const FileLock turn = take_turn();  // its socket could get another program's answer
       Exchange(local_address, address, server_port).send(message);
     });
     return CLSDHCP_DONE;

@@ -227,6 +227,7 @@ struct VotingFileCallsWithoutFiles : VotingFileCalls {
 
 TEST_F(VotingFileCallsWithoutFiles, FormatOneWithAllLeasesOfTheRegistry) {
   EXPECT_EQ(block(3).substr(40, 6), std::string("abcde", 6));
+  EXPECT_NE(logged().find("Fails to obtain backuped Lease from CSSD with error code 21"), std::string::npos);
   EXPECT_EQ(block(1042)[40], 0);
 
   WireWriter leases;
@@ -247,6 +248,15 @@ TEST_F(VotingFileCallsWithoutFiles, FormatOneWithAllLeasesOfTheRegistry) {
   EXPECT_EQ(clsssVoteDiskFormat(*context_, &format, 0), 1u);
   daemon_.answer(24, Bytes::reply(24, 100).text(60, std::string(33, 'x')));
   EXPECT_EQ(clsssVoteDiskFormat(*context_, &format, 512), uint32_t(CLSSRET_TOOSMALL));
+}
+
+/// Then the daemon's own hold, and the log says so.
+TEST_F(VotingFileCallsWithoutFiles, AreChangedWithoutABackupOfTheSettings) {
+  const char* const added[] = {"000102030405060708090a0b0c0d0e0f"};
+  EXPECT_EQ(clsssVoteDiskUpdate(*context_, nullptr, 0, added, 1, 0), uint32_t(CLSSRET_FAILURE));
+  const std::string log = logged();
+  EXPECT_NE(log.find("failed to retrieve current configuration from PEGRA, return code 21"), log.npos) << log;
+  EXPECT_NE(log.find("cannot push without first obtaining the config lock"), log.npos) << log;
 }
 
 /// It's away for a moment, or damaged.

@@ -229,17 +229,21 @@ TEST_F(Dhcp, TheServerThatGaveALeaseRenewsItAndGetsItBack) {
   for (const size_t i : {1, 3}) EXPECT_EQ(stand_in.messages[i].substr(12, 4), std::string("\x7f\0\0\1", 4));
 }
 
-TEST_F(Dhcp, ProgramsThatRenewAtOnceHearTheirOwnAnswers) {
+TEST_F(Dhcp, ProgramsThatRenewAndReleaseAtOnceHearTheirOwnAnswers) {
   const Server stand_in([](std::string_view message) -> std::vector<Reply> {
+    if (kind_of(message) == kRelease) return {};
     return {{kind_of(message) == kDiscover ? kOffer : kAcknowledgement, kLocal}};
   });
-  const auto renew = [] {
+  const auto work = [] {
     ::alarm(20);
     int failures = 0;
-    for (int i = 0; i < 50; ++i) failures += clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal) != 0;
+    for (int i = 0; i < 50; ++i) {
+      failures += clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal) != 0;
+      failures += clsdhcp_releaselease("clu-vip", kPort, kLocal, kLocal) != 0;
+    }
     return failures;
   };
-  Child programs[] = {Child(renew), Child(renew), Child(renew), Child(renew)};
+  Child programs[] = {Child(work), Child(work), Child(work), Child(work)};
   for (Child& program : programs) EXPECT_EQ(program.wait(), 0);
 }
 

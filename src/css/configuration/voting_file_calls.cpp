@@ -25,41 +25,46 @@ ConfigBlock fetch_configuration(const Context& context, const char* function) {
   }
 }
 
+/// Why the registry has given no backup, for the log: there is none when reading it went well.
+int reason(uint32_t code) { return code == CLSSRET_SUCCESS ? CLSSRET_REGISTRY : int(code); }
+
 /// The configuration to be changed. A cluster without voting files has its settings from the registry;
 /// without a backup there, the daemon's own hold. They must not be taken for the cluster's when it can't be
 /// read.
 ConfigBlock current_configuration(const Context& context) {
   const ConfigBlock current = fetch_configuration(context, "clsssVoteDiskUpdate");
   if (context.global->node_mode != kMayLackFiles || current.file_count > 0) return current;
-  try {
-    const auto settings = settings_in_registry(context.global->registry);
-    if (!settings) return current;
-    CSS_TRACE(0,
-              "clsssConfigPegraRetrieve: misscount(%u), reboot latency(%u), long I/O timeout(%u), diagnostic "
-              "wait time(%u) Unique voting files(%u)",
-              settings->misscount, settings->reboot_latency, settings->disk_timeout,
-              settings->diagnostic_wait, settings->file_count);
-    return *settings;
-  } catch (const Failure& failure) {
-    CSS_FAIL(failure.code,
-             "clsssVoteDiskUpdate: failed to retrieve current configuration from PEGRA, return code %d\n",
-             int(failure.code));
+  std::optional<ConfigBlock> settings;
+  const uint32_t code = code_of([&] { settings = settings_in_registry(context.global->registry); });
+  if (!settings) {
+    CSS_TRACE(0, "clsssVoteDiskUpdate: failed to retrieve current configuration from PEGRA, return code %d\n",
+              reason(code));
+    must(code);
+    return current;
   }
+  CSS_TRACE(0,
+            "clsssConfigPegraRetrieve: misscount(%u), reboot latency(%u), long I/O timeout(%u), diagnostic "
+            "wait time(%u) Unique voting files(%u)",
+            settings->misscount, settings->reboot_latency, settings->disk_timeout, settings->diagnostic_wait,
+            settings->file_count);
+  return *settings;
 }
 
 /// The leases for a new voting file of a cluster that has none yet; empty when there are none.
 std::string leases_for_format(const Context& context) {
   if (context.global->node_mode != kMayLackFiles) return {};
   if (fetch_configuration(context, "clsssVoteDiskFormat").file_count > 0) return {};
-  try {
-    std::string leases = leases_in_registry(context.global->registry).value_or("");
-    CSS_TRACE(0, "clsssVoteDiskFormat: succ to obtain backuped Lease from CSSD with size %d",
-              int(leases.size()));
-    return leases;
-  } catch (const Failure& failure) {
-    CSS_FAIL(failure.code, "clsssVoteDiskFormat: Fails to obtain backuped Lease from CSSD with error code %d",
-             int(failure.code));
+  std::optional<std::string> leases;
+  const uint32_t code = code_of([&] { leases = leases_in_registry(context.global->registry); });
+  if (!leases) {
+    CSS_TRACE(0, "clsssVoteDiskFormat: Fails to obtain backuped Lease from CSSD with error code %d",
+              reason(code));
+    must(code);
+    return {};
   }
+  CSS_TRACE(0, "clsssVoteDiskFormat: succ to obtain backuped Lease from CSSD with size %d",
+            int(leases->size()));
+  return *leases;
 }
 
 void begin_format(const Context& context, const char* cluster_id, uint32_t cluster_id_size,

@@ -74,7 +74,6 @@ class KeyTransaction {
   static bool recover_in(int root, int place, size_t most = -1);
 
   bool is_removed(const std::string& path) const;
-  Move* find_move(const std::string& path);
   FileLock wait_for_backups() const;
   void sync_created() const;
   void write_journal() const;
