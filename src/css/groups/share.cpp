@@ -56,7 +56,12 @@ void clssgsShareExit(Connection& connection, const Subject& subject, Deadline de
   request.u32(0).u32(subject.member).u32(0x10000 | (subject.is_local ? 4 : 0)).u16(80).u16(2);
   request.u32(uint32_t(subject.kind)).u16(has_name ? 80 : 0).size(has_name ? subject.name.size() : 0);
   request.text(has_name ? subject.name : std::string(subject.name.size(), '\0'));
-  ask(connection, kQuestion, std::move(request), {}, deadline);
+  try {
+    ask(connection, kQuestion, Request(request), {}, deadline);
+  } catch (const NotSent&) {  // another thread's request waits for the daemon, too
+    connection.send(std::move(request));
+    throw;
+  }
 }
 
 /// A share that callers hold.
@@ -88,8 +93,9 @@ class Share final : public Membership {
   uint32_t exit() noexcept {
     uint32_t code = CLSSRET_SUCCESS;
     {
-      const auto turn = take_turn();  // the daemon may just be letting it in
-      if (is_joined_.exchange(false))
+      // The daemon may just be letting it in. A silent one still does so later, and reads this then.
+      const auto turn = take_turn();
+      if (is_joined_.exchange(false) || !turn.owns_lock())
         code = code_of_vital([&] { clssgsShareExit(connection(), subject_, context_->leave_by()); });
     }
     if (own_connection_) own_connection_->close();
