@@ -183,6 +183,28 @@ TEST_F(ShareTest, EndsWithItsContextThoughTheDaemonIsSilent) {
   }
 }
 
+/// Neither may leave the group before the daemon has heard of the share's end.
+TEST_F(ShareTest, EndsBeforeItsGroupWhenTwoThreadsLeaveThat) {
+  surroundings.patience = 20;
+  daemon_.answer(8, [](const auto&) { return std::vector<std::string>(); });
+  for (int round = 0; round < 10 && !HasFailure(); ++round) {  // the two threads may take any order
+    const size_t before = daemon_.types().size();
+    {
+      TestContext context;
+      clssgsgrp* group = nullptr;
+      uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+      ASSERT_EQ(clssgsreg(nullptr, context, &group, "g", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+      const Waiter sharing(
+          [&] { EXPECT_EQ(clssgsXgrpSharedMbrReg(group, &share_, "ab", 7, 0), uint32_t(CLSSRET_COMM)); });
+      const Waiter ending([&] { context.end(); });
+      clssgsdereg(nullptr, group);
+    }
+    const std::vector<uint16_t> types = daemon_.types();
+    const auto first = [&](uint16_t type) { return std::find(types.begin() + before, types.end(), type); };
+    EXPECT_LT(first(9), first(7));
+  }
+}
+
 /// The group may be given up while another thread shares it.
 TEST_F(ShareTest, GoesWithItsContextWhateverItsGroupDoes) {
   std::vector<std::weak_ptr<Group>> groups;

@@ -84,7 +84,7 @@ class Share final : public Membership {
   /// Throws Failure.
   void join() {
     const auto turn = take_turn();
-    if (!is_listed()) throw Failure(CLSSRET_BADARG);
+    if (!has_place()) throw Failure(CLSSRET_BADARG);
     clssgsShareJoin(connection(), subject_);
     is_joined_ = true;
   }
@@ -126,7 +126,8 @@ class Share final : public Membership {
     if (primary_) return primary_->remove(*this);
     context_->remove<Membership>(context_->shares, *this);
   }
-  bool is_listed() const { return primary_ ? primary_->has(*this) : !context_->has_ended(); }
+  /// False when they end.
+  bool has_place() const { return primary_ ? primary_->takes_shares() : !context_->has_ended(); }
 
   void trace_end(const char* function) const {
     CSS_TRACE(2, "%s: (%p) deregistering from %s grp %s, member %d%s%s", function,
@@ -175,7 +176,7 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
   try {
     share->join();
     share->handle = hand_out(share);
-    if (!share->is_listed())
+    if (!share->has_place())
       throw Failure(CLSSRET_BADARG);  // it has ended meanwhile, perhaps before its handle
   } catch (...) {
     Shares::only().remove(share->handle);
