@@ -125,8 +125,9 @@ typedef struct clsssconn clsssconn;
 /// milliseconds or without limit (0xffffffff). The request has its whole size in its first four bytes and its
 /// type in the next two. `connection` is null for that of the process.
 ///
-/// CLSSRET_COMM when the daemon answers with the request's own type in place of `reply_type`. When neither
-/// comes in time, nobody could tell that answer from later ones, so the process's connection has ended.
+/// The daemon answers with the request's own type. When another `reply_type` is awaited, that answer gives
+/// CLSSRET_COMM, and when neither comes in time, the process's connection ends: nobody could tell what comes
+/// from answers to later requests.
 ///
 /// With `*length` 0 the answer lies in new memory that clsssFreeBuffer gives back; otherwise `*reply` is a
 /// buffer of that size, and CLSSRET_FAILURE means that the answer didn't fit. CLSSRET_NOMSG: the time passed.

@@ -201,12 +201,15 @@ TEST(Lock, IsTriedInTimeWithoutMemoryForThreads) {
   surroundings.patience = 20;
   daemon.answer(6, [](const auto&) { return std::vector<std::string>(); });
   const TestContext context;
+  const auto try_lock = [&] { return clsslstrylock(nullptr, context, "a", CLSSLS_EXCLUSIVE); };
+  EXPECT_EQ(try_lock(), uint32_t(CLSSRET_NOMSG));
+  daemon.say(1, Bytes::reply(6, 56, -10));  // so the thread that waited for this has ended
   pthread_attr_t usual, greedy;
   ASSERT_EQ(::pthread_getattr_default_np(&usual), 0);
   ASSERT_EQ(::pthread_getattr_default_np(&greedy), 0);
   ASSERT_EQ(::pthread_attr_setstacksize(&greedy, size_t{1} << 47), 0);  // more than there are addresses
   ASSERT_EQ(::pthread_setattr_default_np(&greedy), 0);
-  EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_EXCLUSIVE), uint32_t(CLSSRET_NOMSG));
+  while (daemon.sent(6).size() < 2) EXPECT_EQ(try_lock(), uint32_t(CLSSRET_NOMSG));
   ASSERT_EQ(::pthread_setattr_default_np(&usual), 0);
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <thread>
 
@@ -8,6 +9,7 @@
 #include "css/daemon/calls.h"
 #include "css/groups/group.h"
 #include "css/scripted_peer.h"
+#include "qvx/clssgs_data.h"
 #include "qvx/clssgs_share.h"
 #include "support/short_of_memory.h"
 #include "support/waiter.h"
@@ -144,6 +146,62 @@ TEST_F(ShareTest, IsNotMadeWhenItsGroupEndsMeanwhile) {
     const std::vector<uint16_t> types = daemon_.types();
     EXPECT_EQ(std::vector(types.end() - 3, types.end()), (std::vector<uint16_t>{8, 9, 7}));
     join_group();
+  }
+}
+
+/// The process stays connected, so the daemon must hear of it once it listens again.
+TEST_F(ShareTest, EndsWithItsContextThoughTheDaemonIsSilent) {
+  struct Case {
+    uint32_t kind;
+    bool lets_in;
+    std::function<uint32_t(clsssctx*, clssgsgrp*)> wait;
+  };
+  const Case cases[] = {
+      {2, true,
+       [&](clsssctx*, clssgsgrp* group) {
+         uint64_t length = 0;
+         EXPECT_EQ(clssgsXgrpSharedMbrReg(group, &share_, "ab", 7, 0), 0u);
+         return clssgspridata(nullptr, group, 0, nullptr, 0, &length);
+       }},
+      {2, false, [&](auto, auto* group) { return clssgsXgrpSharedMbrReg(group, &share_, "ab", 7, 0); }},
+      {1, false, [&](auto* context, auto) { return clssgsshreg(nullptr, context, &share_, "ab", 7, 0); }}};
+  surroundings.patience = 1;
+  size_t ended = 0;
+  for (const Case& expected : cases) {
+    if (!expected.lets_in) daemon_.answer(8, [](const auto&) { return std::vector<std::string>(); });
+    TestContext context;
+    clsssctx* const handle = context;
+    clssgsgrp* group = nullptr;
+    uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+    ASSERT_EQ(clssgsreg(nullptr, handle, &group, "g", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+    {
+      const Waiter waiter([&] { EXPECT_EQ(expected.wait(handle, group), uint32_t(CLSSRET_COMM)); });
+      context.end();
+    }
+    ASSERT_EQ(daemon_.sent(9).size(), ++ended);
+    EXPECT_EQ(daemon_.sent(9).back(), exit(expected.kind, false));
+  }
+}
+
+/// Neither may leave the group before the daemon has heard of the share's end.
+TEST_F(ShareTest, EndsBeforeItsGroupWhenTwoThreadsLeaveThat) {
+  surroundings.patience = 20;
+  daemon_.answer(8, [](const auto&) { return std::vector<std::string>(); });
+  for (int round = 0; round < 10 && !HasFailure(); ++round) {  // the two threads may take any order
+    const size_t before = daemon_.types().size();
+    {
+      TestContext context;
+      clssgsgrp* group = nullptr;
+      uint32_t member = CLSSGS_ANY_MEMBER, size = 0;
+      ASSERT_EQ(clssgsreg(nullptr, context, &group, "g", &member, nullptr, 0, nullptr, 0, &size, 0), 0u);
+      const Waiter sharing(
+          [&] { EXPECT_EQ(clssgsXgrpSharedMbrReg(group, &share_, "ab", 7, 0), uint32_t(CLSSRET_COMM)); });
+      const Waiter ending([&] { context.end(); });
+      clssgsdereg(nullptr, group);
+    }
+    const std::vector<uint16_t> types = daemon_.types();
+    const auto first = [&](uint16_t type) { return std::find(types.begin() + before, types.end(), type); };
+    EXPECT_LT(first(9), first(7));
   }
 }
 

@@ -31,13 +31,13 @@ void LateJoins::start(std::unique_ptr<Connection>& connection, Registration::Kin
   std::list<Join> added(1), answered;
   {
     const std::lock_guard lock(mutex_);
-    if (open_ == 0) answered.swap(joins_);
     added.front().thread = start_thread([this, kind, &connection = *connection] {
       leave_when_joined(connection, kind);
       const std::lock_guard lock(mutex_);
       --open_;
       changed_.notify_all();
     });
+    if (open_ == 0) answered.swap(joins_);  // after what may fail: their threads must be joined
     added.front().connection = std::move(connection);
     joins_.splice(joins_.end(), added);
     ++open_;

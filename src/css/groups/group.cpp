@@ -73,9 +73,9 @@ void Group::remove(const Membership& share) {
   std::erase_if(shares_, [&](const auto& listed) { return listed.get() == &share; });
 }
 
-bool Group::has(const Membership& share) const {
+bool Group::takes_shares() const {
   const std::lock_guard lock(shares_mutex_);
-  return std::ranges::find(shares_, &share, &std::shared_ptr<Membership>::get) != shares_.end();
+  return takes_shares_;
 }
 
 void Group::end_shares() noexcept {
@@ -85,10 +85,10 @@ void Group::end_shares() noexcept {
       const std::lock_guard lock(shares_mutex_);
       takes_shares_ = false;
       if (shares_.empty()) return;
-      share = std::move(shares_.front());
-      shares_.pop_front();
+      share = shares_.front();
     }
     share->end();
+    remove(*share);  // not before: another thread may be leaving the group, too
   }
 }
 

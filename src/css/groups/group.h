@@ -69,7 +69,7 @@ class Group : public Registration {
   /// Throws Failure when the group is being left.
   void add(std::shared_ptr<Membership> share);
   void remove(const Membership& share);
-  bool has(const Membership& share) const;
+  bool takes_shares() const;  ///< until it is being left
 
  protected:
   void end_shares() noexcept;

@@ -56,7 +56,12 @@ void clssgsShareExit(Connection& connection, const Subject& subject, Deadline de
   request.u32(0).u32(subject.member).u32(0x10000 | (subject.is_local ? 4 : 0)).u16(80).u16(2);
   request.u32(uint32_t(subject.kind)).u16(has_name ? 80 : 0).size(has_name ? subject.name.size() : 0);
   request.text(has_name ? subject.name : std::string(subject.name.size(), '\0'));
-  ask(connection, kQuestion, std::move(request), {}, deadline);
+  try {
+    ask(connection, kQuestion, Request(request), {}, deadline);
+  } catch (const NotSent&) {  // another thread's request waits for the daemon, too
+    connection.send(std::move(request));
+    throw;
+  }
 }
 
 /// A share that callers hold.
@@ -79,7 +84,7 @@ class Share final : public Membership {
   /// Throws Failure.
   void join() {
     const auto turn = take_turn();
-    if (!is_listed()) throw Failure(CLSSRET_BADARG);
+    if (!has_place()) throw Failure(CLSSRET_BADARG);
     clssgsShareJoin(connection(), subject_);
     is_joined_ = true;
   }
@@ -88,8 +93,9 @@ class Share final : public Membership {
   uint32_t exit() noexcept {
     uint32_t code = CLSSRET_SUCCESS;
     {
-      const auto turn = take_turn();  // the daemon may just be letting it in
-      if (is_joined_.exchange(false))
+      // The daemon may just be letting it in. A silent one still does so later, and reads this then.
+      const auto turn = take_turn();
+      if (is_joined_.exchange(false) || !turn.owns_lock())
         code = code_of_vital([&] { clssgsShareExit(connection(), subject_, context_->leave_by()); });
     }
     if (own_connection_) own_connection_->close();
@@ -120,7 +126,8 @@ class Share final : public Membership {
     if (primary_) return primary_->remove(*this);
     context_->remove<Membership>(context_->shares, *this);
   }
-  bool is_listed() const { return primary_ ? primary_->has(*this) : !context_->has_ended(); }
+  /// False when they end.
+  bool has_place() const { return primary_ ? primary_->takes_shares() : !context_->has_ended(); }
 
   void trace_end(const char* function) const {
     CSS_TRACE(2, "%s: (%p) deregistering from %s grp %s, member %d%s%s", function,
@@ -169,7 +176,7 @@ clssgsshare* clssgsCommonShareReg(const std::shared_ptr<Context>& context, std::
   try {
     share->join();
     share->handle = hand_out(share);
-    if (!share->is_listed())
+    if (!share->has_place())
       throw Failure(CLSSRET_BADARG);  // it has ended meanwhile, perhaps before its handle
   } catch (...) {
     Shares::only().remove(share->handle);
