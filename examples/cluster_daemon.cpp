@@ -133,7 +133,9 @@ void send(uint64_t endpoint, const Message& message) {
 void hang_up(uint64_t endpoint) {
   zelkDestroyF(ZELK_HERE, endpoint, 0);
   const auto client = clients.extract(endpoint);
-  client.mapped().connection->endpoints.erase(endpoint);
+  Connection& connection = *client.mapped().connection;
+  connection.endpoints.erase(endpoint);
+  for (const std::vector<char>& bytes : client.mapped().unsent) connection.waiting -= bytes.size();
 }
 
 /// The client closes his end without a word.
