@@ -1,3 +1,10 @@
+# CMake makes folders with the umask of whoever installs, which may shut others out.
+install(CODE "set(folders ${CMAKE_INSTALL_BINDIR} ${CMAKE_INSTALL_INCLUDEDIR} ${CMAKE_INSTALL_LIBDIR}/pkgconfig)")
+install(CODE [[
+  list(TRANSFORM folders PREPEND "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/")
+  execute_process(COMMAND sh -c "umask 022 && mkdir -p \"$@\"" sh ${folders})
+]])
+
 install(TARGETS qvxruvogen11)
 install(DIRECTORY include/qvx DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
@@ -15,7 +22,7 @@ install(FILES ${PROJECT_BINARY_DIR}/qvxruvogen11.pc DESTINATION ${CMAKE_INSTALL_
 # itself makes them.
 install(CODE [[
   set(state "$ENV{DESTDIR}/var/lib/qvxruvogen11")
-  execute_process(COMMAND sh -c "install -d -m 755 '${state}' && install -d -m 1777 '${state}/sockets' && install -d -m 1733 '${state}/challenges'"
+  execute_process(COMMAND sh -c "umask 022 && install -d -m 755 '${state}' && install -d -m 1777 '${state}/sockets' && install -d -m 1733 '${state}/challenges'"
                   RESULT_VARIABLE result ERROR_QUIET)
   if(result)
     message(WARNING "${state} cannot be made: programs will need QVX_STATE_DIR")
