@@ -2,6 +2,7 @@
 // through the resource API (examples/status_query.c) or with the status tool vorelqstat. It serves until it
 // is killed.
 
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <set>
@@ -40,6 +41,14 @@ void check(uint32_t status, const char* what) {
   if (status == 0) return;
   std::fprintf(stderr, "resource_daemon: %s: status %u\n", what, status);
   std::exit(1);
+}
+
+/// The message layer says in its own words what goes wrong.
+QVX_PRINTF(2, 3) void complain(void*, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  std::vfprintf(stderr, format, arguments);
+  va_end(arguments);
 }
 
 void keep(const std::string& resource, const char* attribute, const std::string& value) {
@@ -217,7 +226,8 @@ void listen(clscugblm* block, const char* address, Service& service, uint32_t fl
 }  // namespace
 
 int main() {
-  check(qvx_registry_open(0x30000, &registry, nullptr, 0), "registry");
+  char reason[256] = "";
+  check(qvx_registry_open(0x30000, &registry, reason, sizeof reason), reason);
   for (const auto& [name, target, state] : kResources) {
     keep(name, "TARGET", target);
     keep(name, "STATE", state);
@@ -229,7 +239,7 @@ int main() {
   char api_address[256], tool_address[256];
   check(clsvorel_getconnstr(api_address, "VORELD_UI_SOCKET", 3), "address");
   vorel_qstat_connstr(nullptr, nullptr, tool_address);
-  check(clscinit(nullptr, nullptr, &context, 1), "clscinit");
+  check(clscinit(nullptr, complain, &context, 1), "clscinit");
   check(clscugblmini(context, &block, 0), "clscugblmini");
   listen(block, api_address, api, CLSC_CON_AUTH_BACKGROUND);
   listen(block, tool_address, tool, 0);

@@ -4,6 +4,12 @@
 
 #include "qvx/clsvorel_status.h"
 
+/// The library says in its own words why a daemon isn't reached.
+static int complain(void* unused, const char* text, size_t length) {
+  (void)unused;
+  return fprintf(stderr, "%.*s", (int)length, text);
+}
+
 static void print(const clsvorel_res* resource) {
   const char* name = "";
   const char* state = "";
@@ -21,7 +27,7 @@ int main(int count, char** arguments) {
   clsvorel_reslist* resources = NULL;
   clsvorel_res* resource = NULL;
 
-  if (clsvorel_init(&context, 0, NULL) != CLSVOREL_OK) return 1;
+  if (clsvorel_init_api(&context, 0, NULL, complain, NULL, 0) != CLSVOREL_OK) return 1;
   clsvorel_splist_create(&context, &names);
   clsvorel_reslist_create(&context, &resources);
   for (int i = 1; i < count; ++i) clsvorel_splist_append(names, arguments[i], NULL);
