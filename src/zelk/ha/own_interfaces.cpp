@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 #include <optional>
+#include <utility>
 
 #include "net/address.h"
 #include "platform/text.h"
@@ -72,7 +73,12 @@ std::function<InterfaceFinder(const Work&)> make_interface_finder = [](const Wor
   if (const uint32_t result =
           start_network(work, CLSINET_INIT_THREADED | CLSINET_INIT_PROFILE_CACHE, network))
     refuse(work, zelkretFail, "failed to initialize clsinet context ret %u", result);
-  return [&work, network] { return find(work, network); };
+  return [&work, network, was_told = false]() mutable {
+    auto found = find(work, network);
+    if (found.empty() && !std::exchange(was_told, true))
+      ZELK_TRACE(work, kFieldHaDaemon, 0, "this host is on none of the cluster's private networks yet");
+    return found;
+  };
 };
 
 }  // namespace qvx::zelk::ha
