@@ -213,6 +213,22 @@ TEST_P(Transports, ListenAnewUnderTheNameOfAServerThatHasEnded) {
   make_listener(context_, taken.c_str());
 }
 
+/// Daemons name them after their host and cluster.
+TEST(LocalSockets, MeetUnderNamesOfAnyLength) {
+  const Started library;
+  const Handle context = make_context();
+  for (const std::string type : {"ipc://", "npipe://"}) {
+    const std::string long_name = type + std::string(300, ':');
+    const Handle listener = make_listener(context, (long_name + "a").c_str());
+    const Handle client = make_endpoint(context), stray = make_endpoint(context);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, long_name + "a"), 0), 0u);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, stray, make_address(context, long_name + "b"), 0),
+              uint32_t(zelkretConnectionRefused));
+    const Handle second = make_endpoint(context), shown = make_address(context, text_of(listener, "name"));
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, second, shown, 0), 0u);
+  }
+}
+
 /// A server that doesn't take its clients.
 TEST(LocalSockets, WaitInTheLineOfABusyServer) {
   const Started library;
