@@ -659,7 +659,7 @@ TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
   stop();
   clsdterm();
   const std::string log = read_file(file("test.log"));
-  const size_t line = log.find("Unauthenticated incoming message [nobody][1]\n");
+  const size_t line = log.find("Unauthenticated incoming message\n");
   ASSERT_NE(line, log.npos) << log;
   EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 2) << "the end is told, too: " << log;
 }
@@ -677,7 +677,7 @@ TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   clsdterm();
   std::string lines = read_file(file("test.log"));
   lines = std::regex_replace(lines, std::regex("(^|\n)[^\n]*(first|second|third|other)"), "$1$2");
-  EXPECT_TRUE(lines.ends_with("first [root][1]\nother [unknown][1]\nthird [root][2]\n")) << lines;
+  EXPECT_TRUE(lines.ends_with("first\nother\nthird [root][2]\n")) << lines;
 }
 
 // The sanitizers have locks of their own, which a child may never get while other threads work.
