@@ -12,10 +12,10 @@
 // and no ';', values no ';'.
 //
 // A daemon obeys its own account and the stack's administrators. The kernel tells whose a connection is, but
-// only who made it, not who uses it. That will do for questions and checks. For what changes something, the
-// client also proves its account as clscconnect does with authentication, so it needs the daemon's state
-// directory. A request with such a command is refused as a whole (-16) from those who can't: programs with a
-// library that is older than this rule, and containers with a state directory of their own.
+// only who made it, not who uses it. That will do for all but a request to exit: for this the client also
+// proves its account as clscconnect does with authentication, so it needs the daemon's state directory. Such
+// a request is refused as a whole (-16) from those who can't: programs with a library that is older than this
+// rule, and containers with a state directory of their own.
 
 typedef struct clsdmctx clsdmctx;
 typedef struct clsdmlist clsdmlist;
@@ -40,7 +40,7 @@ enum {
 
 /// Types of commands.
 enum {
-  CLSDM_COMMAND_TEST = 0,  ///< may change something in a daemon that has a `notify`
+  CLSDM_COMMAND_TEST = 0,
   CLSDM_COMMAND_CHECK = 1,
   /// The value of these two begins with the level; trace levels end at 65535.
   CLSDM_COMMAND_SET_LOG = 2,

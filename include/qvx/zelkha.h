@@ -37,8 +37,8 @@
 // the network. When nothing is sent, a dead peer is noticed after "haLiveTime" (ten minutes) in bootstrap
 // mode, otherwise when the daemon tells of it.
 //
-// Names of ports have at most 63 letters, those of processes and hosts 127, or 255 in bootstrap mode. Calls
-// refuse longer ones (zelkretBadArg).
+// Names of processes and hosts have at most 127 letters, or 255 in bootstrap mode. Calls refuse longer ones
+// (zelkretBadArg). Of a port's name above 63 letters peers see the beginning and a digest.
 //
 // Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
 // shutdown.

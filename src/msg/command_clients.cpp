@@ -26,22 +26,6 @@ bool is_called(const Account& account, const std::string& claimed) {
   return claimed == (account.name.empty() ? std::to_string(account.number) : account.name);
 }
 
-/// A daemon can't tell a test from a change of levels: it is notified of both.
-bool changes_something(const Command& command, const clsdmcallbacks& callbacks) {
-  switch (command.type) {
-    case CLSDM_COMMAND_TEST:
-      return callbacks.notify != nullptr;
-    case CLSDM_COMMAND_SET_LOG:
-    case CLSDM_COMMAND_SET_TRACE:
-    case CLSDM_COMMAND_OWN:
-    case CLSDM_COMMAND_NOTIFY:
-    case CLSDM_COMMAND_EXIT:
-      return true;
-    default:
-      return false;
-  }
-}
-
 }  // namespace
 
 void CommandClients::on_event(clsccon* connection, uint32_t event, clscugblm*, void* clients) {
@@ -167,11 +151,9 @@ std::vector<std::string> CommandClients::carry_out(const Sender& sender, const C
     complaints_.add(sender.user(), "Invalid syntax in the incoming message");
     return {reply_message({wrong_form, 0, 0})};
   }
-  const auto needs_proof = [&](const Command& command) {
-    return changes_something(command, service_.callbacks);
-  };
-  if (!sender.is_proved && std::any_of(commands->begin(), commands->end(), needs_proof)) {
-    QVX_TRACE(service_.log, 4, "Commands that change something need an authenticated connection.");
+  const auto ends_daemon = [](const Command& command) { return command.type == CLSDM_COMMAND_EXIT; };
+  if (!sender.is_proved && std::ranges::any_of(*commands, ends_daemon)) {
+    QVX_TRACE(service_.log, 4, "A command that ends the daemon needs an authenticated connection.");
     return {reply_message({not_allowed, 0, 0})};
   }
   CommandRunner runner(service_.callbacks, service_.user, service_.daemon, service_.log,

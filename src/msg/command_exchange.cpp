@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "diag/tracer.h"
@@ -16,7 +17,20 @@ namespace qvx {
 namespace {
 
 /// A server that doesn't know the handshake may be silent.
-constexpr auto kLongestProof = std::chrono::seconds(30);
+constexpr auto kLongestProof = std::chrono::seconds(2);
+
+/// Whom a server answers no question, it won't believe with a proof either.
+bool is_question(const Command& command) {
+  switch (command.type) {
+    case CLSDM_COMMAND_CHECK:
+    case CLSDM_COMMAND_GET_LOG:
+    case CLSDM_COMMAND_GET_TRACE:
+    case CLSDM_COMMAND_CHECK_DATA:
+      return true;
+    default:
+      return false;
+  }
+}
 
 }  // namespace
 
@@ -73,7 +87,7 @@ std::string CommandExchange::run(const std::vector<Command>& commands, Deadline 
   const std::string request = request_message({uint32_t(user_.size()), uint32_t(text.size())});
   const std::string message = commands_message(uint32_t(commands.size()), user_, text);
   std::string results = exchange(request, message, deadline, reply);
-  if (reply.status == not_allowed && prove_user(deadline))
+  if (reply.status == not_allowed && !std::ranges::all_of(commands, is_question) && prove_user(deadline))
     results = exchange(request, message, deadline, reply);
   return results;
 } catch (const WireError&) {
@@ -112,7 +126,6 @@ bool CommandExchange::prove_user(Deadline deadline) {
   disconnect();
   if (status == CLSC_MEMORY) throw std::bad_alloc();
   QVX_TRACE(log_, 0, "Fail to prove the account to %s with status %d", address_.c_str(), int(status));
-  if (status == CLSC_TIMEOUT) throw Failure{timed_out, status};
   return false;
 }
 

@@ -29,7 +29,7 @@ Complaints::Complaints(clsdcid* log, std::chrono::milliseconds interval)
 
 bool Complaints::add(Who who, const std::string& text, Kind kind) {
   const bool is_first = may_write(who, text, kind, 1);
-  if (is_first) write(who, text, 1);
+  if (is_first) write_(text);
   return is_first;
 }
 
@@ -60,7 +60,7 @@ bool Complaints::may_write(Who& who, const std::string& text, Kind kind, uint32_
 void Complaints::write_counted(bool are_all_due) noexcept {
   while (auto due = take_due(are_all_due)) {
     try {
-      write(due->who, due->text, due->count);
+      write_repeated(due->who, due->text, due->count);
     } catch (const std::bad_alloc&) {
       return give_back(*due);
     }
@@ -103,7 +103,7 @@ void Complaints::give_back(Counted& counted) {
   if (account->second.text.empty()) account->second.text = std::move(counted.text);
 }
 
-void Complaints::write(const Who& who, const std::string& text, uint32_t count) const {
+void Complaints::write_repeated(const Who& who, const std::string& text, uint32_t count) const {
   const std::string name = who.user       ? remembered_name(*who.user)
                            : who.stranger ? who.stranger.text()
                                           : "unknown";

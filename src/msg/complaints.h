@@ -17,8 +17,8 @@
 namespace qvx {
 
 /// What a server has to say of its clients. Any user can give it reasons without end, and the log is shared:
-/// each account gets one line of a kind in an interval, with its name, if that is known, and how often there
-/// was a reason. Any thread may complain.
+/// each account gets one line of a kind in an interval. When there were more reasons, the next line ends in
+/// the account's name, if that is known, and their number. Any thread may complain.
 class Complaints {
  public:
   using Writer = std::function<void(const std::string& line)>;
@@ -87,7 +87,7 @@ class Complaints {
   void write_counted(bool are_all_due) noexcept;
   std::optional<Counted> take_due(bool are_all_due);
   void give_back(Counted& counted);
-  void write(const Who& who, const std::string& text, uint32_t count) const;
+  void write_repeated(const Who& who, const std::string& text, uint32_t count) const;
 
   const Writer write_;
   const std::chrono::milliseconds interval_;

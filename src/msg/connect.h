@@ -25,6 +25,10 @@ constexpr uint32_t kOnlyTrusted = 0x40000000;
 /// him; only tests change the limit.
 inline constinit std::chrono::milliseconds longest_unknown = std::chrono::seconds(15);
 
+/// The resource daemon may be busy for so long before it introduces itself to a client. Scripts take one that
+/// doesn't answer for stopped, and start its resources a second time. Only tests change this, too.
+inline constinit std::chrono::seconds longest_busy{60};
+
 /// Connects and waits until the peer has introduced itself, all within the deadline. The handle is null
 /// unless the status is 0.
 uint32_t connect(const std::shared_ptr<Block>& block, const char* address, void* user_pointer, uint32_t flags,

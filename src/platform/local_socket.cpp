@@ -12,7 +12,7 @@
 #include "platform/peer_socket.h"
 #include "platform/peer_user.h"
 #include "platform/random.h"
-#include "platform/sha256.h"
+#include "platform/short_name.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 #include "platform/trust.h"
@@ -24,14 +24,6 @@ namespace {
 std::string sockets() { return made_state_dir() + "/sockets/"; }
 std::string secrets() { return made_state_dir() + "/challenges/"; }
 
-/// For names that a socket address has no room for. The leading sign keeps digests apart from other names.
-std::string digest(std::string_view name) {
-  const auto hash = sha256(name);
-  std::string result = "=";
-  for (size_t i = 0; i < 16; ++i) result += format("%02x", hash[i]);
-  return result;
-}
-
 sockaddr_un address_of(const std::string& path) {
   sockaddr_un address{};
   address.sun_family = AF_UNIX;
@@ -39,9 +31,10 @@ sockaddr_un address_of(const std::string& path) {
   return address;
 }
 
+/// No other name begins like a digest.
 sockaddr_un address_in(const std::string& folder, std::string_view name) {
   const std::string path = folder + file_name(name);
-  return address_of(path.size() < sizeof sockaddr_un::sun_path ? path : folder + digest(name));
+  return address_of(path.size() < sizeof sockaddr_un::sun_path ? path : folder + digest_name(name));
 }
 
 /// A free place in a folder. Its name is none that an address has.

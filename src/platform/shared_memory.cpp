@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
+#include <climits>
 #include <cstdio>
 
 #include "platform/error.h"
@@ -14,6 +15,7 @@
 #include "platform/memory_file.h"
 #include "platform/mounts.h"
 #include "platform/random.h"
+#include "platform/short_name.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 
@@ -23,10 +25,10 @@ namespace {
 constexpr char kFolder[] = "/dev/shm";  // of the C library's shared memory, too
 
 /// The folder is open to everybody, so the name of each account's memory differs, and so does that of each
-/// state directory.
+/// state directory. Long ones end in a digest, which no other has.
 std::string path_of(const std::string& name) {
   const std::string place = state_dir() + "/memory/" + std::to_string(::geteuid()) + "/" + name;
-  return std::string(kFolder) + "/" + file_name(place);
+  return std::string(kFolder) + "/" + short_name(file_name(place), NAME_MAX);
 }
 
 /// Leads to an open file, whatever its name is.

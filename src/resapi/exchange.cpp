@@ -18,7 +18,6 @@ namespace qvx::resapi {
 namespace {
 
 constexpr char kUnit[] = "clsvorelcon";
-constexpr uint32_t kAuthenticationSeconds = 15;
 constexpr size_t kFirstBuffer = 32768;  // holds ordinary messages at once
 constexpr uint32_t kOrdinaryMessage = 3;
 
@@ -56,7 +55,7 @@ Connection clsvorelconConnect(const clsvorel_ctx* context, clscugblm* block) {
   }
   clsccon* connection = nullptr;
   code = clscconnect(block, address, nullptr, &connection, nullptr, nullptr, nullptr, 0,
-                     kAuthenticationSeconds, CLSC_CON_AUTHENTICATE | kOnlyTrusted);
+                     uint32_t(longest_busy.count()), CLSC_CON_AUTHENTICATE | kOnlyTrusted);
   if (code != CLSC_DONE) {
     VOREL_TRACE(context, 1, "clsvorelconConnect failed with clsc ret %d", int(code));
     VOREL_TRACE(context, 1, "clsvorelconInvokeCmd Could not connect to %s at [%s]. Err = %d", daemon.name,

@@ -13,7 +13,6 @@ using namespace qvx;
 namespace {
 
 constexpr uint32_t kFailed = 1;
-constexpr std::chrono::seconds kPatience{15};  ///< with a daemon that doesn't introduce itself
 
 /// The tool's side of one exchange, which is over when it goes out of scope.
 class Exchange {
@@ -39,7 +38,7 @@ class Exchange {
     vorel_qstat_connstr(nullptr, nullptr, address);
     std::shared_ptr<Handle> handle;
     if (qvx::connect(blocks().find(state_.block), address, nullptr, kOnlyTrusted, {},
-                     Deadline::after(kPatience), handle) == CLSC_DONE) {
+                     Deadline::after(longest_busy), handle) == CLSC_DONE) {
       state_.connection = handle->number;
       return true;
     }

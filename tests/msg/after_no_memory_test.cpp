@@ -299,7 +299,7 @@ TEST(AfterNoMemory, WhatWasCountedOfStrangersIsWritten) {
           while (!complaints.due().passed()) std::this_thread::yield();
           shortly([&] { complaints.write_due(); });
           while (complaints.are_counted()) complaints.write_due();
-          EXPECT_EQ(told, 6);
+          EXPECT_EQ(told, 4) << "those behind the first ones";
         },
         lasts);
   }

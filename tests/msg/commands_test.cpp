@@ -538,18 +538,16 @@ void prove_account(HandwritingPeer& peer) {
 }
 
 /// The kernel names who made a socket. Root hands some over to others, or passes on what they send.
-TEST_F(Commands, ThatChangeSomethingNeedMoreThanASocketOfRoots) {
+TEST_F(Commands, ThatEndTheDaemonNeedMoreThanASocketOfRoots) {
   if (::getuid() != 0) GTEST_SKIP() << "needs to change its account";
   start();
   const std::string address = command_address(*command_daemon(CLSDM_TEST)), root = user_name(0);
   const struct {
     Command command;
     int32_t status;
-  } rows[] = {{{CLSDM_COMMAND_GET_LOG, "pump", "0"}, 0},   {{CLSDM_COMMAND_CHECK, "pump", "0"}, 0},
-              {{CLSDM_COMMAND_TEST, "pump", "0"}, 0},      {{77, "pump", "0"}, 0},
-              {{CLSDM_COMMAND_SET_LOG, "pump", "5"}, -16}, {{CLSDM_COMMAND_SET_TRACE, "pump", "5"}, -16},
-              {{CLSDM_COMMAND_NOTIFY, "pump", "5"}, -16},  {{CLSDM_COMMAND_OWN, "pump", "5"}, -16},
-              {{CLSDM_COMMAND_EXIT, "pump", "bye"}, -16}};
+  } rows[] = {{{CLSDM_COMMAND_CHECK, "pump", "0"}, 0},     {{CLSDM_COMMAND_SET_LOG, "pump", "3"}, 0},
+              {{CLSDM_COMMAND_SET_TRACE, "pump", "3"}, 0}, {{CLSDM_COMMAND_NOTIFY, "pump", "3"}, 0},
+              {{CLSDM_COMMAND_OWN, "pump", "3"}, 0},       {{CLSDM_COMMAND_EXIT, "pump", "bye"}, -16}};
   HandwritingPeer silent(address), prover(address);
   for (const auto& [command, status] : rows) {
     Child nobody([&] { return -reply_to(silent, root, command); }, "nobody");
@@ -558,7 +556,7 @@ TEST_F(Commands, ThatChangeSomethingNeedMoreThanASocketOfRoots) {
   Child nobody(
       [&] {
         prove_account(prover);
-        const std::string text = command_text(CLSDM_COMMAND_SET_LOG, "pump", "5");
+        const std::string text = command_text(CLSDM_COMMAND_EXIT, "pump", "bye");
         prover.write(from_first_handle(request_message({uint32_t(root.size()), uint32_t(text.size())})) +
                      from_first_handle(commands_message(1, root, text)));
         return 0;
@@ -568,7 +566,55 @@ TEST_F(Commands, ThatChangeSomethingNeedMoreThanASocketOfRoots) {
   EXPECT_TRUE(Client().send({{CLSDM_COMMAND_CHECK, "pump", "0"}}));
   stop();
   EXPECT_EQ(last_words(), "");
-  EXPECT_NE(clsdgetcompid("pump")->log_level, 5);
+  EXPECT_EQ(clsdgetcompid("pump")->log_level, 3);
+}
+
+/// Clients need no more for them than the messages of commands.
+TEST_F(Commands, ReachADaemonThatIsToldOfEach) {
+  static std::string told;
+  clsdmcallbacks callbacks{};
+  callbacks.notify = [](void*, const char* key, uint32_t level, uint32_t) {
+    told += key + std::to_string(level);
+  };
+  start(callbacks);
+  HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+  const std::string self = user_name(::getuid());
+  for (const uint32_t type : {CLSDM_COMMAND_TEST, CLSDM_COMMAND_SET_LOG, CLSDM_COMMAND_NOTIFY})
+    EXPECT_EQ(reply_to(peer, self, {type, "pump", std::to_string(type)}), 0);
+  stop();
+  EXPECT_EQ(told, "pump0pump2pump7");
+}
+
+/// It passes over messages that it doesn't know, and says nothing.
+TEST_F(Commands, AreRefusedSoonByADaemonThatKnowsNoProof) {
+  const LayerUser daemon(2);
+  clsccon* listener = nullptr;
+  const std::string address = command_address(*command_daemon(CLSDM_TEST));
+  ASSERT_EQ(clsclisten(daemon.block(), address.c_str(), nullptr, &listener, 0), 0u);
+  const struct {
+    Command command;
+    bool is_worth_a_proof;
+  } rows[] = {{{CLSDM_COMMAND_CHECK, "pump", "0"}, false}, {{CLSDM_COMMAND_EXIT, "pump", "0"}, true}};
+  for (const auto& [command, is_worth_a_proof] : rows) {
+    auto serving = std::async(std::launch::async, [&] {
+      clsccon* const connection = LayerUser::answer(listener);
+      std::string message;
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(receive(connection, message), 0u);
+      EXPECT_EQ(send(connection, reply_message({-16, 0, 0})), 0u);
+      const bool is_asked = receive(connection, message) == 0;
+      while (receive(connection, message) == 0) continue;
+      clscdisc(connection);
+      return is_asked;
+    });
+    const auto begin = Clock::now();
+    {
+      Client client;
+      EXPECT_FALSE(client.send({command}));
+      EXPECT_EQ(client.error(), -16);
+    }
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(10)) << "the client's limit is 20";
+    EXPECT_EQ(serving.get(), is_worth_a_proof);
+  }
 }
 
 TEST_F(Commands, ReachADaemonThatHasGivenUpRoot) {
@@ -588,7 +634,7 @@ TEST_F(Commands, ReachADaemonThatHasGivenUpRoot) {
   char byte;
   ASSERT_EQ(::read(ready[0], &byte, 1), 1);
   Client client;
-  EXPECT_EQ(client.results(client.send({{CLSDM_COMMAND_OWN, "pump", "3"}})), "pump=3 ") << client.error();
+  EXPECT_EQ(client.results(client.send({{CLSDM_COMMAND_EXIT, "pump", "3"}})), "pump=3 ") << client.error();
 }
 
 TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
@@ -613,7 +659,7 @@ TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
   stop();
   clsdterm();
   const std::string log = read_file(file("test.log"));
-  const size_t line = log.find("Unauthenticated incoming message [nobody][1]\n");
+  const size_t line = log.find("Unauthenticated incoming message\n");
   ASSERT_NE(line, log.npos) << log;
   EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 2) << "the end is told, too: " << log;
 }
@@ -631,7 +677,7 @@ TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   clsdterm();
   std::string lines = read_file(file("test.log"));
   lines = std::regex_replace(lines, std::regex("(^|\n)[^\n]*(first|second|third|other)"), "$1$2");
-  EXPECT_TRUE(lines.ends_with("first [root][1]\nother [unknown][1]\nthird [root][2]\n")) << lines;
+  EXPECT_TRUE(lines.ends_with("first\nother\nthird [root][2]\n")) << lines;
 }
 
 // The sanitizers have locks of their own, which a child may never get while other threads work.

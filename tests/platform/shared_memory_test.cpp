@@ -39,6 +39,16 @@ TEST(SharedMemory, KeepsItsNameWhenAForkedWorkerEnds) {
   EXPECT_THROW(SharedMemory::open("pool"), std::system_error);
 }
 
+TEST(SharedMemory, HasNamesOfAnyLength) {
+  for (const size_t length : {100, 300, 1015}) {
+    const std::string name(length, '/');
+    SharedMemory made = SharedMemory::create(name + "a", 1000);
+    made.publish();
+    EXPECT_NO_THROW(SharedMemory::open(name + "a")) << length;
+    EXPECT_THROW(SharedMemory::open(name + "b"), std::system_error) << length;
+  }
+}
+
 TEST(SharedMemory, KeepsItsNameWhenADaemonHasClosedAllDescriptors) {
   std::optional<SharedMemory> memory = make();
   serve_with_own_files([&] { memory.reset(); });

@@ -250,6 +250,12 @@ TEST_P(Exchanges, DaemonThatFailsIsUnreachable) {
   EXPECT_EQ(184u, clsvorel_stop_all(context, 0, nullptr, nullptr, 0));
 }
 
+TEST_F(Replies, BusyDaemonIsNotTakenForAStoppedOne) {
+  StandInDaemon daemon({message("REPLY", {nested("r1", {attribute("NAME", "r1")})})},
+                       StandInDaemon::End::wait_for_client, std::chrono::seconds(16));
+  EXPECT_EQ(0u, ask());
+}
+
 TEST_P(Exchanges, RefusalIsHeardThoughTheRequestWasNotTaken) {
   StandInDaemon daemon({message("REPLY", {nested("ERROR", {attribute("r1", "213")})})},
                        StandInDaemon::End::refusal);

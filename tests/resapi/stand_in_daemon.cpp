@@ -64,8 +64,8 @@ std::vector<std::string> contents_of_message(const std::string& bytes) {
   return contents;
 }
 
-StandInDaemon::StandInDaemon(std::vector<std::string> script, End end)
-    : script_(std::move(script)), end_(end) {
+StandInDaemon::StandInDaemon(std::vector<std::string> script, End end, std::chrono::seconds busy)
+    : script_(std::move(script)), end_(end), busy_(busy) {
   check(clscinit(nullptr, nullptr, &context_, 1), "clscinit");
   check(clscugblmini(context_, &block_, 0), "clscugblmini");
   check(clsclisten(block_, "(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=0))", nullptr, &listener_, 0),
@@ -106,6 +106,7 @@ std::string StandInDaemon::take_request() {
 
 void StandInDaemon::serve() {
   const EnoughMemory always;
+  std::this_thread::sleep_for(busy_);
   for (;;) {
     clscselect(block_, nullptr, 0, 0, CLSC_SELECT_BLOCK);
     {

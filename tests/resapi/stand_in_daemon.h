@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -26,7 +27,9 @@ class StandInDaemon {
     refusal,          // the same behind the messages of the script
   };
 
-  explicit StandInDaemon(std::vector<std::string> script = {}, End end = End::wait_for_client);
+  /// It looks at nobody before it has been `busy`.
+  explicit StandInDaemon(std::vector<std::string> script = {}, End end = End::wait_for_client,
+                         std::chrono::seconds busy = {});
   StandInDaemon(const StandInDaemon&) = delete;
   ~StandInDaemon();
 
@@ -46,6 +49,7 @@ class StandInDaemon {
   std::deque<std::string> requests_;
   std::condition_variable request_came_;
   End end_;
+  const std::chrono::seconds busy_;
   bool stopping_ = false;
   clscctx* context_ = nullptr;
   clscugblm* block_ = nullptr;

@@ -6,6 +6,7 @@
 #include <thread>
 #include <utility>
 
+#include "msg/connect.h"
 #include "platform/registry/key_store.h"
 #include "qvx/clsc_server.h"
 #include "qvx/vorel_qstat_client.h"
@@ -201,7 +202,23 @@ TEST(StatusToolTest, RefusesRepliesThatAreNotRight) {
   }
 }
 
+TEST(StatusToolTest, BusyDaemonIsNotTakenForAStoppedOne) {
+  StatusDaemon daemon;
+  std::thread server([&] {
+    std::this_thread::sleep_for(std::chrono::seconds(16));
+    daemon.serve([&](vorel_qstatconctx& exchange, const std::string&) {
+      begin_reply(exchange);
+      vorel_qstat_addToMsg(&exchange, 0, "text\n", 5);
+      send_reply(exchange, 0, [](vorel_qstatmsg&) {});
+    });
+  });
+  const ToolResult tool = run_tool({});
+  EXPECT_EQ("text\n", tool.output) << tool.errors;
+  server.join();
+}
+
 TEST(StatusToolTest, SaysThatNoDaemonAnswers) {
+  longest_busy = std::chrono::seconds(1);
   std::optional<StatusDaemon> daemon(std::in_place);
   for (const char* const it : {"is stopped", "has gone"}) {
     const ToolResult tool = run_tool({"-v"});

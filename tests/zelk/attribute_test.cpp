@@ -188,6 +188,11 @@ TEST(Attributes, SayWhatTheyAllow) {
   EXPECT_EQ(zelkGetAttributeStringF(ZELK_HERE, endpoint, "type", text, 4, nullptr, 0), 0u);
   EXPECT_STREQ(text, "tcp");
 
+  const uint32_t zero = 0;
+  EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, endpoint, "nodelay", &zero, 2, 0), uint32_t(zelkretFail));
+  EXPECT_EQ(text_of(endpoint, "nodelay"), "1") << "is no half of a number";
+  EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, endpoint, "nodelay", &zero, sizeof zero, 0), 0u);
+
   void* const cookie = &needed;
   void* read = nullptr;
   EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, endpoint, "cookie", cookie, sizeof cookie, 0), 0u);

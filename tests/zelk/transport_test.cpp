@@ -213,6 +213,22 @@ TEST_P(Transports, ListenAnewUnderTheNameOfAServerThatHasEnded) {
   make_listener(context_, taken.c_str());
 }
 
+/// Daemons name them after their host and cluster.
+TEST(LocalSockets, MeetUnderNamesOfAnyLength) {
+  const Started library;
+  const Handle context = make_context();
+  for (const std::string type : {"ipc://", "npipe://"}) {
+    const std::string long_name = type + std::string(300, ':');
+    const Handle listener = make_listener(context, (long_name + "a").c_str());
+    const Handle client = make_endpoint(context), stray = make_endpoint(context);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, long_name + "a"), 0), 0u);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, stray, make_address(context, long_name + "b"), 0),
+              uint32_t(zelkretConnectionRefused));
+    const Handle second = make_endpoint(context), shown = make_address(context, text_of(listener, "name"));
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, second, shown, 0), 0u);
+  }
+}
+
 /// A server that doesn't take its clients.
 TEST(LocalSockets, WaitInTheLineOfABusyServer) {
   const Started library;
@@ -252,6 +268,23 @@ TEST(Tcp, MayConnectAfterItWasRefusedAnAddressOfAnotherKind) {
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, "udp://127.0.0.1:1"), 0),
             uint32_t(zelkretAddressMismatch));
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, text_of(listener, "name")), 0), 0u);
+}
+
+TEST(Tcp, HoldsAPortFromTheBindOnAndNotForOldConnections) {
+  const Started library;
+  const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
+  const Handle server = make_address(context, text_of(listener, "name"));
+  const std::string port = text_of(make_endpoint(context, "tcp://127.0.0.1"), "name");
+  for (int i = 0; i < 3; ++i) {
+    Handle client = make_endpoint(context, port.c_str());
+    uint64_t second = 0;
+    EXPECT_EQ(zelkEndpointF(ZELK_HERE, context, &second, port.c_str(), 0), uint32_t(zelkretAddressInUse));
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, client, server, 0), 0u) << i;
+    Handle accepted;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
+    client.reset();  // first: then its end of the connection stays for a while
+    EXPECT_EQ(receive(accepted, 1), "");
+  }
 }
 
 TEST(Tcp, ReportsAPeerThatResets) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/random.h"
+#include "platform/short_name.h"
 #include "platform/text.h"
 #include "zelk/core/names.h"
 #include "zelk/core/own_thread.h"
@@ -60,7 +61,7 @@ void HaContext::enroll(const Work& work, const std::string& name) {
   if (stage_ != kNew) {
     refuse(work, zelkretInvalidObject, "HA context object destroyed even before we initalize it");
   }
-  check_names(work, {{}, name.empty() ? configuration().name : name, {}});
+  fitted(work, {{}, name.empty() ? configuration().name : name, {}});
   stage_ = kStarting;
   lock.unlock();
   try {
@@ -245,15 +246,17 @@ std::shared_ptr<HaEndpoint> HaContext::make_endpoint(Work& work, const Site& sit
 }
 
 /// What is cut would be the name of somebody else.
-void HaContext::check_names(const Work& work, const Destination& whose) const {
+Destination HaContext::fitted(const Work& work, Destination whose) const {
   const size_t most = is_bootstrap() ? kMostName : kMostNameWithDaemon;
-  if (whose.host.size() > most || whose.name.size() > most || whose.port.size() > kMostPort)
+  if (whose.host.size() > most || whose.name.size() > most)
     refuse(work, zelkretBadArg, "name too long, host '%s', haName '%s', port '%s', hctx %s",
            whose.host.c_str(), whose.name.c_str(), whose.port.c_str(), text().c_str());
+  whose.port = short_name(whose.port, kMostPort);
+  return whose;
 }
 
-std::string HaContext::resolve(const Work& work, const std::string& peer_host, const std::string& port) {
-  check_names(work, {peer_host, {}, port});
+std::string HaContext::resolve(const Work& work, const std::string& peer_host, const std::string& given) {
+  const std::string port = fitted(work, {peer_host, {}, given}).port;
   std::string name;
   const uint32_t code = ask(
       work,
@@ -271,7 +274,7 @@ std::string HaContext::resolve(const Work& work, const std::string& peer_host, c
 }
 
 void HaContext::monitor(const Work& work, const std::string& peer_host, const std::string& name) {
-  check_names(work, {peer_host, name, {}});
+  fitted(work, {peer_host, name, {}});
   if (!is_running()) enroll(work);
   const bool is_posted = worker_->post([=](HaCore& core, Millis now) { core.monitor(peer_host, name, now); });
   if (!is_posted) refuse_as_ended(work);

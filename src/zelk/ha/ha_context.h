@@ -42,8 +42,9 @@ class HaContext final : public Object, private WorkerOwner, private NameService:
   /// For a layer that takes the place of this one.
   Configuration configuration_for_next() const;
 
-  /// Refuses what is too long for packets or for the daemon.
-  void check_names(const Work& work, const Destination& whose) const;
+  /// The names as packets and the daemon have room for them. Hosts and processes whose name is too long are
+  /// refused.
+  Destination fitted(const Work& work, Destination whose) const;
 
   // What stands behind the public calls.
   std::shared_ptr<HaEndpoint> make_endpoint(Work& work, const Site& site, HaOwner owner, uint32_t flags);

@@ -33,8 +33,8 @@ std::string HaEndpoint::text() const {
       user_flags_, (is_connected_ ? 4u : 0u) | (is_closing_ ? 8u : 0u) | (is_deaf_ ? 0x400u : 0u));
 }
 
-void HaEndpoint::publish(const Work& work, const std::string& port) {
-  layer().check_names(work, {{}, {}, port});
+void HaEndpoint::publish(const Work& work, const std::string& given) {
+  const std::string port = layer().fitted(work, {{}, {}, given}).port;
   uint32_t code = layer().submit_and_wait(work, {Request::kListen, id, 0, {}, port});
   if (code) {
     refuse(work, code, "failed to add endpoint port '%s' for hendp %s, ret %s", port.c_str(), text().c_str(),
@@ -72,8 +72,8 @@ void HaEndpoint::start(Work& work, Request request, uint32_t type, uint64_t cook
   }
 }
 
-void HaEndpoint::connect(Work& work, const Destination& to, uint64_t cookie) {
-  layer().check_names(work, to);
+void HaEndpoint::connect(Work& work, const Destination& given, uint64_t cookie) {
+  const Destination to = layer().fitted(work, given);
   start(work, {Request::kConnect, id, 0, to}, zelkhaRequestTypeConnect, cookie);
   ZELK_TRACE(work, kFieldHa, 4, "initiated connect request host '%s', haName '%s', port '%s', hendp %s",
              to.host.c_str(), to.name.c_str(), to.port.c_str(), text().c_str());
@@ -88,8 +88,8 @@ void HaEndpoint::accept(const Work& work, HaOwner owner) {
   ZELK_TRACE(work, kFieldHa, 4, "completed accept for hendp %s", text().c_str());
 }
 
-void HaEndpoint::send(Work& work, const Destination& to, std::string_view data, uint64_t cookie) {
-  layer().check_names(work, to);
+void HaEndpoint::send(Work& work, const Destination& given, std::string_view data, uint64_t cookie) {
+  const Destination to = layer().fitted(work, given);
   const bool has_destination = !to.host.empty();
   if (!has_destination && !is_connected_) {
     refuse(work, zelkretConnectionInvalid, "must supply destination for unconnected endp %s", text().c_str());

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/error.h"
+#include "platform/short_name.h"
 #include "platform/stream.h"
 #include "zelk/transport/rows.h"
 
@@ -85,11 +86,11 @@ class LocalLine final : public Line {
 constexpr char kIpcPrefix[] = "qvx_zelk_", kNamedPipePrefix[] = "npipe_";
 
 OsAddress resolve(const std::string& text) {
-  if (text.size() > kMostName) throw_system_error("name of a local socket", ENAMETOOLONG);
-  OsAddress address;
-  address.name = text;
+  std::string name = text;
   std::ranges::replace_if(
-      address.name, [](char c) { return c == ':' || c == '/' || c == '\\'; }, '_');
+      name, [](char c) { return c == ':' || c == '/' || c == '\\'; }, '_');
+  OsAddress address;
+  address.name = short_name(name, kMostName);
   return address;
 }
 

@@ -36,6 +36,8 @@ uint32_t zelkmodNetworkAttrEndpOsd(Work& work, Module& module, const Attribute&,
   }
   const Outcome outcome = attempt([&] {
     if (!end.line) throw Failure(zelkretFail, "no socket");
+    if (call.is_set && call.kind == zelktypeNative && call.length < sizeof value)
+      throw Failure(zelkretFail, "an option has 4 bytes");
     if (call.is_set) {
       end.line->set_option(call.name, value);
     } else {

@@ -17,17 +17,28 @@ class TcpLine final : public Line {
 
   int fd() const override { return socket_.fd(); }
 
+  /// A port that has only connections can be had again, also by a program that was just restarted. One that
+  /// another endpoint is bound to can't, though the kernel would allow it until somebody listens there.
   void bind(const OsAddress& address) override {
-    if (address.ip.sin_port != 0) socket_.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
+    has_named_port_ = address.ip.sin_port != 0;
+    try {
+      return socket_.bind(address.ip);
+    } catch (const std::system_error& failure) {
+      if (!has_named_port_ || failure.code().value() != EADDRINUSE) throw;
+    }
+    leave_port_to_others();
     socket_.bind(address.ip);
+    socket_.set_option(SOL_SOCKET, SO_REUSEADDR, int(reuse_));
   }
 
-  /// The name can be had again while the last connections to it are still known, also when its port was free.
   void listen() override {
-    socket_.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
+    leave_port_to_others();
     socket_.listen(int(most_waiting_));
   }
-  int connect(const OsAddress& address) override { return socket_.connect(address.ip); }
+  int connect(const OsAddress& address) override {
+    if (has_named_port_) leave_port_to_others();
+    return socket_.connect(address.ip);
+  }
   int finish_connect() override { return socket_.pending_error(); }
 
   std::unique_ptr<Line> accept() override {
@@ -66,10 +77,14 @@ class TcpLine final : public Line {
   }
 
  private:
+  /// The kernel asks for that on both sides: of who binds, and of each connection that the port still has.
+  void leave_port_to_others() { socket_.set_option(SOL_SOCKET, SO_REUSEADDR, 1); }
+
   static bool is(const char* name, const char* other) { return !std::strcmp(name, other); }
 
   Socket socket_;
   uint32_t most_waiting_ = INT32_MAX, no_delay_ = 0, reuse_ = 0;
+  bool has_named_port_ = false;
 };
 
 constexpr const char* kOptionNames[] = {"nodelay", "reuse", "ttl", "maxconn"};

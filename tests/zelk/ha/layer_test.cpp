@@ -238,23 +238,30 @@ TEST_F(LayerTest, RequestsEndBeforeTheirEndpointWhoeverClosesIt) {
   }
 }
 
-/// Whatever cuts them would take somebody else for their owner.
-TEST_F(LayerTest, LongNamesAreRefused) {
-  const std::string longest_port(63, 'p'), port = longest_port + "p", longest_name(255, 'n'),
-                                           name = longest_name + "n";
-  Caller listener(beta_, longest_port.c_str()), client(alpha_);
+/// Packets have room for 63 letters.
+TEST_F(LayerTest, PortsMeetUnderNamesOfAnyLength) {
+  const std::string name(63, 'p');
+  Caller plain(beta_, name.c_str()), other(beta_, (name + "other").c_str()),
+      listener(beta_, (name + "listener").c_str()), client(alpha_, (name + "client").c_str());
   const uint64_t layer = alpha_.context;
+  const std::string port = name + "listener";
   char found[256];
-  EXPECT_EQ(zelkhaPublishF(ZELK_HERE, layer, client.handle, port.c_str(), 0), zelkretBadArg);
-  EXPECT_EQ(zelkhaResolveF(ZELK_HERE, layer, client.handle, "beta", port.c_str(), found, 256, 0),
-            zelkretBadArg);
-  EXPECT_EQ(client.connect(beta_, port.c_str()), zelkretBadArg);
-  EXPECT_EQ(zelkhaSendF(ZELK_HERE, layer, client.handle, "beta", "ha", port.c_str(), "x", 1, 0, 0),
-            zelkretBadArg);
+  EXPECT_EQ(zelkhaResolveF(ZELK_HERE, layer, client.handle, "beta", port.c_str(), found, 256, 0), 0u);
+  EXPECT_EQ(zelkhaSendF(ZELK_HERE, layer, client.handle, "beta", "ha", port.c_str(), "x", 1, 0, 0), 0u);
+  const Told told = listener.next();
+  EXPECT_EQ(told.data, "x");
+  EXPECT_EQ(told.sender, "zelkha://" + name_of(client, "name"));
+  Caller caller(alpha_);
+  ASSERT_EQ(caller.connect(beta_, port.c_str()), 0u);
+  EXPECT_TRUE(is(listener.next(), zelkhaRequestTypeAccept));
+}
+
+/// Whatever cuts them would take somebody else for their owner.
+TEST_F(LayerTest, LongNamesOfProcessesAreRefused) {
+  const std::string longest_name(255, 'n'), name = longest_name + "n";
+  const uint64_t layer = alpha_.context;
   EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, layer, "beta", name.c_str(), 0), zelkretBadArg);
   EXPECT_EQ(zelkhaMonitorF(ZELK_HERE, layer, "beta", longest_name.c_str(), 0), 0u);
-  ASSERT_EQ(client.connect(beta_, longest_port.c_str()), 0u);
-  EXPECT_TRUE(is(client.next(), zelkhaRequestTypeConnect, 0, 1));
 
   // The daemon has less room.
   uint64_t other = 0;
