@@ -4,7 +4,6 @@
 
 #include "base/exception_layer.h"
 #include "platform/text.h"
-#include "profile/cluster/common_profile.h"
 #include "profile/document/profile_call.h"
 #include "profile/keys/signing.h"
 #include "qvx/clsk_thr.h"
@@ -24,11 +23,22 @@ constexpr uint32_t kSearchTime = 5, kPause = 5;  // seconds
 struct Holdings {
   uint32_t status = CLSKIVEO_OK;          ///< why they aren't known of all hosts
   uint32_t highest = 0;                   ///< version
-  OwnedProfile common = {};               ///< the cluster's, as `common_profile` chooses it
+  OwnedProfile common = {};               ///< the cluster's
   std::string digest = {};                ///< of that
   std::vector<std::string> digests = {};  ///< of each host's; empty where it isn't known
   bool differ = false;
 };
+
+/// The answer that has the cluster's profile: the newest, and of equally new ones that which most hosts have.
+RemoteHosts::Answer& choose_common(std::vector<RemoteHosts::Answer>& answers) {
+  const auto count = [&](const RemoteHosts::Answer& answer) {
+    return std::ranges::count(answers, answer.digest, &RemoteHosts::Answer::digest);
+  };
+  return *std::ranges::min_element(answers, [&](const RemoteHosts::Answer& a, const RemoteHosts::Answer& b) {
+    if (a.sequence != b.sequence) return newer_sequence(a.sequence, b.sequence) == a.sequence;
+    return count(a) > count(b);
+  });
+}
 
 Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   const Context& context = hosts.context();
@@ -51,7 +61,7 @@ Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   }
   std::erase_if(answers, [](const RemoteHosts::Answer& answer) { return !answer.profile; });
   if (!answers.empty()) {
-    RemoteHosts::Answer& common = answers[common_profile(answers)];
+    RemoteHosts::Answer& common = choose_common(answers);
     const auto has_common = [&](const std::string& digest) { return digest == common.digest; };
     found.differ = !std::ranges::all_of(answers, has_common, &RemoteHosts::Answer::digest);
     found.digest = common.digest;

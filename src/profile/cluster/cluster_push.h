@@ -12,8 +12,8 @@ struct Change {
   clskiveop *old_profile, *new_profile;
 };
 
-/// Makes the change of a cluster's profile (see common_profile.h), which is null when no host has told its
-/// own. What it throws ends the push before anything is sent.
+/// Makes the change of a cluster's profile, which is null when no host has told its own. What it throws ends
+/// the push before anything is sent.
 using MakeChange = std::function<Change(clskiveop* common)>;
 
 /// Does the work of clskiveo_vorel_ensuredSignAndPush for the cluster that `local` names. When not all hosts
