@@ -21,6 +21,12 @@ namespace {
 constexpr uint32_t kCurrent = CLSKIVEO_CURRENT, kPending = CLSKIVEO_PENDING;
 constexpr char kNone[] = "CLSKIVEO_NO_PROFILE";
 
+/// A clock after which a registry that couldn't be opened is always due.
+uint32_t each_three_seconds() {
+  static uint32_t now = 0;
+  return now += 3100;
+}
+
 struct ProfileCaches : ProfileTest {
   ~ProfileCaches() override {
     if (cache_.operations) cache_.operations->termf(cache_.provider);
@@ -180,10 +186,26 @@ TEST_F(ProfileCaches, stay_open_in_a_daemon_that_closes_all_descriptors) {
   });
 }
 
+/// The node's registry is a link to itself.
+TEST_F(ProfileCaches, serve_while_another_cannot_be_opened) {
+  const auto context = profile::look_up<profile::Context>(context_);
+  KeyStore(3u << 16).set("SYSTEM.Kiveo.profiles.peer.best", KeyValue::bytes("local"));
+  write_file(home_.folder("profiles/peer/profile.xml"), "file");
+  const std::string place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/local";
+  std::filesystem::rename(place, place + ".away");
+  std::filesystem::create_symlink(place, place);
+  profile::time_source.tick = each_three_seconds;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(context->caches->read(kCurrent), "file");
+  std::filesystem::remove(place);
+  std::filesystem::rename(place + ".away", place);
+  EXPECT_EQ(context->caches->read(kCurrent), "local");
+}
+
 TEST_F(ProfileCaches, are_looked_for_again_when_descriptors_were_short) {
   const auto context = profile::look_up<profile::Context>(context_);
   KeyStore(3u << 16).set("SYSTEM.Kiveo.profiles.peer.best", KeyValue::bytes("local"));
   write_file(home_.folder("profiles/peer/profile.xml"), "file");
+  profile::time_source.tick = each_three_seconds;
   rlimit usual;
   ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
   const rlimit none{0, usual.rlim_max};
