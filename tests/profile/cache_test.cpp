@@ -7,9 +7,11 @@
 #include <thread>
 
 #include "platform/clock.h"
+#include "platform/text.h"
 #include "profile/cache/caches.h"
 #include "profile/core/calls.h"
 #include "profile/profile_fixture.h"
+#include "qvx/clsk.h"
 #include "qvx/clskiveo_cache.h"
 #include "support/child.h"
 #include "support/closing_daemon.h"
@@ -87,6 +89,38 @@ TEST_F(ProfileCaches, keep_the_last_two_files) {
   std::filesystem::remove_all(home_.folder("profiles/peer"));
   EXPECT_EQ(write("one"), uint32_t(CLSKIVEO_IO));
   EXPECT_EQ(read(), kNone);
+}
+
+/// What a daemon was told at level 0.
+std::string told;
+
+QVX_PRINTF(4, 5) void tell(void*, void*, uint32_t level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  if (level == 0) told += vformat(format, arguments);
+  va_end(arguments);
+}
+
+TEST_F(ProfileCaches, tell_what_they_cannot_keep) {
+  clscb callbacks = *clskgcbGetDefaultCallbacks();
+  callbacks.tracef = tell;
+  clskiveoinitparams parameters{};
+  parameters.callbacks = &callbacks;
+  clskiveocx* talkative = nullptr;
+  ASSERT_EQ(clskiveo_Init(&talkative, kAlone, CLSKIVEO_PEER, 0, &parameters), 0u);
+  std::swap(context_, talkative);
+  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+  const std::tuple<uint32_t, size_t, uint32_t> cases[] = {
+      {kCurrent, 0x100001, CLSKIVEO_TOO_BIG}, {3, 1000, CLSKIVEO_ERR}, {kCurrent, 1000, CLSKIVEO_IO}};
+  for (const auto& [type, size, status] : cases) {
+    told.clear();
+    if (status == CLSKIVEO_IO) std::filesystem::remove_all(home_.folder("profiles/peer"));
+    EXPECT_EQ(write(std::string(size, '#'), type), status);
+    EXPECT_EQ(std::ranges::count(told, '#'), ptrdiff_t(size));
+  }
+  EXPECT_EQ(std::exchange(cache_.operations, nullptr)->termf(cache_.provider), 0u);
+  std::swap(context_, talkative);
+  clskiveo_Term(talkative);
 }
 
 TEST_F(ProfileCaches, move_profiles) {
