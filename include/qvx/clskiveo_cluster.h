@@ -15,15 +15,12 @@
 // has the newest signed profile that one of them has. It has taken a change when one of them has: then an
 // error object says all the same that others refused it, or have an older profile.
 //
-// The cluster's profile is the one that more than half of the hosts have, unless a newer one can have been
-// made of it. Without such a majority it's the newest; of equally new ones that which most have, and then the
-// first host's.
+// The cluster's profile is the newest that a host has; of equally new ones that which most have.
 
-/// Gives a changed profile to the daemons of all hosts, signed and with a new version. When a host does not
-/// take it, all get the old one back, also with a new version: then the result is 0 and `*pushed` too, and
-/// `errors` say why. 29 when `old_profile` isn't the cluster's: nothing has changed then, and `errors` tell
-/// which hosts have another. With any other result nobody knows which host has which. The caller holds the
-/// cluster's lock.
+/// Gives a new profile to the daemons of all hosts, signed and with a version above theirs, whichever it was
+/// made of. `old_profile` names the cluster. When a host does not take it, all get the cluster's former
+/// profile back, also with a new version: then the result is 0 and `*pushed` too, and `errors` say why. With
+/// any other result nobody knows which host has which. The caller holds the cluster's lock.
 QVX_API uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* new_profile,
                                                    uint32_t count, const char* const* hosts, clskErr** errors,
                                                    uint32_t* pushed);

@@ -4,7 +4,8 @@
 #include "qvx/clskiveo_profile.h"
 
 // The networks that a profile names for the cluster's hosts. "HostNetwork" elements hold them: one for all
-// hosts, and others that replace it for a single host. A host's name may be null or "*" for all hosts.
+// hosts, and others that replace it for a single host. A host's name may be null or "*" for all hosts. A host
+// is found by the very name that is given, or else with or without its domain when only one fits.
 //
 // Results: 5 when an element or attribute is missing, 27 when there are two where one is allowed.
 
@@ -53,8 +54,8 @@ QVX_API uint32_t clskiveox_prfGetOvrHostNames(clskiveop* profile, char*** names,
 
 typedef struct clskiveoxhi clskiveoxhi;
 
-/// Opens a host's own networks; its name counts without its domain. With `create` they are made when missing.
-/// Outputs may be null; `has_own` tells whether there are any that replace those of all hosts.
+/// Opens a host's own networks. With `create` they are made when missing. Outputs may be null; `has_own`
+/// tells whether there are any that replace those of all hosts.
 QVX_API uint32_t clskiveox_prfGetHostNetInfo(clskiveop* profile, const char* host, uint32_t create,
                                              clskiveoxhi** networks, uint32_t* count, uint32_t* has_own);
 

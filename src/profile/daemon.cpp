@@ -1,11 +1,11 @@
-// What only the profile daemon's own context has: caches from the start, and a thread that waits for the
-// cluster's registry, whose service may start later than the daemon.
+// What only the profile daemon's own context has: a thread that waits for the cluster's registry, whose
+// service may start later than the daemon.
 
 #include <algorithm>
 
 #include "platform/environment.h"
+#include "platform/registry/key_store.h"
 #include "platform/thread.h"
-#include "profile/cache/caches.h"
 #include "profile/core/calls.h"
 
 namespace qvx::profile {
@@ -64,10 +64,7 @@ uint32_t clskiveo_InitDaemon(clskiveocx* handle) {
   clsuassertmsg(!(context->flags & kLacking), "Invalid API usage: kiveod *must* be a client.");
   return traced(*context, __func__, [&]() -> uint32_t {
     if (context->is_daemon.exchange(true)) return CLSKIVEO_ERR;
-    const uint32_t status = result_of([&] {
-      context->look_for_registry();
-      context->caches->open();
-    });
+    const uint32_t status = result_of([&] { context->look_for_registry(); });
     if (status != CLSKIVEO_OK) context->is_daemon = false;  // so that it can be tried again
     return status;
   });

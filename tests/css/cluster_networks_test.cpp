@@ -12,6 +12,8 @@ namespace {
 constexpr char kNetworks[] = R"(<kp:Network-Profile><kp:HostNetwork id="gen" HostName="*">
   <kp:Network id="net1" IP="192.0.2.0" Adapter="eth1" Use="cluster_interconnect"/>
   <kp:Network id="net2" IP="198.51.100.0" Adapter="eth0" Use="public"/>
+</kp:HostNetwork><kp:HostNetwork id="other" HostName="node.other.example">
+  <kp:Network id="net1" IP="203.0.113.0" Adapter="eth2" Use="public"/>
 </kp:HostNetwork></kp:Network-Profile>)";
 
 std::string signed_profile(const std::string& content) {

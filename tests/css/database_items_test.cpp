@@ -151,10 +151,9 @@ TEST_F(DatabaseItemsTest, AreChangedInTheClustersProfile) {
   } rows[] = {
       // Who changed the first node's profile was killed, and then it was away while the others went on.
       {9, "lost", "last", "last 4"},
-      {10, "old\" Lease=\"lost", "last", "last 4"},
       // The others were away.
       {10, "alone", "old", "alone 5"},
-      {10, "old\" Lease=\"1\" Other=\"2", "old", "old 3", " Other=\"2\""},
+      {10, "old\" Address=\"2\" Adapter=\"2", "old\" Address=\"1\" Adapter=\"1", "old 3", " Adapter=\"2\""},
   };
   for (const auto& [version, first, others, expected, kept] : rows) {
     start(Manner::takes, version, first);

@@ -7,9 +7,11 @@
 #include <thread>
 
 #include "platform/clock.h"
+#include "platform/text.h"
 #include "profile/cache/caches.h"
 #include "profile/core/calls.h"
 #include "profile/profile_fixture.h"
+#include "qvx/clsk.h"
 #include "qvx/clskiveo_cache.h"
 #include "support/child.h"
 #include "support/closing_daemon.h"
@@ -20,6 +22,12 @@ namespace {
 
 constexpr uint32_t kCurrent = CLSKIVEO_CURRENT, kPending = CLSKIVEO_PENDING;
 constexpr char kNone[] = "CLSKIVEO_NO_PROFILE";
+
+/// A clock after which a registry that couldn't be opened is always due.
+uint32_t each_three_seconds() {
+  static uint32_t now = 0;
+  return now += 3100;
+}
 
 struct ProfileCaches : ProfileTest {
   ~ProfileCaches() override {
@@ -81,6 +89,38 @@ TEST_F(ProfileCaches, keep_the_last_two_files) {
   std::filesystem::remove_all(home_.folder("profiles/peer"));
   EXPECT_EQ(write("one"), uint32_t(CLSKIVEO_IO));
   EXPECT_EQ(read(), kNone);
+}
+
+/// What a daemon was told at level 0.
+std::string told;
+
+QVX_PRINTF(4, 5) void tell(void*, void*, uint32_t level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  if (level == 0) told += vformat(format, arguments);
+  va_end(arguments);
+}
+
+TEST_F(ProfileCaches, tell_what_they_cannot_keep) {
+  clscb callbacks = *clskgcbGetDefaultCallbacks();
+  callbacks.tracef = tell;
+  clskiveoinitparams parameters{};
+  parameters.callbacks = &callbacks;
+  clskiveocx* talkative = nullptr;
+  ASSERT_EQ(clskiveo_Init(&talkative, kAlone, CLSKIVEO_PEER, 0, &parameters), 0u);
+  std::swap(context_, talkative);
+  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+  const std::tuple<uint32_t, size_t, uint32_t> cases[] = {
+      {kCurrent, 0x100001, CLSKIVEO_TOO_BIG}, {3, 1000, CLSKIVEO_ERR}, {kCurrent, 1000, CLSKIVEO_IO}};
+  for (const auto& [type, size, status] : cases) {
+    told.clear();
+    if (status == CLSKIVEO_IO) std::filesystem::remove_all(home_.folder("profiles/peer"));
+    EXPECT_EQ(write(std::string(size, '#'), type), status);
+    EXPECT_EQ(std::ranges::count(told, '#'), ptrdiff_t(size));
+  }
+  EXPECT_EQ(std::exchange(cache_.operations, nullptr)->termf(cache_.provider), 0u);
+  std::swap(context_, talkative);
+  clskiveo_Term(talkative);
 }
 
 TEST_F(ProfileCaches, move_profiles) {
@@ -180,10 +220,26 @@ TEST_F(ProfileCaches, stay_open_in_a_daemon_that_closes_all_descriptors) {
   });
 }
 
+/// The node's registry is a link to itself.
+TEST_F(ProfileCaches, serve_while_another_cannot_be_opened) {
+  const auto context = profile::look_up<profile::Context>(context_);
+  KeyStore(3u << 16).set("SYSTEM.Kiveo.profiles.peer.best", KeyValue::bytes("local"));
+  write_file(home_.folder("profiles/peer/profile.xml"), "file");
+  const std::string place = std::string(std::getenv("QVX_STATE_DIR")) + "/registry/local";
+  std::filesystem::rename(place, place + ".away");
+  std::filesystem::create_symlink(place, place);
+  profile::time_source.tick = each_three_seconds;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(context->caches->read(kCurrent), "file");
+  std::filesystem::remove(place);
+  std::filesystem::rename(place + ".away", place);
+  EXPECT_EQ(context->caches->read(kCurrent), "local");
+}
+
 TEST_F(ProfileCaches, are_looked_for_again_when_descriptors_were_short) {
   const auto context = profile::look_up<profile::Context>(context_);
   KeyStore(3u << 16).set("SYSTEM.Kiveo.profiles.peer.best", KeyValue::bytes("local"));
   write_file(home_.folder("profiles/peer/profile.xml"), "file");
+  profile::time_source.tick = each_three_seconds;
   rlimit usual;
   ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
   const rlimit none{0, usual.rlim_max};

@@ -165,17 +165,39 @@ TEST_F(ClusterPushTest, IsNotHeldUpForLongByManySilentStrangers) {
   EXPECT_LT(tick_ms() - begin, 30'000u);
 }
 
-TEST_F(ClusterPushTest, RefusesWhatWasMadeOfAnOldProfile) {
+/// So a saved profile can be restored, and who keeps his handles can push again.
+TEST_F(ClusterPushTest, TakesAProfileThatWasMadeOfAnyOther) {
   start({{7, takes}, {9, takes}});
   const auto names = hosts();
-  uint32_t pushed = 2;
-  HostTexts errors(names_.size());
-  EXPECT_EQ(clskiveo_vorel_ensuredSignAndPush(make_signed(7, " Old=\"1\""), make_signed(7, " New=\"1\""), 2,
-                                              names.data(), errors.errors.data(), &pushed),
-            CLSKIVEO_TOO_OLD);
-  EXPECT_EQ(pushed, 0u);
-  EXPECT_THAT(errors.texts(), ElementsAre("", HasSubstr("node2")));
-  EXPECT_EQ(sequence_of(nodes_[0]->profile()), 7u);
+  clskiveop *const old_profile = make_signed(6, " Saved=\"1\""), *const new_profile =
+                                                                     make_signed(6, " New=\"1\"");
+  for (const uint32_t sequence : {10, 11}) {
+    uint32_t pushed = 2;
+    EXPECT_EQ(clskiveo_vorel_ensuredSignAndPush(old_profile, new_profile, 2, names.data(), nullptr, &pushed),
+              CLSKIVEO_OK);
+    EXPECT_EQ(pushed, 1u);
+    for (const auto& node : nodes_) {
+      EXPECT_EQ(sequence_of(node->profile()), sequence);
+      EXPECT_THAT(node->profile(), HasSubstr(" New=\"1\""));
+    }
+  }
+}
+
+TEST_F(ClusterPushTest, GivesHostsBackWhatTheyHad) {
+  for (const auto& [content, status] :
+       {std::pair(" Old=\"1\"", CLSKIVEO_OK), {" Saved=\"1\"", CLSKIVEO_TOO_OLD}}) {
+    SCOPED_TRACE(content);
+    start({{7, refuses}});
+    clskiveop* const old_profile = make_signed(7, content);
+    const char* const host = names_.back().c_str();
+    uint32_t pushed = 2;
+    EXPECT_EQ(clskiveo_vorel_ensuredSignAndPush(old_profile, make_signed(7, " New=\"1\""), 1, &host, nullptr,
+                                                &pushed),
+              CLSKIVEO_OK);
+    EXPECT_EQ(pushed, 0u);
+    EXPECT_THAT(nodes_.back()->profile(), HasSubstr(" Old=\"1\""));
+    EXPECT_EQ(clskiveo_vorel_checkMatch(context_, old_profile, host), status);
+  }
 }
 
 TEST_F(ClusterPushTest, TakesAVersionThatTheCallerHasRaised) {

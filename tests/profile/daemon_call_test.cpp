@@ -71,7 +71,8 @@ TEST_F(DaemonCallTest, TellsWhatTheDaemonAnswers) {
     int attempts = 1;
   } rows[] = {
       {"too old, but a profile", ProfileDaemon::reply(CLSKIVEOM_TOO_OLD, good), CLSKIVEO_OK},
-      {"no profile", ProfileDaemon::reply(CLSKIVEOM_OK), CLSKIVEO_XML_NWF},
+      {"no profile", ProfileDaemon::reply(CLSKIVEOM_OK), CLSKIVEO_ERR},
+      {"too old, and no profile", ProfileDaemon::reply(CLSKIVEOM_TOO_OLD), CLSKIVEO_XML_NWF},
       {"unsigned", ProfileDaemon::reply(CLSKIVEOM_OK, profile_text()), CLSKIVEO_SIG_UNSIGNED},
       {"changed", ProfileDaemon::reply(CLSKIVEOM_OK, changed), CLSKIVEO_SIG_INVALID},
       {"refused", ProfileDaemon::reply(CLSKIVEOM_BAD_HOST, good), CLSKIVEO_ERR},

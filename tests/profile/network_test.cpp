@@ -248,21 +248,50 @@ TEST_F(ProfileNetworks, leave_the_profile_when_they_are_deleted) {
   EXPECT_THAT(listed(profile, "node1"), ElementsAre("ib0 10.3.0.0 80 own 1"));
 }
 
+/// The network of each host has its name for an adapter.
 TEST_F(ProfileNetworks, of_one_host_are_found_with_and_without_its_domain) {
-  for (const char* const stored : {"Node5.example.com", "node5"}) {
-    clskiveop* const profile = make(section(host(stored, kEth0)));
-    for (const char* const name : {"node5.example.com", "NODE5"}) {
-      EXPECT_THAT(listed(profile, name), ElementsAre("eth0 10.1.0.0 80 own 1"));
-      clskiveox_prfFreeHostNetInfo(open(profile, name));
-    }
+  const struct {
+    std::vector<std::string> hosts;
+    const char *name, *found;
+  } cases[] = {
+      {{"Db.east.example"}, "db.East.example", "Db.east.example"},
+      {{"Db.east.example"}, "DB", "Db.east.example"},
+      {{"Db.east.example"}, "db.west.example", "*"},
+      {{"db"}, "DB.west.example", "db"},
+      {{"db.east.example", "db.west.example"}, "db.east.example", "db.east.example"},
+      {{"db.east.example", "db.west.example"}, "db.west.example", "db.west.example"},
+      {{"db.east.example", "db.west.example"}, "db", "*"},
+      {{"db", "db.west.example"}, "db.west.example", "db.west.example"},
+      {{"db.west.example", "db"}, "db", "db"},
+      {{"10.1.2.3"}, "10.9.9.9", "*"},
+  };
+  for (const auto& [hosts, name, found] : cases) {
+    SCOPED_TRACE(hosts.back() + " " + name);
+    std::string elements;
+    for (const std::string& one : hosts)
+      elements += host(one, network("IP='10.1.0.0' Use='public' Adapter='" + one + "'"));
+    clskiveop* const profile =
+        make(section(elements + host("*", network("IP='10.1.0.0' Use='public' Adapter='*'"))));
+    const bool is_own = *found != '*';
+    EXPECT_THAT(listed(profile, name),
+                ElementsAre(found + std::string(" 10.1.0.0 80 ") + (is_own ? "own 1" : "generic 1")));
+    clskiveoxhi* const networks = open(profile, name, 1);
+    EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "new"), 0u);
+    clskiveox_prfFreeHostNetInfo(networks);
+    EXPECT_EQ(listed(profile, name), std::vector<std::string>(is_own, "new 10.1.0.0 80 own 1"));
+    for (const std::string& one : hosts)
+      EXPECT_EQ(text_of(profile).find("Adapter=\"" + one + "\"") == std::string::npos, one == found) << one;
   }
-  clskiveop* const profile = make(section(host("*", kEth0)));
-  clskiveoxhi* const networks = open(profile, "node5.example.com", 1);
+}
+
+/// Programs that compare whole names find them, too.
+TEST_F(ProfileNetworks, of_one_host_have_the_name_that_was_given) {
+  clskiveop* const profile = make(section(host("db.east.example", kEth0)));
+  clskiveoxhi* const networks = open(profile, "Db.west.example", 1);
   EXPECT_EQ(clskiveox_prfSetNetAttrVal(networks, 0, 1, "Adapter", "ib0"), 0u);
   clskiveox_prfFreeHostNetInfo(networks);
-  uint32_t count = 0;
-  EXPECT_EQ(clskiveox_prfGetHostNetInfo(profile, "node5", 0, nullptr, &count, nullptr), 0u);
-  EXPECT_EQ(count, 1u);
+  EXPECT_THAT(text_of(profile),
+              HasSubstr("<kp:HostNetwork id=\"hnet-Db.west.example\" HostName=\"Db.west.example\">"));
 }
 
 TEST_F(ProfileNetworks, of_one_host_are_removed_alone) {

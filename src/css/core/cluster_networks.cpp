@@ -8,7 +8,6 @@
 #include "platform/text.h"
 #include "qvx/clskiveo_daemon.h"
 #include "qvx/clssnsif.h"
-#include "qvx/clsu.h"
 #include "qvx/sclsi.h"
 
 namespace qvx::css {
@@ -56,12 +55,10 @@ uint32_t clssnsifquery(clsssctx* handle, uint64_t uses, const char* node_name, u
   return on<Context>(handle, [&](const Context& context) -> uint32_t {
     if (!count) return CLSSRET_BADARG;
     if (networks) std::fill_n(networks, *count, clskiveox_netintf{});
-    std::string host = node_name ? node_name : "";
-    clsublesshost(host.data());
     const char* step = "query";
     const uint32_t status = context.global->networks.with_profile([&](clskiveop* profile) {
       step = "get";
-      return clskiveox_prfGetNetIntfs(profile, node_name ? host.c_str() : nullptr, uses, count, networks);
+      return clskiveox_prfGetNetIntfs(profile, node_name, uses, count, networks);
     });
     if (status == CLSKIVEO_OK) return CLSSRET_SUCCESS;
     CSS_TRACE(0, "clssnsifquery: kiveo %s init/getprf failed: %s (%d)\n", step, clskiveo_getErrStr(status),

@@ -27,7 +27,7 @@ std::string FileCache::directory(uint32_t identity) const {
   return directory_.empty() ? own_folder(context_, "profiles", profile_folder(identity)) : directory_;
 }
 
-void FileCache::write(uint32_t identity, uint32_t type, std::string_view text) {
+void FileCache::write(uint32_t identity, uint32_t type, std::string_view text) try {
   const ReplacedFile files = files_of(type);
   const std::string folder = directory(identity);
   KIVEO_TRACE(context_, 3, "Will save profile '%s' in '%s'", files.name.c_str(), folder.c_str());
@@ -37,12 +37,15 @@ void FileCache::write(uint32_t identity, uint32_t type, std::string_view text) {
   try {
     replace_file(folder, files, text);
   } catch (const std::system_error& error) {
-    context_.trace_text(__func__, 0, text);
     KIVEO_FAIL(context_, CLSKIVEO_IO, "Error saving profile '%s' in '%s': %s", files.name.c_str(),
                folder.c_str(), error.what());
   }
   KIVEO_TRACE(context_, 6, "saved prf txt (%u bytes)", unsigned(text.size()));
   context_.trace_text(__func__, 6, text);
+} catch (const Failure&) {  // so that the text isn't lost
+  KIVEO_TRACE(context_, 0, "tmp prf txt (%u bytes)", unsigned(text.size()));
+  context_.trace_text(__func__, 0, text);
+  throw;
 }
 
 std::string FileCache::read(uint32_t identity, uint32_t type) {

@@ -4,7 +4,6 @@
 
 #include "base/exception_layer.h"
 #include "platform/text.h"
-#include "profile/cluster/common_profile.h"
 #include "profile/document/profile_call.h"
 #include "profile/keys/signing.h"
 #include "qvx/clsk_thr.h"
@@ -22,13 +21,23 @@ constexpr uint32_t kSearchTime = 5, kPause = 5;  // seconds
 
 /// What profiles the hosts have.
 struct Holdings {
-  uint32_t status = CLSKIVEO_OK;          ///< why they aren't known of all hosts
-  uint32_t highest = 0;                   ///< version
-  OwnedProfile common = {};               ///< the cluster's, as `common_profile` chooses it
-  std::string digest = {};                ///< of that
-  std::vector<std::string> digests = {};  ///< of each host's; empty where it isn't known
+  uint32_t status = CLSKIVEO_OK;  ///< why they aren't known of all hosts
+  uint32_t highest = 0;           ///< version
+  OwnedProfile common = {};       ///< the cluster's
+  std::string digest = {};        ///< of that
   bool differ = false;
 };
+
+/// The answer that has the cluster's profile: the newest, and of equally new ones that which most hosts have.
+RemoteHosts::Answer& choose_common(std::vector<RemoteHosts::Answer>& answers) {
+  const auto count = [&](const RemoteHosts::Answer& answer) {
+    return std::ranges::count(answers, answer.digest, &RemoteHosts::Answer::digest);
+  };
+  return *std::ranges::min_element(answers, [&](const RemoteHosts::Answer& a, const RemoteHosts::Answer& b) {
+    if (a.sequence != b.sequence) return newer_sequence(a.sequence, b.sequence) == a.sequence;
+    return count(a) > count(b);
+  });
+}
 
 Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   const Context& context = hosts.context();
@@ -37,7 +46,6 @@ Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   std::string summary;
   for (size_t i = 0; i < answers.size(); ++i) {
     const RemoteHosts::Answer& answer = answers[i];
-    found.digests.push_back(answer.digest);
     if (answer.status != CLSKIVEO_OK || answer.left_errors) {
       if (found.status != CLSKIVEO_OK) continue;
       found.status = answer.left_errors ? uint32_t(CLSKIVEO_ERR) : answer.status;
@@ -51,7 +59,7 @@ Holdings clskiveo_vorel_get(RemoteHosts& hosts, bool stops) {
   }
   std::erase_if(answers, [](const RemoteHosts::Answer& answer) { return !answer.profile; });
   if (!answers.empty()) {
-    RemoteHosts::Answer& common = answers[common_profile(answers)];
+    RemoteHosts::Answer& common = choose_common(answers);
     const auto has_common = [&](const std::string& digest) { return digest == common.digest; };
     found.differ = !std::ranges::all_of(answers, has_common, &RemoteHosts::Answer::digest);
     found.digest = common.digest;
@@ -154,21 +162,6 @@ Attempt clskiveo_vorel_tryPush(RemoteHosts& hosts, clskiveop* profile, uint32_t 
   return {found.status, reached, true};
 }
 
-/// What was changed in an old profile would take back what others have changed since.
-void refuse_outdated(RemoteHosts& hosts, const Holdings& found, clskiveop* old_profile) {
-  Profile& old = *look_up<Profile>(old_profile);
-  const std::string digest = signed_digest(old);
-  const uint32_t sequence = old.sequence().value;
-  const bool is_newest = newer_sequence(sequence, found.highest) == sequence;
-  if (digest.empty() ? is_newest : digest == found.digest) return;
-  for (size_t i = 0; i < found.digests.size(); ++i) {
-    const char* const name = hosts.names()[i] ? hosts.names()[i] : "";
-    if (found.digests[i] != digest) hosts.errors().record(i, kVersionsDiffer, name);
-  }
-  KIVEO_FAIL(hosts.context(), CLSKIVEO_TOO_OLD,
-             "The cluster has another profile than the one that was changed.");
-}
-
 std::string cluster_of(clskiveop* profile) {
   const std::string* const name = look_up<Profile>(profile)->value("ClusterName");
   if (!name) throw Failure(CLSKIVEO_NOT_FOUND);
@@ -187,8 +180,8 @@ std::unique_ptr<RemoteHosts> find_hosts(const std::shared_ptr<Context>& context,
   }
 }
 
-/// Whether the new profile was taken; if not, all hosts have the old one again. `step` names what is being
-/// done, and nothing while the change is made. Throws Failure when it isn't known what they have.
+/// Whether the new profile was taken; if not, all hosts have the cluster's old one again. `step` names what
+/// is being done, and nothing while the change is made. Throws Failure when it isn't known what they have.
 bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local,
                        const MakeChange& make_change, HostNames names, HostErrors errors, const char*& step) {
   std::unique_ptr<RemoteHosts> hosts;
@@ -201,10 +194,12 @@ bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local
     return found.status;
   });
   const char* const last_step = std::exchange(step, nullptr);
-  const auto [old_profile, new_profile] = make_change(found.common.get());
-  if (status == CLSKIVEO_OK) refuse_outdated(*hosts, found, old_profile);
+  clskiveop* const new_profile = make_change(found.common.get());
   step = last_step;
   must(status);
+  // What the hosts get back has a new version, which the caller's own profile shows if it's the same.
+  const bool is_common = signed_digest(*look_up<Profile>(local)) == found.digest;
+  clskiveop* const old_profile = is_common ? local : found.common.get();
   const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, found.highest, true);
   if (push.status == CLSKIVEO_OK) {
     if (push.was_checked) hosts->errors().clear();  // of hosts that took it all the same
@@ -313,10 +308,7 @@ uint32_t clskiveo_vorel_ensuredSignAndPush(clskiveop* old_profile, clskiveop* ne
   *pushed = 0;
   if (!new_profile) return CLSKIVEO_ERR;
   return push_change(
-      look_up<Profile>(new_profile)->shared_context(), old_profile,
-      [&](clskiveop*) {
-        return Change{old_profile, new_profile};
-      },
+      look_up<Profile>(new_profile)->shared_context(), old_profile, [&](clskiveop*) { return new_profile; },
       {hosts, count}, errors, pushed);
 }
 

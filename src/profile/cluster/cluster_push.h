@@ -7,14 +7,9 @@
 
 namespace qvx::profile {
 
-/// What all hosts get, and what they get back when one refuses.
-struct Change {
-  clskiveop *old_profile, *new_profile;
-};
-
-/// Makes the change of a cluster's profile (see common_profile.h), which is null when no host has told its
-/// own. What it throws ends the push before anything is sent.
-using MakeChange = std::function<Change(clskiveop* common)>;
+/// Returns the new profile. It may be made of the cluster's, which is null when no host has told its own.
+/// What this throws ends the push before anything is sent.
+using MakeChange = std::function<clskiveop*(clskiveop* common)>;
 
 /// Does the work of clskiveo_vorel_ensuredSignAndPush for the cluster that `local` names. When not all hosts
 /// can be asked for their profiles, the change is made, but isn't sent.

@@ -111,9 +111,9 @@ bool push(const std::shared_ptr<Context>& shared_context, clsssctx* services, cl
 
   bool is_made = false;
   const auto make = [&](clskiveop* common) {
-    const Change change = make_change(common);
+    clskiveop* const changed = make_change(common);
     is_made = true;
-    return change;
+    return changed;
   };
   std::vector<clskErr*> given(hosts.size());
   uint32_t pushed = 0;
@@ -175,9 +175,8 @@ bool set(const std::shared_ptr<Context>& context, clsssctx* services, const Item
     OwnedProfile changed;
     return push(context, services, local.get(), [&](clskiveop* common) {
       // This node may have missed the last change, which must not be taken back.
-      clskiveop* const current = common ? common : local.get();
-      changed = change(*context, current, item, value);
-      return Change{current, changed.get()};
+      changed = change(*context, common ? common : local.get(), item, value);
+      return changed.get();
     });
   }
 }

@@ -41,9 +41,12 @@ uint32_t RegistryClient::open() {
 const KeyStore& RegistryClient::store() {
   constexpr uint32_t kPause = 3000;
   if (store_) return *store_;
-  if (time_source.tick() - last_attempt_ <= kPause) throw Failure(CLSKIVEO_PEGRA_NOSRV);
+  if (last_attempt_ && time_source.tick() - *last_attempt_ <= kPause) throw Failure(CLSKIVEO_PEGRA_NOSRV);
   const uint32_t status = open();
-  if (status != CLSKIVEO_OK && status != CLSKIVEO_PEGRA_NOSRV) throw Failure(CLSKIVEO_PEGRA_REINIT);
+  if (status != CLSKIVEO_OK && status != CLSKIVEO_PEGRA_NOSRV) {
+    KIVEO_FAIL(context_, CLSKIVEO_PEGRA_REINIT, "Error initializing Kiveo profile cache provider (%s): %s",
+               name(), clskiveo_getErrStr(status));
+  }
   must(status);
   return *store_;
 }

@@ -50,7 +50,7 @@ class RegistryClient {
   const Context& context_;
   const Registry registry_;
   std::optional<KeyStore> store_;
-  uint32_t last_attempt_ = 0;
+  std::optional<uint32_t> last_attempt_;
 };
 
 }  // namespace qvx::profile

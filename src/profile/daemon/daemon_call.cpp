@@ -45,7 +45,11 @@ clskiveom_msgparts ask(Message& message, const DaemonCall& call) {
     throw;
   }
   clskiveom_msgparts parts;
-  must(read_parts(context, &message.element(CLSKIVEOM_REPLY), parts));
+  const xml::Node& element = message.element(CLSKIVEOM_REPLY);
+  const uint32_t status = read_parts(context, &element, parts);
+  if (call.type == CLSKIVEOM_GET_PROFILE && parts.result == CLSKIVEOM_OK && !find_profile(element))
+    KIVEO_FAIL(context, CLSKIVEO_ERR, "The daemon has sent no profile.");
+  must(status);
   return parts;
 }
 
@@ -156,8 +160,6 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     const clskiveom_msgparts parts = ask(message, call);
     reply = judge(parts);
     element = parts.profile;
-    if (!element && call.type == CLSKIVEOM_GET_PROFILE && reply.status == CLSKIVEO_OK)
-      throw Failure(CLSKIVEO_ERR);
   } catch (const Failure& failure) {
     report_failure(*context, call, failure.status);
     throw;

@@ -21,12 +21,16 @@ std::string_view text_in(const char (&field)[256]) { return {field, ::strnlen(fi
 /// What was taken out stands in a fragment.
 bool is_in_profile(const xml::Node& node) { return node.parent()->is_element(); }
 
-std::string without_domain(std::string host) {
-  clsublesshost(host.data());
-  return host.c_str();
+/// Whether one of the names is the other one without its domain.
+bool differ_in_domain(const std::string& a, const std::string& b) {
+  const auto is_short_for = [](const std::string& name, std::string host) {
+    clsublesshost(host.data());
+    return iequals(name, host.c_str());
+  };
+  return is_short_for(a, b) || is_short_for(b, a);
 }
 
-/// Whether a network says anything beside its identifier.
+/// Whether a network has no attribute, or only its identifier.
 bool says_nothing(const xml::Node& network) {
   const xml::Node* const first = network.first_attribute();
   return !first || (!first->next() && *first->name()->qualified == "id");
@@ -53,8 +57,8 @@ xml::Node& append_element(xml::Node& parent, const char* name) {
   return *parent.last_child();
 }
 
-HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, const std::string& host, bool create)
-    : profile_(std::move(profile)), host_(without_domain(host)) {
+HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, bool create)
+    : profile_(std::move(profile)), host_(std::move(host)) {
   xml::Node* section = only_element(context(), profile_->root(), "Network-Profile");
   if (!section) {
     if (!create)
@@ -63,6 +67,7 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, const std::string& 
     profile_->changed();
   }
   bool has_generic = false;
+  std::vector<xml::Node*> similar;
   for (xml::Node* const one : elements(*section, "HostNetwork")) {
     const xml::Node* const name = one->find_attribute("HostName");
     if (!name || name->value().empty()) {
@@ -71,10 +76,14 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, const std::string& 
     }
     const bool is_generic = name->value() == kEveryHost;
     has_generic |= is_generic;
-    if (host_.empty() ? is_generic : !is_generic && iequals(without_domain(name->value()), host_))
+    if (iequals(name->value(), shown_host())) {
       element_ = one;
+    } else if (!is_generic && !host_.empty() && differ_in_domain(name->value(), host_)) {
+      similar.push_back(one);
+    }
     if (element_ && has_generic) break;
   }
+  if (!element_ && similar.size() == 1) element_ = similar.front();
   if (!element_) {
     if (!create) {
       KIVEO_TRACE(context(), has_generic ? 3 : 0, "profile section: no HostNetwork for host '%s'%s",

@@ -25,8 +25,9 @@ class HostNetworks {
   static constexpr char kInvalid[] = "invalid clskiveoxhi context";
   static constexpr uint32_t kMost = 2048;
 
-  /// An empty host stands for all hosts. Hosts are known by their names without a domain.
-  HostNetworks(std::shared_ptr<Profile> profile, const std::string& host, bool create);
+  /// An empty host stands for all hosts. Others are found by their very names, or else with or without a
+  /// domain when only one fits.
+  HostNetworks(std::shared_ptr<Profile> profile, std::string host, bool create);
 
   const Context& context() const { return profile_->context(); }
   uint32_t count() const { return uint32_t(networks_.size()); }
