@@ -96,7 +96,7 @@ std::unique_ptr<LocalChallenge> LocalChallenge::prepare(slosError* error, const 
 void LocalChallenge::listen() {
   listener_ = PeerSocket::open_locally();
   if (!listener_) throw_system_error("socket");
-  file_ = SocketFile::bind_secretly(listener_.get(), secret_socket_address(text_));
+  file_ = SocketFile::bind_secretly(listener_.get(), secret_socket_path(text_));
   if (::listen(listener_.get(), 1)) throw_system_error("listen");
 }
 

@@ -24,17 +24,12 @@ namespace {
 std::string sockets() { return made_state_dir() + "/sockets/"; }
 std::string secrets() { return made_state_dir() + "/challenges/"; }
 
-sockaddr_un address_of(const std::string& path) {
-  sockaddr_un address{};
-  address.sun_family = AF_UNIX;
-  if (!put(address.sun_path, sizeof address.sun_path, path)) throw_system_error("local socket", ENAMETOOLONG);
-  return address;
-}
+bool has_room_for(const std::string& path) { return path.size() < sizeof sockaddr_un::sun_path; }
 
 /// No other name begins like a digest.
-sockaddr_un address_in(const std::string& folder, std::string_view name) {
+std::string path_in(const std::string& folder, std::string_view name) {
   const std::string path = folder + file_name(name);
-  return address_of(path.size() < sizeof sockaddr_un::sun_path ? path : folder + digest_name(name));
+  return has_room_for(path) ? path : folder + digest_name(name);
 }
 
 /// A free place in a folder. Its name is none that an address has.
@@ -43,12 +38,22 @@ std::string new_place(const std::string& folder) {
 }
 
 bool connect_to(int socket, const std::string& path) {
-  const sockaddr_un address = address_of(path);
+  const sockaddr_un address = address_of_socket(path);
   return ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
 }
 
+/// A path that is too long for a socket is told from the state directory on. Clients see it, and know a
+/// server's place by the folder in it.
+void bind_to(int socket, const std::string& path) {
+  const std::string state = state_dir();
+  const UniqueFd folder(has_room_for(path) ? -1 : ::open(state.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  const sockaddr_un address =
+      address_of_socket(folder ? format("/proc/self/fd/%d", folder.get()) + path.substr(state.size()) : path);
+  if (::bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address)) throw_system_error("bind");
+}
+
 /// Connects to the socket whose file is open; it has this path.
-bool connect_to_open(int socket, const UniqueFd& file, const char* path) {
+bool connect_to_open(int socket, const UniqueFd& file, const std::string& path) {
   if (connect_to(socket, format("/proc/self/fd/%d", file.get()))) return true;
   struct stat found;
   const bool lacks_proc = errno == ENOENT && ::fstat(file.get(), &found) == 0 && S_ISSOCK(found.st_mode);
@@ -74,21 +79,28 @@ bool is_vacant(const char* path) {
 
 }  // namespace
 
-sockaddr_un local_socket_address(std::string_view name) { return address_in(sockets(), name); }
+std::string local_socket_path(std::string_view name) { return path_in(sockets(), name); }
 
-sockaddr_un secret_socket_address(std::string_view name) { return address_in(secrets(), name); }
+std::string secret_socket_path(std::string_view name) { return path_in(secrets(), name); }
 
-bool connect_to_itself(int socket, const sockaddr_un& address) {
-  const UniqueFd file = open_name(AT_FDCWD, address.sun_path);
-  return file && connect_to_open(socket, file, address.sun_path);
+sockaddr_un address_of_socket(const std::string& path) {
+  sockaddr_un address{};
+  address.sun_family = AF_UNIX;
+  if (!put(address.sun_path, sizeof address.sun_path, path)) throw_system_error("local socket", ENAMETOOLONG);
+  return address;
+}
+
+bool connect_to_itself(int socket, const std::string& path) {
+  const UniqueFd file = open_name(AT_FDCWD, path.c_str());
+  return file && connect_to_open(socket, file, path);
 }
 
 bool connect_secretly(int socket, std::string_view name) {
-  const sockaddr_un address = secret_socket_address(name);
-  const UniqueFd file = open_name(AT_FDCWD, address.sun_path);
+  const std::string path = secret_socket_path(name);
+  const UniqueFd file = open_name(AT_FDCWD, path.c_str());
   struct stat found;
   if (!file || ::fstat(file.get(), &found) != 0) return false;
-  if (found.st_nlink == 1) return connect_to_open(socket, file, address.sun_path);
+  if (found.st_nlink == 1) return connect_to_open(socket, file, path);
   errno = EMLINK;
   return false;
 }
@@ -106,7 +118,7 @@ SocketFile SocketFile::bind(int socket) { return bind_at(socket, new_place(socke
 
 /// The kernel shows everybody where a socket was bound. So that is done behind a closed door, and the file
 /// moves to its name from there.
-SocketFile SocketFile::bind_secretly(int socket, const sockaddr_un& name) {
+SocketFile SocketFile::bind_secretly(int socket, const std::string& path) {
   struct ClosedFolder {
     explicit ClosedFolder(std::string place) : path(std::move(place)) {
       if (::mkdir(path.c_str(), 0700)) throw_system_error("folder of a local socket");
@@ -116,19 +128,18 @@ SocketFile SocketFile::bind_secretly(int socket, const sockaddr_un& name) {
   };
   const ClosedFolder folder(new_place(secrets()));
   SocketFile file = bind_at(socket, folder.path + "/s");
-  if (!file.publish(name)) throw_system_error("local socket", EADDRINUSE);
+  if (!file.publish(path)) throw_system_error("local socket", EADDRINUSE);
   return file;
 }
 
 SocketFile SocketFile::bind_at(int socket, const std::string& path) {
-  const sockaddr_un place = address_of(path);
-  if (::bind(socket, reinterpret_cast<const sockaddr*>(&place), sizeof place)) throw_system_error("bind");
+  bind_to(socket, path);
   SocketFile file;
   file.path_ = path;
   struct stat found;
-  if (::lstat(place.sun_path, &found) || ::chmod(place.sun_path, 0666)) {
+  if (::lstat(path.c_str(), &found) || ::chmod(path.c_str(), 0666)) {
     const int reason = errno;
-    ::unlink(place.sun_path);
+    ::unlink(path.c_str());
     throw_system_error("local socket", reason);
   }
   file.device_ = found.st_dev;
@@ -136,10 +147,9 @@ SocketFile SocketFile::bind_at(int socket, const std::string& path) {
   return file;
 }
 
-bool SocketFile::publish(const sockaddr_un& name) {
-  std::string path = name.sun_path;
+bool SocketFile::publish(const std::string& path) {
   if (take_name(path_, path, is_vacant) != 0) return false;
-  path_ = std::move(path);
+  path_ = path;
   return true;
 }
 

@@ -11,17 +11,19 @@
 
 namespace qvx {
 
-/// The address of the local socket with this name. All of them lie in one folder of the state directory that
-/// is open to every user. Names may come from outside: whatever they hold, they name a socket there. Throws
-/// std::system_error when the state directory's own path is too long for a socket.
-sockaddr_un local_socket_address(std::string_view name);
+/// Where the local socket with this name is. All of them lie in one folder of the state directory that is
+/// open to every user. Names may come from outside: whatever they hold, they name a socket there.
+std::string local_socket_path(std::string_view name);
 
 /// The same in a folder that nobody can list: who wasn't told the name can't connect.
-sockaddr_un secret_socket_address(std::string_view name);
+std::string secret_socket_path(std::string_view name);
 
-/// Connects to the socket at an address itself: a link in its place could lead to any other socket. False,
-/// with the reason in errno, when there is none that has room.
-bool connect_to_itself(int socket, const sockaddr_un& address);
+/// Throws std::system_error when the path is too long for one.
+sockaddr_un address_of_socket(const std::string& path);
+
+/// Connects to the socket at a path itself: a link in its place could lead to any other socket. False, with
+/// the reason in errno, when there is none that has room.
+bool connect_to_itself(int socket, const std::string& path);
 
 /// The same for a secret name. A socket that has two of them isn't taken: whoever was told the one may have
 /// added the other, to have it answered for something else.
@@ -39,13 +41,13 @@ class SocketFile {
   /// Binds a socket to a file that nobody knows yet.
   static SocketFile bind(int socket);
 
-  /// Binds a socket that doesn't listen yet to a secret address, which must be free.
-  static SocketFile bind_secretly(int socket, const sockaddr_un& name);
+  /// Binds a socket that doesn't listen yet to a secret path, which must be free.
+  static SocketFile bind_secretly(int socket, const std::string& path);
 
-  /// Gives the file, whose socket listens, its name, an address in the same folder. False when another server
+  /// Gives the file, whose socket listens, its name, a path in the same folder. False when another server
   /// has that. What is left of one that is gone is replaced, and so is a stranger's server if this process
   /// has the right.
-  bool publish(const sockaddr_un& name);
+  bool publish(const std::string& path);
 
   /// To be called while the socket still listens: else a new server could have taken the name.
   void remove();

@@ -18,14 +18,14 @@ PeerSocket local_socket() {
 }
 
 /// A connect that waits for room in the server's line.
-bool connect_in_line(int fd, const sockaddr_un& address, Deadline deadline) {
+bool connect_in_line(int fd, const std::string& path, Deadline deadline) {
   ::fcntl(fd, F_SETFL, 0);
   bool is_connected;
   do {
     const int left = deadline.poll_timeout();
     const timeval limit = left < 0 ? timeval{} : timeval{left / 1000, std::max(1, left % 1000 * 1000)};
     ::setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-    is_connected = connect_to_itself(fd, address);
+    is_connected = connect_to_itself(fd, path);
   } while (!is_connected && errno == EINTR);
   const int reason = errno == EAGAIN ? ETIMEDOUT : errno;
   ::fcntl(fd, F_SETFL, O_NONBLOCK);
@@ -41,12 +41,12 @@ void Stream::set_local_room(int fd) {
 }
 
 Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_pending) {
-  const sockaddr_un address = local_socket_address(to.key);
+  const std::string path = local_socket_path(to.key);
   PeerSocket fd = local_socket();
   name_end(fd.get());
-  if (!connect_to_itself(fd.get(), address)) {
+  if (!connect_to_itself(fd.get(), path)) {
     is_pending = errno == EAGAIN && deadline.passed();
-    if (!is_pending && (errno != EAGAIN || !connect_in_line(fd.get(), address, deadline)))
+    if (!is_pending && (errno != EAGAIN || !connect_in_line(fd.get(), path, deadline)))
       throw_system_error("connect");
   }
   set_local_room(fd.get());
@@ -57,18 +57,18 @@ Stream Stream::connect_locally(const Endpoint& to, Deadline deadline, bool& is_p
 
 int Stream::connect_locally_again(bool& is_pending) {
   int reason = 0;
-  if (is_in_line_ && !connect_to_itself(fd_.get(), local_socket_address(endpoint_.key))) reason = errno;
+  if (is_in_line_ && !connect_to_itself(fd_.get(), local_socket_path(endpoint_.key))) reason = errno;
   is_in_line_ = is_pending = reason == EAGAIN;
   return is_pending ? 0 : reason;
 }
 
 /// The socket gets its name when it listens, so no other server takes it for a dead one.
 Stream Stream::listen_locally(const Endpoint& at) {
-  const sockaddr_un address = local_socket_address(at.key);
+  const std::string path = local_socket_path(at.key);
   Stream stream(local_socket(), at);
   stream.socket_file_ = SocketFile::bind(stream.fd());
   stream.listening_ = std::make_unique<Listening>(stream.fd());
-  if (!stream.socket_file_.publish(address)) throw_system_error("listen", EADDRINUSE);
+  if (!stream.socket_file_.publish(path)) throw_system_error("listen", EADDRINUSE);
   return stream;
 }
 

@@ -6,14 +6,17 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
 #include <thread>
 
+#include "msg/connect.h"
 #include "msg/handwriting_peer.h"
 #include "msg/message_layer.h"
 #include "osd/local_challenge.h"
+#include "platform/environment.h"
 #include "platform/local_socket.h"
 #include "platform/poller.h"
 #include "platform/stream.h"
@@ -23,6 +26,7 @@
 #include "support/background.h"
 #include "support/child.h"
 #include "support/silent_directory.h"
+#include "support/temp_dir.h"
 #include "support/waiter.h"
 
 namespace qvx {
@@ -199,7 +203,7 @@ TEST(AuthenticatedClient, AnswersNoChallengeOfThirds) {
   if (!other_user()) GTEST_SKIP() << "needs root, to become other accounts";
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
-  secret_socket_address("");  // makes the folders, as the first program of root does
+  secret_socket_path("");  // makes the folders, as the first program of root does
   Child verifier(
       [&] {
         slosError error;
@@ -273,6 +277,25 @@ TEST(Repository, MayHave458Characters) {
                        sizeof user, 20, CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
             0u);
   client.join();
+}
+
+/// As under a developer's home. Local sockets have room for a hundred letters.
+TEST(StateDirectory, MayHaveALongPath) {
+  const TempDir place;
+  const std::string folder = place.file(std::string(200, 'x'));
+  std::filesystem::create_directory(folder);
+  set_env("QVX_STATE_DIR", folder.c_str());
+  for (const char* const protocol : {"tcp", "IPC"}) {
+    const LayerUser server(1);
+    std::string address;
+    clsccon *const listener = server.listen(protocol, address), *connection = nullptr;
+    std::thread client([&] { LayerUser(1).connect(address, CLSC_CON_AUTHENTICATE | kOnlyTrusted); });
+    char user[161] = "";
+    EXPECT_EQ(clscanswer(listener, nullptr, &connection, "/auth", nullptr, user, sizeof user, 20,
+                         CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE),
+              0u);
+    client.join();
+  }
 }
 
 void become(const char* user) {

@@ -622,7 +622,7 @@ TEST_F(Commands, ReachADaemonThatHasGivenUpRoot) {
   const passwd nobody = *::getpwnam("nobody");
   KeyStore::machine().set("SOFTWARE\\QUARVEX\\administrators",
                           KeyValue::text(::getgrgid(nobody.pw_gid)->gr_name));
-  secret_socket_address("");  // makes the folder while root owns it
+  secret_socket_path("");  // makes the folder while root owns it
   int ready[2];
   ASSERT_EQ(::pipe(ready), 0);
   Child daemon([&] {

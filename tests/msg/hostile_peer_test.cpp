@@ -266,7 +266,7 @@ TEST_F(WithLog, ClientsThatLeaveHideNothing) {
 class ShortLine {
  public:
   ShortLine() {
-    const sockaddr_un address = local_socket_address("short line");
+    const sockaddr_un address = address_of_socket(local_socket_path("short line"));
     const auto* const any = reinterpret_cast<const sockaddr*>(&address);
     EXPECT_EQ(::bind(server_.get(), any, sizeof address), 0);
     EXPECT_EQ(::listen(server_.get(), 0), 0);

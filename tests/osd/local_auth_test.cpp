@@ -33,7 +33,7 @@ class LocalAuth : public testing::Test {
   int cleanup() { return scls_auth_cleanup(&context_, &error_, 0, &verifier_); }
 
   UniqueFd connect() const {
-    const sockaddr_un address = secret_socket_address(challenge_);
+    const sockaddr_un address = address_of_socket(secret_socket_path(challenge_));
     UniqueFd socket(::socket(AF_UNIX, SOCK_STREAM, 0));
     EXPECT_EQ(::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     return socket;
@@ -128,7 +128,7 @@ TEST_F(LocalAuth, ALinkToAnotherSocketIsNotFollowed) {
   ASSERT_EQ(::listen(service.get(), 1), 0);
   ASSERT_EQ(prepare(), 0);
   ASSERT_EQ(cleanup(), 0);
-  std::filesystem::create_symlink(address.sun_path, secret_socket_address(challenge_).sun_path);
+  std::filesystem::create_symlink(address.sun_path, secret_socket_path(challenge_));
   EXPECT_FALSE(answer_challenge(&error_, challenge_, 1));
   EXPECT_LT(::accept(service.get(), nullptr, nullptr), 0);
 }
@@ -163,7 +163,7 @@ TEST_F(LocalAuth, IsFoundOnlyByWhoWasTold) {
 /// A peer could hand on the challenge of somebody whom it wants to deceive.
 TEST_F(LocalAuth, AnswersOnlyWhoMayAsk) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
-  secret_socket_address("");  // makes the folder, as the first program of root does
+  secret_socket_path("");  // makes the folder, as the first program of root does
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
   const Child verifier(
@@ -194,10 +194,9 @@ TEST_F(LocalAuth, AnswersOnlyOnTheConnectionOfTheChallenge) {
   }
   // He may also give the place where the answer is taken a name that fits the other connection.
   const std::string alias = LocalChallenge::prepare(&error_, "a", others.seen_from_there())->text();
-  std::filesystem::create_hard_link(secret_socket_address(text).sun_path,
-                                    secret_socket_address(alias).sun_path);
+  std::filesystem::create_hard_link(secret_socket_path(text), secret_socket_path(alias));
   EXPECT_FALSE(answer_challenge(&error_, alias.c_str(), 7, others));
-  std::filesystem::remove(secret_socket_address(alias).sun_path);
+  std::filesystem::remove(secret_socket_path(alias));
   EXPECT_TRUE(answer_challenge(&error_, text, 7, provers));
 
   ASSERT_EQ(prepare(), 0);

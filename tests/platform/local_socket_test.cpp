@@ -23,17 +23,16 @@ TEST(LocalSocket, NoNameLeadsOutOfTheFolder) {
   const std::string folder = state_dir() + "/sockets/";
   std::set<std::string> paths;
   for (const std::string name : {"a", "A", "", ".", "..", "../a", "/etc/passwd", "a b", "a%20b", "=a"}) {
-    const std::string path = local_socket_address(name).sun_path;
+    const std::string path = local_socket_path(name);
     ASSERT_EQ(path.substr(0, folder.size()), folder);
     EXPECT_EQ(path.find_first_of("/.", folder.size()), path.npos) << path;
     EXPECT_TRUE(paths.insert(path).second) << path;
   }
-  EXPECT_STRNE(local_socket_address(std::string(300, 'x')).sun_path,
-               local_socket_address(std::string(301, 'x')).sun_path);
+  EXPECT_NE(local_socket_path(std::string(300, 'x')), local_socket_path(std::string(301, 'x')));
 }
 
 TEST(LocalSocket, LeavesNoFileWithoutDescriptors) {
-  for (int i = 0; i < 2; ++i) local_socket_address("any");  // makes the folders, and finds them in order
+  for (int i = 0; i < 2; ++i) local_socket_path("any");  // makes the folders, and finds them in order
   const std::string folder = state_dir() + "/sockets";
   const auto before = names_in(folder);
   Child server([] {

@@ -25,7 +25,7 @@ UniqueFd strangers_socket() { return UniqueFd(::socket(AF_UNIX, SOCK_STREAM, 0))
 /// A client that was connected by hand.
 struct Stranger {
   explicit Stranger(const char* server) {
-    const sockaddr_un address = local_socket_address(server);
+    const sockaddr_un address = address_of_socket(local_socket_path(server));
     EXPECT_EQ(::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
   }
   const UniqueFd socket = strangers_socket();
@@ -64,7 +64,7 @@ const std::function<bool(SlowDescriptor&)> tricks[] = {
       const UniqueFd server = strangers_socket();
       SocketFile file = SocketFile::bind(server.get());
       EXPECT_EQ(::listen(server.get(), 1), 0);
-      EXPECT_TRUE(file.publish(local_socket_address("taken")));
+      EXPECT_TRUE(file.publish(local_socket_path("taken")));
       bool is_pending;
       const Stream client = Stream::connect(Endpoint::local("taken"), Deadline::never(), is_pending);
       const UniqueFd connection(::accept(server.get(), nullptr, nullptr));

@@ -62,7 +62,7 @@ TEST(StateDir, IsInRootsHandsWhenRootUsesIt) {
     SCOPED_TRACE(folder);
     const std::string path = dir.file(folder);
     ::setenv("QVX_STATE_DIR", path.c_str(), 1);
-    for (const auto& use : {+[] { made_state_dir(); }, +[] { local_socket_address("name"); }}) {
+    for (const auto& use : {+[] { made_state_dir(); }, +[] { local_socket_path("name"); }}) {
       try {
         use();
         EXPECT_TRUE(is_used);
@@ -72,7 +72,7 @@ TEST(StateDir, IsInRootsHandsWhenRootUsesIt) {
         EXPECT_NE(std::string(refusal.what()).find(path), std::string::npos) << refusal.what();
       }
     }
-    EXPECT_EQ(Child([] { return local_socket_address("name"), 0; }, "nobody").wait(), 0) << "his own choice";
+    EXPECT_EQ(Child([] { return local_socket_path("name"), 0; }, "nobody").wait(), 0) << "his own choice";
   }
 }
 
@@ -92,7 +92,7 @@ TEST(StateDir, IsNotWhatAStrangerMounted) {
 int serve() {
   const PeerSocket socket = PeerSocket::open_locally(0), client = PeerSocket::open_locally(0);
   SocketFile file = SocketFile::bind(socket.get());
-  const sockaddr_un name = local_socket_address("name");
+  const std::string name = local_socket_path("name");
   if (::listen(socket.get(), 1) != 0 || !file.publish(name)) return 1;
   if (!connect_to_itself(client.get(), name)) return 2;
   ::_exit(0);  // and leaves its file behind

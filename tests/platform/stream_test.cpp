@@ -169,7 +169,7 @@ TEST(TcpStream, SendsSmallMessagesAtOnceFromBothEnds) {
 std::atomic<int> signals{0};
 
 TEST(LocalStream, ASignalDoesNotEndTheWaitForAPlaceInLine) {
-  const sockaddr_un address = local_socket_address("busy");
+  const sockaddr_un address = address_of_socket(local_socket_path("busy"));
   const auto* const any = reinterpret_cast<const sockaddr*>(&address);
   const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM, 0)), first(::socket(AF_UNIX, SOCK_STREAM, 0));
   ASSERT_EQ(::bind(server.get(), any, sizeof address), 0);
@@ -198,19 +198,19 @@ TEST(LocalStream, TakesTheNameOfADeadServerButNotOfALivingOne) {
     return 0;
   });
   EXPECT_EQ(dead.wait(), 128 + SIGKILL);
-  ASSERT_TRUE(std::filesystem::exists(local_socket_address("server").sun_path));
+  ASSERT_TRUE(std::filesystem::exists(local_socket_path("server")));
   {
     const Stream listener = Stream::listen(name);
     EXPECT_THROW(Stream::listen(name), std::system_error);
     bool pending;
     EXPECT_TRUE(Stream::connect(name, Deadline::never(), pending));
   }
-  EXPECT_FALSE(std::filesystem::exists(local_socket_address("server").sun_path));
+  EXPECT_FALSE(std::filesystem::exists(local_socket_path("server")));
 }
 
 /// A server by hand, whose line is full.
 void listen_busily(const char* name) {
-  const sockaddr_un address = local_socket_address(name);
+  const sockaddr_un address = address_of_socket(local_socket_path(name));
   const auto* const any = reinterpret_cast<const sockaddr*>(&address);
   static const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM, 0)), client(::socket(AF_UNIX, SOCK_STREAM, 0));
   EXPECT_EQ(::bind(server.get(), any, sizeof address), 0);
@@ -221,13 +221,13 @@ void listen_busily(const char* name) {
 TEST(LocalStream, LeavesItsNameToAServerThatIsBusy) {
   listen_busily("server");
   EXPECT_THROW(Stream::listen(Endpoint::local("server")), std::system_error);
-  EXPECT_TRUE(std::filesystem::exists(local_socket_address("server").sun_path));
+  EXPECT_TRUE(std::filesystem::exists(local_socket_path("server")));
 }
 
 /// A stranger could put one into a stopped daemon's place, to another one that its clients trust as well.
 TEST(LocalStream, FollowsNoLinkToAnotherServer) {
   const Stream another = Stream::listen(Endpoint::local("another"));
-  ASSERT_EQ(::symlink(local_socket_address("another").sun_path, local_socket_address("server").sun_path), 0);
+  ASSERT_EQ(::symlink(local_socket_path("another").c_str(), local_socket_path("server").c_str()), 0);
   bool pending;
   EXPECT_THROW(Stream::connect(Endpoint::local("server"), Deadline::never(), pending), std::system_error);
 }
@@ -236,7 +236,7 @@ TEST(LocalStream, FollowsNoLinkToAnotherServer) {
 TEST(LocalStream, TakesANameThatAStrangerSpoilt) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
   const Endpoint name = Endpoint::local("server");
-  const sockaddr_un address = local_socket_address("server");
+  const sockaddr_un address = address_of_socket(local_socket_path("server"));
   const std::string path = address.sun_path;
   const Stream another = Stream::listen(Endpoint::local("another"));
   const auto bind = [&](int type) {
@@ -253,7 +253,7 @@ TEST(LocalStream, TakesANameThatAStrangerSpoilt) {
       [&] { std::filesystem::create_directories(path + "/full"); },
       [&] { ::mkfifo(path.c_str(), 0600); },
       [&] { ::symlink("/nowhere", path.c_str()); },
-      [&] { ::symlink(local_socket_address("another").sun_path, path.c_str()); },
+      [&] { ::symlink(local_socket_path("another").c_str(), path.c_str()); },
       [&] {
         const Stream dead = Stream::listen(name);
         std::_Exit(0);
@@ -294,7 +294,7 @@ TEST(LocalStream, TakesANameOnWhichAStrangerMountedSomething) {
   if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
   ::alarm(60);
   const Endpoint name = Endpoint::local("server");
-  const std::string path = local_socket_address("server").sun_path;
+  const std::string path = local_socket_path("server");
   bool pending;
   for (const auto manner :
        {StrangersMount::refuses_others, StrangersMount::keeps_others_waiting, StrangersMount::has_died}) {
@@ -317,9 +317,9 @@ TEST(LocalStream, TakesANameOnWhichAStrangerMountedSomething) {
 TEST(LocalStream, LeavesWhatTheAdministratorMounted) {
   if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
   const Stream outside = Stream::listen(Endpoint::local("outside"));
-  const std::string path = local_socket_address("server").sun_path;
+  const std::string path = local_socket_path("server");
   ::close(::open(path.c_str(), O_WRONLY | O_CREAT, 0600));
-  ASSERT_EQ(::mount(local_socket_address("outside").sun_path, path.c_str(), nullptr, MS_BIND, nullptr), 0);
+  ASSERT_EQ(::mount(local_socket_path("outside").c_str(), path.c_str(), nullptr, MS_BIND, nullptr), 0);
   EXPECT_THROW(Stream::listen(Endpoint::local("server")), std::system_error);
   bool pending;
   EXPECT_TRUE(Stream::connect(Endpoint::local("server"), Deadline::never(), pending));

@@ -28,7 +28,7 @@ class ServerOf {
     sockaddr_storage address{};
     socklen_t size = sizeof(sockaddr_in);
     if (family == AF_UNIX) {
-      reinterpret_cast<sockaddr_un&>(address) = local_socket_address(user);
+      reinterpret_cast<sockaddr_un&>(address) = address_of_socket(local_socket_path(user));
       size = sizeof(sockaddr_un);
     } else {
       reinterpret_cast<sockaddr_in&>(address) = {AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
@@ -74,7 +74,7 @@ TEST_P(TrustedServer, BelongsToSomebodyWhoMayServe) {
   const passwd nobody = *::getpwnam("nobody");
   const std::string state = std::getenv("QVX_STATE_DIR");
   KeyStore::machine();  // makes the folders while root owns them
-  local_socket_address("");
+  local_socket_path("");
 
   ServerOf stranger("nobody", GetParam());
   EXPECT_FALSE(stranger.is_trusted());
@@ -114,13 +114,13 @@ INSTANTIATE_TEST_SUITE_P(Transports, TrustedServer, testing::Values(AF_INET, AF_
 
 /// Root listened for somebody, as systemd does, who gives the socket's file the name of a daemon.
 TEST(TrustedServer, HasNotMovedItsSocketHere) {
-  const sockaddr_un daemon = local_socket_address("daemon");
+  const std::string daemon = local_socket_path("daemon");
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = ""};
   (state_dir() + "/strangers").copy(address.sun_path, sizeof address.sun_path - 1);
   const UniqueFd listener(::socket(AF_UNIX, SOCK_STREAM, 0)), client(::socket(AF_UNIX, SOCK_STREAM, 0));
   ASSERT_EQ(::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
   ASSERT_EQ(::listen(listener.get(), 1), 0);
-  ASSERT_EQ(::rename(address.sun_path, daemon.sun_path), 0);
+  ASSERT_EQ(::rename(address.sun_path, daemon.c_str()), 0);
   ASSERT_TRUE(connect_to_itself(client.get(), daemon));
   EXPECT_EQ(peer_user(client.get()), ::getuid());
   EXPECT_FALSE(ServerIdentity(client.get()).is_trusted());

@@ -32,7 +32,7 @@ std::string packet(const std::string& payload) {
 class RawDaemon {
  public:
   RawDaemon(const std::string& name, std::string header, std::string body) {
-    const sockaddr_un place = local_socket_address("qvx_zelk_" + name);
+    const sockaddr_un place = address_of_socket(local_socket_path("qvx_zelk_" + name));
     if (::bind(listener_.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0 ||
         ::listen(listener_.get(), 5) != 0) {
       throw std::system_error(errno, std::generic_category(), "raw daemon");

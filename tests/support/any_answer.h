@@ -16,7 +16,7 @@ inline bool answer_any_challenge(const std::string& start) {
   WireReader reader(start);
   reader.skip(52);
   const auto number = reader.number<uint32_t>();
-  const sockaddr_un place = secret_socket_address(reader.text_field(reader.left()));
+  const std::string place = secret_socket_path(reader.text_field(reader.left()));
   const UniqueFd socket(::socket(AF_UNIX, SOCK_STREAM, 0));
   return connect_to_itself(socket.get(), place) &&
          ::send(socket.get(), &number, sizeof number, MSG_NOSIGNAL) == sizeof number;

@@ -66,7 +66,7 @@ INSTANTIATE_TEST_SUITE_P(All, Authenticated, testing::Values("tcp://127.0.0.1", 
 
 TEST_P(Authenticated, TellsBothSidesWhoTheOtherIs) {
   const bool is_root = ::getuid() == 0;
-  secret_socket_address("");  // makes the folders, as the first program of root does
+  secret_socket_path("");  // makes the folders, as the first program of root does
   int ends[2];
   ASSERT_EQ(::pipe(ends), 0);
   Child client(
@@ -336,7 +336,7 @@ TEST_P(Authenticated, TakesNobodyForWhoAnsweredForHim) {
 
 TEST_P(Authenticated, LetsOnlyItsOwnAccountsWaitForASilentDirectory) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
-  secret_socket_address("");  // makes the folders, as the first program of root does
+  secret_socket_path("");  // makes the folders, as the first program of root does
   char name[256] = "";
   const auto connect = [&name](int told) {
     if (::read(told, name, sizeof name) < 1) return 1;
@@ -373,7 +373,7 @@ TEST_P(Authenticated, LetsOnlyItsOwnAccountsWaitForASilentDirectory) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_P(Authenticated, LetsAServerGoIntoTheBackgroundWhileItLooksAPeerUp) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
-  secret_socket_address("");  // makes the folders, as the first program of root does
+  secret_socket_path("");  // makes the folders, as the first program of root does
   int names[2];
   ASSERT_EQ(::pipe(names), 0);
   Child user(

@@ -233,7 +233,7 @@ TEST(LocalSockets, MeetUnderNamesOfAnyLength) {
 TEST(LocalSockets, WaitInTheLineOfABusyServer) {
   const Started library;
   const Handle context = make_context(), address = make_address(context, "ipc://busy");
-  const sockaddr_un place = local_socket_address("qvx_zelk_busy");
+  const sockaddr_un place = address_of_socket(local_socket_path("qvx_zelk_busy"));
   const UniqueFd server(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
   ASSERT_EQ(::bind(server.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
   ASSERT_EQ(::listen(server.get(), 0), 0);
