@@ -40,7 +40,7 @@ QVX_API uint32_t clsslsunlock(void* unused, clsssctx* context, const char* name)
 
 /// Waits until members of the sync point `name` have come and all have left it again, and before that until
 /// no other monitor does the same. 1 when that has happened within `timeout` seconds, else 0. Looks every
-/// `interval` seconds; 0 is 20. Members that come and go in between count, as far as the daemon counts them.
+/// `interval` seconds; 0 is 20. Members that come and go in between aren't noticed.
 QVX_API int clsusync_monitor(const char* name, uint32_t timeout, uint32_t interval);
 
 /// Comes to a sync point and leaves it; waits while the monitor is looking. `count` is not used. Always 0.

@@ -21,14 +21,16 @@
 
 #define CLSSS_NO_LIMIT 0xffffffffu  ///< as a time limit in milliseconds
 
-/// A copy of the configuration, which changes nothing until it is pushed. Its handle serves with any context.
+/// A block with a copy of the configuration, which changes nothing until it is pushed. Callers may copy and
+/// keep it; a copy serves as well, with any context.
 typedef struct clssscfg clssscfg;
 
-/// Gets the configuration that is in force; clsssConfigDestroy ends it. An old handle answers CLSSRET_BADARG.
+/// Gets the configuration that is in force. clsssConfigDestroy gives the block back, and answers
+/// CLSSRET_BADARG for any other one.
 QVX_API uint32_t clsssConfigRetrieve(clsssctx* context, clssscfg** configuration, uint32_t flags);
 QVX_API uint32_t clsssConfigDestroy(clsssctx* context, clssscfg* configuration);
 
-/// How many bytes a configuration has at most, as the daemon keeps it.
+/// How many bytes such a block has.
 QVX_API uint32_t clsssGetMaxConfigSZ(clsssctx* context, uint32_t* size);
 
 QVX_API uint32_t clsssConfigGetMisscount(clsssctx* context, const clssscfg* configuration, uint32_t* value);

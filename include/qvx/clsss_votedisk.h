@@ -46,7 +46,7 @@ QVX_API uint32_t clsssVoteDiskUpdate(clsssctx* context, const char* const* remov
                                      const char* const* added, uint32_t added_count, uint32_t flags);
 
 // The first content of a new voting file of this cluster: begin, then as in qvx/clsscfg.h. The last four
-// answer 0 or 1.
+// answer 0 or 1. A cluster without voting files gets the leases from the registry, if that can be read.
 
 QVX_API uint32_t clsssVoteDiskFormat(clsssctx* context, clsscfgfmt** format, uint32_t block_size);
 QVX_API uint32_t clsssVoteDiskFormatSize(clsscfgfmt* format, uint32_t* blocks, uint32_t* ratio);

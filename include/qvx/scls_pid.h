@@ -9,7 +9,7 @@
 typedef struct scls_pid {
   uint32_t process;
   uint32_t thread;   ///< 0 outside a server host
-  uint64_t created;  ///< when it was made, in 100 nanoseconds since 1601; 0 for whoever has the id
+  uint64_t created;  ///< when the thread was made, in 100 nanoseconds since 1601; only in a server host
 } scls_pid;
 
 /// A process that scls_process_spawn (qvx/scls_process.h) has started; the caller owns the memory, the rest
@@ -18,8 +18,7 @@ typedef struct scls_process {
   uint32_t state;  ///< 1 once a process was started
   uint32_t pid;
   void* inside;
-  uint64_t start;
-  uint64_t unused[4];
+  uint64_t unused[5];
 } scls_process;
 
 QVX_API int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t reserved, scls_pid* pid);
@@ -35,8 +34,7 @@ QVX_API int scls_pid_to_string(scls_meta_ctx* context, slosError* error, uint32_
 QVX_API int scls_tid_to_string(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                const uint32_t* tid, char* text, uint32_t* length);
 
-/// Reads up to the first character that is no digit; a text without a number gives the process 0. Only texts
-/// of a server host tell when it was made.
+/// Reads up to the first character that is no digit; a text without a number gives the process 0.
 QVX_API int scls_pid_from_string(scls_meta_ctx* context, slosError* error, uint32_t reserved, scls_pid* pid,
                                  const char* text);
 
@@ -44,8 +42,7 @@ QVX_API int scls_pid_from_string(scls_meta_ctx* context, slosError* error, uint3
 QVX_API int scls_tid_from_string(scls_meta_ctx* context, slosError* error, uint32_t reserved, uint32_t* tid,
                                  const char* text);
 
-/// Ends one process, but none that was made at another time than the record says. Ids that mean groups of
-/// processes to the kernel are refused.
+/// Ends the process that has the id now. Ids that mean groups of processes to the kernel are refused.
 QVX_API int scls_process_kill_by_pid(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                      const scls_pid* pid);
 

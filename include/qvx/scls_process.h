@@ -37,8 +37,8 @@ QVX_API int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_
 QVX_API int scls_process_exists(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                 const scls_process* process);
 
-/// 0 when the process exists (in a server host: the thread), also one of another account. SCLS_GONE when it
-/// has ended or its id belongs to another one now, which takes a `created` to tell.
+/// 0 when a process has the id, also one of another account. SCLS_GONE when none has; with the id of a thread
+/// also when that has ended, or belongs to another one now.
 QVX_API int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                          const scls_pid* pid);
 

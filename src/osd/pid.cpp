@@ -38,28 +38,17 @@ void put_text(const std::string& value, char* text, uint32_t* length) {
   *length = uint32_t(value.size());
 }
 
-/// When a process was made; 0 when that can't be told now, as without descriptors. Its id is of use alone.
-template <class Ticks>
-uint64_t created(Ticks start) try {
-  const uint64_t ticks = start();
-  return ticks == 0 ? 0 : creation_time(ticks);
-} catch (const std::exception&) {
-  return 0;
-}
-
 }  // namespace
 
 static_assert(sizeof(scls_pid) == 16 && sizeof(scls_process) == 56);
 
 int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_pid* pid) try {
   if (!usable(context, error, "pidgetself1", kNoContext)) return SCLS_FAILURE;
-  const pid_t self = ::getpid();
-  if (sscoreserverflag) {
-    const pid_t thread = thread_id();
-    *pid = {uint32_t(self), uint32_t(thread), thread_creation_time(self, thread)};
-  } else {
-    *pid = {uint32_t(self), 0, created([&] { return start_ticks(self); })};
-  }
+  pid->process = uint32_t(::getpid());
+  pid->thread = 0;
+  if (!sscoreserverflag) return SCLS_SUCCESS;
+  pid->thread = uint32_t(thread_id());
+  pid->created = thread_creation_time(::getpid(), thread_id());
   return SCLS_SUCCESS;
 } catch (const std::system_error& failure) {
   return fail(error, failure, "GetThreadTimes", "pidgetself3");
@@ -69,15 +58,16 @@ int scls_pid_get_self(scls_meta_ctx* context, slosError* error, uint32_t, scls_p
 
 int scls_pid_get_parent(scls_meta_ctx*, slosError* error, uint32_t, scls_pid* pid) {
   if (!pid) return fail(error, kMisuse, 0, "badpid", "pidgetprnt4", "pid == NULL");
-  const pid_t parent = ::getppid();
-  *pid = {uint32_t(parent), 0, created([&] { return start_ticks(parent); })};
+  pid->process = uint32_t(::getppid());
+  pid->thread = 0;
   return SCLS_SUCCESS;
 }
 
 int scls_pid_from_hdl(scls_meta_ctx* context, slosError* error, uint32_t, const scls_process* process,
                       scls_pid* pid) {
   if (!usable(context, error, "pidfromhdl1", kNoContext, "scls_pid_from_hdl")) return SCLS_FAILURE;
-  *pid = {process->pid, 0, created([&] { return process->start; })};
+  pid->process = process->pid;
+  pid->thread = 0;
   return SCLS_SUCCESS;
 }
 
@@ -104,7 +94,7 @@ int scls_pid_from_string(scls_meta_ctx* context, slosError* error, uint32_t, scl
                          const char* text) {
   if (!usable(context, error, "pidfromstr1", kNoContext)) return SCLS_FAILURE;
   if (!text) return fail(error, kMisuse, 0, "badbuf", "pidfromstr2", "string argument is NULL");
-  *pid = {};
+  pid->process = pid->thread = 0;
   std::string_view rest = std::string_view(text).substr(0, kTextSize - 1);
   const std::string_view process = take_part(rest);
   if (process.empty()) {

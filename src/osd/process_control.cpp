@@ -27,22 +27,14 @@ bool is_same_start(uint64_t a, uint64_t b) {
   return apart % kSecond == 0 && apart <= 60 * kSecond;
 }
 
-/// Whether a process is the one that a record names, and not a later one with its id.
-bool is_named(const Process& process, const scls_pid& pid) {
-  if (pid.thread != 0)
-    return is_same_start(thread_creation_time(process.id(), pid_t(pid.thread)), pid.created);
-  const bool can_tell = pid.created != 0 && process.start() != 0;
-  return !can_tell || is_same_start(creation_time(process.start()), pid.created);
-}
-
-/// Nothing when it has ended, or its thread has.
-std::optional<Process> find_named(const scls_pid& pid) try {
-  auto process = Process::find(pid_t(pid.process));
-  if (process && !is_named(*process, pid)) process.reset();
-  return process;
+/// Only threads are told from later ones with their ids: a process's record may be filled by hand.
+bool exists(const scls_pid& pid) try {
+  if (!Process::find(pid_t(pid.process))) return false;
+  return pid.thread == 0 ||
+         is_same_start(thread_creation_time(pid_t(pid.process), pid_t(pid.thread)), pid.created);
 } catch (const std::system_error& failure) {
   const int reason = failure.code().value();
-  if (reason == ENOENT || reason == ESRCH) return std::nullopt;
+  if (reason == ENOENT || reason == ESRCH) return false;
   throw;
 }
 
@@ -65,7 +57,7 @@ int scls_process_exists(scls_meta_ctx* context, slosError* error, uint32_t, cons
 int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint32_t,
                                  const scls_pid* pid) try {
   if (!usable(context, error, "procexstsid1", "proc_is_alive")) return SCLS_FAILURE;
-  return find_named(*pid) ? SCLS_SUCCESS : SCLS_GONE;
+  return exists(*pid) ? SCLS_SUCCESS : SCLS_GONE;
 } catch (const std::system_error& failure) {
   if (pid->thread != 0) {
     return fail(error, failure, {kSystemCall, "OpenThread", "procexstsid2", "OpenThread failed"});
@@ -76,7 +68,7 @@ int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint3
 }
 
 int scls_process_kill_by_pid(scls_meta_ctx*, slosError* error, uint32_t, const scls_pid* pid) try {
-  const auto process = find_named(*pid);
+  const auto process = Process::find(pid_t(pid->process));
   if (process && process->send(SIGKILL)) return SCLS_SUCCESS;
   return fail(error, kSystemCall, process ? errno : ESRCH, "OpenProcess", "killpid1", "OpenProcess failed");
 } catch (const std::system_error& failure) {

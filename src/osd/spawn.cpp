@@ -98,11 +98,7 @@ void start(Program& child, bool is_redirected, scls_process* process) {
     return;
   }
   spawned->process = child.start();
-  *process = {.state = 1,
-              .pid = uint32_t(spawned->process->id()),
-              .inside = spawned.get(),
-              .start = spawned->process->start(),
-              .unused = {}};
+  *process = {.state = 1, .pid = uint32_t(spawned->process->id()), .inside = spawned.get(), .unused = {}};
   spawned.release();
 }
 

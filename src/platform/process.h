@@ -26,9 +26,6 @@ class Process {
 
   pid_t id() const { return id_; }
 
-  /// In clock ticks since the start of the machine; 0 when this account may not see it.
-  uint64_t start() const { return start_; }
-
   /// A text that names the process for good: later ones with its id have other marks, also after the machine
   /// was started anew.
   std::string mark() const;
@@ -50,7 +47,7 @@ class Process {
   std::optional<Process> find_again() const;
 
   pid_t id_;
-  uint64_t start_;
+  uint64_t start_;  ///< in clock ticks since the start of the machine; 0 when this account may not see it
   LastingFd handle_;
   uint32_t depth_;  ///< of the process that opened the handle, see `fork_depth`
 };

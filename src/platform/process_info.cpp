@@ -93,19 +93,16 @@ std::string text_of(pid_t process, const char* file) try {
 
 }  // namespace
 
-uint64_t creation_time(uint64_t start_ticks) {
+uint64_t thread_creation_time(pid_t process, pid_t thread) {
   // The first answer stays: it moves when the clock is set, and a thread's creation time must not. Threads
   // don't wait for each other here, as a process that is forked meanwhile would do it for ever.
   static constinit std::atomic<uint64_t> started_at = 0;
   if (uint64_t unknown = 0; started_at == unknown) {
     started_at.compare_exchange_strong(unknown, boot_time());
   }
+  const uint64_t ticks = start_ticks_in(folder_of(process) + "/task/" + std::to_string(thread));
   return (started_at + kSecondsFrom1601To1970) * kUnitsPerSecond +
-         start_ticks * kUnitsPerSecond / uint64_t(::sysconf(_SC_CLK_TCK));
-}
-
-uint64_t thread_creation_time(pid_t process, pid_t thread) {
-  return creation_time(start_ticks_in(folder_of(process) + "/task/" + std::to_string(thread)));
+         ticks * kUnitsPerSecond / uint64_t(::sysconf(_SC_CLK_TCK));
 }
 
 uint64_t start_ticks(pid_t process) { return start_ticks_in(folder_of(process)); }

@@ -14,9 +14,6 @@ namespace qvx {
 /// seconds, since the clock can have been set in between.
 uint64_t thread_creation_time(pid_t process, pid_t thread);
 
-/// The same for what began so many clock ticks after the start of the machine.
-uint64_t creation_time(uint64_t start_ticks);
-
 /// When a process was started, in clock ticks since the start of the machine.
 uint64_t start_ticks(pid_t process);
 

@@ -8,6 +8,7 @@
 #include "css/scripted_peer.h"
 #include "platform/registry/key_store.h"
 #include "platform/release.h"
+#include "qvx/clsscfg.h"
 #include "qvx/clsss_config.h"
 #include "qvx/clsss_votedisk.h"
 #include "support/short_of_memory.h"
@@ -116,18 +117,42 @@ TEST_F(ConfigurationTest, IsRetrievedAndChanged) {
   EXPECT_EQ(clsssConfigDestroy(context_, nullptr), 16u);
 }
 
-TEST_F(ConfigurationTest, IsNotReachedThroughAnOldHandle) {
-  clssscfg *old = nullptr, *current = nullptr;
-  ASSERT_EQ(clsssConfigRetrieve(context_, &old, 0), 0u);
-  ASSERT_EQ(clsssConfigDestroy(context_, old), 0u);
-  ASSERT_EQ(clsssConfigRetrieve(context_, &current, 0), 0u);
-  uint32_t value = 0;
-  EXPECT_EQ(clsssConfigSetDiagwait(context_, old, 99), uint32_t(CLSSRET_BADARG));
-  EXPECT_EQ(clsssConfigPush(context_, old, CLSSS_NO_LIMIT, 0), uint32_t(CLSSRET_BADARG));
-  EXPECT_EQ(clsssConfigDestroy(context_, old), uint32_t(CLSSRET_BADARG));
-  EXPECT_EQ(clsssConfigGetDiagwait(context_, current, &value), 0u);
-  EXPECT_EQ(value, 5u);
-  EXPECT_EQ(clsssConfigDestroy(context_, current), 0u);
+/// Programs keep the settings of a cluster, and use them when its voting files are gone.
+TEST_F(ConfigurationTest, ServesAsACopyToo) {
+  clssscfg* configuration = nullptr;
+  uint32_t size = 0, value = 0;
+  ASSERT_EQ(clsssConfigRetrieve(context_, &configuration, 0), 0u);
+  ASSERT_EQ(clsssGetMaxConfigSZ(context_, &size), 0u);
+  ASSERT_EQ(size, 532u);
+  std::string file = "x" + std::string(reinterpret_cast<const char*>(configuration), size);
+  EXPECT_EQ(file.substr(1, 68), std::string(css::configuration(76)).substr(76));
+  EXPECT_EQ(clsssConfigDestroy(context_, configuration), 0u);
+  EXPECT_EQ(clsssConfigDestroy(context_, configuration), uint32_t(CLSSRET_BADARG));
+
+  const auto kept = reinterpret_cast<clssscfg*>(&file[1]);
+  EXPECT_EQ(clsssConfigSetDiagwait(context_, kept, 99), 0u);
+  EXPECT_EQ(clsssConfigGetDiagwait(context_, kept, &value), 0u);
+  EXPECT_EQ(value, 99u);
+  ASSERT_EQ(clsssConfigLock(context_, CLSSS_LOCK_EXCLUSIVE), 0u);
+  answer_changes(0);
+  EXPECT_EQ(clsssConfigPush(context_, kept, CLSSS_NO_LIMIT, 0), 0u);
+  EXPECT_EQ(daemon_.sent(39).back().substr(76), file.substr(1, 68));
+
+  const uint16_t id_size = 1;
+  clsscfgfmt* format = nullptr;
+  ASSERT_EQ(
+      clsscfgVFFormatBegin(&format, 512, kept, nullptr, nullptr, 0, nullptr, nullptr, 0, "", &id_size, 0),
+      0u);
+  std::string block(512, 'x');
+  EXPECT_EQ(clsscfgVFFormatBlock(format, block.data(), 6, 2), 0u);
+  EXPECT_EQ(block.substr(64, 4), std::string("c\0\0\0", 4));
+  EXPECT_EQ(block.substr(80, 32), std::string(kFirstId) + kSecondId);
+  EXPECT_EQ(clsscfgVFFormatEnd(format), 0u);
+
+  EXPECT_EQ(clsssConfigDestroy(context_, kept), uint32_t(CLSSRET_BADARG));
+  file[3] = 127;  // so many voting files don't fit
+  EXPECT_EQ(clsssConfigGetDiagwait(context_, kept, &value), uint32_t(CLSSRET_BADARG));
+  EXPECT_EQ(clsssConfigPush(context_, kept, CLSSS_NO_LIMIT, 0), uint32_t(CLSSRET_BADARG));
 }
 
 TEST_F(ConfigurationTest, IsRefusedWhenItDoesNotFit) {

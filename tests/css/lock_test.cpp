@@ -11,6 +11,7 @@
 #include "platform/thread_id.h"
 #include "qvx/clssgs.h"
 #include "qvx/clssls.h"
+#include "qvx/clsss_config.h"
 #include "support/child.h"
 #include "support/waiter.h"
 
@@ -193,6 +194,25 @@ TEST(Lock, IsLeftWhenItIsGrantedAfterTheOneWhoTriedHasGone) {
   while (daemon.sent(7).empty()) std::this_thread::yield();
   EXPECT_EQ(daemon.sent(7)[0],
             std::string(Bytes::request(7, 80).u32(56, 3).u32(60, 9).u32(64, 0x10000).u16(68, 80).u16(70, 2)));
+}
+
+/// It answers each time: the limit is for a silent one.
+TEST(Lock, IsTriedUntilTheDaemonIsActive) {
+  ScriptedPeer daemon;
+  surroundings.patience = 400;
+  surroundings.sleep = [](uint32_t) { std::this_thread::sleep_for(std::chrono::milliseconds(50)); };
+  const auto let_in = ScriptedPeer::first_answers()[6];
+  int answers = 0;
+  daemon.answer(6, [&](const ScriptedPeer::Sent& join) {
+    if (++answers % 10 != 0) return std::vector<std::string>{Bytes::reply(6, 56, -17)};
+    std::vector<std::string> granted = let_in(join);
+    granted.push_back(event(1));
+    return granted;
+  });
+  const TestContext context;
+  EXPECT_EQ(clsslstrylock(nullptr, context, "a", CLSSLS_EXCLUSIVE), 0u);
+  clsssConfigLock(context, CLSSS_LOCK_EXCLUSIVE | CLSSS_LOCK_TRY);
+  EXPECT_EQ(answers, 20);
 }
 
 /// Somebody has to wait for the daemon's late answer, but not who tries.

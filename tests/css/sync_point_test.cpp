@@ -10,18 +10,17 @@ namespace {
 constexpr int32_t kFree = 0, kHeld = -10, kTrouble = -12;
 
 /// Grants all locks but that of the members, for which each attempt to have it alone finds the next of these
-/// statuses. Who shares it finds that `visits` members have come and gone since the last one.
+/// statuses. Its incarnations tell nothing about members.
 class Members : public ScriptedPeer {
  public:
-  Members(std::vector<int32_t> statuses, uint32_t visits) : statuses_(std::move(statuses)) {
-    answer(6, [this, visits](const Sent& join) {
+  explicit Members(std::vector<int32_t> statuses) : statuses_(std::move(statuses)) {
+    answer(6, [this](const Sent& join) {
       const bool is_theirs = join.bytes.compare(68, 19, std::string("CLSUSYNC_p_MBR_LCK\0", 19)) == 0;
       const bool is_alone = join.bytes[60] & 2;
       const int32_t status =
           is_theirs && is_alone ? statuses_.at(std::min(next_++, statuses_.size() - 1)) : kFree;
       if (status != kFree) return std::vector<std::string>{Bytes::reply(6, 56, status)};
-      if (!is_alone) incarnation_ += 1 + 2 * visits;
-      return std::vector<std::string>{Bytes::reply(6, 540).u32(56, 3).u32(64, incarnation_),
+      return std::vector<std::string>{Bytes::reply(6, 540).u32(56, 3).u32(64, incarnation_ += 3),
                                       Bytes::reply(2, 60).u32(56, 1)};
     });
   }
@@ -35,20 +34,18 @@ class Members : public ScriptedPeer {
 TEST(SyncPoint, WaitsUntilMembersHaveComeAndGone) {
   struct Case {
     std::vector<int32_t> statuses;  ///< the last one stays
-    uint32_t visits;
     int result;
     size_t pauses;
     const char* says;
   };
   const Case cases[] = {
-      {{kFree, kTrouble, kHeld, kHeld, kTrouble, kFree}, 0, 1, 4, ""},
-      {{kFree}, 0, 0, 6, "Sync p no members found"},
-      {{kFree}, 1, 1, 1, ""},
-      {{kTrouble}, 0, 0, 6, "Sync p no members found"},
-      {{kFree, kHeld}, 0, 0, 6, "Sync p monitor failed to get mbr lock CLSUSYNC_p_MBR_LCK"},
+      {{kFree, kTrouble, kHeld, kHeld, kTrouble, kFree}, 1, 4, ""},
+      {{kFree}, 0, 6, "Sync p no members found"},
+      {{kTrouble}, 0, 6, "Sync p no members found"},
+      {{kFree, kHeld}, 0, 6, "Sync p monitor failed to get mbr lock CLSUSYNC_p_MBR_LCK"},
   };
   for (const Case& expected : cases) {
-    Members daemon(expected.statuses, expected.visits);
+    Members daemon(expected.statuses);
     testing::internal::CaptureStdout();
     EXPECT_EQ(clsusync_monitor("p", 120, 0), expected.result);
     const std::string output = testing::internal::GetCapturedStdout();

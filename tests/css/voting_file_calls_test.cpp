@@ -263,15 +263,23 @@ TEST_F(VotingFileCallsWithoutFiles, AreChangedWithoutABackupOfTheSettings) {
 TEST_F(VotingFileCallsWithoutFiles, TakeNothingForTheClustersThatTheRegistryMayHave) {
   KeyStore(3).set("SYSTEM.css.backup_cin", KeyValue::bytes("damaged"));
   const char* const added[] = {"000102030405060708090a0b0c0d0e0f"};
-  clsscfgfmt* format = nullptr;
   const size_t asked = daemon_.sent(39).size();
   EXPECT_EQ(clsssVoteDiskUpdate(*context_, nullptr, 0, added, 1, 0), uint32_t(CLSSRET_REGISTRY));
   const std::string place = state_dir() + "/registry/cluster";
   std::filesystem::rename(place, place + ".away");
   EXPECT_EQ(clsssVoteDiskUpdate(*context_, nullptr, 0, added, 1, 0), uint32_t(CLSSRET_REGISTRY));
-  EXPECT_EQ(clsssVoteDiskFormat(*context_, &format, 512), uint32_t(CLSSRET_REGISTRY));
-  EXPECT_EQ(format, nullptr);
-  EXPECT_EQ(daemon_.sent(39).size(), asked + 3) << "nothing is pushed";
+  EXPECT_EQ(daemon_.sent(39).size(), asked + 2) << "nothing is pushed";
+}
+
+/// That's when voting files are restored.
+TEST_F(VotingFileCallsWithoutFiles, FormatOneWithoutLeasesWhenTheRegistryIsGone) {
+  KeyStore(3).set("SYSTEM.css.backup_lease", KeyValue::bytes("leases"));
+  std::filesystem::remove_all(state_dir() + "/registry/cluster");
+  EXPECT_EQ(block(1042)[40], 0);
+  EXPECT_NE(logged().find("Fails to obtain backuped Lease from CSSD with error code 21"), std::string::npos);
+  daemon_.answer(39, Bytes::reply(39, 112, -3));
+  EXPECT_EQ(block(1042)[40], 0);
+  EXPECT_NE(logged().find("failed to retrieve current configuration, return code 1"), std::string::npos);
 }
 
 }  // namespace

@@ -193,9 +193,10 @@ TEST(VotingFileFormat, is_a_dialogue) {
 TEST(VotingFileFormat, begins_only_when_all_of_it_fits) {
   ConfigBlock block;
   block.add("0123456789abcdef");
-  const clssscfg* const configuration = Configurations::only().add(std::make_shared<ConfigBlock>(block));
-  const clssscfg* const ended = Configurations::only().add(std::make_shared<ConfigBlock>(block));
-  Configurations::only().remove(ended);
+  ConfigBlock bad_block = block;
+  bad_block.file_count = 32;
+  const auto configuration = reinterpret_cast<const clssscfg*>(&block);
+  const auto damaged = reinterpret_cast<const clssscfg*>(&bad_block);
   const uint8_t id[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
   const std::string long_name(30'000, 'n');
   const std::string longer_name(33'000, 'n');
@@ -210,7 +211,7 @@ TEST(VotingFileFormat, begins_only_when_all_of_it_fits) {
       {nullptr, nullptr, 80, 0},
       {configuration, nullptr, 95, 1},
       {configuration, nullptr, 96, 0},
-      {ended, nullptr, 1024, 1},
+      {damaged, nullptr, 1024, 1},
       {nullptr, name, 60'057, 1},
       {nullptr, name, 60'058, 0},
       {nullptr, longer_name.c_str(), 1'000'000, 1},

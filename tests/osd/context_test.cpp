@@ -43,8 +43,8 @@ TEST_F(OsLayer, ReadsTheProcessIdsThatItWrites) {
     int result;
     scls_pid pid;
   } const cases[] = {
-      {"4242", 0, {4242, 0, 0}},          {"4242-17", 1, {4242, 17, 0}}, {"4242-17-5", 0, {4242, 17, 5}},
-      {"--4242--17-5", 0, {4242, 17, 5}}, {"---", 1, {0, 0, 0}},         {"abc", 0, {0, 0, 0}},
+      {"4242", 0, {4242, 0, 9}},          {"4242-17", 1, {4242, 17, 9}}, {"4242-17-5", 0, {4242, 17, 5}},
+      {"--4242--17-5", 0, {4242, 17, 5}}, {"---", 1, {0, 0, 9}},         {"abc", 0, {0, 0, 9}},
   };
   for (const auto& row : cases) {
     scls_pid pid{1, 1, 9};
@@ -67,7 +67,7 @@ TEST_F(OsLayer, ReadsTheProcessIdsThatItWrites) {
   EXPECT_EQ(scls_pid_get_self(&context_, &error_, 0, &self), 0);
   EXPECT_EQ(self.thread, uint32_t(::getpid()));
   EXPECT_GT(self.created, 130'000'000'000'000'000u);  // this century
-  const scls_process started{.state = 1, .pid = 4242, .inside = nullptr, .start = 0, .unused = {}};
+  const scls_process started{.state = 1, .pid = 4242, .inside = nullptr, .unused = {}};
   EXPECT_EQ(scls_pid_from_hdl(&context_, &error_, 0, &started, &self), 0);
   EXPECT_EQ(self.process, 4242u);
   EXPECT_EQ(self.thread, 0u);

@@ -200,21 +200,17 @@ TEST_F(SpawnTest, KillsAndJoinsOnce) {
   EXPECT_STREQ(error_.location, "prockill2");
 }
 
-TEST_F(SpawnTest, TakesNoLaterProcessForTheOneWithItsId) {
+/// Programs fill the record by hand, or put another id into one that they have.
+TEST_F(SpawnTest, KnowsProcessesByTheirIdAlone) {
   ASSERT_EQ(spawn(0, "/bin/sleep", {"100"}), 0);
   scls_pid self{}, parent{}, child{};
   EXPECT_EQ(scls_pid_get_self(&context_, &error_, 0, &self), 0);
   EXPECT_EQ(scls_pid_get_parent(&context_, &error_, 0, &parent), 0);
   EXPECT_EQ(scls_pid_from_hdl(&context_, &error_, 0, &process_, &child), 0);
   for (scls_pid* const pid : {&self, &parent, &child}) {
+    pid->created = 9;
     EXPECT_EQ(scls_process_exists_from_pid(&context_, &error_, 0, pid), 0);
-    pid->created -= 100'000;  // the one before had the id
-    EXPECT_EQ(scls_process_exists_from_pid(&context_, &error_, 0, pid), SCLS_GONE);
   }
-  EXPECT_EQ(scls_process_kill_by_pid(&context_, &error_, 0, &child), 1);
-  EXPECT_STREQ(error_.location, "killpid1");
-  EXPECT_EQ(scls_process_exists(&context_, &error_, 0, &process_), 0);
-  child.created += 100'000;
   EXPECT_EQ(scls_process_kill_by_pid(&context_, &error_, 0, &child), 0);
   expect_end(255);
 }

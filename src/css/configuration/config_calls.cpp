@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "css/configuration/configuration.h"
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
@@ -8,14 +10,25 @@
 namespace qvx::css {
 namespace {
 
+/// The blocks that were handed out, by their addresses alone: the memory is the caller's.
+using GivenBlocks = HandleTable<clssscfg, clssscfg>;
+
 /// Does something with a caller's configuration. `function` names the caller in the trace.
 template <class Work>
 uint32_t on_block(clsssctx* context, const clssscfg* configuration, const char* function, const Work& work) {
   return on<Context>(context, [&](Context&) {
     if (!configuration) CSS_FAIL(CLSSRET_BADARG, "%s: configuration argument cannot be NULL", function);
-    const auto block = Configurations::only().find(configuration);
+    auto block = read_callers(configuration);
     if (!block) throw Failure(CLSSRET_BADARG);
     work(*block);
+  });
+}
+
+template <class Work>
+uint32_t change(clsssctx* context, clssscfg* configuration, const char* function, const Work& work) {
+  return on_block(context, configuration, function, [&](ConfigBlock& block) {
+    work(block);
+    std::memcpy(static_cast<void*>(configuration), &block, ConfigBlock::kHeaderSize);
   });
 }
 
@@ -45,15 +58,25 @@ uint32_t clsssConfigRetrieve(clsssctx* context, clssscfg** configuration, uint32
       CSS_FAIL(CLSSRET_BADARG, "clsssConfigRetrieve: Bad arguments, flags(0x%x), pcfg(%p)\n", flags,
                static_cast<void*>(configuration));
     }
-    *configuration = Configurations::only().add(
-        std::make_shared<ConfigBlock>(fetch_configuration(found.global->daemon())));
+    const ConfigBlock fetched = fetch_configuration(found.global->daemon());
+    void* const memory = found.allocate(sizeof fetched);
+    std::memcpy(memory, &fetched, sizeof fetched);
+    const auto block = static_cast<clssscfg*>(memory);
+    try {
+      GivenBlocks::only().add_at(block, std::shared_ptr<clssscfg>(std::shared_ptr<void>(), block));
+    } catch (...) {
+      found.release(block);
+      throw;
+    }
+    *configuration = block;
   });
 }
 
 uint32_t clsssConfigDestroy(clsssctx* context, clssscfg* configuration) {
-  return on<Context>(context, [&](Context&) {
+  return on<Context>(context, [&](Context& found) {
     if (!configuration) CSS_FAIL(CLSSRET_BADARG, "clsssConfigDestroy: configuration argument cannot be NULL");
-    if (!Configurations::only().remove(configuration)) throw Failure(CLSSRET_BADARG);
+    if (!GivenBlocks::only().remove(configuration)) throw Failure(CLSSRET_BADARG);
+    found.release(configuration);
   });
 }
 
@@ -95,7 +118,7 @@ uint32_t clsssConfigGetVFGuid(clsssctx* context, const clssscfg* configuration, 
 }
 
 uint32_t clsssConfigSetMisscount(clsssctx* context, clssscfg* configuration, uint32_t value) {
-  return on_block(context, configuration, __func__, [&](ConfigBlock& block) {
+  return change(context, configuration, __func__, [&](ConfigBlock& block) {
     if (is_too_small(value, block.reboot_latency)) {
       CSS_FAIL(CLSSRET_BADARG,
                "clsssConfigSetMisscount: The new misscount setting of %u must be greater than reboot latency "
@@ -107,7 +130,7 @@ uint32_t clsssConfigSetMisscount(clsssctx* context, clssscfg* configuration, uin
 }
 
 uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* configuration, uint32_t value) {
-  return on_block(context, configuration, __func__, [&](ConfigBlock& block) {
+  return change(context, configuration, __func__, [&](ConfigBlock& block) {
     if (is_too_small(block.misscount, value)) {
       CSS_FAIL(CLSSRET_BADARG,
                "clsssConfigSetRebootLatency: The new reboot latency setting of %u must be less than the "
@@ -119,7 +142,7 @@ uint32_t clsssConfigSetRebootLatency(clsssctx* context, clssscfg* configuration,
 }
 
 uint32_t clsssConfigSetDiskTimeout(clsssctx* context, clssscfg* configuration, uint32_t value) {
-  return on_block(context, configuration, __func__, [&](ConfigBlock& block) {
+  return change(context, configuration, __func__, [&](ConfigBlock& block) {
     if (is_too_small(value, block.misscount)) {
       CSS_FAIL(CLSSRET_BADARG,
                "clsssConfigSetDiskTimeout: The new long disk I/O timeout setting of %u must be greater than "
@@ -131,8 +154,7 @@ uint32_t clsssConfigSetDiskTimeout(clsssctx* context, clssscfg* configuration, u
 }
 
 uint32_t clsssConfigSetDiagwait(clsssctx* context, clssscfg* configuration, uint32_t value) {
-  return on_block(context, configuration, __func__,
-                  [&](ConfigBlock& block) { block.diagnostic_wait = value; });
+  return change(context, configuration, __func__, [&](ConfigBlock& block) { block.diagnostic_wait = value; });
 }
 
 uint32_t clsssDiscoStrCheck(clsssctx* context, const char* discovery, uint32_t flags) {

@@ -117,7 +117,7 @@ uint32_t clsssConfigUnlock(clsssctx* context, uint32_t flags) {
 }
 
 uint32_t clsssConfigPush(clsssctx* context, const clssscfg* configuration, uint32_t limit, uint32_t flags) {
-  const auto block = Configurations::only().find(configuration);
+  const auto block = read_callers(configuration);
   if (configuration && !block) return CLSSRET_BADARG;
-  return push_configuration(context, block.get(), limit, flags);
+  return push_configuration(context, block ? &*block : nullptr, limit, flags);
 }

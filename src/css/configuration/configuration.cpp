@@ -1,5 +1,7 @@
 #include "css/configuration/configuration.h"
 
+#include <cstring>
+
 #include "css/daemon/ask.h"
 
 namespace qvx::css {
@@ -20,6 +22,16 @@ Request make_request(Operation operation, std::string_view data, const std::stri
 }
 
 }  // namespace
+
+std::optional<ConfigBlock> read_callers(const clssscfg* configuration) {
+  if (!configuration) return std::nullopt;
+  ConfigBlock block;
+  void* const place = &block;
+  std::memcpy(place, configuration, ConfigBlock::kHeaderSize);
+  if (!block.is_sound()) return std::nullopt;
+  std::memcpy(place, configuration, block.size());  // a copy may end there
+  return block;
+}
 
 ConfigBlock fetch_configuration(Connection& daemon) {
   static constexpr Outcome kOutcomes[] = {{kDone, CLSSRET_SUCCESS}, {kOtherStatus, CLSSRET_FAILURE}};

@@ -1,16 +1,17 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "css/core/config_block.h"
 #include "css/daemon/connection.h"
-#include "platform/handle_table.h"
 #include "qvx/clsss_config.h"
 
 namespace qvx::css {
 
-/// What callers hold of a configuration, which belongs to no context.
-using Configurations = HandleTable<clssscfg, ConfigBlock>;
+/// The configuration in a caller's block, which may be a copy. Nothing for null, and when its own lengths
+/// lead out of a block.
+std::optional<ConfigBlock> read_callers(const clssscfg* configuration);
 
 /// As clsssConfigPush.
 uint32_t push_configuration(clsssctx* context, const ConfigBlock* block, uint32_t limit, uint32_t flags = 0);

@@ -3,6 +3,7 @@
 
 #include "css/configuration/configuration.h"
 #include "css/configuration/voting_file.h"
+#include "platform/handle_table.h"
 #include "platform/wire.h"
 #include "qvx/clsscfg.h"
 
@@ -50,7 +51,7 @@ uint32_t clsscfgVFFormatBegin(clsscfgfmt** format, uint32_t block_size, const cl
   constexpr size_t kLargestOffset = 0xFFFF;
   if (!format) return 1;
   *format = nullptr;
-  const auto configuration = Configurations::only().find(given);
+  const auto configuration = read_callers(given);
   if (!cluster_id || !cluster_id_size || (given && !configuration)) return 1;
 
   const auto made = std::make_shared<Format>();

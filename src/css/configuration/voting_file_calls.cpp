@@ -25,9 +25,6 @@ ConfigBlock fetch_configuration(const Context& context, const char* function) {
   }
 }
 
-/// Why the registry has given no backup, for the log: there is none when reading it went well.
-int reason(uint32_t code) { return code == CLSSRET_SUCCESS ? CLSSRET_REGISTRY : int(code); }
-
 /// The configuration to be changed. A cluster without voting files has its settings from the registry;
 /// without a backup there, the daemon's own hold. They must not be taken for the cluster's when it can't be
 /// read.
@@ -37,8 +34,9 @@ ConfigBlock current_configuration(const Context& context) {
   std::optional<ConfigBlock> settings;
   const uint32_t code = code_of([&] { settings = settings_in_registry(context.global->registry); });
   if (!settings) {
+    const uint32_t reason = code == CLSSRET_SUCCESS ? uint32_t(CLSSRET_REGISTRY) : code;  // it has no backup
     CSS_TRACE(0, "clsssVoteDiskUpdate: failed to retrieve current configuration from PEGRA, return code %d\n",
-              reason(code));
+              int(reason));
     must(code);
     return current;
   }
@@ -50,21 +48,27 @@ ConfigBlock current_configuration(const Context& context) {
   return *settings;
 }
 
-/// The leases for a new voting file of a cluster that has none yet; empty when there are none.
+/// The leases for a new voting file of a cluster that has none. Empty when they can't be had: voting files
+/// are also made anew when the registry is gone.
 std::string leases_for_format(const Context& context) {
   if (context.global->node_mode != kMayLackFiles) return {};
-  if (fetch_configuration(context, "clsssVoteDiskFormat").file_count > 0) return {};
-  std::optional<std::string> leases;
-  const uint32_t code = code_of([&] { leases = leases_in_registry(context.global->registry); });
-  if (!leases) {
-    CSS_TRACE(0, "clsssVoteDiskFormat: Fails to obtain backuped Lease from CSSD with error code %d",
-              reason(code));
-    must(code);
+  try {
+    if (fetch_configuration(context, "clsssVoteDiskFormat").file_count > 0) return {};
+  } catch (const Failure&) {
     return {};
   }
-  CSS_TRACE(0, "clsssVoteDiskFormat: succ to obtain backuped Lease from CSSD with size %d",
-            int(leases->size()));
-  return *leases;
+  uint32_t code = CLSSRET_REGISTRY;
+  try {
+    if (const auto leases = leases_in_registry(context.global->registry)) {
+      CSS_TRACE(0, "clsssVoteDiskFormat: succ to obtain backuped Lease from CSSD with size %d",
+                int(leases->size()));
+      return *leases;
+    }
+  } catch (const Failure& failure) {
+    code = failure.code;
+  }
+  CSS_TRACE(0, "clsssVoteDiskFormat: Fails to obtain backuped Lease from CSSD with error code %d", int(code));
+  return {};
 }
 
 void begin_format(const Context& context, const char* cluster_id, uint32_t cluster_id_size,

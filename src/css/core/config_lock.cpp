@@ -216,7 +216,7 @@ class ConfigLock::Work {
 
 uint32_t ConfigLock::lock(LockCluster& cluster, uint32_t flags) {
   const bool is_try = flags & kTry;
-  const TimeLimit limit(is_try ? deadline_after(surroundings.patience) : Deadline::never());
+  const Patience patience(is_try);
   const Deadline end_of_others = is_try ? Deadline::after(kTryTime) : TimeLimit::current();
   std::unique_lock guard(mutex_);
   const auto is_decided = [&] { return holds_ > 0 || (!is_busy_ && !group_); };

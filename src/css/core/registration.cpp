@@ -33,6 +33,7 @@ Registration::~Registration() { leave(); }
 
 void Registration::reconnect() {
   if (context->has_ended()) throw Failure(CLSSRET_BADARG);
+  Patience::begin_anew();
   TimeLimit::check();
   connection_.reset();
   try {

@@ -166,7 +166,7 @@ uint32_t clsslsmutexlock(void*, clsssctx* context, const char* name) {
 }
 
 uint32_t clsslstrylock(void*, clsssctx* context, const char* name, uint32_t mode) {
-  const TimeLimit limit(deadline_after(surroundings.patience));
+  const Patience patience(true);
   return clsslsNativeLock(context, name, mode | Registration::kTry);
 }
 

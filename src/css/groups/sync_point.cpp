@@ -1,11 +1,9 @@
 #include <algorithm>
 #include <chrono>
-#include <optional>
 #include <string>
 
 #include "css/core/context.h"
 #include "css/daemon/calls.h"
-#include "css/daemon/language.h"
 #include "css/daemon/time_limit.h"
 #include "platform/text.h"
 #include "qvx/clssls.h"
@@ -39,7 +37,6 @@ class SyncPoint {
   }
 
   bool is_ready() const { return context_; }
-  std::shared_ptr<Context> context() const { return look_up<Context>(context_); }
   std::string lock_name(const char* which) const { return format("CLSUSYNC_%s_%s", name_, which); }
 
   /// Waits for it until then.
@@ -62,29 +59,7 @@ class SyncPoint {
   clsssctx* context_ = nullptr;
 };
 
-/// Shares the members' lock with them, so that the daemon keeps counting who comes and goes.
-class Presence {
- public:
-  Presence(const SyncPoint& point, const std::string& lock) {
-    code_of([&] {
-      registration_ = std::make_unique<Registration>(point.context(), Registration::Kind::lock, lock);
-      const Reply reply = registration_->join(Registration::kShared | Registration::kTry);
-      if (reply.status() == kDone) incarnation_ = registration_->at_join.incarnation;
-    });
-  }
-
-  /// Whether others have come or gone between two joins.
-  static bool saw_others(const Presence& first, const Presence& second) {
-    return first.incarnation_ && second.incarnation_ &&
-           int32_t(*second.incarnation_ - *first.incarnation_) > 1;
-  }
-
- private:
-  std::unique_ptr<Registration> registration_;
-  std::optional<uint32_t> incarnation_;
-};
-
-/// Looks at the members' lock again and again until the time is up, by trying to take it for itself.
+/// Tries the members' lock again and again, and gives it back each time, until the time is up.
 class Watch {
  public:
   /// `start`: a tick. The rest are seconds.
@@ -95,31 +70,17 @@ class Watch {
         limit_(uint64_t(timeout) * 1000),
         pause_(uint64_t(interval) * 1000) {}
 
-  bool have_come() const {
-    constexpr uint32_t kHeld = CLSSRET_FAILURE;  // other failures say nothing about members
+  /// Says whether the answer came in time.
+  bool wait_for(uint32_t answer) const {
     for (;;) {
-      const uint32_t code = look();
-      if (code == kHeld || is_over()) return code == kHeld;
-      const Presence before(point_, lock_);
-      pause();
-      if (Presence::saw_others(before, Presence(point_, lock_))) return true;
-    }
-  }
-
-  bool have_left() const {
-    for (;;) {
-      const uint32_t code = look();
-      if (code == CLSSRET_SUCCESS || is_over()) return code == CLSSRET_SUCCESS;
+      const uint32_t code = point_.try_lock(lock_);
+      if (code == CLSSRET_SUCCESS) point_.unlock(lock_);
+      if (code == answer || is_over()) return code == answer;
       pause();
     }
   }
 
  private:
-  uint32_t look() const {
-    const uint32_t code = point_.try_lock(lock_);
-    if (code == CLSSRET_SUCCESS) point_.unlock(lock_);
-    return code;
-  }
   uint64_t passed() const { return surroundings.tick() - start_; }
   bool is_over() const { return passed() >= limit_; }
   void pause() const {
@@ -134,6 +95,7 @@ class Watch {
 };
 
 bool monitor(const char* name, uint32_t timeout, uint32_t interval) {
+  constexpr uint32_t kHeld = CLSSRET_FAILURE;  // other failures say nothing about members
   // What the daemon needs to answer when the limit is 0, and for the last look.
   constexpr std::chrono::seconds kForAnswers(1);
   const std::chrono::seconds limit(timeout);
@@ -146,13 +108,13 @@ bool monitor(const char* name, uint32_t timeout, uint32_t interval) {
   if (!point.is_ready() || !point.lock(first, turn) || !point.lock(second, turn)) return false;
 
   const Watch watch(point, members, start, timeout, interval);
-  const bool have_come = watch.have_come();
+  const bool have_come = watch.wait_for(kHeld);
   point.unlock(first);
   if (!have_come) {
     clsuslztrace(&always, "Sync %s no members found\n", name);
     return false;
   }
-  const bool have_left = watch.have_left();
+  const bool have_left = watch.wait_for(CLSSRET_SUCCESS);
   if (!have_left) {
     clsuslztrace(&always, "Sync %s monitor failed to get mbr lock %s\n", name, members.c_str());
   }
