@@ -28,7 +28,7 @@ typedef struct clsdfilefns {
   void (*term)(void* context);
   void* (*open)(void* context, const char* name, int32_t* status);  ///< null when it failed
   int32_t (*close)(void* context, void* file);
-  /// 0: written. When `*length` is less afterwards, the rest comes with the next call.
+  /// 0: written. When `*length` is less afterwards, and not 0, the rest comes with the next call.
   int32_t (*write)(void* context, void* file, const char* text, size_t* length, uint32_t flags);
   int32_t (*flush)(void* context, void* file);
   int32_t (*exists)(void* context, const char* name);  ///< other than 0: there is such a file

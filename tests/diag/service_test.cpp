@@ -496,6 +496,23 @@ TEST_F(Service_, goes_on_where_a_write_of_the_caller_has_stopped) {
   EXPECT_THAT(own.files["test.log"], AllOf(HasSubstr("]a line of some length\n["), EndsWith("]next\n")));
 }
 
+TEST_F(Service_, takes_a_write_of_the_caller_that_leaves_no_length_as_done) {
+  CallersFiles own;
+  clsdusrcbk callbacks = functions_for(own);
+  callbacks.files.write = [](void*, void* file, const char* text, size_t* length, uint32_t) -> int32_t {
+    static_cast<std::string*>(file)->append(text, std::exchange(*length, 0)).append("\n");
+    return 0;
+  };
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  clsdwrf("one");
+  clsdwrf("two");
+  clsdterm();
+  const std::string& log = own.files["test.log"];
+  EXPECT_THAT(log, AllOf(HasSubstr("]one\n"), EndsWith("]two\n")));
+  EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 3) << log;
+}
+
 TEST_F(Service_, says_that_its_thread_cannot_open_files) {
   const auto configure = [](void*, uint32_t, uint32_t) {
     return clsdset_logloc("/proc/none", "test", 1) | clsdset_alertloc("/proc/none", "s");
