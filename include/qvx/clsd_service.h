@@ -14,9 +14,9 @@
 // not log until it starts a service of its own.
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
-/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. What
-/// it does may not come back to it: a function for log lines can't log or raise alerts, one for alerts can't
-/// raise alerts, one for traces can't trace.
+/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. The
+/// function may log, trace and raise alerts itself. When that comes back to it, it has to see that and go no
+/// further: from there a call that would come back once more is refused.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the

@@ -345,7 +345,7 @@ int32_t log_while_logging(const char*, ...) {
   return 0;
 }
 
-TEST_F(Service_, doesnt_come_back_to_functions_of_the_caller_that_log) {
+TEST_F(Service_, comes_back_only_once_to_functions_of_the_caller_that_log) {
   const struct {
     const char* name;
     void (*set)(clsdusrcbk&);
@@ -377,7 +377,48 @@ TEST_F(Service_, doesnt_come_back_to_functions_of_the_caller_that_log) {
           flags, [] {}, &callbacks);
       row.call();
       clsdterm();
-      EXPECT_EQ(calls_of_functions, 1) << row.name;
+      EXPECT_EQ(calls_of_functions, 2) << row.name;
+    }
+  }
+}
+
+bool is_inside = false;
+int32_t results_inside[2];
+
+/// Sees itself that it comes back.
+int32_t log_and_alert_once(const char*, ...) {
+  if (is_inside) return 0;
+  is_inside = true;
+  results_inside[0] = clsdwrft("from inside");
+  results_inside[1] = clsd_alertprintf(8008, "from inside");
+  is_inside = false;
+  return 0;
+}
+
+TEST_F(Service_, takes_lines_and_alerts_from_functions_that_come_back_once) {
+  const struct {
+    const char* name;
+    void (*set)(clsdusrcbk&);
+    bool writes_alerts;
+  } cases[] = {
+      {"log_line", [](clsdusrcbk& own) { own.log_line = log_and_alert_once; }, true},
+      {"alert_line", [](clsdusrcbk& own) { own.alert_line = log_and_alert_once; }, false},
+      {"both", [](clsdusrcbk& own) { own.log_line = own.alert_line = log_and_alert_once; }, false},
+  };
+  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+    for (const auto& row : cases) {
+      std::fill_n(results_inside, 2, 0);
+      clsdusrcbk callbacks{};
+      row.set(callbacks);
+      start(
+          flags, [this] { clsdset_alertloc(dir_.path().c_str(), "s"); }, &callbacks);
+      callbacks.log_line ? clsdwrft("x") : clsd_alertprintf(8008, "x");
+      clsdterm();
+      EXPECT_GT(results_inside[0], 0) << row.name;
+      EXPECT_GT(results_inside[1], 0) << row.name;
+      if (row.writes_alerts) {
+        EXPECT_THAT(read_file(file("alerts.log")), EndsWith("VOREL-8008:from inside\n"));
+      }
     }
   }
 }
