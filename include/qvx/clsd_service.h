@@ -86,8 +86,8 @@ typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded
 ///   2   it runs, and `*status` says what is missing
 ///   -1  no resources
 /// or what the configuration callback returned when that was not 0: the service runs all the same. Only when
-/// that is -1, and there is no output, it doesn't run: whoever comes next starts it with settings of his own.
-/// Until then components (qvx/clsd_component.h) can be registered.
+/// that is -1, and there is no output nor one that `callback_mode` asks for, it doesn't run: whoever comes
+/// next starts it with settings of his own. Until then components (qvx/clsd_component.h) can be registered.
 QVX_API int32_t clsdinitx(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
                           uint32_t value, uint32_t* status, const char* name);
 
