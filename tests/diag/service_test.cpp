@@ -232,7 +232,7 @@ TEST_F(Service_, writes_alerts_that_no_text_can_forge) {
     std::string log = read_file(file("alerts.log"));
     log.erase(0, log.find('\n') + 1);
     const std::string tid = std::to_string(::getpid());
-    const std::string first = "[p(" + tid + ")]VOREL-0007:one\n    [p(1)]VOREL-0008:?two";
+    const std::string first = "[p(" + tid + ")]VOREL-0007:one\n    [p(1)]VOREL-0008:\ttwo";
     EXPECT_EQ(log.substr(0, first.size() + 1), first + "\n");
     EXPECT_EQ(length, int32_t(first.size()));
     EXPECT_EQ(log.size(), first.size() + 1 + 1024 + 31);
