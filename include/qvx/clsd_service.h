@@ -15,8 +15,8 @@
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
 /// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. The
-/// function may log, trace and raise alerts itself. When that comes back to it, it has to see that and go no
-/// further: from there a call that would come back once more is refused.
+/// function may log, trace and raise alerts itself. What it serves itself comes to it at once; from inside of
+/// that, a call that would come back once more is refused.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the
