@@ -21,7 +21,7 @@
 //   -1       not a component that can log
 //   -2       the component's log output is off, or the service has no log
 //   -4       the service is not running, or is being configured by another thread, or the call comes from a
-//            function of the caller's that the service writes lines or files through (qvx/clsd_service.h)
+//            file function of the caller's, or back from his function for lines (qvx/clsd_service.h)
 //   -8       the log file cannot be opened, or there is no memory
 //   -11      the level is above the component's buffer level
 

@@ -11,8 +11,9 @@
 // without one the alert says that there is no such message.
 //
 // Results: the length of the alert; 1023 when it was too long and was cut; 0 when there is no alert log; -4
-// when the diagnostic service (qvx/clsd_service.h) is not running, and inside of the caller's functions for
-// alerts and log lines; -1 without memory. What the alert log doesn't take later goes to standard error.
+// when the diagnostic service (qvx/clsd_service.h) is not running, or the call comes from a file function of
+// the caller's, or back from his function for alerts; -1 without memory. What the alert log doesn't take
+// later goes to standard error.
 
 /// Messages of the product VOREL, with a date stamp or without.
 QVX_API int32_t clsd_alertprintft(int32_t number, ...);

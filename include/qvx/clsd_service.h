@@ -14,9 +14,9 @@
 // not log until it starts a service of its own.
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
-/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. What
-/// it does may not come back to it: a function for log lines can't log or raise alerts, one for alerts can't
-/// raise alerts, one for traces can't trace.
+/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. The
+/// function may log, trace and raise alerts itself. What it serves itself comes to it at once; from inside of
+/// that, a call that would come back once more is refused.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the
@@ -28,7 +28,7 @@ typedef struct clsdfilefns {
   void (*term)(void* context);
   void* (*open)(void* context, const char* name, int32_t* status);  ///< null when it failed
   int32_t (*close)(void* context, void* file);
-  /// 0: written. When `*length` is less afterwards, the rest comes with the next call.
+  /// 0: written. When `*length` is less afterwards, and not 0, the rest comes with the next call.
   int32_t (*write)(void* context, void* file, const char* text, size_t* length, uint32_t flags);
   int32_t (*flush)(void* context, void* file);
   int32_t (*exists)(void* context, const char* name);  ///< other than 0: there is such a file
@@ -86,8 +86,8 @@ typedef int32_t (*clsdconfigfn)(void* context, uint32_t value, uint32_t threaded
 ///   2   it runs, and `*status` says what is missing
 ///   -1  no resources
 /// or what the configuration callback returned when that was not 0: the service runs all the same. Only when
-/// that is -1, and there is no output, it doesn't run: whoever comes next starts it with settings of his own.
-/// Until then components (qvx/clsd_component.h) can be registered.
+/// that is -1, and there is no output nor one that `callback_mode` asks for, it doesn't run: whoever comes
+/// next starts it with settings of his own. Until then components (qvx/clsd_component.h) can be registered.
 QVX_API int32_t clsdinitx(clsdconfigfn configure, void* context, const clsdusrcbk* callbacks, uint32_t flags,
                           uint32_t value, uint32_t* status, const char* name);
 

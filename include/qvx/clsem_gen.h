@@ -22,7 +22,7 @@
 // text says so and shows the arguments. Results:
 
 #define CLSEM_OK 0u
-#define CLSEM_TOO_SHORT 2u  ///< the buffer; it is empty then
+#define CLSEM_TOO_SHORT 2u  ///< the buffer; it is empty then, or has the errors of a stack that fit
 #define CLSEM_BAD_FLAGS 3u
 #define CLSEM_NO_MESSAGE 4u  ///< of clsem_getMsgStr only
 

@@ -6,7 +6,7 @@
 // The last-gasp monitor: a thread that reports the last records of processes which failed (qvx/sclslg.h) in
 // the alert log. It begins with the files that processes of this host left behind in the last three days, and
 // then listens for what processes of any node broadcast. Each record is reported once; within a minute those
-// from the network are at most 20 of one host and 100 of all, and further ones are only counted in the trace.
+// from the network are at most 200 of one host, and an alert counts what is left out.
 
 typedef struct clslgctx clslgctx;
 

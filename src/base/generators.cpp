@@ -212,9 +212,9 @@ uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char
     if (!line && !text.ends_with('\n')) put(buffer + text.size(), size - text.size(), "\n");
   };
   const int count = clskges(stack);
-  const MessageOutput whole{buffer, size, length, line, line_context};
-  uint32_t result = generate_numbered({context, time, header, flags, whole},
-                                      subject_of(kProduct, kFacility, 200, kInfo, druid), {int64_t(count)});
+  uint32_t result =
+      generate_numbered({context, time, header, flags, {buffer, size, length, line, line_context}},
+                        subject_of(kProduct, kFacility, 200, kInfo, druid), {int64_t(count)});
   if (result != CLSEM_OK) return result;
   end_line();
   for (int i = 1; i <= count; ++i) {
@@ -224,7 +224,6 @@ uint32_t clsem_nlsCLSKErrGen(clsemcx* context, const clsemtime* time, const char
   }
   result |= generate_numbered({context, time, header, flags, behind()},
                               subject_of(kProduct, kFacility, 201, kInfo, druid), {});
-  if (result != CLSEM_OK) return too_short(whole);
   if (length) *length = std::string_view(buffer).size();
   return result;
 } catch (const std::bad_alloc&) {

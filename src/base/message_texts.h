@@ -209,6 +209,7 @@ inline constexpr MessageRow kVorelMessages[] = {
     {8015, Severity::error, "%d: %s"},
     {8016, Severity::error, "The directory for last records of processes could not be found out"},
     {8017, Severity::info, "Directory \"%s\": %d files, %d records reported, %d errors"},
+    {8018, Severity::warning, "At least %u more messages with last records were left out in the last minute"},
 
     {10000, Severity::error, "A connection could not be authenticated: %s"},
     {10001, Severity::error, "%s"},

@@ -20,7 +20,7 @@ void append_text(std::string& alert, std::string_view text) {
       alert += "\n    ";
     } else {
       const auto code = static_cast<unsigned char>(c);
-      alert += code < ' ' || code == 0x7f ? '?' : c;
+      alert += (code < ' ' && c != '\t') || code == 0x7f ? '?' : c;
     }
   }
 }

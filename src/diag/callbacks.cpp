@@ -73,8 +73,8 @@ CallerFunctions Callbacks::files() const {
   return usable(files) ? CallerFunctions{&files, files_context_} : CallerFunctions{};
 }
 
-size_t give_each(clsdlinefn function, Messages messages, uint32_t refusing) {
-  const RefusalScope scope(refusing);
+size_t give_each(clsdlinefn function, Messages messages, uint32_t output) {
+  const ServingScope scope(output);
   size_t taken = 0;
   for (; !messages.empty(); messages = messages.without_first(1), ++taken) {
     const std::span<char> message = messages.front();

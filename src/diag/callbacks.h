@@ -39,8 +39,8 @@ class Callbacks {
   std::atomic<bool> files_began_{false};
 };
 
-/// Gives each message to a function of the caller, which ends the line itself and can't write to the
-/// `refusing` outputs (CLSD_OUTPUT_...). Returns how many it took.
-size_t give_each(clsdlinefn function, Messages messages, uint32_t refusing);
+/// Gives each message to the function of the caller that serves an output (CLSD_OUTPUT_...) and ends the line
+/// itself. Returns how many it took.
+size_t give_each(clsdlinefn function, Messages messages, uint32_t output);
 
 }  // namespace qvx

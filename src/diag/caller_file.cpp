@@ -32,13 +32,13 @@ size_t CallerFile::write(std::string_view text) {
   const std::string lines(text.substr(0, text.size() - 1));  // the caller ends the last line
   size_t written = 0;
   do {
-    size_t length = lines.size() - written;
-    const bool is_taken = functions_.write(context_, file_, lines.c_str() + written, &length, 0) == 0;
-    if (!is_taken || (length == 0 && written < lines.size())) {
+    const size_t rest = lines.size() - written;
+    size_t length = rest;
+    if (functions_.write(context_, file_, lines.c_str() + written, &length, 0) != 0) {
       size_ += written;
       return written;
     }
-    written += std::min(length, lines.size() - written);
+    written += length == 0 ? rest : std::min(length, rest);
   } while (written < lines.size());
   size_ += text.size();
   return text.size();

@@ -67,17 +67,14 @@ uint32_t home_from_setup(clseCtx* context, char* buffer, size_t* size) {
   return set_status(context, CLSE_TOO_SMALL);
 }
 
-/// What the key of the node's registry says; nothing when there is none.
-std::optional<std::string> location_from_registry(const KeyStore& registry, const char* key) {
-  const auto value = registry.read(key);
+/// What the key of the node's registry says; nothing when there is none, or can't be. A registry that isn't
+/// given is opened.
+std::optional<std::string> location_from_registry(const KeyStore* registry, const char* key) try {
+  const auto value = registry ? registry->read(key) : KeyStore(kLocalRegistry).read(key);
   const bool is_text = value && (value->type == KeyType::text || value->type == KeyType::bytes);
   return is_text ? std::optional(value->data) : std::nullopt;
-}
-
-std::optional<std::string> location_from_registry(const char* key) try {
-  return location_from_registry(KeyStore(kLocalRegistry), key);
 } catch (const KeyStoreError& failure) {
-  if (failure.says_none()) return std::nullopt;
+  if (failure.says_none() || failure.trouble() == KeyTrouble::bad_name) return std::nullopt;
   throw;
 }
 
@@ -143,7 +140,7 @@ uint32_t clse_get_auth_loc(clseCtx* context, qvx_registry* handle, const char* k
       return CLSE_BAD_ARGUMENT;
     }
   }
-  if (const auto location = registry ? location_from_registry(*registry, key) : location_from_registry(key)) {
+  if (const auto location = location_from_registry(registry.get(), key)) {
     const uint32_t status = give_location(*location, buffer, *size);
     if (status == CLSE_SUCCESS) {
       clsdprintf(component, 1, "clse_get_auth_loc: Found authloc in NIVET: %s", buffer);

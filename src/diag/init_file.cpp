@@ -1,6 +1,7 @@
 #include "diag/init_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -32,11 +33,17 @@ bool store(InitFile& settings, std::string_view key, std::string_view value) {
   return true;
 }
 
+struct Content {
+  std::string text;
+  bool is_public;  ///< everybody may read it
+};
+
 /// What the file holds; nothing, with the reason in errno, when it cannot be read.
-std::optional<std::string> read_text(const std::string& path) {
+std::optional<Content> read_content(const std::string& path) {
   constexpr size_t kMost = 1'000'000;  // more can't be settings
   const UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_RDONLY);
-  if (!file) return std::nullopt;
+  struct stat status;
+  if (!file || ::fstat(file.get(), &status) != 0) return std::nullopt;
   std::string text;
   char part[4096];
   while (text.size() < kMost) {
@@ -45,15 +52,15 @@ std::optional<std::string> read_text(const std::string& path) {
     if (count == 0) break;
     text.append(part, size_t(count));
   }
-  return text;
+  return Content{std::move(text), (status.st_mode & S_IROTH) != 0};
 }
 
 }  // namespace
 
 InitFile read_init_file(const std::string& path) {
   InitFile settings;
-  const auto text = read_text(path);
-  if (!text) {
+  const auto content = read_content(path);
+  if (!content) {
     const int error = errno;
     settings.readable = error == ENOENT;
     if (!settings.readable) {
@@ -63,16 +70,17 @@ InitFile read_init_file(const std::string& path) {
     return settings;
   }
   int number = 0;
-  for (std::string_view rest = *text; !rest.empty();) {
+  for (std::string_view rest = content->text; !rest.empty();) {
     const std::string_view line = take_field(rest, '\n');
     ++number;
     if (line.empty() || line[0] == '#') continue;
-    // What the line says stays out of the log: it may be a file that not everybody may read.
+    // What a private file says stays out of the log.
+    const std::string shown = content->is_public ? std::string(line) : format("line %d", number);
     const size_t equals = line.find('=');
     if (equals == line.npos) {
-      clsdwrf("WARNING: Invalid parameter string <line %d>", number);
+      clsdwrf("WARNING: Invalid parameter string <%s>", shown.c_str());
     } else if (!store(settings, trim(line.substr(0, equals)), trim(line.substr(equals + 1)))) {
-      clsdwrf("WARNING: Invalid parameter <line %d>", number);
+      clsdwrf("WARNING: Invalid parameter <%s>", shown.c_str());
     }
   }
   return settings;

@@ -33,6 +33,7 @@ namespace {
 
 constexpr uint16_t kPort = 39748;
 constexpr size_t kLongestRecord = 4096;
+constexpr int kRoom = 4'000'000;  // bytes for the records of a node's processes, which come all at once
 constexpr std::chrono::days kOldestFile{3};
 constexpr std::chrono::minutes kLongestWait{1};
 
@@ -191,6 +192,7 @@ std::optional<Socket> LastGaspMonitor::listen() try {
   any.sin_port = htons(kPort);
   Socket socket = Socket::open(SOCK_DGRAM);
   socket.set_option(SOL_SOCKET, SO_REUSEADDR, 1);
+  socket.make_room(kRoom);
   socket.bind(any);
   poller_.watch(socket.fd(), 0, true, false);
   trace_.write(0, "monitoring new interface %s", "0.0.0.0");
@@ -214,13 +216,13 @@ void LastGaspMonitor::take_datagrams(Socket& socket) {
     const auto [outcome, stage] = reporter_.take(datagram->bytes, cluster_.filter());
     const bool is_malformed = outcome == LastGaspReporter::Outcome::malformed;
     if (is_malformed) clsd_alertprintft(8010, int(datagram->bytes.size()), stage);
-    if (is_malformed || outcome == LastGaspReporter::Outcome::reported) limit_.add_report(sender);
+    if (is_malformed || outcome == LastGaspReporter::Outcome::reported)
+      limit_.add_report(sender, datagram->bytes.size());
   }
 }
 
 void LastGaspMonitor::begin_minute() {
-  if (const uint32_t left_out = limit_.begin_minute())
-    trace_.write(2, "%u more datagrams were left out of the last minute's reports", left_out);
+  if (const uint32_t left_out = limit_.begin_minute()) clsd_alertprintft(8018, left_out);
 }
 
 using Monitors = HandleTable<clslgctx, LastGaspMonitor>;

@@ -4,6 +4,7 @@
 
 #include "platform/clock.h"
 #include "platform/text.h"
+#include "qvx/clsd.h"
 #include "qvx/clsd_alert.h"
 
 namespace qvx {
@@ -15,6 +16,9 @@ using std::chrono::days;
 constexpr size_t kMostSeen = 10'000;
 
 constexpr size_t kBytesPerLine = 16;
+
+/// Each record takes up to 260 alerts, and no more than 4096 can wait for the log's thread.
+constexpr uint32_t kReportedAtOnce = 8, kAlerts = 3, kPatience = 1000;
 
 std::chrono::sys_days today() {
   const DateStamp now = local_now();
@@ -69,6 +73,7 @@ LastGaspReporter::Outcome LastGaspReporter::take(std::string_view bytes, const L
   if (record.kind == LastGaspKind::record && (!is_of_interest(record, filter) || !is_new(record)))
     return {Outcome::passed_over, 0};
   report(record);
+  if (++reported_ % kReportedAtOnce == 0) clsdfflush_to(kAlerts, kPatience);
   return {Outcome::reported, 0};
 }
 

@@ -36,6 +36,7 @@ class LastGaspReporter {
   bool is_new(const ParsedLastGasp& record);
 
   std::deque<Seen> seen_;  // the oldest first
+  uint32_t reported_ = 0;
 };
 
 }  // namespace qvx

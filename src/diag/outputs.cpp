@@ -134,11 +134,17 @@ void Outputs::tell(const Troubles& troubles) {
   trace.end();
 }
 
+/// Whether a message for a function of the caller comes from inside of one, in the service's thread. Behind
+/// the others it would come in a new round, where nobody sees that it has come back.
+bool Outputs::comes_from_inside(clsdlinefn function) {
+  return function && serving_outputs != 0 && thread_role == ThreadRole::worker;
+}
+
 bool Outputs::write_log(char* line, size_t length, uint32_t level, bool kept) {
   if (!kept && writer_.runs()) return true;
   line[length] = '\n';
   const Message message({line, length + 1});
-  if (writer_.push({line, length + 1}, level)) return true;
+  if (!comes_from_inside(callbacks->log_line) && writer_.push({line, length + 1}, level)) return true;
   const auto taken = log_sink_.write(message);
   if (taken == 0u) log_sink_.give_up(message);
   if (taken == 1u) log_sink_.report_lost();
@@ -147,7 +153,7 @@ bool Outputs::write_log(char* line, size_t length, uint32_t level, bool kept) {
 
 std::optional<size_t> Outputs::LogSink::write(const Messages& lines) try {
   if (const clsdlinefn function = outputs_.callbacks->log_line) {
-    return give_each(function, lines, CLSD_OUTPUT_LOG | CLSD_OUTPUT_ALERT);
+    return give_each(function, lines, CLSD_OUTPUT_LOG);
   }
   outputs_.open(outputs_.log);
   Troubles troubles;
@@ -191,7 +197,7 @@ bool Outputs::write_trace(std::string text) {
 void Outputs::write_alert(std::string_view text) {
   std::string line = std::string(text) + "\n";
   const Message message(line);
-  if (writer_.push_alert(message)) return;
+  if (!comes_from_inside(callbacks->alert_line) && writer_.push_alert(message)) return;
   if (alert_sink_.write(message) != 1u) alert_sink_.give_up(message);
 }
 

@@ -29,15 +29,15 @@ uint32_t ReportLimit::host_of(in_addr sender) const {
 bool ReportLimit::allows(in_addr sender) {
   of_this_host_ += host_of(sender) == INADDR_LOOPBACK;
   const auto known = reports_.find(host_of(sender));
-  const uint32_t own = known == reports_.end() ? 0 : known->second, others = all_reports_ - own;
-  const bool is_allowed = own == 0 ? reports_.size() < kMostHosts : others + 2 * (own + 1) <= kOfAll;
+  const bool is_allowed = known == reports_.end() ? reports_.size() < kMostHosts
+                                                  : known->second < kOfHost && bytes_ < kBytesOfAll;
   if (!is_allowed) ++left_out_;
   return is_allowed;
 }
 
-void ReportLimit::add_report(in_addr sender) {
+void ReportLimit::add_report(in_addr sender, size_t bytes) {
   ++reports_[host_of(sender)];
-  ++all_reports_;
+  bytes_ += bytes;
 }
 
 void ReportLimit::shut_out_this_host(Socket& socket) const {

@@ -11,13 +11,15 @@
 
 namespace qvx {
 
-/// How much is reported of what comes from the network, where anybody can send without end. No host gets more
-/// than half of what the others leave, and each is heard once, also when a whole cluster fails. Any user can
-/// send from all addresses of this host, so they count as one.
+/// How much is reported in a minute of what comes from the network, where anybody can send without end. Each
+/// host has a share that is enough for a node which dies with all its processes. Addresses of senders can be
+/// invented, so there is a limit for all; beyond that each is heard once. Any user can send from all
+/// addresses of this host, so they count as one.
 class ReportLimit {
  public:
-  static constexpr uint32_t kOfAll = 100;            // in a minute, beside the first one of each host
-  static constexpr size_t kMostHosts = 1000;         // addresses of senders can be invented
+  static constexpr uint32_t kOfHost = 200;
+  static constexpr size_t kBytesOfAll = 4'000'000;  // of datagrams; reports are up to five times as long
+  static constexpr size_t kMostHosts = 1000;
   static constexpr uint32_t kMostOfThisHost = 1000;  // datagrams
 
   ReportLimit();
@@ -25,7 +27,7 @@ class ReportLimit {
   /// Whether one more report may be caused by this sender. Counts what must go without.
   bool allows(in_addr sender);
 
-  void add_report(in_addr sender);
+  void add_report(in_addr sender, size_t bytes);
 
   /// Whether this host sends more than can be read beside what others send.
   bool is_flooded() const { return of_this_host_ > kMostOfThisHost; }
@@ -44,7 +46,8 @@ class ReportLimit {
 
   std::set<uint32_t> own_addresses_;
   std::map<uint32_t, uint32_t> reports_;  // by host
-  uint32_t all_reports_ = 0, left_out_ = 0;
+  size_t bytes_ = 0;                      // reported of all
+  uint32_t left_out_ = 0;
   uint32_t of_this_host_ = 0;  // datagrams
   Deadline end_ = Deadline::after(std::chrono::minutes(1));
 };

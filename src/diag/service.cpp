@@ -75,7 +75,7 @@ int32_t Service::start_run(const Start& start, uint32_t& status) {
   int32_t result = configure(start);
   if (has_components) components.take_file_levels();
   if (result != 0) status |= CLSD_STATUS_CONFIG;
-  if (result == kNotStarted && !outputs().has_any()) {
+  if (result == kNotStarted && !outputs().has_any() && !outputs().missing()) {
     end_run(kPatience);
     found_no_output_ = true;
     return result;

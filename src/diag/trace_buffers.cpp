@@ -121,7 +121,7 @@ std::string line_of(const clsdcid& component, const TraceRecord& record, size_t 
     line += format("%04d-%02d-%02d %02d:%02d:%02d (%d msec)", now[0], now[1], now[2], now[3], now[4], now[5],
                    now[6]);
   } else if (const auto formatter = reinterpret_cast<clsdformatter>(load(component.caller_value))) {
-    const RefusalScope scope(CLSD_OUTPUT_TRACE);
+    const ServingScope scope(CLSD_OUTPUT_TRACE);
     char text[kMostText] = "";
     formatter(record.id, record.data, text, uint32_t(room - line.size()));
     line += text;
@@ -144,7 +144,7 @@ bool dump(Service& service, const clsdcid& component) {
 }
 
 /// The running service, unless it lacks an output for binary traces that its caller asked for, or this thread
-/// is in a function of his that takes them.
+/// has come back to a function of his that takes them.
 Service* tracing_service() {
   Service* const service = Service::running();
   if (!service || service->outputs().lack(CLSD_OUTPUT_TRACE) || refusing_outputs & CLSD_OUTPUT_TRACE) {
@@ -164,7 +164,7 @@ void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data
   const bool is_on = load(component->flags) & load(all->flags) & CLSD_COMPONENT_TRACE;
   if (!is_on || load(component->trace_level) < uint16_t(level)) return;
   if (const auto take = service->outputs().callbacks->binary_trace) {
-    const RefusalScope scope(CLSD_OUTPUT_TRACE);
+    const ServingScope scope(CLSD_OUTPUT_TRACE);
     return take(component->name, id, level, data, length);
   }
   TraceRecord record{uint32_t(std::time(nullptr)),
@@ -190,7 +190,7 @@ void clsdflush(clsdcid* component) try {
   if (!is_component(component)) return;
   const Callbacks& callbacks = service->outputs().callbacks;
   if (callbacks->binary_trace) {
-    const RefusalScope scope(CLSD_OUTPUT_TRACE);
+    const ServingScope scope(CLSD_OUTPUT_TRACE);
     if (const auto flush = callbacks->flush) flush(component->name, clsdget_regcomp());
     return;
   }

@@ -67,10 +67,29 @@ TEST_F(ErrorMessages, LongStacksReachTheLineFunctionWhole) {
   EXPECT_EQ(22u, lines_.size());
 }
 
-TEST_F(ErrorMessages, AMissingRecordIsNoSuccess) {
+/// Mostly the newest error is the one that helps.
+TEST_F(ErrorMessages, ShowTheRecordsThatFit) {
+  const std::string head = ">Error stack with 3 entries, the newest first:\n",
+                    newest = "> [3] There is no command of type 5 [VOREL:VOREL:2008]\n",
+                    oldest = "> [1] There is no command of type 4 [VOREL:VOREL:2008]\n",
+                    end = ">End of the error stack";
+  clskErrRecordCode(stack_, "VOREL", "VOREL", "", "", 2008, 1, CLSK_SB8, int64_t(4));
   clskErrRecordCode(stack_, "ruvo", "TEST", "", "", 7, 1, CLSK_ZSTR, std::string(300, 'x').c_str());
-  EXPECT_EQ(CLSEM_TOO_SHORT, tell(200, false));
-  EXPECT_STREQ("", buffer_.c_str()) << "no half of a text";
+  clskErrRecordCode(stack_, "VOREL", "VOREL", "", "", 2008, 1, CLSK_SB8, int64_t(5));
+  const struct {
+    size_t size;
+    std::string shown;
+  } cases[] = {
+      {300, head + newest + oldest + end},
+      {head.size() + newest.size() + 30, head + newest + end},
+      {head.size() + newest.size() + 10, head + newest},
+      {head.size() + 10, head},
+      {20, ""},
+  };
+  for (const auto& row : cases) {
+    EXPECT_EQ(CLSEM_TOO_SHORT, tell(row.size, false)) << row.size;
+    EXPECT_EQ(row.shown, buffer_.c_str()) << row.size;
+  }
 }
 
 TEST_F(ErrorMessages, OperatingSystemErrorsKeepAllTheirLines) {

@@ -135,6 +135,20 @@ TEST_F(ClientLog, WithoutAHomeAllDirectoriesMustBeGiven) {
   EXPECT_EQ(vorelwconfig(&config, 0, 0), -1);
 }
 
+TEST_F(ClientLog, WithoutAHomeLacksTheOutputsThatItsCallerAskedFor) {
+  unset_env("QUARVEX_HOME");
+  for (uint32_t missing = 1; missing < 8; ++missing) {
+    vorelwcfg config{};
+    clsdusrcbk callbacks{};
+    callbacks.callback_mode = missing << 1;  // CLSD_OUTPUT_... and CLSD_STATUS_NO_... have the same order
+    uint32_t status = 0;
+    EXPECT_EQ(clsdinit(vorelwconfig, &config, &callbacks, 0, 0, &status), 2);
+    EXPECT_EQ(status, CLSD_STATUS_CONFIG | missing);
+    EXPECT_EQ(clsdinitcheck(&status), 2);
+    clsdterm();
+  }
+}
+
 TEST_F(ClientLog, LevelsComeFromTheEnvironment) {
   struct {
     const char* list;

@@ -222,12 +222,8 @@ TEST_F(LastGaspMonitorTest, PassesOverOtherClusters) {
 /// Any user can send from all addresses of this host.
 TEST_F(LastGaspMonitorTest, HearsOthersBesideAHostThatSendsWithoutEnd) {
   for (int i = 1; i <= 8; ++i) ip("address add 10.3.0." + std::to_string(i) + "/24 dev lo");
-  std::string lines;
-  clscb callbacks{};
-  callbacks.tracef = trace;
-  callbacks.tracectx = &lines;
-  ASSERT_EQ(clslg_init(&monitor, &callbacks, 0), 0u);
-  for (int i = 0; i < 80; ++i) {
+  ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+  for (int i = 0; i < 230; ++i) {
     const std::string from = (i % 2 ? "127.0.0." : "10.3.0.") + std::to_string(i % 8 + 1);
     send(i % 3 ? make(today(",,mad,id" + std::to_string(i), "flood")) : "QLG01,", from.c_str());
   }
@@ -243,9 +239,32 @@ TEST_F(LastGaspMonitorTest, HearsOthersBesideAHostThatSendsWithoutEnd) {
   });
   const std::string heard = alerts_until("the end");
   EXPECT_EQ(count(heard, "the end"), 1) << heard;
-  EXPECT_EQ(count(heard, "flood") + count(heard, "no valid record"), 50) << heard;
+  EXPECT_EQ(count(heard, "flood") + count(heard, "no valid record"), 200) << heard;
   EXPECT_EQ(clslg_term(std::exchange(monitor, nullptr)), 0u);
-  EXPECT_NE(lines.find("\n30 more datagrams were left out"), lines.npos) << lines;
+  EXPECT_EQ(count(alerts_until("left out"), "At least 30 more messages"), 1);
+}
+
+TEST_F(LastGaspMonitorTest, HearsANodeThatDiesWithManyProcesses) {
+  constexpr int kProcesses = 200;
+  ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
+  send("noise");  // it listens
+  const NeighbourHost other([&](const std::function<void()>& ready) {
+    const Socket socket = Socket::open(SOCK_DGRAM);
+    const sockaddr_in monitors{AF_INET, htons(uint16_t(clslgGetPort())), {::inet_addr("10.1.0.1")}, {}};
+    for (int i = 0; i < kProcesses; ++i) {
+      const std::string record =
+          make(today(",,other,id" + std::to_string(i), format("process %d died", i)), std::string(3900, 'x'));
+      ::sendto(socket.fd(), record.data(), record.size(), 0, reinterpret_cast<const sockaddr*>(&monitors),
+               sizeof monitors);
+    }
+    ready();
+    return 0;
+  });
+  alerts_until(format("process %d died", kProcesses - 1));
+  clslg_term(std::exchange(monitor, nullptr));
+  const std::string heard = alerts_until("died");
+  EXPECT_EQ(count(heard, " died"), kProcesses);
+  EXPECT_EQ(count(heard, "VOREL-8015:3888: "), kProcesses) << "the last line of each record's data";
 }
 
 /// A dying node sends its record once, and any user of this host can fill the monitor's socket.
@@ -303,18 +322,21 @@ TEST(ReportLimit, HasThisHostHeardAgain) {
 
 /// When a network fails, many nodes die in the same minute.
 TEST(ReportLimit, HearsEachHostOfALargeCluster) {
+  constexpr size_t kUsual = 150, kLongest = 4096;  // bytes of a record
   ReportLimit limit;
-  const auto report_all = [&limit](uint32_t first, int most) {
+  const auto report_all = [&limit](uint32_t first, int most, size_t size) {
     int reported = 0;
-    for (; reported < most && limit.allows({htonl(first)}); ++reported) limit.add_report({htonl(first)});
+    for (; reported < most && limit.allows({htonl(first)}); ++reported)
+      limit.add_report({htonl(first)}, size);
     return reported;
   };
-  EXPECT_EQ(report_all(0xc0000201, 1000), 50);
-  EXPECT_EQ(report_all(0xc0000202, 1000), 25);
-  for (uint32_t host = 3; host < 500; ++host) ASSERT_GE(report_all(0xc0000200 + host, 1), 1) << host;
+  for (uint32_t host = 0; host < 100; ++host) {
+    ASSERT_EQ(report_all(0xc0000200 + host, 1000, kUsual), 200) << host;
+  }
   int invented = 0;
-  for (uint32_t host = 0; host < 5000; ++host) invented += report_all(0xc6336400 + host, 1);
-  EXPECT_LT(invented, 1000);
+  for (uint32_t host = 0; host < 5000; ++host) invented += report_all(0xc6336400 + host, 1000, kLongest);
+  EXPECT_LT(invented, 1500);
+  EXPECT_GT(invented, 800);
 }
 
 TEST_F(LastGaspMonitorTest, StaysWithTheParentOfADaemon) {

@@ -232,7 +232,7 @@ TEST_F(Service_, writes_alerts_that_no_text_can_forge) {
     std::string log = read_file(file("alerts.log"));
     log.erase(0, log.find('\n') + 1);
     const std::string tid = std::to_string(::getpid());
-    const std::string first = "[p(" + tid + ")]VOREL-0007:one\n    [p(1)]VOREL-0008:?two";
+    const std::string first = "[p(" + tid + ")]VOREL-0007:one\n    [p(1)]VOREL-0008:\ttwo";
     EXPECT_EQ(log.substr(0, first.size() + 1), first + "\n");
     EXPECT_EQ(length, int32_t(first.size()));
     EXPECT_EQ(log.size(), first.size() + 1 + 1024 + 31);
@@ -345,7 +345,7 @@ int32_t log_while_logging(const char*, ...) {
   return 0;
 }
 
-TEST_F(Service_, doesnt_come_back_to_functions_of_the_caller_that_log) {
+TEST_F(Service_, comes_back_only_once_to_functions_of_the_caller_that_log) {
   const struct {
     const char* name;
     void (*set)(clsdusrcbk&);
@@ -377,7 +377,48 @@ TEST_F(Service_, doesnt_come_back_to_functions_of_the_caller_that_log) {
           flags, [] {}, &callbacks);
       row.call();
       clsdterm();
-      EXPECT_EQ(calls_of_functions, 1) << row.name;
+      EXPECT_EQ(calls_of_functions, 2) << row.name;
+    }
+  }
+}
+
+bool is_inside = false;
+int32_t results_inside[2];
+
+/// Sees itself that it comes back.
+int32_t log_and_alert_once(const char*, ...) {
+  if (is_inside) return 0;
+  is_inside = true;
+  results_inside[0] = clsdwrft("from inside");
+  results_inside[1] = clsd_alertprintf(8008, "from inside");
+  is_inside = false;
+  return 0;
+}
+
+TEST_F(Service_, takes_lines_and_alerts_from_functions_that_come_back_once) {
+  const struct {
+    const char* name;
+    void (*set)(clsdusrcbk&);
+    bool writes_alerts;
+  } cases[] = {
+      {"log_line", [](clsdusrcbk& own) { own.log_line = log_and_alert_once; }, true},
+      {"alert_line", [](clsdusrcbk& own) { own.alert_line = log_and_alert_once; }, false},
+      {"both", [](clsdusrcbk& own) { own.log_line = own.alert_line = log_and_alert_once; }, false},
+  };
+  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+    for (const auto& row : cases) {
+      std::fill_n(results_inside, 2, 0);
+      clsdusrcbk callbacks{};
+      row.set(callbacks);
+      start(
+          flags, [this] { clsdset_alertloc(dir_.path().c_str(), "s"); }, &callbacks);
+      callbacks.log_line ? clsdwrft("x") : clsd_alertprintf(8008, "x");
+      clsdterm();
+      EXPECT_GT(results_inside[0], 0) << row.name;
+      EXPECT_GT(results_inside[1], 0) << row.name;
+      if (row.writes_alerts) {
+        EXPECT_THAT(read_file(file("alerts.log")), EndsWith("VOREL-8008:from inside\n"));
+      }
     }
   }
 }
@@ -494,6 +535,23 @@ TEST_F(Service_, goes_on_where_a_write_of_the_caller_has_stopped) {
   clsdwrf("next");
   clsdterm();
   EXPECT_THAT(own.files["test.log"], AllOf(HasSubstr("]a line of some length\n["), EndsWith("]next\n")));
+}
+
+TEST_F(Service_, takes_a_write_of_the_caller_that_leaves_no_length_as_done) {
+  CallersFiles own;
+  clsdusrcbk callbacks = functions_for(own);
+  callbacks.files.write = [](void*, void* file, const char* text, size_t* length, uint32_t) -> int32_t {
+    static_cast<std::string*>(file)->append(text, std::exchange(*length, 0)).append("\n");
+    return 0;
+  };
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  clsdwrf("one");
+  clsdwrf("two");
+  clsdterm();
+  const std::string& log = own.files["test.log"];
+  EXPECT_THAT(log, AllOf(HasSubstr("]one\n"), EndsWith("]two\n")));
+  EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 3) << log;
 }
 
 TEST_F(Service_, says_that_its_thread_cannot_open_files) {

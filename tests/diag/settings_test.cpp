@@ -28,8 +28,18 @@ TEST_F(Settings, of_a_file_are_read_line_by_line) {
   EXPECT_GT(clsdwflv(4, "x"), 0);
   EXPECT_EQ(clsdwflv(5, "x"), -11);
   EXPECT_THAT(read_file(file("test.log")),
-              AllOf(HasSubstr("WARNING: Invalid parameter <line 6>\n"),
-                    HasSubstr("WARNING: Invalid parameter string <line 7>\n"), Not(HasSubstr("xxx"))));
+              AllOf(HasSubstr("WARNING: Invalid parameter <unknown=1>\n"),
+                    HasSubstr("WARNING: Invalid parameter string <no sign>\n"), Not(HasSubstr("xxx"))));
+}
+
+/// The log's readers may be others.
+TEST_F(Settings, of_a_private_file_stay_out_of_the_log) {
+  write_file(file("test.ini"), "");
+  std::filesystem::permissions(file("test.ini"), std::filesystem::perms(0640));
+  start_with_file("pass=word\npassword\n");
+  EXPECT_THAT(read_file(file("test.log")),
+              AllOf(HasSubstr("WARNING: Invalid parameter <line 1>\n"),
+                    HasSubstr("WARNING: Invalid parameter string <line 2>\n"), Not(HasSubstr("word"))));
 }
 
 TEST_F(Settings, of_places_are_refused_for_a_reason) {

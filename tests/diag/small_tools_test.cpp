@@ -268,7 +268,18 @@ TEST(Homes, ComeFromTheEnvironmentOrTheNodesSetup) {
   clsuhost(host, sizeof host, nullptr);
   uint32_t room = sizeof place;
   EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
-  EXPECT_EQ(place, "0123456789/auth/css/" + std::string(host));
+  const std::string usual = "0123456789/auth/css/" + std::string(host);
+  EXPECT_EQ(place, usual);
+  qvx_registry* registry = nullptr;
+  char text[1024];
+  ASSERT_EQ(qvx_registry_open(0x70000, &registry, text, sizeof text), 0u) << text;
+  for (const std::string& no_key : {std::string(), std::string("a..b"), std::string(300, 'a')}) {
+    for (qvx_registry* const given : {registry, static_cast<qvx_registry*>(nullptr)}) {
+      EXPECT_EQ(clse_get_auth_loc(nullptr, given, no_key.c_str(), "css", place, &room), CLSE_SUCCESS);
+      EXPECT_EQ(place, usual) << no_key;
+    }
+  }
+  qvx_registry_close(registry);
   for (const KeyValue& value : {KeyValue::text("/a/text"), KeyValue::bytes("/bytes")}) {
     KeyStore(0x70000).set("SYSTEM.auth", value);
     EXPECT_EQ(clse_get_auth_loc(nullptr, nullptr, "SYSTEM.auth", "css", place, &room), CLSE_SUCCESS);
