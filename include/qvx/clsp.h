@@ -33,8 +33,9 @@ QVX_API uint32_t clsp_createDir(const char* path);
 /// Reads the beginning of a file, up to `size` bytes; no terminator is added.
 QVX_API uint32_t clsp_readText(const char* path, char* buffer, size_t size);
 
-/// Replaces what a file holds. Readers find the old text or the new one whole, and the old one stays when the
-/// new one can't be written.
+/// Writes what a file holds, or makes it. One that is there stays the same, with its rights, further names
+/// and locks (but for the process's own of fcntl(), which the kernel drops then), and keeps its old text when
+/// there is no room for the new one.
 QVX_API uint32_t clsp_writeText(const char* path, const char* text);
 
 /// Reads lines from standard input up to a line "." or the end, each followed by the byte 1, as long as they

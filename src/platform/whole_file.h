@@ -22,8 +22,8 @@ struct ReplacedFile {
 /// Replaces a file, or makes it, so that readers find the old one or the new one whole, also after a crash.
 void replace_file(const std::string& folder, const ReplacedFile& file, std::string_view text);
 
-/// The same without a previous file. One whose folder this account can't change, that has a link for its name
-/// or that is mounted there is written in place once there is room for the text.
+/// Writes what a file holds, or makes it. One that is there stays the same, with its locks, rights and
+/// further names, and keeps its old text when there is no room for the new one.
 void write_whole_file(const std::string& path, std::string_view text);
 
 /// Removes a file, if there is one.
