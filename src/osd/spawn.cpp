@@ -129,7 +129,7 @@ int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
   child.directory = child.path.substr(0, child.path.rfind('/') + 1);
   for (uint32_t i = 0; i < argument_count; ++i) child.arguments.emplace_back(without_quotes(arguments[i]));
   child.environment = child_environment(
-      flags & SCLS_SPAWN_INHERIT_ENV ? whole_env() : std::vector<std::string>(), environment);
+      flags & SCLS_SPAWN_INHERIT_ENV ? env_for_children() : std::vector<std::string>(), environment);
 
   scls_user_id caller;
   scls_idq_get_user_id(context, error, 0, &caller);
