@@ -7,8 +7,8 @@
 #include "qvx/export.h"
 
 // Helpers for small text files and their names. 0 is success and CLSP_FAILED a failure, unless said
-// otherwise. Only regular files are opened, and no link of another account than root and the own one is
-// followed.
+// otherwise. What is made or written is a regular file, and a link of another account than root and the own
+// one is followed there only to what belongs to him.
 
 #define CLSP_FAILED 0xFFFFFFFEu
 #define CLSP_NO_FILE 2u

@@ -30,8 +30,12 @@ void make_room(int file, size_t size, off_t old_size) {
 
 }  // namespace
 
+UniqueFd open_to_read(const char* path) noexcept {
+  return UniqueFd(::open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+}
+
 std::string read_whole_file(const std::string& path, size_t most) {
-  const UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_RDONLY);
+  const UniqueFd file = open_to_read(path.c_str());
   struct stat found;
   if (!file || ::fstat(file.get(), &found) != 0) throw_system_error("open a file");
   if (size_t(found.st_size) > most) throw_system_error("read a large file", EFBIG);

@@ -4,10 +4,16 @@
 #include <string>
 #include <string_view>
 
+#include "platform/unique_fd.h"
+
 namespace qvx {
 
-// Small files that are read and replaced as a whole. They may lie where others can put something in their
-// place (platform/regular_file.h). What the kernel refuses throws std::system_error.
+// Small files that are read and replaced as a whole. They are written with care where others can put
+// something in their place (platform/regular_file.h). What the kernel refuses throws std::system_error.
+
+/// Opens what the caller or the administrator names, whoever made the links on the way. Never waits for the
+/// other end of a pipe. Nothing, with the reason in errno, when it can't be opened.
+UniqueFd open_to_read(const char* path) noexcept;
 
 /// EFBIG for more than `most` bytes.
 std::string read_whole_file(const std::string& path, size_t most);
