@@ -7,8 +7,8 @@
 #include "qvx/export.h"
 
 // Helpers for small text files and their names. 0 is success and CLSP_FAILED a failure, unless said
-// otherwise. Only regular files are opened, and no link of another account than root and the own one is
-// followed.
+// otherwise. What is made or written is a regular file, and a link of another account than root and the own
+// one is followed there only to what belongs to him.
 
 #define CLSP_FAILED 0xFFFFFFFEu
 #define CLSP_NO_FILE 2u
@@ -33,8 +33,9 @@ QVX_API uint32_t clsp_createDir(const char* path);
 /// Reads the beginning of a file, up to `size` bytes; no terminator is added.
 QVX_API uint32_t clsp_readText(const char* path, char* buffer, size_t size);
 
-/// Replaces what a file holds. Readers find the old text or the new one whole, and the old one stays when the
-/// new one can't be written.
+/// Writes what a file holds, or makes it. One that is there stays the same, with its rights, further names
+/// and locks (but for the process's own of fcntl(), which the kernel drops then), and keeps its old text when
+/// there is no room for the new one.
 QVX_API uint32_t clsp_writeText(const char* path, const char* text);
 
 /// Reads lines from standard input up to a line "." or the end, each followed by the byte 1, as long as they

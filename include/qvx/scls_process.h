@@ -26,8 +26,9 @@ typedef struct scls_process_input {
 /// `user` (or null) is the account that it runs as, which for others than the caller's own takes root, and
 /// the right `password` if there is one. `arguments` are the words after the program's name; a pair of double
 /// quotes around one is dropped. `environment` (or null) ends with a null pointer; its entries "NAME=value"
-/// replace inherited ones whose names differ at most in case. `input` (or null) needs SCLS_SPAWN_REDIRECT,
-/// and may not be longer than the process's files may. `process` is filled, and may hold anything before.
+/// replace inherited ones whose names differ at most in case; one without "=" is left out. `input` (or null)
+/// needs SCLS_SPAWN_REDIRECT, and may not be longer than the process's files may. `process` is filled, and
+/// may hold anything before.
 QVX_API int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
                                const scls_user_id* user, const char* password, const char* program,
                                uint32_t argument_count, const char* const* arguments,

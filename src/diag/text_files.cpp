@@ -37,8 +37,6 @@ bool is_folder(const char* path) {
   return ::stat(path, &found) == 0 && S_ISDIR(found.st_mode);
 }
 
-UniqueFd open_file(const char* path, int flags) { return open_regular_file(AT_FDCWD, path, flags, 0666); }
-
 }  // namespace
 
 uint32_t clsp_addToPath(char* path, size_t size, const char* directory, ...) try {
@@ -73,7 +71,7 @@ uint32_t clsp_fileExists(const char* path) {
 uint32_t clsp_createFile(const char* directory, const char* name, const char* extension) try {
   const std::string path = file_path(directory, name, extension);
   if (clsp_fileExists(path.c_str()) == 0) return result_of(!is_folder(path.c_str()));
-  return result_of(bool(open_file(path.c_str(), O_WRONLY | O_CREAT)));
+  return result_of(bool(open_regular_file(AT_FDCWD, path.c_str(), O_WRONLY | O_CREAT, 0666)));
 } catch (const std::bad_alloc&) {
   return CLSP_FAILED;
 }
@@ -81,7 +79,7 @@ uint32_t clsp_createFile(const char* directory, const char* name, const char* ex
 uint32_t clsp_createDir(const char* path) { return result_of(::mkdir(path, 0777) == 0 || is_folder(path)); }
 
 uint32_t clsp_readText(const char* path, char* buffer, size_t size) {
-  const UniqueFd file = open_file(path, O_RDONLY);
+  const UniqueFd file = open_to_read(path);
   ssize_t got = file ? 1 : -1;
   while (size > 0 && got > 0) {
     got = ::read(file.get(), buffer, size);

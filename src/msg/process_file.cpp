@@ -2,13 +2,25 @@
 
 #include <cstdlib>
 #include <new>
+#include <system_error>
 
 #include "msg/trace.h"
 #include "platform/home.h"
+#include "platform/whole_file.h"
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"
 
 namespace qvx {
+namespace {
+
+/// What stands in a process file from before may be a stranger's id by now.
+void name_nobody(const std::string& directory, const std::string& file) try {
+  if (clsp_writeText(file.c_str(), "") != 0) remove_file(directory, file.substr(file.rfind('/') + 1));
+} catch (const std::system_error&) {
+  // Who may change neither the file nor its folder can't help it.
+}
+
+}  // namespace
 
 bool write_process_file(const std::string& name) {
   char* text = nullptr;
@@ -38,7 +50,9 @@ bool write_process_file(const std::string& name) {
     MSG_TRACE(0, "Error4 %d writing PID [%s] to the file [%s] ", int(result), id.c_str(), directory);
     return false;
   }
-  return clsp_writeText(file, id.c_str()) == 0;
+  if (clsp_writeText(file, id.c_str()) == 0) return true;
+  name_nobody(directory, file);
+  return false;
 }
 
 }  // namespace qvx

@@ -7,7 +7,8 @@
 namespace qvx {
 namespace {
 
-std::string_view name_in(std::string_view entry) { return entry.substr(0, entry.find('=')); }
+/// With the "=", so that an entry without one has no name.
+std::string_view name_in(std::string_view entry) { return entry.substr(0, entry.find('=') + 1); }
 
 bool comes_before(std::string_view a, std::string_view b) {
   return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
@@ -25,6 +26,7 @@ std::vector<std::string> child_environment(std::vector<std::string> inherited, c
     });
   };
   for (; entries && *entries; ++entries) {
+    if (name_in(*entries).empty()) continue;
     auto same = find(*entries, std::equal_to<char>());
     if (same == variables.begin() + count) {
       same = find(*entries, [](char a, char b) { return lower(a) == lower(b); });

@@ -1,7 +1,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <tuple>
 
 #include "osd/child_environment.h"
@@ -62,12 +61,10 @@ bool may_become(scls_meta_ctx* context, slosError* error, const scls_user_id* us
 }
 
 /// Answers 0 when the arguments go together, else what `fail` does.
-int check_arguments(slosError* error, uint32_t flags, const char* program, const char* const* environment,
-                    const void* input, const scls_process* process) {
+int check_arguments(slosError* error, uint32_t flags, const char* program, const void* input,
+                    const scls_process* process) {
   const bool is_detached = flags & SCLS_SPAWN_DETACHED, is_redirected = flags & SCLS_SPAWN_REDIRECT;
-  bool is_sound = program;
-  for (; environment && *environment; ++environment) is_sound = is_sound && std::strchr(*environment, '=');
-  if (!is_sound) return fail(error, kMisuse, 0, "badarg", "procspawn1", "Bad arguements");
+  if (!program) return fail(error, kMisuse, 0, "badarg", "procspawn1", "Bad arguements");
   if (is_detached && is_redirected) {
     return fail(error, kMisuse, 0, "badflags", "procspawn2", "invalid flag with REDIRECT and DETACHED set");
   }
@@ -122,15 +119,13 @@ int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
                        scls_process* process) try {
   if (process) *process = {};
   if (!usable(context, error, "procspawn1", "Bad arguements")) return SCLS_FAILURE;
-  if (const int refused = check_arguments(error, flags, program, environment, input, process)) {
-    return refused;
-  }
+  if (const int refused = check_arguments(error, flags, program, input, process)) return refused;
 
   Program child{.path = program};
   child.directory = child.path.substr(0, child.path.rfind('/') + 1);
   for (uint32_t i = 0; i < argument_count; ++i) child.arguments.emplace_back(without_quotes(arguments[i]));
   child.environment = child_environment(
-      flags & SCLS_SPAWN_INHERIT_ENV ? whole_env() : std::vector<std::string>(), environment);
+      flags & SCLS_SPAWN_INHERIT_ENV ? env_for_children() : std::vector<std::string>(), environment);
 
   scls_user_id caller;
   scls_idq_get_user_id(context, error, 0, &caller);

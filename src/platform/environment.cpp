@@ -1,6 +1,9 @@
 #include "platform/environment.h"
 
+#include <linux/capability.h>
 #include <sys/auxv.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -22,27 +25,58 @@ std::set<std::string>& own_variables() {
   return names;
 }
 
+/// Whether an ordinary account's program has capabilities from its file. Those that come from who started it
+/// are ambient.
+bool has_capabilities_from_file() {
+  __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct sets[_LINUX_CAPABILITY_U32S_3] = {};
+  if (::syscall(SYS_capget, &header, sets) != 0) return true;
+  for (unsigned one = 0; one < 32 * std::size(sets); ++one) {
+    const bool is_permitted = sets[one / 32].permitted >> one % 32 & 1;
+    if (is_permitted && ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_IS_SET, one, 0, 0) != 1) return true;
+  }
+  return false;
+}
+
+/// The kernel also calls a program secure when nothing but its security domain changes.
+bool has_started_with_more_rights() {
+  const auto number = ::getauxval;
+  return number(AT_SECURE) && (number(AT_UID) != number(AT_EUID) || number(AT_GID) != number(AT_EGID) ||
+                               (number(AT_UID) != 0 && has_capabilities_from_file()));
+}
+
+/// A variable's value, unless it may be the caller's and he has fewer rights. The lock is held.
+const char* find(const char* name) {
+  const bool is_hidden = has_more_rights_than_caller() && !own_variables().contains(name);
+  return is_hidden ? nullptr : std::getenv(name);
+}
+
 }  // namespace
 
-bool has_more_rights_than_caller() { return ::getauxval(AT_SECURE) != 0; }
+bool has_more_rights_than_caller() {
+  static const bool answer = has_started_with_more_rights();
+  return answer;
+}
+
+/// Found out before the program can give up any of them.
+[[maybe_unused]] const bool is_known_from_the_start = has_more_rights_than_caller();
 
 std::optional<std::string> env(const char* name, size_t most) {
   const std::lock_guard guard(mutex);
-  if (has_more_rights_than_caller() && !own_variables().contains(name)) return std::nullopt;
-  const char* const value = std::getenv(name);
+  const char* const value = find(name);
   if (!value || !*value || std::strlen(value) > most) return std::nullopt;
   return value;
 }
 
-std::vector<std::string> whole_env() {
+bool is_in_env(const char* name) {
+  const std::lock_guard guard(mutex);
+  return find(name);
+}
+
+std::vector<std::string> env_for_children() {
   const std::lock_guard guard(mutex);
   std::vector<std::string> variables;
-  for (char** variable = environ; variable && *variable; ++variable) {
-    const std::string_view text = *variable;
-    const bool is_own = has_more_rights_than_caller() &&
-                        own_variables().contains(std::string(text.substr(0, text.find('='))));
-    if (is_own || !has_more_rights_than_caller()) variables.emplace_back(text);
-  }
+  for (char** variable = environ; variable && *variable; ++variable) variables.emplace_back(*variable);
   return variables;
 }
 

@@ -7,7 +7,8 @@
 
 namespace qvx {
 
-/// Whether the program has rights that whoever started it lacks, as a set-uid program has.
+/// Whether the program has started with rights that its caller lacks: with other ids than his, or with
+/// capabilities of its file.
 bool has_more_rights_than_caller();
 
 // All access to the environment goes through one lock: the C library has none.
@@ -16,8 +17,11 @@ bool has_more_rights_than_caller();
 /// program with more rights than its caller finds only what it has set itself.
 std::optional<std::string> env(const char* name, size_t most = size_t(-1));
 
-/// All variables, as NAME=value, under the same rule.
-std::vector<std::string> whole_env();
+/// Whether there is such a variable under the same rule, be it empty.
+bool is_in_env(const char* name);
+
+/// All variables as they are, as NAME=value, for programs that this one starts.
+std::vector<std::string> env_for_children();
 
 /// Sets a variable. Says whether that worked.
 bool set_env(const char* name, const char* value);

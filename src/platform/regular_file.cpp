@@ -59,6 +59,21 @@ UniqueFd open_or_make(int parent, const char* name) {
 
 enum class End { folder, file };
 
+/// Whether everybody can put links into a folder, as into "/tmp". Those of its owner belong there.
+bool is_open_to_all_but(uid_t owner, int folder) {
+  struct stat status {};
+  return ::fstatat(folder, ".", &status, 0) != 0 || (status.st_uid != owner && (status.st_mode & S_IWOTH));
+}
+
+/// Opens a file where a stranger's link leads, if it's his: to open another's may do something already.
+template <class Open>
+UniqueFd open_file_of(uid_t account, int folder, const char* name, Open open) {
+  struct stat status {};
+  if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0) return {};
+  if (S_ISREG(status.st_mode) && status.st_uid == account) return open(folder, name);
+  return refuse(S_ISLNK(status.st_mode) ? ELOOP : EACCES);
+}
+
 /// A stranger whose link is followed.
 struct Guide {
   static constexpr uid_t kNobody = -1;
@@ -68,8 +83,8 @@ struct Guide {
 };
 
 /// Goes from folder to folder, so that nobody can exchange one that was looked at. `open_next` opens those on
-/// the way, `open_last` what the path leads to; neither follows links. A stranger's link is followed to a
-/// folder that belongs to him, and on from there.
+/// the way, `open_last` what the path leads to; neither follows links. A stranger's link is followed to what
+/// belongs to him, and on from there.
 template <class OpenNext, class OpenLast>
 UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_last, End end_of_path) {
   UniqueFd reached;
@@ -86,12 +101,13 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
     }
     char* const end = ::strchrnul(name, '/');
     const char* const behind = end + std::strspn(end, "/");
-    const bool is_last = !*behind;
+    const bool is_last = !*behind, is_file = is_last && end_of_path == End::file;
     *end = '\0';
     const int folder = reached ? reached.get() : start;
-    UniqueFd found = guide     ? open_folder(folder, *name ? name : ".")  // he has nothing made elsewhere
-                     : is_last ? open_last(folder, *name ? name : ".")
-                               : open_next(folder, name);
+    const char* const entry = *name ? name : ".";
+    UniqueFd found = !guide    ? (is_last ? open_last(folder, entry) : open_next(folder, entry))
+                     : is_file ? open_file_of(guide.account, folder, entry, open_last)
+                               : open_folder(folder, entry);  // he has nothing made elsewhere
     if (found && guide && std::strlen(behind) <= guide.behind) {
       if (::fstat(found.get(), &status) != 0 || status.st_uid != guide.account) return refuse(EACCES);
       guide = {};
@@ -106,8 +122,8 @@ UniqueFd walk(int start, const char* path, OpenNext open_next, OpenLast open_las
     int error = read_link(folder, name, target, refusal, status);
     if (!error && !is_trusted(status)) {
       if (!guide) guide = {status.st_uid, std::strlen(behind)};
-      const bool leads_to_file = is_last && end_of_path == End::file;
-      if (leads_to_file || guide.account != status.st_uid) error = EACCES;
+      const bool leads_nowhere = refusal == EEXIST || (is_file && is_open_to_all_but(status.st_uid, folder));
+      if (leads_nowhere || guide.account != status.st_uid) error = EACCES;
     }
     if (error) return refuse(refusal == EEXIST ? EEXIST : error);
     ++links;

@@ -6,10 +6,11 @@
 
 namespace qvx {
 
-// Files in folders where others may have put something in their place, such as a home of another account.
-// Links are followed when they belong to root or to the own account. A stranger's link is followed only to a
-// folder that belongs to him, and on from there: else he could turn what is done there against what others
-// have elsewhere. What cannot be opened answers nothing, with the reason in errno.
+// Files that are written or obeyed in folders where others may have put something in their place, such as a
+// home of another account. Links are followed when they belong to root or to the own account. A stranger's
+// link is followed only to a file or folder that belongs to him, and on from there: else he could turn what
+// is done there against what others have elsewhere. Where everybody can put links, his lead to no file. What
+// cannot be opened answers nothing, with the reason in errno.
 
 /// Opens a folder, for calls that end in "at". What is missing of it is made.
 UniqueFd open_or_make_folder(const char* path) noexcept;

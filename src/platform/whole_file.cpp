@@ -3,10 +3,11 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <cerrno>
+
 #include "platform/error.h"
-#include "platform/random.h"
 #include "platform/regular_file.h"
-#include "platform/text.h"
 
 namespace qvx {
 namespace {
@@ -19,41 +20,22 @@ void write_all(int file, std::string_view text) {
   }
 }
 
-void bring_to_disk(UniqueFd file) {
-  if (::fsync(file.get()) != 0 || ::close(file.release()) != 0) throw_system_error("bring a file to disk");
-}
-
-/// Makes the next one of a file with the same owner and rights. Nothing when that can't be: the name is a
-/// link, or this account may change the file but not the folder.
-UniqueFd make_next(int folder, const char* name, const char* next) {
-  struct stat old;
-  const bool is_there = ::fstatat(folder, name, &old, AT_SYMLINK_NOFOLLOW) == 0;
-  if (is_there ? !S_ISREG(old.st_mode) || ::faccessat(folder, name, W_OK, AT_EACCESS) != 0
-               : errno != ENOENT) {
-    return {};
-  }
-  UniqueFd file(::openat(folder, next, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-  if (!file || !is_there) return file;
-  if (::fchown(file.get(), old.st_uid, old.st_gid) == 0 && ::fchmod(file.get(), old.st_mode & 07777) == 0) {
-    return file;
-  }
-  ::unlinkat(folder, next, 0);
-  return {};
-}
-
-void write_in_place(const char* path, std::string_view text) {
-  const UniqueFd file = open_regular_file(AT_FDCWD, path, O_WRONLY | O_CREAT, 0666);
-  if (!file) throw_system_error("open a file");
-  const int refusal = text.empty() ? 0 : ::posix_fallocate(file.get(), 0, off_t(text.size()));
-  if (refusal != 0) throw_system_error("make room for a text", refusal);
-  write_all(file.get(), text);
-  if (::ftruncate(file.get(), off_t(text.size())) != 0) throw_system_error("write a file");
+/// Reserves a file's first bytes on the disk. Some file systems can't do that.
+void make_room(int file, size_t size, off_t old_size) {
+  if (TEMP_FAILURE_RETRY(::fallocate(file, 0, 0, off_t(size))) == 0 || errno == EOPNOTSUPP) return;
+  const int refusal = errno;
+  (void)!::ftruncate(file, old_size);  // a part of it may be there
+  throw_system_error("make room for a text", refusal);
 }
 
 }  // namespace
 
+UniqueFd open_to_read(const char* path) noexcept {
+  return UniqueFd(::open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+}
+
 std::string read_whole_file(const std::string& path, size_t most) {
-  const UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_RDONLY);
+  const UniqueFd file = open_to_read(path.c_str());
   struct stat found;
   if (!file || ::fstat(file.get(), &found) != 0) throw_system_error("open a file");
   if (size_t(found.st_size) > most) throw_system_error("read a large file", EFBIG);
@@ -77,7 +59,7 @@ void replace_file(const std::string& folder, const ReplacedFile& names, std::str
       open_regular_file(place.get(), names.next.c_str(), O_WRONLY | O_CREAT | O_TRUNC, kReadableByAll);
   if (!file) throw_system_error("make a file");
   write_all(file.get(), text);
-  bring_to_disk(std::move(file));
+  if (::fsync(file.get()) != 0 || ::close(file.release()) != 0) throw_system_error("bring a file to disk");
 
   // The previous file is a courtesy: without it the new one still counts.
   ::unlinkat(place.get(), names.previous.c_str(), 0);
@@ -89,23 +71,19 @@ void replace_file(const std::string& folder, const ReplacedFile& names, std::str
 }
 
 void write_whole_file(const std::string& path, std::string_view text) {
-  const size_t slash = path.rfind('/') + 1;
-  const std::string above = path.substr(0, slash), name = path.substr(slash);
-  const std::string next = format(".%08x.new", random_number<uint32_t>());
-  const UniqueFd place = open_existing_folder(above.empty() ? "." : above.c_str(), O_RDONLY);
-  UniqueFd file = place ? make_next(place.get(), name.c_str(), next.c_str()) : UniqueFd();
-  if (!file) return write_in_place(path.c_str(), text);
-  try {
-    write_all(file.get(), text);
-    bring_to_disk(std::move(file));
-    if (::renameat(place.get(), next.c_str(), place.get(), name.c_str()) == 0) return;
-    if (errno != EBUSY) throw_system_error("replace a file");
-  } catch (...) {
-    ::unlinkat(place.get(), next.c_str(), 0);
-    throw;
+  constexpr off_t kShort = 4096;
+  UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_WRONLY | O_CREAT, 0666);
+  struct stat old;
+  if (!file || ::fstat(file.get(), &old) != 0) throw_system_error("open a file");
+  if (!text.empty()) {
+    // A short old text is covered at once: nobody finds its end behind the new one.
+    std::string bytes(text);
+    bytes.resize(std::max(text.size(), size_t(std::min(old.st_size, kShort))));
+    make_room(file.get(), bytes.size(), old.st_size);
+    write_all(file.get(), bytes);
   }
-  ::unlinkat(place.get(), next.c_str(), 0);
-  write_in_place(path.c_str(), text);  // a container has the file mounted
+  const bool is_written = ::ftruncate(file.get(), off_t(text.size())) == 0 && ::close(file.release()) == 0;
+  if (!is_written) throw_system_error("write a file");
 }
 
 void remove_file(const std::string& folder, const std::string& name) {

@@ -4,10 +4,16 @@
 #include <string>
 #include <string_view>
 
+#include "platform/unique_fd.h"
+
 namespace qvx {
 
-// Small files that are read and replaced as a whole. They may lie where others can put something in their
-// place (platform/regular_file.h). What the kernel refuses throws std::system_error.
+// Small files that are read and replaced as a whole. They are written with care where others can put
+// something in their place (platform/regular_file.h). What the kernel refuses throws std::system_error.
+
+/// Opens what the caller or the administrator names, whoever made the links on the way. Never waits for the
+/// other end of a pipe. Nothing, with the reason in errno, when it can't be opened.
+UniqueFd open_to_read(const char* path) noexcept;
 
 /// EFBIG for more than `most` bytes.
 std::string read_whole_file(const std::string& path, size_t most);
@@ -22,8 +28,8 @@ struct ReplacedFile {
 /// Replaces a file, or makes it, so that readers find the old one or the new one whole, also after a crash.
 void replace_file(const std::string& folder, const ReplacedFile& file, std::string_view text);
 
-/// The same without a previous file. One whose folder this account can't change, that has a link for its name
-/// or that is mounted there is written in place once there is room for the text.
+/// Writes what a file holds, or makes it. One that is there stays the same, with its locks, rights and
+/// further names, and keeps its old text when there is no room for the new one.
 void write_whole_file(const std::string& path, std::string_view text);
 
 /// Removes a file, if there is one.

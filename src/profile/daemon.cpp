@@ -9,19 +9,9 @@
 #include "profile/core/calls.h"
 
 namespace qvx::profile {
-namespace {
-
-/// Whether a variable is there, be it empty.
-bool is_in_environment(std::string_view name) {
-  return std::ranges::any_of(whole_env(), [&](const std::string& variable) {
-    return variable.size() > name.size() && variable.starts_with(name) && variable[name.size()] == '=';
-  });
-}
-
-}  // namespace
 
 void Context::look_for_registry() {
-  if (has_test_options && is_in_environment("_QVX_KIVEO_NOPEGRA")) {
+  if (has_test_options && is_in_env("_QVX_KIVEO_NOPEGRA")) {
     KIVEO_TRACE(*this, 0, "Warning: Kiveo PEGRA use DISABLED by test environment");
     return;
   }

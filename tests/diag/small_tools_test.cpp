@@ -1,13 +1,14 @@
-#include <gtest/gtest.h>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
+#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <string>
-#include <thread>
 
 #include "platform/environment.h"
 #include "platform/registry/key_store.h"
@@ -16,6 +17,7 @@
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"
 #include "qvx/clsupropmap.h"
+#include "support/kill_at_call.h"
 #include "support/strangers_mount.h"
 #include "support/temp_dir.h"
 
@@ -195,34 +197,43 @@ TEST(TextFiles, NamesAndContents) {
   EXPECT_EQ(clsp_createFile("/", "proc", nullptr), CLSP_FAILED) << "a folder has it";
 }
 
-TEST(TextFiles, KeepTheOldTextUntilTheNewOneIsWhole) {
+/// A daemon locks its process file, and others read it at any moment.
+TEST(TextFiles, StayTheSameWhenTheyAreWritten) {
   const TempDir dir;
-  const std::string path = dir.file("text"), texts[] = {std::string(50'000, 'a'), std::string(70'000, 'b')};
-  ASSERT_EQ(clsp_writeText(path.c_str(), texts[0].c_str()), 0u);
-  ASSERT_EQ(::chmod(path.c_str(), 0640), 0);
-  std::atomic<bool> ends = false;
-  std::thread reader([&] {
-    while (!ends) {
-      const std::string found = read_file(path);
-      EXPECT_TRUE(found == texts[0] || found == texts[1]) << found.size();
-    }
-  });
-  for (int i = 0; i < 100; ++i) EXPECT_EQ(clsp_writeText(path.c_str(), texts[i % 2].c_str()), 0u);
-  ends = true;
-  reader.join();
-  EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
+  const std::string path = dir.file("text");
+  const std::array<std::string, 3> texts{"31245", "977", "1048576"};
+  write_file(path, texts.front());
+  std::filesystem::create_hard_link(path, dir.file("further name"));
+  const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  ASSERT_EQ(::flock(file.get(), LOCK_EX), 0);
 
+  const auto write = [&] {
+    for (const std::string& text : texts) clsp_writeText(path.c_str(), text.c_str());
+  };
+  act_at_calls(write, [&](uint32_t) {
+    const std::string found = read_file(path);
+    EXPECT_THAT(texts, testing::Contains(found.c_str())) << "a stranger's id";
+    EXPECT_EQ(read_file(dir.file("further name")), found);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.path()), {}), 2);
+  });
+  EXPECT_EQ(read_file(path), texts.back());
+  const UniqueFd second(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  EXPECT_NE(::flock(second.get(), LOCK_EX | LOCK_NB), 0) << "a second daemon gets the lock";
+}
+
+TEST(TextFiles, KeepTheOldTextWhenThereIsNoRoom) {
   if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+  const TempDir dir;
+  const std::string path = dir.file("text"), text(50'000, 'a');
   ASSERT_EQ(::mount("small", dir.path().c_str(), "tmpfs", 0, "size=96k"), 0);
-  std::filesystem::create_symlink("behind", dir.file("link"));
-  for (const char* const name : {"text", "link"}) {
-    const std::string file = dir.file(name);
-    EXPECT_EQ(clsp_writeText(file.c_str(), texts[0].c_str()), 0u);
-    EXPECT_EQ(clsp_writeText(file.c_str(), std::string(200'000, 'c').c_str()), CLSP_FAILED) << name;
-    EXPECT_EQ(read_file(file).substr(0, 50'000), texts[0]) << name;
-    std::filesystem::remove(dir.file("text"));
-  }
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.path()), {}), 2) << "something is left";
+  EXPECT_EQ(clsp_writeText(path.c_str(), text.c_str()), 0u);
+  EXPECT_EQ(clsp_writeText(path.c_str(), std::string(200'000, 'c').c_str()), CLSP_FAILED);
+  EXPECT_EQ(read_file(path), text);
+  ::umount(dir.path().c_str());
+
+  ASSERT_EQ(::mount("no", dir.path().c_str(), "ramfs", 0, nullptr), 0) << "it reserves no room";
+  for (const char* const next : {"old", "new text"}) EXPECT_EQ(clsp_writeText(path.c_str(), next), 0u);
+  EXPECT_EQ(read_file(path), "new text");
   ::umount(dir.path().c_str());
 }
 

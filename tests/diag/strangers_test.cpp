@@ -10,6 +10,8 @@
 #include "platform/environment.h"
 #include "platform/home.h"
 #include "platform/registry/key_store.h"
+#include "platform/regular_file.h"
+#include "platform/whole_file.h"
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 #include "qvx/clsd_service.h"
@@ -72,6 +74,10 @@ class HomeOfAnother : public testing::Test {
       clsp_createFile(home.c_str(), "host", "pid");
       clsp_writeText((home + "/host.pid").c_str(), "17");
       clscfpterm(nullptr);
+      try {
+        replace_file(home, {"profile", "profile.new", "profile.old"}, "a profile");
+      } catch (const std::system_error&) {
+      }
       return 0;
     });
     EXPECT_EQ(client.wait(), 0);
@@ -96,6 +102,9 @@ TEST_F(HomeOfAnother, leads_nowhere) {
       {"a fifo for the log", [&] { ASSERT_EQ(::mkfifo(log.c_str(), 0666), 0); }},
       {"a link for the settings", [&] { link(secret, settings); }},
       {"a link for the process file", [&] { link(secret, home_.file("host.pid")); }},
+      {"a link to a process file that is to be made",
+       [&] { link(roots_.file("new"), home_.file("host.pid")); }},
+      {"a link for the next profile", [&] { link(secret, home_.file("profile.new")); }},
       {"a link for a folder", [&] { link(roots_.path(), folder); }},
   };
   for (const auto& row : cases) {
@@ -142,6 +151,43 @@ TEST_F(HomeOfAnother, may_lie_behind_a_link_of_its_owner) {
   link(roots_.path(), home_.file("current"));
   run_client_in(home_.file("current"));
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(roots_.path()), {}), 1);
+}
+
+/// Only what is written or obeyed needs care.
+TEST_F(HomeOfAnother, is_read_where_its_links_lead) {
+  char text[sizeof kSecret] = "";
+  link(roots_.path(), home_.file("current"));
+  EXPECT_EQ(clsp_readText(home_.file("current/secret").c_str(), text, sizeof text), 0u);
+  EXPECT_STREQ(text, kSecret);
+  link("/dev/null", home_.file("host.pid"));
+  EXPECT_EQ(clsp_readText(home_.file("host.pid").c_str(), text, sizeof text), 0u);
+}
+
+TEST_F(HomeOfAnother, has_links_to_files_of_its_owner) {
+  const std::string log = logs_ + "/client/app.log", settings = logs_ + "/admin/app.ini";
+  const TempDir elsewhere;
+  const auto lead = [&](const std::string& from, const char* name) {
+    write_file(elsewhere.file(name), "key\n");
+    give(elsewhere.file(name));
+    link(elsewhere.file(name), from);
+  };
+  lead(log, "log");
+  lead(settings, "settings");
+  lead(home_.file("host.pid"), "process file");
+  run_client();
+  EXPECT_THAT(read_file(elsewhere.file("log")), testing::AllOf(HasSubstr("string <"), HasSubstr("a line\n")));
+  EXPECT_EQ(read_file(elsewhere.file("process file")), "17");
+
+  ASSERT_EQ(::chown(home_.path().c_str(), 0, 0), 0);
+  link(elsewhere.file("none"), home_.file("new"));
+  const int flags = O_WRONLY | O_CREAT | O_EXCL;
+  EXPECT_FALSE(open_regular_file(AT_FDCWD, home_.file("new").c_str(), flags, 0644));
+  EXPECT_EQ(errno, EEXIST) << "a new log takes another name then";
+
+  // In a folder for everybody a link may be anybody's.
+  std::filesystem::permissions(home_.path(), std::filesystem::perms(0777));
+  EXPECT_EQ(clsp_writeText(home_.file("host.pid").c_str(), "18"), CLSP_FAILED);
+  EXPECT_EQ(read_file(elsewhere.file("process file")), "17");
 }
 
 TEST(OwnLinks, are_followed) {

@@ -172,11 +172,15 @@ TEST_F(SpawnTest, RefusesWhatCannotBeStarted) {
                                nullptr, nullptr),
             1);
   EXPECT_STREQ(error_.location, "procspawn3");
-  const char* const environment[] = {"A=1", "P", nullptr};
-  EXPECT_EQ(scls_process_spawn(&context_, &error_, SCLS_SPAWN_INHERIT_ENV, nullptr, nullptr, "/bin/true", 0,
+}
+
+TEST_F(SpawnTest, LeavesOutWhatIsNoVariable) {
+  const char* const environment[] = {"A=1", "P", "B=2", nullptr};
+  ASSERT_EQ(scls_process_spawn(&context_, &error_, SCLS_SPAWN_REDIRECT, nullptr, nullptr, "/usr/bin/env", 0,
                                nullptr, environment, nullptr, &process_),
-            1);
-  EXPECT_STREQ(error_.location, "procspawn1");
+            0);
+  EXPECT_EQ(read_all(), "A=1\nB=2\n");
+  expect_end(0);
 }
 
 TEST_F(SpawnTest, KillsAndJoinsOnce) {
@@ -354,8 +358,8 @@ TEST(ChildEnvironment, EntriesReplaceThoseOfTheSameName) {
   EXPECT_EQ(child_environment(inherited, entries),
             (Texts{"a=new", "BC=2", "B_C=1", "http_proxy=a", "HTTP_PROXY=c", "Path=x"}));
   EXPECT_EQ(child_environment({}, nullptr), Texts());
-  EXPECT_EQ(child_environment({"P", "PATH=/bin"}, std::array{"PATH=x", (const char*)nullptr}.data()),
-            (Texts{"P", "PATH=x"}));
+  EXPECT_EQ(child_environment({"PATH", "PATH=/bin"}, std::array{"P", "PATH=x", (const char*)nullptr}.data()),
+            (Texts{"PATH", "PATH=x"}));
 }
 
 TEST(SpawnNoMemory, LeavesNoProcessBehind) {

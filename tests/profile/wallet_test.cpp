@@ -37,6 +37,17 @@ struct ProfileKeys : ProfileTest {
   }
 };
 
+/// Who owns the software may have linked its wallet, and root's tools need that, too.
+TEST_F(ProfileKeys, may_lie_behind_links_of_another_account) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can act for two accounts";
+  const std::string wallet = home_.folder("wallets/peer") + "/cwallet.sso",
+                    elsewhere = home_.folder("wallet");
+  std::filesystem::rename(wallet, elsewhere);
+  std::filesystem::create_symlink(elsewhere, wallet);
+  ASSERT_EQ(::lchown(wallet.c_str(), 1234, 1234), 0);
+  qvx_wallet_close(open());
+}
+
 TEST_F(ProfileKeys, come_out_of_wallets_by_type_and_subject) {
   constexpr char kPeer[] = "CN=Kiveo_peer", kAuthority[] = "CN=Kiveo_pa";
   const struct {
