@@ -28,6 +28,9 @@ uint32_t with_request(clsvorel_ctx* context, const Form& form, const Input& inpu
   });
 }
 
+/// The names in a request, if it isn't for those that a filter picks.
+Names asked_for(const Input& input) { return input.is_filter ? Names() : input.names; }
+
 /// Checks the lists that a caller gave; 0 when the request can be built.
 uint32_t check_lists(const Form& form, const clsvorel_splist* names, const clsvorel_reslist* results) {
   const clsvorel_ctx* const context = context_of(names);
@@ -70,7 +73,8 @@ uint32_t run(clsvorel_ctx* context, const Form& form, const Input& input, const 
              clsvorel_reslist* results) {
   const auto run_it = [&](BuiltRequest& request) {
     const uint32_t result = with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
-      return clsvorelcmd_doAPI2(context, std::move(request.message), display, form.reply, results);
+      return clsvorelcmd_doAPI2(context, std::move(request.message), display, form.reply, asked_for(input),
+                                results);
     });
     const bool as_it_is = form.tells_single_code || result == CLSVOREL_OK || result == CLSVOREL_UNREACHABLE;
     return as_it_is ? result : uint32_t(CLSVOREL_FAILED);
@@ -93,7 +97,7 @@ uint32_t run_for(const clsvorel_splist* names, const Form& form, Input input, co
 
 uint32_t run_shown(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display) {
   const auto run_it = [&](BuiltRequest& request) {
-    return clsvorelcmd_doAPI(context, std::move(request.message), display);
+    return clsvorelcmd_doAPI(context, std::move(request.message), display, asked_for(input));
   };
   return with_request(context, form, input, display, run_it, [](const Refusal&) {});
 }

@@ -107,7 +107,7 @@ uint32_t ask(const Query& query, clsvorel_reslist* results) {
   bool is_sound = false;
   const uint32_t result = with_request(context, query, [&](Message request) {
     is_sound = true;
-    return clsvorelcmd_doAPI2(context, std::move(request), Display(), ReplyKind::entities, results,
+    return clsvorelcmd_doAPI2(context, std::move(request), Display(), ReplyKind::entities, {}, results,
                               kKinds[query.kind - 1].of_records);
   });
   if (!is_sound) VOREL_TRACE(context, 1, "clsvorel_stat2 stat failed");
