@@ -181,8 +181,7 @@ void take_profile(Reading& reading) {
 void read_message(std::string_view text, uint32_t half) {
   Reading reading(text, half);
   const xml::Document* const document = reading.message.find(half);
-  // A document type is not written, and what it adds to elements is lost with it.
-  if (!document || document->type()) return;
+  if (!document) return;
   require(reading == Reading(text_of(*document), half));
   const bool has_type = reading.parts_status == CLSKIVEO_OK &&
                         clskiveom_msgType2ReqType(context()->handle, reading.parts.type) == half;

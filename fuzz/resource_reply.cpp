@@ -29,7 +29,7 @@ void take(const Message& reply) {
   clsvorel_reslist entities{context()}, nodes{context()}, outcomes{context()};
   add_entities(reply, CLSVOREL_RESOURCE, entities);
   add_nodes(reply, nodes);
-  add_outcomes(context(), outcomes_in(reply), Display(), outcomes);
+  add_outcomes(context(), outcomes_in(reply, {"r1"}), Display(), outcomes);
 }
 
 }  // namespace

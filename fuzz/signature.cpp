@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "documents.h"
+#include "platform/text.h"
 #include "platform/xml/parser.h"
 #include "qvx/clsxdsig.h"
 #include "xml/identifiers.h"
@@ -24,15 +25,16 @@ bool belongs_to_signature(const Node& element) {
   return element.uri() && *element.uri() == kSignatureUri && element.name()->qualified->starts_with("ds:");
 }
 
-/// All that a reader can find below a node. Comments are not signed, nor is where a namespace is declared.
+/// All that a reader can find below a node, but for blanks around texts. Comments are not signed, nor is
+/// where a namespace is declared.
 std::string content_below(const Node& root) {
   std::string content;
   for (const Node* node = &root; node; node = node->next_below(&root)) {
-    const bool is_text = node->type() == xml::NodeType::text || node->type() == xml::NodeType::cdata;
-    const Node& element = is_text ? *node->parent() : *node;
+    const Node& element = node->is_text() ? *node->parent() : *node;
     if (!element.is_element() || belongs_to_signature(element)) continue;
-    if (is_text) {
-      content += node->value();
+    if (node->is_text()) {
+      // One text must not become two: many readers take the first.
+      if (!node->is_blank()) content.append("[").append(trim(node->value())).append("]");
       continue;
     }
     content.append("<").append(*node->name()->qualified);
@@ -96,6 +98,9 @@ std::string changed(std::string text, std::string_view changes) {
       "<b/>",
       "text",
       "<!---->",
+      "<![CDATA[",
+      "]]>",
+      "<![CDATA[]]>",
       "<ds:KeyInfo><b/></ds:KeyInfo>",
       "<ds:KeyInfo><b xmlns='http://www.w3.org/2000/09/xmldsig#'/></ds:KeyInfo>",
       "<ds:Object><b/></ds:Object>",
@@ -127,6 +132,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, size_t size) try {
   const size_t length = std::min<size_t>(uint8_t(data[0]), input.size());
   const auto document = xml::parse(kDocumentType + document_from(input.substr(0, length)));
   if (!signer.sign(*document)) return 0;
+  if (!signer.accepts(*document)) std::abort();
   std::string text;
   write_tree(*document, text);
   if (!signer.accepts(*xml::parse(text))) std::abort();

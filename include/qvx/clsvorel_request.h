@@ -12,7 +12,8 @@
 // Results of all: 0 done. 184 the daemon could not be reached. 200 something failed; the records tell what.
 // When the reply names a single entity, its own code, unless said otherwise. Refused before anything is sent:
 // 225 and 200 for lists that are missing, 227 without a name that can be one, 254 without the caller's group.
-// Also 227 when some names cannot be one (empty, above 255 characters), but all went well for the others.
+// Also 227 when some names cannot be one (above 255 characters), but all went well for the others. An empty
+// name counts as none.
 //
 // Hosts, server pools, environments and progress functions may be null.
 
@@ -122,7 +123,7 @@ QVX_API uint32_t clsvorel_start_upgrade(clsvorel_ctx* context);
 QVX_API uint32_t clsvorel_stop_all_abort(clsvorel_ctx* context, clsvorel_progress_callback progress,
                                          void* argument, uint32_t flags);
 
-// In the following four, one name that cannot be one refuses the whole request.
+// In the following four, one name that is empty or cannot be one refuses the whole request.
 
 /// Has resources checked after a delay in seconds.
 QVX_API uint32_t clsvorel_check_resource(const clsvorel_splist* names, uint32_t delay, uint64_t unused,

@@ -17,12 +17,12 @@ enum {
 };
 
 /// Asks for entities of one kind (CLSVOREL_RESOURCE and so on): for those named, for those that a filter
-/// picks, on one host; without any of these for all. Names that cannot be one (empty, above 255 characters)
-/// are left out. Of the attributes those named are reported, or all.
+/// picks, on one host; without any of these for all. An empty name counts as none, and names above 255
+/// characters are left out. Of the attributes those named are reported, or all.
 ///
 /// 188 unknown kind or no list for the results; 227 when none of the names can be one, and for a filter with
-/// a text that is empty or above 255 characters; 228 for a host with characters that are not allowed; 229 for
-/// flags that don't go with the kind or with a filter.
+/// a text above 255 characters; 228 for a host with characters that are not allowed; 229 for flags that don't
+/// go with the kind or with a filter.
 QVX_API uint32_t clsvorel_stat2(const clsvorel_splist* names, uint32_t kind, const clsvorel_splist* filter,
                                 const char* host, const clsvorel_splist* attributes, uint32_t flags,
                                 clsvorel_reslist* results);

@@ -44,18 +44,19 @@ enum {
 // answer for an element that is no sound signature or holds what could pass for a part of the document,
 // CLSXERR_BAD_TRANSFORM for an unknown algorithm, CLSXERR_UNIMPLEMENTED for signatures over anything but the
 // whole document.
+//
+// Comments are signed only by transforms that keep them ("#Cmnts"), and a document type by none. So
+// CLSXERR_WRONG_NODE is also the answer, for both signing and checking, where an unsigned comment cuts a text
+// in two or a document type declares identifiers. But anybody can put a comment in front of a text, or a text
+// into a CDATA section: look for the first child that is a text or CDATA section (qvx_xml_type) and not
+// blank.
 
 /// Fill in the digests and the signature value. After a failure the signature may be half filled in.
-/// Documents in which a comment divides a text are refused with CLSXERR_WRONG_NODE, since they wouldn't be
-/// valid.
 QVX_API uint64_t clsxdsig_Sign(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature);
 QVX_API uint64_t clsxdsig_CKSign(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature);
 
 /// `result` may be null. The document is as before when they return, but no other thread may look at it
-/// meanwhile. Documents with a document type are refused with CLSXERR_WRONG_NODE, since nobody signs that.
-/// Nor are comments signed, and a text may stand in a CDATA section as well. So are those in which either of
-/// them cuts a text in two; but anybody can put a comment in front of one. Look for the first child that is a
-/// text or CDATA section (qvx_xml_type), not for the first child.
+/// meanwhile.
 QVX_API uint64_t clsxdsig_Verify(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature,
                                  uint32_t* result);
 QVX_API uint64_t clsxdsig_CKVerify(clsxdsigctx* context, const clsxsecCK* key, qvx_xml_node* signature,

@@ -32,8 +32,8 @@ QVX_API uint64_t clsxutil_XmlElemListTraverseNS(qvx_xml* xml, qvx_xml_node* star
                                                 const clsxutil_step* const* path, qvx_xml_list** list,
                                                 uint64_t* count);
 
-/// The element of the node's document with that identifier: by the attributes that the document type names,
-/// or by "id" when there is no document type.
+/// The element of the node's document with that identifier: by the attributes that the document type declares
+/// to be identifiers, or by "id" when it declares none.
 QVX_API qvx_xml_node* clsxutil_XmlElemGetById(qvx_xml* xml, qvx_xml_node* node, const char* identifier);
 
 /// "prefix:name" as a text of the document. The prefix is cut after 125 characters, the whole after 127.

@@ -60,9 +60,9 @@ QVX_API uint32_t vorel_qstat_term(vorel_qstatctx* query);
 QVX_API uint32_t vorel_qstat_get_options(vorel_qstatctx* query, uint32_t count, const char* const* arguments);
 
 /// Runs the query of a command line and gives its text to `output`. Returns the exit status of the status
-/// tool: 0 for done or yes; 1 for no or refused, or when `output` didn't take the whole text; 210 when a
-/// named resource could not be found; with -p also the registry's own result. Resources with names above 127
-/// characters are passed over.
+/// tool, also when `output` ends the text: 0 for done or yes; 1 for no or refused; 210 when a named resource
+/// could not be found; with -p also the registry's own result. Resources with names above 127 characters are
+/// passed over.
 QVX_API uint32_t vorel_qstat_pegra(vorel_qstatctx* query, uint32_t count, const char* const* arguments,
                                    vorel_qstat_output output, void* argument);
 

@@ -31,15 +31,16 @@ typedef struct vorel_qstatconctx {
   char* message;  ///< made with malloc, or null
   uint64_t capacity;
   uint64_t used;
-  uint64_t reserved[41];
+  uint64_t is_cut;  ///< 1 when vorel_qstat_addToMsg had no memory for all of the text
+  uint64_t reserved[40];
 } vorel_qstatconctx;
 
 /// The status tool: sends its command line to the daemon of this node and prints the answer. Returns the exit
 /// status, which is 1 when there is no answer.
 QVX_API int vorelqstatmai(int count, char** arguments);
 
-/// The same with the reply given line by line to `output`. Error messages go to the output function of
-/// `query`.
+/// The same with the reply given line by line to `output`, whose results don't matter. Error messages go to
+/// the output function of `query`.
 QVX_API uint32_t vorel_qstat(vorel_qstatctx* query, uint32_t count, const char* const* arguments,
                              vorel_qstat_output output, void* argument);
 
@@ -59,7 +60,7 @@ QVX_API uint32_t vorel_qstat_getmsg(vorel_qstatconctx* exchange, vorel_qstatmsg*
 
 /// The output function that collects a query's text in the reply of the vorel_qstatconctx that is its
 /// argument. Error text goes to standard error. Returns 0, or 1 without memory, which ends the query's
-/// output.
+/// output; then vorel_qstat_sendreq sends the status 1 in place of 0.
 QVX_API uint8_t vorel_qstat_addToMsg(void* exchange, uint32_t error, const char* text, uint32_t length);
 
 /// Sends the message. Returns the result of clscsend.

@@ -8,7 +8,8 @@
 
 // XML documents as trees of nodes: what callers of the `clsx...` functions need to hold and to read them.
 // clsxutil_XmlLoadDom (qvx/clsxutil_text.h) makes a document from a text. A document may be used by one
-// thread at a time; texts and nodes are valid as long as it and they exist. All texts are UTF-8.
+// thread at a time; texts and nodes are valid as long as it and they exist. All texts are UTF-8. A text of
+// which a part stands in a CDATA section is one node, but for blanks around the section.
 
 /// Hears of documents that cannot be read. Many functions are given one; it has no other use.
 typedef struct qvx_xml qvx_xml;

@@ -20,8 +20,7 @@ std::string text_of(const xml::Node* element) {
   std::string text;
   const xml::Node* node = element ? element->first_child() : nullptr;
   for (; node; node = node->next()) {
-    const bool is_text = node->type() == xml::NodeType::text || node->type() == xml::NodeType::cdata;
-    if (is_text) text += node->value();
+    if (node->is_text()) text += node->value();
   }
   return text;
 }

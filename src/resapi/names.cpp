@@ -30,6 +30,7 @@ NameText join_names(const clsvorel_ctx* context, const Display& display, const N
     if (!can_be_sent(name)) {
       clsvorellogMessage(context, display, CLSVOREL_BAD_ENTITY, name);
       joined.result = CLSVOREL_BAD_ENTITY;
+      joined.lacks_names |= !name.empty();
     } else if (joined.text) {
       joined.text->append(1, kNameSeparator).append(name);
     } else {

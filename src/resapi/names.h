@@ -21,6 +21,7 @@ Names names_of(const clsvorel_reslist& list);
 struct NameText {
   std::optional<std::string> text;  // nothing when there was no usable name
   uint32_t result = CLSVOREL_OK;    // 227 when a name was left out
+  bool lacks_names = false;         // whether one of those was a name: an empty text is none
 };
 
 /// Puts names together for a request. One that is empty, above 255 characters or would be taken for several

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <unordered_set>
+#include <utility>
 
 #include "platform/text.h"
 #include "resapi/reply.h"
@@ -11,24 +13,35 @@ namespace {
 
 constexpr char kUnit[] = "clsvorelcmd";
 
-using Read = Outcome (*)(const Attribute& attribute);
-
-/// What stands among the errors is one, however the other texts are read.
-void collect(const Message& container, Read read, Outcomes& outcomes) {
-  for (const Attribute& attribute : container.attributes) {
-    if (attribute.text() && attribute.key != kSequenceNumber) outcomes.push_back(read(attribute));
-  }
-  for (const Attribute& attribute : container.attributes) {
-    if (!attribute.container()) continue;
-    collect(*attribute.container(), attribute.key == kErrors ? read_outcome : read, outcomes);
-  }
-}
-
 /// Whether the text is a code. "0 servers can host it" is none.
 bool is_number(std::string_view text) {
   if (text.starts_with('-')) text.remove_prefix(1);
   return !text.empty() && std::ranges::all_of(text, is_digit);
 }
+
+/// Finds the outcomes in a reply to a question about some names.
+class Collector {
+ public:
+  explicit Collector(const Names& names) : names_(names.begin(), names.end()) {}
+
+  void collect(const Message& container, bool of_errors = false) {
+    for (const Attribute& attribute : container.attributes) {
+      if (attribute.text() && attribute.key != kSequenceNumber) {
+        const bool may_be_text = of_errors || names_.contains(attribute.key);
+        outcomes.push_back(may_be_text || is_number(*attribute.text()) ? read_outcome(attribute)
+                                                                       : Outcome{attribute.key, 0});
+      }
+    }
+    for (const Attribute& attribute : container.attributes) {
+      if (attribute.container()) collect(*attribute.container(), of_errors || attribute.key == kErrors);
+    }
+  }
+
+  Outcomes outcomes;
+
+ private:
+  const std::unordered_set<std::string_view> names_;
+};
 
 }  // namespace
 
@@ -43,20 +56,10 @@ Outcome read_outcome(const Attribute& attribute) {
   return {attribute.key, CLSVOREL_FAILED, value};
 }
 
-Outcomes outcomes_in(const Message& reply) {
-  Outcomes outcomes;
-  collect(reply, read_outcome, outcomes);
-  return outcomes;
-}
-
-Outcomes numbers_in(const Message& reply) {
-  Outcomes outcomes;
-  const auto read_number = [](const Attribute& attribute) {
-    const std::string& value = *attribute.text();
-    return Outcome{attribute.key, is_number(value) ? clsvorelStrToInt(value) : 0};
-  };
-  collect(reply, read_number, outcomes);
-  return outcomes;
+Outcomes outcomes_in(const Message& reply, const Names& names) {
+  Collector collector(names);
+  collector.collect(reply);
+  return std::move(collector.outcomes);
 }
 
 void trace(const clsvorel_ctx* context, const Outcomes& outcomes) {

@@ -6,6 +6,7 @@
 #include "resapi/display.h"
 #include "resapi/entity.h"
 #include "resapi/message.h"
+#include "resapi/names.h"
 
 namespace qvx::resapi {
 
@@ -24,11 +25,10 @@ using Outcomes = std::vector<Outcome>;
 /// The outcome that a text attribute tells.
 Outcome read_outcome(const Attribute& attribute);
 
-/// All outcomes in a reply: those of a container before those of the containers inside it.
-Outcomes outcomes_in(const Message& reply);
-
-/// The same in a reply that holds other texts too: what is no number counts as 0, except among the errors.
-Outcomes numbers_in(const Message& reply);
+/// All outcomes in a reply: those of a container before those of the containers inside it. A text that is no
+/// number tells of a failure only among the errors and under one of `names`; elsewhere it describes
+/// something, and counts as 0.
+Outcomes outcomes_in(const Message& reply, const Names& names);
 
 void trace(const clsvorel_ctx* context, const Outcomes& outcomes);
 

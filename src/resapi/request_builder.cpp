@@ -83,7 +83,7 @@ class Builder {
     }
   }
 
-  BuiltRequest finish() { return {std::move(request_), names_result_ != CLSVOREL_OK}; }
+  BuiltRequest finish() { return {std::move(request_), lacks_names_}; }
 
  private:
   [[noreturn]] void refuse(uint32_t result, const char* complaint, uint32_t step) {
@@ -97,10 +97,11 @@ class Builder {
     NameText names = join_names(context_, display_, input_.names);
     if (!names.text) throw Refusal{form_.without_usable_names, names.result, form_.complaints.bad_names};
     // A filter without one of its tokens would choose others.
-    if ((form_.needs_all_names || input_.is_filter) && names.result != CLSVOREL_OK) {
-      throw Refusal{names.result, names.result, form_.complaints.bad_names};
-    }
+    const bool is_refused =
+        form_.needs_all_names ? names.result != CLSVOREL_OK : input_.is_filter && names.lacks_names;
+    if (is_refused) throw Refusal{names.result, names.result, form_.complaints.bad_names};
     names_result_ = names.result;
+    lacks_names_ = names.lacks_names;
     if (input_.environment) {
       for (const auto& [attribute, value] : input_.environment->entries) {
         names.text->append(1, kNameSeparator).append(attribute).append(1, '=').append(value);
@@ -152,6 +153,7 @@ class Builder {
   const Display& display_;
   Message request_;
   uint32_t names_result_ = CLSVOREL_OK;
+  bool lacks_names_ = false;
 };
 
 }  // namespace

@@ -31,7 +31,7 @@ struct Refusal {
 
 struct BuiltRequest {
   Message message;
-  bool lacks_names;  ///< some could not be sent
+  bool lacks_names;  ///< some could not be sent; an empty text is none
 };
 
 /// Throws Refusal. Only a request that was built has taken the payload.

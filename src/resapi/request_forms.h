@@ -52,7 +52,7 @@ struct Form {
   uint32_t without_some_names = CLSVOREL_BAD_ENTITY;    // when all went well for those that can
   bool needs_results = true;
   bool needs_fresh_results = true;
-  bool needs_all_names = false;   // one that cannot be sent refuses the request
+  bool needs_all_names = false;   // one that cannot be sent refuses the request, and so does an empty text
   bool tells_single_code = true;  // else a failure is 184 or 200
   ReplyKind reply = ReplyKind::outcomes;
 };

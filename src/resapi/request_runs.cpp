@@ -18,7 +18,7 @@ uint32_t with_request(clsvorel_ctx* context, const Form& form, const Input& inpu
   return with_memory(CLSVOREL_OUT_OF_MEMORY, [&]() -> uint32_t {
     try {
       BuiltRequest request = build_request(context, form, input, display);
-      const uint32_t result = use(std::move(request.message));
+      const uint32_t result = use(request);
       return result == CLSVOREL_OK && request.lacks_names ? form.without_some_names : result;
     } catch (const Refusal& refusal) {
       refuse(context, refusal.result, refusal.complaint);
@@ -27,6 +27,9 @@ uint32_t with_request(clsvorel_ctx* context, const Form& form, const Input& inpu
     }
   });
 }
+
+/// The names in a request, if it isn't for those that a filter picks.
+Names asked_for(const Input& input) { return input.is_filter ? Names() : input.names; }
 
 /// Checks the lists that a caller gave; 0 when the request can be built.
 uint32_t check_lists(const Form& form, const clsvorel_splist* names, const clsvorel_reslist* results) {
@@ -51,13 +54,14 @@ Form with_command(Form form, const char* command) {
   return form;
 }
 
-uint32_t build_only(clsvorel_ctx* context, Form form, const Input& input, clsvorelmsg** request,
+uint32_t build_only(clsvorel_ctx* context, const Form& form, const Input& input, clsvorelmsg** request,
                     uint32_t* step) {
   if (!request) return CLSVOREL_INVALID;
   *request = nullptr;
-  form.needs_all_names = true;  // whoever gets the request can't tell that it lacks one
-  const auto keep = [&](Message built) {
-    *request = new clsvorelmsg(std::move(built));
+  const auto keep = [&](BuiltRequest& built) {
+    // Whoever gets the request can't tell that it lacks one.
+    if (built.lacks_names) throw Refusal{CLSVOREL_BAD_ENTITY, CLSVOREL_BAD_ENTITY, form.complaints.bad_names};
+    *request = new clsvorelmsg(std::move(built.message));
     return CLSVOREL_OK;
   };
   return with_request(context, form, input, Display(), keep, [&](const Refusal& refusal) {
@@ -67,9 +71,10 @@ uint32_t build_only(clsvorel_ctx* context, Form form, const Input& input, clsvor
 
 uint32_t run(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display,
              clsvorel_reslist* results) {
-  const auto run_it = [&](Message request) {
+  const auto run_it = [&](BuiltRequest& request) {
     const uint32_t result = with_memory(CLSVOREL_OUT_OF_MEMORY, [&] {
-      return clsvorelcmd_doAPI2(context, std::move(request), display, form.reply, results);
+      return clsvorelcmd_doAPI2(context, std::move(request.message), display, form.reply, asked_for(input),
+                                results);
     });
     const bool as_it_is = form.tells_single_code || result == CLSVOREL_OK || result == CLSVOREL_UNREACHABLE;
     return as_it_is ? result : uint32_t(CLSVOREL_FAILED);
@@ -91,8 +96,8 @@ uint32_t run_for(const clsvorel_splist* names, const Form& form, Input input, co
 }
 
 uint32_t run_shown(clsvorel_ctx* context, const Form& form, const Input& input, const Display& display) {
-  const auto run_it = [&](Message request) {
-    return clsvorelcmd_doAPI(context, std::move(request), display);
+  const auto run_it = [&](BuiltRequest& request) {
+    return clsvorelcmd_doAPI(context, std::move(request.message), display, asked_for(input));
   };
   return with_request(context, form, input, display, run_it, [](const Refusal&) {});
 }

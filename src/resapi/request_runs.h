@@ -7,7 +7,7 @@ namespace qvx::resapi {
 // How the exported functions have a request built and run. All answer its result.
 
 /// Leaves the request to the caller. `step` gets the answer of the step that refused it, or 0.
-uint32_t build_only(clsvorel_ctx* context, Form form, const Input& input, clsvorelmsg** request,
+uint32_t build_only(clsvorel_ctx* context, const Form& form, const Input& input, clsvorelmsg** request,
                     uint32_t* step = nullptr);
 
 /// Results go into a list.

@@ -44,14 +44,14 @@ void trace_outcomes(const clsvorel_ctx* context, const Outcomes& outcomes) {
 }
 
 uint32_t take_reply(clsvorel_ctx* context, const Message& reply, const Display& display, ReplyKind kind,
-                    clsvorel_reslist& results, uint32_t entity_kind) {
+                    const Names& names, clsvorel_reslist& results, uint32_t entity_kind) {
   if (kind == ReplyKind::entities || kind == ReplyKind::permissions) {
     add_entities(reply, entity_kind, results);
   }
   if (kind == ReplyKind::nodes) add_nodes(reply, results);
   if (kind == ReplyKind::entities || kind == ReplyKind::nodes) return result_of(results);
 
-  const Outcomes outcomes = kind == ReplyKind::permissions ? numbers_in(reply) : outcomes_in(reply);
+  const Outcomes outcomes = outcomes_in(reply, kind == ReplyKind::permissions ? Names() : names);
   trace_outcomes(context, outcomes);
   add_outcomes(context, outcomes, display, results);
   return result_of(outcomes);
@@ -89,7 +89,7 @@ void open_channel(clsvorel_ctx* context, Message& request, const Display& displa
 }  // namespace
 
 uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Display& display, ReplyKind kind,
-                            clsvorel_reslist* results, uint32_t entity_kind) {
+                            const Names& names, clsvorel_reslist* results, uint32_t entity_kind) {
   request.set("LOCALE", locale_name());
   request.set("CLIENT", "");
   add_identity(context, request);
@@ -97,13 +97,14 @@ uint32_t clsvorelcmd_doAPI2(clsvorel_ctx* context, Message request, const Displa
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
     VOREL_TRACE(context, 3, "clsvorelcmd_doAPI2 not in async mode");
     clsvorel_reslist unwanted{context};
-    return take_reply(context, reply, display, kind, results ? *results : unwanted, entity_kind);
+    return take_reply(context, reply, display, kind, names, results ? *results : unwanted, entity_kind);
   });
   VOREL_TRACE(context, 3, "Exiting clsvorelcmd_doAPI2 result=%d", int(result));
   return result;
 }
 
-uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display& display) {
+uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display& display,
+                           const Names& names) {
   request.set("LOCALE", locale_name());
   clsvorel_channel output(context, display), errors(context, display);
   open_channel(context, request, display, output, "STDOUT", "stdout", "outch");
@@ -111,7 +112,7 @@ uint32_t clsvorelcmd_doAPI(clsvorel_ctx* context, Message request, const Display
   request.set("CLIENT", "");
   const uint32_t result = run(context, request, display, [&](const Message& reply) {
     VOREL_TRACE(context, 3, "clsvorelcmd_doAPI not asyn");
-    const Outcomes outcomes = outcomes_in(reply);
+    const Outcomes outcomes = outcomes_in(reply, names);
     trace_outcomes(context, outcomes);
     show_failures(outcomes, display);
     return result_of(outcomes);

@@ -42,13 +42,14 @@ struct Query {
   uint32_t flags = 0;
 };
 
-/// The names of a list as one text; nothing without a list or a usable name.
-std::optional<std::string> joined(const clsvorel_ctx* context, const clsvorel_splist* names) {
-  return names ? join_names(context, Display(), names_of(*names)).text : std::nullopt;
+/// The names of a list as one text, which is missing without a list or a usable name.
+NameText joined(const clsvorel_ctx* context, const clsvorel_splist* names) {
+  return names ? join_names(context, Display(), names_of(*names)) : NameText();
 }
 
 uint32_t check(const clsvorel_ctx* context, const Query& query) {
   const char* reason = nullptr;
+  const auto lacks_all = [](const NameText& names) { return names.lacks_names && !names.text; };
   uint32_t result = CLSVOREL_BAD_FLAGS;
   if (query.flags & CLSVOREL_STAT_INSTANCES && (query.kind != CLSVOREL_RESOURCE || query.filter)) {
     reason = "invalid flags case 1";
@@ -63,10 +64,10 @@ uint32_t check(const clsvorel_ctx* context, const Query& query) {
   } else if (query.host && !is_plain(query.host)) {
     reason = "invalid host";
     result = CLSVOREL_BAD_HOST;
-  } else if (query.filter && join_names(context, Display(), names_of(*query.filter)).result != CLSVOREL_OK) {
+  } else if (joined(context, query.filter).lacks_names) {
     reason = "invalid filter";  // without one of its tokens it would choose others
     result = CLSVOREL_BAD_ENTITY;
-  } else if (query.names && query.names->pairs.count() > 0 && !joined(context, query.names)) {
+  } else if (lacks_all(joined(context, query.names))) {
     reason = "invalid names";  // without any name it would ask for all
     result = CLSVOREL_BAD_ENTITY;
   }
@@ -78,15 +79,15 @@ uint32_t check(const clsvorel_ctx* context, const Query& query) {
 Message build(clsvorel_ctx* context, const Query& query) {
   Message request{"UI_STAT", {}};
   if (query.host) request.set_tagged("HOST", query.host);
-  if (const auto names = joined(context, query.names)) request.set("RESOURCE", *names);
+  if (const auto names = joined(context, query.names).text) request.set("RESOURCE", *names);
   for (const auto& [bit, name] : kFlags) {
     if (query.flags & bit) request.set_tag(name);
   }
   if (find(context)->legacy_caller) request.set("CAA_VOREL_LEGACY", "true");
-  if (const auto filter = joined(context, query.filter)) request.set_tagged("FILTER", *filter);
+  if (const auto filter = joined(context, query.filter).text) request.set_tagged("FILTER", *filter);
   request.set_tagged("ENTITY_TAG", kKinds[query.kind - 1].tag);
   request.set_tag("ATTR_LIST");
-  if (const auto attributes = joined(context, query.attributes)) request.set("ATTR_LIST", *attributes);
+  if (const auto attributes = joined(context, query.attributes).text) request.set("ATTR_LIST", *attributes);
   return request;
 }
 
@@ -106,7 +107,7 @@ uint32_t ask(const Query& query, clsvorel_reslist* results) {
   bool is_sound = false;
   const uint32_t result = with_request(context, query, [&](Message request) {
     is_sound = true;
-    return clsvorelcmd_doAPI2(context, std::move(request), Display(), ReplyKind::entities, results,
+    return clsvorelcmd_doAPI2(context, std::move(request), Display(), ReplyKind::entities, {}, results,
                               kKinds[query.kind - 1].of_records);
   });
   if (!is_sound) VOREL_TRACE(context, 1, "clsvorel_stat2 stat failed");

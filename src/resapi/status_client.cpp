@@ -62,7 +62,7 @@ class Exchange {
     std::string_view text(static_cast<const char*>(message) + sizeof header, header.variable_length);
     while (!text.empty()) {
       const std::string line(text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1));
-      if (output(argument, 0, line.c_str(), uint32_t(line.size())) != 0) return kFailed;
+      output(argument, 0, line.c_str(), uint32_t(line.size()));
       text.remove_prefix(line.size());
     }
     return header.status;

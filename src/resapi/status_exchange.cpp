@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "qvx/clsu_debug.h"
 
@@ -113,10 +114,17 @@ uint8_t vorel_qstat_addToMsg(void* exchange, uint32_t error, const char* text, u
     std::fputs(text, stderr);
     return 0;
   }
-  return append(static_cast<vorel_qstatconctx*>(exchange), {text, length}) ? 0 : 1;
+  auto* const reply = static_cast<vorel_qstatconctx*>(exchange);
+  if (!append(reply, {text, length})) reply->is_cut = 1;
+  return reply->is_cut != 0;
 }
 
 uint32_t vorel_qstat_sendreq(vorel_qstatconctx* exchange) {
+  // A part of the answer is no success.
+  if (std::exchange(exchange->is_cut, 0) && exchange->message) {
+    uint32_t& status = reinterpret_cast<vorel_qstatmsg*>(exchange->message)->status;
+    if (status == 0) status = kRefused;
+  }
   const uint32_t status = clscsend(exchange->connection, exchange->message, uint32_t(exchange->used));
   if (status != CLSC_DONE) {
     vorel_qstat_eprintf(exchange->query, "vorel_qstat_send: send error %d\n", int(status));

@@ -149,8 +149,7 @@ uint32_t vorel_qstat_pegra(vorel_qstatctx* query, uint32_t count, const char* co
   query->output_argument = argument;
   query->output_stopped = 0;
   try {
-    const uint32_t status = run(query, count, arguments);
-    return status == 0 && query->output_stopped ? 1 : status;  // not all of the answer went out
+    return run(query, count, arguments);
   } catch (const std::bad_alloc&) {
     constexpr std::string_view kText = "Failed allocate memory\n";
     if (!query->output_stopped) output(argument, 0, kText.data(), uint32_t(kText.size()));

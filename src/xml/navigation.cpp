@@ -106,10 +106,10 @@ uint64_t clsxutil_XmlElemListTraverseNS(qvx_xml*, qvx_xml_node* start, const cls
 qvx_xml_node* clsxutil_XmlElemGetById(qvx_xml*, qvx_xml_node* node, const char* identifier) {
   if (!node || !identifier) return nullptr;
   const Document& document = node->document();
-  const bool has_type = document.type();
   for (Node* element = document.root(); element; element = element->next_below(document.root())) {
     for (const Node* attribute = element->first_attribute(); attribute; attribute = attribute->next()) {
-      const bool identifies = has_type ? attribute->is_identifier() : *attribute->name()->qualified == "id";
+      const bool identifies =
+          document.declares_identifiers ? attribute->is_identifier() : *attribute->name()->qualified == "id";
       if (identifies && attribute->value() == identifier) return element;
     }
   }

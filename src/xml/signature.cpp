@@ -1,5 +1,7 @@
 #include "xml/signature.h"
 
+#include <algorithm>
+
 #include "xml/failure.h"
 #include "xml/identifiers.h"
 
@@ -54,13 +56,6 @@ class Parts {
   const bool with_cdata_;
   Node* next_;
 };
-
-/// The text in which a digest or signature is kept; empty when there is none.
-std::string first_text(const Node& element) {
-  const Node* child = element.first_child();
-  while (child && child->type() != NodeType::text) child = child->next();
-  return child ? child->value() : "";
-}
 
 TransformChain read_transforms(const Node* transforms) {
   TransformChain chain;
@@ -132,31 +127,31 @@ void refuse_content_below(const Node& root, xml::Atom prefix) {
   }
 }
 
-/// Comments aren't signed, nor is the way in which a text is divided. So anybody could cut one in two, and a
-/// reader would take its first part for the whole. What is signed is written without CDATA sections.
-bool is_cut(const Node& text, bool signing) {
-  const auto is_blank = [](const Node& node) {
-    return node.value().find_first_not_of(" \t\r\n") == std::string::npos;
-  };
-  const auto is_cdata = [](const Node& node) { return node.type() == NodeType::cdata; };
-  if (is_blank(text)) return false;
+/// Whether a comment stands between a text and the one before it.
+bool is_cut(const Node& text) {
+  if (text.is_blank()) return false;
   bool has_comment = false;
   for (const Node* before = text.previous(); before; before = before->previous()) {
     if (before->type() == NodeType::comment) {
       has_comment = true;
-    } else if (before->type() != NodeType::text && !is_cdata(*before)) {
+    } else if (!before->is_text()) {
       return false;
-    } else if (!is_blank(*before)) {
-      return has_comment || (!signing && (is_cdata(text) || is_cdata(*before)));
+    } else if (!before->is_blank()) {
+      return has_comment;
     }
   }
   return false;
 }
 
-void refuse_cut_texts(const Node& document, bool signing) {
+/// Refuses what anybody could change without harm to the signature, so that readers see something else: a
+/// document type says which attributes are identifiers, and a comment can cut a text in two, of which a
+/// reader would take the first for the whole.
+void refuse_unsigned(const Node& document, const SignedInfo& info) {
+  if (document.document().declares_identifiers) throw Failure(CLSXERR_WRONG_NODE);
+  const auto has_comments = [](const Reference& reference) { return reference.chain.keeps_comments(); };
+  if (std::ranges::any_of(info.references, has_comments)) return;
   for (const Node* node = &document; node; node = node->next_below(&document)) {
-    const bool is_text = node->type() == NodeType::text || node->type() == NodeType::cdata;
-    if (is_text && is_cut(*node, signing)) throw Failure(CLSXERR_WRONG_NODE);
+    if (node->is_text() && is_cut(*node)) throw Failure(CLSXERR_WRONG_NODE);
   }
 }
 
@@ -206,13 +201,17 @@ void verify(const SignedInfo& info, const Node& value, SignatureRun& run) {
 
 }  // namespace
 
+std::string first_text(const Node& element) {
+  const Node* child = element.first_child();
+  while (child && child->type() != NodeType::text) child = child->next();
+  return child ? child->value() : "";
+}
+
 void process_signature(SignatureRun& run) {
   if (!run.signature.is_element(kSignatureUri, "Signature")) throw Failure(CLSXERR_WRONG_NODE);
-  // A document type isn't signed either, but says which attributes are identifiers.
-  if (!run.signing && run.signature.document().type()) throw Failure(CLSXERR_WRONG_NODE);
-  refuse_cut_texts(run.signature.document(), run.signing);
   const auto [element, value] = read_signature(run.signature);
   SignedInfo info = read_info(element);
+  refuse_unsigned(run.signature.document(), info);
   if (run.signing)
     sign(info, value, run);
   else

@@ -208,6 +208,16 @@ void TransformChain::add(Transform transform) {
 
 void TransformChain::add_base64() { add({&kBase64}); }
 
+bool TransformChain::keeps_comments() const {
+  bool kept = true;
+  for (const Transform& transform : transforms_) {
+    const Apply* const apply = transform.type->apply;
+    if (apply == canonicalise<false, false> || apply == canonicalise<true, false>) kept = false;
+    if (apply == take_signature_out) kept = true;  // begins with the document anew
+  }
+  return kept;
+}
+
 std::string TransformChain::run(const Node& node, SignatureRun& run) const {
   Content content{.node = &node};
   for (const Transform& transform : transforms_) transform.type->apply(transform, run, content);

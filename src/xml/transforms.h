@@ -41,6 +41,9 @@ class TransformChain {
   void add(Transform transform);
   void add_base64();
 
+  /// Whether the comments of a document make a difference to what comes out.
+  bool keeps_comments() const;
+
   /// The bytes that come out in the end.
   std::string run(const xml::Node& node, SignatureRun& run) const;
 

@@ -106,6 +106,21 @@ TEST_F(ProfileSignatures, take_the_place_of_older_ones) {
   EXPECT_EQ(text_of(profile), text_of(copy));
 }
 
+/// Comments aren't signed, so none may tell another digest.
+TEST_F(ProfileSignatures, are_known_by_the_digest_that_was_signed) {
+  std::string text = signed_by(home_.peer());
+  const auto digest_in = [&] {
+    clskiveop* const profile = make(text);
+    EXPECT_EQ(clskiveo_profileVerify(profile, kBoth), CLSKIVEO_SIG_VALPEER);
+    return profile::signed_digest(*profile::look_up<profile::Profile>(profile));
+  };
+  const std::string digest = digest_in();
+  const size_t place = text.find(digest);
+  ASSERT_NE(place, std::string::npos);
+  text.insert(place, "<!--another-->");
+  EXPECT_EQ(digest_in(), digest);
+}
+
 /// Daemons get the element only.
 TEST_F(ProfileSignatures, are_made_for_what_travels) {
   constexpr char kType[] = "<!DOCTYPE x [<!ATTLIST sp:CSS-Profile Lease CDATA 'disk2'><!ENTITY e 'f'>]>";

@@ -229,6 +229,26 @@ TEST(NoMemory, StatusQuery) {
   qvx_registry_close(registry);
 }
 
+TEST(NoMemory, StatusReply) {
+  run_short_of_memory([] {
+    vorel_qstatctx query;
+    vorel_qstat_init(&query, nullptr);
+    vorel_qstatconctx exchange = {};
+    exchange.query = &query;
+    const vorel_qstatmsg header = {};
+    std::string text;
+    {
+      const EnoughMemory always;
+      vorel_qstat_addToMsg(&exchange, 0, reinterpret_cast<const char*>(&header), sizeof header);
+      text.assign(100'000, 'x');
+    }
+    const bool is_whole = worked(vorel_qstat_addToMsg(&exchange, 0, text.data(), uint32_t(text.size())), 1);
+    vorel_qstat_sendreq(&exchange);
+    EXPECT_EQ(is_whole ? 0u : 1u, reinterpret_cast<vorel_qstatmsg*>(exchange.message)->status);
+    std::free(exchange.message);
+  });
+}
+
 /// Answers each request with its own text.
 void answer_status_tools(clsccon* listener, const std::atomic<bool>& is_over) {
   const EnoughMemory always;

@@ -142,6 +142,13 @@ TEST_F(Replies, OutcomesOfAStart) {
                          nested("n3", {attribute("r1", "0")})}),
        200,
        {"r1 unknown 200 no disk"}},
+      // Other texts describe something.
+      {message("REPLY", {nested("r1", {attribute("NAME", "r1"), attribute("STATE", "ONLINE")})}),
+       0,
+       {"NAME registered 0 Success", "STATE registered 0 Success"}},
+      {message("REPLY", {attribute("r1", "0"), nested("ERROR", {attribute("r2", "no disk")})}),
+       200,
+       {"r1 registered 0 Success", "r2 unknown 200 no disk"}},
   };
   for (const auto& [reply, result, records] : cases) {
     daemon.answer_with({reply});

@@ -123,10 +123,12 @@ TEST_F(Requests, StatusQueries) {
            with({"UI_STAT", "STAT_RELSERVERS_TAG=1", "STAT_UPGRADE_TAG=1", "FILTER_TAG=1",
                  "FILTER=(|A|==|1|)"},
                 entity)},
-          {"refused names are left out", stat2(names({"", "r1"}), 1, nullptr, nullptr, nullptr, 0), 0,
+          {"a name and an empty one", stat2(names({"", "r1"}), 1, nullptr, nullptr, nullptr, 0), 0,
            with({"UI_STAT", "RESOURCE=r1"}, entity)},
-          {"no usable name", stat2(names({""}), 1, nullptr, nullptr, nullptr, 0), 227},
-          {"too long a name", stat2(names({std::string(256, 'n')}), 1, nullptr, nullptr, nullptr, 0), 227},
+          {"an empty name", stat2(names({""}), 1, nullptr, nullptr, nullptr, 0), 0,
+           with({"UI_STAT"}, entity)},
+          {"too long a name", stat2(names({"", std::string(256, 'n')}), 1, nullptr, nullptr, nullptr, 0),
+           227},
           {"an empty list of names", stat2(names({}), 1, nullptr, nullptr, nullptr, 0), 0,
            with({"UI_STAT"}, entity)},
           {"types",
@@ -141,7 +143,8 @@ TEST_F(Requests, StatusQueries) {
           {"flag for types", stat2(nullptr, 1, nullptr, nullptr, nullptr, 4), 229},
           {"flag for instances", stat2(nullptr, 3, nullptr, nullptr, nullptr, 0x10), 229},
           {"instances and a filter", stat2(nullptr, 1, filter(), nullptr, nullptr, 1), 229},
-          {"a filter without its value", stat2(nullptr, 1, filter(""), nullptr, nullptr, 0), 227},
+          {"a filter for an empty value", stat2(nullptr, 1, filter(""), nullptr, nullptr, 0), 0,
+           with({"UI_STAT", "FILTER_TAG=1", "FILTER=(|A|==|)"}, entity)},
           {"a filter with too long a value",
            stat2(nullptr, 1, filter(std::string(256, 'v').c_str()), nullptr, nullptr, 0), 227},
           {"kind 0", stat2(nullptr, 0, nullptr, nullptr, nullptr, 0), 188},
@@ -178,7 +181,7 @@ TEST_F(Requests, Registration) {
            [&] {
              return clsvorel_register_resource(resources({"", "r2"}), 0, fresh());
            },
-           227,
+           0,
            {"UI_REGISTER", "RESOURCE=r2", "ATTR_LIST=OF_r2=1~|", kGroup}},
           {"all flags but ASYNC",
            [&] { return clsvorel_register_resource(types({"t1"}), 0xFFFFFFFE, fresh()); },
@@ -222,11 +225,11 @@ TEST_F(Requests, Registration) {
            [&] { return clsvorel_unregister_serverpool(names({"p1"}), 0, nullptr, nullptr, fresh()); },
            0,
            {"UI_UNREGISTER_SERVERPOOL", "RESOURCE=p1", kGroup}},
-          {"removal, a name left out",
+          {"removal with an empty name",
            [&] {
              return clsvorel_unregister_resource(names({"r1", ""}), 0, fresh());
            },
-           227,
+           0,
            {"UI_UNREGISTER", "RESOURCE=r1", kGroup}},
           {"removal by filter", [&] { return clsvorel_unregister_resource(filter(), 0, fresh()); }, 227},
           {"removal of nothing", [&] { return clsvorel_unregister_resource(names({}), 0, fresh()); }, 227},
@@ -263,12 +266,26 @@ TEST_F(Requests, StartStopAndRelocateWithLists) {
            start(filter(), nullptr, nullptr, 1, fresh()),
            0,
            {"UI_START", "FILTER_TAG=1", "FILTER=(|A|==|1|)", kGroup, "ASYNC_TAG=1"}},
-          {"start by a filter that cannot be sent", start(filter(""), nullptr, nullptr, 0, fresh()), 227},
+          {"start by a filter for an empty value",
+           start(filter(""), nullptr, nullptr, 0, fresh()),
+           0,
+           {"UI_START", "FILTER_TAG=1", "FILTER=(|A|==|)", kGroup}},
+          {"start by a filter that cannot be sent",
+           start(filter(std::string(256, 'v').c_str()), nullptr, nullptr, 0, fresh()), 227},
+          {"start with an empty name",
+           start(names({"", "r1"}), nullptr, nullptr, 0, fresh()),
+           0,
+           {"UI_START", "RESOURCE=r1", kGroup}},
+          {"start an empty name", start(names({""}), nullptr, nullptr, 0, fresh()), 227},
           {"start nothing", start(names({}), nullptr, nullptr, 0, fresh()), 227},
           {"start without list", start(nullptr, nullptr, nullptr, 0, fresh()), 200},
           {"start without results", start(names({"r1"}), nullptr, nullptr, 0, nullptr), 200},
           {"start, used results", start(names({}), nullptr, nullptr, 0, used()), 335},
-          {"stop, a name left out", stop(names({"r1", ""}), 0), 227, {"UI_STOP", "RESOURCE=r1", kGroup}},
+          {"stop with an empty name", stop(names({"r1", ""}), 0), 0, {"UI_STOP", "RESOURCE=r1", kGroup}},
+          {"stop, a name left out",
+           stop(names({"r1", std::string(256, 'n')}), 0),
+           227,
+           {"UI_STOP", "RESOURCE=r1", kGroup}},
           {"stop all",
            stop(names({}), 0xFFFFFFFE),
            0,
@@ -351,7 +368,7 @@ TEST_F(Requests, CheckFailPermissionsAndRemoteCommands) {
            [&] {
              return clsvorel_remote_exec(context, names({"n1", ""}), 0, payload, nullptr, used(), "5");
            },
-           200,
+           0,
            {"UI_RUVOD_CMD", "NODE_LIST=n1", "TIMEOUT=5", "CMD_PAYLOAD=container", "UI_STOP", "RESOURCE=r9",
             kGroup}},
           {"remote command without results",
@@ -384,9 +401,9 @@ TEST_F(Requests, StartAndStopWithArrays) {
            0,
            {"UI_START", "RESOURCE=r1|A=1", "HOST=" + host257, kGroup, "FORCE_TAG=1", "ASYNC_TAG=1",
             "EVENT_TAG=1"}},
-          {"start, a name left out",
+          {"start with an empty name",
            start(two, nullptr, nullptr, 0),
-           227,
+           0,
            {"UI_START", "RESOURCE=r1", kGroup}},
           {"start nothing", start({}, nullptr, nullptr, 0), 227},
           {"start, two names in one", start(smuggled, nullptr, nullptr, 0), 227},
@@ -444,8 +461,12 @@ TEST_F(Requests, StartAndStopAreBuiltForTheCaller) {
   EXPECT_EQ(0u, clsvorelmsgFreeMessage(request));
   EXPECT_EQ(225u, build(nullptr, 0, &request));
   EXPECT_EQ(nullptr, request);
-  EXPECT_EQ(227u, build(names({"r1", ""}), 0, &request));
+  EXPECT_EQ(227u, build(names({"r1", std::string(256, 'n')}), 0, &request));
   EXPECT_EQ(nullptr, request);
+  EXPECT_EQ(0u, build(names({"r1", ""}), 0, &request));
+  ASSERT_NE(nullptr, request);
+  EXPECT_EQ("r1", *request->text("RESOURCE"));
+  EXPECT_EQ(0u, clsvorelmsgFreeMessage(request));
 }
 
 TEST_F(Requests, RegistrationIsBuiltForTheCaller) {

@@ -154,16 +154,6 @@ TEST_F(StatusQueryTest, ASecondCommandLineReplacesTheFirst) {
   vorel_qstat_term(&query);
 }
 
-TEST_F(StatusQueryTest, AnAnswerThatIsNotTakenIsNoSuccess) {
-  fill();
-  vorel_qstatctx query;
-  vorel_qstat_init(&query, registry_);
-  const char* const arguments[] = {"vorel_stat"};
-  const auto refuse = [](void*, uint32_t, const char*, uint32_t) -> uint8_t { return 1; };
-  EXPECT_EQ(1u, vorel_qstat_pegra(&query, 1, arguments, refuse, nullptr));
-  vorel_qstat_term(&query);
-}
-
 TEST_F(StatusQueryTest, ARecordThatEndedTakesAnotherCommandLine) {
   const char* const arguments[] = {"vorel_stat", "app"};
   vorel_qstatctx query;
@@ -197,7 +187,9 @@ TEST_F(StatusQueryTest, KeepsTheEndOfALongLine) {
 
 TEST_F(StatusQueryTest, StopsWritingWhenTheOutputSaysSo) {
   fill();
-  EXPECT_EQ("NAME=app\n", ask({}, 1).text);
+  const Answer answer = ask({}, 1);
+  EXPECT_EQ("NAME=app\n", answer.text);
+  EXPECT_EQ(0u, answer.status) << "the query is done all the same";
 }
 
 TEST_F(StatusQueryTest, ListsMoreResourcesThanTheTableBeganWith) {

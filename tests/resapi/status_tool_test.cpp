@@ -252,7 +252,7 @@ TEST(StatusToolTest, HandsOverLinesWhole) {
   std::vector<std::string> lines;
   const auto collect = [](void* argument, uint32_t, const char* line, uint32_t length) {
     static_cast<std::vector<std::string>*>(argument)->emplace_back(line, length);
-    return uint8_t(0);
+    return uint8_t(length);  // as printf does
   };
   vorel_qstatctx query = {};
   EXPECT_EQ(7u, vorel_qstat(&query, 0, nullptr, collect, &lines));

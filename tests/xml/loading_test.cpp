@@ -114,11 +114,25 @@ TEST(Loading, WritesWhatItReads) {
   EXPECT_EQ("<a> b <c/></a>", written(load("<a> b <c>\n</c>\n</a>", true).get()));
 }
 
+// Whoever reads the first text has all of it.
 TEST(Loading, JoinsTextToOneNode) {
-  const OwnedDocument document = load("<a>one\ntwo &amp; three\n&#52;</a>");
-  const qvx_xml_node* const text = qvx_xml_first_child(qvx_xml_first_child(document.get()));
-  EXPECT_STREQ("one\ntwo & three\n4", qvx_xml_value(text));
-  EXPECT_EQ(nullptr, qvx_xml_next_sibling(text));
+  const std::pair<const char*, std::vector<std::string>> cases[] = {
+      {"one\ntwo &amp; three\n&#52;", {"one\ntwo & three\n4"}},
+      {"one<![CDATA[ & two]]>", {"one & two"}},
+      {"<![CDATA[one]]><![CDATA[ ]]> <![CDATA[&]]> two ", {"one  & two "}},
+      {"one<b/><![CDATA[two]]><!--c-->three<?do it?><![CDATA[four]]>",
+       {"one", "<b>", "two", "c", "three", "it", "four"}},
+      {"\n <![CDATA[one]]>\n", {"\n ", "one", "\n"}},
+  };
+  for (const auto& [text, expected] : cases) {
+    const OwnedDocument document = load("<a>" + std::string(text) + "</a>");
+    std::vector<std::string> found;
+    const qvx_xml_node* child = qvx_xml_first_child(qvx_xml_first_child(document.get()));
+    for (; child; child = qvx_xml_next_sibling(child)) {
+      found.push_back(qvx_xml_type(child) == QVX_XML_ELEMENT ? "<b>" : qvx_xml_value(child));
+    }
+    EXPECT_EQ(expected, found) << text;
+  }
 }
 
 TEST(Loading, TracesWhatItRefuses) {

@@ -76,6 +76,8 @@ TEST_F(Navigation, FindsIdentifiersAndNamespaces) {
   const OwnedDocument typed =
       load("<!DOCTYPE a [<!ATTLIST b k ID #IMPLIED>]><a id='1'><b n='0' k='2'/><b n='1' k='1'/></a>");
   EXPECT_EQ("1", number(clsxutil_XmlElemGetById(nullptr, typed.get(), "1")));
+  const OwnedDocument untyped = load("<!DOCTYPE a><a><b n='2' id='1'/></a>");
+  EXPECT_EQ("2", number(clsxutil_XmlElemGetById(nullptr, untyped.get(), "1")));
 
   EXPECT_STREQ("p:x", clsxutil_GetQNameByHRef(nullptr, document.get(), "u", "x"));
   EXPECT_EQ(nullptr, clsxutil_GetQNameByHRef(nullptr, document.get(), "d", "x"));

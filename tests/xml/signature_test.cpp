@@ -114,8 +114,8 @@ TEST_F(Signatures, FailForAnythingElse) {
       // A reader would see "a" only.
       {"a &amp; b", "a<!-- --> &amp; b", "10007 0"},
       {"a &amp; b", "a<!-- --> <!-- -->&amp; b", "10007 0"},
-      {"a &amp; b", "a<![CDATA[ & b]]>", "10007 0"},
-      {"a &amp; b", "<![CDATA[a]]> &amp; b", "10007 0"},
+      {"a &amp; b", "a<![CDATA[ & b]]>", "1"},
+      {"a &amp; b", "<![CDATA[a]]> &amp; b", "1"},
       {"a &amp; b", "<!-- -->a &amp; b", "1"},
       {"a &amp; b", "<![CDATA[a & b]]>", "1"},
       {digest, changed(digest), "2"},
@@ -131,6 +131,9 @@ TEST_F(Signatures, FailForAnythingElse) {
       {"</ds:Signature>", "<ds:KeyInfo id='1'/></ds:Signature>", "10007 0"},
       {"<ds:Signature ", "<ds:Signature id='1' ", "10007 0"},
       {"<p:profile", "<!DOCTYPE p [<!ATTLIST item name ID #IMPLIED>]><p:profile", "10007 0"},
+      {"<p:profile", "<!DOCTYPE p><p:profile", "1"},
+      {"<p:profile", "<!DOCTYPE p [<!ATTLIST item id CDATA '2'>]><p:profile", "1"},
+      {"<p:profile", "<!DOCTYPE p [<!ATTLIST item other CDATA '2'>]><p:profile", "2"},
       {"</ds:Signature>", "<ds:KeyInfo><ds:KeyName>k</ds:KeyName></ds:KeyInfo></ds:Signature>", "1"},
       {"</ds:Signature>", forged + "</ds:Signature>", "10007 0"},
       {"</ds:Signature>", "<ds:Object/></ds:Signature>", "10001 0"},
@@ -238,12 +241,77 @@ TEST_F(Signatures, RefuseUnsoundOnes) {
   EXPECT_EQ(10007u, clsxdsig_CKSign(context, &own_key().private_key, qvx_xml_first_child(document.get())));
 }
 
-// What is written after signing has no CDATA sections, but still the comments.
-TEST_F(Signatures, AreMadeOnlyForWhatCanBeValid) {
-  EXPECT_EQ("1", verify(sign("<a>one<![CDATA[ & two]]> three<b/> <!--c--> </a>")));
-  const OwnedDocument document = load("<a>one<!--c-->two</a>");
-  clsxdsig_AddEnvlpdRSASha1Templ(nullptr, kCallbacks, document.get(), nullptr, 0);
-  EXPECT_EQ(10007u, clsxdsig_CKSign(context, &own_key().private_key, signature_in(document)));
+/// A document, which ends in "</a>", with an empty signature.
+std::string with_template(std::string text, const std::string& transforms) {
+  const std::string uri = "http://www.w3.org/2000/09/xmldsig#";
+  const std::string signature =
+      "<ds:Signature xmlns:ds='" + uri +
+      "'><ds:SignedInfo><ds:CanonicalizationMethod "
+      "Algorithm='http://www.w3.org/TR/2001/REC-xml-c14n-20010315#Cmnts'/><ds:SignatureMethod Algorithm='" +
+      uri + "rsa-sha1'/><ds:Reference><ds:Transforms>" + transforms +
+      "</ds:Transforms><ds:DigestMethod Algorithm='" + uri +
+      "sha1'/><ds:DigestValue/></ds:Reference></ds:SignedInfo><ds:SignatureValue/></ds:Signature>";
+  return text.insert(text.rfind("</a>"), signature);
+}
+
+// Whatever can be signed is valid, at once and when it is read again.
+TEST_F(Signatures, AreMadeForWhatIsValid) {
+  const auto transform = [](const char* uri) {
+    return "<ds:Transform Algorithm='http://www.w3.org/" + std::string(uri) + "'/>";
+  };
+  const std::string envelope = transform("2000/09/xmldsig#enveloped-signature");
+  const std::string plain = transform("TR/2001/REC-xml-c14n-20010315");
+  const std::string commented = transform("TR/2001/REC-xml-c14n-20010315#Cmnts");
+  const struct {
+    std::string transforms;
+    bool signs_comments;
+  } algorithms[] = {
+      {envelope, false},
+      {envelope + plain, false},
+      {envelope + transform("2001/10/xml-exc-c14n#"), false},
+      {envelope + commented, true},
+      {envelope + transform("2001/10/xml-exc-c14n#Cmnts"), true},
+      {envelope + commented + plain, false},
+      {envelope + plain + commented, false},
+      {plain + envelope + commented, true},  // begins with the document anew
+  };
+  enum Signed { always, with_comments, never };
+  const struct {
+    std::string text;
+    Signed is_signed;
+  } documents[] = {
+      {"<a>one<!--c-->two</a>", with_comments},
+      {"<a>one <!--c--><![CDATA[two]]></a>", with_comments},
+      {"<a><!--c-->one<!--c--><b/>two<!--c--> <!--c--></a>", always},
+      {"<!--c--><a></a><!--c-->", always},
+      {"<a>one<![CDATA[ two]]> three<b/><![CDATA[one]]> <![CDATA[two]]>three</a>", always},
+      {"<a>\n<![CDATA[one]]>\n</a>", always},
+      {"<?do it?><a>one<?do it?>two</a><?do it?>", always},
+      {"<!DOCTYPE a><a id='1'></a>", always},
+      {"<!DOCTYPE a [<!ENTITY e 'two<b/>'><!ATTLIST b c CDATA '1'>]><a>one&e;</a>", always},
+      {"<!DOCTYPE a [<!ATTLIST a ID CDATA ' ID '><!ATTLIST ID a (ID|b) 'ID'>]><a></a>", always},
+      {"<!DOCTYPE a [<!ATTLIST a b CDATA #IMPLIED c\nID\n#IMPLIED>]><a></a>", never},
+      {"<!DOCTYPE a [<!ATTLIST a b ID 'c'>]><a></a>", never},
+  };
+  for (const auto& algorithm : algorithms) {
+    for (const auto& [text, is_signed] : documents) {
+      SCOPED_TRACE(text + " " + algorithm.transforms);
+      const OwnedDocument document = load(with_template(text, algorithm.transforms));
+      qvx_xml_node* const signature = signature_in(document);
+      const bool can_be = is_signed == always || (is_signed == with_comments && algorithm.signs_comments);
+      const uint64_t expected = can_be ? CLSXERR_OK : CLSXERR_WRONG_NODE;
+      EXPECT_EQ(expected, clsxdsig_CKSign(context, &own_key().private_key, signature));
+      uint32_t found = 0;
+      EXPECT_EQ(expected, clsxdsig_CKVerify(context, &own_key().public_key, signature, &found));
+      EXPECT_EQ(can_be ? CLSXDSIG_VALID : CLSXDSIG_UNDEFINED, found);
+      if (can_be) {
+        EXPECT_EQ("1", verify(written(document.get())));
+      }
+    }
+  }
+  const OwnedDocument document = load(with_template("<a>one<!--c-->two</a>", envelope + commented));
+  clsxdsig_CKSign(context, &own_key().private_key, signature_in(document));
+  EXPECT_EQ("2", verify(replaced(written(document.get()), "<!--c-->", "<!--d-->")));
 }
 
 TEST_F(Signatures, LeaveTheDocumentWholeWhenTheyFail) {

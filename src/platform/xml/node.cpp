@@ -71,12 +71,6 @@ Node* Document::root() const {
   return child;
 }
 
-Node* Document::type() const {
-  Node* child = first_child();
-  while (child && child->type() != NodeType::document_type) child = child->next();
-  return child;
-}
-
 Node* Document::keep(OwnedNode node) { return kept_.emplace_back(std::move(node)).get(); }
 
 }  // namespace qvx::xml
@@ -207,7 +201,7 @@ void qvx_xml_node::set_text(std::string_view text) {
   Owned node = document_->text(text);
   for (Node *child = children_.first, *next; child; child = next) {
     next = child->next_;
-    if (child->type_ == NodeType::text || child->type_ == NodeType::cdata) child->detach();
+    if (child->is_text()) child->detach();
   }
   insert(std::move(node));
 }

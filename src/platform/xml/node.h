@@ -49,6 +49,10 @@ struct qvx_xml_node {
   bool is_element(std::string_view uri, std::string_view local) const {
     return is_element() && uri_ && *uri_ == uri && *name_->local == local;
   }
+  /// Whether it is a text or a CDATA section.
+  bool is_text() const { return type_ == NodeType::text || type_ == NodeType::cdata; }
+  /// Whether there is nothing but white space in it.
+  bool is_blank() const { return value_.find_first_not_of(" \t\r\n") == std::string::npos; }
   qvx::xml::Document& document() const { return *document_; }
 
   /// Null for nodes that have no name.
@@ -158,7 +162,6 @@ class Document final : public Node {
 
   /// Null when there is none.
   Node* root() const;
-  Node* type() const;
 
   /// Keeps a node that stands nowhere as long as the document itself.
   Node* keep(OwnedNode node);
@@ -169,6 +172,7 @@ class Document final : public Node {
   const Names& names() const { return names_; }
 
   std::optional<Declaration> declaration;
+  bool declares_identifiers = false;  ///< in its document type
 
  private:
   friend Node;

@@ -217,7 +217,7 @@ class Builder {
     if (++levels_ > kMostLevels) throw ParseError(kTooDeep, "There are more than 1000 levels.");
     if (has_type_) XML_DefaultCurrent(parser_.get());  // calls add_source
     scope_.enter();
-    finish_text();
+    finish_texts();
     OwnedNode element = document_.element(check_name(name), {});
     read_attributes(*element, attributes);
     element->uri_ = scope_.uri_of(element->name()->prefix);
@@ -280,7 +280,7 @@ class Builder {
   }
 
   void end_element(const char*) {
-    finish_text();
+    finish_texts();
     scope_.leave();
     --levels_;
     current_ = current_->parent();
@@ -295,12 +295,24 @@ class Builder {
       current_->insert(document_.text({text, size_t(length)}));
   }
 
-  /// Called when the last text of the current node is complete.
+  /// Called when the last text of the current node is complete. No signature tells which part of a text
+  /// stands in CDATA sections, and a reader may take the first part for the whole. So in documents they are
+  /// one node, but for blanks around them.
   void finish_text() {
-    if (!discard_whitespace_) return;
     Node* const last = current_->last_child();
-    if (!last || last->type() != NodeType::text) return;
-    if (last->value().find_first_not_of(" \t\r\n") == std::string::npos) last->detach();
+    if (!last || last == text_ || !last->is_text()) return;
+    if (last->is_blank()) {
+      if (discard_whitespace_ && last->type() == NodeType::text) last->detach();
+    } else if (!text_ || &top_ != &document_) {
+      text_ = last;
+    } else {
+      for (; text_->next(); text_->next()->detach()) text_->value_ += text_->next()->value();
+    }
+  }
+  /// Called when something else follows.
+  void finish_texts() {
+    finish_text();
+    text_ = nullptr;
   }
 
   void start_cdata() {
@@ -309,7 +321,10 @@ class Builder {
     current_->insert(document_.cdata({}));
     in_cdata_ = true;
   }
-  void end_cdata() { in_cdata_ = false; }
+  void end_cdata() {
+    in_cdata_ = false;
+    finish_text();
+  }
 
   void add_instruction(const char* target, const char* data) {
     add_remark([&] { return document_.instruction(target, data); });
@@ -323,7 +338,7 @@ class Builder {
   void add_remark(const Make& make) {
     if (in_type_) return;
     count_nodes(1);
-    finish_text();
+    finish_texts();
     current_->insert(make());
   }
 
@@ -365,10 +380,19 @@ class Builder {
       has_values_ = !piece.starts_with("<!") || piece.starts_with("<!ATTLIST");
     }
     if (!has_values_) return;
+    if (in_type_) look_for_identifiers(piece);
     const size_t end = piece.rfind(';') + 1;
     source_ += piece.substr(0, end);
     if (end > 0) refuse_unknown_entities(std::exchange(source_, {}));
     source_ += piece.substr(end);
+  }
+
+  /// Gets the words of a declaration of attributes. The type of each stands in front of its default.
+  void look_for_identifiers(std::string_view word) {
+    if (trim(word).empty()) return;
+    const bool is_default = word.starts_with('#') || word.starts_with('"') || word.starts_with('\'');
+    if (is_default && last_word_ == "ID" && &top_ == &document_) document_.declares_identifiers = true;
+    last_word_ = word;
   }
 
   void refuse_unknown_entities(std::string_view source) {
@@ -386,6 +410,7 @@ class Builder {
   const bool discard_whitespace_;
   const bool allows_type_;
   Node* current_ = &top_;
+  Node* text_ = nullptr;  ///< the first text, or CDATA section, behind the last element or remark
   bool in_cdata_ = false;
   size_t levels_ = 0;
   size_t defaults_ = 0;
@@ -398,6 +423,7 @@ class Builder {
       {"amp", ""}, {"lt", ""}, {"gt", ""}, {"quot", ""}, {"apos", ""}};
   std::string source_;  ///< what may be the beginning of a reference
   bool has_values_ = false;
+  std::string last_word_;  ///< of a declaration
   Scope scope_;
   std::exception_ptr failure_;
   std::unique_ptr<XML_ParserStruct, FreeParser> parser_;

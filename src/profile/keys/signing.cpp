@@ -5,6 +5,7 @@
 #include "platform/text.h"
 #include "profile/core/calls.h"
 #include "xml/identifiers.h"
+#include "xml/signature.h"
 #include "xml/writer.h"
 
 namespace qvx::profile {
@@ -138,7 +139,7 @@ std::string signed_digest(Profile& profile) {
   const auto signatures = signatures_in(profile.document());
   const xml::Node* const digest =
       signatures.empty() ? nullptr : xml::element_named(*signatures.front(), kSignatureUri, "DigestValue");
-  return digest && digest->first_child() ? digest->first_child()->value() : "";
+  return digest ? first_text(*digest) : "";
 }
 
 Profile signed_copy(const Profile& profile, uint32_t identity, CallersKey key) {
