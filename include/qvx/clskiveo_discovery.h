@@ -31,8 +31,8 @@ QVX_API uint32_t clskiveo_findSrv(clskiveocx* context, uint32_t seconds, const c
 QVX_API void clskiveo_rd_cxWork_Safe(clskiveocx* context, uint32_t milliseconds);
 
 /// Whether the name that a service was registered under names this host, spelt the same, and whether it's a
-/// local one. The host stands behind the first " on ": to the end, or to a blank or ":" and a port. A local
-/// one is called "localhost", or "localhost (HOST)".
+/// local one. The host is a word behind the first " on ", which ends there, or before a blank or ":" and a
+/// port. A local one is called "localhost", or "localhost (HOST)".
 QVX_API uint32_t clskiveo_chkHostNameInUnivPart(clskiveocx* context, rdsi* identifier, const char* host,
                                                 uint32_t* match, uint32_t* local);
 

@@ -85,7 +85,8 @@ QVX_API uint32_t rd_cxFindDomains(rd_cx* context, uint32_t type, rdl** domains);
 /// answers RDRET_PROVIDER_NOT_FOUND at once: whoever calls it in a loop must wait then.
 QVX_API uint32_t rd_cxWork(rd_cx* context, uint32_t limit);
 
-/// Works until rd_cxStoploop, which may also come before it. Any thread may stop.
+/// Works until rd_cxStoploop. That may also come first, and then counts until another operation begins
+/// outside of callbacks. Any thread may stop.
 QVX_API uint32_t rd_cxWorkloop(rd_cx* context);
 QVX_API uint32_t rd_cxStoploop(rd_cx* context);
 QVX_API uint32_t rd_cxStop(rd_cx* context);

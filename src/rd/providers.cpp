@@ -187,7 +187,9 @@ void rdp_Terminate(Context& context) {
 }
 
 uint32_t rdp_Operate(Context& context, Identifier& identifier, uint32_t operation, Instance& instance) {
-  if (!context.working) context.stopped = false;  // a callback's operations don't undo another thread's stop
+  // A callback's operations don't undo another thread's stop.
+  if (!context.working) context.stopped = false;
+  if (!context.working && !context.looping) context.loop_stopped = false;
   context.clear_errors();
   const auto& universe = identifier.fields[RDSIT_UNIVERSE];
   uint32_t result = RDRET_OK;

@@ -341,6 +341,21 @@ TEST_F(ClusterPushTest, FindsOneAmongManyThatAreNowhere) {
   EXPECT_LT(tick_ms() - begin, 25'000u);
 }
 
+TEST_F(ClusterPushTest, HostWhoseNameOnlyBeginsAlikeEndsNoSearch) {
+  announce("clu", "node1", 1);
+  rd_cx* discovery = nullptr;
+  rdl* results = nullptr;
+  ASSERT_EQ(clskiveo_getRDcx(context_, &discovery), 0u);
+  ASSERT_EQ(rd_cxCreateList(discovery, "results", &results, nullptr, nullptr), 0u);
+  const char* const missing = "node10";
+  const uint32_t start = profile::time_source.tick();
+  EXPECT_EQ(
+      clskiveo_findSrv2(context_, 20'000, 2, nullptr, "clu", &missing, 1, 0, CLSKIVEO_FIND_HOSTS, results),
+      0u);
+  EXPECT_GE(profile::time_source.tick() - start, 40'000u);
+  rdl_Destroy(results);
+}
+
 TEST_F(ClusterPushTest, ListsHosts) {
   uint32_t count = 0;
   char* found[2];

@@ -70,6 +70,10 @@ TEST_F(FindTest, DaemonsOfAClusterAndOfHosts) {
   EXPECT_THAT(find("one", {"other"}), IsEmpty());
   EXPECT_THAT(find("one", {here.c_str(), longer.c_str()}), UnorderedElementsAre(here, longer));
 
+  const std::string cut = "db1.accounting-department." + std::string(30, 'x') + ".example";
+  daemons.add("three", cut, 9003);
+  EXPECT_THAT(find("three", {cut.c_str()}), ElementsAre(cut));
+
   const char* const hosts[] = {"other", nullptr};
   rdl* list = nullptr;
   rd_cx* discovery = nullptr;

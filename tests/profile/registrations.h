@@ -21,8 +21,9 @@ class Registrations {
 
   void add(const std::string& cluster, const std::string& host, int port) {
     rdsi* identifier = nullptr;
+    const std::string name = "KiveoD c:" + cluster + " h:" + host;
     const std::string text = "mdns:kiveo://:" + std::to_string(port) + "/cname=" + cluster + ",host=" + host +
-                             "/KiveoD c:" + cluster + " h:" + host;
+                             "/" + name.substr(0, 63);
     ASSERT_EQ(rd_cxStringToSi(context_, 0, text.c_str(), &identifier), 0u) << text;
     bool is_done = false;
     const auto done = [](void* flag, rdoi*, rdsi*, const char*, uint32_t, uint32_t) -> uint32_t {

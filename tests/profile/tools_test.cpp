@@ -131,7 +131,8 @@ TEST_F(ProfileLists, tell_services_of_a_host_by_their_names) {
               {"console on db:1158", 1, 0},
               {"console on testdb", 0, 0},
               {"console on db2", 0, 0},
-              {"console on other db", 0, 0},
+              {"console on host db", 1, 0},
+              {"console on testdb db:1158", 1, 0},
               {"console of db", 0, 0},
               {"console on localhost (db)", 1, 1},
               {"console on localhost (testdb)", 0, 1}};

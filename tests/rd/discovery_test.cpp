@@ -225,6 +225,13 @@ TEST_F(Discovery, AStopBeforeTheLoopCounts) {
     EXPECT_EQ(rd_cxWorkloop(context_), 0u);
     EXPECT_EQ(rounds, expected);
   }
+
+  // One that comes after the loop isn't for the next search's.
+  rd_cxStoploop(context_);
+  rdoi* instance = nullptr;
+  EXPECT_EQ(rd_cxFind(context_, RDOP_FIND_SERVERS, parse("one:kiveo"), nullptr, nullptr, &instance), 0u);
+  EXPECT_EQ(rd_cxWorkloop(context_), 0u);
+  EXPECT_EQ(rounds, 2);
 }
 
 TEST_F(Discovery, AnotherThreadMayReadAndClearTheErrors) {

@@ -144,8 +144,9 @@ uint32_t clskiveo_chkHostNameInUnivPart(clskiveocx* handle, rdsi* identifier, co
     const std::string_view behind = *local ? rest.substr(kLocal.size()) : "";
     if (behind.starts_with(' ') || behind.starts_with('('))
       rest = behind.substr(std::min<size_t>(2, behind.size()));
-    if (!rest.starts_with(host)) return;
-    rest.remove_prefix(std::string_view(host).size());
+    const size_t place = (" " + std::string(rest)).find(" " + std::string(host));  // a word's beginning
+    if (place == std::string::npos) return;
+    rest.remove_prefix(place + std::string_view(host).size());
     *match = rest.empty() || rest[0] == ' ' || (rest[0] == ')' && *local) ||
              (rest[0] == ':' && rest.size() > 1 && is_digit(rest[1]));
     KIVEO_TRACE(*context, 4, "Check for host %s in \"%s\" lcl=%u match=%u", host, name->c_str(), *local,

@@ -26,6 +26,8 @@ constexpr uint32_t kLongest = 60'000;  ///< then no further try begins
 // offers.
 constexpr size_t kMostAtOnce = 64;
 
+constexpr size_t kLongestName = 63;  ///< of an instance; daemons cut theirs to that
+
 /// Takes a text over.
 std::string taken(rd_cx* discovery, char* text) {
   if (!text) return {};
@@ -40,6 +42,11 @@ std::optional<std::string_view> word(std::string_view url, std::string_view begi
   if (place == url.npos) return std::nullopt;
   const std::string_view rest = url.substr(place + beginning.size());
   return rest.substr(0, rest.find(' '));
+}
+
+/// Whether an announced name can be this one. It may be cut, so as much is compared as it has.
+bool can_be(std::string_view name, std::string_view announced) {
+  return iequals(name.substr(0, announced.size()), announced);
 }
 
 /// Whether discovery can do no more, or somebody has stopped it.
@@ -95,8 +102,9 @@ class Finder {
 
   static uint32_t take_result(void* self, rdoi*, rdsi* found, const char* text, uint32_t, uint32_t);
   void take_instance(rdsi* found);
+  bool note_instance(std::string_view announced, bool is_cut);
   void take_details(rdsi* found);
-  bool names_host(std::string_view host, std::vector<bool>& seen) const;
+  bool note_resolved(std::string_view host);
   bool is_wanted(const Service& service, const std::string& cluster, bool& is_here);
   OwnedIdentifier owned(rdsi* identifier) const {
     return OwnedIdentifier(identifier, {&context_.discovery_mutex});
@@ -254,25 +262,29 @@ uint32_t Finder::take_result(void* self, rdoi*, rdsi* found, const char* text, u
   return RDRET_OK;
 }
 
-bool Finder::names_host(std::string_view host, std::vector<bool>& seen) const {
-  const auto found =
-      std::ranges::find_if(search_.hosts, [&](const std::string& wanted) { return iequals(wanted, host); });
-  if (found == search_.hosts.end()) return false;
-  seen[size_t(found - search_.hosts.begin())] = true;
-  return true;
+/// Notes which of the hosts that are wanted an instance is for. False: for none of them.
+bool Finder::note_instance(std::string_view announced, bool is_cut) {
+  bool is_wanted = false;
+  for (size_t i = 0; i < search_.hosts.size(); ++i) {
+    const std::string& host = search_.hosts[i];
+    if (!can_be(host, announced)) continue;
+    is_wanted = true;
+    if (is_cut || host.size() == announced.size()) has_instance_[i] = true;  // "node1" isn't yet "node10"
+  }
+  return is_wanted;
 }
 
 void Finder::take_instance(rdsi* found) {
   const std::string url = text_of(found);
   KIVEO_TRACE(context_, 3, "discovered si url \"%s\" ", url.c_str());
   if (is_profile_service_ && search_.cluster) {
-    // Names may be cut there, so as much is compared as the name has.
     const auto cluster = word(url, "c:");
-    if (!cluster || !iequals(std::string_view(*search_.cluster).substr(0, cluster->size()), *cluster)) return;
+    if (!cluster || !can_be(*search_.cluster, *cluster)) return;
   }
   if (is_profile_service_ && !search_.hosts.empty()) {
     const auto host = word(url, "h:");
-    if (!host || !names_host(*host, has_instance_)) return;
+    const bool is_cut = field_of(found, RDSIT_UNIVPART).value_or("").size() >= kLongestName;
+    if (!host || !note_instance(*host, is_cut)) return;
   }
   rdsi* copy = nullptr;
   if (instance_texts_.contains(url) || rdsi_Clone(found, &copy) != RDRET_OK) return;
@@ -282,17 +294,26 @@ void Finder::take_instance(rdsi* found) {
               static_cast<void*>(copy));
 }
 
+/// The same for the name in the details, which is whole.
+bool Finder::note_resolved(std::string_view host) {
+  const auto found =
+      std::ranges::find_if(search_.hosts, [&](const std::string& wanted) { return iequals(wanted, host); });
+  if (found == search_.hosts.end()) return false;
+  is_resolved_[size_t(found - search_.hosts.begin())] = true;
+  return true;
+}
+
 /// `is_here`: the service runs on this node.
 bool Finder::is_wanted(const Service& service, const std::string& cluster, bool& is_here) {
   const bool is_local = iequals(service.host, "localhost");
   if (!is_profile_service_) {
     is_here = is_local || iequals(context_.host, service.host);
-    return search_.hosts.empty() || names_host(service.host, is_resolved_);
+    return search_.hosts.empty() || note_resolved(service.host);
   }
   is_here = iequals(service.node, context_.host);
   if (!is_here && is_local) return false;  // somebody else's registration with an address that is nowhere
   if (search_.cluster && !iequals(cluster, *search_.cluster)) return false;
-  return search_.hosts.empty() || (!service.node.empty() && names_host(service.node, is_resolved_));
+  return search_.hosts.empty() || (!service.node.empty() && note_resolved(service.node));
 }
 
 void Finder::take_details(rdsi* found) {

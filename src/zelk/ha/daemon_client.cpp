@@ -92,6 +92,10 @@ void DaemonClient::carry_out(Errand errand) {
         ZELK_TRACE_CODE(work_, kFieldHaDaemon, 2, reply.status, "failed to %s interface %s, hctx %s",
                         errand.type == Errand::kPublish ? "publish" : "unpublish",
                         net::to_text(errand.interfaces.front().address).c_str(), user_.text().c_str());
+        if (errand.type == Errand::kUnpublish) return;
+        user_.post([refused = errand.interfaces.front()](HaCore& core, Millis) {
+          core.remove_local(refused);  // it's published again when it's next reported
+        });
       });
     }
     case Errand::kReport:

@@ -166,6 +166,11 @@ Path* Paths::for_first_try() {
   return nullptr;
 }
 
+size_t Paths::in_turn() const {
+  return size_t(
+      std::ranges::count_if(paths_, [](const Path& path) { return path.is_usable() && !path.is_doubtful; }));
+}
+
 Path* Paths::for_retry(uint32_t last) {
   const Path* const before = find(last);
   if (!before) return for_first_try();

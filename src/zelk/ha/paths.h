@@ -102,6 +102,7 @@ class Paths {
   Path* by_sender(const LocalInterface& local, const Address& from);
   Path* find(uint32_t id);
 
+  size_t in_turn() const;  ///< how many `for_first_try` chooses from
   bool has_usable() const;
   bool has_address() const;  ///< one that can be used, not only everyone's
   std::vector<Path>& all() { return paths_; }

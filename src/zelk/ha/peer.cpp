@@ -13,6 +13,7 @@ namespace {
 constexpr Millis kLeastPatience = 30;  ///< a peer may be busy for so long
 constexpr Millis kLeastGap = 3;        ///< one that isn't busy waits for a packet
 constexpr Millis kReminded = 30000;    ///< a silent one that nothing here needs, in bootstrap mode
+constexpr Sequence kMostAhead = 64;    ///< older peers drop packets that come earlier than that
 
 std::shared_ptr<Parcel> make_parcel(PacketType type, std::string body = {}) {
   return std::make_shared<Parcel>(type, std::move(body));
@@ -325,18 +326,31 @@ Millis Peer::patience(const Outgoing::InFlight& packet) const {
   return std::min(most, Millis(first * double(1u << std::min(packet.tries - 1, 16u))));
 }
 
-/// New packets go the way of those before them until most of these have arrived. On several ways at once they
-/// would overtake each other, and older peers keep no more than 64 that come too early.
+/// New packets take the ways in turn, many at a time, since these leave together. Those that would get too
+/// far ahead of what is under way elsewhere wait for it.
 void Peer::send_due(Millis now) {
-  constexpr size_t kFew = 16;
-  size_t before = 0;
-  uint32_t way = 0;
+  const Sequence turn = kMostAhead / Sequence(std::max<size_t>(paths_.in_turn(), 1));
+  uint32_t last_way = 0;
   for (Outgoing::InFlight& packet : outgoing.in_flight()) {
-    const bool is_new = packet.tries == 0;
-    if (is_new) packet.path = way;
-    if ((is_new || now - packet.sent >= patience(packet)) && !send(packet, now)) return;
-    if (is_new || ++before > kFew) way = packet.path;
+    if (packet.tries == 0) {
+      if (packet.path == 0 && packet.number % turn != 0) packet.path = last_way;
+      const Path* way = paths_.find(packet.path);
+      if (!way || !way->is_usable() || way->is_doubtful) way = paths_.for_first_try();
+      if (!way) return;
+      packet.path = way->id;
+      if (is_too_early(packet)) return;
+    }
+    if ((packet.tries == 0 || now - packet.sent >= patience(packet)) && !send(packet, now)) return;
+    last_way = packet.path;
   }
+}
+
+bool Peer::is_too_early(const Outgoing::InFlight& packet) const {
+  for (const Outgoing::InFlight& before : outgoing.in_flight()) {
+    if (packet.number - before.number < kMostAhead) return false;
+    if (before.path != packet.path) return true;
+  }
+  return false;
 }
 
 /// False when there is no way to the peer. The packet stays due then.
@@ -366,8 +380,7 @@ bool Peer::send(Outgoing::InFlight& packet, Millis now) {
     Path* path;
     do {
       path = packet.tries == 0 ? paths_.find(packet.path) : paths_.for_retry(packet.path);
-      if (packet.tries == 0 && (!path || !path->is_usable() || path->is_doubtful))
-        path = paths_.for_first_try();
+      if (!path || !path->is_usable()) path = paths_.for_first_try();
       if (!path) return false;
     } while (!transmit(*path, header, body, now));
     packet.path = path->id;
@@ -472,7 +485,10 @@ Millis Peer::next_due(Millis now) const {
   if (!paths_.has_usable()) return due;
   if (is_away()) return std::min(due, next_reminder(now));
 
-  for (const Outgoing::InFlight& packet : outgoing.in_flight()) at(packet.sent + patience(packet));
+  for (const Outgoing::InFlight& packet : outgoing.in_flight()) {
+    if (packet.tries == 0) break;  // waits for those before it
+    at(packet.sent + patience(packet));
+  }
   for (const Path& path : paths_.all()) {
     if (path.is_doubtful && path.is_usable()) at(path.probed + timers.retry);
   }

@@ -81,6 +81,7 @@ class Peer {
   void talk(Millis now);
   void ask_for_interfaces(Millis now);
   void send_due(Millis now);
+  bool is_too_early(const Outgoing::InFlight& packet) const;
   void answer(Millis now);
   void probe(Millis now);
   void report(Millis now);

@@ -1,6 +1,12 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 
+#include <cstring>
+#include <deque>
+#include <map>
+#include <random>
+#include <set>
+
 #include "qvx/zelk_codes.h"
 #include "support/short_of_memory.h"
 #include "zelk/ha/lone_core.h"
@@ -214,6 +220,56 @@ TEST_F(ConnectionTest, MessageOutlivesItsEndpoint) {
   alpha_.now += 10000;
   alpha_.core.tick(alpha_.now);
   EXPECT_GT(alpha_.core.due(), alpha_.now);
+}
+
+// Older peers drop what comes 64 packets too early, which then has to be sent again.
+TEST_F(ConnectionTest, NoNetworkGetsFarAheadOfAnother) {
+  connect();
+  establish();
+  answer_connect();
+  const auto entry = [](const std::string& address) {
+    return field(address, 32) + field("10.0.0.0", 32) + field("255.255.255.0", 32);
+  };
+  alpha_.hear(packet({.type = 8, .sequence = ++sequence_, .last_sequence = 9, .to = kOwn, .from = kBeta},
+                     little(2, 4) + entry("10.0.0.2:2000") + entry("10.0.0.3:2000")));
+  alpha_.take_sent();
+  send(2, std::string(3000 * kWholeData, 'x'));
+
+  std::map<std::string, std::deque<uint32_t>> networks;  // what is on its way
+  std::map<uint32_t, std::string> expected;              // which way it went last
+  std::set<uint32_t> arrived;
+  std::mt19937 random(1);
+  uint32_t last = 0;
+  for (int step = 0; step < 20000 && acknowledged_ < 3000; ++step) {
+    while (alpha_.core.due() <= alpha_.now) alpha_.core.tick(alpha_.now);
+    for (const auto& [to, datagram] : std::exchange(alpha_.sent, {})) {
+      uint32_t number;
+      std::memcpy(&number, datagram.data() + 20, sizeof number);
+      if (number == 0) continue;
+      if (number > last) {
+        for (const auto& [before, way] : expected) {
+          if (before + 64 <= number) {
+            ASSERT_EQ(way, to) << before << " " << number;
+          }
+        }
+        last = number;
+      }
+      expected[number] = to;
+      networks[to].push_back(number);
+    }
+    std::deque<uint32_t>& network = networks[random() % 2 ? "10.0.0.2:2000" : "10.0.0.3:2000"];
+    for (size_t arriving = random() % 40; arriving > 0 && !network.empty(); --arriving) {
+      arrived.insert(network.front());
+      network.pop_front();
+    }
+    while (!expected.empty() && arrived.contains(expected.begin()->first)) {
+      acknowledged_ = expected.begin()->first;
+      expected.erase(expected.begin());
+    }
+    alpha_.now += random() % 8;
+    acknowledge(acknowledged_);
+  }
+  EXPECT_GE(acknowledged_, 3000u);
 }
 
 TEST_F(ConnectionTest, SendThatFailsEndsTheConnectionOnBothSides) {

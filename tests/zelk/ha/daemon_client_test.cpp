@@ -255,23 +255,28 @@ TEST_F(DaemonClientTest, CarriesOutErrands) {
   EXPECT_EQ(records[21][1].get(ZelkdRecord::kSent), 7u);
   EXPECT_EQ(records[21][1].get(ZelkdRecord::kReceived), 8u);
 
-  // A peer that the daemon doesn't watch is asked for again by who next wants it.
-  std::vector<Errand> errands;
-  layer_.post([&](HaCore& core, Millis now) {
-    core.monitor("beta", "ha", now);
-    core.take_errands();
-  });
-  client_->carry_out({Errand::kMonitor, "beta", "ha"});
-  connection.write(connection.read().reply(10, 1));
-  const auto has_asked_again = [&] {
-    layer_.post([&](HaCore& core, Millis now) {
-      core.monitor("beta", "ha", now);
-      errands = core.take_errands();
-    });
-    return !errands.empty();
-  };
-  while (!has_asked_again()) std::this_thread::yield();
-  EXPECT_EQ(errands[0].type, Errand::kMonitor);
+  // What the daemon refuses it is asked for again, when somebody next wants it.
+  const Interface refused{LoneCore::address("10.0.0.1"), interface.subnet, interface.mask, "eth1", "mac"};
+  const struct {
+    Errand::Type type;
+    uint32_t answer;
+    Worker::Job want;
+  } cases[] = {{Errand::kMonitor, 10, [](HaCore& core, Millis now) { core.monitor("beta", "ha", now); }},
+               {Errand::kPublish, 13, [&](HaCore& core, Millis) { core.add_local(refused); }}};
+  for (const auto& [type, answer, want] : cases) {
+    std::vector<Errand> errands;
+    const auto is_asked_for = [&] {
+      layer_.post([&](HaCore& core, Millis now) {
+        want(core, now);
+        errands = core.take_errands();
+      });
+      return !errands.empty() && errands.back().type == type;
+    };
+    ASSERT_TRUE(is_asked_for());
+    client_->carry_out(errands.back());
+    connection.write(connection.read().reply(answer, 1));
+    while (!is_asked_for()) std::this_thread::yield();
+  }
 }
 
 TEST_F(DaemonClientTest, DaemonThatReadsNothingGetsNoReportsWithoutEnd) {

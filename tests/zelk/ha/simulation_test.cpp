@@ -156,6 +156,13 @@ TEST_P(PauseTest, CutNetworkHardlyDelaysMessages) {
   EXPECT_GT(simulation_.datagrams_over[0] - before, 30u);
 }
 
+TEST_P(PauseTest, LongMessagesTakeAllNetworksAtOnce) {
+  auto before = simulation_.datagrams_over;
+  simulation_.say_to_port(90 * kWholeData);
+  simulation_.run(1);
+  for (const unsigned subnet : {0, 1}) EXPECT_GE(simulation_.datagrams_over[subnet] - before[subnet], 30u);
+}
+
 TEST_P(PauseTest, LostInterfaceHardlyDelaysMessages) {
   for (const unsigned subnet : {0, 1}) {
     talk(100);
