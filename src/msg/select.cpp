@@ -212,7 +212,7 @@ uint32_t clscpost(clscugblm* number) {
   const auto block = blocks().find(number);
   if (!block) return CLSC_BAD_ARGUMENT;
   const Lock lock = block->lock();
-  ++block->posts;
+  block->add_post(block->posts);
   block->changed();
   return CLSC_DONE;
 }
@@ -226,7 +226,7 @@ uint32_t clscpostcon(clsccon* connection) {
     return CLSC_BAD_ARGUMENT;
   }
   const Lock lock = block.lock();
-  ++handle->posts;
+  block.add_post(handle->posts);
   block.changed();
   return CLSC_DONE;
 }
