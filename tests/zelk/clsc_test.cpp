@@ -13,6 +13,7 @@
 #include "msg/message_layer.h"
 #include "platform/socket.h"
 #include "zelk/modules/clsc.h"
+#include "zelk/modules/mux.h"
 #include "zelk/plain_peer.h"
 #include "zelk/transport/peer.h"
 
@@ -236,6 +237,30 @@ TEST_F(WithHandwriting, OpensFurtherEndpointsWithTheirFirstMessages) {
   }
   write(with_text("", kDisconnectMessage, kDisconnect));
   EXPECT_EQ(next_message(server) + next_message(last), "");
+}
+
+/// Nobody hears which of them have been given up.
+TEST_F(WithHandwriting, TakesAsManyHandlesAsThereAreNumbers) {
+  const Handle listener = make_listener(context_, kAnywhere, ZELK_SHARED);
+  connect_to(listener);
+  write(first());
+  Handle server, further;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  const auto connection =
+      zelkmodMuxConn::find(std::stoull(text_of(server, "shareName").substr(6), nullptr, 16));
+  ASSERT_TRUE(connection);
+  const auto count_others = [&](uint32_t number) {
+    const Work work(LibraryContext::silent());
+    connection->shared->lock.lock(work, Site::here());
+    connection->attached += number;
+    connection->shared->lock.unlock();
+  };
+  constexpr uint32_t kOthers = 0xffff - 2;
+  count_others(kOthers);
+  set_number(server, "timeout.syncAccept", 5000);
+  write(with_text("last", 100, kFirstOfHandle, 0xffff));
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server, further.place(), 0), 0u);
+  count_others(-kOthers);
 }
 
 TEST_F(WithHandwriting, TurnsAwayWhoBeginsInAnotherWay) {

@@ -207,8 +207,10 @@ void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection,
   }
   // Others are late: for an endpoint that has ended, or from one that was turned away.
   if (!arrival.is_first || connection->used.contains(arrival.id)) return;
-  // Each id can be used again while its old endpoint is still held, so these are counted.
-  const bool may_come = connection->acceptor.endpoint && connection->model && connection->attached < kMostId;
+  // Each id can be used again while its old endpoint is still held, so these are counted. Older clients of
+  // the message layer use all numbers, and don't tell what they have given up.
+  const uint32_t most = keeps_clsc_headers(*connection->shared) ? UINT16_MAX : kMostId;
+  const bool may_come = connection->acceptor.endpoint && connection->model && connection->attached < most;
   if (!may_come) return turn_away(work, *connection, arrival.id);
   hand_over(open_for_peer(work, connection, arrival.id), std::move(arrival));
 }
