@@ -126,7 +126,9 @@ QVX_API uint32_t clscconnect(clscugblm* block, const char* address, void* user_p
                              uint32_t seconds, uint32_t flags);
 
 /// A further handle on the same connection. A server gets its own with this one's first message; it has to
-/// answer it (event 3). A client of this layer has nobody who would take one: then the server's ends with 10.
+/// answer it (event 3). A client of this layer has nobody who would take one, so it drops what a server sends
+/// on its own. Only the end of the whole connection is told: a server answers before it gives a further
+/// handle up, and who waits on one sets a limit.
 QVX_API uint32_t clscconnectshr(clsccon* connection, void* user_pointer, clsccon** shared, uint32_t flags);
 
 /// Waits for the end of an asynchronous connect in a threaded block: `limit` milliseconds, 0 looks only; flag
@@ -155,7 +157,7 @@ QVX_API uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, 
                              uint32_t interval, uint32_t flags);
 
 /// Gives a handle up; the last one ends the connection. With one of several the others go on: a message that
-/// is just being sent on it still goes out, and the peer's end of it hears 10.
+/// is just being sent on it still goes out, and the peer hears nothing.
 QVX_API uint32_t clscdisc(clsccon* connection);
 
 /// Stops all traffic on the whole connection, with flag 0x1 only on this handle unless it is the last one.

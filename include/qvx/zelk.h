@@ -63,9 +63,10 @@
 /// Endpoints: one of many on a connection, which carries messages. Once it connects, others of its context
 /// join it by the name that its attribute "shareName" gives. Joining asks nobody, so it succeeds also when
 /// the peer's host is gone. The peer gets each as an accept on the endpoint that it accepted first, with its
-/// first message: who joins has to speak first. What one of them leaves unread holds up the others only when
-/// it's more than the share of the connection, which clsc_server.h explains. What has come of an unfinished
-/// message doesn't count.
+/// first message: who joins has to speak first. With the type "clsc" the peer doesn't hear that one of
+/// several has ended: who waits for its answer sets a limit. What one of them leaves unread holds up the
+/// others only when it's more than the share of the connection, which clsc_server.h explains. What has come
+/// of an unfinished message doesn't count.
 #define ZELK_SHARED 0x10u
 /// Endpoints that carry messages, on both sides: each new connection is authenticated before a caller gets
 /// it. An endpoint whose attribute "authRepository" is set, to any path, challenges its peer, who must run on
@@ -211,8 +212,8 @@ QVX_API uint32_t zelkWaitF(const char* func, const char* file, uint32_t line, ui
                            zelkreqinfo* records, uint32_t nreq, uint32_t* creq, uint32_t timeout,
                            uint32_t flags);
 
-/// Each post ends one wait on the object, or else one of the next two. A post to an endpoint in a container
-/// is one to the container, which must be postable, too.
+/// Each post ends one wait on the object, or else one of the next two. Posts that nobody waits for are one. A
+/// post to an endpoint in a container is one to the container, which must be postable, too.
 QVX_API uint32_t zelkPostF(const char* func, const char* file, uint32_t line, uint64_t obj, uint32_t flags);
 
 // Diagnosis

@@ -29,11 +29,12 @@ Connection::Connection(std::shared_ptr<Block> block, Kind kind, uint32_t flags, 
 Connection::~Connection() = default;
 
 /// Both sides give out numbers, so who was called has his own ones behind the first. Older peers refuse
-/// 0x8000 and 0xffff, and count from 2 on either side: a client begins far from that. 0 when all are in use.
+/// 0x8000 and 0xffff, and count from 2 on either side: a client begins far from that. Servers may keep what
+/// he gave up, and those of Zelk keep 32,766 at most: he uses no more numbers. 0 when all are in use.
 uint16_t Connection::free_id() {
   if (last_id_ == 0) return last_id_ = 1;
   const bool was_called = kind == Kind::answered;
-  const uint16_t first = was_called ? 0x8001 : 2, last = was_called ? 0xfffe : 0x7fff;
+  const uint16_t first = was_called ? 0x8001 : 2, last = was_called ? 0xfffe : 0x7ffe;
   if (last_id_ == 1) last_id_ = was_called ? 0x8000 : 0x4000;
   for (int left = last - first; left >= 0; --left) {
     last_id_ = last_id_ == last ? first : last_id_ + 1;
@@ -49,13 +50,11 @@ std::shared_ptr<Listener> Connection::open_listener() const {
 }
 
 std::shared_ptr<Handle> Connection::add_handle(uint16_t id, void* pointer) {
-  const bool is_peers = kind == Kind::answered && (id != 0 || last_id_ == 0);
   if (id == 0) id = free_id();
   if (id == 0) return nullptr;
   const auto handle = std::make_shared<Handle>(shared_from_this(), id, pointer ? pointer : user_pointer);
   handle->is_active = is_usable();
   handle->is_open = is_open;
-  handle->is_peers = is_peers;
   handles.emplace(id, handle);
   try {
     handle->number = qvx::handles().add(handle);
@@ -109,7 +108,7 @@ void Connection::number_message(const Handle& handle, char* message) const {
     if (marks_first || flags & CLSC_CON_MARK_FIRST) header->flags |= kMarkedFirst;
   }
   header->sequence = handle.sequence + 1;
-  header->connection = uint16_t(handle.id);
+  header->connection = handle.id;
   header->reserved2 = 0;
   header->stamp = created;
 }
@@ -237,7 +236,7 @@ void Connection::open() {
   update_interest();
   for (auto next = handles.begin(); next != handles.end();) {
     const auto handle = (next++)->second;  // turning it away takes it out
-    if (handle->id == 1 || !handle->is_peers) {
+    if (handle->id == 1 || kind == Kind::outgoing) {
       handle->open();
     } else if (!parent) {
       turn_away(*handle);

@@ -74,7 +74,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   uint32_t most_handles = UINT16_MAX;           ///< the peer that opens more is disconnected
   std::optional<Authenticated> authentication;  ///< when that has ended
 
-  std::map<uint32_t, std::shared_ptr<Handle>> handles;
+  std::map<uint16_t, std::shared_ptr<Handle>> handles;
 
   /// A new handle with a number for callers; id 0 takes the next free one. Null when there is none.
   std::shared_ptr<Handle> add_handle(uint16_t id, void* user_pointer);
@@ -152,11 +152,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// message, so for the sake of the other handles the layer sends a copy of it.
   void take_over_rest(std::string_view rest);
 
-  /// Tells the peer that one of several handles has ended. A server takes the end of the last one that it
-  /// knows for that of the connection, so it hears of that when another one has sent something.
-  void tell_end(const Handle& handle);
-  void tell_end(uint16_t id);
-
   /// Completes a request that was taken out of its queue, and hands it to its handle.
   void complete(SendQueue taken, uint32_t with_status);
 
@@ -201,19 +196,15 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void start_message_limit();
   void end_message_limit();
   void deliver(Frame frame);
-  void free_for_peer(uint16_t id);
   void offer_new(Frame frame);
   void welcome(const clscmsghdr& message);
   void receive_failed(const Stream::Moved& moved);
   bool may_land(const Landing& landing) const;
 
   uint16_t free_id();
-  bool is_known_to_peer(const Handle& handle) const;
-  void send_own(std::string_view bytes, SendQueue::iterator before);
   std::shared_ptr<Listener> open_listener() const;
 
   uint16_t last_id_ = 0;
-  uint16_t untold_end_ = 0;          ///< of the last handle that a server knew
   size_t unfinished_ = 0;            ///< what has come of the next message
   uint32_t used_in_ = fork_depth();  ///< the process that used it last
   bool is_reading_ = false;          ///< a thread is, without the lock

@@ -57,18 +57,4 @@ inline clscmsghdr own_message(uint16_t type, uint16_t flags) {
   return message;
 }
 
-// Whoever gives up one of several handles, or can't give a new one to anybody, tells the peer. A disconnect
-// message would end the whole connection. This one comes from handle 0, which doesn't exist, so peers that
-// don't know it pass over it.
-
-inline clscmsghdr end_of_handle(uint16_t id) {
-  clscmsghdr message = own_message(kDisconnectMessage, 0);
-  message.reserved1 = id;
-  return message;
-}
-
-inline bool tells_end_of_handle(const clscmsghdr& message) {
-  return message.connection == 0 && message.type == kDisconnectMessage && message.flags == 0;
-}
-
 }  // namespace qvx

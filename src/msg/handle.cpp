@@ -30,16 +30,6 @@ void forget(Handle& handle) {
     handle.seat.splice(handle.seat.end(), handle.connection->block->eventful, handle.place);
 }
 
-uint32_t end_status(const Handle& handle) {
-  const uint32_t status = handle.connection->status;
-  return status == CLSC_DONE && handle.has_peer_left ? CLSC_DISCONNECTED : status;
-}
-
-void end_for_peer(Handle& handle) {
-  handle.has_peer_left = true;
-  notice(handle);
-}
-
 void quiesce(Handle& handle) {
   if (handle.is_quiesced) return;
   handle.is_quiesced = true;
@@ -73,7 +63,6 @@ void withdraw(Handle& handle) {
   while (!handle.messages.empty()) connection.take_first(handle);
   if (connection.listener.lock()) Listener::drop(handle);
   connection.handles.erase(handle.id);
-  connection.tell_end(handle);
   notice(handle);
 }
 

@@ -47,7 +47,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
   ~Handle();
 
   const std::shared_ptr<Connection> connection;
-  uint32_t id;  ///< what messages carry; above their 16 bits when the peer uses that number again
+  const uint16_t id;
   void* user_pointer;
   clsccon* number = nullptr;
 
@@ -56,9 +56,7 @@ struct Handle : std::enable_shared_from_this<Handle> {
   bool is_closing = false;   ///< given up by the caller
   bool is_given_up = false;  ///< that has ended: only requests to collect keep it
   bool is_quiesced = false;  ///< no new traffic
-  bool is_peers = false;     ///< the peer has opened it
-  bool has_peer_left = false;
-  uint32_t posts = 0;  ///< by clscpostcon; each ends one wait
+  uint32_t posts = 0;        ///< by clscpostcon; each ends one wait
 
   /// Its node of the block's list of eventful handles, here while it is not there.
   std::list<Handle*> seat{this};
@@ -73,7 +71,6 @@ struct Handle : std::enable_shared_from_this<Handle> {
   void open();
 
   uint32_t sequence = 0;  ///< of the last message sent
-  uint32_t received = 0;  ///< messages behind the handshake
   uint32_t taken = 0;     ///< how often the caller took something
 
   /// The events, a bit for each, that callbacks were told of without taking anything.
@@ -85,9 +82,6 @@ struct Handle : std::enable_shared_from_this<Handle> {
   SendQueue completed;                 ///< not collected yet
   std::vector<clscsendrqh*> requests;  ///< all that the caller did not free; they end with the handle
 };
-
-/// Why there is no traffic any more; 0 as long as nothing has ended.
-uint32_t end_status(const Handle& handle);
 
 /// Whether somebody has the handle's connection already. Its number doesn't tell: a peer may open handle 1
 /// anew.
@@ -104,9 +98,6 @@ void end_if_collected(Handle& handle);
 
 /// Ends a handle that no caller has.
 void turn_away(Handle& handle);
-
-/// The peer has given up its side.
-void end_for_peer(Handle& handle);
 
 /// Gives up a handle and, with the last one, its connection. What the caller did not collect yet stays.
 void disconnect(Lock& lock, const std::shared_ptr<Handle>& handle);

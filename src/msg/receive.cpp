@@ -11,8 +11,7 @@ namespace {
 bool can_get_more(const Handle& handle) {
   const Connection& connection = *handle.connection;
   const bool is_active = handle.is_active || connection.stage == Connection::Stage::connecting;
-  return is_active && !handle.is_quiesced && !handle.has_peer_left && !connection.is_quiesced &&
-         !connection.has_ended();
+  return is_active && !handle.is_quiesced && !connection.is_quiesced && !connection.has_ended();
 }
 
 bool wait_for_message(Lock& lock, Handle& handle, Deadline deadline) {
@@ -35,7 +34,7 @@ struct Loan {
 uint32_t end_of(Handle& handle) {
   handle.is_active = false;
   ++handle.taken;
-  const uint32_t status = end_status(handle);
+  const uint32_t status = handle.connection->status;
   const void* const number = handle.number;
   if (status == CLSC_DONE) {
     handle.connection->complain("clscreceive: (%p) Connection not active", number);
@@ -129,7 +128,7 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
     const Deadline deadline = blocks && !looks_once
                                   ? Deadline::never()
                                   : Deadline::after(std::chrono::milliseconds(looks_once ? 0 : limit));
-    Landing landing{handle.get(), uint16_t(handle->id), static_cast<char*>(message), size};
+    Landing landing{handle.get(), handle->id, static_cast<char*>(message), size};
     const auto has_end = [&] {
       return landing.done || (handle->is_open && !handle->messages.empty()) || handle->posts > 0 ||
              !can_get_more(*handle);
@@ -140,7 +139,6 @@ uint32_t clscreceive(clsccon* connection, void* message, uint32_t size, uint32_t
       is_over = block.wait(lock, deadline, has_end, &landing);
     }
     if (landing.done) {
-      ++handle->received;
       ++handle->taken;
       status = CLSC_DONE;
     } else if (is_over) {

@@ -26,7 +26,7 @@ uint32_t events_of(const Handle& handle) {
     return handle.id == 1 && !handle.is_closing ? bit(CLSC_EVENT_AUTHENTICATED) : 0;
   const uint32_t sent = handle.completed.empty() ? 0 : bit(CLSC_EVENT_SENT);
   if (!handle.is_open || handle.is_quiesced) return sent;
-  const bool has_end = handle.is_active && (handle.has_peer_left || !connection.is_usable());
+  const bool has_end = handle.is_active && !connection.is_usable();
   return has_end || !handle.messages.empty() ? sent | bit(CLSC_EVENT_MESSAGE) : sent;
 }
 
@@ -212,7 +212,7 @@ uint32_t clscpost(clscugblm* number) {
   const auto block = blocks().find(number);
   if (!block) return CLSC_BAD_ARGUMENT;
   const Lock lock = block->lock();
-  ++block->posts;
+  block->add_post(block->posts);
   block->changed();
   return CLSC_DONE;
 }
@@ -226,7 +226,7 @@ uint32_t clscpostcon(clsccon* connection) {
     return CLSC_BAD_ARGUMENT;
   }
   const Lock lock = block.lock();
-  ++handle->posts;
+  block.add_post(handle->posts);
   block.changed();
   return CLSC_DONE;
 }

@@ -22,7 +22,7 @@ constexpr auto kLongWait = std::chrono::seconds(4);
 /// Why a handle cannot send now; 0 when it can.
 uint32_t obstacle(const Handle& handle) {
   const Connection& connection = *handle.connection;
-  if (const uint32_t status = end_status(handle)) return status;
+  if (connection.status != CLSC_DONE) return connection.status;
   const bool can_send =
       handle.is_active && connection.is_usable() && !handle.is_quiesced && !connection.is_quiesced;
   return can_send ? CLSC_DONE : CLSC_NOT_ACTIVE;
@@ -135,62 +135,21 @@ int Connection::write(Lock& lock, Handle* handle, char* message, uint32_t length
   }
   writer.reset();
   if (begins && written > 0) ++handle->sequence;
-  if (handle && error == 0 && untold_end_ != 0 && !handle->is_closing)
-    tell_end(std::exchange(untold_end_, 0));
   return error;
-}
-
-void Connection::send_own(std::string_view bytes, SendQueue::iterator before) {
-  const auto request = std::make_shared<SendRequest>();
-  request->own = bytes;
-  request->message = request->own.data();
-  request->length = uint32_t(bytes.size());
-  outgoing.insert(before, request);
-  if (writer) return;  // who looks at the queue afterwards
-  has_room = false;    // or there would be nothing to wait for
-  update_interest();
 }
 
 void Connection::take_over_rest(std::string_view rest) try {
   if (!is_usable()) return;
   const auto has_use = [](const auto& entry) { return !entry.second->is_quiesced; };
   if (std::ranges::none_of(handles, has_use)) return fail(CLSC_FAILED);
-  send_own(rest, outgoing.begin());
-} catch (const std::bad_alloc&) {
-  fail(CLSC_MEMORY);
-}
-
-bool Connection::is_known_to_peer(const Handle& handle) const {
-  if (handle.has_peer_left) return false;
-  if (kind == Kind::outgoing) return handle.sequence > 0 || writer == &handle;
-  // Of the handles that a server opens, only clients that mark their first messages take any.
-  return handle.is_peers || (marks_first && handle.sequence > 0);
-}
-
-void Connection::tell_end(const Handle& handle) {
-  const bool is_own = process == fork_depth();  // else a parent may go on with it
-  if (!is_own || handles.empty() || !is_known_to_peer(handle)) return;
-  auto id = uint16_t(handle.id);
-  const auto is_known = [&](const auto& entry) { return is_known_to_peer(*entry.second); };
-  if (kind == Kind::outgoing && std::ranges::none_of(handles, is_known)) id = std::exchange(untold_end_, id);
-  if (id != 0) tell_end(id);
-}
-
-void Connection::tell_end(uint16_t id) try {
-  if (!is_usable() || !is_introduced) return;
-  constexpr int kMost = 1000;
-  const auto is_own = [](const auto& request) { return !request->own.empty(); };
-  if (std::ranges::count_if(outgoing, is_own) > kMost) return;  // the peer reads none of them
-  clscmsghdr message = end_of_handle(id);
-  message.stamp = created;
-  size_t sent = 0;
-  if (!writer && outgoing.empty()) {
-    const Stream::Moved moved = stream.send(&message, sizeof message);
-    if (moved.error != 0 && moved.error != EAGAIN) return void(send_failed(moved.error));
-    sent = moved.bytes;
-  }
-  const std::string_view rest(reinterpret_cast<const char*>(&message) + sent, sizeof message - sent);
-  if (!rest.empty()) send_own(rest, outgoing.end());
+  const auto request = std::make_shared<SendRequest>();
+  request->own = rest;
+  request->message = request->own.data();
+  request->length = uint32_t(rest.size());
+  outgoing.push_front(request);
+  if (writer) return;  // who looks at the queue afterwards
+  has_room = false;    // or there would be nothing to wait for
+  update_interest();
 } catch (const std::bad_alloc&) {
   fail(CLSC_MEMORY);
 }
@@ -319,8 +278,7 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
   inner.use();
   static_cast<clscmsghdr*>(message)->flags = 0;
   const bool is_strangers = inner.kind == Connection::Kind::answered && !handle->is_open;
-  const uint32_t end = handle->is_closing ? inner.status : end_status(*handle);
-  if (is_strangers || (!handle->is_active && end == CLSC_DONE)) {
+  if (is_strangers || (!handle->is_active && inner.status == CLSC_DONE)) {
     inner.complain("clscsendx: (%p) Connection not active", static_cast<void*>(connection));
     return CLSC_NOT_ACTIVE;
   }

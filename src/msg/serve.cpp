@@ -94,8 +94,7 @@ void Connection::finish_connect() {
 
 bool Connection::may_land(const Landing& landing) const {
   const Handle& handle = *landing.handle;
-  return handle.connection.get() == this && is_introduced && handle.is_open && !handle.has_peer_left &&
-         handle.messages.empty();
+  return handle.connection.get() == this && is_introduced && handle.is_open && handle.messages.empty();
 }
 
 void Connection::read(Lock& lock, std::vector<char>& buffer, Landing* landing) {
@@ -176,52 +175,27 @@ void Connection::deliver(Frame frame) {
   }
   if (header.flags & kMarkedFirst) marks_first = true;
 
-  if (tells_end_of_handle(header)) {
-    if (const auto ended = handles.find(header.reserved1); ended != handles.end())
-      end_for_peer(*ended->second);
-    return;
-  }
-
-  const bool is_first = header.flags & kFirstOfHandle;
-  if (is_first) free_for_peer(header.connection);
   if (const auto found = handles.find(header.connection); found != handles.end()) {
     Handle& handle = *found->second;
     if (handle.is_quiesced) return;  // nobody could take it any more
     keep(handle, std::move(frame));
-    if (!(header.flags & kHandshake)) ++handle.received;
     return notice(handle);
   }
-  if (is_first && header.connection != 0) offer_new(std::move(frame));
-}
-
-/// A peer uses its numbers again, and need not have told that it gave the old handle up.
-void Connection::free_for_peer(uint16_t id) {
-  const auto found = handles.find(id);
-  if (found == handles.end()) return;
-  const auto old = found->second;
-  if (!old->is_peers || !old->is_open || old->received == 0) return;
-  auto entry = handles.extract(found);
-  do old->id += 0x10000;
-  while (handles.contains(old->id));
-  entry.key() = old->id;
-  handles.insert(std::move(entry));
-  end_for_peer(*old);
+  if (header.flags & kFirstOfHandle && header.connection != 0) offer_new(std::move(frame));
 }
 
 /// The peer has opened a further handle with this message.
 void Connection::offer_new(Frame frame) {
-  const uint16_t id = frame.header().connection;
   const auto parent = open_listener();
-  if (!parent) return tell_end(id);
+  if (!parent) return;
   if (handles.size() >= most_handles) {
     MSG_TRACE(1, "clsc_receive: (%p) the peer opens more than %u handles\n", static_cast<void*>(this),
               most_handles);
     return fail(CLSC_FAILED);
   }
-  const auto handle = add_handle(id, nullptr);
+  const auto handle = add_handle(frame.header().connection, nullptr);
   handle->is_open = false;  // until a caller has it
   keep(*handle, std::move(frame));
-  ++handle->received;
   if (!is_open) return;  // offered when the caller has the connection
   try {
     parent->offer(handle);

@@ -112,6 +112,14 @@ void WaitingRoom::take_over() try {
   // No memory, descriptors or threads now. Who waits works for all, and who comes next tries again.
 }
 
+void WaitingRoom::add_post(uint32_t& posts) const {
+  ++posts;
+  uint32_t awaited = in_kernel_ && in_kernel_->ready();
+  for (const Sleeper* sleeper = first_sleeper_; sleeper; sleeper = sleeper->next)
+    awaited += sleeper->waiter.ready();
+  posts = std::min(posts, awaited + 1);
+}
+
 void WaitingRoom::remind(Deadline deadline) {
   if (deadline >= due_) return;
   due_ = deadline;

@@ -52,6 +52,10 @@ class WaitingRoom {
   /// After a change that somebody may wait for. Called with the lock held.
   void changed();
 
+  /// Counts one more of the posts that each end one wait. Those that nobody waits for are one: somebody may
+  /// post at each occasion and only wait now and then. Called with the lock held, before `changed`.
+  void add_post(uint32_t& posts) const;
+
   /// Has `expire` called at that time, if somebody waits then. Called with the lock held.
   void remind(Deadline deadline);
 

@@ -168,34 +168,25 @@ TEST_P(Fairness, ARequestThatNobodyCollectsHidesNoMessage) {
   EXPECT_EQ(events, "6262");
 }
 
-TEST_P(Fairness, EachPostEndsOneWait) {
-  static std::atomic<int> told;
-  told = 0;
-  const auto take = [](clsccon* connection, uint32_t, clscugblm*, void*) {
-    take_one(connection);
-    ++told;
+TEST_P(Fairness, APostEndsOneWaitAndThoseThatNobodyWaitsForAreOne) {
+  const auto take = [](clsccon* connection, uint32_t, clscugblm*, void*) { take_one(connection); };
+  const auto select = [&](uint32_t limit) {
+    return clscselect(server_.block(), take, limit, 0, limit ? 0 : CLSC_SELECT_BLOCK);
   };
   const Pair pair = connect();
-  constexpr int kPosts = 300;
-  std::jthread posts([&] {
-    for (int i = 0; i < kPosts; ++i) {
-      EXPECT_EQ(send(pair.client, message(60)), 0u);
-      EXPECT_EQ(clscpost(server_.block()), 0u);
-    }
-  });
-  for (int ended = 0; ended < kPosts;)
-    ended += clscselect(server_.block(), take, 0, 0, CLSC_SELECT_BLOCK) == CLSC_NO_EVENT;
-  posts.join();
+  EXPECT_EQ(send(pair.client, message(60)), 0u);
+  let_read(server_.block(), pair.server, 1);
+  for (int i = 0; i < 1000; ++i) EXPECT_EQ(clscpost(server_.block()), 0u);
+  EXPECT_EQ(select(0), CLSC_DONE) << "a message leaves the post to the next call";
+  EXPECT_EQ(select(0), CLSC_NO_EVENT);
+  EXPECT_EQ(select(5), CLSC_TIMEOUT);
 
   std::vector<std::unique_ptr<Waiter>> waiters;
-  for (int i = 0; i < 4; ++i) {
-    waiters.push_back(std::make_unique<Waiter>([&] {
-      while (clscselect(server_.block(), take, 0, 0, CLSC_SELECT_BLOCK) != CLSC_NO_EVENT) continue;
-    }));
-  }
+  for (int i = 0; i < 4; ++i)
+    waiters.push_back(std::make_unique<Waiter>([&] { EXPECT_EQ(select(0), CLSC_NO_EVENT); }));
   for (int i = 0; i < 4; ++i) EXPECT_EQ(clscpost(server_.block()), 0u);
   waiters.clear();  // waits for them
-  EXPECT_LE(told, kPosts);
+  EXPECT_EQ(select(5), CLSC_TIMEOUT);
 }
 
 TEST_P(Fairness, WhoWaitsForAListenerHearsOfItsEnd) {

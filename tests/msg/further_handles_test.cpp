@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "msg/handwriting_peer.h"
+#include "msg/listener.h"
 #include "msg/message_layer.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
@@ -167,24 +168,23 @@ TEST_P(FurtherHandles, OfBothSidesAreToldApart) {
   EXPECT_EQ(type_of_next(answered), kFurtherHandle);
   EXPECT_EQ(send(answered, message(60, kFurtherHandle)), 0u);
   EXPECT_EQ(type_of_next(clients), kFurtherHandle);
-  std::string bytes;
-  EXPECT_EQ(receive(servers, bytes), CLSC_DISCONNECTED) << "a client has nobody who would take it";
+  char bytes[60];
+  EXPECT_EQ(clscreceive(servers, bytes, sizeof bytes, 50, 0, 0), CLSC_TIMEOUT) << "a client drops it";
 }
 
-/// As after the 65,535th handle that a client opened.
-TEST_P(FurtherHandles, AreNewWhenTheirNumberIsUsedAgain) {
+/// As after the 65,535th handle that a client opened. Its server may not have given up the old one, and
+/// doesn't have more of them then.
+TEST_P(FurtherHandles, KeepTheirNumberAsLongAsTheServerHasThem) {
+  listener_of(listener_)->terms.most_handles = 2;
   Stream peer = introduce_to(address_);
   clsccon* const first = LayerUser::answer(listener_);
   say(peer, first_of_handle(2));
   clsccon* const old = LayerUser::answer(listener_);
-  say(peer, first_of_handle(2) + frame(60, kNewConnection, 0, 2));
-  clsccon* const second = LayerUser::answer(listener_);
-  EXPECT_EQ(type_of_next(old), kFurtherHandle);
-  std::string bytes;
-  EXPECT_EQ(receive(old, bytes), CLSC_DISCONNECTED);
+  say(peer, first_of_handle(2));
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(type_of_next(old), kFurtherHandle);
   EXPECT_EQ(clscdisc(old), 0u);
-  EXPECT_EQ(type_of_next(second), kFurtherHandle);
-  EXPECT_EQ(type_of_next(second), kNewConnection);
+  say(peer, first_of_handle(2));
+  EXPECT_EQ(type_of_next(LayerUser::answer(listener_)), kFurtherHandle);
   EXPECT_EQ(send(first, message(60)), 0u);
 }
 
@@ -233,7 +233,6 @@ TEST_P(FurtherHandles, AreNoneTheWorseForOneThatIsGivenUpWhileItSends) {
   }
 }
 
-/// The server would give up the only one that it knows, and with it the connection.
 TEST_P(FurtherHandles, GoOnWhenTheFirstIsGivenUpBeforeTheySend) {
   const LayerUser user(GetParam());
   clsccon *connection, *further, *silent;
@@ -247,45 +246,16 @@ TEST_P(FurtherHandles, GoOnWhenTheFirstIsGivenUpBeforeTheySend) {
   EXPECT_EQ(clscreceive(first, bytes.data(), 100, 50, 0, 0), CLSC_TIMEOUT);
   EXPECT_EQ(send(further, message(60, kFurtherHandle)), 0u);
   clsccon* const second = LayerUser::answer(listener_);
-  EXPECT_EQ(receive(first, bytes), CLSC_DISCONNECTED);
+  EXPECT_EQ(clscreceive(first, bytes.data(), 100, 50, 0, 0), CLSC_TIMEOUT);
   EXPECT_EQ(clscdisc(first), 0u);
   EXPECT_EQ(type_of_next(second), kFurtherHandle);
   EXPECT_EQ(send(second, message(60, kFurtherHandle)), 0u);
   EXPECT_EQ(type_of_next(further), kFurtherHandle);
 }
 
-/// Its peer would wait for an answer for ever.
-TEST_P(FurtherHandles, EndForThePeerWhenTheyAreGivenUpOrNeverAnswered) {
-  const LayerUser user(GetParam());
-  clsccon *connection, *further[3];
-  std::jthread connects([&] { connection = user.connect(address_); });
-  clsccon* const answered = LayerUser::answer(listener_);
-  connects.join();
-  const auto open = [&](clsccon*& handle) {
-    ASSERT_EQ(clscconnectshr(connection, nullptr, &handle, 0), 0u);
-    EXPECT_EQ(send(handle, message(60)), 0u);
-  };
-  open(further[0]);
-  EXPECT_EQ(clscdisc(LayerUser::answer(listener_)), 0u);
-  open(further[1]);
-  const auto ignore = [](clsccon*, uint32_t, clscugblm*, void*) {};
-  EXPECT_EQ(clscselect(server_.block(), ignore, 20'000, 0, 0), 0u);
-  EXPECT_EQ(clscdisc(listener_), 0u);
-  open(further[2]);
-  std::jthread serves([&] {
-    std::string bytes;
-    EXPECT_EQ(receive(answered, bytes), 0u);
-  });
-  std::string bytes;
-  for (clsccon* const handle : further) {
-    EXPECT_EQ(receive(handle, bytes), CLSC_DISCONNECTED);
-    EXPECT_EQ(send(handle, message(60)), CLSC_DISCONNECTED);
-    EXPECT_EQ(clscdisc(handle), 0u);
-  }
-  EXPECT_EQ(send(connection, message(60)), 0u);
-}
-
-TEST_P(FurtherHandles, EndForTheServerWhenTheirClientGivesThemUp) {
+/// A server that hears 10 stops the whole connection, and one that doesn't know what it gets may take it for
+/// a new handle.
+TEST_P(FurtherHandles, EndWithoutAWordAsLongAsThereAreOthers) {
   const LayerUser user(GetParam());
   clsccon *connection, *further;
   std::jthread connects([&] { connection = user.connect(address_); });
@@ -297,9 +267,20 @@ TEST_P(FurtherHandles, EndForTheServerWhenTheirClientGivesThemUp) {
   clsccon* const second = LayerUser::answer(listener_);
   std::string bytes;
   EXPECT_EQ(receive(second, bytes), 0u);
-  EXPECT_EQ(receive(second, bytes), CLSC_DISCONNECTED);
+  EXPECT_EQ(clscreceive(second, bytes.data(), 60, 50, 0, 0), CLSC_TIMEOUT);
   EXPECT_EQ(send(connection, message(60)), 0u);
   EXPECT_EQ(receive(answered, bytes), 0u);
+  EXPECT_EQ(clscdisc(connection), 0u);
+  for (clsccon* const handle : {answered, second}) EXPECT_EQ(receive(handle, bytes), CLSC_DISCONNECTED);
+
+  std::optional<HandwritingPeer> peer;
+  std::jthread introduces([&] { peer.emplace(address_); });
+  clsccon* const first = LayerUser::answer(listener_);
+  introduces.join();
+  peer->write(first_of_handle(2));
+  EXPECT_EQ(clscdisc(LayerUser::answer(listener_)), 0u);
+  EXPECT_EQ(send(first, message(60, kNewConnection)), 0u);
+  EXPECT_EQ(reinterpret_cast<const clscmsghdr*>(peer->take().data())->type, kNewConnection);
 }
 
 INSTANTIATE_TEST_SUITE_P(Modes, FurtherHandles, testing::Values(1u, 2u));

@@ -332,7 +332,7 @@ TEST_P(Waiting, APostOfAHandleEndsItsReceiverInAThreadedContext) {
 
   EXPECT_EQ(send(sender, message(60)), 0u);
   EXPECT_EQ(clscreceive(connection, bytes, 48, 0, 0, CLSC_RECEIVE_BLOCK), CLSC_TOO_LONG);
-  EXPECT_EQ(clscpostcon(connection), 0u);
+  for (int i = 0; i < 1000; ++i) EXPECT_EQ(clscpostcon(connection), 0u);  // where nobody waits, they are one
   EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 0, 0, CLSC_RECEIVE_BLOCK), 0u);
   EXPECT_EQ(clscreceive(connection, bytes, sizeof bytes, 5, 0, 0), CLSC_POSTED)
       << "the message wasn't the post";

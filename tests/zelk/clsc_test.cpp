@@ -13,6 +13,7 @@
 #include "msg/message_layer.h"
 #include "platform/socket.h"
 #include "zelk/modules/clsc.h"
+#include "zelk/modules/mux.h"
 #include "zelk/plain_peer.h"
 #include "zelk/transport/peer.h"
 
@@ -100,6 +101,7 @@ std::pair<uint32_t, uint32_t> next_report(uint64_t endpoint, uint32_t timeout = 
 }
 
 constexpr std::pair kLost{uint32_t(zelkreqtypeDisconnect), uint32_t(zelkretConnectionLost)};
+constexpr std::pair kNothing{0u, 0u};
 
 class WithHandwriting : public testing::Test {
  protected:
@@ -199,31 +201,27 @@ TEST_F(WithHandwriting, TakesAGoodbyeAsTheEnd) {
   }
 }
 
-/// Its peer may have others on the connection, also when the endpoint doesn't share it.
-TEST_F(WithHandwriting, HearsOnlyOfTheEndOfItsOwnHandle) {
-  const auto end_of = [](uint16_t id) {
-    const clscmsghdr end = end_of_handle(id);
-    return std::string(reinterpret_cast<const char*>(&end), sizeof end);
-  };
+TEST_F(WithHandwriting, HandsOnMessagesOfEachType) {
   const Handle endpoint = connect_from(context_);
-  write(first() + end_of(0x8001) + with_text("one"));
+  write(first() + with_text("one", kConnectMessage) + with_text("two", kDisconnectMessage));
   EXPECT_EQ(next_report(endpoint).first, uint32_t(zelkreqtypeConnect));
   EXPECT_EQ(text_in(next_message(endpoint)), "one");
-  write(end_of(0x8001) + with_text("last") + end_of(1));
-  EXPECT_EQ(text_in(next_message(endpoint)), "last");
-  EXPECT_EQ(next_report(endpoint), kLost);
+  EXPECT_EQ(text_in(next_message(endpoint)), "two");
 }
 
 TEST_F(WithHandwriting, OpensFurtherEndpointsWithTheirFirstMessages) {
   const Handle listener = make_listener(context_, kAnywhere, ZELK_SHARED);
   connect_to(listener);
   write(first() + with_text("nobody", 100, kFirstOfHandle, 0) + with_text("late", 100, 0, 7) +
-        with_text("one", 100, 0, 1) + with_text("last", 100, kFirstOfHandle, 0xffff));
-  Handle server, last;
+        with_text("one", 100, 0, 1) + with_text("brief", 100, kFirstOfHandle, 8) +
+        with_text("last", 100, kFirstOfHandle, 0xffff));
+  Handle server, brief, last;
   ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
   EXPECT_EQ(text_in(next_message(server)), "one");
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, server, brief.place(), 0), 0u);
   ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, server, last.place(), 0), 0u);
   EXPECT_EQ(text_in(next_message(last)), "last");
+  brief.reset();  // the peer is not told: he would take it for the end of the connection, or for a new handle
   set_number(server, "timeout.syncAccept", 50);
   uint64_t none = 0;
   EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server, &none, 0), uint32_t(zelkretTimeout));
@@ -239,6 +237,30 @@ TEST_F(WithHandwriting, OpensFurtherEndpointsWithTheirFirstMessages) {
   }
   write(with_text("", kDisconnectMessage, kDisconnect));
   EXPECT_EQ(next_message(server) + next_message(last), "");
+}
+
+/// Nobody hears which of them have been given up.
+TEST_F(WithHandwriting, TakesAsManyHandlesAsThereAreNumbers) {
+  const Handle listener = make_listener(context_, kAnywhere, ZELK_SHARED);
+  connect_to(listener);
+  write(first());
+  Handle server, further;
+  ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, server.place(), 0), 0u);
+  const auto connection =
+      zelkmodMuxConn::find(std::stoull(text_of(server, "shareName").substr(6), nullptr, 16));
+  ASSERT_TRUE(connection);
+  const auto count_others = [&](uint32_t number) {
+    const Work work(LibraryContext::silent());
+    connection->shared->lock.lock(work, Site::here());
+    connection->attached += number;
+    connection->shared->lock.unlock();
+  };
+  constexpr uint32_t kOthers = 0xffff - 2;
+  count_others(kOthers);
+  set_number(server, "timeout.syncAccept", 5000);
+  write(with_text("last", 100, kFirstOfHandle, 0xffff));
+  EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, server, further.place(), 0), 0u);
+  count_others(-kOthers);
 }
 
 TEST_F(WithHandwriting, TurnsAwayWhoBeginsInAnotherWay) {
@@ -346,23 +368,20 @@ TEST_P(WithMessageLayer, ConnectsToItsListeners) {
     ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, client, accepted.place(), 0), 0u);
     EXPECT_EQ(text_in(next_message(accepted)), "third");
     exchange(accepted, opened);
-    EXPECT_EQ(clscdisc(opened), 0u);
-    EXPECT_EQ(next_report(accepted), kLost);
-    EXPECT_EQ(clscdisc(further), 0u);
-    EXPECT_EQ(next_report(second), kLost);
-    exchange(client, server);
 
-    // The server would end the connection with the last handle that it knows.
-    Handle third = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED),
-           silent = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED);
-    for (const uint64_t joining : {uint64_t(third), uint64_t(silent)})
-      ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, joining, shared, 0), 0u);
+    // The end of one of several handles is nobody's business.
+    EXPECT_EQ(clscdisc(opened), 0u);
+    EXPECT_EQ(next_report(accepted, 50), kNothing);
+    EXPECT_EQ(clscdisc(further), 0u);
+    EXPECT_EQ(next_report(second, 50), kNothing);
+    exchange(client, server);
+    Handle third = make_endpoint(context_, nullptr, GetParam() & ~ZELK_AUTHENTICATED);
+    ASSERT_EQ(zelkConnectSyncF(ZELK_HERE, third, shared, 0), 0u);
     client.reset();
-    silent.reset();
-    EXPECT_EQ(clscreceive(server, bytes.data(), uint32_t(bytes.size()), 50, 0, 0), CLSC_TIMEOUT);
     ASSERT_EQ(send(third, with_text("third")), 0u);
     clsccon* const last = LayerUser::answer(listener);
-    EXPECT_EQ(qvx::receive(server, bytes), CLSC_DISCONNECTED);
+    bytes.resize(100);
+    EXPECT_EQ(clscreceive(server, bytes.data(), 100, 50, 0, 0), CLSC_TIMEOUT);
     EXPECT_EQ(clscdisc(server), 0u);
     EXPECT_EQ(qvx::receive(last, bytes), 0u);
     exchange(third, last);
@@ -430,7 +449,8 @@ INSTANTIATE_TEST_SUITE_P(Shared, WithMessageLayer,
 
 // -----------------------------------------------------------------------------------------------------------
 
-TEST(ClscShared, TellsTheEndOfEachHandle) {
+/// A server answers before it gives a handle up, and who waits on one sets a limit.
+TEST(ClscShared, TellsNobodyOfTheEndOfOneHandle) {
   const LayerUser layer(2);
   const Started library;
   const Handle context = make_context();
@@ -449,26 +469,26 @@ TEST(ClscShared, TellsTheEndOfEachHandle) {
     EXPECT_EQ(zelkAcceptSyncF(ZELK_HERE, from, accepted.place(), 0), 0u);
     return accepted;
   };
-  const auto hears_of_end = [](clsccon* connection) {
-    std::string bytes;
-    return qvx::receive(connection, bytes) == CLSC_DISCONNECTED;
+  const auto hears_nothing = [](clsccon* connection) {
+    char bytes[100];
+    return clscreceive(connection, bytes, sizeof bytes, 50, 0, 0) == CLSC_TIMEOUT;
   };
   Handle server = accept(listener);
   clsccon* const first = open();
   const Handle given_up = accept(server);
   EXPECT_EQ(text_in(next_message(given_up)), "further");
   EXPECT_EQ(clscdisc(first), 0u);
-  EXPECT_EQ(next_report(given_up), kLost);
+  EXPECT_EQ(next_report(given_up, 50), kNothing);
 
   clsccon* const second = open();
   accept(server).reset();
-  EXPECT_TRUE(hears_of_end(second));
+  EXPECT_TRUE(hears_nothing(second));
 
   clsccon* const third = open();
   const Handle lasting = accept(server);
   server.reset();  // who accepted them
-  EXPECT_TRUE(hears_of_end(client));
-  EXPECT_TRUE(hears_of_end(open()));
+  EXPECT_TRUE(hears_nothing(client));
+  EXPECT_TRUE(hears_nothing(open()));
   EXPECT_EQ(text_in(next_message(lasting)), "further");
   EXPECT_EQ(send(lasting, with_text("still here")), 0u);
   std::string bytes;

@@ -82,19 +82,19 @@ TEST_F(Waits, SleepWhileOnlyAnotherKindIsThere) {
 
 TEST_F(Waits, KeepAPostUntilOneReportsIt) {
   arrive("x");
-  EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
-  EXPECT_EQ(wait(outer_, 0), Told{"Recv x"});  // the post came together with a record
+  for (int i = 0; i < 1000; ++i)
+    EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);  // where nobody waits, they are one
+  EXPECT_EQ(wait(outer_, 0), Told{"Recv x"});        // the post came together with a record
   EXPECT_EQ(wait(outer_, ZELK_WAIT_IGNORE_POSTS), Told{"zelkretTimeout"});
   EXPECT_EQ(wait(outer_, 0), Told{"zelkretPosted"});
   EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
 
   {
-    const Waiter waiter([&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"zelkretPosted"}); });
-    EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
+    const auto wait_for_post = [&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"zelkretPosted"}); };
+    const Waiter threads[]{Waiter(wait_for_post), Waiter(wait_for_post), Waiter(wait_for_post),
+                           Waiter(wait_for_post)};
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
   }
-  for (int i = 0; i < 4; ++i)
-    EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);  // one for each of a server's threads
-  for (int i = 0; i < 4; ++i) EXPECT_EQ(wait(outer_, 0), Told{"zelkretPosted"});
   EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
   // A post to a member is one to its container.
   EXPECT_EQ(zelkPostF(ZELK_HERE, pair_.client, 0), 0u);

@@ -68,6 +68,8 @@ class Context final : public ModuleObject, private WaitingRoom {
     return WaitingRoom::wait(lock, deadline, ready, reader);
   }
 
+  using WaitingRoom::add_post;
+
   /// For who finds something to report at once, and so need not wait: has him look at the network as well,
   /// but so rarely that it costs nothing.
   void look_at_times(Lock& lock);

@@ -144,7 +144,7 @@ void zelkInternalPost(Work& work, Object& object, uint32_t flags) {
     Waitable& waited_on = is_member ? *target->container : *target;
     if (waited_on.may_be_posted()) {
       if (flags & kWakesOnly) return;  // waits wake by themselves when there is something to do
-      ++waited_on.posts;
+      object.context().add_post(waited_on.posts);
       return object.context().tell_waiters();
     }
   }

@@ -118,12 +118,6 @@ void zelkmodClscSetAddressIds(Work& work, Module& module) {
 
 // Messages --------------------------------------------------------------------------------------------------
 
-/// Whether a message tells the end of one of the handles on a shared connection, which the mux module sends
-/// and reads: whoever doesn't share his connection may use that type himself.
-bool is_for_mux(const Module& module, const clscmsghdr& header) {
-  return endpoint_of(module).is(Endpoint::kSharesConnection) && tells_end_of_handle(header);
-}
-
 /// Completes the header in the caller's memory.
 void zelkmodClscSend(Work& work, Module& module, Request& request) {
   if (request.length < sizeof(clscmsghdr))
@@ -132,7 +126,7 @@ void zelkmodClscSend(Work& work, Module& module, Request& request) {
   clscmsghdr header = header_of(request.data);
   header.stamp = end.uid;
   if (header.sequence == 0) header.sequence = end.sequence++;
-  if (header.connection == 0 && !is_for_mux(module, header)) header.connection = uint16_t(end.connection);
+  if (header.connection == 0) header.connection = uint16_t(end.connection);
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
   request.packet.sequence = int32_t(header.sequence);
   pass_down<&Operations::send>(work, module, request);
@@ -157,13 +151,9 @@ void take_first_message(Work& work, Module& module, Request& request) {
 void deliver(Work& work, Module& module, Request& request) {
   auto& end = module.get<zelkmodClscEndp>();
   const clscmsghdr header = header_of(request.bytes());
-  const bool ends_handle = tells_end_of_handle(header) && !is_for_mux(module, header);
-  // The peer may have further handles on the connection, which nobody has here.
-  if (ends_handle && header.reserved1 != end.connection)
-    return request.endpoint.retire_request(work, request);
   if (end.has_peer_left) {
     request.code = zelkretConnectionClosed;
-  } else if (header.flags & kDisconnect || ends_handle) {
+  } else if (header.flags & kDisconnect) {
     ZELK_TRACE(work, kFieldClsc, 4, "[clsc]  DISCONNECTMSG req %s", request_text(request).c_str());
     end.has_peer_left = true;
     request.code = zelkretConnectionLost;

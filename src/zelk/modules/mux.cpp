@@ -181,17 +181,6 @@ void zelkmodMuxSendCLSC(Work& work, const zelkmodMuxEndp& end, const Request& re
   std::memcpy(const_cast<char*>(request.data), &header, sizeof header);
 }
 
-/// Without the message the peer would wait for ever: when it can't be sent, the connection ends.
-void tell_end(Work& work, Module& module, uint16_t id, uint32_t sequence) {
-  const auto& end = module.get<zelkmodMuxEndp>();
-  Endpoint& shared = *end.connection->shared;
-  const Outcome outcome = attempt([&] { zelkmodMuxTellEnd(work, shared, id, sequence, end.uid); });
-  if (!outcome.code) return;
-  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code,
-                  "breaking connection due to failed disconnect msg endp %s", module.owner.text().c_str());
-  zelkInternalDisconnectF(work, shared);
-}
-
 /// Until the shared endpoint is connected, the two sides may still be proving who they are.
 void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   auto& end = module.get<zelkmodMuxEndp>();
@@ -217,18 +206,21 @@ void zelkmodMuxSend(Work& work, Module& module, Request& request) {
   carrier.add_header(header);
   zelkEndpointStartSend(work, carrier);
   ++end.sequence;  // not for one that failed: the peer opens its endpoint with the first message that it gets
-  if (const uint16_t held = std::exchange(end.connection->held_end, 0)) tell_end(work, module, held, 0);
 }
 
-/// Tells the peer, if its connection goes on.
+/// Tells the peer, if its connection goes on. Without the message it would wait for ever: when that can't be
+/// sent, the connection ends.
 void zelkmodMuxDisconnectMsg(Work& work, Module& module) {
   auto& end = module.get<zelkmodMuxEndp>();
-  const Endpoint& shared = *end.connection->shared;
+  Endpoint& shared = *end.connection->shared;
   const bool is_up = shared.is(Endpoint::kConnected) && !shared.is(Endpoint::kDisconnected);
   if (!is_up || !end.id || end.connection->ends_as_copy()) return;
-  if (keeps_clsc_headers(shared) && !end.connection->tells_end_now(*end.id)) return;
   ZELK_TRACE(work, kFieldMux, 4, "sending disconnect message on endp %s", module.owner.text().c_str());
-  tell_end(work, module, *end.id, end.sequence++);
+  const Outcome outcome = attempt([&] { zelkmodMuxTellEnd(work, shared, *end.id, end.sequence++, end.uid); });
+  if (!outcome.code) return;
+  ZELK_TRACE_CODE(work, kFieldMux, 2, outcome.code,
+                  "breaking connection due to failed disconnect msg endp %s", module.owner.text().c_str());
+  zelkInternalDisconnectF(work, shared);
 }
 
 /// After the peer's disconnect the connection stays up until the endpoint is destroyed: the peer may have

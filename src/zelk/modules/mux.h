@@ -47,10 +47,6 @@ class zelkmodMuxConn {
   /// using the connection. With the last one the peer learns the end from the socket, if that is one.
   bool ends_as_copy() const;
 
-  /// Whether a peer of the message layer has to hear now that an endpoint ends. It takes the end of the last
-  /// one that it knows for that of the connection, so that one is held until another one has sent something.
-  bool tells_end_now(uint16_t id);
-
   /// Notes an id that the peer has chosen.
   void take_id(uint16_t id);
 
@@ -65,7 +61,6 @@ class zelkmodMuxConn {
   std::list<Asker> joining;                             ///< endpoints that wait until it is connected
   std::shared_ptr<Endpoint> model;    ///< what they are made after: an endpoint that nobody else knows
   uint32_t attached = 0, active = 0;  ///< none active: disconnect `shared`; none attached: retire it
-  uint16_t held_end = 0;              ///< id of an endpoint whose end is held back; 0 when there is none
   uint16_t last_id = kFirstMuxId;     ///< without the bit that tells the two sides apart
 };
 using zelkmodMuxConnPointer = std::shared_ptr<zelkmodMuxConn>;
@@ -106,7 +101,8 @@ void zelkmodMuxOpen(Work& work, Module& module, uint16_t id);
 /// The endpoint gets no more messages. Without any other one the connection ends.
 void zelkmodMuxConnDisconnectEndp(Work& work, Module& module);
 
-/// Tells the peer that this side has no endpoint with that id any more.
+/// Tells the peer that this side has no endpoint with that id any more. Peers of the message layer aren't
+/// told: their only message for that ends the whole connection.
 void zelkmodMuxTellEnd(Work& work, Endpoint& shared, uint16_t id, uint32_t sequence, uint32_t uid);
 
 /// Has the shared endpoint report to the record.

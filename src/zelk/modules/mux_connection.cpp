@@ -60,10 +60,6 @@ Arrival read_message(Work& work, const zelkmodMuxConn& connection, Request& mess
     arrival.is_first = header.flags & kFirstOfHandle;
     if (arrival.is_first) std::memcpy(&arrival.uid, header.reserved3, sizeof arrival.uid);
     arrival.is_disconnect = header.type == kDisconnectMessage && header.flags & kDisconnect;
-    if (tells_end_of_handle(header)) {
-      arrival.id = header.reserved1;
-      arrival.is_disconnect = true;
-    }
     arrival.bytes = std::move(message.buffer);
   } else {
     WireReader reader(message.bytes(), size);
@@ -211,8 +207,10 @@ void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection,
   }
   // Others are late: for an endpoint that has ended, or from one that was turned away.
   if (!arrival.is_first || connection->used.contains(arrival.id)) return;
-  // Each id can be used again while its old endpoint is still held, so these are counted.
-  const bool may_come = connection->acceptor.endpoint && connection->model && connection->attached < kMostId;
+  // Each id can be used again while its old endpoint is still held, so these are counted. Older clients of
+  // the message layer use all numbers, and don't tell what they have given up.
+  const uint32_t most = keeps_clsc_headers(*connection->shared) ? UINT16_MAX : kMostId;
+  const bool may_come = connection->acceptor.endpoint && connection->model && connection->attached < most;
   if (!may_come) return turn_away(work, *connection, arrival.id);
   hand_over(open_for_peer(work, connection, arrival.id), std::move(arrival));
 }
@@ -321,19 +319,6 @@ bool zelkmodMuxConn::ends_as_copy() const {
   return active == 1 || shared->context().is_dying() || has_living_ancestor(process);
 }
 
-bool zelkmodMuxConn::tells_end_now(uint16_t id) {
-  const auto is_known = [&](const auto& entry) {
-    const bool has_sent = entry.second.module->template get<zelkmodMuxEndp>().sequence > 1;
-    return has_sent || entry.first == kFirstMuxId || !used.contains(entry.first);
-  };
-  const auto ending = open.find(id);
-  if (ending == open.end() || !is_known(*ending)) return false;
-  const auto is_other = [&](const auto& entry) { return entry.first != id && is_known(entry); };
-  const bool goes_on = std::ranges::any_of(open, is_other);
-  if (!goes_on) held_end = id;
-  return goes_on;
-}
-
 void zelkmodMuxConn::take_id(uint16_t id) {
   taken.insert(id);
   last_id = std::max(last_id, uint16_t(id & ~kAcceptedSide));
@@ -408,18 +393,10 @@ void zelkmodMuxConnDetach(Work& work, Module& module) {
 }
 
 void zelkmodMuxTellEnd(Work& work, Endpoint& shared, uint16_t id, uint32_t sequence, uint32_t uid) {
-  const bool is_clsc = keeps_clsc_headers(shared);
-  const clscmsghdr end = end_of_handle(id);
-  std::string message = is_clsc ? std::string(reinterpret_cast<const char*>(&end), sizeof end)
-                                : zelkmodMuxHeader(0, sequence, id, uid, true);
+  if (keeps_clsc_headers(shared)) return;
+  const std::string message = zelkmodMuxHeader(0, sequence, id, uid, true);
   Request& request = shared.add_request(RequestType::send, nullptr);
-  if (is_clsc) {
-    request.owned = std::move(message);
-    request.data = request.owned.data();
-    request.length = uint32_t(request.owned.size());
-  } else {
-    request.add_header(message);
-  }
+  request.add_header(message);
   zelkEndpointStartSend(work, request);
 }
 
