@@ -30,9 +30,10 @@
 // "timeout.syncConnect", "timeout.syncSend", "timeout.syncRecv" and "timeout.syncAccept"
 // (qvx/zelk_attribute.h).
 //
-// A forked process has copies of its parent's endpoints. What comes there is the parent's until the child
-// waits for it. A connection on which the parent was still sending has ended in the child, and when the
-// parent disconnects or destroys an endpoint, its connection ends for both.
+// A forked process has copies of its parent's endpoints. What comes there may reach either of the two: a
+// server that has a process for each client forks first, and lets the child accept. A connection on which the
+// parent was still sending has ended in the child, and when the parent disconnects or destroys an endpoint,
+// its connection ends for both.
 //
 // Every call begins with the place that it is made from, for traces (ZELK_HERE), and answers a zelkret.
 

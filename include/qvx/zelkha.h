@@ -135,7 +135,9 @@ QVX_API uint32_t zelkhaAcceptF(const char* func, const char* file, uint32_t line
 
 /// Starts to send a copy of the data: to a port, or on the connection when `host`, `haName` and `port` are
 /// null. The callback tells when more may be sent, which is at once until "haNumSend" messages or 4 MiB are
-/// on their way; whatever fails after that comes without a cookie.
+/// on their way; whatever fails after that comes without a cookie. Messages above 77 MB go in packets that
+/// are longer than most networks carry whole: where packets get lost, that can hold up all connections to the
+/// peer for half a minute.
 QVX_API uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, uint64_t hctx, uint64_t hendp,
                              const char* host, const char* haName, const char* port, const void* data,
                              uint32_t len, uint64_t cookie, uint32_t flags);

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <memory>
 #include <string>
 #include <thread>
 #include <utility>
@@ -82,6 +83,53 @@ TEST(Fork, TakesNothingFromTheParentsConnections) {
   }
   EXPECT_EQ(send(connections[0], message(48)), 0u);
   EXPECT_EQ(client.wait(), 0);
+}
+
+/// As qvx/clsc.h advises.
+TEST(Fork, LetsAServerHaveAProcessForEachClient) {
+  constexpr uint32_t kMessages = 200, kClients = 8;
+  for (const uint32_t mode : {1, 2}) {
+    const LayerUser server(mode);
+    std::string address;
+    clsccon* const listener = server.listen("tcp", address);
+    Child clients([&] {
+      std::atomic<int> served = 0;
+      std::vector<std::jthread> threads;
+      for (uint32_t i = 0; i < kClients; ++i) {
+        threads.emplace_back([&] {
+          const LayerUser user(1);
+          clsccon* const connection = user.connect(address);
+          std::string answer;
+          uint32_t number = 0;
+          while (number < kMessages && send(connection, numbered(number)) == 0) ++number;
+          while (number > 0 && receive(connection, answer, 40'000) == 0) --number;
+          served += number == 0;
+        });
+      }
+      threads.clear();
+      return served == kClients ? 0 : 1;
+    });
+    std::vector<std::pair<clsccon*, std::unique_ptr<Child>>> processes;
+    for (uint32_t i = 0; i < kClients; ++i) {
+      clsccon* const connection = LayerUser::answer(listener);
+      EXPECT_EQ(clscmute(connection, 1), 0u);
+      processes.emplace_back(connection, std::make_unique<Child>([connection] {
+                               std::string bytes;
+                               clscmute(connection, 0);
+                               for (uint32_t number = 0; number < kMessages; ++number) {
+                                 if (receive(connection, bytes, 40'000) != 0) return 1;
+                                 if (bytes.substr(48) != numbered(number).substr(48)) return 2;
+                                 if (send(connection, message(48)) != 0) return 3;
+                               }
+                               return 0;
+                             }));
+    }
+    for (const auto& [connection, process] : processes) {
+      EXPECT_EQ(process->wait(), 0) << mode;
+      clscdisc(connection);
+    }
+    EXPECT_EQ(clients.wait(), 0) << mode;
+  }
 }
 
 TEST(Fork, LeavesTheChildContextsWhoseBlocksOthersMake) {

@@ -9,7 +9,9 @@
 #include "platform/local_socket.h"
 #include "platform/socket.h"
 #include "support/child.h"
+#include "support/network_namespace.h"
 #include "support/refuse_call.h"
+#include "support/temp_dir.h"
 #include "zelk/plain_peer.h"
 
 namespace qvx::zelk {
@@ -284,6 +286,27 @@ TEST(Tcp, HoldsAPortFromTheBindOnAndNotForOldConnections) {
     ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, listener, accepted.place(), 0), 0u);
     client.reset();  // first: then its end of the connection stays for a while
     EXPECT_EQ(receive(accepted, 1), "");
+  }
+}
+
+/// Each of their ports stays taken for a minute.
+TEST(Tcp, ConnectsWhenShortConnectionsHaveUsedUpThePorts) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  write_file("/proc/sys/net/ipv4/ip_local_port_range", "50001 50008");
+  const Started library;
+  const Handle context = make_context(), busy = make_listener(context, "tcp://127.0.0.1:1001"),
+               other = make_listener(context, "tcp://127.0.0.1:1002");
+  for (int i = 0; i < 8; ++i) {
+    auto client = Socket::open(SOCK_STREAM);
+    client.connect(place_of(busy));
+    Handle accepted;
+    ASSERT_EQ(zelkAcceptSyncF(ZELK_HERE, busy, accepted.place(), 0), 0u);
+    client = Socket::open(SOCK_STREAM);
+    EXPECT_EQ(receive(accepted, 1), "");
+  }
+  for (const char* const name : {static_cast<const char*>(nullptr), "tcp"}) {
+    const Handle client = make_endpoint(context, name);
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, text_of(other, "name")), 0), 0u);
   }
 }
 

@@ -31,6 +31,7 @@ std::shared_ptr<Endpoint> make_endpoint(Work& work, Context& context, const Site
                                         uint32_t flags);
 
 // Endpoints and addresses.
+constexpr uint32_t kToConnect = 0x20000000;  ///< of binds that a connect needs
 void zelkInternalBind(Work& work, Endpoint& endpoint, Address& address, uint32_t flags);
 void zelkInternalListen(Work& work, Endpoint& endpoint, uint32_t flags);
 void zelkInternalResolve(Work& work, Address& address, uint32_t flags);

@@ -47,7 +47,7 @@ void bind_for(Work& work, Endpoint& endpoint, Address& address) {
     run<&Operations::join_name>(work, address, local, type.c_str(), "", "", size_t(kMostName));
   }
   const auto bound_to = make_address(work, endpoint.context(), Site::here(), local.c_str(), 0);
-  const Outcome outcome = attempt([&] { zelkInternalBind(work, endpoint, *bound_to, 0); });
+  const Outcome outcome = attempt([&] { zelkInternalBind(work, endpoint, *bound_to, kToConnect); });
   if (outcome.code) {
     refuse(work, outcome.code, "failed to bind type %s, endp %s, addr %s", local.c_str(),
            endpoint.text().c_str(), address.text().c_str());

@@ -7,6 +7,7 @@
 #include "zelk/core/names.h"
 #include "zelk/core/trace.h"
 #include "zelk/engine/dump.h"
+#include "zelk/engine/entries.h"
 #include "zelk/transport/rows.h"
 
 namespace qvx::zelk {
@@ -178,6 +179,7 @@ void zelkmodNetworkBind(Work& work, Module& module, Address& address, uint32_t f
       [&] {
         line = transport.open();
         if (reuses) line->set_option("reuse", 1);
+        if (flags & kToConnect) line->will_connect();
       },
       [&] { return describe("create new"); });
   run_step(

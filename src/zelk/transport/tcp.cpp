@@ -1,5 +1,6 @@
 #include "platform/tcp.h"
 
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <cstring>
@@ -24,12 +25,16 @@ class TcpLine final : public Line {
     try {
       return socket_.bind(address.ip);
     } catch (const std::system_error& failure) {
-      if (!has_named_port_ || failure.code().value() != EADDRINUSE) throw;
+      if (failure.code().value() != EADDRINUSE) throw;
     }
-    leave_port_to_others();
+    has_named_port_ ? leave_port_to_others() : will_connect();
     socket_.bind(address.ip);
     socket_.set_option(SOL_SOCKET, SO_REUSEADDR, int(reuse_));
   }
+
+  /// The kernel chooses the port when it knows where to: then old connections to other places don't count,
+  /// which may have used up all ports.
+  void will_connect() override { socket_.set_option(IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1); }
 
   void listen() override {
     leave_port_to_others();

@@ -30,6 +30,8 @@ class Line {
   virtual int fd() const = 0;  ///< -1 as long as there is none
 
   virtual void bind(const OsAddress& address) = 0;
+  /// Told before the bind when nobody will listen, nor ask for the port before the connect.
+  virtual void will_connect() {}
   virtual void listen() = 0;
 
   /// 0 when the connection is there, EINPROGRESS when the line becomes writable at the end; else why it
