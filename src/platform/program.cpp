@@ -1,6 +1,7 @@
 #include "platform/program.h"
 
 #include <fcntl.h>
+#include <linux/capability.h>
 #include <poll.h>
 #include <sched.h>
 #include <sys/resource.h>
@@ -123,9 +124,17 @@ struct Preparation {
   bool take_identity() const {
     if (!identity) return true;
     const auto& [user, group, groups] = *identity;
+    const bool is_another = user != ::geteuid();
     return (!groups || ::syscall(SYS_setgroups, groups->size(), groups->data()) == 0) &&
            ::syscall(SYS_setresgid, group, group, group) == 0 &&
-           ::syscall(SYS_setresuid, user, user, user) == 0;
+           ::syscall(SYS_setresuid, user, user, user) == 0 && (!is_another || drop_capabilities());
+  }
+
+  /// The kernel takes them only from who was root. Others would pass on the right to become anybody.
+  static bool drop_capabilities() {
+    __user_cap_header_struct own{_LINUX_CAPABILITY_VERSION_3, 0};
+    const __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3]{};
+    return ::syscall(SYS_capset, &own, none) == 0;
   }
 
   static void take_signals() {
