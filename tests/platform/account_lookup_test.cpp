@@ -1,5 +1,6 @@
 #include "platform/account_lookup.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
 #include <unistd.h>
@@ -43,6 +44,20 @@ TEST(AccountLookup, FindsNamesAndWhoIsPrivileged) {
     EXPECT_EQ(account.is_privileged, row.is_privileged) << row.name;
     EXPECT_EQ(remembered_name(row.number), *row.name ? row.name : std::to_string(row.number));
   }
+}
+
+/// Whoever starts a set-uid program may also have started a daemon to deceive it.
+TEST(AccountLookup, DoesNotTrustTheCallerOfASetUidProgram) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, for a program that has root's rights";
+  Child program([] {
+    const uid_t caller = number_of("daemon");
+    EXPECT_EQ(::setgroups(0, nullptr) + ::setresgid(caller, 0, 0) + ::setresuid(caller, 0, 0), 0);
+    EXPECT_FALSE(find(caller, AccountLookup::Wanted::trust).is_trusted);
+    EXPECT_FALSE(find(caller, AccountLookup::Wanted::privilege).is_privileged);
+    EXPECT_TRUE(find(0, AccountLookup::Wanted::trust).is_trusted);
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(program.wait(), 0);
 }
 
 /// Lookups of which nobody knows when they end.
