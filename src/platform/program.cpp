@@ -64,6 +64,7 @@ struct Preparation {
   int caller;      // the socket over which both talk
   bool detached;
   bool is_service;
+  uint64_t family;
 
   /// Tells the caller the process's id, waits for its word and becomes the program.
   [[noreturn]] void run() {
@@ -79,6 +80,7 @@ struct Preparation {
     ::setsid();
     take_normal_priority();
     if (is_service) take_system_defaults();
+    if (family != 0) join_family();
     if (!take_identity() || (directory && ::chdir(directory) != 0)) give_up();
     take_signals();
     ::execve(path, arguments, environment);
@@ -119,6 +121,13 @@ struct Preparation {
     caller = kSocket;
     if (start_lock >= 0 && ::dup3(start_lock, kLock, O_CLOEXEC) < 0) return false;
     return ::close_range(start_lock < 0 ? kLock : kFirstOther, ~0u, 0) == 0;
+  }
+
+  void join_family() const {
+    rlimit locks;
+    if (::getrlimit(RLIMIT_LOCKS, &locks) != 0) return;
+    locks.rlim_cur = family;
+    ::setrlimit(RLIMIT_LOCKS, &locks);
   }
 
   bool take_identity() const {
@@ -229,7 +238,8 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
                           .start_lock = start_lock,
                           .caller = other_end.get(),
                           .detached = detached,
-                          .is_service = is_service};
+                          .is_service = is_service,
+                          .family = family};
   const pid_t child = fork_into(preparation);
   other_end.reset();
   guard.unlock();
