@@ -1,6 +1,5 @@
 #include "platform/account_lookup.h"
 
-#include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
 #include <unistd.h>
@@ -51,7 +50,7 @@ TEST(AccountLookup, DoesNotTrustTheCallerOfASetUidProgram) {
   if (::getuid() != 0) GTEST_SKIP() << "needs root, for a program that has root's rights";
   Child program([] {
     const uid_t caller = number_of("daemon");
-    EXPECT_EQ(::setgroups(0, nullptr) + ::setresgid(caller, 0, 0) + ::setresuid(caller, 0, 0), 0);
+    EXPECT_EQ(::setresuid(caller, 0, 0), 0);  // it has taken root's groups, too
     EXPECT_FALSE(find(caller, AccountLookup::Wanted::trust).is_trusted);
     EXPECT_FALSE(find(caller, AccountLookup::Wanted::privilege).is_privileged);
     EXPECT_TRUE(find(0, AccountLookup::Wanted::trust).is_trusted);
