@@ -262,14 +262,16 @@ TEST_F(ContainersTest, EndTheirWorkersAlsoWhenTheseShowTitles) {
 
 TEST_F(ContainersTest, MayShowATitleInTheBackground) {
   const ScriptHome home;
-  home.write("db1", "into_background();\nrun('instance');\n");
   ASSERT_EQ(home.establish("db1"), 0);
-  ASSERT_EQ(home.establish("db1"), 0);
-  const Process instance = home.take("instance");
-  EXPECT_EQ(home.establish("db1"), 0) << "it runs already";
-  EXPECT_FALSE(instance.has_ended());
-  EXPECT_EQ(home.kill("db1"), 0);
-  EXPECT_TRUE(instance.has_ended());
+  for (const std::string preparation : {"", "select undef, undef, undef, 0.8;\n"}) {
+    home.write("db1", preparation + "into_background();\nrun('instance');\n");
+    ASSERT_EQ(home.establish("db1"), 0);
+    const Process instance = home.take("instance");
+    EXPECT_EQ(home.establish("db1"), 0) << "it runs already";
+    EXPECT_FALSE(instance.has_ended());
+    EXPECT_EQ(home.kill("db1"), 0);
+    EXPECT_TRUE(instance.has_ended()) << preparation;
+  }
 }
 
 TEST_F(ContainersTest, LeaveNothingWhenTheyFailToStart) {
