@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <array>
 #include <csignal>
 #include <thread>
@@ -37,6 +36,23 @@ FileLock lock_file(int folder, const std::string& name) {
 /// The number at the start of a mark; 0 when it is empty.
 pid_t id_in(const std::string& mark) {
   return to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' '))).value_or(0);
+}
+
+constexpr char kStart[] = "QVX_SERVICE_START=";
+
+std::string start_text(uint64_t family) { return format("%s%016llx", kStart, (unsigned long long)family); }
+
+std::string start_in_variables(pid_t process) {
+  const std::string variables = '\0' + variables_of(process);
+  const size_t place = variables.find(std::string(1, '\0') + kStart);
+  return place == variables.npos ? "" : variables.c_str() + place + 1;
+}
+
+/// Which start a process comes from; empty when it doesn't tell.
+std::string start_of(pid_t process) {
+  if (std::string start = start_in_variables(process); !start.empty()) return start;
+  const uint64_t family = family_of(process);
+  return family == 0 ? "" : start_text(family);
 }
 
 /// An account runs only what no other could have put there.
@@ -105,7 +121,18 @@ void BackgroundService::remove() {
 }
 
 bool BackgroundService::is_of_last_start(pid_t process) const {
-  return !start_.empty() && ('\0' + variables_of(process)).find('\0' + start_ + '\0') != std::string::npos;
+  if (start_.empty()) return false;
+  const auto account = to_number<uid_t>(account_);
+  if (starter_of(process) == account) return start_of(process) == start_;
+  // Root's services may have become others. These can't read root's variables, but the family's number.
+  return account == uid_t(0) && start_in_variables(process) == start_;
+}
+
+/// Whether nothing speaks against it, in a session that is the service's own.
+bool BackgroundService::may_be_of_last_start(pid_t process) const {
+  const auto account = to_number<uid_t>(account_);
+  const std::string start = start_of(process);
+  return (account == uid_t(0) || starter_of(process) == account) && (start.empty() || start == start_);
 }
 
 /// The one that was started. When that has gone into the background itself, the one that it left there takes
@@ -114,22 +141,30 @@ std::optional<Process> BackgroundService::process() {
   if (mark_.empty()) return std::nullopt;
   if (auto known = Process::find(mark_)) return known;
   if (!session_.empty()) return std::nullopt;
-  auto left = left_in_background();
+  auto left = left_in_background({program_, argument_}, everybody);
+  if (!left) left = left_in_background({}, [this](pid_t id) { return may_show_title(id); });
   if (left) keep(&*left);
   return left;
 }
 
-/// The one process with the command line that has a session of its own and was started by no other such one.
-/// If there are several, they are workers of a process that was killed.
-std::optional<Process> BackgroundService::left_in_background() const {
+/// Whether a process runs the program, but shows a title in place of the command line. Later on, one that has
+/// its variables may as well be a helper with other arguments.
+bool BackgroundService::may_show_title(pid_t process) const {
+  return runs_program(process, program_) && (is_starting_ || start_in_variables(process).empty());
+}
+
+/// The one process that `fits` and has the command line and a session of its own, and was started by no other
+/// such one. If there are several, they are workers of a process that was killed.
+std::optional<Process> BackgroundService::left_in_background(const std::vector<std::string>& words,
+                                                             const Fits& fits) const {
   const auto is_left = [this](pid_t id) { return session_of(id) != id_in(mark_) && is_of_last_start(id); };
-  const auto leads = [&](pid_t id) { return is_left(id) && !is_left(parent_of(id)); };
+  const auto leads = [&](pid_t id) { return fits(id) && is_left(id) && !is_left(parent_of(id)); };
   constexpr int kMostForks = 3;
   for (int forks = 0; forks < kMostForks; ++forks) {
-    auto found = find_process({program_, argument_}, leads);
+    auto found = find_process(words, leads);
     if (!found) break;
     const auto is_another = [&](pid_t id) { return id != found->id() && leads(id); };
-    if (find_process({program_, argument_}, is_another)) break;
+    if (find_process(words, is_another)) break;
     // One that ends at once was only a step on the way.
     if (!found->ends_before(Deadline::after(shortest_run))) return found;
   }
@@ -144,9 +179,11 @@ void BackgroundService::keep(const Process* process) try {
 } catch (const std::system_error&) {  // the disk is full, say: whoever looks next finds out again
 }
 
-/// One that has the command line, so it would work beside the next start on the same data.
+/// One that has the command line, so it would work beside the next start on the same data. What has failed to
+/// start leaves nothing at all.
 std::optional<Process> BackgroundService::left_worker() const {
-  return find_process({program_, argument_},
+  const std::vector<std::string> words = {program_, argument_};
+  return find_process(is_starting_ ? std::vector<std::string>() : words,
                       [this](pid_t id) { return id != ::getpid() && is_of_last_start(id); });
 }
 
@@ -154,12 +191,11 @@ std::optional<Process> BackgroundService::left_worker() const {
 pid_t BackgroundService::left_session() const {
   const pid_t session = session_.empty() ? id_in(mark_) : id_in(session_);
   if (session == 0) return 0;
-  // Programs that show a title write it over their variables.
-  const bool may_have_titles = mark_.ends_with(boot_id()) && !Process::find(session);
-  const auto is_its_own = [&](const Process& worker) {
-    return is_of_last_start(worker.id()) || (may_have_titles && runs_program(worker.id(), program_));
+  const bool was_its_own = mark_.ends_with(boot_id()) && !Process::find(session);
+  const auto is_worker = [&](pid_t id) {
+    return is_of_last_start(id) || (was_its_own && may_be_of_last_start(id) && runs_program(id, program_));
   };
-  return std::ranges::any_of(processes_in(session), is_its_own) ? session : 0;
+  return processes_in(session, is_worker).empty() ? 0 : session;
 }
 
 BackgroundService::End BackgroundService::end(int signal) {
@@ -167,12 +203,16 @@ BackgroundService::End BackgroundService::end(int signal) {
   const Deadline limit = Deadline::after(longest_end);
   auto next = process();
   const pid_t session = next ? session_of(next->id()) : left_session();
+  // A worker may be in somebody else's session, who stays.
+  const auto is_to_end = [&](pid_t id) {
+    return is_of_last_start(id) || (session_of(id) == session && may_be_of_last_start(id));
+  };
   bool did_run = next || session != 0;
-  bool has_ended =
-      next ? end_with_session(*next, session, signal, limit) : end_session(session, signal, limit);
+  bool has_ended = next ? end_with_session(*next, session, signal, limit, is_to_end)
+                        : end_session(session, signal, limit, is_to_end);
   while (has_ended && (next = left_worker())) {
     did_run = true;
-    has_ended = end_with_session(*next, session_of(next->id()), signal, limit);
+    has_ended = end_with_session(*next, session_of(next->id()), signal, limit, is_to_end);
   }
   if (!has_ended) return End::goes_on;
   if (!did_run) return End::did_not_run;
@@ -185,7 +225,8 @@ bool BackgroundService::start() {
   const auto account = to_number<uid_t>(account_);
   if (!account) throw_system_error("account of a service", EINVAL);
   insist_on_safety(program_, *account);
-  start_ = format("QVX_SERVICE_START=%016llx", (unsigned long long)random_number<uint64_t>());
+  const auto family = random_number<uint64_t>();
+  start_ = start_text(family);
   const Program program{
       .path = program_,
       .arguments = {argument_},
@@ -193,6 +234,7 @@ bool BackgroundService::start() {
       .directory = program_.substr(0, program_.rfind('/') + 1),
       .account = account,
       .is_service = true,
+      .family = family,
       .start_lock = lock_.file()};
   // Its mark is on disk before it runs, or somebody else might start it once more. If this process dies in
   // between, the next one finds the service locked until the new process has ended too.
@@ -202,9 +244,11 @@ bool BackgroundService::start() {
     save();
   });
   std::this_thread::sleep_for(shortest_run);
-  if (runs()) return true;
-  end(SIGKILL);
-  return false;
+  is_starting_ = true;
+  const bool is_started = runs();
+  if (!is_started) end(SIGKILL);
+  is_starting_ = false;
+  return is_started;
 }
 
 }  // namespace qvx

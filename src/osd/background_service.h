@@ -3,9 +3,11 @@
 #include <chrono>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/file_lock.h"
 #include "platform/process.h"
+#include "platform/session.h"
 
 namespace qvx {
 
@@ -44,11 +46,13 @@ class BackgroundService {
 
  private:
   std::optional<Process> process();
-  std::optional<Process> left_in_background() const;
+  bool may_show_title(pid_t process) const;
+  std::optional<Process> left_in_background(const std::vector<std::string>& words, const Fits& fits) const;
   void keep(const Process* process);
   std::optional<Process> left_worker() const;
   pid_t left_session() const;
   bool is_of_last_start(pid_t process) const;
+  bool may_be_of_last_start(pid_t process) const;
   void read();
   void save();
 
@@ -57,8 +61,9 @@ class BackgroundService {
   FileLock lock_;
   std::string program_, argument_, account_;
   std::string mark_;     // of its process, until that was ended
-  std::string start_;    // the variable that all processes of the last start have
+  std::string start_;    // the variable that all processes of the last start have, with their family's number
   std::string session_;  // of its process, once that is one that was left in the background
+  bool is_starting_ = false;
 };
 
 }  // namespace qvx

@@ -37,7 +37,7 @@ constexpr size_t kMostThreads = 32;
 constexpr size_t kMostNames = 1000;
 
 /// Whom nobody else's silence may hold up.
-bool is_own(uid_t number) { return number == 0 || number == ::getuid(); }
+bool is_own(uid_t number) { return number == 0 || number == ::geteuid(); }
 
 /// The questions of all servers of the process. A thread that waits in vain for an answer can't be stopped:
 /// it has nothing but its question, and outlasts even the server that asked.

@@ -75,7 +75,7 @@ std::optional<gid_t> primary_group(uid_t user) {
 }
 
 std::vector<gid_t> groups_of(uid_t user) {
-  if (user == ::getuid()) {
+  if (user == ::getuid() && user == ::geteuid()) {
     std::vector<gid_t> groups(size_t(std::max(0, ::getgroups(0, nullptr))));
     groups.resize(size_t(std::max(0, ::getgroups(int(groups.size()), groups.data()))));
     groups.push_back(::getgid());

@@ -27,11 +27,12 @@ std::string end_of(int socket, const Ask& ask) {
   if (!has_name) return format("%016llx", random_number<unsigned long long>());
   if (end.ss_family == AF_UNIX) return std::string(reinterpret_cast<const char*>(&end), size);
   const TcpEnd tcp(end);
-  return WireWriter()
-      .number<uint16_t>(tcp.family)
+  WireWriter name;
+  name.number<uint16_t>(tcp.family)
       .number<uint16_t>(tcp.port)
-      .bytes({reinterpret_cast<const char*>(tcp.address), sizeof tcp.address})
-      .take();
+      .bytes({reinterpret_cast<const char*>(tcp.address), sizeof tcp.address});
+  if (tcp.link != 0) name.number<uint32_t>(tcp.link);
+  return name.take();
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include <cerrno>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -100,9 +101,8 @@ bool is_loopback(const TcpEnd& end) {
   return end.family == AF_INET && ntohl(end.address[0]) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET;
 }
 
-/// Whether packets to this end stay on the host.
-bool is_here(const TcpEnd& end) {
-  if (is_loopback(end)) return true;
+/// Whether the kernel would keep packets to this end on the host.
+bool has_route_here(const TcpEnd& end) {
   struct {
     rtmsg route;
     rtattr attribute;
@@ -122,6 +122,31 @@ bool is_here(const TcpEnd& end) {
   return question.template answered<rtmsg>().rtm_type == RTN_LOCAL;
 }
 
+/// The same for those who may not ask for routes. Binding a socket would not tell: hosts on which addresses
+/// come and go let programs bind to those of others.
+bool has_interface_here(const TcpEnd& end) {
+  if (end.family == AF_INET6) {
+    std::string row;
+    for (const uint32_t part : end.address) row += format("%08x", ntohl(part));
+    if (end.link != 0) row += format(" %02x ", end.link);
+    return read_kernel_file("/proc/net/if_inet6").find(row) != std::string::npos;
+  }
+  const UniqueFd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  if (!socket) throw_system_error("socket");
+  // It's only to say from which interface it would send.
+  return ::setsockopt(socket.get(), IPPROTO_IP, IP_MULTICAST_IF, end.address, sizeof(in_addr)) == 0 ||
+         errno != EADDRNOTAVAIL;
+}
+
+bool is_here(const TcpEnd& end) {
+  if (is_loopback(end)) return true;
+  try {
+    return has_route_here(end);
+  } catch (const std::system_error&) {
+    return has_interface_here(end);
+  }
+}
+
 /// The form in which /proc/net/tcp shows an end.
 std::string text(const TcpEnd& end) {
   std::string result;
@@ -129,15 +154,20 @@ std::string text(const TcpEnd& end) {
   return result + format(":%04X", ntohs(end.port));
 }
 
+/// Nothing when two sockets have these ends, each on a link of its own: the table doesn't show the links.
 std::optional<uid_t> holder_in(const char* path, const std::string& ends) {
   const std::string table = read_kernel_file(path);
-  const size_t place = table.find(ends);
-  if (place == table.npos) return std::nullopt;
-  std::string_view behind = std::string_view(table).substr(place + ends.size());
-  // State, queues, timer, retransmits, user, timeout, inode.
-  const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
-  const bool is_held = fields.size() > 6 && fields[6] != "0";
-  return is_held ? to_number<uid_t>(fields[4]) : std::nullopt;
+  std::string user, inode = "0";
+  for (size_t place = 0; (place = table.find(ends, place)) != table.npos;) {
+    std::string_view behind = std::string_view(table).substr(place += ends.size());
+    // State, queues, timer, retransmits, user, timeout, inode.
+    const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
+    if (fields.size() <= 6 || fields[6] == "0" || fields[6] == inode) continue;
+    if (inode != "0") return std::nullopt;
+    user = fields[4];
+    inode = fields[6];
+  }
+  return to_number<uid_t>(user);
 }
 
 std::optional<uid_t> owner_in(const char* path, const std::string& local, const std::string& remote) {
@@ -172,9 +202,9 @@ std::optional<uid_t> peer_user(int socket) {
   if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peers), &peers_size) < 0) return std::nullopt;
 
   const Peer peer{TcpEnd(peers), TcpEnd(own), interface_between(socket)};
+  // An address may have moved to another host, and left connections behind.
+  if (!is_here(peer.local)) return std::nullopt;
   try {
-    // An address may have moved to another host, and left connections behind.
-    if (!is_here(peer.local)) return std::nullopt;
     if (const auto found = find_socket(peer)) return owner_of(*found, peer);
     if (can_find_sockets(peer.local.family)) return std::nullopt;
   } catch (const std::system_error&) {

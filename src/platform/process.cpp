@@ -109,7 +109,9 @@ std::optional<Process> find_process(const std::vector<std::string>& last_words,
                                     const std::function<bool(pid_t id)>& fits) {
   std::string wanted(1, '\0');
   for (const std::string& word : last_words) wanted.append(word) += '\0';
-  const auto has_words = [&](pid_t id) { return ('\0' + words_of(id)).ends_with(wanted); };
+  const auto has_words = [&](pid_t id) {
+    return last_words.empty() || ('\0' + words_of(id)).ends_with(wanted);
+  };
   for (const std::string& name : names_in("/proc")) {
     const auto id = to_number<pid_t>(name);
     if (!id || !has_words(*id)) continue;

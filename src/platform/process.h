@@ -52,7 +52,7 @@ class Process {
   uint32_t depth_;  ///< of the process that opened the handle, see `fork_depth`
 };
 
-/// The first process that `fits` and whose command line ends with these words.
+/// The first process that `fits` and whose command line ends with these words, if there are any.
 std::optional<Process> find_process(const std::vector<std::string>& last_words,
                                     const std::function<bool(pid_t id)>& fits);
 

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <fstream>
@@ -13,6 +14,7 @@
 
 #include "platform/error.h"
 #include "platform/kernel_file.h"
+#include "platform/text.h"
 
 namespace qvx {
 namespace {
@@ -91,6 +93,15 @@ std::string text_of(pid_t process, const char* file) try {
   throw;
 }
 
+/// The first number behind a label; nothing when there is another word.
+template <class Number>
+std::optional<Number> number_behind(std::string_view text, std::string_view label) {
+  const size_t place = text.find(label);
+  if (place == text.npos) return std::nullopt;
+  text.remove_prefix(std::min(text.find_first_not_of(" \t", place + label.size()), text.size()));
+  return to_number<Number>(text.substr(0, text.find_first_of(" \t\n")));
+}
+
 }  // namespace
 
 uint64_t thread_creation_time(pid_t process, pid_t thread) {
@@ -121,11 +132,25 @@ std::string variables_of(pid_t process) {
   return text_of(process, "/environ");
 }
 
+uint64_t family_of(pid_t process) {
+  return number_behind<uint64_t>(text_of(process, "/limits"), "\nMax file locks").value_or(0);
+}
+
+std::optional<uid_t> starter_of(pid_t process) {
+  return number_behind<uid_t>(text_of(process, "/status"), "\nUid:");
+}
+
 bool runs_program(pid_t process, const std::string& file) {
+  const std::string link = folder_of(process) + "/exe";
   struct stat program {
   }, wanted{};
-  return ::stat((folder_of(process) + "/exe").c_str(), &program) == 0 && ::stat(file.c_str(), &wanted) == 0 &&
-         program.st_dev == wanted.st_dev && program.st_ino == wanted.st_ino;
+  if (::stat(file.c_str(), &wanted) != 0) return false;
+  bool is_found = ::stat(link.c_str(), &program) == 0;
+  if (!is_found && errno == EACCES) {
+    const OpenAsOwner identity(folder_of(process));
+    is_found = ::stat(link.c_str(), &program) == 0;
+  }
+  return is_found && program.st_dev == wanted.st_dev && program.st_ino == wanted.st_ino;
 }
 
 std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace qvx {
@@ -26,6 +27,14 @@ std::string words_of(pid_t process);
 
 /// The variables that a process was started with, in the same form.
 std::string variables_of(pid_t process);
+
+/// The number of the family in which a program was started, which all that it starts keep; 0 for none. It is
+/// their limit on file locks, which Linux doesn't use: titles, which programs write over their command line
+/// and their variables, leave it alone. Everybody can see it, and give it to his own processes.
+uint64_t family_of(pid_t process);
+
+/// The account that started a process, whatever rights that has taken since; nothing when it has ended.
+std::optional<uid_t> starter_of(pid_t process);
 
 /// Whether a process runs the program in a file, whatever it has made of its command line.
 bool runs_program(pid_t process, const std::string& file);

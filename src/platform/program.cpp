@@ -1,6 +1,7 @@
 #include "platform/program.h"
 
 #include <fcntl.h>
+#include <linux/capability.h>
 #include <poll.h>
 #include <sched.h>
 #include <sys/resource.h>
@@ -63,6 +64,7 @@ struct Preparation {
   int caller;      // the socket over which both talk
   bool detached;
   bool is_service;
+  uint64_t family;
 
   /// Tells the caller the process's id, waits for its word and becomes the program.
   [[noreturn]] void run() {
@@ -78,6 +80,7 @@ struct Preparation {
     ::setsid();
     take_normal_priority();
     if (is_service) take_system_defaults();
+    if (family != 0) join_family();
     if (!take_identity() || (directory && ::chdir(directory) != 0)) give_up();
     take_signals();
     ::execve(path, arguments, environment);
@@ -120,12 +123,27 @@ struct Preparation {
     return ::close_range(start_lock < 0 ? kLock : kFirstOther, ~0u, 0) == 0;
   }
 
+  void join_family() const {
+    rlimit locks;
+    if (::getrlimit(RLIMIT_LOCKS, &locks) != 0) return;
+    locks.rlim_cur = family;
+    ::setrlimit(RLIMIT_LOCKS, &locks);
+  }
+
   bool take_identity() const {
     if (!identity) return true;
     const auto& [user, group, groups] = *identity;
+    const bool is_another = user != ::geteuid();
     return (!groups || ::syscall(SYS_setgroups, groups->size(), groups->data()) == 0) &&
            ::syscall(SYS_setresgid, group, group, group) == 0 &&
-           ::syscall(SYS_setresuid, user, user, user) == 0;
+           ::syscall(SYS_setresuid, user, user, user) == 0 && (!is_another || drop_capabilities());
+  }
+
+  /// The kernel takes them only from who was root. Others would pass on the right to become anybody.
+  static bool drop_capabilities() {
+    __user_cap_header_struct own{_LINUX_CAPABILITY_VERSION_3, 0};
+    const __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3]{};
+    return ::syscall(SYS_capset, &own, none) == 0;
   }
 
   static void take_signals() {
@@ -220,7 +238,8 @@ Process Program::start(bool detached, const std::function<void(const Process&)>&
                           .start_lock = start_lock,
                           .caller = other_end.get(),
                           .detached = detached,
-                          .is_service = is_service};
+                          .is_service = is_service,
+                          .family = family};
   const pid_t child = fork_into(preparation);
   other_end.reset();
   guard.unlock();

@@ -24,7 +24,8 @@ struct Program {
   std::optional<uid_t> account = {};         ///< with its groups; only root can start others than its own
   int input = -1, output = -1, errors = -1;  ///< /dev/null when there is none
   bool is_service = false;  ///< with the system's umask, limits, priority and processors, not the caller's
-  int start_lock = -1;      ///< the new process has it until it is the program, also when the caller dies
+  uint64_t family = 0;  ///< if there is one, the new process and all that it starts show it, see `family_of`
+  int start_lock = -1;  ///< the new process has it until it is the program, also when the caller dies
 
   /// Starts it as a child of the caller.
   Process start() const { return start(false, {}); }

@@ -26,12 +26,14 @@ struct TcpEnd {
     } else {
       family = AF_INET6;
       std::memcpy(address, &ipv6.sin6_addr, 16);
+      if (IN6_IS_ADDR_LINKLOCAL(&ipv6.sin6_addr)) link = ipv6.sin6_scope_id;
     }
   }
 
   uint8_t family = AF_INET;
   in_port_t port = 0;  // as on the wire
   uint32_t address[4] = {};
+  uint32_t link = 0;  ///< the interface, where other links may have the same address
 };
 
 }  // namespace qvx

@@ -12,6 +12,7 @@
 #include "platform/environment.h"
 #include "platform/process.h"
 #include "platform/process_info.h"
+#include "platform/session.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
 #include "qvx/scls_container.h"
@@ -202,28 +203,134 @@ TEST_F(ContainersTest, EndWithTheirWorkersButNotWithTheirHelpers) {
   for (const Process* const left : {&first_helper, &second_helper, &third_helper}) left->send(SIGKILL);
 }
 
-/// A title lies where the process's variables were.
+/// A home whose instances run a script each.
+class ScriptHome {
+ public:
+  ScriptHome() {
+    std::filesystem::create_directory(folder_.file("bin"));
+    std::filesystem::copy_file("/usr/bin/perl", folder_.file("bin/quarvex"));
+  }
+
+  /// `run` shows a name as its title, which lies where the process's variables were, and goes on for long.
+  void write(const std::string& instance, const std::string& script) const {
+    write_file(folder_.file("bin/" + instance),
+               "use POSIX;\n"
+               "sub run {\n"
+               "  my $name = shift;\n"
+               "  $0 = $name x 1000;\n"
+               "  open my $file, '>', \"../$name\";\n"
+               "  print $file \"$$\\n\";\n"
+               "  close $file;\n"
+               "  sleep 1000;\n"
+               "}\n"
+               "sub into_background { fork and exit; POSIX::setsid(); fork and exit }\n" +
+                   script);
+  }
+
+  int establish(const std::string& instance) const {
+    return call(scls_process_establish_container, instance, 0);
+  }
+  int kill(const std::string& instance) const {
+    return call(scls_process_kill_container, instance, SCLS_KILL_ONLY);
+  }
+  std::string program() const { return folder_.file("bin/quarvex"); }
+  Process take(const std::string& name) const { return take_process(folder_.file(name)); }
+
+ private:
+  int call(decltype(scls_process_kill_container)* function, const std::string& instance,
+           uint32_t flags) const {
+    scls_meta_ctx context;
+    slosError error{};
+    scls_meta_ctx_init(&context, &error, 0);
+    return function(&context, &error, flags, (instance + ":0").c_str(), folder_.path().c_str());
+  }
+
+  TempDir folder_;
+};
+
 TEST_F(ContainersTest, EndTheirWorkersAlsoWhenTheseShowTitles) {
-  const TempDir home;
-  std::filesystem::create_directory(home.file("bin"));
-  std::filesystem::copy_file("/usr/bin/perl", home.file("bin/quarvex"));
-  write_file(home.file("bin/db1"),
-             "my $name = fork ? 'instance' : 'worker';\n"
-             "$0 = $name x 1000;\n"
-             "open my $file, '>', \"../$name\";\n"
-             "print $file \"$$\\n\";\n"
-             "close $file;\n"
-             "sleep 1000;\n");
-  const auto establish = [&] {
-    return scls_process_establish_container(&context_, &error_, 0, "db1:0", home.path().c_str());
-  };
-  ASSERT_EQ(establish(), 0);
-  ASSERT_EQ(establish(), 0);
-  const Process worker = take_process(home.file("worker"));
-  crash(take_process(home.file("instance")));
-  EXPECT_EQ(establish(), 0);
+  const ScriptHome home;
+  home.write("db1", "run(fork ? 'instance' : 'worker');\n");
+  ASSERT_EQ(home.establish("db1"), 0);
+  ASSERT_EQ(home.establish("db1"), 0);
+  const Process worker = home.take("worker");
+  crash(home.take("instance"));
+  EXPECT_EQ(home.establish("db1"), 0);
   EXPECT_TRUE(worker.has_ended());
-  EXPECT_EQ(scls_process_kill_container(&context_, &error_, SCLS_KILL_ONLY, "db1:0", home.path().c_str()), 0);
+  EXPECT_EQ(home.kill("db1"), 0);
+}
+
+TEST_F(ContainersTest, MayShowATitleInTheBackground) {
+  const ScriptHome home;
+  ASSERT_EQ(home.establish("db1"), 0);
+  for (const std::string preparation : {"", "select undef, undef, undef, 0.8;\n"}) {
+    home.write("db1", preparation + "into_background();\nrun('instance');\n");
+    ASSERT_EQ(home.establish("db1"), 0);
+    const Process instance = home.take("instance");
+    EXPECT_EQ(home.establish("db1"), 0) << "it runs already";
+    EXPECT_FALSE(instance.has_ended());
+    EXPECT_EQ(home.kill("db1"), 0);
+    EXPECT_TRUE(instance.has_ended()) << preparation;
+  }
+}
+
+TEST_F(ContainersTest, LeaveNothingWhenTheyFailToStart) {
+  const ScriptHome home;
+  home.write("db1",
+             "for my $name ('one', 'two') { fork or (POSIX::setsid(), run($name)) }\n"
+             "fork or (POSIX::setsid(), exec '/bin/sleep', '98765');\n");
+  ASSERT_EQ(home.establish("db1"), 0);
+  EXPECT_EQ(home.establish("db1"), 1) << "nobody knows which one is the instance";
+  EXPECT_FALSE(find_process({}, [&](pid_t id) { return runs_program(id, home.program()); }));
+  EXPECT_FALSE(find_process({"/bin/sleep", "98765"}, everybody));
+}
+
+/// Daemons leave the session that they have made to the next process with its number.
+TEST_F(ContainersTest, LeaveAnotherOneAloneThatHasTheirOldSession) {
+  const ScriptHome home;
+  for (const std::string name : {"db1", "db2"}) {
+    home.write(name, "into_background();\nrun('" + name + "');\n");
+    ASSERT_EQ(home.establish(name), 0);
+    ASSERT_EQ(home.establish(name), 0);
+  }
+  const Process first = home.take("db1"), second = home.take("db2");
+  const std::string old_session = std::to_string(session_of(first.id()));
+  crash(first);
+  const std::string file = state_folder("services") + "/quarvexservicedb1";
+  std::string text = read_file(file);
+  const size_t place = text.rfind(old_session);
+  ASSERT_NE(place, text.npos);
+  write_file(file, text.replace(place, old_session.size(), std::to_string(session_of(second.id()))));
+  EXPECT_EQ(home.establish("db1"), 0);
+  EXPECT_FALSE(second.has_ended());
+  for (const char* const name : {"db1", "db2"}) EXPECT_EQ(home.kill(name), 0);
+}
+
+/// The instance's account may have put something that looks like it into the session of who ends it.
+TEST_F(ContainersTest, EndNobodyElseInTheSessionOfAWorker) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can start programs of others";
+  constexpr uid_t kNobody = 65534;
+  const std::string folder = home_.path();
+  for (const std::string& path : {folder, folder + "/bin", home_.program()}) {
+    ASSERT_EQ(::chown(path.c_str(), kNobody, kNobody), 0);
+  }
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  const std::string variables = variables_of(std::stoi(home_.starts(1)[0]));
+  const std::string start = variables.substr(variables.find("QVX_SERVICE_START"));
+  Child root([&] {
+    ::setsid();
+    const Child worker([&] {
+      if (::setresuid(kNobody, kNobody, kNobody) != 0) return 1;
+      ::putenv(const_cast<char*>(start.c_str()));
+      return ::execl(home_.program().c_str(), home_.program().c_str(), "db1", nullptr);
+    });
+    return ::pause();
+  });
+  home_.starts(2);
+  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
+  for (const pid_t process : home_.processes()) EXPECT_FALSE(home_.runs(process));
+  EXPECT_TRUE(Process::find(root.pid()));
 }
 
 TEST_F(ContainersTest, MayGoIntoTheBackground) {

@@ -45,6 +45,20 @@ TEST(AccountLookup, FindsNamesAndWhoIsPrivileged) {
   }
 }
 
+/// Whoever starts a set-uid program may also have started a daemon to deceive it.
+TEST(AccountLookup, DoesNotTrustTheCallerOfASetUidProgram) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, for a program that has root's rights";
+  Child program([] {
+    const uid_t caller = number_of("daemon");
+    EXPECT_EQ(::setresuid(caller, 0, 0), 0);  // it has taken root's groups, too
+    EXPECT_FALSE(find(caller, AccountLookup::Wanted::trust).is_trusted);
+    EXPECT_FALSE(find(caller, AccountLookup::Wanted::privilege).is_privileged);
+    EXPECT_TRUE(find(0, AccountLookup::Wanted::trust).is_trusted);
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(program.wait(), 0);
+}
+
 /// Lookups of which nobody knows when they end.
 class Lookups {
  public:

@@ -14,6 +14,7 @@
 #include <string>
 #include <system_error>
 
+#include "platform/connection_ends.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/neighbour_host.h"
@@ -217,6 +218,79 @@ TEST(PeerUser, IsFoundBehindAnAddressOfOneInterface) {
       "nobody");
   const UniqueFd connection = accept(listener);
   EXPECT_EQ(peer_user(connection.get()), ::getpwnam("nobody")->pw_uid);
+}
+
+/// An end on one link. Other links may have the same address.
+sockaddr_in6 on_link(const char* interface, const char* address, in_port_t port) {
+  sockaddr_in6 end{AF_INET6, htons(port), 0, {}, ::if_nametoindex(interface)};
+  ::inet_pton(AF_INET6, address, &end.sin6_addr);
+  return end;
+}
+
+UniqueFd connect_on_link(const sockaddr_in6& from, const sockaddr_in6& to) {
+  for (;;) {
+    UniqueFd socket(::socket(AF_INET6, SOCK_STREAM, 0));
+    EXPECT_EQ(::bind(socket.get(), reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+    if (!::connect(socket.get(), reinterpret_cast<const sockaddr*>(&to), sizeof to)) return socket;
+    ::usleep(1000);
+  }
+}
+
+UniqueFd listen_on_all_links() {
+  UniqueFd listener(::socket(AF_INET6, SOCK_STREAM, 0));
+  const sockaddr_in6 any{AF_INET6, htons(kPort), 0, {}, 0};
+  EXPECT_EQ(::bind(listener.get(), reinterpret_cast<const sockaddr*>(&any), sizeof any), 0);
+  EXPECT_EQ(::listen(listener.get(), 5), 0);
+  return listener;
+}
+
+/// A host on two links can have the address on each that this host has on the other one. Its connection then
+/// has the same ends as one of this host's to it.
+TEST(PeerUser, IsNobodyHereWhoHasTheSameAddressOnAnotherLink) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  const NeighbourHost neighbour([&](const auto& ready) {
+    const UniqueFd listener = listen_on_all_links();
+    ready();
+    ip("addr add fe80::2/64 dev peer0 nodad");
+    ip("addr add fe80::1/64 dev peer1 nodad");
+    const UniqueFd roots = accept(listener);
+    const UniqueFd imitation =
+        connect_on_link(on_link("peer1", "fe80::1", kOther), on_link("peer1", "fe80::2", kPort));
+    ::pause();
+    return 0;
+  });
+  if (std::system("ip addr add fe80::1/64 dev eth0 nodad") != 0) GTEST_SKIP() << "this machine has no IPv6";
+  ip("addr add fe80::2/64 dev eth1 nodad");
+  const UniqueFd listener = listen_on_all_links();
+  const UniqueFd roots =
+      connect_on_link(on_link("eth0", "fe80::1", kOther), on_link("eth0", "fe80::2", kPort));
+  const UniqueFd connection = accept(listener);
+  EXPECT_NE(ConnectionEnds(connection.get()).seen_from_there().bytes(), ConnectionEnds(roots.get()).bytes());
+  EXPECT_EQ(peer_user(connection.get()), std::nullopt);
+  if (!refuse_call(SYS_socket, EAFNOSUPPORT, AF_NETLINK)) GTEST_SKIP() << "there are no system call filters";
+  EXPECT_EQ(peer_user(connection.get()), std::nullopt);
+  EXPECT_FALSE(peer_is_on_this_host(connection.get()));
+}
+
+/// VLANs of one card all have its address.
+TEST(PeerUser, IsNotWhoHasTheSameEndsOnAnotherLink) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  for (const std::string link : {"own0", "own1"}) {
+    ip("link add " + link + " type veth peer name peer_" + link);
+    ip("link set " + link + " up");
+    if (std::system(("ip addr add fe80::5/64 dev " + link + " nodad").c_str()) != 0)
+      GTEST_SKIP() << "no IPv6";
+  }
+  const UniqueFd listener = listen_on_all_links();
+  const auto connect = [](const char* link) {
+    return connect_on_link(on_link(link, "fe80::5", kOther), on_link(link, "fe80::5", kPort));
+  };
+  const UniqueFd roots = connect("own0"), roots_end = accept(listener);
+  const Child stranger([&] { return connect("own1").get() >= 0 ? ::pause() : 1; }, "nobody");
+  const UniqueFd connection = accept(listener);
+  EXPECT_EQ(peer_user(connection.get()), ::getpwnam("nobody")->pw_uid);
+  if (!refuse_call(SYS_socket, EAFNOSUPPORT, AF_NETLINK)) GTEST_SKIP() << "there are no system call filters";
+  EXPECT_EQ(peer_user(connection.get()), std::nullopt);
 }
 
 TEST(PeerUser, IsNobodyHereWhenThePeerIsOnAnotherHost) {

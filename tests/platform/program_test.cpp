@@ -2,7 +2,10 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -131,6 +134,32 @@ TEST(Program, RunsAsAnotherAccountWithItsGroups) {
   Child stranger([] { return reason_of_failure({.path = "/bin/true", .account = 0}) == EPERM ? 0 : 1; },
                  "nobody");
   EXPECT_EQ(stranger.wait(), 0);
+}
+
+/// As service managers start an agent that is to run programs of others.
+TEST(Program, KeepsNoRightsOfAnAgentWithAnotherAccount) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can give rights to others";
+  const uid_t agents = user_id("daemon").value(), nobody = user_id("nobody").value();
+  Child agent([&] {
+    constexpr uint32_t kRights = 1 << CAP_SETUID | 1 << CAP_SETGID;
+    __user_cap_header_struct own{_LINUX_CAPABILITY_VERSION_3, 0};
+    const __user_cap_data_struct rights[2] = {{kRights, kRights, kRights}, {}};
+    const bool is_ready = ::prctl(PR_SET_KEEPCAPS, 1) == 0 && ::setresuid(agents, agents, agents) == 0 &&
+                          ::syscall(SYS_capset, &own, rights) == 0 &&
+                          ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_RAISE, CAP_SETUID, 0, 0) == 0 &&
+                          ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_RAISE, CAP_SETGID, 0, 0) == 0;
+    if (!is_ready) return 1;
+    Program program =
+        shell("id -u; grep -E 'Cap(Inh|Prm|Eff|Amb)' /proc/self/status | sort -u -k 2 | cut -f 2");
+    const auto rights_as = [&](uid_t account) {
+      program.account = account;
+      return output_of(program);
+    };
+    EXPECT_EQ(rights_as(nobody), "65534\n0000000000000000\n");
+    EXPECT_EQ(rights_as(agents), std::to_string(agents) + "\n00000000000000c0\n") << "its own account's";
+    return int(testing::Test::HasFailure());
+  });
+  EXPECT_EQ(agent.wait(), 0);
 }
 
 TEST(Program, DetachedIsNobodysChildAndWaitsUntilItIsPrepared) {

@@ -39,16 +39,20 @@ void take_rights_of_a_container() {
   ASSERT_EQ(::syscall(SYS_capset, &header, rights), 0);
 }
 
-TEST(ProcessInfo, TellsRootTheVariablesOfOthersAlsoInContainers) {
+TEST(ProcessInfo, TellsRootWhatOthersRunAlsoInContainers) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can start a process of others";
   constexpr uid_t kNobody = 65534;
   Process process =
-      Program{.path = "/bin/sleep", .arguments = {"100"}, .environment = {"A=1"}, .account = kNobody}.start();
+      Program{
+          .path = "/bin/sleep", .arguments = {"100"}, .environment = {"A=1"}, .account = kNobody, .family = 7}
+          .start();
   Child root([&] {
     take_rights_of_a_container();
     ::prctl(PR_SET_DUMPABLE, 1);
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (variables_of(process.id()) != std::string("A=1\0", 4)) return 1;
+    if (!runs_program(process.id(), "/bin/sleep") || runs_program(process.id(), "/bin/sh")) return 3;
+    if (starter_of(process.id()) != kNobody || family_of(process.id()) != 7) return 4;
     int signal = 0;
     ::prctl(PR_GET_PDEATHSIG, &signal);
     return ::prctl(PR_GET_DUMPABLE) == 1 && signal == SIGKILL ? 0 : 2;

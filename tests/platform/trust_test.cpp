@@ -6,6 +6,7 @@
 #include <netinet/in.h>
 #include <pwd.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "platform/local_socket.h"
@@ -15,6 +16,7 @@
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/neighbour_host.h"
+#include "support/refuse_call.h"
 #include "support/temp_dir.h"
 #include "support/user_namespace.h"
 
@@ -171,10 +173,13 @@ TEST(TrustedServer, MayBeOnAnotherHost) {
     if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&peer), sizeof peer)) return -1;
     return int(ServerIdentity(socket.get()).is_trusted());
   };
-  EXPECT_EQ(is_trusted({htonl(0x7f010203)}), 0) << "127.1.2.3 is here, but belongs to no interface";
-  const int elsewhere = is_trusted({htonl(0xc0000201)});
-  if (elsewhere < 0) GTEST_SKIP() << "this machine has no route to other hosts";
-  EXPECT_EQ(elsewhere, 1);
+  for (const bool has_netlink : {true, false}) {  // some service managers allow none
+    if (!has_netlink && !refuse_call(SYS_socket, EAFNOSUPPORT, AF_NETLINK)) continue;
+    EXPECT_EQ(is_trusted({htonl(0x7f010203)}), 0) << "127.1.2.3 is here, but belongs to no interface";
+    const int elsewhere = is_trusted({htonl(0xc0000201)});
+    if (elsewhere < 0) GTEST_SKIP() << "this machine has no route to other hosts";
+    EXPECT_EQ(elsewhere, 1) << has_netlink;
+  }
 }
 
 /// Anybody may listen here on the port of a server elsewhere.
