@@ -45,6 +45,16 @@ bool has_started_with_more_rights() {
                                (number(AT_UID) != 0 && has_capabilities_from_file()));
 }
 
+/// Whether programs that this one starts have rights that its caller lacks, too, and would not be told: the
+/// kernel calls only those secure that get more than who starts them.
+bool hands_rights_on(uid_t account) {
+  if (account != ::getauxval(AT_UID) || ::getgid() != ::getauxval(AT_GID)) return true;
+  int is_ambient = 0;
+  for (unsigned one = 0; is_ambient == 0; ++one)
+    is_ambient = ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_IS_SET, one, 0, 0);
+  return is_ambient > 0;
+}
+
 /// A variable's value, unless it may be the caller's and he has fewer rights. The lock is held.
 const char* find(const char* name) {
   const bool is_hidden = has_more_rights_than_caller() && !own_variables().contains(name);
@@ -73,10 +83,15 @@ bool is_in_env(const char* name) {
   return find(name);
 }
 
-std::vector<std::string> env_for_children() {
+std::vector<std::string> env_for_children(std::optional<uid_t> account) {
+  const bool needs_care = has_more_rights_than_caller() && hands_rights_on(account.value_or(::getuid()));
   const std::lock_guard guard(mutex);
   std::vector<std::string> variables;
-  for (char** variable = environ; variable && *variable; ++variable) variables.emplace_back(*variable);
+  for (char** variable = environ; variable && *variable; ++variable) {
+    const std::string_view text = *variable;
+    if (!needs_care || own_variables().contains(std::string(text.substr(0, text.find('=')))))
+      variables.emplace_back(text);
+  }
   return variables;
 }
 

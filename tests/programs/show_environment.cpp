@@ -1,5 +1,6 @@
 // Prints the home that the library takes from the environment, and the environment of a program that it
-// starts. With HAS_NEW_DOMAIN the kernel seems to have changed the security domain, which few machines can.
+// starts. With HAS_NEW_DOMAIN the kernel seems to have changed the security domain, which few machines can;
+// with TAKES_IDS it makes the ids of its file its own first, as many set-uid programs do.
 
 #include <dlfcn.h>
 #include <sys/auxv.h>
@@ -27,6 +28,7 @@ int main() {
   std::printf("home: %s\n", home);
   clse_close(&homes);
 
+  if (std::getenv("TAKES_IDS") && (::setgid(::getegid()) != 0 || ::setuid(::geteuid()) != 0)) return 1;
   scls_meta_ctx context;
   slosError error;
   scls_process child;
