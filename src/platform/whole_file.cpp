@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
+#include <utility>
 
 #include "platform/error.h"
 #include "platform/regular_file.h"
@@ -31,7 +33,20 @@ void make_room(int file, size_t size, off_t old_size) {
 }  // namespace
 
 UniqueFd open_to_read(const char* path) noexcept {
-  return UniqueFd(::open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  constexpr int kFlags = O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+  const UniqueFd name(::open(path, O_PATH | O_CLOEXEC));
+  struct stat found;
+  if (!name || ::fstat(name.get(), &found) != 0) return {};
+  const bool is_device = S_ISCHR(found.st_mode) || S_ISBLK(found.st_mode);
+  if (is_device && !(found.st_mode & S_IROTH)) {
+    errno = ENXIO;
+    return {};
+  }
+  char same[32];
+  std::snprintf(same, sizeof same, "/proc/self/fd/%d", name.get());
+  UniqueFd file(::open(same, kFlags));
+  const bool lacks_proc = !file && errno == ENOENT;
+  return lacks_proc ? UniqueFd(::open(path, kFlags)) : std::move(file);
 }
 
 std::string read_whole_file(const std::string& path, size_t most) {
