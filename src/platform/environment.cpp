@@ -1,11 +1,11 @@
 #include "platform/environment.h"
 
-#include <linux/capability.h>
 #include <sys/auxv.h>
 #include <sys/prctl.h>
-#include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
@@ -25,17 +25,11 @@ std::set<std::string>& own_variables() {
   return names;
 }
 
-/// Whether an ordinary account's program has capabilities from its file. Those that come from who started it
-/// are ambient.
+/// Whether the program's file gives it capabilities, be it that it has given them up since: a program may
+/// load the library late.
 bool has_capabilities_from_file() {
-  __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-  __user_cap_data_struct sets[_LINUX_CAPABILITY_U32S_3] = {};
-  if (::syscall(SYS_capget, &header, sets) != 0) return true;
-  for (unsigned one = 0; one < 32 * std::size(sets); ++one) {
-    const bool is_permitted = sets[one / 32].permitted >> one % 32 & 1;
-    if (is_permitted && ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_IS_SET, one, 0, 0) != 1) return true;
-  }
-  return false;
+  return ::getxattr("/proc/self/exe", "security.capability", nullptr, 0) >= 0 ||
+         (errno != ENODATA && errno != EOPNOTSUPP);
 }
 
 /// The kernel also calls a program secure when nothing but its security domain changes.
@@ -68,7 +62,7 @@ bool has_more_rights_than_caller() {
   return answer;
 }
 
-/// Found out before the program can give up any of them.
+/// Found out before the program can leave /proc behind.
 [[maybe_unused]] const bool is_known_from_the_start = has_more_rights_than_caller();
 
 std::optional<std::string> env(const char* name, size_t most) {

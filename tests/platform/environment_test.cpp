@@ -69,6 +69,7 @@ TEST(Environment, IsHiddenOnlyFromProgramsWithMoreRightsThanTheirCaller) {
       {"root's id, which it takes for good", set_id(S_ISUID), "nobody", "TAKES_IDS=1", true, true},
       {"root's group", set_id(S_ISGID), "nobody", "A=1", true},
       {"a capability", give_capability, "nobody", "A=1", true},
+      {"a capability that it has given up", give_capability, "nobody", "GIVES_UP=1", true},
       {"root's, in a new security domain", nothing, "root", "HAS_NEW_DOMAIN=1", false},
   };
   const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/programs";
