@@ -5,12 +5,9 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
-#include <thread>
 #include <utility>
 
-#include "platform/clock.h"
 #include "platform/error.h"
 #include "platform/regular_file.h"
 
@@ -22,16 +19,6 @@ void write_all(int file, std::string_view text) {
     const ssize_t done = ::write(file, text.data(), text.size());
     if (done < 0 && errno != EINTR) throw_system_error("write a file");
     if (done > 0) text.remove_prefix(size_t(done));
-  }
-}
-
-/// A file server may have promised a client that nobody changes the file, and takes that back now. Strangers
-/// can have such a lease, too, and keep it.
-UniqueFd open_to_write(const char* path) {
-  for (const Deadline limit = Deadline::after(std::chrono::seconds(1));;) {
-    UniqueFd file = open_regular_file(AT_FDCWD, path, O_WRONLY | O_CREAT, 0666);
-    if (file || errno != EWOULDBLOCK || limit.passed()) return file;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
 }
 
@@ -100,7 +87,7 @@ void replace_file(const std::string& folder, const ReplacedFile& names, std::str
 
 void write_whole_file(const std::string& path, std::string_view text) {
   constexpr off_t kShort = 4096;
-  UniqueFd file = open_to_write(path.c_str());
+  UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_WRONLY | O_CREAT, 0666);
   struct stat old;
   if (!file || ::fstat(file.get(), &old) != 0) throw_system_error("open a file");
   if (!text.empty()) {
