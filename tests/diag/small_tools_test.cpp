@@ -223,6 +223,19 @@ TEST(TextFiles, StayTheSameWhenTheyAreWritten) {
   EXPECT_NE(::flock(second.get(), LOCK_EX | LOCK_NB), 0) << "a second daemon gets the lock";
 }
 
+/// Two daemons may start at once. A mixture of their ids is a stranger's.
+TEST(TextFiles, HoldOneOfTheTextsThatWereWrittenAtOnce) {
+  const TempDir dir;
+  const std::string path = dir.file("text");
+  for (int i = 0; i < 300; ++i) {
+    const auto write = [&](const char* text) { return int(clsp_writeText(path.c_str(), text)); };
+    std::jthread one([&] { EXPECT_EQ(write("31245"), 0); }), other([&] { EXPECT_EQ(write("977"), 0); });
+    one.join();
+    other.join();
+    ASSERT_THAT(read_file(path), testing::AnyOf("31245", "977"));
+  }
+}
+
 /// As file servers do for clients that read a file.
 TEST(TextFiles, AreWrittenWhenALeaseIsGivenBack) {
   const TempDir dir;
