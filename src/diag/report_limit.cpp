@@ -4,6 +4,7 @@
 #include <netinet/ip.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <system_error>
 #include <vector>
@@ -29,15 +30,19 @@ uint32_t ReportLimit::host_of(in_addr sender) const {
 bool ReportLimit::allows(in_addr sender) {
   of_this_host_ += host_of(sender) == INADDR_LOOPBACK;
   const auto known = reports_.find(host_of(sender));
-  const bool is_allowed = known == reports_.end() ? reports_.size() < kMostHosts
-                                                  : known->second < kOfHost && bytes_ < kBytesOfAll;
+  const bool is_allowed =
+      room_ > 0 && (known == reports_.end() ? reports_.size() < kMostHosts
+                                            : known->second < kOfHost && bytes_ < kBytesOfAll);
   if (!is_allowed) ++left_out_;
   return is_allowed;
 }
 
 void ReportLimit::add_report(in_addr sender, size_t bytes) {
+  constexpr size_t kHead = 40;  // also the shortest one gets a time and a number in the log
+  bytes += kHead;
   ++reports_[host_of(sender)];
   bytes_ += bytes;
+  room_ -= std::min(room_, bytes);
 }
 
 void ReportLimit::shut_out_this_host(Socket& socket) const {
@@ -61,8 +66,11 @@ void ReportLimit::hear_this_host(Socket& socket) {
 }
 
 uint32_t ReportLimit::begin_minute() {
+  constexpr size_t kMinutesOfDay = 24 * 60;
   const uint32_t left_out = left_out_;
+  const size_t room = std::min(room_ + kBytesOfDay / kMinutesOfDay, kBytesOfDay);
   *this = {};
+  room_ = room;
   return left_out;
 }
 

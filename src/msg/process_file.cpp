@@ -1,11 +1,16 @@
 #include "msg/process_file.h"
 
+#include <sched.h>
+
 #include <cstdlib>
+#include <exception>
 #include <new>
 #include <system_error>
+#include <thread>
 
 #include "msg/trace.h"
 #include "platform/home.h"
+#include "platform/thread.h"
 #include "platform/whole_file.h"
 #include "qvx/clsp.h"
 #include "qvx/clsu.h"
@@ -16,8 +21,32 @@ namespace {
 /// What stands in a process file from before may be a stranger's id by now.
 void name_nobody(const std::string& directory, const std::string& file) try {
   if (clsp_writeText(file.c_str(), "") != 0) remove_file(directory, file.substr(file.rfind('/') + 1));
-} catch (const std::system_error&) {
+} catch (const std::exception&) {
   // Who may change neither the file nor its folder can't help it.
+}
+
+bool write_or_name_nobody(const std::string& directory, const std::string& file, const std::string& id) {
+  if (clsp_writeText(file.c_str(), id.c_str()) == 0) return true;
+  name_nobody(directory, file);
+  return false;
+}
+
+/// Calls it where no lock of the process is lost: who closes a file gives up all that the process has there
+/// by fcntl() or lockf(), which belong to its table of descriptors. Many daemons lock their process file.
+template <class Work>
+bool with_own_descriptors(const Work& work) {
+  bool result = false;
+  std::thread thread;
+  try {
+    thread = start_thread([&] {
+      ::unshare(CLONE_FILES);  // a container may refuse that
+      result = work();
+    });
+  } catch (const std::system_error&) {
+    return work();
+  }
+  thread.join();
+  return result;
 }
 
 }  // namespace
@@ -50,9 +79,7 @@ bool write_process_file(const std::string& name) {
     MSG_TRACE(0, "Error4 %d writing PID [%s] to the file [%s] ", int(result), id.c_str(), directory);
     return false;
   }
-  if (clsp_writeText(file, id.c_str()) == 0) return true;
-  name_nobody(directory, file);
-  return false;
+  return with_own_descriptors([&] { return write_or_name_nobody(directory, file, id); });
 }
 
 }  // namespace qvx

@@ -124,14 +124,15 @@ int scls_process_spawn(scls_meta_ctx* context, slosError* error, uint32_t flags,
   Program child{.path = program};
   child.directory = child.path.substr(0, child.path.rfind('/') + 1);
   for (uint32_t i = 0; i < argument_count; ++i) child.arguments.emplace_back(without_quotes(arguments[i]));
-  child.environment = child_environment(
-      flags & SCLS_SPAWN_INHERIT_ENV ? env_for_children() : std::vector<std::string>(), environment);
 
   scls_user_id caller;
   scls_idq_get_user_id(context, error, 0, &caller);
   const bool is_somebody_else = user && scls_iddb_compare_user_id(user, &caller) != 0;
   if (is_somebody_else && !may_become(context, error, user, password)) return SCLS_FAILURE;
   if (user) child.account = user->number;
+  child.environment = child_environment(
+      flags & SCLS_SPAWN_INHERIT_ENV ? env_for_children(child.account) : std::vector<std::string>(),
+      environment);
 
   UniqueFd input_file;
   if (input) {

@@ -1,11 +1,11 @@
 #include "platform/environment.h"
 
-#include <linux/capability.h>
 #include <sys/auxv.h>
 #include <sys/prctl.h>
-#include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
@@ -25,17 +25,11 @@ std::set<std::string>& own_variables() {
   return names;
 }
 
-/// Whether an ordinary account's program has capabilities from its file. Those that come from who started it
-/// are ambient.
+/// Whether the program's file gives it capabilities, be it that it has given them up since: a program may
+/// load the library late.
 bool has_capabilities_from_file() {
-  __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-  __user_cap_data_struct sets[_LINUX_CAPABILITY_U32S_3] = {};
-  if (::syscall(SYS_capget, &header, sets) != 0) return true;
-  for (unsigned one = 0; one < 32 * std::size(sets); ++one) {
-    const bool is_permitted = sets[one / 32].permitted >> one % 32 & 1;
-    if (is_permitted && ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_IS_SET, one, 0, 0) != 1) return true;
-  }
-  return false;
+  return ::getxattr("/proc/self/exe", "security.capability", nullptr, 0) >= 0 ||
+         (errno != ENODATA && errno != EOPNOTSUPP);
 }
 
 /// The kernel also calls a program secure when nothing but its security domain changes.
@@ -43,6 +37,16 @@ bool has_started_with_more_rights() {
   const auto number = ::getauxval;
   return number(AT_SECURE) && (number(AT_UID) != number(AT_EUID) || number(AT_GID) != number(AT_EGID) ||
                                (number(AT_UID) != 0 && has_capabilities_from_file()));
+}
+
+/// Whether programs that this one starts have rights that its caller lacks, too, and would not be told: the
+/// kernel calls only those secure that get more than who starts them.
+bool hands_rights_on(uid_t account) {
+  if (account != ::getauxval(AT_UID) || ::getgid() != ::getauxval(AT_GID)) return true;
+  int is_ambient = 0;
+  for (unsigned one = 0; is_ambient == 0; ++one)
+    is_ambient = ::prctl(PR_CAP_AMBIENT, PR_CAP_AMBIENT_IS_SET, one, 0, 0);
+  return is_ambient > 0;
 }
 
 /// A variable's value, unless it may be the caller's and he has fewer rights. The lock is held.
@@ -58,7 +62,7 @@ bool has_more_rights_than_caller() {
   return answer;
 }
 
-/// Found out before the program can give up any of them.
+/// Found out before the program can leave /proc behind.
 [[maybe_unused]] const bool is_known_from_the_start = has_more_rights_than_caller();
 
 std::optional<std::string> env(const char* name, size_t most) {
@@ -73,10 +77,15 @@ bool is_in_env(const char* name) {
   return find(name);
 }
 
-std::vector<std::string> env_for_children() {
+std::vector<std::string> env_for_children(std::optional<uid_t> account) {
+  const bool needs_care = has_more_rights_than_caller() && hands_rights_on(account.value_or(::getuid()));
   const std::lock_guard guard(mutex);
   std::vector<std::string> variables;
-  for (char** variable = environ; variable && *variable; ++variable) variables.emplace_back(*variable);
+  for (char** variable = environ; variable && *variable; ++variable) {
+    const std::string_view text = *variable;
+    if (!needs_care || own_variables().contains(std::string(text.substr(0, text.find('=')))))
+      variables.emplace_back(text);
+  }
   return variables;
 }
 

@@ -20,8 +20,9 @@ std::optional<std::string> env(const char* name, size_t most = size_t(-1));
 /// Whether there is such a variable under the same rule, be it empty.
 bool is_in_env(const char* name);
 
-/// All variables as they are, as NAME=value, for programs that this one starts.
-std::vector<std::string> env_for_children();
+/// All variables as they are, as NAME=value, for programs that this one starts with its own account or
+/// another one. The same rule holds for those that have more rights than the caller and can't know it.
+std::vector<std::string> env_for_children(std::optional<uid_t> account = {});
 
 /// Sets a variable. Says whether that worked.
 bool set_env(const char* name, const char* value);

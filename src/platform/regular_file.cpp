@@ -7,9 +7,12 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstring>
+#include <thread>
 
+#include "platform/clock.h"
 #include "platform/ownership.h"
 #include "platform/text.h"
 
@@ -72,6 +75,14 @@ UniqueFd open_file_of(uid_t account, int folder, const char* name, Open open) {
   if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0) return {};
   if (S_ISREG(status.st_mode) && status.st_uid == account) return open(folder, name);
   return refuse(S_ISLNK(status.st_mode) ? ELOOP : EACCES);
+}
+
+/// A file server may have promised a client that nobody changes the file, and takes that back when it's
+/// opened. Others than the file's owner can't have such a lease, and a stranger would keep it.
+bool may_be_free_soon(int folder, const char* name) {
+  struct stat status {};
+  return errno == EWOULDBLOCK && ::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+         is_trusted(status);
 }
 
 /// A stranger whose link is followed.
@@ -152,7 +163,11 @@ UniqueFd open_existing_folder(const char* path, int flags) noexcept {
 
 UniqueFd open_regular_file(int folder, const char* path, int flags, mode_t mode) noexcept {
   const auto open_last = [=](int parent, const char* name) {
-    return UniqueFd(::openat(parent, name, flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, mode));
+    for (const Deadline limit = Deadline::after(std::chrono::seconds(1));;) {
+      UniqueFd file(::openat(parent, name, flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, mode));
+      if (file || !may_be_free_soon(parent, name) || limit.passed()) return file;
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
   };
   UniqueFd file = walk(folder, path, open_folder, open_last, End::file);
   struct stat status {};

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
+#include <utility>
 
 #include "platform/error.h"
 #include "platform/regular_file.h"
@@ -20,6 +22,13 @@ void write_all(int file, std::string_view text) {
   }
 }
 
+/// Whether a file holds this text and nothing else, as far as it can be read.
+bool holds(int file, std::string_view text) {
+  std::string found(text.size() + 1, '\0');
+  const ssize_t length = ::pread(file, found.data(), found.size(), 0);
+  return length < 0 || std::string_view(found).substr(0, size_t(length)) == text;
+}
+
 /// Reserves a file's first bytes on the disk. Some file systems can't do that.
 void make_room(int file, size_t size, off_t old_size) {
   if (TEMP_FAILURE_RETRY(::fallocate(file, 0, 0, off_t(size))) == 0 || errno == EOPNOTSUPP) return;
@@ -31,7 +40,20 @@ void make_room(int file, size_t size, off_t old_size) {
 }  // namespace
 
 UniqueFd open_to_read(const char* path) noexcept {
-  return UniqueFd(::open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  constexpr int kFlags = O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+  const UniqueFd name(::open(path, O_PATH | O_CLOEXEC));
+  struct stat found;
+  if (!name || ::fstat(name.get(), &found) != 0) return {};
+  const bool is_device = S_ISCHR(found.st_mode) || S_ISBLK(found.st_mode);
+  if (is_device && !(found.st_mode & S_IROTH)) {
+    errno = ENXIO;
+    return {};
+  }
+  char same[32];
+  std::snprintf(same, sizeof same, "/proc/self/fd/%d", name.get());
+  UniqueFd file(::open(same, kFlags));
+  const bool lacks_proc = !file && errno == ENOENT;
+  return lacks_proc ? UniqueFd(::open(path, kFlags)) : std::move(file);
 }
 
 std::string read_whole_file(const std::string& path, size_t most) {
@@ -72,18 +94,24 @@ void replace_file(const std::string& folder, const ReplacedFile& names, std::str
 
 void write_whole_file(const std::string& path, std::string_view text) {
   constexpr off_t kShort = 4096;
-  UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_WRONLY | O_CREAT, 0666);
-  struct stat old;
-  if (!file || ::fstat(file.get(), &old) != 0) throw_system_error("open a file");
-  if (!text.empty()) {
-    // A short old text is covered at once: nobody finds its end behind the new one.
-    std::string bytes(text);
-    bytes.resize(std::max(text.size(), size_t(std::min(old.st_size, kShort))));
-    make_room(file.get(), bytes.size(), old.st_size);
-    write_all(file.get(), bytes);
+  constexpr int kMostTries = 100;
+  UniqueFd file = open_regular_file(AT_FDCWD, path.c_str(), O_RDWR | O_CREAT, 0666);
+  if (!file && errno == EACCES) file = open_regular_file(AT_FDCWD, path.c_str(), O_WRONLY | O_CREAT, 0666);
+  // Who writes at the same time may leave a mixture: the last one of them sees that.
+  for (int tries = 0; tries == 0 || (tries < kMostTries && !holds(file.get(), text)); ++tries) {
+    struct stat old;
+    if (!file || ::fstat(file.get(), &old) != 0) throw_system_error("open a file");
+    if (!text.empty()) {
+      // A short old text is covered at once: nobody finds its end behind the new one.
+      std::string bytes(text);
+      bytes.resize(std::max(text.size(), size_t(std::min(old.st_size, kShort))));
+      make_room(file.get(), bytes.size(), old.st_size);
+      ::lseek(file.get(), 0, SEEK_SET);
+      write_all(file.get(), bytes);
+    }
+    if (::ftruncate(file.get(), off_t(text.size())) != 0) throw_system_error("write a file");
   }
-  const bool is_written = ::ftruncate(file.get(), off_t(text.size())) == 0 && ::close(file.release()) == 0;
-  if (!is_written) throw_system_error("write a file");
+  if (::close(file.release()) != 0) throw_system_error("write a file");
 }
 
 void remove_file(const std::string& folder, const std::string& name) {

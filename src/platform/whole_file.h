@@ -12,7 +12,8 @@ namespace qvx {
 // something in their place (platform/regular_file.h). What the kernel refuses throws std::system_error.
 
 /// Opens what the caller or the administrator names, whoever made the links on the way. Never waits for the
-/// other end of a pipe. Nothing, with the reason in errno, when it can't be opened.
+/// other end of a pipe. Of devices only those that everybody may read: to open another may do something, as a
+/// watchdog then begins to count. Nothing, with the reason in errno, when it can't be opened.
 UniqueFd open_to_read(const char* path) noexcept;
 
 /// EFBIG for more than `most` bytes.

@@ -339,6 +339,27 @@ TEST(ReportLimit, HearsEachHostOfALargeCluster) {
   EXPECT_GT(invented, 800);
 }
 
+/// Nobody rotates the alert log.
+TEST(ReportLimit, LetsNobodyFillADisk) {
+  constexpr uint32_t kInvented = 1000;
+  const std::pair<size_t, size_t> reports[] = {{4096, 17'500}, {6, 150}};  // of a datagram, in the log
+  for (const auto& [size, length] : reports) {
+    ReportLimit limit;
+    const auto report = [&](uint32_t host) {
+      const bool is_allowed = limit.allows({htonl(host)});
+      if (is_allowed) limit.add_report({htonl(host)}, size);
+      return is_allowed;
+    };
+    size_t written = 0;
+    for (int minute = 0; minute < 24 * 60; ++minute, limit.begin_minute()) {
+      for (uint32_t i = 0; i < 5 * kInvented; ++i) written += report(0xc6336400 + i % kInvented) * length;
+    }
+    EXPECT_LT(written, 500'000'000u) << size;
+    for (int minute = 0; minute < 60; ++minute) limit.begin_minute();
+    for (int process = 0; process < 200; ++process) ASSERT_TRUE(report(0xc0000201)) << process;
+  }
+}
+
 TEST_F(LastGaspMonitorTest, StaysWithTheParentOfADaemon) {
   ASSERT_EQ(clslg_init(&monitor, nullptr, 0), 0u);
   serve_with_own_files([&] { EXPECT_EQ(clslg_term(monitor), 0u); });

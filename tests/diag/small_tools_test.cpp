@@ -5,10 +5,12 @@
 #include <unistd.h>
 
 #include <array>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <string>
+#include <thread>
 
 #include "platform/environment.h"
 #include "platform/registry/key_store.h"
@@ -219,6 +221,35 @@ TEST(TextFiles, StayTheSameWhenTheyAreWritten) {
   EXPECT_EQ(read_file(path), texts.back());
   const UniqueFd second(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   EXPECT_NE(::flock(second.get(), LOCK_EX | LOCK_NB), 0) << "a second daemon gets the lock";
+}
+
+/// Two daemons may start at once. A mixture of their ids is a stranger's.
+TEST(TextFiles, HoldOneOfTheTextsThatWereWrittenAtOnce) {
+  const TempDir dir;
+  const std::string path = dir.file("text");
+  for (int i = 0; i < 300; ++i) {
+    const auto write = [&](const char* text) { return int(clsp_writeText(path.c_str(), text)); };
+    std::jthread one([&] { EXPECT_EQ(write("31245"), 0); }), other([&] { EXPECT_EQ(write("977"), 0); });
+    one.join();
+    other.join();
+    ASSERT_THAT(read_file(path), testing::AnyOf("31245", "977"));
+  }
+}
+
+/// As file servers do for clients that read a file.
+TEST(TextFiles, AreWrittenWhenALeaseIsGivenBack) {
+  const TempDir dir;
+  const std::string path = dir.file("text");
+  write_file(path, "old");
+  ::signal(SIGIO, SIG_IGN);
+  const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  ASSERT_EQ(::fcntl(file.get(), F_SETLEASE, F_RDLCK), 0);
+  const std::jthread server([&file] {
+    while (::fcntl(file.get(), F_GETLEASE) == F_RDLCK) ::usleep(1000);
+    ::fcntl(file.get(), F_SETLEASE, F_UNLCK);
+  });
+  EXPECT_EQ(clsp_writeText(path.c_str(), "new"), 0u);
+  EXPECT_EQ(read_file(path), "new");
 }
 
 TEST(TextFiles, KeepTheOldTextWhenThereIsNoRoom) {

@@ -3,6 +3,7 @@
 #include <pwd.h>
 #include <sys/auxv.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -161,6 +162,10 @@ TEST_F(HomeOfAnother, is_read_where_its_links_lead) {
   EXPECT_STREQ(text, kSecret);
   link("/dev/null", home_.file("host.pid"));
   EXPECT_EQ(clsp_readText(home_.file("host.pid").c_str(), text, sizeof text), 0u);
+  const std::string watchdog = roots_.file("watchdog");
+  if (::mknod(watchdog.c_str(), S_IFCHR | 0600, ::makedev(1, 3)) != 0) GTEST_SKIP() << "no devices here";
+  link(watchdog, home_.file("next.pid"));
+  EXPECT_EQ(clsp_readText(home_.file("next.pid").c_str(), text, sizeof text), CLSP_FAILED);
 }
 
 TEST_F(HomeOfAnother, has_links_to_files_of_its_owner) {

@@ -1,9 +1,11 @@
 #include "msg/process_file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 
 #include "platform/environment.h"
+#include "platform/unique_fd.h"
 #include "qvx/clsu.h"
 #include "support/child.h"
 #include "support/refuse_call.h"
@@ -42,6 +44,23 @@ TEST(ProcessFile, NamesNobodyWhenItCannotBeWritten) {
     EXPECT_EQ(daemon.wait(), 0);
     EXPECT_EQ(read_file(file), "");
   }
+}
+
+/// Else a second daemon gets it.
+TEST(ProcessFile, KeepsTheLockOfItsDaemon) {
+  const TempDir home;
+  set_env("QVX_VOREL_HOME", home.path().c_str());
+  std::filesystem::create_directories(home.file("pump/init"));
+  ASSERT_TRUE(write_process_file("pump"));
+  const auto file = std::filesystem::directory_iterator(home.file("pump/init"))->path();
+  const UniqueFd own(::open(file.c_str(), O_RDWR | O_CLOEXEC));
+  ASSERT_EQ(::lockf(own.get(), F_TLOCK, 0), 0);
+  EXPECT_TRUE(write_process_file("pump"));
+  Child second([&file] {
+    const UniqueFd same(::open(file.c_str(), O_RDWR | O_CLOEXEC));
+    return ::lockf(same.get(), F_TEST, 0) == 0 ? 1 : 0;
+  });
+  EXPECT_EQ(second.wait(), 0);
 }
 
 }  // namespace

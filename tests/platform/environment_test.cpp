@@ -61,13 +61,15 @@ TEST(Environment, IsHiddenOnlyFromProgramsWithMoreRightsThanTheirCaller) {
     std::function<int(const char*)> give_rights;
     const char* caller;
     const char* variable;
-    bool is_hidden;
+    bool is_hidden, is_hidden_from_children = false;
   } const cases[] = {
       {"no rights", nothing, "nobody", "A=1", false},
       {"a new security domain", nothing, "nobody", "HAS_NEW_DOMAIN=1", false},
       {"root's id", set_id(S_ISUID), "nobody", "A=1", true},
+      {"root's id, which it takes for good", set_id(S_ISUID), "nobody", "TAKES_IDS=1", true, true},
       {"root's group", set_id(S_ISGID), "nobody", "A=1", true},
       {"a capability", give_capability, "nobody", "A=1", true},
+      {"a capability that it has given up", give_capability, "nobody", "GIVES_UP=1", true},
       {"root's, in a new security domain", nothing, "root", "HAS_NEW_DOMAIN=1", false},
   };
   const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/programs";
@@ -88,7 +90,9 @@ TEST(Environment, IsHiddenOnlyFromProgramsWithMoreRightsThanTheirCaller) {
         row.caller);
     EXPECT_EQ(caller.wait(), 0);
     const std::string home = row.is_hidden ? "" : "/callers";
-    EXPECT_EQ(read_file(output), "home: " + home + "\n" + row.variable + "\nQUARVEX_HOME=/callers\n");
+    const std::string childs =
+        row.is_hidden_from_children ? "" : std::string(row.variable) + "\nQUARVEX_HOME=/callers\n";
+    EXPECT_EQ(read_file(output), "home: " + home + "\n" + childs);
   }
 }
 

@@ -91,13 +91,14 @@ TEST_F(ProfileCaches, keep_the_last_two_files) {
   EXPECT_EQ(read(), kNone);
 }
 
-/// What a daemon was told at level 0.
+/// What a daemon was told up to a level.
 std::string told;
+uint32_t told_level = 0;
 
 QVX_PRINTF(4, 5) void tell(void*, void*, uint32_t level, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  if (level == 0) told += vformat(format, arguments);
+  if (level <= told_level) told += vformat(format, arguments);
   va_end(arguments);
 }
 
@@ -118,6 +119,34 @@ TEST_F(ProfileCaches, tell_what_they_cannot_keep) {
     EXPECT_EQ(write(std::string(size, '#'), type), status);
     EXPECT_EQ(std::ranges::count(told, '#'), ptrdiff_t(size));
   }
+  EXPECT_EQ(std::exchange(cache_.operations, nullptr)->termf(cache_.provider), 0u);
+  std::swap(context_, talkative);
+  clskiveo_Term(talkative);
+}
+
+/// Who owns the folder may have put a link there to what only root can read, and reads root's log.
+TEST_F(ProfileCaches, show_only_profiles) {
+  clscb callbacks = *clskgcbGetDefaultCallbacks();
+  callbacks.tracef = tell;
+  clskiveoinitparams parameters{};
+  parameters.callbacks = &callbacks;
+  clskiveocx* talkative = nullptr;
+  ASSERT_EQ(clskiveo_Init(&talkative, kAlone, CLSKIVEO_PEER, 6, &parameters), 0u);
+  std::swap(context_, talkative);
+  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+  const std::string secret = home_.folder("secret");
+  std::filesystem::create_symlink(secret, home_.folder("profiles/peer/profile.xml"));
+  told_level = 6;
+  for (const auto& [text, is_shown] :
+       {std::pair<std::string, bool>("root:$6$hash:19000", false), {profile_text("", " hash=\"1\""), true}}) {
+    told.clear();
+    write_file(secret, text);
+    clskiveop* profile = nullptr;
+    EXPECT_EQ(clskiveoc_cacheToProfile(context_, &cache_, kCurrent, &profile), 0u);
+    clskiveo_profileDestroy(profile);
+    EXPECT_EQ(told.find("hash") != told.npos, is_shown) << told;
+  }
+  told_level = 0;
   EXPECT_EQ(std::exchange(cache_.operations, nullptr)->termf(cache_.provider), 0u);
   std::swap(context_, talkative);
   clskiveo_Term(talkative);

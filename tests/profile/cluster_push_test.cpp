@@ -200,6 +200,23 @@ TEST_F(ClusterPushTest, GivesHostsBackWhatTheyHad) {
   }
 }
 
+/// Who changes a profile in place has no old one any more, but it still has its old signature.
+TEST_F(ClusterPushTest, TakesBackWhatTheCallerHasChangedInPlace) {
+  for (const bool has_copy : {false, true}) {
+    SCOPED_TRACE(has_copy);
+    start({{7, refuses}});
+    clskiveop* const profile = make_signed(7, " Old=\"1\"");
+    ASSERT_EQ(clskiveo_profileSetXmlAttrVal(profile, "refused", "DiscoveryString", &kCss, nullptr), 0u);
+    clskiveop* const new_profile = has_copy ? make(text_of(profile)) : profile;
+    const char* const host = names_.back().c_str();
+    uint32_t pushed = 2;
+    EXPECT_EQ(clskiveo_vorel_ensuredSignAndPush(profile, new_profile, 1, &host, nullptr, &pushed),
+              CLSKIVEO_OK);
+    EXPECT_EQ(pushed, 0u);
+    EXPECT_EQ(nodes_.back()->profile().find("refused"), std::string::npos);
+  }
+}
+
 TEST_F(ClusterPushTest, TakesAVersionThatTheCallerHasRaised) {
   start({{7, takes}});
   for (const uint32_t times : {1, 3}) {

@@ -1,8 +1,12 @@
 // Prints the home that the library takes from the environment, and the environment of a program that it
-// starts. With HAS_NEW_DOMAIN the kernel seems to have changed the security domain, which few machines can.
+// starts. With HAS_NEW_DOMAIN the kernel seems to have changed the security domain, which few machines can;
+// with TAKES_IDS it makes the ids of its file its own first, as many set-uid programs do; with
+// GIVES_UP it has given up its capabilities when the library is loaded.
 
 #include <dlfcn.h>
+#include <linux/capability.h>
 #include <sys/auxv.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -19,6 +23,16 @@ unsigned long getauxval(unsigned long type) noexcept {
   return reinterpret_cast<decltype(&getauxval)>(::dlsym(RTLD_NEXT, "getauxval"))(type);
 }
 
+/// Runs before the library is there, as in a program that loads it later. Sanitizers aren't there either.
+[[gnu::no_sanitize("address", "thread", "undefined")]] static void begin(int, char**, char** variables) {
+  __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+  constexpr __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
+  for (; *variables; ++variables) {
+    if (**variables == 'G') ::syscall(SYS_capset, &header, none);
+  }
+}
+[[gnu::section(".preinit_array"), gnu::used]] static auto* first = begin;
+
 int main() {
   clseCtx homes;
   char home[256] = "";
@@ -27,6 +41,7 @@ int main() {
   std::printf("home: %s\n", home);
   clse_close(&homes);
 
+  if (std::getenv("TAKES_IDS") && (::setgid(::getegid()) != 0 || ::setuid(::geteuid()) != 0)) return 1;
   scls_meta_ctx context;
   slosError error;
   scls_process child;

@@ -137,7 +137,7 @@ uint32_t clskiveoc_cacheToProfile(clskiveocx* handle, const clskiveocprov* cache
     const auto release = [&](char* memory) { context->release(memory); };
     const std::unique_ptr<char, decltype(release)> owned(text, release);
     if (!text || length == 0) return CLSKIVEO_NO_PROFILE;
-    context->trace_text(__func__, 4, {text, length});
+    context->trace_cached(__func__, 4, {text, length});
     auto read = std::make_shared<Profile>(context);
     read->set_text({text, ::strnlen(text, length)});
     *profile = add_profile(std::move(read));

@@ -54,7 +54,7 @@ std::string FileCache::read(uint32_t identity, uint32_t type) {
   try {
     std::string text = read_whole_file(folder + "/" + name, kLargestProfile);
     KIVEO_TRACE(context_, 4, "read prf txt (%u bytes):", unsigned(text.size()));
-    context_.trace_text(__func__, 4, text);
+    context_.trace_cached(__func__, 4, text);
     return text;
   } catch (const std::system_error& error) {
     if (error.code().value() == ENOENT) {

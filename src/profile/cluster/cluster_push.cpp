@@ -197,8 +197,11 @@ bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local
   clskiveop* const new_profile = make_change(found.common.get());
   step = last_step;
   must(status);
-  // What the hosts get back has a new version, which the caller's own profile shows if it's the same.
-  const bool is_common = signed_digest(*look_up<Profile>(local)) == found.digest;
+  // What the hosts get back has a new version, which the caller's own profile shows if it's the same. One
+  // that he has changed since still has its old digest.
+  Profile& old = *look_up<Profile>(local);
+  const bool is_common = signed_digest(old) == found.digest &&
+                         result_of([&] { verify_for_call(old, nullptr, nullptr); }) == CLSKIVEO_OK;
   clskiveop* const old_profile = is_common ? local : found.common.get();
   const Attempt push = clskiveo_vorel_tryPush(*hosts, new_profile, found.highest, true);
   if (push.status == CLSKIVEO_OK) {

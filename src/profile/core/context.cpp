@@ -10,6 +10,7 @@
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"
+#include "qvx/clskiveo_profile.h"
 #include "qvx/clsu_debug.h"
 #include "xml/pieces.h"
 
@@ -70,6 +71,10 @@ void Context::vtrace(const char* function, uint32_t level, const char* format, v
 void Context::trace_text(const char* function, uint32_t level, std::string_view text) const {
   constexpr size_t kPiece = 90;
   if (wants(level)) trace_in_pieces({&callbacks, component, level}, function, text, kPiece);
+}
+
+void Context::trace_cached(const char* function, uint32_t level, std::string_view text) const {
+  if (text.find(CLSKIVEO_PROFILE_URI) != text.npos) trace_text(function, level, text);
 }
 
 void Context::alert(int number, std::initializer_list<const char*> given, bool always) const try {

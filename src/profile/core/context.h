@@ -58,6 +58,9 @@ class Context {
 
   /// Traces a text in pieces of 90 bytes.
   void trace_text(const char* function, uint32_t level, std::string_view text) const;
+  /// The same for what was found in a profile's place, unless it's something else: who owns the folder can
+  /// put a link to a secret there, and may read the log.
+  void trace_cached(const char* function, uint32_t level, std::string_view text) const;
 
   /// Raises message `number` of the product VOREL with the texts that it asks for. `always`: also when the
   /// caller wants no alerts.
