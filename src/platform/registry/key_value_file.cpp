@@ -138,7 +138,7 @@ void write_slot(int file, const KeySlot& slot) {
   header.checksum = checksum(header, data);
   const std::string_view head(reinterpret_cast<const char*>(&header), sizeof header);
   if (data.size() <= kNearRoom) {
-    std::array<char, kSlotSize> whole;  // a batch that has begun must not need memory
+    std::array<char, kSlotSize> whole;
     const auto end = std::copy(data.begin(), data.end(), std::copy(head.begin(), head.end(), whole.begin()));
     write_at(file, {whole.begin(), end}, header_place(slot.sequence));
   } else {
@@ -150,12 +150,6 @@ void write_slot(int file, const KeySlot& slot) {
 void save_slot(int file, const KeySlot& slot) {
   write_slot(file, slot);
   if (::fdatasync(file) != 0) throw_system_error("bring a key's value to disk");
-}
-
-void reserve_slot(int file, uint64_t sequence, size_t size) {
-  const int error = size <= kNearRoom ? ::posix_fallocate(file, 0, kPage)
-                                      : ::posix_fallocate(file, data_place(sequence, size), off_t(size));
-  if (error != 0) throw_system_error("make room for a key's value", error);
 }
 
 }  // namespace qvx
