@@ -467,6 +467,23 @@ TEST_F(KeyStoreCrashTest, WhatOthersCreatedInThePlaceOfACutOffKeyStays) {
   EXPECT_FALSE(std::filesystem::exists(change.work()));
 }
 
+/// Two writes replace both slots that a reader has just seen.
+TEST_F(KeyStoreCutOffTest, AReaderFindsNoValueThatWasReplacedBeforeItCame) {
+  const KeyStore store(3);
+  for (uint32_t call = 1, calls = 1; call <= calls; ++call) {
+    store.set("VOREL.a", KeyValue::text("replaced"));
+    store.write("VOREL.a", value_of(1, 100'000));
+    const auto read = [] {
+      if (KeyStore(3).read("VOREL.a") == KeyValue::text("replaced")) throw std::runtime_error("an old value");
+    };
+    const auto write_twice = [&](uint32_t now) {
+      if (now != call) return;
+      for (const uint32_t number : {2, 3}) store.write("VOREL.a", value_of(number, 100'000));
+    };
+    ASSERT_NO_THROW(calls = act_at_calls(read, write_twice)) << call;
+  }
+}
+
 TEST_F(KeyStoreCrashTest, TwoWritersLeaveOneOfTheTwoValuesWhole) {
   constexpr size_t kSize = 100'000;
   const KeyStore store(3);
