@@ -11,10 +11,14 @@ namespace {
 
 constexpr size_t kLargestProfile = 0x100000;
 
-ReplacedFile files_of(uint32_t type) {
+struct Files {
+  std::string name, previous;
+};
+
+Files files_of(uint32_t type) {
   if (type != CLSKIVEO_CURRENT && type != CLSKIVEO_PENDING) throw Failure(CLSKIVEO_ERR);
   const std::string name = type == CLSKIVEO_CURRENT ? "profile" : "pending";
-  return {name + ".xml", name + ".new", name + ".old"};
+  return {name + ".xml", name + ".old"};
 }
 
 }  // namespace
@@ -28,14 +32,14 @@ std::string FileCache::directory(uint32_t identity) const {
 }
 
 void FileCache::write(uint32_t identity, uint32_t type, std::string_view text) {
-  const ReplacedFile files = files_of(type);
+  const Files files = files_of(type);
   const std::string folder = directory(identity);
   KIVEO_TRACE(context_, 3, "Will save profile '%s' in '%s'", files.name.c_str(), folder.c_str());
   if (text.size() > kLargestProfile) {
     KIVEO_FAIL(context_, CLSKIVEO_TOO_BIG, "Profile is too big: %u bytes", unsigned(text.size()));
   }
   try {
-    replace_file(folder, files, text);
+    replace_file(folder, files.name, files.previous, text);
   } catch (const std::system_error& error) {
     context_.trace_text(__func__, 0, text);
     KIVEO_FAIL(context_, CLSKIVEO_IO, "Error saving profile '%s' in '%s': %s", files.name.c_str(),
