@@ -18,6 +18,7 @@
 #include <random>
 #include <thread>
 
+#include "platform/error.h"
 #include "platform/host_paths.h"
 #include "platform/registry/key_store.h"
 #include "platform/wire.h"
@@ -152,45 +153,83 @@ TEST_F(KeyStoreCutOffTest, ChangeCutOffAtAnyPointLeavesTheOldOrTheNewTree) {
   }
 }
 
-/// Each of a container's folders comes from its image until it's changed, and such a folder can't be moved.
-TEST_F(KeyStoreCutOffTest, KeysOfAContainersImageAreReplacedWholeOrNotAtAll) {
-  if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
-  // On a disk of its own: then folders get new inodes whenever the container starts.
-  ASSERT_EQ(::mount("image", dir_.path().c_str(), "tmpfs", 0, "mode=0755"), 0) << std::strerror(errno);
-  replace_tree(KeyStore(3), 1);
-  KeyStore(3).set("VOREL.tree.old.below", {});
-  KeyStore(3).set("VOREL.gone.below", {});
-  const TempDir changes(place_in_memory());
-  const std::string merged = changes.file("merged");
-  const std::string options = "redirect_dir=off,lowerdir=" + dir_.path() +
-                              ",upperdir=" + changes.file("upper") + ",workdir=" + changes.file("work");
-  const auto start = [&] { return ::mount("image", merged.c_str(), "overlay", 0, options.c_str()); };
-  ::setenv("QVX_STATE_DIR", merged.c_str(), 1);
+/// A registry that comes with a container's image: its folders can't be moved until they are changed. The
+/// image lies on a disk of its own, so folders get new inodes whenever the container starts.
+class Container {
+ public:
+  explicit Container(const std::string& image) {
+    const std::string options = "redirect_dir=off,lowerdir=" + image + ",upperdir=" + disk_.file("upper") +
+                                ",workdir=" + disk_.file("work");
+    for (const char* const name : {"upper", "work", "merged"}) {
+      std::filesystem::create_directory(disk_.file(name));
+    }
+    start_ = [=, place = place()] {
+      if (::mount("image", place.c_str(), "overlay", 0, options.c_str()) != 0) throw_system_error("start");
+    };
+    start_();
+    ::setenv("QVX_STATE_DIR", place().c_str(), 1);
+  }
+  ~Container() { ::umount(place().c_str()); }
+
+  void restart() {
+    if (::umount(place().c_str()) != 0) throw_system_error("stop");
+    start_();
+  }
+  std::string place() const { return disk_.file("merged"); }
+
+ private:
+  TempDir disk_{place_in_memory()};
+  std::function<void()> start_;
+};
+
+class KeyStoreInContainerTest : public KeyStoreCutOffTest {
+ protected:
+  void SetUp() override {
+    KeyStoreCutOffTest::SetUp();
+    if (IsSkipped()) return;
+    if (!enter_mount_namespace()) GTEST_SKIP() << "only root can mount";
+    ASSERT_EQ(::mount("image", dir_.path().c_str(), "tmpfs", 0, "mode=0755"), 0) << std::strerror(errno);
+    replace_tree(KeyStore(3), 1);
+    KeyStore(3).set("VOREL.tree.old.below", {});
+    KeyStore(3).set("VOREL.gone.below", {});
+  }
+};
+
+TEST_F(KeyStoreInContainerTest, KeysAreReplacedWholeOrNotAtAll) {
   bool killed = true;
   for (uint32_t call = 1; killed && !HasFailure(); call += 2) {
-    for (const char* const name : {"upper", "work", "merged"}) {
-      std::filesystem::create_directory(changes.file(name));
-    }
-    ASSERT_EQ(start(), 0) << std::strerror(errno);
+    Container container(dir_.path());
     killed = kill_at_call(call, [] {
       replace_tree(KeyStore(3), 2);
       KeyStore(3).remove("VOREL.gone");
     });
-    ASSERT_EQ(::umount(merged.c_str()), 0);
-    ASSERT_EQ(start(), 0) << std::strerror(errno);
+    container.restart();
     if (killed) kill_at_call(call % 97, [] { KeyStore{3}; });  // whoever completes it
-    {
-      const KeyStore store(3);
-      const uint32_t found = number_of_tree(store);
-      EXPECT_TRUE(found == 2 || (found == 1 && killed)) << call;
-      EXPECT_EQ(found == 1, store.contains("VOREL.tree.old.below")) << call;
-      EXPECT_EQ(store.contains("VOREL.gone"), store.contains("VOREL.gone.below")) << call;
-      EXPECT_TRUE(killed || !store.contains("VOREL.gone"));
-      EXPECT_TRUE(nothing_is_left(merged)) << call;
-    }
-    ASSERT_EQ(::umount(merged.c_str()), 0);
-    for (const char* const name : {"upper", "work"}) std::filesystem::remove_all(changes.file(name));
+    const KeyStore store(3);
+    const uint32_t found = number_of_tree(store);
+    EXPECT_TRUE(found == 2 || (found == 1 && killed)) << call;
+    EXPECT_EQ(found == 1, store.contains("VOREL.tree.old.below")) << call;
+    EXPECT_EQ(store.contains("VOREL.gone"), store.contains("VOREL.gone.below")) << call;
+    EXPECT_TRUE(killed || !store.contains("VOREL.gone"));
+    EXPECT_TRUE(nothing_is_left(container.place())) << call;
   }
+}
+
+/// Another account may find the place free while the old key is taken apart.
+TEST_F(KeyStoreInContainerTest, WhatOthersPutInBetweenIsReplacedToo) {
+  KeyStore(3).set("VOREL.spare", KeyValue::number(7));
+  const Container container(dir_.path());
+  const std::string keys = container.place() + "/registry/cluster/VOREL/";
+  bool is_done = false;
+  const auto put_in_between = [&](uint32_t) {
+    if (is_done || std::filesystem::exists(keys + "tree")) return;
+    std::filesystem::copy(keys + "spare", keys + "tree", std::filesystem::copy_options::recursive);
+    is_done = true;
+  };
+  act_at_calls([] { replace_tree(KeyStore(3), 2); }, put_in_between);
+  EXPECT_TRUE(is_done);
+  EXPECT_EQ(number_of_tree(KeyStore(3)), 2u);
+  EXPECT_TRUE(nothing_is_left(container.place()));
 }
 
 /// What a killed process left that was going to remove a key, or to replace it by the one in "new-1".
@@ -372,6 +411,24 @@ TEST_F(KeyStoreCutOffTest, AChangeIsNotLostForWantOfADescriptor) {
       if (now >= 4) ::prlimit(pid_t(*process), RLIMIT_NOFILE, now == call ? &none : &usual, nullptr);
     });
     EXPECT_NE(number_of_tree(KeyStore(3)), 0u) << call;
+  }
+}
+
+/// They had one word for a replaced key, and the new one's inode.
+TEST_F(KeyStoreCrashTest, JournalsOfEarlierReleasesAreCompleted) {
+  for (const bool old_is_aside : {false, true}) {
+    const CutOffChange change = cut_off_in_replacing(dir_);
+    WireWriter journal;
+    journal.number<uint32_t>(1).number<uint32_t>(0).number<uint8_t>(2);
+    for (const std::string text : {"VOREL/tree", "new-1"}) {
+      journal.number<uint32_t>(uint32_t(text.size())).bytes(text);
+    }
+    write_file(change.work() + "/journal", journal.number<uint64_t>(12345).bytes());
+    if (old_is_aside) {
+      std::filesystem::rename(dir_.file("registry/cluster/VOREL/tree"), change.work() + "/new-1~");
+    }
+    EXPECT_EQ(number_of_tree(KeyStore(3)), 2u) << old_is_aside;
+    EXPECT_TRUE(nothing_is_left(dir_.path()));
   }
 }
 
