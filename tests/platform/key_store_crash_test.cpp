@@ -482,7 +482,7 @@ TEST_F(KeyStoreCrashTest, OpenersGoOnWithWhatIsLeftOfALargeTree) {
   const std::string left = own_work_folder(dir_.path()) + "/1";
   std::filesystem::create_directory(left);
   const UniqueFd folder(::open(left.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  for (int i = 0; i < 200'000; ++i) ASSERT_EQ(::mkdirat(folder.get(), std::to_string(i).c_str(), 0700), 0);
+  for (int i = 0; i < 600'000; ++i) ASSERT_EQ(::mkdirat(folder.get(), std::to_string(i).c_str(), 0700), 0);
   using Clock = std::chrono::steady_clock;
   int openers = 0;
   for (; std::filesystem::exists(left); ++openers) {

@@ -79,7 +79,7 @@ void check_value(const KeyValue& value) {
 }
 
 /// How long who opens a store goes on with what is left of removed keys.
-constexpr std::chrono::milliseconds kMomentToClear{100};
+constexpr std::chrono::milliseconds kMomentToClear{500};
 
 }  // namespace
 
