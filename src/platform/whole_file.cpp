@@ -23,9 +23,6 @@ void bring_to_disk(UniqueFd file) {
   if (::fsync(file.get()) != 0 || ::close(file.release()) != 0) throw_system_error("bring a file to disk");
 }
 
-/// For a new file while it's written. Each writer has its own, so none writes into that of another.
-std::string name_of_next() { return format(".%08x.new", random_number<uint32_t>()); }
-
 /// Makes the next one of a file with the same owner and rights. Nothing when that can't be: the name is a
 /// link, or this account may change the file but not the folder.
 UniqueFd make_next(int folder, const char* name, const char* next) {
@@ -72,26 +69,26 @@ std::string read_whole_file(const std::string& path, size_t most) {
   return bytes;
 }
 
-void replace_file(const std::string& folder, const std::string& name, const std::string& previous,
-                  std::string_view text) {
+void replace_file(const std::string& folder, const ReplacedFile& names, std::string_view text) {
   constexpr mode_t kReadableByAll = 0644;
   const UniqueFd place = open_existing_folder(folder.c_str(), O_RDONLY);
   if (!place) throw_system_error("open a folder");
-  const std::string next = name_of_next();
-  UniqueFd file(::openat(place.get(), next.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kReadableByAll));
+  const struct Remnant {
+    ~Remnant() { ::unlinkat(place, name.c_str(), 0); }
+    int place;
+    const std::string& name;
+  } remnant{place.get(), names.next};
+  UniqueFd file =
+      open_regular_file(place.get(), names.next.c_str(), O_WRONLY | O_CREAT | O_TRUNC, kReadableByAll);
   if (!file) throw_system_error("make a file");
-  try {
-    write_all(file.get(), text);
-    bring_to_disk(std::move(file));
-    // The previous file is a courtesy: without it the new one still counts.
-    ::unlinkat(place.get(), previous.c_str(), 0);
-    (void)!::linkat(place.get(), name.c_str(), place.get(), previous.c_str(), 0);
-    if (::renameat(place.get(), next.c_str(), place.get(), name.c_str()) != 0) {
-      throw_system_error("replace a file");
-    }
-  } catch (...) {
-    ::unlinkat(place.get(), next.c_str(), 0);
-    throw;
+  write_all(file.get(), text);
+  bring_to_disk(std::move(file));
+
+  // The previous file is a courtesy: without it the new one still counts.
+  ::unlinkat(place.get(), names.previous.c_str(), 0);
+  (void)!::linkat(place.get(), names.name.c_str(), place.get(), names.previous.c_str(), 0);
+  if (::renameat(place.get(), names.next.c_str(), place.get(), names.name.c_str()) != 0) {
+    throw_system_error("replace a file");
   }
   if (::fsync(place.get()) != 0) throw_system_error("bring a folder to disk");
 }
@@ -99,7 +96,7 @@ void replace_file(const std::string& folder, const std::string& name, const std:
 void write_whole_file(const std::string& path, std::string_view text) {
   const size_t slash = path.rfind('/') + 1;
   const std::string above = path.substr(0, slash), name = path.substr(slash);
-  const std::string next = name_of_next();
+  const std::string next = format(".%08x.new", random_number<uint32_t>());
   const UniqueFd place = open_existing_folder(above.empty() ? "." : above.c_str(), O_RDONLY);
   UniqueFd file = place ? make_next(place.get(), name.c_str(), next.c_str()) : UniqueFd();
   if (!file) return write_in_place(path.c_str(), text);

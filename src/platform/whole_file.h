@@ -12,10 +12,15 @@ namespace qvx {
 /// EFBIG for more than `most` bytes.
 std::string read_whole_file(const std::string& path, size_t most);
 
-/// Replaces a file, or makes it, so that readers find the old one or the new one whole, also after a crash
-/// and when several programs do it at once. The old one is kept as `previous`.
-void replace_file(const std::string& folder, const std::string& name, const std::string& previous,
-                  std::string_view text);
+/// Names that a file has while it's being replaced, in the same folder.
+struct ReplacedFile {
+  std::string name;
+  std::string next;      ///< the new one while it's written; each writer needs a name of his own
+  std::string previous;  ///< the old one, which is kept
+};
+
+/// Replaces a file, or makes it, so that readers find the old one or the new one whole, also after a crash.
+void replace_file(const std::string& folder, const ReplacedFile& file, std::string_view text);
 
 /// The same without a previous file. One whose folder this account can't change, that has a link for its name
 /// or that is mounted there is written in place once there is room for the text.

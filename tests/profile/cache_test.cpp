@@ -83,20 +83,6 @@ TEST_F(ProfileCaches, keep_the_last_two_files) {
   EXPECT_EQ(read(), kNone);
 }
 
-TEST_F(ProfileCaches, may_be_written_by_two_programs_at_once) {
-  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
-  const std::string first(1000, 'a'), second(500, 'b');
-  const auto write_first = [&] {
-    if (write(first) != 0) throw std::runtime_error("the first one couldn't write");
-  };
-  for (uint32_t call = 1, calls = 1; call <= calls; ++call) {
-    const auto write_second = [&](uint32_t now) { EXPECT_EQ(now == call ? write(second) : 0u, 0u); };
-    ASSERT_NO_THROW(calls = act_at_calls(write_first, write_second)) << call;
-    const std::string found = read();
-    EXPECT_TRUE(found == first || found == second) << call << ": " << found;
-  }
-}
-
 TEST_F(ProfileCaches, move_profiles) {
   clskiveop* profile = make(profile_text());
   EXPECT_EQ(clskiveoc_profileToCache(context_, profile, &cache_, kCurrent), uint32_t(CLSKIVEO_INIT_FAILED));
@@ -116,6 +102,20 @@ TEST_F(ProfileCaches, move_profiles) {
   EXPECT_EQ(write(""), 0u);
   EXPECT_EQ(clskiveoc_cacheToProfile(context_, &cache_, kCurrent, &copy), uint32_t(CLSKIVEO_NO_PROFILE));
   EXPECT_EQ(clskiveoc_profileCacheDelete(context_, &cache_, kCurrent), 0u);
+}
+
+TEST_F(ProfileCaches, may_be_written_by_two_programs_at_once) {
+  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+  const std::string first(1000, 'a'), second(500, 'b');
+  const auto write_first = [&] {
+    if (write(first) != 0) throw std::runtime_error("the first one couldn't write");
+  };
+  for (uint32_t call = 1, calls = 1; call <= calls; ++call) {
+    const auto write_second = [&](uint32_t now) { EXPECT_EQ(now == call ? write(second) : 0u, 0u); };
+    ASSERT_NO_THROW(calls = act_at_calls(write_first, write_second)) << call;
+    const std::string found = read();
+    EXPECT_TRUE(found == first || found == second) << call << ": " << found;
+  }
 }
 
 TEST_F(ProfileCaches, in_files_are_never_missing_or_torn) {

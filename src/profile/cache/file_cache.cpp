@@ -1,6 +1,8 @@
 #include <cerrno>
 #include <system_error>
 
+#include "platform/random.h"
+#include "platform/text.h"
 #include "platform/whole_file.h"
 #include "profile/cache/profile_cache.h"
 #include "profile/core/tools.h"
@@ -11,14 +13,10 @@ namespace {
 
 constexpr size_t kLargestProfile = 0x100000;
 
-struct Files {
-  std::string name, previous;
-};
-
-Files files_of(uint32_t type) {
+ReplacedFile files_of(uint32_t type) {
   if (type != CLSKIVEO_CURRENT && type != CLSKIVEO_PENDING) throw Failure(CLSKIVEO_ERR);
   const std::string name = type == CLSKIVEO_CURRENT ? "profile" : "pending";
-  return {name + ".xml", name + ".old"};
+  return {name + ".xml", name + format(".%08x.new", random_number<uint32_t>()), name + ".old"};
 }
 
 }  // namespace
@@ -32,14 +30,14 @@ std::string FileCache::directory(uint32_t identity) const {
 }
 
 void FileCache::write(uint32_t identity, uint32_t type, std::string_view text) {
-  const Files files = files_of(type);
+  const ReplacedFile files = files_of(type);
   const std::string folder = directory(identity);
   KIVEO_TRACE(context_, 3, "Will save profile '%s' in '%s'", files.name.c_str(), folder.c_str());
   if (text.size() > kLargestProfile) {
     KIVEO_FAIL(context_, CLSKIVEO_TOO_BIG, "Profile is too big: %u bytes", unsigned(text.size()));
   }
   try {
-    replace_file(folder, files.name, files.previous, text);
+    replace_file(folder, files, text);
   } catch (const std::system_error& error) {
     context_.trace_text(__func__, 0, text);
     KIVEO_FAIL(context_, CLSKIVEO_IO, "Error saving profile '%s' in '%s': %s", files.name.c_str(),
