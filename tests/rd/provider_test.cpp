@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -241,6 +242,27 @@ TEST_F(DnsSdOperations, RefusedArgumentsTouchNothingElse) {
   work();
   EXPECT_EQ(search.lines.size(), 1u);
   EXPECT_TRUE(other.lines.empty());
+}
+
+TEST_F(DnsSdOperations, FailAloneWhenTheBusHasNoRoomForThem) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  start(false);
+  Results registration, servers, more;
+  begin(RDOP_REGISTER, "mdns:kiveo://:2016//inst", registration);
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", servers);
+  work_until([&] { return !registration.lines.empty() && !servers.lines.empty(); });
+
+  const rlimit many = {4000, 4000};
+  ::setrlimit(RLIMIT_NOFILE, &many);
+  std::vector<DNSServiceRef> others;
+  for (DNSServiceRef other; DNSServiceCreateConnection(&other) == 0;) others.push_back(other);
+  begin(RDOP_FIND_SERVERS, "mdns:more", more, RDRET_PROVIDER_ERR);
+  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("CLSDNSSD-00016"));
+  for (DNSServiceRef other : others) DNSServiceRefDeallocate(other);
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", more);
+  work_until([&] { return !more.lines.empty(); });
+  EXPECT_EQ(servers.lines.size(), 1u);  // nothing lost, nothing found anew
 }
 
 TEST_F(DnsSdOperations, AnswersReachEveryOneOfAHundred) {
