@@ -25,10 +25,12 @@ namespace {
 constexpr char kFolder[] = "/dev/shm";  // of the C library's shared memory, too
 
 /// The folder is open to everybody, so the name of each account's memory differs, and so does that of each
-/// state directory. Long ones end in a digest, which no other has.
+/// state directory.
+std::string folder_of_own() { return state_dir() + "/memory/" + std::to_string(::geteuid()) + "/"; }
+
+/// Long names end in a digest, which no other has.
 std::string path_of(const std::string& name) {
-  const std::string place = state_dir() + "/memory/" + std::to_string(::geteuid()) + "/" + name;
-  return std::string(kFolder) + "/" + short_name(file_name(place), NAME_MAX);
+  return std::string(kFolder) + "/" + short_name(file_name(folder_of_own() + name), NAME_MAX);
 }
 
 /// Leads to an open file, whatever its name is.
@@ -71,6 +73,18 @@ bool free_name(const char* path) {
   return file ? remove_abandoned(file, path) : errno == ENOENT || errno == EACCES;
 }
 
+/// Takes away what its last users have left behind: those that were killed or became other programs. In a
+/// folder that strangers have filled, some of it.
+void remove_all_abandoned() {
+  constexpr size_t kMostNames = 10'000;
+  const UniqueFd folder(::open(kFolder, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!folder) return;
+  const std::string start = file_name(folder_of_own()).substr(0, NAME_MAX - digest_name("").size());
+  for (const std::string& name : names_in(folder.get(), kMostNames)) {
+    if (name.starts_with(start)) free_name((std::string(kFolder) + "/" + name).c_str());
+  }
+}
+
 }  // namespace
 
 SharedMemory::SharedMemory(std::string path, const UniqueFd& file, size_t size)
@@ -91,8 +105,9 @@ SharedMemory::~SharedMemory() {
   ::munmap(data_, size_);
   nameless_.reset();
   try {
-    if (const UniqueFd file = open_own(path_)) remove_abandoned(file, path_);
-  } catch (const std::exception&) {  // then whoever takes the name next removes it
+    free_name(path_.c_str());
+    remove_all_abandoned();
+  } catch (const std::exception&) {  // then whoever comes next does it
   }
 }
 
@@ -128,10 +143,11 @@ void SharedMemory::publish() {
 }
 
 SharedMemory SharedMemory::open(const std::string& name) {
+  remove_all_abandoned();
   const std::string path = path_of(name);
+  free_name(path.c_str());
   const UniqueFd file = open_own(path);
   if (!file) throw_system_error("shared memory");
-  remove_abandoned(file, path);  // which shows below
   if (TEMP_FAILURE_RETRY(::flock(file.get(), LOCK_SH)) != 0) throw_system_error("shared memory");
   struct stat status {};
   if (::fstat(file.get(), &status) != 0) throw_system_error("shared memory");

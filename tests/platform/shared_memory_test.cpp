@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -67,6 +68,25 @@ std::string path_of_made() {
     if (name.starts_with(file_name(state_dir() + "/"))) return kFolder + name;
   }
   throw std::runtime_error("it has no name");
+}
+
+/// Whoever is killed or becomes another program leaves the name behind.
+TEST(SharedMemory, IsTakenAwayByWhoeverComesAfterItsLastProcess) {
+  const std::string path = path_of_made();
+  const std::function<void()> visits[] = {
+      [] { EXPECT_THROW(SharedMemory::open("other"), std::system_error); },
+      [] { SharedMemory::create("other", 1000).publish(); },
+  };
+  for (const auto& visit : visits) {
+    std::optional<SharedMemory> memory = make();
+    Child worker([] { return ::pause(); });
+    memory.reset();
+    worker.kill(SIGKILL);
+    worker.wait();
+    EXPECT_TRUE(has_name(AT_FDCWD, path.c_str()));
+    visit();
+    EXPECT_FALSE(has_name(AT_FDCWD, path.c_str()));
+  }
 }
 
 /// What is root's may be a name that another test is just taking.
