@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <functional>
@@ -60,6 +61,27 @@ TEST(SharedMemory, LongerThanAFileMayBeIsRefused) {
   const rlimit short_files{999, RLIM_INFINITY};
   ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &short_files), 0);
   EXPECT_THROW(make(), std::system_error);
+}
+
+TEST(SharedMemory, KnowsWhichOfItsProcessesHaveEnded) {
+  SharedMemory memory = make();
+  const std::atomic_ref<uint32_t> number(*reinterpret_cast<uint32_t*>(memory.data()));
+  Child worker([&] {
+    number = memory.own_number();
+    if (::fork() == 0) {  // lives on, and has all that its parent had
+      ::sleep(1);
+      ::_exit(0);
+    }
+    return ::pause();
+  });
+  while (number == 0) ::sched_yield();
+  EXPECT_NE(number, memory.own_number());
+  EXPECT_EQ(memory.has_ended(number), false);
+  worker.let_sleep();
+  worker.kill(SIGKILL);
+  worker.wait();
+  EXPECT_EQ(memory.has_ended(number), true);
+  EXPECT_EQ(memory.has_ended(memory.own_number()), false);
 }
 
 std::string path_of_made() {
