@@ -47,14 +47,14 @@ struct Reference {
 std::vector<Reference*> open_references;
 Lines requests;  // all that were made
 bool running = true;
-std::string refused;  // requests that hold this are refused as bad arguments
+std::string refused;  // requests that hold this are refused
+DNSServiceErrorType refusal = kDNSServiceErr_BadParam;
 
 Reference* played(DNSServiceRef reference) { return reinterpret_cast<Reference*>(reference); }
 
 DNSServiceErrorType open(DNSServiceRef* out, const Reference& reference) {
   if (!running) return kDNSServiceErr_Unknown;
-  if (!refused.empty() && reference.request.find(refused) != std::string::npos)
-    return kDNSServiceErr_BadParam;
+  if (!refused.empty() && reference.request.find(refused) != std::string::npos) return refusal;
   requests.push_back(reference.request);
   open_references.push_back(new Reference(reference));
   *out = open_references.back()->handle();
@@ -340,6 +340,27 @@ TEST_F(DnsSdOperations, TellWhenTheyCannotBeginAgain) {
   find("_kiveo._tcp", "x");
   work();
   EXPECT_EQ(healthy.lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, BeginAgainWhenThereIsRoomForThem) {
+  start(true);
+  Results first, second;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", first);
+  begin(RDOP_FIND_SERVERS, "mdns:other", second);
+  running = false;
+  ::eventfd_write(request_of("browse _kiveo")->fd, 1);
+  work();
+  running = true;
+  refused = "other";
+  refusal = kDNSServiceErr_Refused;
+  for (int i = 0; i < 3; ++i) work();
+  refused.clear();
+  requests.clear();
+  work();
+  EXPECT_THAT(requests, ElementsAre("browse _other._tcp"));
+  find("_other._tcp", "x");
+  work();
+  EXPECT_EQ(second.lines.size(), 1u);
 }
 
 TEST_F(DnsSdOperations, LeaveTheCallerMostOfTheTimeWhenTheResponderHangs) {
