@@ -172,6 +172,18 @@ TEST_F(SharedBlocks, NeedMemoryThatIsWholeAndHasItsName) {
             uint32_t(zelkretInvalidAttribute));
 }
 
+/// A process of an earlier release leaves no sign of who it was.
+TEST_F(SharedBlocks, AreRefusedWhileSomebodyUnknownKeepsTheLock) {
+  const Handle memory = make_memory(context_, 1000, 8);
+  const std::atomic_ref<uint64_t> lock(
+      *reinterpret_cast<uint64_t*>(place_of(memory, ZELK_MEMORY_HEADER) - 80 + 16));
+  lock = 2;
+  Block block;
+  EXPECT_EQ(allocate(memory, 1, block), uint32_t(zelkretFail));
+  lock = 1;
+  EXPECT_EQ(allocate(memory, 1, block), 0u);
+}
+
 /// Several processes allocate and free as they like. Each fills its blocks, and nobody else's shine through.
 int use_at_random(unsigned seed) {
   const Started library;
@@ -228,7 +240,7 @@ TEST(SharedMemories, GoOnWithoutThoseWhoAreKilledInThem) {
     const Handle context = make_context(), memory = make_memory(context, 0, 0, ZELK_MEMORY_OPEN);
     const auto work = [&] {
       for (Block block; allocate(memory, 100, block) == 0 && free_block(memory, block.id) == 0;)
-        *place_of(memory, ZELK_MEMORY_HEADER) = 1;
+        std::atomic_ref<char>(*place_of(memory, ZELK_MEMORY_HEADER)) = 1;
     };
     const std::jthread others[] = {std::jthread(work), std::jthread(work)};
     work();
