@@ -67,7 +67,7 @@ class Pass {
     Handles& visited = next.handles;
     find_events(visited);
     if (!callback_ || visited.empty()) return !visited.empty();
-    for (size_t left = one_each_ ? 1 : most_events(visited); !visited.empty(); find_events(visited)) {
+    for (size_t rounds = one_each_ ? 1 : most_events(visited); !visited.empty(); find_events(visited)) {
       told_any_ = false;
       for (const auto& handle : visited) {
         if (const auto listener = listener_of(*handle)) {
@@ -77,7 +77,7 @@ class Pass {
         }
       }
       is_first_round_ = false;
-      if (--left == 0 || !told_any_ || is_over()) break;
+      if (--rounds == 0 || !told_any_ || is_over()) break;
       look_at_network();
     }
     return true;

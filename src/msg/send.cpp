@@ -48,9 +48,10 @@ bool wait_for_turn(Lock& lock, const Handle& handle, Deadline deadline) {
   const auto is_free = [&] { return !connection.writer && connection.outgoing.empty(); };
   bool in_time = true;
   if (!is_free() || connection.waiting_senders > 0) {
-    const uint32_t turn = is_free() ? connection.turns : connection.turns - 1;
-    const auto may_go = [&] {
-      return is_free() && (connection.turns != turn || connection.waiting_senders == 1);
+    const bool lets_one_go = is_free();
+    const auto may_go = [&, turns = connection.turns] {
+      const bool has_one_gone = connection.turns != turns || connection.waiting_senders == 1;
+      return is_free() && (!lets_one_go || has_one_gone);
     };
     ++connection.waiting_senders;
     in_time = connection.block->wait(lock, deadline, [&] { return may_go() || obstacle(handle); });

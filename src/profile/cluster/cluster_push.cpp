@@ -193,9 +193,9 @@ bool push_or_roll_back(const std::shared_ptr<Context>& context, clskiveop* local
     found = clskiveo_vorel_get(*hosts, true);
     return found.status;
   });
-  const char* const last_step = std::exchange(step, nullptr);
+  const char* const asking = std::exchange(step, nullptr);  // a change that can't be made is no failed push
   clskiveop* const new_profile = make_change(found.common.get());
-  step = last_step;
+  step = asking;
   must(status);
   // What the hosts get back has a new version, which the caller's own profile shows if it's the same. One
   // that he has changed since still has its old digest.
