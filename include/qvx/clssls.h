@@ -29,8 +29,8 @@
 QVX_API uint32_t clsslsshrlock(void* unused, clsssctx* context, const char* name);
 QVX_API uint32_t clsslsmutexlock(void* unused, clsssctx* context, const char* name);
 
-/// Takes a lock if it is free for `mode`, one of the two above; else answers CLSSRET_FAILURE. CLSSRET_NOMSG
-/// when the daemon is silent for five seconds.
+/// Takes a lock if it is free for `mode`, one of the two above; else answers CLSSRET_FAILURE. Waits for a
+/// daemon that isn't active yet; CLSSRET_NOMSG when it is silent for five seconds.
 QVX_API uint32_t clsslstrylock(void* unused, clsssctx* context, const char* name, uint32_t mode);
 
 /// Gives back the lock of that name that the calling thread took last; CLSSRET_9 when it has none.

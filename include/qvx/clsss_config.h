@@ -60,10 +60,10 @@ QVX_API uint32_t clsssConfigSetDiagwait(clsssctx* context, clssscfg* configurati
 #define CLSSS_LOCK_EXCLUSIVE 2u
 #define CLSSS_LOCK_SHARED 4u
 
-/// Takes the cluster-wide configuration lock. A context can have it once, or several times shared.
-/// CLSSRET_FAILURE when it can't be had, CLSSRET_NOTSUPPORTED when clients of a later release use it,
-/// CLSSRET_COMM without the daemon, and CLSSRET_NOMSG when that is silent for five seconds while somebody
-/// tries.
+/// Takes the cluster-wide configuration lock, once the daemon is active: who only tries waits for that, too.
+/// A context can have it once, or several times shared. CLSSRET_FAILURE when it can't be had,
+/// CLSSRET_NOTSUPPORTED when clients of a later release use it, CLSSRET_COMM without the daemon, and
+/// CLSSRET_NOMSG when that is silent for five seconds while somebody tries.
 QVX_API uint32_t clsssConfigLock(clsssctx* context, uint32_t flags);
 
 /// Gives it back. CLSSRET_FAILURE, at once, when the context doesn't have it, also while another thread waits

@@ -7,7 +7,8 @@
 //
 // Entities are named in a list; where a request allows it, the list may be a filter instead. `results` must
 // be a fresh list (else 335), but clsvorel_check_resource, clsvorel_getperm and clsvorel_remote_exec take
-// any. It gets a record for each entity that the reply names, with the outcome as its status.
+// any. It gets a record for each entity that the reply names, with the outcome as its status; where the reply
+// describes an entity, one for each of its attributes in place of that.
 //
 // Results of all: 0 done. 184 the daemon could not be reached. 200 something failed; the records tell what.
 // When the reply names a single entity, its own code, unless said otherwise. Refused before anything is sent:

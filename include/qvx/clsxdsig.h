@@ -47,9 +47,9 @@ enum {
 //
 // Comments are signed only by transforms that keep them ("#Cmnts"), and a document type by none. So
 // CLSXERR_WRONG_NODE is also the answer, for both signing and checking, where an unsigned comment cuts a text
-// in two or a document type declares identifiers. But anybody can put a comment in front of a text, or a text
-// into a CDATA section: look for the first child that is a text or CDATA section (qvx_xml_type) and not
-// blank.
+// in two; and for checking where a document type declares identifiers, which no written document has. But
+// anybody can put a comment in front of a text, or a text into a CDATA section: look for the first child that
+// is a text or CDATA section (qvx_xml_type) and not blank.
 
 /// Fill in the digests and the signature value. After a failure the signature may be half filled in.
 QVX_API uint64_t clsxdsig_Sign(clsxdsigctx* context, clsxsecctx* security, qvx_xml_node* signature);

@@ -145,9 +145,9 @@ bool is_cut(const Node& text) {
 
 /// Refuses what anybody could change without harm to the signature, so that readers see something else: a
 /// document type says which attributes are identifiers, and a comment can cut a text in two, of which a
-/// reader would take the first for the whole.
-void refuse_unsigned(const Node& document, const SignedInfo& info) {
-  if (document.document().declares_identifiers) throw Failure(CLSXERR_WRONG_NODE);
+/// reader would take the first for the whole. Who signs may have such a type: it isn't written.
+void refuse_unsigned(const Node& document, const SignedInfo& info, bool signing) {
+  if (!signing && document.document().declares_identifiers) throw Failure(CLSXERR_WRONG_NODE);
   const auto has_comments = [](const Reference& reference) { return reference.chain.keeps_comments(); };
   if (std::ranges::any_of(info.references, has_comments)) return;
   for (const Node* node = &document; node; node = node->next_below(&document)) {
@@ -211,7 +211,7 @@ void process_signature(SignatureRun& run) {
   if (!run.signature.is_element(kSignatureUri, "Signature")) throw Failure(CLSXERR_WRONG_NODE);
   const auto [element, value] = read_signature(run.signature);
   SignedInfo info = read_info(element);
-  refuse_unsigned(run.signature.document(), info);
+  refuse_unsigned(run.signature.document(), info, run.signing);
   if (run.signing)
     sign(info, value, run);
   else

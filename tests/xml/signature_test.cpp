@@ -254,7 +254,7 @@ std::string with_template(std::string text, const std::string& transforms) {
   return text.insert(text.rfind("</a>"), signature);
 }
 
-// Whatever can be signed is valid, at once and when it is read again.
+// Whatever can be signed is valid when it is read again, and at once unless its type declares identifiers.
 TEST_F(Signatures, AreMadeForWhatIsValid) {
   const auto transform = [](const char* uri) {
     return "<ds:Transform Algorithm='http://www.w3.org/" + std::string(uri) + "'/>";
@@ -275,7 +275,7 @@ TEST_F(Signatures, AreMadeForWhatIsValid) {
       {envelope + plain + commented, false},
       {plain + envelope + commented, true},  // begins with the document anew
   };
-  enum Signed { always, with_comments, never };
+  enum Signed { always, with_comments, without_type };
   const struct {
     std::string text;
     Signed is_signed;
@@ -290,20 +290,22 @@ TEST_F(Signatures, AreMadeForWhatIsValid) {
       {"<!DOCTYPE a><a id='1'></a>", always},
       {"<!DOCTYPE a [<!ENTITY e 'two<b/>'><!ATTLIST b c CDATA '1'>]><a>one&e;</a>", always},
       {"<!DOCTYPE a [<!ATTLIST a ID CDATA ' ID '><!ATTLIST ID a (ID|b) 'ID'>]><a></a>", always},
-      {"<!DOCTYPE a [<!ATTLIST a b CDATA #IMPLIED c\nID\n#IMPLIED>]><a></a>", never},
-      {"<!DOCTYPE a [<!ATTLIST a b ID 'c'>]><a></a>", never},
+      {"<!DOCTYPE a [<!ATTLIST a b CDATA #IMPLIED c\nID\n#IMPLIED>]><a></a>", without_type},
+      {"<!DOCTYPE a [<!ATTLIST a b ID 'c'>]><a></a>", without_type},
   };
   for (const auto& algorithm : algorithms) {
     for (const auto& [text, is_signed] : documents) {
       SCOPED_TRACE(text + " " + algorithm.transforms);
       const OwnedDocument document = load(with_template(text, algorithm.transforms));
       qvx_xml_node* const signature = signature_in(document);
-      const bool can_be = is_signed == always || (is_signed == with_comments && algorithm.signs_comments);
-      const uint64_t expected = can_be ? CLSXERR_OK : CLSXERR_WRONG_NODE;
-      EXPECT_EQ(expected, clsxdsig_CKSign(context, &own_key().private_key, signature));
+      const bool can_be = is_signed != with_comments || algorithm.signs_comments;
+      const bool is_valid_at_once = can_be && is_signed != without_type;
+      const auto expected = [](bool works) -> uint64_t { return works ? CLSXERR_OK : CLSXERR_WRONG_NODE; };
+      EXPECT_EQ(expected(can_be), clsxdsig_CKSign(context, &own_key().private_key, signature));
       uint32_t found = 0;
-      EXPECT_EQ(expected, clsxdsig_CKVerify(context, &own_key().public_key, signature, &found));
-      EXPECT_EQ(can_be ? CLSXDSIG_VALID : CLSXDSIG_UNDEFINED, found);
+      EXPECT_EQ(expected(is_valid_at_once),
+                clsxdsig_CKVerify(context, &own_key().public_key, signature, &found));
+      EXPECT_EQ(is_valid_at_once ? CLSXDSIG_VALID : CLSXDSIG_UNDEFINED, found);
       if (can_be) {
         EXPECT_EQ("1", verify(written(document.get())));
       }
