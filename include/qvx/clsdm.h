@@ -120,12 +120,11 @@ typedef struct clsdmcallbacks {
 
 /// Starts a daemon's command server, which takes commands from then on. It also writes the process's id to
 /// the file NAME/init/HOST.pid below QVX_VOREL_HOME ("vorel/init/node1.pid"), if that folder exists; TEST,
-/// SARNG and CSSD have none. Whoever locks that file with fcntl() or lockf() does it afterwards: the kernel
-/// drops such a lock here, but none of flock(). The pointers to contexts are not used, the callbacks may be
-/// null; the low 4 bits of `options` are as for the client. Null with -1 (no memory) or -4 (no such daemon,
-/// somebody else has its port, or no thread). Users who are neither the daemon's own nor administrators are
-/// refused. A daemon goes into the background first: a forked process has no part in the server, and
-/// clsdms_term only gives it up.
+/// SARNG and CSSD have none. A lock that the daemon has on that file stays. The pointers to contexts are not
+/// used, the callbacks may be null; the low 4 bits of `options` are as for the client. Null with -1 (no
+/// memory) or -4 (no such daemon, somebody else has its port, or no thread). Users who are neither the
+/// daemon's own nor administrators are refused. A daemon goes into the background first: a forked process has
+/// no part in the server, and clsdms_term only gives it up.
 QVX_API clsdmctx* clsdms_init(void* core, void* format, void* threads, uint32_t daemon, uint32_t options,
                               const clsdmcallbacks* callbacks, void* user, int32_t* error);
 
