@@ -26,6 +26,10 @@
 // Calls without a time limit wait for a daemon that is stopped until it goes on. Only who tries for a lock or
 // ends a context gives up after five seconds.
 //
+// A daemon counts only when it runs as root, as the caller's own account or as that of the state directory's
+// owner, or administers the stack (scls_iddb_has_ha_privs); others are CLSSRET_COMM. The daemon asks for the
+// caller's account, which must have a name.
+//
 // Who starts the communication library first decides whether it is for threads. A program that calls
 // clskiveo_Init with CLSKIVEO_THREADED, or zelkInitializeF with ZELK_THREADED, after clsssinit gives that
 // CLSSS_THREADED. In the other order, clsssinit with CLSSS_THREADED answers CLSSRET_COMM when the library was

@@ -9,6 +9,10 @@
 // The cluster resource API: contexts, result codes and addresses of the daemons. Lists and records are in
 // clsvorel_list.h and clsvorel_entity.h, requests in clsvorel_status.h and clsvorel_request.h.
 //
+// A daemon counts only when it runs as root, as the caller's own account or as that of the state directory's
+// owner, or administers the stack (scls_iddb_has_ha_privs); others are CLSVOREL_UNREACHABLE. The daemon asks
+// for the caller's account, which must have a name.
+//
 // A context serves one thread at a time, together with all lists and records that were made with it; they
 // are destroyed before it ends.
 
