@@ -23,11 +23,12 @@
 // the challenges of those that still run the old one.
 //
 // A forked process has copies of its parent's connections. What comes there may reach either of the two, so a
-// server that has a process for each client calls clscmute(connection, 1) before it forks,
-// clscmute(connection, 0) in the child, and clscdisc in the parent once the child has ended. A connection on
-// which the parent was just sending or receiving has ended in the child. A daemon that closes all its
-// descriptors does so after it has forked and before its first call here: the layer can't do without those
-// that it has opened since.
+// server that has a process for each client calls clscmute(connection, 1) before it forks and
+// clscmute(connection, 0) in the child. The parent has copies of what had come before: it calls
+// clscconquiesce(connection, 0) after the fork, and clscdisc once the child has ended. A connection on which
+// the parent was just sending or receiving has ended in the child. A daemon that closes all its descriptors
+// does so after it has forked and before its first call here: the layer can't do without those that it has
+// opened since.
 
 typedef struct clscctx clscctx;
 typedef struct clscugblm clscugblm;

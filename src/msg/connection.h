@@ -124,6 +124,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool is_in_use() const { return used_in_ == fork_depth(); }
 
   /// Whether a thread uses the stream without the lock.
+  bool is_being_read() const { return is_reading_; }
   bool is_at_work() const { return is_in_use() && (writer || is_reading_); }
 
   /// For a forked process, when its parent's block is used for the first time. What the parent was sending

@@ -231,11 +231,17 @@ uint32_t clscpostcon(clsccon* connection) {
   return CLSC_DONE;
 }
 
-uint32_t clscmute(clsccon* connection, int mute) {
-  const auto handle = handles().find(connection);
+/// Whoever forks after this has the whole connection in both processes: no thread is still reading there.
+uint32_t clscmute(clsccon* number, int mute) try {
+  const auto handle = handles().find(number);
   if (!handle) return CLSC_BAD_ARGUMENT;
-  const Lock lock = handle->connection->block->lock();
-  handle->connection->is_muted = mute != 0;
-  handle->connection->update_interest();
+  Connection& connection = *handle->connection;
+  Lock lock = connection.block->lock();
+  connection.is_muted = mute != 0;
+  connection.update_interest();
+  const auto is_silent = [&] { return !connection.is_muted || !connection.is_being_read(); };
+  if (!is_silent()) connection.block->wait(lock, Deadline::never(), is_silent);
   return CLSC_DONE;
+} catch (const std::bad_alloc&) {
+  return CLSC_MEMORY;
 }

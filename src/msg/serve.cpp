@@ -48,7 +48,7 @@ void Connection::work(Lock& lock, const Poller::Event& event, std::vector<char>&
     has_room = true;
     flush(lock);
   }
-  if (event.readable && is_usable()) read(lock, buffer, landing);
+  if (event.readable && is_usable() && !is_muted) read(lock, buffer, landing);  // that may be news by now
 }
 
 void Connection::expire(Lock&) {

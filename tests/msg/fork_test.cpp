@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -123,13 +124,48 @@ TEST(Fork, LetsAServerHaveAProcessForEachClient) {
                                }
                                return 0;
                              }));
+      EXPECT_EQ(clscconquiesce(connection, 0), 0u);
     }
+    const auto tell = [](clsccon*, uint32_t event, clscugblm*, void*) {
+      ADD_FAILURE() << "event " << event << " of a connection that another process serves";
+    };
+    clscselect(server.block(), tell, 50, 0, 0);
     for (const auto& [connection, process] : processes) {
       EXPECT_EQ(process->wait(), 0) << mode;
       clscdisc(connection);
     }
     EXPECT_EQ(clients.wait(), 0) << mode;
   }
+}
+
+/// Else it would be lost for a process that is forked then.
+TEST(Fork, FindsAllThatComesToAMutedConnectionInTheSocket) {
+  const LayerUser server(2), client(1);
+  std::string address;
+  clsccon* const listener = server.listen("tcp", address);
+  clsccon* const sender = client.connect(address);
+  clsccon* const receiver = LayerUser::answer(listener);
+  std::jthread sends([&](const std::stop_token& stop) {
+    while (!stop.stop_requested() && send(sender, message(100'000)) == 0) {
+    }
+  });
+  const int socket = handles().find(receiver)->connection->stream.fd();
+  const auto unread = [&] {
+    int bytes = 0;
+    EXPECT_EQ(::ioctl(socket, FIONREAD, &bytes), 0);
+    return bytes;
+  };
+  for (int round = 0; round < 300; ++round) {
+    std::string bytes;
+    EXPECT_EQ(receive(receiver, bytes), 0u);
+    EXPECT_EQ(clscmute(receiver, 1), 0u);
+    const int before = unread();
+    std::this_thread::sleep_for(std::chrono::microseconds(200));
+    EXPECT_GE(unread(), before) << round;
+    EXPECT_EQ(clscmute(receiver, 0), 0u);
+  }
+  sends.request_stop();
+  EXPECT_EQ(clscdisc(receiver), 0u);
 }
 
 TEST(Fork, LeavesTheChildContextsWhoseBlocksOthersMake) {
