@@ -21,7 +21,7 @@ auto attempt(const std::string& line, Step step) {
   }
 }
 
-/// One copy on its way: everything is read and put into one batch, which then happens whole or not at all.
+/// One copy on its way: everything is read first, and then made in one step.
 class KeyCopy {
  public:
   KeyCopy(clsdcid* log, const KeyStore& from, const KeyStore& to, uint32_t flags)
@@ -32,9 +32,10 @@ class KeyCopy {
     parent_ = parent;
     check_names(from_key, to_key);
     learn_rights();
-    make_way(to_key);
+    check_place(to_key);
     if (!add(from_key, name)) throw HelperFailure{kRegistryFailed, cannot_open(from_key)};
-    attempt("batchexecute() failed", [&] { to_.run(batch_); });
+    const bool replaces = flags_ & CLSO_COPY_REPLACE;
+    attempt("batchexecute() failed", [&] { replaces ? to_.replace_tree(keys_) : to_.create_tree(keys_); });
     clsdprintft(log_, 2, "[INFO] Batch executed");
   }
 
@@ -63,7 +64,7 @@ class KeyCopy {
                       [&] { return to_.rights_when_created(probe); });
   }
 
-  void make_way(const std::string& to_key) {
+  void check_place(const std::string& to_key) {
     const char* const name = to_key.c_str();
     const auto failed = format("open_key() for dst_keyname [%s] failed", name);
     if (!attempt(failed, [&] { return to_.contains(to_key); })) return;
@@ -71,7 +72,6 @@ class KeyCopy {
       throw HelperFailure{kExists, format("dst_keyname: [%s] exists, RMDEST flag is not set", name)};
     }
     clsdprintft(log_, 2, "[INFO] dst_keyname=%s and its subkeys are being deleted", name);
-    batch_.remove(to_key);
   }
 
   static std::string cannot_open(const std::string& key) {
@@ -109,7 +109,7 @@ class KeyCopy {
     KeyValue value;
     const bool with_value = !(flags_ & CLSO_COPY_WITHOUT_VALUES);
     if (with_value) value = read(from_key, found);
-    batch_.create(parent_ + "." + name, value, rights);
+    keys_.push_back({parent_ + "." + name, std::move(value), rights});
     clsdprintft(log_, 2, "[INFO] Copied %s%s%s to %s.%s", from_name, with_value ? " +val" : "",
                 with_rights ? " +perm" : "", parent_.c_str(), name.c_str());
   }
@@ -134,7 +134,7 @@ class KeyCopy {
   uint32_t flags_;
   std::string parent_;  // of the destination key
   KeyRights rights_;
-  KeyBatch batch_;
+  std::vector<NewKey> keys_;
 };
 
 void check_levels(const KeyStore& from, const KeyStore& to) {

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "osd/error.h"
-#include "osd/host_paths.h"
+#include "platform/host_paths.h"
 #include "platform/system_log.h"
 #include "platform/text.h"
 #include "qvx/sclsemlog.h"

@@ -6,8 +6,8 @@
 #include <csignal>
 
 #include "osd/error.h"
-#include "osd/host_paths.h"
 #include "platform/error.h"
+#include "platform/host_paths.h"
 #include "platform/program.h"
 #include "platform/text.h"
 #include "qvx/scls_node.h"

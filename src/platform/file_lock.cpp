@@ -68,13 +68,12 @@ void FileLock::unlock() noexcept {
   file_.reset();
 }
 
-FileLock FileLock::lock_until(const Deadline& limit, UniqueFd file, Kind kind) {
+FileLock FileLock::lock_until(const Deadline& limit, UniqueFd file) {
   constexpr std::chrono::microseconds kLongestPause{1000};
-  const int operation = kind == alone ? LOCK_EX : LOCK_SH;
   FileLock lock(std::move(file));
   // The kernel has no lock with a time limit.
   for (std::chrono::microseconds pause(20);; pause = std::min(2 * pause, kLongestPause)) {
-    if (::flock(lock.file(), operation | LOCK_NB) == 0) return lock;
+    if (::flock(lock.file(), LOCK_EX | LOCK_NB) == 0) return lock;
     if (errno != EWOULDBLOCK && errno != EINTR) throw_system_error("lock a file");
     if (limit.passed()) return {};
     std::this_thread::sleep_for(pause);

@@ -11,12 +11,10 @@ class FileLock {
  public:
   FileLock() = default;
 
-  enum Kind { alone, with_others };
-
   /// Holds nothing when somebody else has the lock.
   static FileLock try_lock(UniqueFd file) { return lock_until(Deadline::after({}), std::move(file)); }
   /// The same when he has it for so long.
-  static FileLock lock_until(const Deadline& limit, UniqueFd file, Kind kind = alone);
+  static FileLock lock_until(const Deadline& limit, UniqueFd file);
 
   FileLock(FileLock&& other) noexcept;
   FileLock& operator=(FileLock&&) = delete;

@@ -21,10 +21,10 @@ namespace qvx {
 
 namespace {
 
-/// Calls `use` with the name of each entry, or of so many. False, with the reason in errno, when they could
+/// Calls `use` with the name of each entry until it says no. False, with the reason in errno, when they could
 /// not be read.
 template <class Use>
-bool for_each_entry(int folder, Use use, size_t most = SIZE_MAX) {
+bool for_each_entry(int folder, Use use) {
   alignas(dirent64) char entries[8192];
   for (;;) {
     const ssize_t size = ::getdents64(folder, entries, sizeof entries);
@@ -32,10 +32,7 @@ bool for_each_entry(int folder, Use use, size_t most = SIZE_MAX) {
     for (ssize_t place = 0; place < size;) {
       const auto* const entry = reinterpret_cast<const dirent64*>(entries + place);
       const std::string_view name = entry->d_name;
-      if (name != "." && name != "..") {
-        if (most-- == 0) return true;
-        use(entry->d_name);
-      }
+      if (name != "." && name != ".." && !use(entry->d_name)) return true;
       place += entry->d_reclen;
     }
   }
@@ -47,8 +44,11 @@ UniqueFd open_folder(int parent, const char* path) {
 
 std::vector<std::string> names_of(const UniqueFd& folder, size_t most = SIZE_MAX) {
   std::vector<std::string> names;
-  const auto keep = [&](const char* name) { names.emplace_back(name); };
-  if (!folder || !for_each_entry(folder.get(), keep, most)) {
+  const auto keep = [&](const char* name) {
+    names.emplace_back(name);
+    return names.size() < most;
+  };
+  if (!folder || !for_each_entry(folder.get(), keep)) {
     throw_system_error("read a folder");
   }
   std::sort(names.begin(), names.end());
@@ -71,33 +71,37 @@ bool remove_entry(int folder, const char* name) {
   return remove() || (errno == EBUSY && open_entry(folder, name) && remove());
 }
 
-/// Removes what a folder holds. What lies deeper first moves up into it, so no depth is too much.
-void empty_folder(int top) {
-  // Whoever works in one of the folders may add to them as fast as this removes.
-  const Deadline limit = Deadline::after(std::chrono::seconds(10));
-  unsigned long moved = 0;
+/// Removes what a folder holds. What lies deeper first moves up into it, so no depth is too much. Whoever
+/// works in one of the folders may add to them as fast as this removes: so it says no when its time ends
+/// while it's getting on.
+bool empty_folder(int top, const Deadline& limit) {
+  auto moved = uint64_t(Clock::now().time_since_epoch().count());  // others may have moved some before
   const auto move_up = [&](int folder, const char* name) {
     char new_name[24];
     do {
       std::snprintf(new_name, sizeof new_name, "%lu", moved++);
-    } while (has_name(top, new_name));  // somebody was killed here
+    } while (has_name(top, new_name));
     return ::renameat(folder, name, top, new_name) == 0;
   };
-  for (bool changed = true; changed && !limit.passed();) {
+  for (bool changed = true; changed;) {
     changed = false;
     ::lseek(top, 0, SEEK_SET);
     for_each_entry(top, [&](const char* name) {
       bool removed = remove_entry(top, name);
-      if (!removed && !limit.passed()) {
+      if (!removed) {
         const UniqueFd folder = open_folder(open_entry(top, name).get(), ".");
         for_each_entry(folder.get(), [&](const char* inner) {
           changed |= remove_entry(folder.get(), inner) || move_up(folder.get(), inner);
+          return !limit.passed();
         });
         removed = remove_entry(top, name);
       }
       changed |= removed;
+      return !limit.passed();
     });
+    if (limit.passed()) return !changed;
   }
+  return true;
 }
 
 /// Whether a folder may have been made by this account just now.
@@ -105,7 +109,7 @@ bool is_new(int folder) {
   struct stat found;
   bool is_empty = true;
   return ::fstat(folder, &found) == 0 && found.st_uid == ::geteuid() &&
-         for_each_entry(folder, [&](const char*) { is_empty = false; }) && is_empty;
+         for_each_entry(folder, [&](const char*) { return is_empty = false; }) && is_empty;
 }
 
 /// Makes a folder that only this account can use, and opens it.
@@ -174,7 +178,8 @@ void make_folder(int above, const std::string& path, mode_t mode, const std::fun
     if (::renameat2(above, aside.c_str(), above, name.c_str(), RENAME_NOREPLACE) != 0)
       throw_system_error("name a new folder");
   } catch (...) {
-    empty_folder(folder.get());  // what has its name may be another one by now
+    empty_folder(folder.get(),
+                 Deadline::after(kTimeToRemove));  // what has its name may be another one by now
     ::unlinkat(above, aside.c_str(), AT_REMOVEDIR);
     throw;
   }
@@ -190,10 +195,11 @@ int take_name(const std::string& file, const std::string& name,
   return refusal;
 }
 
-void remove_tree(int parent, const char* path) noexcept {
-  if (remove_entry(parent, path)) return;
-  if (const UniqueFd folder = open_folder(open_entry(parent, path).get(), ".")) empty_folder(folder.get());
-  ::unlinkat(parent, path, AT_REMOVEDIR);
+bool remove_tree(int parent, const char* path, const Deadline& limit) noexcept {
+  if (remove_entry(parent, path)) return true;
+  const UniqueFd folder = open_folder(open_entry(parent, path).get(), ".");
+  const bool is_done = !folder || empty_folder(folder.get(), limit);
+  return ::unlinkat(parent, path, AT_REMOVEDIR) == 0 || is_done;
 }
 
 }  // namespace qvx

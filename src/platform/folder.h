@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/clock.h"
+
 namespace qvx {
 
 // std::filesystem ends the process when memory runs out while it reads a folder; these don't.
@@ -31,8 +33,11 @@ void make_folder(
 int take_name(const std::string& file, const std::string& name,
               const std::function<bool(const char* path)>& may_go);
 
+inline constexpr std::chrono::seconds kTimeToRemove{10};
+
 /// Removes a file, or a folder with all it holds, as far as that can be done. Follows no links and needs no
-/// memory of its own.
-void remove_tree(int folder, const char* path) noexcept;
+/// memory of its own. Says no when it was getting on, but the time was over.
+bool remove_tree(int folder, const char* path,
+                 const Deadline& limit = Deadline::after(kTimeToRemove)) noexcept;
 
 }  // namespace qvx

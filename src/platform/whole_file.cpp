@@ -77,6 +77,11 @@ void replace_file(const std::string& folder, const ReplacedFile& names, std::str
   constexpr mode_t kReadableByAll = 0644;
   const UniqueFd place = open_existing_folder(folder.c_str(), O_RDONLY);
   if (!place) throw_system_error("open a folder");
+  const struct Remnant {
+    ~Remnant() { ::unlinkat(place, name.c_str(), 0); }
+    int place;
+    const std::string& name;
+  } remnant{place.get(), names.next};
   UniqueFd file =
       open_regular_file(place.get(), names.next.c_str(), O_WRONLY | O_CREAT | O_TRUNC, kReadableByAll);
   if (!file) throw_system_error("make a file");

@@ -22,7 +22,7 @@ std::string read_whole_file(const std::string& path, size_t most);
 /// Names that a file has while it's being replaced, in the same folder.
 struct ReplacedFile {
   std::string name;
-  std::string next;      ///< the new one while it's written; what is left of one that was cut off is lost
+  std::string next;      ///< the new one while it's written; each writer needs a name of his own
   std::string previous;  ///< the old one, which is kept
 };
 

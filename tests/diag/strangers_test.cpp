@@ -236,10 +236,8 @@ TEST(MoreRightsThanTheCaller, take_nothing_from_his_environment) {
   const KeyStore machine = KeyStore::machine();
   machine.set("SOFTWARE\\QUARVEX\\registry\\local\\home", KeyValue::text("/home/of/the/stack"));
   EXPECT_EQ(home_from("QUARVEX_HOME", 100), "/home/of/the/stack");
-  KeyBatch batch;  // it is prepared where the caller cannot look
-  batch.create("SOFTWARE\\QUARVEX\\new", KeyValue::text("value"));
-  machine.run(batch);
-  EXPECT_TRUE(machine.contains("SOFTWARE\\QUARVEX\\new"));
+  EXPECT_TRUE(machine.create("SOFTWARE\\QUARVEX\\new", KeyValue::text("value")))
+      << "it is prepared where the caller cannot look";
   clse_set_quarvex_home(&context, "/own/choice");
   EXPECT_EQ(clse_get_quarvex_home(&context, home, sizeof home), CLSE_SUCCESS);
   EXPECT_STREQ(home, "/own/choice");

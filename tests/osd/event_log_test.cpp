@@ -10,7 +10,7 @@
 #include <regex>
 #include <thread>
 
-#include "osd/host_paths.h"
+#include "platform/host_paths.h"
 #include "platform/unique_fd.h"
 #include "qvx/clsd.h"
 #include "qvx/sclsemlog.h"

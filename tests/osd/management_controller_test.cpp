@@ -3,7 +3,7 @@
 #include <cstring>
 #include <filesystem>
 
-#include "osd/host_paths.h"
+#include "platform/host_paths.h"
 #include "qvx/scls_node.h"
 #include "support/temp_dir.h"
 

@@ -217,27 +217,22 @@ TEST_F(KeyStoreTest, LosesItsHandleWhenAskedOrReplaced) {
   EXPECT_TRUE(KeyStore(kCluster).read("SYSTEM"));
 }
 
-TEST_F(KeyStoreTest, BatchHappensWholeOrNotAtAll) {
+TEST_F(KeyStoreTest, TreesAreMadeWholeOrNotAtAll) {
   const KeyStore store(kCluster);
-  store.create("VOREL.a", KeyValue::number(1));
-  store.create("VOREL.b", KeyValue::number(1));
-  store.create("VOREL.b.old", {});
+  store.set("VOREL.a.old", KeyValue::number(1));
+  std::vector<NewKey> tree = {{"VOREL.a", KeyValue::number(2)}, {"VOREL.a.new", KeyValue::number(2)}};
+  EXPECT_EQ(8u, trouble([&] { store.create_tree(tree); })) << "there is one already";
+  tree.push_back({"VOREL.a.new"});
+  EXPECT_EQ(8u, trouble([&] { store.replace_tree(tree); })) << "one is there twice";
+  EXPECT_EQ(std::vector<std::string>{"old"}, store.subkeys("VOREL.a"));
 
-  KeyBatch batch;
-  batch.remove("VOREL.b");
-  batch.create("VOREL.b", KeyValue::number(2));
-  batch.create("VOREL.b.new", KeyValue::number(2));
-  batch.write("VOREL.a", KeyValue::number(2));
-  KeyBatch refused = batch;
-  refused.create("VOREL.a", {});  // exists: found only when it takes its place
-  EXPECT_EQ(8u, trouble([&] { store.run(refused); }));
-  EXPECT_EQ(KeyValue::number(1), store.read("VOREL.a"));
-  EXPECT_EQ(std::vector<std::string>{"old"}, store.subkeys("VOREL.b"));
-
-  store.run(batch);
-  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.a"));
-  EXPECT_EQ(KeyValue::number(2), store.read("VOREL.b"));
-  EXPECT_EQ(std::vector<std::string>{"new"}, store.subkeys("VOREL.b"));
+  tree.pop_back();
+  for (int i = 0; i < 2; ++i) {
+    store.replace_tree(tree);
+    EXPECT_EQ(KeyValue::number(2), store.read("VOREL.a"));
+    EXPECT_EQ(std::vector<std::string>{"new"}, store.subkeys("VOREL.a"));
+    store.remove("VOREL.a");  // the next one finds nothing to replace
+  }
   EXPECT_TRUE(nothing_is_left(dir_.path()));
 }
 
@@ -344,21 +339,14 @@ TEST_F(KeyStoreTest, WhoKeepsALockHoldsUpOnlyThatKeyAndNotForEver) {
     }
   };
   auto write = std::async(std::launch::async, why_refused, [&] { store.write("VOREL.kept", {}); });
-  auto batch = std::async(std::launch::async, why_refused, [&] {
-    KeyBatch changes;
-    changes.write("VOREL.a", {});
-    changes.write("VOREL.kept", {});
-    store.run(changes);
-  });
   using Clock = std::chrono::steady_clock;
   Clock::duration longest{};
-  while (batch.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+  while (write.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
     const auto start = Clock::now();
     store.write("VOREL.a", KeyValue::number(2));
     longest = std::max(longest, Clock::now() - start);
   }
   EXPECT_LT(longest, std::chrono::seconds(5));
-  EXPECT_NE(batch.get().find("VOREL.kept"), std::string::npos);
   EXPECT_NE(write.get().find("VOREL.kept"), std::string::npos);
   EXPECT_EQ(store.read("VOREL.a"), KeyValue::number(2));
   EXPECT_EQ(store.read("VOREL.kept"), KeyValue::number(1));
@@ -387,12 +375,9 @@ TEST_F(KeyStoreTest, ReplacesATreeWithoutMissingAKeyOfIt) {
     }
   });
   for (uint32_t i = 0; i < 300; ++i) {
-    KeyBatch batch;
-    batch.remove("VOREL.tree");
-    batch.create("VOREL.tree", KeyValue::number(i));
-    batch.create("VOREL.tree.leaf", KeyValue::number(0));
-    if (i % 2) batch.write("VOREL", KeyValue::number(i));
-    EXPECT_EQ(0u, trouble([&] { store.run(batch); }));
+    const std::vector<NewKey> tree = {{"VOREL.tree", KeyValue::number(i)},
+                                      {"VOREL.tree.leaf", KeyValue::number(0)}};
+    EXPECT_EQ(0u, trouble([&] { store.replace_tree(tree); }));
     EXPECT_EQ(KeyValue::number(i), store.read("VOREL.tree"));
   }
   ends = true;

@@ -99,34 +99,27 @@ TEST(NoMemory, GroupsOfAnAccount) {
 }
 #endif
 
-TEST(NoMemory, RegistryBatches) {
+TEST(NoMemory, RegistryTrees) {
   const KeyStore store(3);
-  store.set("VOREL.a_key_that_is_written", KeyValue::text("old"));
-  store.set("VOREL.a_key_that_is_removed", {});
+  store.set("VOREL.a_key_that_is_replaced.old", {});
   run_short_of_memory([&] {
-    KeyBatch batch;
+    std::vector<NewKey> tree;
     {
-      const EnoughMemory for_the_batch;
-      batch.create("VOREL.a_key_that_is_made", KeyValue::text("new"));
-      batch.create("VOREL.a_key_that_is_made.below", {});
-      batch.write("VOREL.a_key_that_is_written", KeyValue::text("new"));
-      batch.remove("VOREL.a_key_that_is_removed");
+      const EnoughMemory for_the_tree;
+      tree = {{"VOREL.a_key_that_is_replaced"}, {"VOREL.a_key_that_is_replaced.new"}};
     }
     bool done = true;
     try {
-      store.run(batch);
+      store.replace_tree(tree);
     } catch (const std::bad_alloc&) {
       done = false;
     }
     const EnoughMemory for_the_checks;
-    const KeyStore seen(3);  // completes what was begun
-    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_made.below"), done);
-    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_removed"), !done);
-    EXPECT_EQ(seen.read("VOREL.a_key_that_is_written"), KeyValue::text(done ? "new" : "old"));
+    const KeyStore seen(3);
+    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_replaced.new"), done);
+    EXPECT_EQ(seen.contains("VOREL.a_key_that_is_replaced.old"), !done);
     EXPECT_TRUE(nothing_is_left(state_dir()));
-    if (!seen.contains("VOREL.a_key_that_is_removed")) seen.set("VOREL.a_key_that_is_removed", {});
-    if (seen.contains("VOREL.a_key_that_is_made")) seen.remove("VOREL.a_key_that_is_made");
-    seen.write("VOREL.a_key_that_is_written", KeyValue::text("old"));
+    if (done) seen.replace_tree({{"VOREL.a_key_that_is_replaced"}, {"VOREL.a_key_that_is_replaced.old"}});
   });
 }
 

@@ -173,6 +173,20 @@ TEST_F(ProfileCaches, move_profiles) {
   EXPECT_EQ(clskiveoc_profileCacheDelete(context_, &cache_, kCurrent), 0u);
 }
 
+TEST_F(ProfileCaches, may_be_written_by_two_programs_at_once) {
+  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+  const std::string first(1000, 'a'), second(500, 'b');
+  const auto write_first = [&] {
+    if (write(first) != 0) throw std::runtime_error("the first one couldn't write");
+  };
+  for (uint32_t call = 1, calls = 1; call <= calls; ++call) {
+    const auto write_second = [&](uint32_t now) { EXPECT_EQ(now == call ? write(second) : 0u, 0u); };
+    ASSERT_NO_THROW(calls = act_at_calls(write_first, write_second)) << call;
+    const std::string found = read();
+    EXPECT_TRUE(found == first || found == second) << call << ": " << found;
+  }
+}
+
 TEST_F(ProfileCaches, in_files_are_never_missing_or_torn) {
   ASSERT_EQ(open(clskiveocfProviderInit), 0u);
   const auto text = [](char letter) { return std::string(60000, letter); };

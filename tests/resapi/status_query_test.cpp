@@ -193,13 +193,12 @@ TEST_F(StatusQueryTest, StopsWritingWhenTheOutputSaysSo) {
 }
 
 TEST_F(StatusQueryTest, ListsMoreResourcesThanTheTableBeganWith) {
-  KeyBatch batch;
-  batch.create("VOREL.CUR", {});
+  std::vector<NewKey> resources = {{"VOREL.CUR"}};
   for (int i = 0; i < 600; ++i) {
-    batch.create("VOREL.CUR.r" + std::to_string(i), {});
-    batch.create("VOREL.CUR.r" + std::to_string(i) + ".IS_UNREGISTERING", {});
+    resources.push_back({"VOREL.CUR.r" + std::to_string(i)});
+    resources.push_back({"VOREL.CUR.r" + std::to_string(i) + ".IS_UNREGISTERING"});
   }
-  KeyStore(3).run(batch);
+  KeyStore(3).create_tree(resources);
   const std::string text = ask({}).text;
   EXPECT_EQ(600, std::count(text.begin(), text.end(), 'Y')) << "one TYPE line each";
   EXPECT_LT(text.find("NAME=r599"), text.find("NAME=r6\n"));

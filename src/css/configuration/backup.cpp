@@ -19,6 +19,11 @@ constexpr char kConfigurationKey[] = "SYSTEM.css.backup_cin", kLeasesKey[] = "SY
 /// Of the keys that a backup lacks. Their owners may have made any number.
 constexpr size_t kMostNamed = 20;
 
+uint32_t level_of(ClusterRegistry& registry) {
+  const std::lock_guard lock(registry.mutex);
+  return registry.open().level();
+}
+
 /// Says whether the copy is whole.
 bool copy_registry(ClusterRegistry& registry) {
   const DateStamp now = local_now();
@@ -26,9 +31,9 @@ bool copy_registry(ClusterRegistry& registry) {
                                   now.hour, now.minute, now.second, now.millisecond);
   uint32_t code = uint32_t(KeyTrouble::io);
   try {
-    const std::lock_guard lock(registry.mutex);
-    const KeyStore& store = registry.open();
-    const std::vector<std::string> missing = store.back_up(state_folder("registry_backups", 0700) + name);
+    const std::string copy = state_folder("registry_backups", 0700) + name;
+    const KeyStore store(level_of(registry));  // of its own, since it may take long
+    const std::vector<std::string> missing = store.back_up(copy);
     if (missing.empty()) {
       CSS_TRACE(0, "clsssBackupVDPEGRA:backup of voting file and pegra succeeded");
       return true;

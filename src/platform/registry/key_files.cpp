@@ -71,23 +71,6 @@ std::optional<LockedValue> try_lock_value(int root, const std::string& path) {
   return LockedValue{std::move(lock), std::move(file)};
 }
 
-/// Locks all of them or none. `busy` becomes the one that somebody else has locked, or null.
-std::vector<LockedValue> try_lock_values(int root, const std::vector<std::string>& paths,
-                                         const std::string*& busy) {
-  std::vector<LockedValue> locked;
-  locked.reserve(paths.size());
-  for (const std::string& path : paths) {
-    auto value = try_lock_value(root, path);
-    if (!value) {
-      busy = &path;
-      return {};
-    }
-    locked.push_back(std::move(*value));
-  }
-  busy = nullptr;
-  return locked;
-}
-
 }  // namespace
 
 UniqueFd open_below(int folder, const std::string& path, int flags) {
@@ -131,28 +114,17 @@ bool move_entry(int from, const char* name, int to, const char* new_name) {
   throw_system_error("move a key");
 }
 
-uint64_t inode_of(int folder, const std::string& name) {
-  constexpr int kFlags = AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC;
-  struct statx found;
-  return ::statx(folder, name.c_str(), kFlags, STATX_INO, &found) == 0 ? found.stx_ino : 0;
-}
-
 void sync_folder(int folder, const std::string& path) {
   const UniqueFd found = open_below(folder, path, O_RDONLY | O_DIRECTORY);
   if (found && ::fsync(found.get()) != 0) throw_system_error("bring a key to disk");
 }
 
-std::vector<LockedValue> lock_values(int root, const std::vector<std::string>& paths,
-                                     std::chrono::milliseconds patience) {
-  const Deadline limit = Deadline::after(patience);
-  const std::string* busy = nullptr;
+LockedValue lock_value(int root, const std::string& path) {
+  const Deadline limit = Deadline::after(kPatience);
   // The kernel has no lock with a time limit.
   for (auto pause = std::chrono::microseconds(20);; pause = std::min(2 * pause, kLongestPause)) {
-    if (!busy || try_lock_value(root, *busy)) {
-      std::vector<LockedValue> locked = try_lock_values(root, paths, busy);
-      if (!busy) return locked;
-    }
-    if (limit.passed()) throw_system_error((key_name(*busy, '.') + " is locked by somebody").c_str(), EBUSY);
+    if (auto value = try_lock_value(root, path)) return std::move(*value);
+    if (limit.passed()) throw_system_error((key_name(path, '.') + " is locked by somebody").c_str(), EBUSY);
     std::this_thread::sleep_for(pause);
   }
 }

@@ -41,10 +41,6 @@ Place place_below(int folder, const std::string& path);
 /// nothing to move.
 bool move_entry(int from, const char* name, int to, const char* new_name);
 
-/// The number of what has a name; 0 when there is none. Like has_name(), it asks no file system of a
-/// stranger.
-uint64_t inode_of(int folder, const std::string& name);
-
 /// Waits until a folder and its entries are on disk, if there is one.
 void sync_folder(int folder, const std::string& path);
 
@@ -53,14 +49,12 @@ struct LockedValue {
   FileLock lock;
   UniqueFd file;
 };
-/// How long a change waits for those who write the same keys.
+/// How long a change waits for others.
 inline constexpr std::chrono::seconds kPatience{10};
 
-/// Locks the values of all these keys, or none while it waits for one of them: who keeps a lock holds up the
-/// writers of that key only, and not for ever. Throws std::system_error that names the key: ENOENT when there
-/// is none, EBUSY when the patience is over.
-std::vector<LockedValue> lock_values(int root, const std::vector<std::string>& paths,
-                                     std::chrono::milliseconds patience);
+/// Who keeps a lock holds up the writers of that key only, and not for ever. Throws std::system_error that
+/// names the key: ENOENT when there is none, EBUSY when the patience is over.
+LockedValue lock_value(int root, const std::string& path);
 
 /// Makes a new key at `path`. Rights that say nothing are those of `parent`.
 void make_key(int root, const std::string& path, const KeyValue& value, const KeyRights& rights,

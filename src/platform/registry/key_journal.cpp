@@ -16,8 +16,18 @@ void sync_file(int file) {
   if (::fsync(file) != 0) throw_system_error("bring the journal of a key store to disk");
 }
 
+/// What a journal says of a key: first that the old one goes, then that the new one comes. Earlier releases
+/// had one word for both, with a number behind it.
+enum class Move : uint8_t { creates, removes, replaces };
+
 void add_text(WireWriter& out, const std::string& text) {
   out.number<uint32_t>(uint32_t(text.size())).bytes(text);
+}
+
+void add_move(WireWriter& out, Move move, const std::string& path, const std::string& aside) {
+  out.number<uint8_t>(uint8_t(move));
+  add_text(out, path);
+  add_text(out, aside);
 }
 
 std::string next_text(WireReader& in) { return std::string(in.bytes(in.number<uint32_t>())); }
@@ -27,18 +37,9 @@ std::string next_text(WireReader& in) { return std::string(in.bytes(in.number<ui
 void KeyTransaction::write_journal() const try {
   if (has_name(work_.file(), kJournalFile)) return;
   WireWriter out;
-  out.number<uint32_t>(uint32_t(moves_.size())).number<uint32_t>(uint32_t(writes_.size()));
-  for (const Move& move : moves_) {
-    out.number<uint8_t>(move.kind);
-    add_text(out, move.path);
-    add_text(out, move.aside);
-    if (move.kind == Move::replaces) out.number<uint64_t>(move.inode);
-  }
-  for (const Write& write : writes_) {
-    out.number<uint64_t>(write.slot.sequence).number<uint32_t>(uint32_t(write.slot.value.type));
-    add_text(out, write.path);
-    add_text(out, write.slot.value.data);
-  }
+  out.number<uint32_t>(!old_.empty() + !new_.empty()).number<uint32_t>(0);
+  if (!old_.empty()) add_move(out, Move::removes, path_, old_);
+  if (!new_.empty()) add_move(out, Move::creates, path_, new_);
 
   const int folder = work_.file();
   const UniqueFd file(::openat(folder, kUnfinishedFile, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
@@ -52,11 +53,8 @@ void KeyTransaction::write_journal() const try {
   sync_file(file.get());
   const UniqueFd above(::openat(folder, "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   sync_file(above.get());
-  {
-    const FileLock turn = wait_for_backups();
-    if (::renameat(folder, kUnfinishedFile, folder, kJournalFile) != 0) {
-      throw_system_error("complete the journal of a key store");
-    }
+  if (::renameat(folder, kUnfinishedFile, folder, kJournalFile) != 0) {
+    throw_system_error("complete the journal of a key store");
   }
   sync_file(folder);
 } catch (...) {
@@ -77,22 +75,18 @@ bool KeyTransaction::read_journal() {
   }
 
   WireReader in(bytes);
-  const auto moves = in.number<uint32_t>();
-  const auto writes = in.number<uint32_t>();
+  const auto moves = in.number<uint32_t>(), values = in.number<uint32_t>();
   for (uint32_t i = 0; i < moves; ++i) {
-    Move move;
-    move.kind = Move::Kind(in.number<uint8_t>());
-    move.path = next_text(in);
-    move.aside = next_text(in);
-    if (move.kind == Move::replaces) move.inode = in.number<uint64_t>();
-    moves_.push_back(std::move(move));
+    const auto move = Move(in.number<uint8_t>());
+    const std::string path = next_text(in), aside = next_text(in);
+    if (move > Move::replaces || (i > 0 && path != path_)) throw WireError("a damaged journal");
+    path_ = path;
+    (move == Move::removes ? old_ : new_) = aside;
+    if (move != Move::replaces) continue;
+    old_ = aside + '~';
+    in.skip(sizeof(uint64_t));
   }
-  for (uint32_t i = 0; i < writes; ++i) {
-    const auto sequence = in.number<uint64_t>();
-    const auto type = KeyType(in.number<uint32_t>());
-    std::string path = next_text(in);
-    writes_.push_back({std::move(path), {sequence, {type, next_text(in)}}, std::nullopt});
-  }
+  if (path_.empty() || values != 0 || !in.at_end()) throw WireError("a damaged journal");
   return true;
 }
 

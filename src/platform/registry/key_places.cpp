@@ -11,6 +11,13 @@ namespace qvx {
 
 namespace {
 
+/// Whether this account alone can change what the folder holds.
+bool is_own_folder(int folder) {
+  struct stat found;
+  return ::fstat(folder, &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == ::geteuid() &&
+         (found.st_mode & 077) == 0;
+}
+
 UniqueFd open_own_folder(int above, const std::string& name) {
   UniqueFd folder = open_name(above, name.c_str());
   return is_own_folder(folder.get()) ? std::move(folder) : UniqueFd();
@@ -32,12 +39,6 @@ UniqueFd own_place(int root, Open open) {
 }  // namespace
 
 std::string own_number() { return std::to_string(::geteuid()); }
-
-bool is_own_folder(int folder) {
-  struct stat found;
-  return ::fstat(folder, &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == ::geteuid() &&
-         (found.st_mode & 077) == 0;
-}
 
 UniqueFd open_shared_place(int root) {
   UniqueFd place = open_name(root, kWorkFolder);

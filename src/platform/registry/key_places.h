@@ -15,9 +15,6 @@ inline constexpr char kWorkFolder[] = ".work";
 /// The name of this account's folder in the shared one.
 std::string own_number();
 
-/// Whether this account alone can change what the folder holds.
-bool is_own_folder(int folder);
-
 UniqueFd open_shared_place(int root);
 
 // The folder of this account. Strangers can take its name in the shared one, but who has rights to the store

@@ -1,8 +1,10 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <syslog.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <mutex>
 #include <set>
 #include <tuple>
@@ -10,12 +12,15 @@
 #include "platform/error.h"
 #include "platform/folder.h"
 #include "platform/fork.h"
+#include "platform/host_paths.h"
 #include "platform/immortal.h"
 #include "platform/mounts.h"
 #include "platform/random.h"
 #include "platform/registry/key_places.h"
 #include "platform/registry/key_transaction.h"
+#include "platform/system_log.h"
 #include "platform/text.h"
+#include "platform/wire.h"
 
 namespace qvx {
 
@@ -24,6 +29,9 @@ namespace {
 /// Of what lies where strangers can add to it. Each takes some microseconds.
 constexpr size_t kMostLookedAt = 1000;
 
+/// A journal that nobody understands any more. The keys beside it stay for the administrator.
+constexpr char kDamagedJournalFile[] = "journal.damaged";
+
 /// Whether a failure says something about the machine's state and not about one key.
 bool is_general(const std::error_code& error) {
   constexpr int kGeneral[] = {EIO, ENOSPC, EDQUOT, EROFS, ENOMEM, EMFILE, ENFILE};
@@ -31,30 +39,13 @@ bool is_general(const std::error_code& error) {
 }
 
 /// Opens a folder in which changes are prepared. Nothing when it's gone or no folder. Throws when that can't
-/// be told just now: it may hold a batch that was cut off.
+/// be told just now: it may hold a change that was cut off.
 UniqueFd open_work_folder(int place, const std::string& name) {
   const UniqueFd entry = open_name(place, name.c_str());
   UniqueFd folder(entry ? ::openat(entry.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1);
   if (!folder && is_general({errno, std::generic_category()}))
     throw_system_error("look for changes that were cut off");
   return folder;
-}
-
-/// The same for a batch that was cut off: every change waits until its keys are free.
-constexpr std::chrono::milliseconds kPatienceAfterCrash{50};
-
-/// Writes a slot unless the key was written since, by the same batch or by others. Says no when somebody
-/// keeps the key locked.
-bool write_after_crash(int root, const std::string& path, const KeySlot& slot) try {
-  const std::vector<LockedValue> target = lock_values(root, {path}, kPatienceAfterCrash);
-  const int file = target.front().file.get();
-  if (!is_before(slot.sequence, next_sequence(file))) save_slot(file, slot);
-  return true;
-} catch (const std::system_error& error) {
-  // The key may be gone, or the right to write it, or its owner has put something odd in its place: the other
-  // changes don't wait for this one.
-  if (is_general(error.code())) throw;
-  return error.code().value() != EBUSY;
 }
 
 /// Where this process has completed what was cut off in a folder that all accounts share. Others can fill
@@ -100,26 +91,47 @@ const bool Recovered::is_held_over_forks_ = hold_over_forks([]() -> auto& { retu
 KeyTransaction::~KeyTransaction() {
   if (has_name(work_.file(), kJournalFile)) {
     Recovered::only().forget();
-  } else {
-    remove_tree(work_.file(), own_name_.c_str());  // the next opener takes what is left
+  } else if (!own_name_.empty()) {
+    remove_tree(work_.file(), own_name_.c_str());  // the next opener goes on with what is left
   }
 }
 
 void KeyTransaction::finish() {
   if (!read_journal()) return;
-  // Some values may have been written already: then the moves must not be undone for want of a descriptor.
-  for (const Move& move : moves_) folder_of(move);
+  open_place();
+  if (!place_) return end_journal();  // the key above was removed since, with all below it
+  const bool is_done = !new_.empty() && !has_name(work_.file(), new_.c_str());
   try {
-    make_all_moves();
+    if (!is_done && !old_.empty() && !has_name(work_.file(), old_.c_str())) take_out();
+    if (!is_done && !new_.empty()) put_in();
   } catch (const std::system_error&) {
-    // What can no longer be done was undone. Only a disk that fails in the middle leaves the journal.
-    if (has_name(work_.file(), kJournalFile)) throw;
-    return;
+    return take_back();  // somebody has made another key there since, for instance
   }
-  sync_moves();
-  bool all_written = true;
-  for (const Write& write : writes_) all_written &= write_after_crash(root_, write.path, write.slot);
-  if (all_written) end_journal();
+  sync_folder(place_.get(), ".");
+  end_journal();
+}
+
+void KeyTransaction::set_aside(const char* reason) {
+  const int work = work_.file();
+  if (::renameat(work, kJournalFile, work, kDamagedJournalFile) != 0) {
+    throw_system_error("set a damaged journal aside");
+  }
+  leave();
+  try {
+    const std::string place = std::filesystem::read_symlink(format("/proc/self/fd/%d", work));
+    const std::string text =
+        format("A change of a registry that was cut off can't be completed (%s). Its keys are in %s", reason,
+               place.c_str());
+    SystemLog(host_paths.system_log).write(LOG_USER | LOG_ERR, "registry", text);
+  } catch (const std::system_error&) {
+    // Nobody takes it.
+  }
+}
+
+void KeyTransaction::leave() {
+  const std::string elsewhere = format("%016lx", random_number<uint64_t>());
+  ::renameat(work_.file(), own_name_.c_str(), open_shared_place(root_).get(), elsewhere.c_str());
+  own_name_.clear();
 }
 
 UniqueFd KeyTransaction::place_for_changes(int root) {
@@ -128,22 +140,24 @@ UniqueFd KeyTransaction::place_for_changes(int root) {
   place = make_own_place(root);
   UniqueFd shared = open_shared_place(root);
   if (!place) return shared;
-  recover_in(root, shared.get(), kMostLookedAt);  // what this account did there while its name was taken
+  // What this account did there while its name was taken.
+  recover_in(root, shared.get(), Deadline::after(kPatience), kMostLookedAt);
   return place;
 }
 
-void KeyTransaction::recover(int root) {
+void KeyTransaction::recover(int root, std::chrono::milliseconds time_to_clear) {
+  const Deadline limit = Deadline::after(time_to_clear);
   if (const UniqueFd place = open_own_place(root)) {
-    recover_in(root, place.get());
+    recover_in(root, place.get(), limit);
     return;
   }
   const UniqueFd shared = open_shared_place(root);
   const bool is_taken = has_name(shared.get(), own_number().c_str());
   if (!is_taken || Recovered::only().contains(shared.get())) return;
-  if (recover_in(root, shared.get(), kMostLookedAt)) Recovered::only().add(shared.get());
+  if (recover_in(root, shared.get(), limit, kMostLookedAt)) Recovered::only().add(shared.get());
 }
 
-bool KeyTransaction::recover_in(int root, int place, size_t most) {
+bool KeyTransaction::recover_in(int root, int place, const Deadline& time_to_clear, size_t most) {
   const Deadline limit = Deadline::after(kPatience);
   bool is_done = true;
   for (const std::string& name : names_in(place, most)) {
@@ -154,31 +168,34 @@ bool KeyTransaction::recover_in(int root, int place, size_t most) {
     if (!folder || ::fstat(folder.get(), &found) != 0) continue;
     if (found.st_uid != ::geteuid() || (found.st_mode & 022)) continue;
     if (name == own_number()) {
-      is_done &= recover_in(root, folder.get());
+      is_done &= recover_in(root, folder.get(), time_to_clear);
       continue;
     }
+    if (has_name(folder.get(), kDamagedJournalFile)) continue;
     // With a journal it's half done, be it by its own process or by one that completes it.
     const bool is_half_done = has_name(folder.get(), kJournalFile);
     FileLock lock =
         is_half_done ? FileLock::lock_until(limit, std::move(folder)) : FileLock::try_lock(std::move(folder));
-    if (!lock) {
-      is_done = false;
-      continue;
-    }
-    try {
-      KeyTransaction(root, {std::move(lock), "../" + name}).finish();
-    } catch (const std::system_error& error) {
-      if (error.code().value() != EROFS) throw;  // else the store is read as it is
-    }
-    if (has_name(place, (name + "/" + kJournalFile).c_str())) {
-      is_done = false;
-    } else if (has_name(place, name.c_str())) {
-      // Others may have put into a removed key what only they can delete: it goes where nobody looks again.
-      const std::string elsewhere = format("%016lx", random_number<uint64_t>());
-      ::renameat(place, name.c_str(), open_shared_place(root).get(), elsewhere.c_str());
-    }
+    is_done &= lock && KeyTransaction(root, {std::move(lock), "../" + name}).recover_one(time_to_clear);
   }
   return is_done;
+}
+
+bool KeyTransaction::recover_one(const Deadline& time_to_clear) {
+  try {
+    finish();
+  } catch (const WireError& error) {
+    set_aside(error.what());
+  } catch (const std::system_error& error) {
+    if (error.code().value() == EROFS) return false;  // the store is read as it is
+    if (is_general(error.code())) throw;
+    set_aside(error.what());
+  }
+  if (own_name_.empty()) return true;
+  // Others may have put into a removed key what only they can delete: it goes where nobody looks again.
+  if (!time_to_clear.passed() && remove_tree(work_.file(), own_name_.c_str(), time_to_clear)) leave();
+  own_name_.clear();
+  return true;
 }
 
 }  // namespace qvx

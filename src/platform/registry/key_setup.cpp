@@ -17,17 +17,18 @@ namespace {
 
 constexpr char kRegistry[] = "registry";  // in the state directory
 
-constexpr const char* kFirstKeys[] = {"SYSTEM",     "SYSTEM.WALLET", "SYSTEM.Kiveo",
-                                      "SYSTEM.css", "DATABASE",      "VOREL"};
-
 const char* name_of(StoreKind kind) {
   return kind == StoreKind::cluster ? "cluster" : kind == StoreKind::local ? "local" : "machine";
 }
 
 void make_first_keys(int root) {
-  KeyTransaction change(root);
-  for (const char* const key : kFirstKeys) change.create(key_path(key, '.', false), {}, {});
-  change.commit();
+  const std::vector<const char*> trees[] = {
+      {"SYSTEM", "SYSTEM.WALLET", "SYSTEM.Kiveo", "SYSTEM.css"}, {"DATABASE"}, {"VOREL"}};
+  for (const auto& keys : trees) {
+    KeyTransaction change(root, key_path(keys.front(), '.', false));
+    for (const char* const key : keys) change.create(key_path(key, '.', false), {}, {});
+    change.commit();
+  }
 }
 
 /// Makes all stores, unless somebody else was faster.

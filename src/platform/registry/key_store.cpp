@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <map>
 
 #include "platform/error.h"
 #include "platform/folder.h"
@@ -79,6 +78,9 @@ void check_value(const KeyValue& value) {
   if (!fits) throw KeyStoreError(KeyTrouble::bad_argument, format("a value of %zu bytes", size));
 }
 
+/// How long who opens a store goes on with what is left of removed keys.
+constexpr std::chrono::milliseconds kMomentToClear{500};
+
 }  // namespace
 
 KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folder_(store_folder(kind_)) {
@@ -91,7 +93,7 @@ KeyStore::KeyStore(uint32_t level) : kind_(kind_of(level)), level_(level), folde
     throw KeyStoreError(KeyTrouble::unreachable, folder_ + " holds no store");  // it may not be mounted
   }
   inode_ = folder.st_ino;
-  complete_batches(root.get());
+  recover(root.get(), kMomentToClear);
 }
 
 KeyStore::KeyStore(KeyStore&& other) noexcept
@@ -116,12 +118,12 @@ UniqueFd KeyStore::begin() const {
 UniqueFd KeyStore::begin_change() const {
   if (level_ == 2) throw KeyStoreError(KeyTrouble::no_right, "the registry was opened for reading only");
   UniqueFd root = begin();
-  complete_batches(root.get());
+  recover(root.get(), {});
   return root;
 }
 
-void KeyStore::complete_batches(int root) const {
-  on_key(folder_ + "/" + kWorkFolder, [&] { KeyTransaction::recover(root); });
+void KeyStore::recover(int root, std::chrono::milliseconds time_to_clear) const {
+  on_key(folder_, [&] { KeyTransaction::recover(root, time_to_clear); });
 }
 
 std::string KeyStore::path_of(std::string_view key) const {
@@ -177,8 +179,8 @@ void KeyStore::write(std::string_view key, const KeyValue& value) const {
   const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   on_key(key, [&] {
-    const std::vector<LockedValue> target = lock_values(root.get(), {path}, kPatience);
-    const int file = target.front().file.get();
+    const LockedValue target = lock_value(root.get(), path);
+    const int file = target.file.get();
     save_slot(file, {next_sequence(file), value});
   });
 }
@@ -187,8 +189,8 @@ void KeyStore::change(std::string_view key, const std::function<KeyValue(const K
   const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   on_key(key, [&] {
-    const std::vector<LockedValue> target = lock_values(root.get(), {path}, kPatience);
-    const int file = target.front().file.get();
+    const LockedValue target = lock_value(root.get(), path);
+    const int file = target.file.get();
     const KeyValue value = make(read_newest_slot(file).value);
     check_value(value);
     save_slot(file, {next_sequence(file), value});
@@ -196,26 +198,26 @@ void KeyStore::change(std::string_view key, const std::function<KeyValue(const K
 }
 
 bool KeyStore::create(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
-  return create_in_order({key}, value, rights);
+  return create_if_missing({{std::string(key), value, rights}});
 }
 
-bool KeyStore::create_in_order(const std::vector<std::string_view>& keys, const KeyValue& value,
-                               const KeyRights& rights) const {
-  check_value(value);
+bool KeyStore::create_if_missing(const std::vector<NewKey>& keys) const try {
+  create_tree(keys);
+  return true;
+} catch (const KeyStoreError& error) {
+  if (error.system_error() == EEXIST) return false;
+  throw;
+}
+
+void KeyStore::make_tree(const std::vector<NewKey>& keys, bool replaces) const {
+  for (const NewKey& key : keys) check_value(key.value);
   const UniqueFd root = begin_change();
-  return on_key(keys.back(), [&] {
-    try {
-      KeyTransaction change(root.get());
-      for (const std::string_view key : keys) {
-        const bool is_last = key == keys.back();
-        change.create(path_of(key), is_last ? value : KeyValue(), is_last ? rights : KeyRights());
-      }
-      change.commit();
-      return true;
-    } catch (const std::system_error& error) {
-      if (error.code().value() == EEXIST) return false;
-      throw;
-    }
+  const std::string& top = keys.front().name;
+  on_key(top, [&] {
+    KeyTransaction change(root.get(), path_of(top));
+    if (replaces) change.remove();
+    for (const NewKey& key : keys) change.create(path_of(key.name), key.value, key.rights);
+    change.commit();
   });
 }
 
@@ -223,7 +225,7 @@ KeyRights KeyStore::rights_when_created(std::string_view key) const {
   const UniqueFd root = begin_change();
   const std::string path = path_of(key);
   return on_key(key, [&] {
-    KeyTransaction never_committed(root.get());
+    KeyTransaction never_committed(root.get(), path);
     never_committed.create(path, {}, {});
     return never_committed.rights_of_created();
   });
@@ -232,20 +234,24 @@ KeyRights KeyStore::rights_when_created(std::string_view key) const {
 void KeyStore::set(std::string_view key, const KeyValue& value, const KeyRights& rights) const {
   // Others may create or remove one of these keys between two steps, but not again and again.
   for (int attempts = 100;; --attempts) try {
-      if (!contains(key) && create_in_order(missing_above(key), value, rights)) return;
+      if (!contains(key)) {
+        std::vector<NewKey> missing = missing_above(key);
+        missing.push_back({std::string(key), value, rights});
+        if (create_if_missing(missing)) return;
+      }
       return write(key, value);
     } catch (const KeyStoreError& error) {
       if (error.trouble() != KeyTrouble::no_such_key || attempts == 0) throw;
     }
 }
 
-/// Those that have to be made for a key, itself last.
-std::vector<std::string_view> KeyStore::missing_above(std::string_view key) const {
+/// Those above a key that have to be made for it.
+std::vector<NewKey> KeyStore::missing_above(std::string_view key) const {
   const size_t last = key.rfind(separator());
   const auto above = key.substr(0, last == std::string_view::npos ? 0 : last);
-  std::vector<std::string_view> missing;
-  if (!above.empty() && !contains(above)) missing = missing_above(above);
-  missing.push_back(key);
+  if (above.empty() || contains(above)) return {};
+  std::vector<NewKey> missing = missing_above(above);
+  missing.push_back({std::string(above)});
   return missing;
 }
 
@@ -259,29 +265,10 @@ bool KeyStore::remove(std::string_view key, bool with_subkeys) const {
     if (!with_subkeys && is_folder && !subkeys_in(found.get()).empty()) {
       throw KeyStoreError(KeyTrouble::bad_argument, std::string(key) + " has subkeys");
     }
-    KeyTransaction change(root.get());
-    change.remove(path);
+    KeyTransaction change(root.get(), path);
+    change.remove();
     change.commit();
     return true;
-  });
-}
-
-void KeyStore::run(const KeyBatch& batch) const {
-  const UniqueFd root = begin_change();
-  std::map<std::string, const KeyValue*> writes;  // in the order in which all batches lock keys
-  for (const auto& change : batch.writes()) {
-    check_value(change.value);
-    writes[path_of(change.key)] = &change.value;
-  }
-  on_key("batch", [&] {
-    KeyTransaction change(root.get());
-    for (const std::string& key : batch.removals()) change.remove(path_of(key));
-    for (const auto& [key, value, rights] : batch.creations()) {
-      check_value(value);
-      change.create(path_of(key), value, rights);
-    }
-    for (const auto& [path, value] : writes) change.write(path, *value);
-    change.commit();
   });
 }
 

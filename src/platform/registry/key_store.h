@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <cstring>
 #include <functional>
@@ -85,32 +86,11 @@ struct KeyRights {
   bool operator==(const KeyRights&) const = default;
 };
 
-/// Changes that happen all or not at all. They are carried out in the order: what is removed, what is
-/// created, what is written. A key may be removed and created anew in one batch; only keys that were there
-/// before can be written.
-class KeyBatch {
- public:
-  void create(std::string key, KeyValue value, KeyRights rights = {}) {
-    creations_.push_back({std::move(key), std::move(value), std::move(rights)});
-  }
-  void write(std::string key, KeyValue value) { writes_.push_back({std::move(key), std::move(value), {}}); }
-
-  /// Removes a key with all its subkeys.
-  void remove(std::string key) { removals_.push_back(std::move(key)); }
-
-  struct Change {
-    std::string key;
-    KeyValue value;
-    KeyRights rights;
-  };
-  const std::vector<Change>& creations() const { return creations_; }
-  const std::vector<Change>& writes() const { return writes_; }
-  const std::vector<std::string>& removals() const { return removals_; }
-
- private:
-  std::vector<Change> creations_;
-  std::vector<Change> writes_;
-  std::vector<std::string> removals_;
+/// A key that is to be made.
+struct NewKey {
+  std::string name;
+  KeyValue value = {};
+  KeyRights rights = {};
 };
 
 /// A key as it was found: value and rights belong together, whatever takes its place meanwhile.
@@ -135,7 +115,8 @@ enum class StoreKind : uint32_t { machine = 0x10000, cluster = 0x20000, local = 
 /// one store at any time. Calls throw KeyStoreError; a missing key is an answer of those that only look. A
 /// key that somebody else keeps locked for ten seconds cannot be written.
 ///
-/// A batch that was cut off by a crash is completed before the same account opens or changes the store again.
+/// A change that was cut off by a crash is completed before the same account opens or changes the store
+/// again.
 class KeyStore {
  public:
   static constexpr size_t kMaxValueSize = 716'800;
@@ -176,12 +157,17 @@ class KeyStore {
   /// Says no when there is no such key. A key that has subkeys goes only together with them. Whatever its
   /// owner put into the key's place goes too.
   bool remove(std::string_view key, bool with_subkeys = true) const;
-  void run(const KeyBatch& batch) const;
 
-  /// Copies the whole store, all of which the caller must be able to read, to a new folder. This account's
-  /// batches, new keys and removals wait meanwhile; when one goes ahead after 10 s or doesn't end, it fails.
-  /// Answers the names of the keys whose value is missing there: it's damaged, or the owner keeps it with a
-  /// lease or put something else in its place or the key's, and then the subkeys are missing too.
+  /// Makes a key and others below it, each behind the one above it, in one step.
+  void create_tree(const std::vector<NewKey>& keys) const { make_tree(keys, false); }
+  /// The same in the place of what is there, with all its subkeys.
+  void replace_tree(const std::vector<NewKey>& keys) const { make_tree(keys, true); }
+
+  /// Copies the whole store, all of which the caller must be able to read, to a new folder. Nobody waits
+  /// meanwhile, and no tree is half the old one and half the new; changes of several trees may be there in
+  /// part. Answers the names of the keys that aren't there as a whole: the value is damaged, or the owner
+  /// keeps it with a lease or put something else in its place or the key's, and then the subkeys are missing
+  /// too; or the key was replaced again and again for ten seconds.
   std::vector<std::string> back_up(const std::string& folder) const;
 
   /// For tests of a fail-over: the next call finds the handle gone.
@@ -190,13 +176,12 @@ class KeyStore {
  private:
   UniqueFd begin() const;
   UniqueFd begin_change() const;
-  void complete_batches(int root) const;
+  void recover(int root, std::chrono::milliseconds time_to_clear) const;
   char separator() const { return kind_ == StoreKind::machine ? '\\' : '.'; }
   std::string path_of(std::string_view key) const;
-  std::vector<std::string_view> missing_above(std::string_view key) const;
-  /// Makes keys in one step, each below the one before it. The last gets the value and the rights.
-  bool create_in_order(const std::vector<std::string_view>& keys, const KeyValue& value,
-                       const KeyRights& rights) const;
+  bool create_if_missing(const std::vector<NewKey>& keys) const;
+  void make_tree(const std::vector<NewKey>& keys, bool replaces) const;
+  std::vector<NewKey> missing_above(std::string_view key) const;
 
   StoreKind kind_;
   uint32_t level_;

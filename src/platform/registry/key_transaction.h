@@ -1,65 +1,50 @@
 #pragma once
 
-#include <map>
+#include <chrono>
 #include <string>
+#include <vector>
 
 #include "platform/file_lock.h"
 #include "platform/registry/key_files.h"
-#include "platform/registry/key_value_file.h"
 
 namespace qvx {
 
 /// In a work folder: what has to be completed after a crash.
 inline constexpr char kJournalFile[] = "journal";
 
-/// A change of a store that happens whole or not at all, also when the process is killed or the machine
-/// stops.
+/// A change of one key and all below it that happens whole or not at all, also when the process is killed or
+/// the machine stops.
 ///
-/// New keys are built in a work folder of their own and removed ones end there, so each appears or goes with
-/// one move. A journal in the folder says what belongs together; whoever opens the store next completes it.
+/// New keys are built in a work folder of their own and removed ones end there, so a tree appears, goes or is
+/// exchanged with one move. Only a folder that can't be moved, because it comes from a container's image,
+/// takes several: then a journal in the work folder says what belongs together, and whoever opens the store
+/// next completes it.
 class KeyTransaction {
  public:
-  /// `root` is the store's folder. Owners of keys can exchange what lies there at any moment: so all is done
-  /// through open folders.
-  explicit KeyTransaction(int root);
+  /// `root` is the store's folder, and `path` that of the key in it, as key_path() makes it. Owners of keys
+  /// can exchange what lies there at any moment: so all is done through open folders.
+  KeyTransaction(int root, std::string path);
   KeyTransaction(const KeyTransaction&) = delete;
   ~KeyTransaction();
 
-  // All paths are those of key_path(). What can be refused is refused here, before anything has changed.
-  void remove(const std::string& path);
+  // What can be refused is refused here, before anything has changed.
+
+  /// Removes what is there, if anything. With create() behind it, that is replaced.
+  void remove();
+  /// Makes the key itself first, then those below it.
   void create(const std::string& path, const KeyValue& value, const KeyRights& rights);
   /// Those of the key that was created last.
   KeyRights rights_of_created() const { return read_rights(work_.file(), created_.back()); }
-  void write(const std::string& path, const KeyValue& value);
 
   /// Makes it happen. When it throws, the store is as it was; only when the disk fails in the middle it's
   /// left to whoever opens the store next.
   void commit();
 
-  /// Completes or clears away what killed processes of this account left behind.
-  static void recover(int root);
-
-  /// Keeps this account from committing anything, and waits until nothing is half done. Throws
-  /// std::system_error with EBUSY when that takes too long.
-  static FileLock hold_up(int root);
-  /// Throws the same when a change didn't wait for the end of the hold.
-  static void check_hold(const FileLock& hold);
+  /// Completes what killed processes of this account have begun. In the time that is given for it, deletes
+  /// what is left of removed keys.
+  static void recover(int root, std::chrono::milliseconds time_to_clear);
 
  private:
-  /// A key that moves between the store and the work folder.
-  struct Move {
-    enum Kind : uint8_t { creates, removes, replaces };
-    Kind kind;
-    std::string path;
-    std::string aside;
-    uint64_t inode = 0;  ///< of a key that replaces another: tells which of the two is aside
-  };
-  struct Write {
-    std::string path;
-    KeySlot slot;
-    std::optional<LockedValue> target;
-  };
-
   using WorkFolder = std::pair<FileLock, std::string>;  // with its name, seen from there
 
   KeyTransaction(int root, WorkFolder work)
@@ -70,37 +55,37 @@ class KeyTransaction {
   /// The folder in which this account prepares its changes. One whose name was taken by a stranger works
   /// among all others.
   static UniqueFd place_for_changes(int root);
-  /// Says no when something of this account is left there, because somebody works on it or keeps a key.
-  static bool recover_in(int root, int place, size_t most = -1);
+  /// Says no when something of this account is left there that somebody works on, or that nobody may change.
+  static bool recover_in(int root, int place, const Deadline& time_to_clear, size_t most = -1);
+  bool recover_one(const Deadline& time_to_clear);
+  void finish();
+  void set_aside(const char* reason);
+  /// Leaves the work folder where nobody looks again.
+  void leave();
 
-  bool is_removed(const std::string& path) const;
-  FileLock wait_for_backups() const;
+  KeyRights rights_above() const;
   void sync_created() const;
+  void open_place();
+  void make_change();
+  void put_in();
+  void replace();
+  void take_out();
+  void take_back();
+  void give_back();
+
   void write_journal() const;
   bool read_journal();
   void end_journal() const;
-  void lock_writes();
-  void finish();
-
-  bool is_done(const Move& move) const;
-  int folder_of(const Move& move);
-  void make_all_moves();
-  void sync_moves() const;
-  void take_back();
-  void make(const Move& move, int folder);
-  void replace(const Move& move, int folder);
-  void take_out(int folder, const std::string& path, const std::string& aside);
-  void undo_moves();
-  void undo(const Move& move, int folder);
-  void give_back(int folder, const std::string& path, const std::string& aside);
 
   int root_;
   FileLock work_;
-  std::string own_name_;  // of the work folder
-  std::vector<Move> moves_;
+  std::string own_name_;  // of the work folder; empty when that is to stay
+  std::string path_;
+  // Names in the work folder: where the new key is built, and where the removed one goes. Empty without one.
+  std::string new_, old_;
   std::vector<std::string> created_;  // in the work folder
-  std::vector<Write> writes_;
-  std::map<std::string, UniqueFd, std::less<>> parents_;  // the folders that moves change, where they exist
+  UniqueFd place_;                    // the folder that holds the key
+  bool is_exchanged_ = false;         // the old one lies under the name of the new one
 };
 
 }  // namespace qvx

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <utility>
 
 #include "platform/error.h"
 
@@ -105,8 +106,13 @@ std::string first_page_of(int file) {
   return page;
 }
 
+/// Which half of the page has the newer slot.
+size_t newer_half(std::string_view first_page) {
+  return is_before(header_in(first_page, 0).sequence, header_in(first_page, 1).sequence);
+}
+
 std::optional<KeySlot> newest_slot(int file, std::string_view first_page) {
-  const bool newer = is_before(header_in(first_page, 0).sequence, header_in(first_page, 1).sequence);
+  const size_t newer = newer_half(first_page);
   auto slot = whole_slot(file, first_page, newer);
   return slot ? std::move(slot) : whole_slot(file, first_page, !newer);
 }
@@ -114,14 +120,18 @@ std::optional<KeySlot> newest_slot(int file, std::string_view first_page) {
 }  // namespace
 
 KeySlot read_newest_slot(int file) {
-  // Writers may overtake a reader twice and leave it with nothing whole, but not again and again. Where
-  // nobody has written, trying again only takes time: owners may have damaged any number of values.
-  std::string last_page;
+  // Writers may overtake a reader and leave it with nothing whole, but not again and again. Where nobody has
+  // written, trying again only takes time: owners may have damaged any number of values.
+  std::string page = first_page_of(file);
   for (int attempt = 0; attempt < 100; ++attempt) {
-    std::string page = first_page_of(file);
-    if (auto slot = newest_slot(file, page)) return std::move(*slot);
-    if (page == last_page) break;
-    last_page = std::move(page);
+    const size_t newer = newer_half(page);
+    if (auto slot = whole_slot(file, page, newer)) return std::move(*slot);
+    // The older one counts after a crash, and not when both were replaced meanwhile.
+    auto older = whole_slot(file, page, !newer);
+    const std::string last_page = std::exchange(page, first_page_of(file));
+    if (page != last_page) continue;
+    if (older) return std::move(*older);
+    break;
   }
   throw KeyStoreError(KeyTrouble::io, "a key's value is damaged");
 }
@@ -138,7 +148,7 @@ void write_slot(int file, const KeySlot& slot) {
   header.checksum = checksum(header, data);
   const std::string_view head(reinterpret_cast<const char*>(&header), sizeof header);
   if (data.size() <= kNearRoom) {
-    std::array<char, kSlotSize> whole;  // a batch that has begun must not need memory
+    std::array<char, kSlotSize> whole;
     const auto end = std::copy(data.begin(), data.end(), std::copy(head.begin(), head.end(), whole.begin()));
     write_at(file, {whole.begin(), end}, header_place(slot.sequence));
   } else {
@@ -150,12 +160,6 @@ void write_slot(int file, const KeySlot& slot) {
 void save_slot(int file, const KeySlot& slot) {
   write_slot(file, slot);
   if (::fdatasync(file) != 0) throw_system_error("bring a key's value to disk");
-}
-
-void reserve_slot(int file, uint64_t sequence, size_t size) {
-  const int error = size <= kNearRoom ? ::posix_fallocate(file, 0, kPage)
-                                      : ::posix_fallocate(file, data_place(sequence, size), off_t(size));
-  if (error != 0) throw_system_error("make room for a key's value", error);
 }
 
 }  // namespace qvx

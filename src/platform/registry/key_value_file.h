@@ -29,7 +29,4 @@ void write_slot(int file, const KeySlot& slot);
 /// The same, and waits until it is on disk.
 void save_slot(int file, const KeySlot& slot);
 
-/// Makes sure that writing a value of this size will not run out of space.
-void reserve_slot(int file, uint64_t sequence, size_t size);
-
 }  // namespace qvx

@@ -1,6 +1,8 @@
 #include <cerrno>
 #include <system_error>
 
+#include "platform/random.h"
+#include "platform/text.h"
 #include "platform/whole_file.h"
 #include "profile/cache/profile_cache.h"
 #include "profile/core/tools.h"
@@ -14,7 +16,7 @@ constexpr size_t kLargestProfile = 0x100000;
 ReplacedFile files_of(uint32_t type) {
   if (type != CLSKIVEO_CURRENT && type != CLSKIVEO_PENDING) throw Failure(CLSKIVEO_ERR);
   const std::string name = type == CLSKIVEO_CURRENT ? "profile" : "pending";
-  return {name + ".xml", name + ".new", name + ".old"};
+  return {name + ".xml", name + format(".%08x.new", random_number<uint32_t>()), name + ".old"};
 }
 
 }  // namespace
