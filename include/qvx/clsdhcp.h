@@ -35,7 +35,9 @@ QVX_API uint32_t clsdhcp_request(const char* identifier, uint32_t server_port, c
                                  uint32_t* subnet_mask, uint32_t* lease_time);
 
 /// Extends the identifier's lease, or gives it back. Where several servers make an offer, the one counts
-/// whose address this host has: give it back before the address is taken away.
+/// whose address this host has: give it back before the address is taken away. While the host has the address
+/// that was leased, an offer of another one is no renewal (CLSDHCP_REFUSED): somebody else may have it by
+/// now.
 QVX_API uint32_t clsdhcp_renewlease(const char* identifier, uint32_t server_port, const char* local_address,
                                     const char* destination);
 QVX_API uint32_t clsdhcp_releaselease(const char* identifier, uint32_t server_port, const char* local_address,

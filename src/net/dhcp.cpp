@@ -18,6 +18,7 @@
 #include "platform/regular_file.h"
 #include "platform/state_dir.h"
 #include "platform/text.h"
+#include "platform/whole_file.h"
 #include "qvx/clsdhcp.h"
 #include "qvx/clsk_thr.h"
 
@@ -248,6 +249,31 @@ struct Client {
   }
 };
 
+/// The address that an identifier has leased. Whoever renews the lease may be another process. Without a
+/// state directory there is none.
+class LeasedAddress {
+ public:
+  explicit LeasedAddress(const char* identifier) : name_("lease_" + file_name(identifier)) {}
+
+  in_addr get() const try {
+    in_addr address{};
+    ::inet_pton(AF_INET, read_whole_file(state_dir() + "/" + name_, INET_ADDRSTRLEN).c_str(), &address);
+    return address;
+  } catch (const std::system_error&) {
+    return {};
+  }
+
+  void set(uint32_t address) const try {
+    char text[INET_ADDRSTRLEN];
+    clsdhcp_translate_address(address, text);
+    write_whole_file(made_state_dir() + "/" + name_, text);
+  } catch (const std::system_error&) {
+  }
+
+ private:
+  const std::string name_;
+};
+
 /// Runs the body of an exported function.
 template <class Body>
 uint32_t answer(Body body) {
@@ -302,7 +328,9 @@ uint32_t clsdhcp_request(const char* identifier, uint32_t server_port, const cha
   return answer([&] {
     const Lease lease{*address, *server, *subnet_mask, *lease_time};
     const Client client{identifier, server_port, local_address, destination};
-    return client.ask(lease, request_message(identifier, lease));
+    const uint32_t status = client.ask(lease, request_message(identifier, lease));
+    if (status == CLSDHCP_DONE) LeasedAddress(identifier).set(lease.address);
+    return status;
   });
 }
 
@@ -312,6 +340,8 @@ uint32_t clsdhcp_renewlease(const char* identifier, uint32_t server_port, const 
   return answer([&] {
     const Client client{identifier, server_port, local_address, destination};
     const Lease lease = client.discover(Wanted::own_lease_back);
+    // The server may have given the host's address to somebody else: the lease of another one is no renewal.
+    if (!origin_at({lease.address}) && origin_at(LeasedAddress(identifier).get())) throw no_reply();
     return client.ask(lease, renew_message(identifier, lease));
   });
 }

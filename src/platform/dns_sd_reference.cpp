@@ -118,11 +118,12 @@ DNSServiceErrorType _DNSServiceRef_t::open() {
       const NoFork no_fork(ForeignLibrary::dbus);
       return start();
     }
-    // A responder that doesn't run is not waited for; one that is just busy gets some time.
+    // A responder that doesn't run is not waited for. One that is just busy gets some time, and so does the
+    // system bus, which gives an account so many connections only.
     error = reason_of(error);
     const DNSServiceErrorType code = dns_sd_error(error);
     if (code != kDNSServiceErr_Unknown && code != kDNSServiceErr_Refused) return code;
-    if (means_stopped(error) || --attempts == 0) return kDNSServiceErr_Unknown;
+    if (means_stopped(error) || --attempts == 0) return code;
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
 }

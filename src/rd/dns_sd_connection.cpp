@@ -120,6 +120,7 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
       context_.trace("srd_apple_replay", 0, "replay disabled - will not try\n");
       return srd_apple_conevent(Event::replayed);
     case Link::up:
+      if (event == Event::tick && lacks_room_ && may_try()) return srd_apple_replay();
       if (event != Event::lost) return;
       link_ = Link::down;
       after_connecting_ = Link::replaying;
@@ -199,8 +200,9 @@ void DnsSdProvider::srd_apple_replay() {
   const uint32_t losses = losses_;
   const auto operations = operations_;
   bool complete = true;
+  lacks_room_ = false;
   for (const OperationPtr& operation : operations) {
-    if (losses != losses_) break;
+    if (losses != losses_ || lacks_room_) break;
     if (operation->request == Request::none || operation->reference) continue;
     constexpr char kFunction[] = "srd_apple_replay_poi";
     void* const address = operation.get();
@@ -218,7 +220,12 @@ void DnsSdProvider::srd_apple_replay() {
     if (error == kDNSServiceErr_NoError) continue;
     complete = false;
     srd_apple_concheck(error, now, kFunction, "4752");
-    if (losses == losses_) operation->replay_error = error;
+    lacks_room_ = error == kDNSServiceErr_Refused;
+    if (lacks_room_) {
+      leave_time_after(now, 10);
+    } else if (losses == losses_) {
+      operation->replay_error = error;
+    }
   }
   srd_apple_conevent(Event::replayed);
 

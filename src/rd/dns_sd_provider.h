@@ -127,6 +127,7 @@ class DnsSdProvider : public Provider {
   DNSServiceRef connection_ = nullptr;
   uint32_t next_attempt_ = 0;  // the tick from which to connect again, unless an operation needs it
   bool ever_connected_ = false;
+  bool lacks_room_ = false;  // some requests are still to be made again, once others have left room for them
   bool in_callback_ = false;
   uint32_t references_ = 0;
   uint32_t losses_ = 0;

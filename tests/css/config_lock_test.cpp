@@ -47,6 +47,7 @@ class Group {
     auto lock = lock_for(member);
     auto& reports = reports_[member];
     if (reports.empty() && deadline.passed()) return report(Report::nothing_new);
+    if (reports.empty() && is_restless) return {20, 0, {}};
     waiting_ = member;
     changed_.notify_all();
     changed_.wait_until(lock, deadline.time(),
@@ -85,6 +86,8 @@ class Group {
   // For the tests themselves.
 
   bool is_short_of_memory = false;  ///< the next attempt to write fails
+  bool is_restless = false;         ///< there is always something to report
+  bool is_silent = false;           ///< the daemon gives turns too late
 
   /// Until a call can go on only when something happens.
   void await_waiting() {
@@ -139,8 +142,14 @@ class Member : public LockGroup {
   uint32_t member() const override { return number_; }
   GroupState identity() override { return group_.identity(number_); }
   Report status(Deadline deadline) override { return group_.status(number_, deadline); }
-  bool take_turn() override { return group_.take_turn(number_); }
-  void end_turn() override { group_.end_turn(number_); }
+  bool take_turn() override {
+    if (group_.is_silent) throw Failure(CLSSRET_NOMSG);
+    return group_.take_turn(number_);
+  }
+  void end_turn() override {
+    if (group_.is_silent) throw Failure(CLSSRET_NOTFOUND);
+    group_.end_turn(number_);
+  }
   std::string read() override { return group_.read(number_); }
   void write(std::string_view data) override {
     if (std::exchange(group_.is_short_of_memory, false)) throw std::bad_alloc();
@@ -306,6 +315,19 @@ TEST_F(ConfigLockTest, lets_its_holder_push) {
   EXPECT_EQ(a.config_lock.push(a, &unsound, 0, 0), uint32_t(CLSSRET_BADARG));
   EXPECT_EQ(a.config_lock.push(a, &unsound, 0, 1), uint32_t(CLSSRET_BADARG));
   EXPECT_EQ(a.unlock(), 0u);
+}
+
+TEST_F(ConfigLockTest, says_when_the_time_was_up_before_the_push) {
+  const ConfigBlock block;
+  EXPECT_EQ(a.lock(kExclusive), 0u);
+  const uint32_t stopped = group.join();
+  ASSERT_TRUE(group.take_turn(stopped));
+  group.is_restless = true;
+  for (int i = 0; i < 500; ++i)  // it may be up at any moment between two looks at the clock
+    ASSERT_EQ(a.config_lock.push(a, &block, 1, 0), uint32_t(CLSSRET_24)) << i;
+  group.is_silent = true;
+  EXPECT_EQ(a.config_lock.push(a, &block, 1, 0), uint32_t(CLSSRET_24));
+  EXPECT_TRUE(a.pushed.empty());
 }
 
 TEST_F(ConfigLockTest, never_lets_a_refused_push_through_with_the_rights_of_others) {

@@ -229,6 +229,20 @@ TEST_F(Dhcp, TheServerThatGaveALeaseRenewsItAndGetsItBack) {
   for (const size_t i : {1, 3}) EXPECT_EQ(stand_in.messages[i].substr(12, 4), std::string("\x7f\0\0\1", 4));
 }
 
+TEST_F(Dhcp, ALeaseOfAnotherAddressIsNoRenewal) {
+  std::atomic<const char*> free = kLocal;
+  const Server stand_in([&](std::string_view message) -> std::vector<Reply> {
+    return {{kind_of(message) == kDiscover ? kOffer : kAcknowledgement, free}};
+  });
+  EXPECT_EQ(request(), 0u);
+  EXPECT_EQ(clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal), 0u);
+  free = "127.0.0.50";  // somebody else has the other one now
+  EXPECT_EQ(clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal), 8u);
+  EXPECT_EQ(clsdhcp_renewlease("other-vip", kPort, kLocal, kLocal), 0u);
+  EXPECT_EQ(request(), 0u);
+  EXPECT_EQ(clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal), 0u);
+}
+
 TEST_F(Dhcp, ProgramsThatRenewAndReleaseAtOnceHearTheirOwnAnswers) {
   const Server stand_in([](std::string_view message) -> std::vector<Reply> {
     if (kind_of(message) == kRelease) return {};

@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -61,12 +63,52 @@ TEST(SharedMemory, LongerThanAFileMayBeIsRefused) {
   EXPECT_THROW(make(), std::system_error);
 }
 
+TEST(SharedMemory, KnowsWhichOfItsProcessesHaveEnded) {
+  SharedMemory memory = make();
+  const std::atomic_ref<uint32_t> number(*reinterpret_cast<uint32_t*>(memory.data()));
+  Child worker([&] {
+    number = memory.own_number();
+    if (::fork() == 0) {  // lives on, and has all that its parent had
+      ::sleep(1);
+      ::_exit(0);
+    }
+    return ::pause();
+  });
+  while (number == 0) ::sched_yield();
+  EXPECT_NE(number, memory.own_number());
+  EXPECT_EQ(memory.has_ended(number), false);
+  worker.let_sleep();
+  worker.kill(SIGKILL);
+  worker.wait();
+  EXPECT_EQ(memory.has_ended(number), true);
+  EXPECT_EQ(memory.has_ended(memory.own_number()), false);
+}
+
 std::string path_of_made() {
   const SharedMemory memory = make();
   for (const std::string& name : names_in(kFolder)) {
     if (name.starts_with(file_name(state_dir() + "/"))) return kFolder + name;
   }
   throw std::runtime_error("it has no name");
+}
+
+/// Whoever is killed or becomes another program leaves the name behind.
+TEST(SharedMemory, IsTakenAwayByWhoeverComesAfterItsLastProcess) {
+  const std::string path = path_of_made();
+  const std::function<void()> visits[] = {
+      [] { EXPECT_THROW(SharedMemory::open("other"), std::system_error); },
+      [] { SharedMemory::create("other", 1000).publish(); },
+  };
+  for (const auto& visit : visits) {
+    std::optional<SharedMemory> memory = make();
+    Child worker([] { return ::pause(); });
+    memory.reset();
+    worker.kill(SIGKILL);
+    worker.wait();
+    EXPECT_TRUE(has_name(AT_FDCWD, path.c_str()));
+    visit();
+    EXPECT_FALSE(has_name(AT_FDCWD, path.c_str()));
+  }
 }
 
 /// What is root's may be a name that another test is just taking.

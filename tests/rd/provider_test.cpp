@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -46,14 +47,14 @@ struct Reference {
 std::vector<Reference*> open_references;
 Lines requests;  // all that were made
 bool running = true;
-std::string refused;  // requests that hold this are refused as bad arguments
+std::string refused;  // requests that hold this are refused
+DNSServiceErrorType refusal = kDNSServiceErr_BadParam;
 
 Reference* played(DNSServiceRef reference) { return reinterpret_cast<Reference*>(reference); }
 
 DNSServiceErrorType open(DNSServiceRef* out, const Reference& reference) {
   if (!running) return kDNSServiceErr_Unknown;
-  if (!refused.empty() && reference.request.find(refused) != std::string::npos)
-    return kDNSServiceErr_BadParam;
+  if (!refused.empty() && reference.request.find(refused) != std::string::npos) return refusal;
   requests.push_back(reference.request);
   open_references.push_back(new Reference(reference));
   *out = open_references.back()->handle();
@@ -243,6 +244,27 @@ TEST_F(DnsSdOperations, RefusedArgumentsTouchNothingElse) {
   EXPECT_TRUE(other.lines.empty());
 }
 
+TEST_F(DnsSdOperations, FailAloneWhenTheBusHasNoRoomForThem) {
+  const auto responder = Responder::make();
+  if (!responder) GTEST_SKIP() << "only root can have a responder of its own";
+  start(false);
+  Results registration, servers, more;
+  begin(RDOP_REGISTER, "mdns:kiveo://:2016//inst", registration);
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", servers);
+  work_until([&] { return !registration.lines.empty() && !servers.lines.empty(); });
+
+  const rlimit many = {4000, 4000};
+  ::setrlimit(RLIMIT_NOFILE, &many);
+  std::vector<DNSServiceRef> others;
+  for (DNSServiceRef other; DNSServiceCreateConnection(&other) == 0;) others.push_back(other);
+  begin(RDOP_FIND_SERVERS, "mdns:more", more, RDRET_PROVIDER_ERR);
+  EXPECT_THAT(rd_cxGetErrStr(context_), testing::HasSubstr("CLSDNSSD-00016"));
+  for (DNSServiceRef other : others) DNSServiceRefDeallocate(other);
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", more);
+  work_until([&] { return !more.lines.empty(); });
+  EXPECT_EQ(servers.lines.size(), 1u);  // nothing lost, nothing found anew
+}
+
 TEST_F(DnsSdOperations, AnswersReachEveryOneOfAHundred) {
   start(true);
   std::vector<Results> results(99);
@@ -318,6 +340,27 @@ TEST_F(DnsSdOperations, TellWhenTheyCannotBeginAgain) {
   find("_kiveo._tcp", "x");
   work();
   EXPECT_EQ(healthy.lines.size(), 1u);
+}
+
+TEST_F(DnsSdOperations, BeginAgainWhenThereIsRoomForThem) {
+  start(true);
+  Results first, second;
+  begin(RDOP_FIND_SERVERS, "mdns:kiveo", first);
+  begin(RDOP_FIND_SERVERS, "mdns:other", second);
+  running = false;
+  ::eventfd_write(request_of("browse _kiveo")->fd, 1);
+  work();
+  running = true;
+  refused = "other";
+  refusal = kDNSServiceErr_Refused;
+  for (int i = 0; i < 3; ++i) work();
+  refused.clear();
+  requests.clear();
+  work();
+  EXPECT_THAT(requests, ElementsAre("browse _other._tcp"));
+  find("_other._tcp", "x");
+  work();
+  EXPECT_EQ(second.lines.size(), 1u);
 }
 
 TEST_F(DnsSdOperations, LeaveTheCallerMostOfTheTimeWhenTheResponderHangs) {

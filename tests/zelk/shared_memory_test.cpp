@@ -1,5 +1,7 @@
+#include <sys/prctl.h>
 #include <sys/wait.h>
 
+#include <atomic>
 #include <barrier>
 #include <csignal>
 #include <cstring>
@@ -170,6 +172,18 @@ TEST_F(SharedBlocks, NeedMemoryThatIsWholeAndHasItsName) {
             uint32_t(zelkretInvalidAttribute));
 }
 
+/// A process of an earlier release leaves no sign of who it was.
+TEST_F(SharedBlocks, AreRefusedWhileSomebodyUnknownKeepsTheLock) {
+  const Handle memory = make_memory(context_, 1000, 8);
+  const std::atomic_ref<uint64_t> lock(
+      *reinterpret_cast<uint64_t*>(place_of(memory, ZELK_MEMORY_HEADER) - 80 + 16));
+  lock = 2;
+  Block block;
+  EXPECT_EQ(allocate(memory, 1, block), uint32_t(zelkretFail));
+  lock = 1;
+  EXPECT_EQ(allocate(memory, 1, block), 0u);
+}
+
 /// Several processes allocate and free as they like. Each fills its blocks, and nobody else's shine through.
 int use_at_random(unsigned seed) {
   const Started library;
@@ -215,6 +229,44 @@ TEST(SharedMemories, HoldTheBlocksOfManyProcesses) {
   for (Child& user : users) EXPECT_EQ(user.wait(), 0);
   Block all;
   EXPECT_EQ(allocate(memory, 20'000, all), 0u);
+}
+
+TEST(SharedMemories, GoOnWithoutThoseWhoAreKilledInThem) {
+  ::alarm(20);
+  const auto work_until_killed = [] {
+    ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    ::raise(SIGSTOP);  // forked before the library starts
+    const Started library;
+    const Handle context = make_context(), memory = make_memory(context, 0, 0, ZELK_MEMORY_OPEN);
+    const auto work = [&] {
+      for (Block block; allocate(memory, 100, block) == 0 && free_block(memory, block.id) == 0;)
+        std::atomic_ref<char>(*place_of(memory, ZELK_MEMORY_HEADER)) = 1;
+    };
+    const std::jthread others[] = {std::jthread(work), std::jthread(work)};
+    work();
+    return 0;
+  };
+  std::list<Child> users;
+  for (int i = 0; i < 50; ++i) users.emplace_back(work_until_killed);
+  const Started library;
+  const Handle context = make_context(), memory = make_memory(context, 100'000, 8);
+  const std::atomic_ref<char> has_begun(*place_of(memory, ZELK_MEMORY_HEADER));
+  std::mt19937 random(1);
+  for (Child& user : users) {
+    has_begun = 0;
+    int status;
+    ASSERT_EQ(::waitpid(user.pid(), &status, WUNTRACED), user.pid());
+    user.kill(SIGCONT);
+    while (has_begun == 0) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 1000));
+    user.kill(SIGKILL);
+    EXPECT_EQ(user.wait(), 128 + SIGKILL);
+    Block first, second;
+    ASSERT_EQ(allocate(memory, 500, first) + allocate(memory, 500, second), 0u);
+    ASSERT_EQ(free_block(memory, first.id) + free_block(memory, second.id), 0u);
+  }
+  Block most;
+  EXPECT_EQ(allocate(memory, 70'000, most), 0u);  // they left some blocks behind
 }
 
 TEST(SharedMemories, EndWithTheirLastProcess) {

@@ -109,13 +109,13 @@ class Visit {
         }
       }
       TimeLimit::check();
-      if (limit.passed()) return std::nullopt;
+      if (patience_ == tries && limit.passed()) return std::nullopt;
     }
   }
 
   void take_turn() {
     const uint32_t code = code_of([&] { has_turn_ = group_.take_turn(); });
-    if (code == CLSSRET_NOMSG) end_turn();  // the daemon may still give it
+    if (code == CLSSRET_NOMSG) code_of([&] { end_turn(); });  // the daemon may still give it
     must(code);
   }
 
@@ -301,10 +301,10 @@ uint32_t ConfigLock::unlock(LockCluster& cluster, uint32_t flags) {
 
 uint32_t ConfigLock::push(LockCluster& cluster, const ConfigBlock* block, uint32_t limit, uint32_t flags) {
   const TimeLimit time(deadline_after(limit));
-  const uint32_t code = code_of([&] {
+  uint32_t code = code_of([&] {
     std::unique_lock guard(mutex_);
     const auto is_decided = [&] { return !is_busy_ || holds_ == 0; };
-    if (!changed_.wait_until(guard, TimeLimit::current().time(), is_decided)) throw Failure(CLSSRET_24);
+    if (!changed_.wait_until(guard, TimeLimit::current().time(), is_decided)) throw Failure(CLSSRET_NOMSG);
     if (holds_ == 0) {
       CSS_FAIL(
           CLSSRET_FAILURE,
@@ -313,6 +313,7 @@ uint32_t ConfigLock::push(LockCluster& cluster, const ConfigBlock* block, uint32
     const Work work(*this, guard);
     return push_as_holder(cluster, block, limit, flags);
   });
+  if (code == CLSSRET_NOMSG) code = CLSSRET_24;  // the time was up
   if (code != CLSSRET_SUCCESS)
     CSS_TRACE(0, "clsssConfigPush: Config push did not succeed, rc(%d), error(%d)", int(code), 1);
   return code;
@@ -349,8 +350,7 @@ uint32_t ConfigLock::push_as_holder(LockCluster& cluster, const ConfigBlock* blo
   }
   const bool is_in_force = pushed == CLSSRET_SUCCESS;
   const uint32_t code = pushed && !is_in_force ? *pushed : failure;
-  if (code != CLSSRET_NOMSG) return code;
-  return is_in_force ? CLSSRET_SUCCESS : CLSSRET_24;  // the time was up
+  return is_in_force && code == CLSSRET_NOMSG ? uint32_t(CLSSRET_SUCCESS) : code;
 }
 
 }  // namespace qvx::css

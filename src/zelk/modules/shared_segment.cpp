@@ -34,30 +34,90 @@ uint32_t* lock_word(const Segment& segment) {
   return reinterpret_cast<uint32_t*>(&segment.header().lock);
 }
 
-/// Whoever is killed while he holds the lock keeps it.
-void zelkmodSharedSegLock(const Work& work, const Module& module, const Segment& segment) {
-  for (;;) {
+/// Whose turn it is, by his number among those that share the memory.
+uint32_t* turn_word(const Segment& segment) {
+  return &reinterpret_cast<SharedBlock*>(segment.data() + segment.first_block())->turn;
+}
+
+constexpr int kPatience = 50;  ///< with somebody who may be gone: so many times a tenth of a second
+
+[[noreturn]] void refuse_silence(const Work& work, const Module& module, const Segment& segment) {
+  refuse(work, zelkretFail, "lock is held by nobody seg %u, mem %s", segment.number(),
+         module.owner.text().c_str());
+}
+
+/// Says whether it was the turn of somebody who has been killed.
+bool take_turn(const Work& work, const Module& module, Segment& segment) {
+  const uint32_t own = segment.memory().own_number();
+  const std::atomic_ref<uint32_t> turn(*turn_word(segment));
+  for (int silence = 0; silence < kPatience;) {
+    uint32_t other = 0;
+    if (turn.compare_exchange_strong(other, own)) return false;
+    if (sleep_on(turn_word(segment), other)) {
+      silence = 0;
+      continue;
+    }
+    const std::optional<bool> has_ended = segment.memory().has_ended(other);
+    if (has_ended == true && turn.compare_exchange_strong(other, own)) return true;
+    if (!has_ended) ++silence;
+  }
+  refuse_silence(work, module, segment);
+}
+
+void end_turn(const Segment& segment) {
+  std::atomic_ref<uint32_t>(*turn_word(segment)).store(0);
+  wake_one(turn_word(segment));
+}
+
+/// The lengths of blocks are right at any moment. Whoever is killed may leave the links between them half
+/// done.
+void link_again(const Segment& segment) {
+  uint64_t before = kNoBlock;
+  for (uint64_t offset = segment.first_block(); offset != kNoBlock;) {
+    SharedBlock* const block = segment.any_block(offset);
+    if (!block || block->len > segment.size() - offset - sizeof(SharedBlock)) return;
+    const uint64_t end = offset + sizeof(SharedBlock) + block->len;
+    block->prev = std::exchange(before, offset);
+    block->next = end < segment.size() ? end : kNoBlock;
+    offset = block->next;
+  }
+}
+
+/// The lock doesn't tell who holds it, and processes of earlier releases know only the lock. So the others
+/// take turns in front of it: when one of them is killed, the next one inherits the lock.
+void zelkmodSharedSegLock(const Work& work, const Module& module, Segment& segment) {
+  const bool is_heir = take_turn(work, module, segment);
+  for (int silence = 0;;) {
     uint64_t found = kFree;
-    if (lock_of(segment).compare_exchange_strong(found, kHeld)) return;
+    if (lock_of(segment).compare_exchange_strong(found, kHeld)) break;
     if (found != kFree && found != kHeld) {
+      end_turn(segment);
       refuse(work, zelkretFail, "lock state invalid seg %u, old %u, mem %s", segment.number(),
              uint32_t(found), module.owner.text().c_str());
     }
-    sleep_on(lock_word(segment), uint32_t(kHeld));
+    if (sleep_on(lock_word(segment), uint32_t(kHeld))) {
+      silence = 0;
+    } else if (is_heir) {
+      break;
+    } else if (++silence == kPatience) {  // a process of an earlier release was killed
+      end_turn(segment);
+      refuse_silence(work, module, segment);
+    }
   }
+  if (is_heir) link_again(segment);
 }
 
 void zelkmodSharedSegUnlock(const Work& work, const Module& module, const Segment& segment) {
   uint64_t found = kHeld;
-  if (!lock_of(segment).compare_exchange_strong(found, kFree)) {
-    refuse(work, zelkretFail, "failed to unlock seg %u, old %u, mem %s", segment.number(), uint32_t(found),
-           module.owner.text().c_str());
-  }
-  wake_one(lock_word(segment));
+  const bool was_held = lock_of(segment).compare_exchange_strong(found, kFree);
+  end_turn(segment);  // which wakes no process of an earlier release: those look again by themselves
+  if (was_held) return;
+  refuse(work, zelkretFail, "failed to unlock seg %u, old %u, mem %s", segment.number(), uint32_t(found),
+         module.owner.text().c_str());
 }
 
 template <class Step>
-void with_lock(const Work& work, const Module& module, const Segment& segment, const Step& step) {
+void with_lock(const Work& work, const Module& module, Segment& segment, const Step& step) {
   zelkmodSharedSegLock(work, module, segment);
   try {
     step();
@@ -68,6 +128,12 @@ void with_lock(const Work& work, const Module& module, const Segment& segment, c
   zelkmodSharedSegUnlock(work, module, segment);
 }
 
+/// After all that was written before: the process may be killed at any moment.
+template <class Number>
+void write_last(Number& field, Number value) {
+  std::atomic_ref<Number>(field).store(value, std::memory_order_release);
+}
+
 std::string magic_at(const Segment& segment, uint64_t offset) {
   return magic_text(offset + sizeof kBlock <= segment.size() ? segment.data() + offset : "\0\0\0\0\0\0\0");
 }
@@ -76,7 +142,7 @@ std::string magic_at(const Segment& segment, uint64_t offset) {
 void zelkmodSharedSegMerge(Segment& segment, uint64_t first_offset, SharedBlock& first, SharedBlock& second) {
   if (first.state == kAllocated || second.state == kAllocated) return;
   if (SharedBlock* const behind = segment.block(second.next)) behind->prev = first_offset;
-  first.len += second.len + sizeof(SharedBlock);
+  write_last(first.len, first.len + second.len + sizeof(SharedBlock));
   first.next = second.next;
 }
 
@@ -157,10 +223,10 @@ char* zelkmodSharedSegAlloc(Work& work, const Module& module, Segment& segment, 
       if (block->len > taken + kHeader) {
         begin_block(segment, rest, block->len - taken - kHeader, block->next, offset);
         if (SharedBlock* const behind = segment.block(block->next)) behind->prev = rest;
-        block->len = taken;
+        write_last(block->len, taken);
         block->next = rest;
       }
-      block->state = kAllocated;
+      write_last(block->state, kAllocated);
       found = segment.data() + offset + kHeader;
       return;
     }

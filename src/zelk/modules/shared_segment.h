@@ -22,9 +22,9 @@ struct SharedSegHeader {
 static_assert(sizeof(SharedSegHeader) == 80);
 
 struct SharedBlock {
-  char magic[8];   ///< "zelkSBlk"
-  uint32_t state;  ///< 1 allocated
-  uint32_t unused;
+  char magic[8];        ///< "zelkSBlk"
+  uint32_t state;       ///< 1 allocated
+  uint32_t turn;        ///< in the first block: whose turn it is to take the lock; 0 nobody's
   uint64_t len;         ///< behind this header
   uint64_t next, prev;  ///< offsets in the segment, or kNoBlock
 };
@@ -55,6 +55,7 @@ class Segment {
   SharedBlock* block(uint64_t offset) const;
 
   uint32_t number() const { return number_; }
+  SharedMemory& memory() { return memory_; }
 
  private:
   SharedMemory memory_;
