@@ -48,7 +48,7 @@ std::string start_in_variables(pid_t process) {
   return place == variables.npos ? "" : variables.c_str() + place + 1;
 }
 
-/// Which start a process comes from; empty when it doesn't tell.
+/// Which start a process comes from, maybe without its secret end; empty when it doesn't tell.
 std::string start_of(pid_t process) {
   if (std::string start = start_in_variables(process); !start.empty()) return start;
   const uint64_t family = family_of(process);
@@ -123,7 +123,10 @@ void BackgroundService::remove() {
 bool BackgroundService::is_of_last_start(pid_t process) const {
   if (start_.empty()) return false;
   const auto account = to_number<uid_t>(account_);
-  if (starter_of(process) == account) return start_of(process) == start_;
+  if (starter_of(process) == account) {
+    const std::string start = start_of(process);
+    return !start.empty() && start_.starts_with(start);
+  }
   // Root's services may have become others. These can't read root's variables, but the family's number.
   return account == uid_t(0) && start_in_variables(process) == start_;
 }
@@ -131,8 +134,7 @@ bool BackgroundService::is_of_last_start(pid_t process) const {
 /// Whether nothing speaks against it, in a session that is the service's own.
 bool BackgroundService::may_be_of_last_start(pid_t process) const {
   const auto account = to_number<uid_t>(account_);
-  const std::string start = start_of(process);
-  return (account == uid_t(0) || starter_of(process) == account) && (start.empty() || start == start_);
+  return (account == uid_t(0) || starter_of(process) == account) && start_.starts_with(start_of(process));
 }
 
 /// The one that was started. When that has gone into the background itself, the one that it left there takes
@@ -226,7 +228,7 @@ bool BackgroundService::start() {
   if (!account) throw_system_error("account of a service", EINVAL);
   insist_on_safety(program_, *account);
   const auto family = random_number<uint64_t>();
-  start_ = start_text(family);
+  start_ = start_text(family) + format("%016llx", random_number<unsigned long long>());
   const Program program{
       .path = program_,
       .arguments = {argument_},

@@ -61,7 +61,7 @@ class BackgroundService {
   FileLock lock_;
   std::string program_, argument_, account_;
   std::string mark_;     // of its process, until that was ended
-  std::string start_;    // the variable that all processes of the last start have, with their family's number
+  std::string start_;    // the variable of the last start's processes: the family's number, then a secret
   std::string session_;  // of its process, once that is one that was left in the background
   bool is_starting_ = false;
 };

@@ -333,6 +333,26 @@ TEST_F(ContainersTest, EndNobodyElseInTheSessionOfAWorker) {
   EXPECT_TRUE(Process::find(root.pid()));
 }
 
+/// Everybody can see the family's number of root's instances.
+TEST_F(ContainersTest, OfRootAreNotTakenForRunningWhenAStrangerPlaysThem) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can start programs of others";
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  const Process instance = home_.find(std::stoi(home_.starts(1)[0])).value();
+  const std::string start = format("%016llx", (unsigned long long)(family_of(instance.id())));
+  const Child stranger([&] {
+    ::setsid();
+    ::setenv("QVX_SERVICE_START", start.c_str(), 1);
+    if (::setresuid(65534, 65534, 65534) != 0) return 1;
+    return ::execl("/usr/bin/perl", "perl", "-e", "sleep 1000", home_.program().c_str(), "db1", nullptr);
+  });
+  while (words_of(stranger.pid()).find("sleep") == std::string::npos) ::usleep(1000);
+  crash(instance);
+  EXPECT_EQ(establish("db1:0", home_), 0);
+  EXPECT_EQ(home_.starts(2).size(), 2u);
+  EXPECT_TRUE(Process::find(stranger.pid()));
+}
+
 TEST_F(ContainersTest, MayGoIntoTheBackground) {
   const Home daemon("[ \"$IN_BACKGROUND\" ] || { IN_BACKGROUND=1 setsid $0 $@ & exit; }");
   ASSERT_EQ(establish("db1:0", daemon), 0);
