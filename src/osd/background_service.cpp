@@ -38,6 +38,17 @@ pid_t id_in(const std::string& mark) {
   return to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' '))).value_or(0);
 }
 
+/// Whether a process was started long after the one with the mark.
+bool is_late(pid_t process, const std::string& mark) try {
+  std::string_view rest = mark;
+  take_field(rest, ' ');
+  const uint64_t first = to_number<uint64_t>(take_field(rest, ' ')).value_or(0);
+  const uint64_t ticks = start_ticks(process) - first;
+  return std::chrono::seconds(ticks / uint64_t(::sysconf(_SC_CLK_TCK))) > latest_background;
+} catch (const std::system_error&) {  // it has ended
+  return true;
+}
+
 constexpr char kStart[] = "QVX_SERVICE_START=";
 
 std::string start_text(uint64_t family) { return format("%s%016llx", kStart, (unsigned long long)family); }
@@ -150,9 +161,10 @@ std::optional<Process> BackgroundService::process() {
 }
 
 /// Whether a process runs the program, but shows a title in place of the command line. Later on, one that has
-/// its variables may as well be a helper with other arguments.
+/// its variables may as well be a helper with other arguments, and one that came late is a worker.
 bool BackgroundService::may_show_title(pid_t process) const {
-  return runs_program(process, program_) && (is_starting_ || start_in_variables(process).empty());
+  return runs_program(process, program_) &&
+         (is_starting_ || (start_in_variables(process).empty() && !is_late(process, mark_)));
 }
 
 /// The one process that `fits` and has the command line and a session of its own, and was started by no other

@@ -274,6 +274,22 @@ TEST_F(ContainersTest, MayShowATitleInTheBackground) {
   }
 }
 
+/// Databases have a process for each client, which may be busy when the instance is killed.
+TEST_F(ContainersTest, StartAgainBesideAWorkerThatShowsATitle) {
+  latest_background = std::chrono::milliseconds(0);
+  const ScriptHome home;
+  home.write("db1", "sleep 2;\nfork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
+  ASSERT_EQ(home.establish("db1"), 0);
+  ASSERT_EQ(home.establish("db1"), 0);
+  const Process first = home.take("worker");
+  crash(home.take("instance"));
+  EXPECT_EQ(home.establish("db1"), 0);
+  const Process second = home.take("worker");
+  home.take("instance");
+  EXPECT_EQ(home.kill("db1"), 0);
+  for (const Process* const worker : {&first, &second}) worker->send(SIGKILL);
+}
+
 TEST_F(ContainersTest, LeaveNothingWhenTheyFailToStart) {
   const ScriptHome home;
   home.write("db1",
