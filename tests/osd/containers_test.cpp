@@ -19,6 +19,7 @@
 #include "support/child.h"
 #include "support/kill_at_call.h"
 #include "support/short_of_memory.h"
+#include "support/strangers_mount.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -367,6 +368,28 @@ TEST_F(ContainersTest, OfRootAreNotTakenForRunningWhenAStrangerPlaysThem) {
   EXPECT_EQ(establish("db1:0", home_), 0);
   EXPECT_EQ(home_.starts(2).size(), 2u);
   EXPECT_TRUE(Process::find(stranger.pid()));
+}
+
+/// A look at a stranger's program may never end.
+TEST_F(ContainersTest, StartAgainWhileAStrangersFileSystemHangs) {
+  if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  const TempDir folder;
+  const std::string place = folder.file("mount");
+  const StrangersMount mount(place, StrangersMount::keeps_others_waiting);
+  Child server([&]() -> int { mount.serve(read_file("/usr/bin/sleep")); });
+  const Child stranger([&] { return ::execl((place + "/program").c_str(), "a stranger", "1000", nullptr); },
+                       "nobody");
+  while (!words_of(stranger.pid()).starts_with("a stranger")) ::usleep(1000);
+  stranger.let_sleep();
+  server.kill(SIGSTOP);
+
+  crash(home_.find(std::stoi(home_.starts(1)[0])).value());
+  const Child root([&] { return establish("db1:0", home_); });
+  const auto process = Process::find(root.pid());
+  EXPECT_TRUE(!process || process->ends_before(Deadline::after(std::chrono::seconds(20))));
+  server.kill(SIGCONT);  // else nobody could end
 }
 
 TEST_F(ContainersTest, MayGoIntoTheBackground) {
