@@ -38,6 +38,17 @@ pid_t id_in(const std::string& mark) {
   return to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' '))).value_or(0);
 }
 
+/// Whether a process was started long after the one with the mark.
+bool is_late(pid_t process, const std::string& mark) try {
+  std::string_view rest = mark;
+  take_field(rest, ' ');
+  const uint64_t first = to_number<uint64_t>(take_field(rest, ' ')).value_or(0);
+  const uint64_t ticks = start_ticks(process) - first;
+  return std::chrono::seconds(ticks / uint64_t(::sysconf(_SC_CLK_TCK))) > latest_background;
+} catch (const std::system_error&) {  // it has ended
+  return true;
+}
+
 constexpr char kStart[] = "QVX_SERVICE_START=";
 
 std::string start_text(uint64_t family) { return format("%s%016llx", kStart, (unsigned long long)family); }
@@ -48,7 +59,7 @@ std::string start_in_variables(pid_t process) {
   return place == variables.npos ? "" : variables.c_str() + place + 1;
 }
 
-/// Which start a process comes from; empty when it doesn't tell.
+/// Which start a process comes from, maybe without its secret end; empty when it doesn't tell.
 std::string start_of(pid_t process) {
   if (std::string start = start_in_variables(process); !start.empty()) return start;
   const uint64_t family = family_of(process);
@@ -123,7 +134,10 @@ void BackgroundService::remove() {
 bool BackgroundService::is_of_last_start(pid_t process) const {
   if (start_.empty()) return false;
   const auto account = to_number<uid_t>(account_);
-  if (starter_of(process) == account) return start_of(process) == start_;
+  if (starter_of(process) == account) {
+    const std::string start = start_of(process);
+    return !start.empty() && start_.starts_with(start);
+  }
   // Root's services may have become others. These can't read root's variables, but the family's number.
   return account == uid_t(0) && start_in_variables(process) == start_;
 }
@@ -131,8 +145,7 @@ bool BackgroundService::is_of_last_start(pid_t process) const {
 /// Whether nothing speaks against it, in a session that is the service's own.
 bool BackgroundService::may_be_of_last_start(pid_t process) const {
   const auto account = to_number<uid_t>(account_);
-  const std::string start = start_of(process);
-  return (account == uid_t(0) || starter_of(process) == account) && (start.empty() || start == start_);
+  return (account == uid_t(0) || starter_of(process) == account) && start_.starts_with(start_of(process));
 }
 
 /// The one that was started. When that has gone into the background itself, the one that it left there takes
@@ -148,9 +161,10 @@ std::optional<Process> BackgroundService::process() {
 }
 
 /// Whether a process runs the program, but shows a title in place of the command line. Later on, one that has
-/// its variables may as well be a helper with other arguments.
+/// its variables may as well be a helper with other arguments, and one that came late is a worker.
 bool BackgroundService::may_show_title(pid_t process) const {
-  return runs_program(process, program_) && (is_starting_ || start_in_variables(process).empty());
+  return runs_program(process, program_) &&
+         (is_starting_ || (start_in_variables(process).empty() && !is_late(process, mark_)));
 }
 
 /// The one process that `fits` and has the command line and a session of its own, and was started by no other
@@ -226,7 +240,7 @@ bool BackgroundService::start() {
   if (!account) throw_system_error("account of a service", EINVAL);
   insist_on_safety(program_, *account);
   const auto family = random_number<uint64_t>();
-  start_ = start_text(family);
+  start_ = start_text(family) + format("%016llx", random_number<unsigned long long>());
   const Program program{
       .path = program_,
       .arguments = {argument_},

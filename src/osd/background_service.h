@@ -16,6 +16,8 @@ namespace qvx {
 /// How long a service may take to end, and how long it must run to count as started. Only tests change that.
 inline constinit std::chrono::milliseconds longest_end = std::chrono::minutes(3);
 inline constinit std::chrono::milliseconds shortest_run = std::chrono::milliseconds(500);
+/// When a service that goes into the background has at the latest started the process that stays there.
+inline constinit std::chrono::milliseconds latest_background = std::chrono::minutes(1);
 
 /// Opens the folder with one file for each service. Refused to all who may not change services.
 UniqueFd open_services();
@@ -61,7 +63,7 @@ class BackgroundService {
   FileLock lock_;
   std::string program_, argument_, account_;
   std::string mark_;     // of its process, until that was ended
-  std::string start_;    // the variable that all processes of the last start have, with their family's number
+  std::string start_;    // the variable of the last start's processes: the family's number, then a secret
   std::string session_;  // of its process, once that is one that was left in the background
   bool is_starting_ = false;
 };

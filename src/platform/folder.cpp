@@ -52,6 +52,8 @@ std::vector<std::string> names_of(const UniqueFd& folder, size_t most = SIZE_MAX
     throw_system_error("read a folder");
   }
   std::sort(names.begin(), names.end());
+  // On some disks one that is removed and made anew meanwhile comes twice.
+  names.erase(std::unique(names.begin(), names.end()), names.end());
   return names;
 }
 

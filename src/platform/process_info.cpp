@@ -1,5 +1,6 @@
 #include "platform/process_info.h"
 
+#include <fcntl.h>
 #include <sys/fsuid.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
@@ -11,6 +12,7 @@
 #include <fstream>
 #include <sstream>
 #include <string>
+#include <tuple>
 
 #include "platform/error.h"
 #include "platform/kernel_file.h"
@@ -142,15 +144,22 @@ std::optional<uid_t> starter_of(pid_t process) {
 
 bool runs_program(pid_t process, const std::string& file) {
   const std::string link = folder_of(process) + "/exe";
-  struct stat program {
+  struct statx program {
   }, wanted{};
-  if (::stat(file.c_str(), &wanted) != 0) return false;
-  bool is_found = ::stat(link.c_str(), &program) == 0;
+  const auto look = [](const std::string& path, struct statx& found) {
+    // Who mounted the file system may keep others waiting for its answers.
+    return ::statx(AT_FDCWD, path.c_str(), AT_STATX_DONT_SYNC, STATX_INO, &found) == 0;
+  };
+  if (!look(file, wanted)) return false;
+  bool is_found = look(link, program);
   if (!is_found && errno == EACCES) {
     const OpenAsOwner identity(folder_of(process));
-    is_found = ::stat(link.c_str(), &program) == 0;
+    is_found = look(link, program);
   }
-  return is_found && program.st_dev == wanted.st_dev && program.st_ino == wanted.st_ino;
+  const auto place = [](const struct statx& found) {
+    return std::tuple(found.stx_dev_major, found.stx_dev_minor, found.stx_ino);
+  };
+  return is_found && place(program) == place(wanted);
 }
 
 std::string boot_id() { return line_of("/proc/sys/kernel/random/boot_id"); }

@@ -139,6 +139,7 @@ SharedMemory::~SharedMemory() {
 
 SharedMemory SharedMemory::create(const std::string& name, size_t size) {
   insist_on_length(size);
+  remove_all_abandoned();
   UniqueFd file(::open(kFolder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
   if (!file || ::flock(file.get(), LOCK_SH) != 0) throw_system_error("shared memory");
   // Taken now: else whoever touches it later would be ended when there is no more.

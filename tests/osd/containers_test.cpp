@@ -19,6 +19,7 @@
 #include "support/child.h"
 #include "support/kill_at_call.h"
 #include "support/short_of_memory.h"
+#include "support/strangers_mount.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -274,6 +275,22 @@ TEST_F(ContainersTest, MayShowATitleInTheBackground) {
   }
 }
 
+/// Databases have a process for each client, which may be busy when the instance is killed.
+TEST_F(ContainersTest, StartAgainBesideAWorkerThatShowsATitle) {
+  latest_background = std::chrono::milliseconds(0);
+  const ScriptHome home;
+  home.write("db1", "sleep 2;\nfork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
+  ASSERT_EQ(home.establish("db1"), 0);
+  ASSERT_EQ(home.establish("db1"), 0);
+  const Process first = home.take("worker");
+  crash(home.take("instance"));
+  EXPECT_EQ(home.establish("db1"), 0);
+  const Process second = home.take("worker");
+  home.take("instance");
+  EXPECT_EQ(home.kill("db1"), 0);
+  for (const Process* const worker : {&first, &second}) worker->send(SIGKILL);
+}
+
 TEST_F(ContainersTest, LeaveNothingWhenTheyFailToStart) {
   const ScriptHome home;
   home.write("db1",
@@ -331,6 +348,48 @@ TEST_F(ContainersTest, EndNobodyElseInTheSessionOfAWorker) {
   EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0);
   for (const pid_t process : home_.processes()) EXPECT_FALSE(home_.runs(process));
   EXPECT_TRUE(Process::find(root.pid()));
+}
+
+/// Everybody can see the family's number of root's instances.
+TEST_F(ContainersTest, OfRootAreNotTakenForRunningWhenAStrangerPlaysThem) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can start programs of others";
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  const Process instance = home_.find(std::stoi(home_.starts(1)[0])).value();
+  const std::string start = format("%016llx", (unsigned long long)(family_of(instance.id())));
+  const Child stranger([&] {
+    ::setsid();
+    ::setenv("QVX_SERVICE_START", start.c_str(), 1);
+    if (::setresuid(65534, 65534, 65534) != 0) return 1;
+    return ::execl("/usr/bin/perl", "perl", "-e", "sleep 1000", home_.program().c_str(), "db1", nullptr);
+  });
+  while (words_of(stranger.pid()).find("sleep") == std::string::npos) ::usleep(1000);
+  crash(instance);
+  EXPECT_EQ(establish("db1:0", home_), 0);
+  EXPECT_EQ(home_.starts(2).size(), 2u);
+  EXPECT_TRUE(Process::find(stranger.pid()));
+}
+
+/// A look at a stranger's program may never end.
+TEST_F(ContainersTest, StartAgainWhileAStrangersFileSystemHangs) {
+  if (!StrangersMount::can_be_had()) GTEST_SKIP() << StrangersMount::kNeeds;
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  ASSERT_EQ(establish("db1:0", home_), 0);
+  const TempDir folder;
+  const std::string place = folder.file("mount");
+  const StrangersMount mount(place, StrangersMount::keeps_others_waiting);
+  Child server([&]() -> int { mount.serve(read_file("/usr/bin/sleep")); });
+  const Child stranger([&] { return ::execl((place + "/program").c_str(), "a stranger", "1000", nullptr); },
+                       "nobody");
+  while (!words_of(stranger.pid()).starts_with("a stranger")) ::usleep(1000);
+  stranger.let_sleep();
+  server.kill(SIGSTOP);
+
+  crash(home_.find(std::stoi(home_.starts(1)[0])).value());
+  const Child root([&] { return establish("db1:0", home_); });
+  const auto process = Process::find(root.pid());
+  EXPECT_TRUE(!process || process->ends_before(Deadline::after(std::chrono::seconds(20))));
+  server.kill(SIGCONT);  // else nobody could end
 }
 
 TEST_F(ContainersTest, MayGoIntoTheBackground) {

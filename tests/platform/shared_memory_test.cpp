@@ -98,6 +98,10 @@ TEST(SharedMemory, IsTakenAwayByWhoeverComesAfterItsLastProcess) {
   const std::function<void()> visits[] = {
       [] { EXPECT_THROW(SharedMemory::open("other"), std::system_error); },
       [] { SharedMemory::create("other", 1000).publish(); },
+      [&] {  // and may be killed, too
+        const SharedMemory other = SharedMemory::create("other", 1000);
+        EXPECT_FALSE(has_name(AT_FDCWD, path.c_str()));
+      },
   };
   for (const auto& visit : visits) {
     std::optional<SharedMemory> memory = make();

@@ -48,6 +48,10 @@ class StrangersMount {
     if (manner == has_died) server_.reset();
   }
 
+  /// Answers those who wait, with a folder that holds nothing but "program". For a process that is stopped
+  /// when they shall wait again.
+  [[noreturn]] void serve(const std::string& program) const;
+
  private:
   UniqueFd server_{::open("/dev/fuse", O_RDWR | O_CLOEXEC)};  // where nobody answers
 };
