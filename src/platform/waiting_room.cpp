@@ -114,7 +114,7 @@ void WaitingRoom::take_over() try {
 
 void WaitingRoom::add_post(uint32_t& posts) const {
   ++posts;
-  uint32_t awaited = in_kernel_ && in_kernel_->ready();
+  uint32_t awaited = is_polling_ && in_kernel_->ready();
   for (const Sleeper* sleeper = first_sleeper_; sleeper; sleeper = sleeper->next)
     awaited += sleeper->waiter.ready();
   posts = std::min(posts, awaited + 1);
