@@ -192,6 +192,7 @@ int make_device(const std::string& address) {
 // kernel, until that takes no more of them.
 TEST(ProcessTest, LongMessagesPassABadCable) {
   if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  if (::access("/dev/net/tun", W_OK) != 0) GTEST_SKIP() << "there is no /dev/net/tun";
   live_in("guid");
   ::setenv("QVX_NETWORK_CLASS", "eth1", 1);
   const int here = make_device("10.1.0.1");
