@@ -102,15 +102,31 @@ QVX_PRINTF(4, 5) void tell(void*, void*, uint32_t level, const char* format, ...
   va_end(arguments);
 }
 
-TEST_F(ProfileCaches, tell_what_they_cannot_keep) {
-  clscb callbacks = *clskgcbGetDefaultCallbacks();
-  callbacks.tracef = tell;
-  clskiveoinitparams parameters{};
-  parameters.callbacks = &callbacks;
-  clskiveocx* talkative = nullptr;
-  ASSERT_EQ(clskiveo_Init(&talkative, kAlone, CLSKIVEO_PEER, 0, &parameters), 0u);
-  std::swap(context_, talkative);
-  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+struct TracedCaches : ProfileCaches {
+  ~TracedCaches() override {
+    EXPECT_EQ(std::exchange(cache_.operations, nullptr)->termf(cache_.provider), 0u);
+    std::swap(context_, silent_);
+    clskiveo_Term(silent_);
+    told_level = 0;
+  }
+
+  void open_and_tell(uint32_t level) {
+    clscb callbacks = *clskgcbGetDefaultCallbacks();
+    callbacks.tracef = tell;
+    clskiveoinitparams parameters{};
+    parameters.callbacks = &callbacks;
+    silent_ = context_;
+    ASSERT_EQ(clskiveo_Init(&context_, kAlone, CLSKIVEO_PEER, level, &parameters), 0u);
+    ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+    told_level = level;
+  }
+
+ private:
+  clskiveocx* silent_ = nullptr;
+};
+
+TEST_F(TracedCaches, tell_what_they_cannot_keep) {
+  open_and_tell(0);
   const std::tuple<uint32_t, size_t, uint32_t> cases[] = {
       {kCurrent, 0x100001, CLSKIVEO_TOO_BIG}, {3, 1000, CLSKIVEO_ERR}, {kCurrent, 1000, CLSKIVEO_IO}};
   for (const auto& [type, size, status] : cases) {
@@ -119,24 +135,13 @@ TEST_F(ProfileCaches, tell_what_they_cannot_keep) {
     EXPECT_EQ(write(std::string(size, '#'), type), status);
     EXPECT_EQ(std::ranges::count(told, '#'), ptrdiff_t(size));
   }
-  EXPECT_EQ(std::exchange(cache_.operations, nullptr)->termf(cache_.provider), 0u);
-  std::swap(context_, talkative);
-  clskiveo_Term(talkative);
 }
 
 /// Who owns the folder may have put a link there to what only root can read, and reads root's log.
-TEST_F(ProfileCaches, show_only_profiles) {
-  clscb callbacks = *clskgcbGetDefaultCallbacks();
-  callbacks.tracef = tell;
-  clskiveoinitparams parameters{};
-  parameters.callbacks = &callbacks;
-  clskiveocx* talkative = nullptr;
-  ASSERT_EQ(clskiveo_Init(&talkative, kAlone, CLSKIVEO_PEER, 6, &parameters), 0u);
-  std::swap(context_, talkative);
-  ASSERT_EQ(open(clskiveocfProviderInit), 0u);
+TEST_F(TracedCaches, show_only_profiles) {
+  open_and_tell(6);
   const std::string secret = home_.folder("secret");
   std::filesystem::create_symlink(secret, home_.folder("profiles/peer/profile.xml"));
-  told_level = 6;
   for (const auto& [text, is_shown] :
        {std::pair<std::string, bool>("root:$6$hash:19000", false), {profile_text("", " hash=\"1\""), true}}) {
     told.clear();
@@ -146,10 +151,6 @@ TEST_F(ProfileCaches, show_only_profiles) {
     clskiveo_profileDestroy(profile);
     EXPECT_EQ(told.find("hash") != told.npos, is_shown) << told;
   }
-  told_level = 0;
-  EXPECT_EQ(std::exchange(cache_.operations, nullptr)->termf(cache_.provider), 0u);
-  std::swap(context_, talkative);
-  clskiveo_Term(talkative);
 }
 
 TEST_F(ProfileCaches, move_profiles) {

@@ -74,7 +74,7 @@ void Context::trace_text(const char* function, uint32_t level, std::string_view 
 }
 
 void Context::trace_cached(const char* function, uint32_t level, std::string_view text) const {
-  if (text.find(CLSKIVEO_PROFILE_URI) != text.npos) trace_text(function, level, text);
+  if (wants(level) && text.find(CLSKIVEO_PROFILE_URI) != text.npos) trace_text(function, level, text);
 }
 
 void Context::alert(int number, std::initializer_list<const char*> given, bool always) const try {
