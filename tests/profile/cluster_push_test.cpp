@@ -331,6 +331,7 @@ TEST_F(ClusterPushTest, TriesAllDaemonsOfAHost) {
 /// A push looks for a host that is away for half a minute.
 TEST_F(ClusterPushTest, HoldsUpNoOtherSearch) {
   profile::time_source.tick = tick_ms;
+  profile::time_source.length = [](uint32_t milliseconds) { return milliseconds; };  // also of its pauses
   rd_cx* discovery = nullptr;
   rdl* results = nullptr;
   clskiveo_getRDcx(context_, &discovery);
