@@ -55,10 +55,8 @@ Deadline Listening::renew_all(bool is_busy) {
   timespec now;
   ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
   const int64_t tick = now.tv_sec * 1'000'000'000 + now.tv_nsec;
-  if (looked.exchange(tick, std::memory_order_relaxed) == tick && is_busy)
-    return Deadline::after(kLongestTick);
-  renew_if_changed();
-  return Deadline::never();
+  if (looked.exchange(tick, std::memory_order_relaxed) != tick || !is_busy) renew_if_changed();
+  return is_busy ? Deadline::after(kLongestTick) : Deadline::never();
 }
 
 void Listening::renew_if_changed() {

@@ -353,6 +353,8 @@ TEST(LocalServer, AuthenticatesClientsAfterItChangedItsAccount) {
     char byte;
     ASSERT_EQ(::read(ends[0], &byte, 1), 1);
     server.let_sleep();
+    // A look between the new group and the new account is repeated after 10 ms.
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
     clsccon* second;
     ASSERT_EQ(
         clsclisten(LayerUser(1).block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=test listener))", nullptr, &second, 0),
