@@ -267,8 +267,11 @@ TEST(Tcp, MayConnectAfterItWasRefusedAnAddressOfAnotherKind) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");
   const Handle client = make_endpoint(context, "tcp://127.0.0.1");
-  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, "udp://127.0.0.1:1"), 0),
-            uint32_t(zelkretAddressMismatch));
+  for (const char* const other : {"udp://127.0.0.1:1", "mux://0000000000000001"}) {
+    EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, other), 0),
+              uint32_t(zelkretAddressMismatch))
+        << other;
+  }
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, text_of(listener, "name")), 0), 0u);
 }
 

@@ -66,10 +66,11 @@ void check_type(Work& work, Endpoint& endpoint, Address& address) {
            wanted.c_str(), own.c_str());
   }
   const std::string name = name_of(work, address);
-  const std::string share = attribute_text(work, endpoint, "shareName");
+  char share[1024] = "";  // stays empty for an endpoint that can't share its connection
+  zelkobj_attribute(work, endpoint.top(), {"shareName", zelktypeString, share, sizeof share, nullptr, false});
   if (!iequals(name, share)) {
     refuse(work, zelkretAddressMismatch, "connect share type mismatch addr '%s' != endp '%s'", name.c_str(),
-           share.c_str());
+           share);
   }
 }
 
