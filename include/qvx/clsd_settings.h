@@ -74,7 +74,7 @@ QVX_API int32_t clsdget_procname(char* buffer, uint32_t size);
 /// the buffer, to what was copied. Returns 0, or -1 with an explanation in place of the text.
 QVX_API int32_t clsdget_errmsg(int32_t number, char* buffer, uint32_t* length);
 
-/// What the caller's fs_init returned, or null.
+/// What `init` of the caller's file functions returned, or null.
 QVX_API void* clsdget_usrfsctx(void);
 
 #endif

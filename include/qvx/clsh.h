@@ -13,7 +13,7 @@
 QVX_API scls_meta_ctx* clshinit(void);
 QVX_API void clshterm(void);
 
-/// Write at most 1023 characters to standard output or standard error. 0 is success.
+/// Write at most 1023 characters to standard output or standard error. Return how many, or -2.
 QVX_API int clsh_printf(const char* format, ...) QVX_PRINTF(1, 2);
 QVX_API int clsh_eprintf(const char* format, ...) QVX_PRINTF(1, 2);
 

@@ -1,8 +1,6 @@
 #include "diag/standard_streams.h"
 
 #include <algorithm>
-#include <cstdarg>
-#include <cstdio>
 
 #include "qvx/clsd.h"
 #include "qvx/sclsemlog.h"
@@ -16,23 +14,23 @@ int32_t write_stream(std::FILE* stream, std::string_view text) {
   return written ? int32_t(text.size()) : -2;
 }
 
-QVX_PRINTF(2, 0) int32_t print(std::FILE* stream, const char* format, va_list arguments) {
-  char text[1024];
-  const int length = std::vsnprintf(text, sizeof text, format, arguments);
-  return length < 0 ? -2 : write_stream(stream, {text, std::min(size_t(length), sizeof text - 1)});
-}
-
 }  // namespace
 
 int32_t write_standard_output(std::string_view text) { return write_stream(stdout, text); }
 int32_t write_standard_error(std::string_view text) { return write_stream(stderr, text); }
+
+int32_t write_formatted(std::FILE* stream, const char* format, va_list arguments) {
+  char text[1024];
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  return length < 0 ? -2 : write_stream(stream, {text, std::min(size_t(length), sizeof text - 1)});
+}
 
 }  // namespace qvx
 
 int32_t clsdsout(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int32_t result = qvx::print(stdout, format, arguments);
+  const int32_t result = qvx::write_formatted(stdout, format, arguments);
   va_end(arguments);
   return result;
 }
@@ -40,7 +38,7 @@ int32_t clsdsout(const char* format, ...) {
 int32_t clsdserr(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int32_t result = qvx::print(stderr, format, arguments);
+  const int32_t result = qvx::write_formatted(stderr, format, arguments);
   va_end(arguments);
   return result;
 }

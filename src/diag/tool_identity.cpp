@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/assertion.h"
+#include "diag/standard_streams.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "qvx/clsg.h"
@@ -26,12 +27,6 @@ ToolContext& own_context() {
   auto* const context = static_cast<ToolContext*>(clsgGet(kOwnSlot));
   if (!context) assertion_failed("cx != ((void *)0)", "clsh", __LINE__);
   return *context;
-}
-
-QVX_PRINTF(2, 0) int print(FILE* file, const char* format, va_list arguments) {
-  char text[1024];
-  std::vsnprintf(text, sizeof text, format, arguments);
-  return std::fputs(text, file) < 0 || std::fflush(file) ? -2 : 0;
 }
 
 scls_user_id* new_id(const char* function, FILE* file) {
@@ -98,7 +93,7 @@ void clshterm() {
 int clsh_printf(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int result = print(stdout, format, arguments);
+  const int result = write_formatted(stdout, format, arguments);
   va_end(arguments);
   return result;
 }
@@ -106,7 +101,7 @@ int clsh_printf(const char* format, ...) {
 int clsh_eprintf(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int result = print(stderr, format, arguments);
+  const int result = write_formatted(stderr, format, arguments);
   va_end(arguments);
   return result;
 }

@@ -20,6 +20,9 @@ TEST(ToolIdentity, SharesOneContextAndExplainsFailures) {
   EXPECT_EQ(id, nullptr);
   EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with(
       "clsh_getUserID: scls failure category: 1234, op: "));
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(clsh_printf("%s", std::string(2000, 'x').c_str()), 1023);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), std::string(1023, 'x'));
   char time[21];
   EXPECT_EQ(std::strlen(clsh_fmtime(time)), 20u);
   clshterm();
