@@ -12,7 +12,7 @@ enum { CLSKIVEO_CURRENT = 1, CLSKIVEO_PENDING = 2 };
 typedef struct clskiveoc clskiveoc;
 
 /// What every provider can do. Texts that it reads are released with clskiveoFree. 26 when there is no such
-/// profile to read; deleting one that is absent answers 0.
+/// profile to read; deleting one that is absent answers 0 in a directory, and 26 in a registry.
 typedef struct clskiveocops {
   uint32_t (*writef)(clskiveoc* provider, uint32_t type, const char* text, uint32_t length);
   uint32_t (*readf)(clskiveoc* provider, uint32_t type, char** text, uint32_t* length);

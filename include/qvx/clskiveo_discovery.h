@@ -12,17 +12,17 @@ enum {
 };
 #define CLSKIVEO_FIND_OTHERS 0x1u  ///< flag: leave out this node, unless hosts are named
 
-/// Adds to `results` what is found, each once. `limit` is in milliseconds for each step, of which there are
-/// two for a try and each instance, the second of at most 1.5 s; 0 gives answers their usual time. `tries` 0
-/// is 2. `service` may be null for the profile daemon. Only those of a cluster and of `count` hosts count,
-/// when these are not null; none of the hosts may be. The cluster matters for profile daemons only. Other
-/// searches of the context go on meanwhile. A list of identifiers is destroyed with clskiveou_rdlDestroySIL
-/// (qvx/clskiveo_tools.h).
+/// Adds to `results` what is found, each once. A try searches for `limit` milliseconds (0: as long as answers
+/// usually take) and then asks each instance that it found for its details, which takes up to 1.5 s when one
+/// is silent. `tries` 0 is 2. `service` may be null for the profile daemon. Only those of a cluster and of
+/// `count` hosts count, when these are not null; none of the hosts may be. The cluster matters for profile
+/// daemons only. Other searches of the context go on meanwhile. A list of identifiers is destroyed with
+/// clskiveou_rdlDestroySIL (qvx/clskiveo_tools.h).
 QVX_API uint32_t clskiveo_findSrv2(clskiveocx* context, uint32_t limit, uint32_t tries, const char* service,
                                    const char* cluster, const char* const* hosts, uint32_t count,
                                    uint32_t flags, uint32_t form, rdl* results);
 
-/// The same in a simple form: `seconds` for each step, one host or null, and URLs.
+/// The same in a simple form: `seconds` for each search, one host or null, and URLs.
 QVX_API uint32_t clskiveo_findSrv(clskiveocx* context, uint32_t seconds, const char* service,
                                   const char* host, uint32_t flags, rdl* results);
 

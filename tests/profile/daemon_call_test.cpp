@@ -83,6 +83,8 @@ TEST_F(DaemonCallTest, TellsWhatTheDaemonAnswers) {
       {"501", ProfileDaemon::send({"HTTP/1.0 501 No\r\n\r\n"}), CLSKIVEO_UNSUPPORTED},
       {"500", ProfileDaemon::send({"HTTP/1.0 500 No\r\nContent-Length: 1\r\n\r\n"}), CLSKIVEO_ERR},
       {"foreign line", ProfileDaemon::send(reply_with("Connection: close")), CLSKIVEO_ERR},
+      {"endless line", ProfileDaemon::send({"HTTP/1.0 200 OK\r\nHost: " + std::string(20'000, 'x')}),
+       CLSKIVEO_ERR},
       {"length 0", ProfileDaemon::send(reply_with("Content-Length: 0")), CLSKIVEO_ERR},
       {"too long", ProfileDaemon::send(reply_with("Content-Length: 262144")), CLSKIVEO_TOO_BIG},
       {"cut", ProfileDaemon::send(reply_with("Content-Length: 5")), CLSKIVEO_COMM_ERR},

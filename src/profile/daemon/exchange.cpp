@@ -109,6 +109,8 @@ uint32_t MessageChannel::receive(Message& message, uint32_t half) {
     KIVEO_TRACE(context_, 3, "empty header and conn lost, treat as client connect test - ignored");
     throw Failure(CLSKIVEO_CALL_AGAIN);
   }
+  if (start.size() == kLongestHeader)
+    KIVEO_FAIL(context_, CLSKIVEO_ERR, "RECV Msg-%s HTTP header is too long", half_name(half));
   const HttpHeader header = read_http(context_, start, is_request);
   if (!is_request) must(status_of_http(header));
   if (header.length == 0) {
