@@ -18,7 +18,7 @@ typedef struct clskParm {
 /// Removes all records.
 QVX_API void clskces(clskErr* err);
 
-/// Keeps the `count` oldest records.
+/// Keeps the `count` oldest records. A full stack takes new ones again then.
 QVX_API void clskcen(clskErr* err, int count);
 
 /// Adds a record. Parameters from the first one of an unknown type on are ignored. For more than 8 there is

@@ -39,7 +39,8 @@ QVX_API int scls_process_exists(scls_meta_ctx* context, slosError* error, uint32
                                 const scls_process* process);
 
 /// 0 when a process has the id, also one of another account. SCLS_GONE when none has; with the id of a thread
-/// also when that has ended, or belongs to another one now.
+/// also when that has ended, or belongs to another one now, or when the node's clock was set by more than a
+/// minute since the record was made: it names the thread by its time of start.
 QVX_API int scls_process_exists_from_pid(scls_meta_ctx* context, slosError* error, uint32_t reserved,
                                          const scls_pid* pid);
 

@@ -167,7 +167,7 @@ const clskErr::Slot* clskErr::slot(int record) const {
 int64_t clskErr::room(int records) const { return int64_t(capacity_) + 8 - kRecordSize * records - used_; }
 
 void clskErr::push(const ErrorRecord& record) {
-  if (!ends_with_notice() && !append(record)) clskNoSpace();
+  if (!is_full_ && !append(record)) clskNoSpace();
 }
 
 void clskErr::place(std::span<const ErrorRecord> records) noexcept {
@@ -218,6 +218,7 @@ bool clskErr::append(const ErrorRecord& record) {
     }
   }
   name_[0] = 0;  // not earlier: the name may itself be a parameter
+  is_full_ = false;
   return complete;
 }
 
@@ -240,7 +241,7 @@ bool clskErr::append(Slot& slot, const clskParm& parameter) {
   return true;
 }
 
-/// Makes room for a record that says that records are being lost. While it is the newest one, they are.
+/// Makes room for a record that says that records are being lost.
 void clskErr::clskNoSpace() {
   static constexpr clskFac kFacility = {"ruvo", "CLSU"};
   const clskParm notice[] = {text_parameter(kNotice), text_parameter("mod=clskNoSpace"),
@@ -253,6 +254,7 @@ void clskErr::clskNoSpace() {
     } while (ends_with_notice() && !is_needed(count_));
     if (room(count_) > kRoomForNotice && !is_needed(count_)) append({&kFacility, qvx::kNamedError, notice});
   }
+  is_full_ = ends_with_notice();
 }
 
 bool clskErr::ends_with_notice() const {
@@ -270,6 +272,7 @@ bool clskErr::is_needed(int place) const {
 
 void clskErr::truncate(int count) {
   name_[0] = 0;
+  is_full_ = false;
   count = std::max(count, 0);
   if (count >= count_) return;
   used_ = slots()[count].used;
@@ -291,6 +294,7 @@ void clskErr::copy(const clskErr& source) {
   used_ = source.used_;
   end_ = source.end_;
   count_ = source.count_;
+  is_full_ = source.is_full_;
 }
 
 const clskFac* clskErr::facility(int record) const {

@@ -47,14 +47,14 @@ struct clskErr {
   int count() const { return count_; }
 
   /// Adds a record. When there's no room, the newest records give way to one that says so, and further ones
-  /// are lost until the stack is cut back.
+  /// are lost until `truncate`.
   void push(const qvx::ErrorRecord& record);
 
   /// Adds the records of an error that is about to be thrown, the oldest first. Older ones give way, and long
   /// texts are cut when that isn't enough.
   void place(std::span<const qvx::ErrorRecord> records) noexcept;
 
-  /// Keeps the `count` oldest records.
+  /// Keeps the `count` oldest records. A full stack takes new ones again then, also when none was removed.
   void truncate(int count);
 
   /// Takes over all records of a stack of the same capacity.
@@ -99,5 +99,6 @@ struct clskErr {
   uint32_t used_ = 0;  // bytes of parameters, without what aligns them
   uint32_t end_ = 0;   // where the next parameter's bytes go
   int count_ = 0;
+  bool is_full_ = false;  // further records are lost
   mutable char name_[80] = "";
 };

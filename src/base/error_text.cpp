@@ -64,7 +64,7 @@ void trace_errors(const clskErr* err, uint32_t level, const char* message, va_li
   if (level > context.trace_level) return;
   std::array<char, kMostText> errors;
   clskErrGetBufFormatted(err, errors.data(), errors.size());
-  std::string text = vformat(message, arguments).substr(0, kMostText - 1);
+  std::string text = "CLSK: " + vformat(message, arguments).substr(0, kMostText - 1);
   text.append("\n").append(errors.data()).append("\n");
   clskTraceLine(context, level, text);
 }

@@ -74,10 +74,15 @@ std::optional<gid_t> primary_group(uid_t user) {
   return look_up(::getpwuid_r, user, [](const passwd& found) { return found.pw_gid; });
 }
 
+std::vector<gid_t> further_groups() {
+  std::vector<gid_t> groups(size_t(std::max(0, ::getgroups(0, nullptr))));
+  groups.resize(size_t(std::max(0, ::getgroups(int(groups.size()), groups.data()))));
+  return groups;
+}
+
 std::vector<gid_t> groups_of(uid_t user) {
   if (user == ::getuid() && user == ::geteuid()) {
-    std::vector<gid_t> groups(size_t(std::max(0, ::getgroups(0, nullptr))));
-    groups.resize(size_t(std::max(0, ::getgroups(int(groups.size()), groups.data()))));
+    std::vector<gid_t> groups = further_groups();
     groups.push_back(::getgid());
     return groups;
   }

@@ -20,6 +20,9 @@ std::optional<gid_t> group_id(const std::string& name);
 /// The primary group of a user; nothing when there is no such account.
 std::optional<gid_t> primary_group(uid_t user);
 
+/// The groups that the calling process has besides its primary one.
+std::vector<gid_t> further_groups();
+
 /// The groups of a user, the primary one included. The calling process's own are those that it really has;
 /// one with more rights than its caller may have others than he.
 std::vector<gid_t> groups_of(uid_t user);

@@ -4,6 +4,7 @@
 #include <linux/capability.h>
 #include <poll.h>
 #include <sched.h>
+#include <sys/auxv.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
@@ -18,6 +19,7 @@
 #include "platform/accounts.h"
 #include "platform/error.h"
 #include "platform/fork.h"
+#include "platform/immortal.h"
 #include "platform/system_defaults.h"
 
 namespace qvx {
@@ -35,9 +37,22 @@ struct Identity {
   std::optional<std::vector<gid_t>> groups;  // the caller's when there are none
 };
 
+/// The groups that this process began with. Static variables are made before it can take others.
+Immortal<std::vector<gid_t>> first_groups(further_groups());
+
+/// Whether this is the account of who has started this program, which has root's rights and has taken other
+/// groups than his.
+bool has_lost_groups(uid_t account) {
+  const bool may_have = account != 0 && ::geteuid() == 0 && account == ::getauxval(AT_UID);
+  return may_have && (::getgid() != ::getauxval(AT_GID) || further_groups() != *first_groups);
+}
+
 /// The caller's own account can be taken by everybody, also by a program that has another's rights.
 Identity identity_of(uid_t account) {
-  if (account == ::getuid()) return {account, ::getgid(), std::nullopt};
+  if (account == ::getuid()) {
+    if (has_lost_groups(account)) return {account, gid_t(::getauxval(AT_GID)), *first_groups};
+    return {account, ::getgid(), std::nullopt};
+  }
   const auto group = primary_group(account);
   if (!group) throw_system_error("groups of an account", ENOENT);
   return {account, *group, groups_of(account)};

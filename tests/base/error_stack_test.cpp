@@ -64,6 +64,9 @@ TEST_F(ErrorStack, WithoutRoomTheOldestRecordsStayAndANoticeTellsOfTheLoss) {
   EXPECT_EQ(text_of(full), expected);
   push_raw(full, 5, 1);
   EXPECT_EQ(text_of(full), expected);
+  clskcen(full.get(), 3);  // as a try statement does, also when it removes nothing
+  push_raw(full, 5, 1);
+  EXPECT_EQ(clskges(full.get()), 4);
 
   clskcen(full.get(), 1);
   push_raw(full, 6, 1);

@@ -45,7 +45,7 @@ TEST(ExceptionContext, TracesUpToTheLevelOfTheEnvironment) {
   clskThrRecord("RUVO:TEST:A", nullptr, nullptr, nullptr, nullptr);
   clskThrTrace(4, "not %s", "this");
   clskThrTrace(3, "but %s", "this");
-  EXPECT_EQ(traces.text, "level 3 but this\n1: clskec:ruvo:CLSU:910 1 args[RUVO:TEST:A]\n\n|");
+  EXPECT_EQ(traces.text, "level 3 CLSK: but this\n1: clskec:ruvo:CLSU:910 1 args[RUVO:TEST:A]\n\n|");
 
   traces.text.clear();
   const uint32_t on = 1;

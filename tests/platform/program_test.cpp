@@ -5,6 +5,7 @@
 #include <linux/capability.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -134,6 +135,20 @@ TEST(Program, RunsAsAnotherAccountWithItsGroups) {
   Child stranger([] { return reason_of_failure({.path = "/bin/true", .account = 0}) == EPERM ? 0 : 1; },
                  "nobody");
   EXPECT_EQ(stranger.wait(), 0);
+}
+
+TEST(Program, GivesTheCallerHisOwnGroupsWhenASetUidOneHasTakenRoots) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can give its rights to a program";
+  const TempDir dir;
+  const std::string program = dir.file("program"), output = dir.file("output");
+  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/programs";
+  std::filesystem::copy_file(folder / "start_as_caller", program);
+  ASSERT_EQ(::chmod(program.c_str(), 04755), 0);
+  write_file(output, "");
+  std::filesystem::permissions(output, std::filesystem::perms(0666));
+  Child caller([&] { return ::execl(program.c_str(), "program", output.c_str(), nullptr); }, "nobody");
+  EXPECT_EQ(caller.wait(), 0);
+  EXPECT_EQ(read_file(output), "65534 65534\n");
 }
 
 /// As service managers start an agent that is to run programs of others.
