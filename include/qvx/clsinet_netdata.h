@@ -58,9 +58,10 @@ enum {
 /// means "cluster_interconnect". Each address found has the uses of the cluster's network that it belongs to.
 ///
 /// In a development environment the variable QVX_NETWORK_CLASS defines the networks:
-/// "NAME:SUBNET,USE,USE;NAME...", where subnet and uses may be missing; above 1023 characters it counts as
-/// not set. Elsewhere they stand in the cluster's profile, which the profile daemon of this node has: 1
-/// without it, unless only the uses "vip" and "haip" are included or CLSINET_FLAG_IFLIST_ONLY is given.
+/// "NAME:SUBNET,USE,USE;NAME...", where subnet and uses may be missing and names are such expressions, too
+/// ("eth.*"); above 1023 characters it counts as not set. Elsewhere they stand in the cluster's profile,
+/// which the profile daemon of this node has: 1 without it, unless only the uses "vip" and "haip" are
+/// included or CLSINET_FLAG_IFLIST_ONLY is given.
 QVX_API uint32_t clsinet_GetNetData(clsinetctx* context, const char* name, const char* const* include,
                                     const char* const* exclude, clsinet_netdata** netdata, uint32_t flags);
 

@@ -6,7 +6,7 @@
 // Secrets under aliases, in wallets of three types: "DOLMARADMIN", "DOLMARUSER" and, one for each database,
 // "DOLMARDB". `database` matters only for the last, and its case doesn't: "db1" and "DB1" share a wallet,
 // where the second secret under an alias replaces the first. The wallets have no password; their keys' rights
-// protect them. Without an alias a call is about the whole wallet.
+// protect them. Aliases are UTF-8 texts. Without an alias a call is about the whole wallet.
 
 enum {
   CLSWWLM_ASK = 0x400000,         ///< clswwlm_ManageWallet: ask for the secret on the terminal

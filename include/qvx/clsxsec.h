@@ -19,7 +19,8 @@ enum {
   CLSXSEC_TRUSTING_WALLET = 9  ///< an open wallet, for the trusted certificate that `name` names
 };
 
-/// A key, a certificate or a wallet.
+/// A key, a certificate or a wallet. A certificate is named by its whole subject, as
+/// `openssl x509 -noout -subject -nameopt RFC2253` shows it.
 typedef struct clsxsecCK {
   uint32_t kind;
   void* data;

@@ -19,7 +19,8 @@ typedef struct qvx_wallet qvx_wallet;
 QVX_API qvx_wallet* qvx_wallet_create(void);
 
 /// Opens the bytes of a wallet: a PKCS #12 file, as `openssl pkcs12 -export` makes it, or what
-/// qvx_wallet_image made. One that would take minutes to decrypt is refused. On failure `wallet` is null.
+/// qvx_wallet_image made. One that would take minutes to decrypt is refused, and one that is encrypted with
+/// RC2, as OpenSSL did before version 3. On failure `wallet` is null.
 QVX_API uint64_t qvx_wallet_open(const void* image, uint32_t length, const char* password,
                                  qvx_wallet** wallet);
 

@@ -60,7 +60,8 @@ TEST(Wallet, keeps_what_other_programs_put_into_its_image) {
 
 TEST(Wallet, keeps_secrets_under_every_alias_or_refuses_it) {
   Wallet wallet;
-  const std::string names[] = {"", "plain", "caf\xc3\xa9", "\xf0\x9f\x94\x91", std::string(300, 'x')};
+  const std::string names[] = {
+      "", "plain", "caf\xc3\xa9", "\xe6\x97\xa5\xe6\x9c\xac", "\xf0\x9f\x94\x91", std::string(300, 'x')};
   for (const std::string& name : names) {
     wallet.secrets[name] = Secret(name.begin(), name.end());
     EXPECT_EQ(Wallet::open(wallet.image(nullptr), nullptr).secrets, wallet.secrets) << name;

@@ -65,8 +65,15 @@ std::string octets(const ASN1_TYPE* value) {
 void free_text(void* text) { OPENSSL_free(text); }
 using Name = Owned<char, free_text>;
 
+/// In UTF-8; null for a bag without a name.
 Name friendly_name(const PKCS12_SAFEBAG* bag) {
-  return Name(PKCS12_get_friendlyname(const_cast<PKCS12_SAFEBAG*>(bag)));
+  const ASN1_TYPE* const name = PKCS12_SAFEBAG_get0_attr(bag, NID_friendlyName);
+  if (!name || name->type != V_ASN1_BMPSTRING) return Name(nullptr);
+  const ASN1_STRING* const units = name->value.bmpstring;
+  std::string text(reinterpret_cast<const char*>(ASN1_STRING_get0_data(units)),
+                   size_t(ASN1_STRING_length(units)));
+  text.append(2, '\0');  // else libcrypto has no room for a last character that takes three bytes
+  return Name(OPENSSL_uni2utf8(bytes_of(text), int(text.size())));
 }
 
 template <class Parameters, auto free>
