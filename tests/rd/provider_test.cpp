@@ -154,6 +154,9 @@ class DnsSdOperations : public testing::Test {
     rdoi* instance;
     EXPECT_EQ(rd_cxFind(context_, RDOP_FIND_SERVERS, identifier, nullptr, nullptr, &instance), result)
         << type;
+    char* protocol;  // one that is refused isn't kept
+    rdsi_GetFieldByTag(identifier, RDSIT_NETPROTO, 0, 0, &protocol);
+    EXPECT_STREQ(protocol, result == RDRET_OK ? "udp" : "tcp");
   }
 
   template <class Done>
