@@ -25,7 +25,9 @@ QVX_API DNSServiceRef clsdnssdCreateConnection(clsdnssdctx* context);
 
 typedef void (*clsdnssdRegistered)(void* argument);
 
-/// Registers a record and waits until the responder has done so. `callback` may be null.
+/// Registers a record and waits until the responder has done so. `callback` may be null. As long as the
+/// record lasts, give the connection to DNSServiceProcessResult now and then: the host's system bus keeps in
+/// its memory what nobody reads.
 QVX_API DNSRecordRef clsdnssdRegisterRecord(clsdnssdctx* context, DNSServiceRef connection,
                                             DNSServiceFlags flags, uint32_t interface_index,
                                             const char* full_name, uint16_t type, uint16_t record_class,

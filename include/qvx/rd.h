@@ -68,9 +68,10 @@ QVX_API uint32_t rd_cxInit(rd_cx** context, void* user, uint32_t flags, uint32_t
 QVX_API uint32_t rd_cxTerm(rd_cx* context);
 
 /// Both start an operation (RDOP_...). The identifier stays the caller's; the provider may bring its fields
-/// into a standard form. The caller ends the instance with rdoi_Destroy. `callback` may be null. A responder
-/// that hangs holds them for 25 seconds, which is the time limit of its bus; now and then rd_cxWork, too.
-/// With RD_KEEP_TRYING they wait until there is a responder, or answer RDRET_INTR after rd_cxStop.
+/// into a standard form. The caller ends the instance with rdoi_Destroy. Until then somebody must work now
+/// and then: the host's system bus keeps in its memory what nobody reads. `callback` may be null. A responder
+/// that hangs holds them for 25 seconds, which is the time limit of its bus; sometimes rd_cxWork, too. With
+/// RD_KEEP_TRYING they wait until there is a responder, or answer RDRET_INTR after rd_cxStop.
 QVX_API uint32_t rd_cxRegister(rd_cx* context, rdsi* identifier, uint32_t operation, rdoi_callback callback,
                                void* user, rdoi** instance);
 QVX_API uint32_t rd_cxFind(rd_cx* context, uint32_t operation, rdsi* identifier, rdoi_callback callback,

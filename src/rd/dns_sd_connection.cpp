@@ -83,9 +83,6 @@ void DnsSdProvider::terminate() {
   context_.trace("srd_apple_cxTerm", 3, "called\n");
   for (const OperationPtr& operation : operations_) close(*operation);
   operations_.clear();
-  if (!connection_) return;
-  dns_sd().deallocate(std::exchange(connection_, nullptr));
-  --references_;
 }
 
 uint32_t DnsSdProvider::find_domains(uint32_t, List&) {
@@ -134,14 +131,16 @@ void DnsSdProvider::srd_apple_conevent(Event event) {
   }
 }
 
-/// One attempt to connect.
+/// One attempt to connect. The connection only shows that the responder is there. Left open, it would fill
+/// the memory of the system bus, which keeps its news for everybody until they are read.
 void DnsSdProvider::srd_apple_contry() {
   constexpr char kFunction[] = "srd_apple_contry";
   context_.clear_errors();
   const uint32_t start = context_.clock();
-  const DNSServiceErrorType error = dns_sd().create_connection(&connection_);
+  DNSServiceRef connection = nullptr;
+  const DNSServiceErrorType error = dns_sd().create_connection(&connection);
   if (error == kDNSServiceErr_NoError) {
-    ++references_;
+    dns_sd().deallocate(connection);
     return srd_apple_conevent(Event::connected);
   }
   context_.trace(kFunction, 4, "DNSServiceCreateConnection returned %d\n", int(error));
@@ -172,10 +171,6 @@ void DnsSdProvider::connect_patiently() {
 void DnsSdProvider::srd_appleAllClean() {
   ++losses_;
   context_.trace(__func__, 3, "cleaning all poi connections\n");
-  if (connection_) {
-    dns_sd().deallocate(std::exchange(connection_, nullptr));
-    --references_;
-  }
   bool published = false;
   for (const OperationPtr& operation : operations_) {
     context_.trace(__func__, 5, "cleaning poi %p connection\n", static_cast<void*>(operation.get()));

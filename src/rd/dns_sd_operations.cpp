@@ -93,13 +93,13 @@ uint32_t DnsSdProvider::validate(Identifier& identifier, uint32_t operation) {
   }
   context_.trace("srd_appleValidateServiceType", 5, "service type: \"%s\"\n", type.c_str());
   fields[RDSIT_SRVTYPE] = type;
-  if (has_protocol) fields[RDSIT_NETPROTO] = protocol;
+  const std::string wanted = has_protocol ? protocol : *fields[RDSIT_NETPROTO];
   const char* const supported[] = {"tcp", "udp", nullptr};
-  if (const uint32_t error =
-          rd_cxProviderValidateProtocol(context_.handle, fields[RDSIT_NETPROTO]->c_str(), supported)) {
+  if (const uint32_t error = rd_cxProviderValidateProtocol(context_.handle, wanted.c_str(), supported)) {
     return error;
   }
-  context_.trace("srd_appleValidateProtocol", 5, "protocol: \"%s\"\n", fields[RDSIT_NETPROTO]->c_str());
+  context_.trace("srd_appleValidateProtocol", 5, "protocol: \"%s\"\n", wanted.c_str());
+  fields[RDSIT_NETPROTO] = wanted;
   if (operation == RDOP_REGISTER && !fields[RDSIT_PORT]) return refuse(RDRET_ADDRESS_NO_PORT_NUMBER);
   return RDRET_OK;
 }

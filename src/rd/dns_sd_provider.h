@@ -20,9 +20,8 @@ struct DnsSd {
 };
 DnsSd& dns_sd();
 
-/// Carries operations out over DNS-SD. Each has a reference of its own; one more only shows that the
-/// responder is there. When it is lost all references are closed, and the next connection begins every
-/// request again.
+/// Carries operations out over DNS-SD. Each has a reference of its own. When the responder is lost all of
+/// them are closed, and the next connection begins every request again.
 class DnsSdProvider : public Provider {
  public:
   static constexpr uint32_t kMostReferences = 100;
@@ -124,7 +123,6 @@ class DnsSdProvider : public Provider {
   Link link_ = Link::idle;
   Link after_connecting_ = Link::up;
   DNSServiceErrorType last_error_ = kDNSServiceErr_NoError;  // of the connection
-  DNSServiceRef connection_ = nullptr;
   uint32_t next_attempt_ = 0;  // the tick from which to connect again, unless an operation needs it
   bool ever_connected_ = false;
   bool lacks_room_ = false;  // some requests are still to be made again, once others have left room for them

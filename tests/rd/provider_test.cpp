@@ -154,6 +154,9 @@ class DnsSdOperations : public testing::Test {
     rdoi* instance;
     EXPECT_EQ(rd_cxFind(context_, RDOP_FIND_SERVERS, identifier, nullptr, nullptr, &instance), result)
         << type;
+    char* protocol;  // one that is refused isn't kept
+    rdsi_GetFieldByTag(identifier, RDSIT_NETPROTO, 0, 0, &protocol);
+    EXPECT_STREQ(protocol, result == RDRET_OK ? "udp" : "tcp");
   }
 
   template <class Done>
@@ -267,7 +270,7 @@ TEST_F(DnsSdOperations, FailAloneWhenTheBusHasNoRoomForThem) {
 
 TEST_F(DnsSdOperations, AnswersReachEveryOneOfAHundred) {
   start(true);
-  std::vector<Results> results(99);
+  std::vector<Results> results(100);
   for (size_t i = 0; i < results.size(); ++i) {
     begin(RDOP_FIND_SERVERS, ("mdns:t" + std::to_string(i)).c_str(), results[i]);
   }
@@ -286,7 +289,7 @@ TEST_F(DnsSdOperations, UnregisteringLeavesTheRegistrationToItsOwner) {
     confirm_registration();
     work();
     rdoi* unregistration = begin(RDOP_UNREGISTER, "mdns:kiveo://:2016//inst", results);
-    EXPECT_EQ(open_references.size(), 1u);  // the connection
+    EXPECT_THAT(open_references, IsEmpty());  // the system bus would keep its news for any that is left
     EXPECT_EQ(rd_cxGetErrStr(context_), nullptr);
     EXPECT_THAT(waits_, Contains(1500));
     EXPECT_EQ(rdoi_Destroy(registration_first ? registration : unregistration), 0u);

@@ -223,7 +223,8 @@ void Connections::close(const Request& request) {
 // ---- What peers say
 
 void Connections::arrived(const Nodes::PeerPtr& from, Arrival& arrival, Millis now) try {
-  const Message message = read_message(home_.work, arrival.body);
+  Message message = read_message(home_.work, arrival.body);
+  message.sequence = arrival.number;
   ZELK_TRACE(home_.work, kFieldHaUpper, 5, "started with msg %s", message_text(message).c_str());
   switch (message.type) {
     case MessageType::send:

@@ -30,6 +30,7 @@ struct Message {
   std::string_view from_port, to_port;
   uint64_t cookie = 0;      ///< of a Connect; comes back with its answer
   std::string_view data{};  ///< only when read
+  uint32_t sequence = 0;    ///< of the packet that it came in, for traces
 };
 
 /// How many bytes stand before the data.

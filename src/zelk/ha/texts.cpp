@@ -60,13 +60,14 @@ std::string message_text(const Message& message) {
                                    message_type_text(uint32_t(message.type)).c_str());
   const std::string from = id_text(message.from), to = id_text(message.to), cookie = id_text(message.cookie);
   const std::string from_port = text_of(message.from_port), to_port = text_of(message.to_port);
+  const auto length = unsigned(sizeof(PacketHeader) + head_size(message.type) + message.data.size());
   switch (message.type) {
     case MessageType::send:
-      return start + format("srcCid %s, dstCid %s, len %u }", from.c_str(), to.c_str(),
-                            unsigned(message.data.size()));
+      return start + format("srcCid %s, dstCid %s, len %u, seqNo %u }", from.c_str(), to.c_str(), length,
+                            message.sequence);
     case MessageType::send_to:
-      return start + format("srcPort '%s', dstPort '%s', len %u }", from_port.c_str(), to_port.c_str(),
-                            unsigned(message.data.size()));
+      return start + format("srcPort '%s', dstPort '%s', len %u, seqNo %u }", from_port.c_str(),
+                            to_port.c_str(), length, message.sequence);
     case MessageType::connect:
       return start + format("srcPort '%s', dstPort '%s', srcCid %s, cookie %s }", from_port.c_str(),
                             to_port.c_str(), from.c_str(), cookie.c_str());

@@ -453,6 +453,20 @@ TEST_F(ConnectionTest, ListenerThatClosesEndsWhatItWasTaking) {
   EXPECT_EQ(told(), "");
 }
 
+TEST_F(ConnectionTest, TracesTellInWhichPacketAMessageCame) {
+  const auto output = std::make_shared<TraceOutput>();
+  output->components.fill(reinterpret_cast<clsdcid*>(&alpha_));  // any but null
+  output->writer = keep_line;
+  const LibraryContext library(output, 5, 0);
+  alpha_.core.home().work = Work(library);
+  establish(0);
+  say(little(1, 4) + little(104, 4) + little(kRemote, 8) + little(kEndpoint, 8) + "data");
+  say(little(2, 4) + little(216, 4) + field("client", 64) + field("server", 64) + "data");
+  expect_in_order(std::exchange(traced_lines.text, {}),
+                  {"srcCid 00000000-00000063, dstCid 00000000-00000007, len 108, seqNo 2 }",
+                   "srcPort 'client', dstPort 'server', len 220, seqNo 3 }"});
+}
+
 // There it lives until the daemon says something else.
 TEST_F(ConnectionTest, SilentPeerIsReportedWhereADaemonIs) {
   const auto output = std::make_shared<TraceOutput>();
