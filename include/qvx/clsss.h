@@ -112,8 +112,8 @@ QVX_API uint32_t clsssinit(slosError* error, clsssctx** context, const uint16_t*
 /// CLSSRET_FAILURE when the process's slot table was gone already.
 QVX_API uint32_t clsssterm(slosError* error, clsssctx* context);
 
-/// A test for tools: connects, joins a group, takes a lock, and tells each step through `print`. Answers the
-/// first failure but that of the group.
+/// A test for tools: connects, joins a group, takes a lock, and tells each step through `print`, which may be
+/// null. Answers the first failure but that of the group.
 QVX_API uint32_t clssscheck(void* argument, clsuwriter print);
 
 /// Sets how much is traced, 0 to 3, and the level of the vendor's cluster manager, in the upper half of

@@ -81,7 +81,8 @@ QVX_API uint32_t clsssVoteDiskBack(clsssctx* context, clsssvdbackup* backup, uin
 QVX_API uint32_t clsssVoteDiskBackFree(clsssctx* context, clsssvdbackup* backup);
 
 /// Writes the backups that the flags name to the cluster's registry, and then makes a copy of that in
-/// `registry_backups` below the state directory. 0 or 1.
+/// `registry_backups` below the state directory. 0 or 1. It's 1 also when that copy lacks values because
+/// they are damaged, whoever owns their keys: the log names them, and all others are there.
 QVX_API uint32_t clsssBackupVDPEGRA(clsssctx* context, uint32_t flags);
 
 #endif

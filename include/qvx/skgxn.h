@@ -74,9 +74,9 @@ QVX_API int skgxndrg(slosError* error, void* member_context, void* a, void* b);
 QVX_API int skgxnsrg(slosError* error, void* a, void* b, void* c, void* d, void* e, void* f);
 QVX_API int skgxnsdr(slosError* error, void* a, void* b, void* c);
 
-/// CMGroupGetStatus: answers one bit for what happened, 1 to 16, or 0 for nothing; what is above 16 or has
-/// several bits is the library's own result. `maps` begins with a pointer to the buffer for the members, and
-/// `limit` counts in 10 milliseconds.
+/// CMGroupGetStatus: answers one bit for what happened, 1 to 16, or 0 for nothing and without a cluster
+/// manager; what is above 16 or has several bits is the library's own result. `maps` begins with a pointer to
+/// the buffer for the members, and `limit` counts in 10 milliseconds.
 QVX_API uint32_t skgxnpstat(slosError* error, void* member_context, uint8_t* const* maps, uint32_t limit,
                             void* a, void* b);
 

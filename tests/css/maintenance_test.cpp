@@ -88,11 +88,13 @@ TEST(LanguageData, IsHandedOutWhenItHasCome) {
   const auto message = [](uint32_t length) {
     return Bytes::reply(43, 92).u32(72, 80).u32(80, length).u32(84, 7).text(88, "text");
   };
-  daemon.say(0, message(12));
-  ASSERT_EQ(clsssGetNLSData(context, &data), 0u);
-  EXPECT_EQ(std::memcmp(data, "\x0c\0\0\0\x07\0\0\0text", 12), 0);
-  EXPECT_EQ(clsssDestroyNLSData(context, data), 0u);
-  daemon.say(0, message(13));
+  for (const uint32_t length : {12u, 13u, 0xffffffffu}) {  // what is cut off has the length that is there
+    daemon.say(0, message(length));
+    ASSERT_EQ(clsssGetNLSData(context, &data), 0u);
+    EXPECT_EQ(std::memcmp(data, "\x0c\0\0\0\x07\0\0\0text", 12), 0);
+    EXPECT_EQ(clsssDestroyNLSData(context, data), 0u);
+  }
+  daemon.say(0, Bytes::reply(43, 92).u32(72, 88));
   EXPECT_EQ(clsssGetNLSData(context, &data), CLSSRET_COMM);
   EXPECT_EQ(data, nullptr);
 }

@@ -27,6 +27,7 @@ TEST(SelfTest, TellsEachStep) {
   ScriptedPeer daemon;
   daemon.set_running(false);
   EXPECT_EQ(check(CLSSRET_FAILURE), "Connection to CSS daemon failed, rc 3\n");
+  EXPECT_EQ(clssscheck(nullptr, nullptr), uint32_t(CLSSRET_FAILURE));
   daemon.set_running(true);
   daemon.answer(6, Bytes::reply(6, 56, -12));
   EXPECT_EQ(check(CLSSRET_BUSY),

@@ -101,6 +101,10 @@ TEST_F(VendorTest, DoesWithoutWhenNoneIsNamed) {
   expect_absent();
   install();  // it doesn't look again
   expect_absent();
+  EXPECT_EQ(skgxnpstat(&error_, nullptr, nullptr, 0, nullptr, nullptr), 0u);
+  EXPECT_STREQ(error_.operation, "skgxnpstat");
+  EXPECT_EQ(skgxnqgrp(&error_, nullptr, "group", nullptr, nullptr, nullptr), 0);
+  EXPECT_STREQ(error_.operation, "skgxnqgrp");
 }
 
 TEST_F(VendorTest, RefusesOneThatLacksARoutine) {

@@ -12,6 +12,7 @@
 #include "css/scripted_peer.h"
 #include "platform/registry/key_store.h"
 #include "platform/state_dir.h"
+#include "platform/text.h"
 #include "qvx/clsss_votedisk.h"
 #include "support/short_of_memory.h"
 
@@ -173,6 +174,13 @@ TEST_F(VotingFileCalls, BackThemUp) {
   std::filesystem::resize_file(state_dir() + "/registry/cluster/SYSTEM/css/backup_cin/.value", 0);
   EXPECT_EQ(clsssBackupVDPEGRA(*context_, 0), 1u);
   EXPECT_NE(logged().find("SYSTEM.css.backup_cin has no value in the backup"), std::string::npos) << logged();
+  EXPECT_EQ(logged().find("more keys"), std::string::npos);
+  for (int i = 0; i < 21; ++i) {  // they would hide the one above
+    registry.create(format("DATABASE.%d", i), {});
+    std::filesystem::resize_file(format("%s/registry/cluster/DATABASE/%d/.value", state_dir().c_str(), i), 0);
+  }
+  EXPECT_EQ(clsssBackupVDPEGRA(*context_, 0), 1u);
+  EXPECT_NE(logged().find("2 more keys have no value in the backup"), std::string::npos) << logged();
   const size_t length = logged().size();
   std::filesystem::permissions(state_dir(), std::filesystem::perms(0777));  // root uses no such folder
   EXPECT_EQ(clsssBackupVDPEGRA(*context_, 0), 1u);

@@ -38,8 +38,11 @@ bool copy_registry(ClusterRegistry& registry) {
       CSS_TRACE(0, "clsssBackupVDPEGRA:backup of voting file and pegra succeeded");
       return true;
     }
-    for (const std::string& key : std::span(missing).first(std::min(missing.size(), kMostNamed)))
+    const size_t named = std::min(missing.size(), kMostNamed);
+    for (const std::string& key : std::span(missing).first(named))
       CSS_TRACE(0, "clsssBackupVDPEGRA: %s has no value in the backup", key.c_str());
+    if (named < missing.size())
+      CSS_TRACE(0, "clsssBackupVDPEGRA: %zu more keys have no value in the backup", missing.size() - named);
   } catch (const KeyStoreError& error) {
     code = error.code();
   } catch (const std::system_error&) {

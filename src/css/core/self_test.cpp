@@ -21,6 +21,7 @@ uint32_t visit_group(clsssctx* context) {
 
 uint32_t clssscheck(void* argument, clsuwriter print) {
   constexpr const char* kLock = "CLSSSCHECK_LOCK";
+  if (!print) print = clsunotrace;
   const uint16_t version[] = {2, 1};
   const clsssfunctions functions{print, print, {}};
   const clsssinitrec record = qvx::css::own_record(&functions, argument);

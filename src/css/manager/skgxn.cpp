@@ -32,6 +32,9 @@ Result call(const char* name, ClusterManager::Routine routine, Result failure, s
 /// Types and attributes count from 1 here and from 0 there.
 uint32_t to_theirs(uint32_t number) { return number >= 1 && number <= 3 ? number - 1 : 0xffffffff; }
 
+/// The buffer for a group's members. Without a cluster manager nobody looks at it.
+uint8_t* buffer_of(uint8_t* const* map) { return map ? *map : nullptr; }
+
 /// A context of the cluster manager, which belongs to the thread that made it.
 struct OwnedContext {
   uint32_t thread;
@@ -162,7 +165,7 @@ int skgxnqvnds(slosError* error, void* context, void* a, void* b, uint64_t* size
 }
 
 int skgxnqgrp(slosError* error, void* context, const char* group, uint8_t* const* map, void* a, void* b) {
-  return call(__func__, ClusterManager::kGetPgrpList, 0, error, context, group, *map, a, b);
+  return call(__func__, ClusterManager::kGetPgrpList, 0, error, context, group, buffer_of(map), a, b);
 }
 
 int skgxnreg(slosError* error, void* context, const char* group, uint32_t* member, const void* private_data,
@@ -187,8 +190,8 @@ int skgxnsdr(slosError* error, void* a, void* b, void* c) {
 uint32_t skgxnpstat(slosError* error, void* member_context, uint8_t* const* maps, uint32_t limit, void* a,
                     void* b) {
   constexpr uint32_t kMillisecondsInUnit = 10, kBits[] = {0, 1, 2, 4, 8, 16};
-  const uint32_t result = call(__func__, ClusterManager::kGroupGetStatus, 5u, error, member_context, maps[0],
-                               limit * kMillisecondsInUnit, a, b);
+  const uint32_t result = call(__func__, ClusterManager::kGroupGetStatus, 0u, error, member_context,
+                               buffer_of(maps), limit * kMillisecondsInUnit, a, b);
   return result < std::size(kBits) ? kBits[result] : result;
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include "css/core/context.h"
 #include "css/core/member_map.h"
@@ -102,9 +103,12 @@ uint32_t clsssGetNLSData(clsssctx* handle, void** data) {
       CSS_TRACE(2, "clsssGetNLSData: No msgs found");
       throw Failure(CLSSRET_NOMSG);
     }
-    const uint32_t place = message->u32(72);
-    CSS_TRACE(2, "clsssGetNLSData: Received msg data for id %d", int(message->u32(uint64_t{place} + 4)));
-    *data = context.copy(message->bytes(place, message->u32(place)));
+    const uint32_t place = message->u32(72), id = message->u32(uint64_t{place} + 4);
+    CSS_TRACE(2, "clsssGetNLSData: Received msg data for id %d", int(id));
+    std::string block(message->all().substr(place, message->u32(place)));
+    const auto length = uint32_t(block.size());
+    if (length < message->u32(place)) std::memcpy(block.data(), &length, sizeof length);  // it was cut off
+    *data = context.copy(block);
   });
 }
 
