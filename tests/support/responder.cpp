@@ -5,6 +5,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -13,7 +14,9 @@
 #include <thread>
 #include <vector>
 
+#include "platform/local_socket.h"
 #include "platform/responder_loop.h"
+#include "platform/unique_fd.h"
 #include "qvx/export.h"
 #include "support/network_namespace.h"
 
@@ -34,11 +37,17 @@ std::unique_ptr<Child> run(std::vector<std::string> arguments) {
   });
 }
 
+/// The file is there a moment before anybody listens.
+bool has_listener(const std::string& path) {
+  const UniqueFd client(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const sockaddr_un address = address_of_socket(path);
+  return ::connect(client.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
 void wait_for(const std::string& path) {
-  for (int i = 0; i < 1000 && !std::filesystem::exists(path); ++i) {
+  for (int i = 0; i < 1000 && !has_listener(path); ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  ASSERT_TRUE(std::filesystem::exists(path)) << path;
+  ASSERT_TRUE(has_listener(path)) << path;
 }
 
 /// A responder answers at once, but its host's address only when it is sure of the name.

@@ -188,16 +188,41 @@ TEST(Attributes, SayWhatTheyAllow) {
   EXPECT_EQ(zelkGetAttributeStringF(ZELK_HERE, endpoint, "type", text, 4, nullptr, 0), 0u);
   EXPECT_STREQ(text, "tcp");
 
-  const uint32_t zero = 0;
-  EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, endpoint, "nodelay", &zero, 2, 0), uint32_t(zelkretFail));
-  EXPECT_EQ(text_of(endpoint, "nodelay"), "1") << "is no half of a number";
-  EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, endpoint, "nodelay", &zero, sizeof zero, 0), 0u);
-
   void* const cookie = &needed;
   void* read = nullptr;
   EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, endpoint, "cookie", cookie, sizeof cookie, 0), 0u);
   EXPECT_EQ(zelkGetAttributeNativeF(ZELK_HERE, endpoint, "cookie", &read, sizeof read, nullptr, 0), 0u);
   EXPECT_EQ(read, cookie);
+}
+
+/// Callers may keep it in a longer variable.
+TEST(Attributes, TakeTheFirst4BytesForAnOptionOfASocket) {
+  const Started library;
+  const Handle context = make_context(), endpoint = make_endpoint(context, "tcp://127.0.0.1");
+  const uint32_t value[256] = {7, 8};
+  const struct {
+    const char* name;
+    uint32_t size, code;
+  } rows[] = {
+      {"ttl", 0, zelkretFail},
+      {"ttl", 2, zelkretFail},
+      {"ttl", 4, 0},
+      {"ttl", 8, 0},
+      {"ttl", sizeof value, 0},
+      {"ttl", sizeof value + 1, zelkretMoreData},
+      {"nodelay", 2, zelkretFail},
+      {"nodelay", 8, 0},
+      {"reuse", 8, 0},
+      {"maxconn", 2, zelkretFail},
+      {"maxconn", 4, 0},
+      {"maxconn", 8, zelkretFail},
+  };
+  for (const auto& [name, size, code] : rows) {
+    SCOPED_TRACE(testing::Message() << name << " in " << size);
+    set_number(endpoint, name, 1);
+    EXPECT_EQ(zelkSetAttributeNativeF(ZELK_HERE, endpoint, name, value, size, 0), code);
+    EXPECT_EQ(text_of(endpoint, name), code ? "1" : "7");
+  }
 }
 
 TEST(Attributes, OfAListenerHoldForItsConnections) {

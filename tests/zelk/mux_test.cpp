@@ -383,6 +383,15 @@ TEST_F(SharedWithStranger, MayUseAnIdAgainWhileItsOldEndpointIsStillHeld) {
   EXPECT_EQ(receive(later, 3), "new");
 }
 
+TEST_F(SharedWithStranger, MayUseTheIdOfAnEndpointThatNeverSaidAWord) {
+  write(message("one", 1, 1) + message("", 2, 1, 1) + message("new", 2, 1));
+  server_ = accept(listener_);
+  const Handle silent = accept(server_);
+  EXPECT_EQ(receive(silent, 1), "");
+  set_number(server_, "timeout.syncAccept", 20'000);
+  EXPECT_EQ(receive(accept(server_), 3), "new");
+}
+
 TEST_F(SharedWithStranger, OpensOnlyAsManyAsThereAreIdsAlsoWithTheSameId) {
   write(message("one", 1, 1));
   server_ = accept(listener_);

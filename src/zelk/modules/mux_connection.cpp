@@ -169,7 +169,7 @@ void give_up(Work& work, Endpoint& made) {
 
 /// A new logical endpoint for a connection that the peer has opened. Nobody knows it yet, so it is set up
 /// without its lock.
-zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connection, uint16_t id) {
+void open_for_peer(Work& work, const zelkmodMuxConnPointer& connection, uint16_t id) {
   const auto made = Endpoint::copy(work, *connection->model, Site::here());
   Module& module = made->matching(work, *connection->acceptor.module);
   made->set(Endpoint::kNotHandedOut);
@@ -183,7 +183,6 @@ zelkmodMuxMember open_for_peer(Work& work, const zelkmodMuxConnPointer& connecti
     give_up(work, *made);
     throw;
   }
-  return {made, &module};
 }
 
 /// Nobody accepts any more: the sender would wait for an answer for ever.
@@ -198,21 +197,21 @@ void turn_away(Work& work, const zelkmodMuxConn& connection, uint16_t id) {
 void zelkmodMuxCallbackRecv(Work& work, const zelkmodMuxConnPointer& connection, Request& message) {
   Arrival arrival = read_message(work, *connection, message);
   if (arrival.id == 0) return;
-  const auto found = connection->open.find(arrival.id);
-  if (found != connection->open.end()) {
-    const bool is_last = arrival.is_disconnect;
-    hand_over(found->second, std::move(arrival));
-    if (is_last) connection->open.erase(found);  // the peer may use the id again before this side is done
-    return;
+  auto found = connection->open.find(arrival.id);
+  if (found == connection->open.end()) {
+    // Others are late: for an endpoint that has ended, or from one that was turned away.
+    if (!arrival.is_first || connection->used.contains(arrival.id)) return;
+    // Each id can be used again while its old endpoint is still held, so these are counted. Older clients of
+    // the message layer use all numbers, and don't tell what they have given up.
+    const uint32_t most = keeps_clsc_headers(*connection->shared) ? UINT16_MAX : kMostId;
+    const bool may_come = connection->acceptor.endpoint && connection->model && connection->attached < most;
+    if (!may_come) return turn_away(work, *connection, arrival.id);
+    open_for_peer(work, connection, arrival.id);
+    found = connection->open.find(arrival.id);
   }
-  // Others are late: for an endpoint that has ended, or from one that was turned away.
-  if (!arrival.is_first || connection->used.contains(arrival.id)) return;
-  // Each id can be used again while its old endpoint is still held, so these are counted. Older clients of
-  // the message layer use all numbers, and don't tell what they have given up.
-  const uint32_t most = keeps_clsc_headers(*connection->shared) ? UINT16_MAX : kMostId;
-  const bool may_come = connection->acceptor.endpoint && connection->model && connection->attached < most;
-  if (!may_come) return turn_away(work, *connection, arrival.id);
-  hand_over(open_for_peer(work, connection, arrival.id), std::move(arrival));
+  const bool is_last = arrival.is_disconnect;
+  hand_over(found->second, std::move(arrival));
+  if (is_last) connection->open.erase(found);  // the peer may use the id again before this side is done
 }
 
 /// Runs with the listening endpoint's lock: a connection came in, and gets its first logical endpoint.

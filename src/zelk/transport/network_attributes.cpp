@@ -1,6 +1,7 @@
-#include <map>
+#include <cstring>
 
 #include "zelk/core/trace.h"
+#include "zelk/core/value.h"
 #include "zelk/engine/attempt.h"
 #include "zelk/transport/network.h"
 
@@ -24,7 +25,7 @@ uint32_t zelkmodNetworkAttrEndpName(Work& work, Module& module, const Attribute&
 
 uint32_t zelkmodNetworkAttrEndpOsd(Work& work, Module& module, const Attribute&, const AttributeCall& call) {
   const auto& end = module.get<NetworkEnd>();
-  uint32_t value = 0;
+  uint32_t value = 0, size = 0;
   const auto check_conversion = [&](uint32_t code) {
     if (code == zelkretSuccess) return code;
     ZELK_TRACE_CODE(work, kFieldNetwork, code == zelkretMoreData ? 5 : 2, code,
@@ -32,13 +33,19 @@ uint32_t zelkmodNetworkAttrEndpOsd(Work& work, Module& module, const Attribute&,
     return code;
   };
   if (call.is_set) {
-    if (const uint32_t code = check_conversion(take_number(work, call, value))) return code;
+    char taken[1024] = "";
+    const uint32_t code =
+        zelkTypeConvert(work, zelktypeNumber, taken, sizeof taken, &size, call.kind, call.value, call.length);
+    if (check_conversion(code)) return code;
+    std::memcpy(&value, taken, sizeof value);
   }
   const Outcome outcome = attempt([&] {
     if (!end.line) throw Failure(zelkretFail, "no socket");
-    if (call.is_set && call.kind == zelktypeNative && call.length < sizeof value)
-      throw Failure(zelkretFail, "an option has 4 bytes");
     if (call.is_set) {
+      // The kernel takes longer values, too, and looks at the first 4 bytes.
+      const bool is_kernels = std::strcmp(call.name, "maxconn") != 0;
+      if (is_kernels ? size < sizeof value : size != sizeof value)
+        throw Failure(zelkretFail, "an option has 4 bytes");
       end.line->set_option(call.name, value);
     } else {
       value = end.line->option(call.name);
