@@ -55,7 +55,10 @@ uint32_t clskiveo_InitDaemon(clskiveocx* handle) {
   return traced(*context, __func__, [&]() -> uint32_t {
     if (context->is_daemon.exchange(true)) return CLSKIVEO_ERR;
     const uint32_t status = result_of([&] { context->look_for_registry(); });
-    if (status != CLSKIVEO_OK) context->is_daemon = false;  // so that it can be tried again
+    if (status != CLSKIVEO_OK) {
+      KIVEO_TRACE_RESULT(*context, 0, status, "Error initializing pegra check thread.");
+      context->is_daemon = false;  // so that it can be tried again
+    }
     return status;
   });
 }

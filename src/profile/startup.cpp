@@ -243,7 +243,8 @@ void Context::start_security() {
     security->start();
   } catch (const Failure& failure) {
     if (flags & CLSKIVEO_TOLERANT) return;
-    KIVEO_FAIL(*this, CLSKIVEO_ERR, "Error getting certkeys: %s", failure.what());
+    KIVEO_TRACE_RESULT(*this, 0, failure.status, "Error getting certkeys.");
+    throw Failure(CLSKIVEO_ERR);
   }
 }
 

@@ -10,6 +10,9 @@
 #include "qvx/clscfp.h"
 #include "qvx/clsd.h"
 #include "qvx/clsk.h"
+#include "qvx/clskiveo_daemon.h"
+#include "qvx/clskiveo_key.h"
+#include "qvx/clskiveo_network.h"
 #include "qvx/zelk.h"
 
 using testing::HasSubstr;
@@ -163,6 +166,55 @@ TEST(ProfileContext, is_refused_when_it_is_gone) {
   EXPECT_EQ(clskiveoLockCreate(context, &lock), uint32_t(CLSKIVEO_INIT_FAILED));
   clskiveo_Term(context);
   EXPECT_DEATH(clskiveoAlloc(1, context), "invalid clskiveocx context tag");
+}
+
+/// Without a trace level that anybody asked for.
+TEST(ProfileContext, says_what_failed) {
+  ProfileHome home;
+  home.add_wallets();
+  const OwnParameters parameters;
+  clskiveocx* context;
+  ASSERT_EQ(clskiveo_Init(&context, CLSKIVEO_THREADED | CLSKIVEO_NO_DISCOVERY, CLSKIVEO_PEER, 0, &parameters),
+            0u);
+  const struct {
+    uint32_t (*work)(clskiveocx*);
+    const char* line;
+  } cases[] = {
+      {[](clskiveocx* context) {
+         clsxsecCK* record;
+         return clskiveokRLGetCK(context, "file:/nowhere", nullptr, CLSKIVEO_PEER, &record);
+       },
+       "(66) CLSKIVEO_WALLET_NONE. Cannot open wallet: 'file:/nowhere'\n"},
+      {[](clskiveocx* context) {
+         clsxsecCK* record;
+         return clskiveokRLGetCK(context, "cw-lr:peer", nullptr, CLSKIVEO_PEER, &record);
+       },
+       "Cannot get CK from security key provider, id=1, cktyp=7\n"},
+      {clskiveo_killServer, "Can't find Kiveo service - nothing to kill.\n"},
+      {[](clskiveocx* context) {
+         return clskiveo_profileCallUrl(context, nullptr, "ipc://NOBODY", nullptr, CLSKIVEOM_GET_PROFILE,
+                                        nullptr);
+       },
+       "zelkConnect(ipc-ipc://NOBODY)\n"},
+      {[](clskiveocx* context) {
+         clskiveop* profile;
+         clskiveoxhi* networks;
+         clskiveo_makeProfile(context, &profile);
+         clskiveo_profileSetXmlText(profile, profile_text().c_str());
+         clskiveox_prfGetHostNetInfo(profile, nullptr, 1, &networks, nullptr, nullptr);
+         const uint32_t status = clskiveox_prfDelNet(networks, 7);
+         clskiveox_prfFreeHostNetInfo(networks);
+         clskiveo_profileDestroy(profile);
+         return status;
+       },
+       "failed to delete a network (requested index: 7, total nets: 0)\n"},
+  };
+  for (const auto& [work, line] : cases) {
+    written.clear();
+    EXPECT_NE(work(context), 0u);
+    EXPECT_THAT(written, HasSubstr(line));
+  }
+  clskiveo_Term(context);
 }
 
 TEST(ProfileContext, writes_texts_as_they_are) {

@@ -25,7 +25,7 @@ bool has_key_of_its_own(uint32_t identity, uint32_t type) {
 }  // namespace
 
 void RegistryCache::write(uint32_t identity, uint32_t type, std::string_view text) {
-  KIVEO_TRACE(context_, 3, "%s WRITE profile id=%u ctyp=%u", client_.name(), identity, type);
+  KIVEO_TRACE(context_, 3, "%s (r/w) WRITE profile id=%u ctyp=%u", client_.name(), identity, type);
   const std::string key = key_of(context_, identity, type);
   if (text.empty()) throw Failure(CLSKIVEO_BAD_PROFILE);
   if (text.size() >= kLargestProfile) {
@@ -37,11 +37,11 @@ void RegistryCache::write(uint32_t identity, uint32_t type, std::string_view tex
     if (!store.contains(kTopKey)) throw KeyStoreError(KeyTrouble::no_such_key, "no key for profiles");
     store.set(key, KeyValue::bytes(std::string(text) + '\0'));
   });
-  KIVEO_TRACE(context_, 3, "%s - profile written", client_.name());
+  KIVEO_TRACE_RESULT(context_, 3, CLSKIVEO_OK, "%s - profile written", client_.name());
 }
 
 std::string RegistryCache::read(uint32_t identity, uint32_t type) {
-  KIVEO_TRACE(context_, 3, "%s READ profile id=%u ctyp=%u", client_.name(), identity, type);
+  KIVEO_TRACE(context_, 3, "%s (r/w) READ profile id=%u ctyp=%u", client_.name(), identity, type);
   const std::string key = key_of(context_, identity, type);
   const auto value = client_.use("prpegra_get_value_ext", key.c_str(),
                                  [&](const KeyStore& store) { return store.read(key); });
@@ -59,7 +59,7 @@ std::string RegistryCache::read(uint32_t identity, uint32_t type) {
 }
 
 void RegistryCache::remove(uint32_t identity, uint32_t type) {
-  KIVEO_TRACE(context_, 3, "%s DELETE profile id=%u ctyp=%u", client_.name(), identity, type);
+  KIVEO_TRACE(context_, 3, "%s (r/w) DELETE profile id=%u ctyp=%u", client_.name(), identity, type);
   const std::string key = key_of(context_, identity, type);
   if (!has_key_of_its_own(identity, type)) throw Failure(CLSKIVEO_NO_PROFILE);
   const bool removed = client_.use("prpegra_delete_key_ext", key.c_str(),

@@ -52,7 +52,7 @@ void find_remote_daemon(const Context& context) {
     const uint32_t status =
         result_of([&] { const DaemonConnection probe(context, url.c_str(), nullptr, CLSKIVEOM_ALTERNATES); });
     if (status == CLSKIVEO_OK) return context.daemons.set(Daemon::remote, url);
-    KIVEO_TRACE_RESULT(context, 3, status, "Error trying daemon \"%s\"", url.c_str());
+    KIVEO_TRACE_RESULT(context, 0, status, "Error trying daemon \"%s\"", url.c_str());
   }
   KIVEO_FAIL(context, CLSKIVEO_NO_DAEMON, "Can't find Kiveo daemon for %s", context.host.c_str());
 }

@@ -227,7 +227,11 @@ void Finder::start(Operation& operation, rdsi* identifier) {
   if (last_code_ == RDRET_OK) return;
   hangs_ = time_source.tick() - start_of_call > kLongestRestart;
   trace_discovery_error(context_, discovery_, "rd_cxFind", last_code_);
-  KIVEO_FAIL(context_, status_of_discovery(last_code_), "error finding %s service", search_.service.c_str());
+  const uint32_t status = status_of_discovery(last_code_);
+  if (operation.instance) {
+    KIVEO_FAIL(context_, status, "error finding details on %p", static_cast<void*>(identifier));
+  }
+  KIVEO_FAIL(context_, status, "error finding %s service", search_.service.c_str());
 }
 
 /// Drives discovery until all that is wanted is there or the time is over.

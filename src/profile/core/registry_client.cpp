@@ -30,8 +30,8 @@ uint32_t RegistryClient::open() {
   } catch (const KeyStoreError& error) {
     const uint32_t known = status_of_registry(error);
     const uint32_t status = known == CLSKIVEO_PEGRA_ERR ? uint32_t(CLSKIVEO_PEGRA_INIT) : known;
-    KIVEO_TRACE_RESULT(context_, 3, status, "Failed to init %s context at level %x. Error: %s", name(), level,
-                       error.what());
+    KIVEO_TRACE_RESULT(context_, 3, status, "Failed to init %s context at level %x. %s Error: %s", name(),
+                       level, name(), error.what());
     return status;
   }
   KIVEO_TRACE(context_, 3, "%s Initialized at level %d", name(), int(level));
@@ -44,8 +44,12 @@ const KeyStore& RegistryClient::store() {
   if (last_attempt_ && time_source.tick() - *last_attempt_ <= kPause) throw Failure(CLSKIVEO_PEGRA_NOSRV);
   const uint32_t status = open();
   if (status != CLSKIVEO_OK && status != CLSKIVEO_PEGRA_NOSRV) {
-    KIVEO_FAIL(context_, CLSKIVEO_PEGRA_REINIT, "Error initializing Kiveo profile cache provider (%s): %s",
-               name(), clskiveo_getErrStr(status));
+    KIVEO_TRACE_RESULT(context_, 0, status, "%s",
+                       registry_ == Registry::local
+                           ? "Error initializing Kiveo local profile cache provider 2 of 2 (LCP-NIVET)."
+                           : "Error initializing Kiveo shared profile cache provider (SCP-PEGRA).Shared "
+                             "cluster profiles will not be used.");
+    throw Failure(CLSKIVEO_PEGRA_REINIT);
   }
   must(status);
   return *store_;

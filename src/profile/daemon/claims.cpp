@@ -1,6 +1,5 @@
 #include "profile/daemon/claims.h"
 
-#include "profile/core/trace.h"
 #include "profile/keys/key_provider.h"
 
 namespace qvx::profile {
@@ -27,7 +26,7 @@ void complete(Claims& claims, const Context& context, Profile* profile) {
     const std::string* const name = profile->value("ClusterName");
     if (!name) {
       context.alert(kNoCluster);
-      KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "profile has no cluster name");
+      throw Failure(CLSKIVEO_BAD_PROFILE);
     }
     claims.cluster = *name;
   }

@@ -49,7 +49,10 @@ clskiveom_msgparts ask(Message& message, const DaemonCall& call) {
   const uint32_t status = read_parts(context, &element, parts);
   if (call.type == CLSKIVEOM_GET_PROFILE && parts.result == CLSKIVEOM_OK && !find_profile(element))
     KIVEO_FAIL(context, CLSKIVEO_ERR, "The daemon has sent no profile.");
-  must(status);
+  if (status != CLSKIVEO_OK) {
+    KIVEO_FAIL(context, status, "malformed elt %p in kiveo-message %p; ignored",
+               static_cast<const void*>(&element), static_cast<void*>(&message));
+  }
   return parts;
 }
 
@@ -79,6 +82,14 @@ void verify_what_is_sent(const Context& context, const DaemonCall& call) {
                        static_cast<void*>(call.profile.get()), type_text(call.type));
     context.alert(kInvalidProfile, {type_text(call.type), ""}, true);
     throw;
+  }
+}
+
+void claim(const Context& context, DaemonCall& call) {
+  const uint32_t status = result_of([&] { complete(call.claims, context, call.profile.get()); });
+  if (status != CLSKIVEO_OK) {
+    KIVEO_FAIL(context, status, "failed to initialize claimed %s msg args for p=%p", type_text(call.type),
+               static_cast<void*>(call.profile.get()));
   }
 }
 
@@ -156,7 +167,7 @@ DaemonReply call_daemon(const std::shared_ptr<Context>& context, DaemonCall call
     }
     if (call.profile && call.verifies) verify_what_is_sent(*context, call);
     if (!call.profile && call.type == CLSKIVEOM_PUT_PROFILE) throw Failure(CLSKIVEO_NO_PROFILE);
-    if (call.profile) complete(call.claims, *context, call.profile.get());
+    if (call.profile) claim(*context, call);
     const clskiveom_msgparts parts = ask(message, call);
     reply = judge(parts);
     element = parts.profile;

@@ -64,13 +64,14 @@ uint32_t get_offline(const std::shared_ptr<Context>& context, clskiveop** out) {
   context->daemons.set(Daemon::local, {});  // it may have ended since it was found
   const uint32_t found = result_of([&] { find_local_daemon(*context); });
   if (found == CLSKIVEO_MEMORY) return found;  // a daemon may run all the same
+  uint32_t status = CLSKIVEO_NO_PROFILE;
   if (found == CLSKIVEO_OK) {
-    KIVEO_TRACE_RESULT(*context, 0, CLSKIVEO_NO_PROFILE,
+    KIVEO_TRACE_RESULT(*context, 0, status,
                        "Can't get offline Kiveo service profile: local kiveod is up and running. Use "
                        "getProfile instead.");
-    return CLSKIVEO_NO_PROFILE;
+  } else {
+    status = result_of([&] { return get_cached(context, CLSKIVEO_CURRENT, out); });
   }
-  const uint32_t status = result_of([&] { return get_cached(context, CLSKIVEO_CURRENT, out); });
   if (status != CLSKIVEO_OK) {
     KIVEO_TRACE_RESULT(*context, 0, status, "Failed to get offline Kiveo service profile.");
   }
@@ -188,6 +189,10 @@ uint32_t clskiveo_killServer(clskiveocx* handle) {
       KIVEO_FAIL(*context, CLSKIVEO_PERMS,
                  "Must be a priveleged user or run in test environment to use kill");
     }
+    const uint32_t found = result_of([&] { find_local_daemon(*context); });
+    if (found == CLSKIVEO_NO_DAEMON)
+      KIVEO_FAIL(*context, found, "Can't find Kiveo service - nothing to kill.");
+    must(found);
     end_local_daemon(context);
   });
 }

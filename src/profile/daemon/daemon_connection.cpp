@@ -32,7 +32,8 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
     }
   }();
   KIVEO_TRACE(context_, 3, "Connecting to %s", address.url.c_str());
-  uint32_t status = connect(address.url, address.scheme);
+  const uint32_t level = flags & CLSKIVEOM_BY_PROFILE ? 0 : 4;  // others only look for a daemon
+  uint32_t status = connect(address.url, address.scheme, level);
   if (status == CLSKIVEO_OK) return;
   if (!may_be_elsewhere(status) || deadline.passed()) {
     KIVEO_TRACE_RESULT(context_, 0, status, "connect to \"%s\" will not be retried - error",
@@ -51,7 +52,7 @@ DaemonConnection::DaemonConnection(const Context& context, const char* url,
       if (!next) break;
       KIVEO_TRACE(context_, 0, "Connecting to %s (alt conn of %s) attempt#%d", next->c_str(),
                   address.url.c_str(), attempt);
-      status = connect(*next, address.scheme);
+      status = connect(*next, address.scheme, level);
     }
     if (status == CLSKIVEO_OK) return;
   }
@@ -73,25 +74,27 @@ void DaemonConnection::release(uint64_t& endpoint, uint64_t& address) {
   address = std::exchange(address_, 0);
 }
 
-/// Tries one address. Nothing is left behind after a failure.
-uint32_t DaemonConnection::connect(const std::string& url, const std::string& scheme) {
+/// Tries one address. Nothing is left behind after a failure, which is traced at this level.
+uint32_t DaemonConnection::connect(const std::string& url, const std::string& scheme, uint32_t level) {
   if (!context_.zelk) {
     KIVEO_TRACE(context_, 0, "ZELK is not initialized - Kiveo messaging cannot be used");
     return CLSKIVEO_ERR;
   }
-  const auto fail = [&](uint32_t result, const char* call) {
+  const auto fail = [&](uint32_t result, const std::string& call) {
     const uint32_t status = status_of_zelk(result);
-    KIVEO_TRACE(context_, 4, "ZELK %s (%u) %s", zelkretTranslate(result), result, call);
-    KIVEO_TRACE_RESULT(context_, 4, status, "Failed to connect to call url \"%s\"", url.c_str());
+    KIVEO_TRACE(context_, level, "ZELK %s (%u) %s", zelkretTranslate(result), result, call.c_str());
+    KIVEO_TRACE_RESULT(context_, level, status, "%s to call url \"%s\"",
+                       status == CLSKIVEO_COMM_TIMEOUT ? "Timeout while connecting" : "Failed to connect",
+                       url.c_str());
     close();
     return status;
   };
   if (const auto result =
           zelkEndpointF(ZELK_HERE, context_.zelk, &endpoint_, scheme.c_str(), ZELK_FRAMED | ZELK_POSTABLE))
-    return fail(result, "zelkEndpoint");
+    return fail(result, "zelkEndpoint('" + scheme + "')");
   if (!context_.calls.add(endpoint_)) return fail(zelkretConnectionInvalid, "context has ended");
   if (const auto result = zelkAddressF(ZELK_HERE, context_.zelk, &address_, url.c_str(), 0))
-    return fail(result, "zelkAddress");
+    return fail(result, "zelkAddress('" + url + "')");
   const uint32_t left = deadline_.is_never() ? UINT32_MAX : uint32_t(std::max(deadline_.poll_timeout(), 2));
   const uint32_t connect_limit = std::min(kConnectLimit, left / 2);  // the daemon may have other addresses
   const uint32_t transfer_limit = std::min(time_source.length(kTransferLimit), left);
@@ -105,7 +108,7 @@ uint32_t DaemonConnection::connect(const std::string& url, const std::string& sc
     char host[256] = "";
     zelkGetAttributeStringF(ZELK_HERE, endpoint_, "peerHost", host, sizeof host, nullptr, 0);
     tried_host_ = host;
-    return fail(result, "zelkConnect");
+    return fail(result, "zelkConnect(" + scheme + "-" + url + ")");
   }
   if (!zelk::is_trusted_server(endpoint_)) {
     KIVEO_TRACE(context_, 0, "A stranger listens at \"%s\" in the place of a profile daemon", url.c_str());

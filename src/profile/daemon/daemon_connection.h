@@ -18,9 +18,13 @@ class MessageChannel {
   void send_http_failure(const char* status);
 
  private:
-  uint32_t send(std::string_view bytes, const char* what);
-  /// Receives the next piece; empty for a client that left without a request.
-  std::string receive_piece(size_t longest);
+  struct Piece {
+    uint32_t result;  ///< of communication
+    std::string sender, bytes;
+  };
+
+  uint32_t send(std::string_view bytes, const char* message, bool is_body);
+  Piece receive_piece(size_t longest);
 
   const Context& context_;
   const uint64_t endpoint_;
@@ -43,7 +47,7 @@ class DaemonConnection {
 
  private:
   DaemonConnection(const Context& context, Deadline deadline) : context_(context), deadline_(deadline) {}
-  uint32_t connect(const std::string& url, const std::string& scheme);
+  uint32_t connect(const std::string& url, const std::string& scheme, uint32_t level);
   void close();
 
   const Context& context_;

@@ -16,14 +16,6 @@ constexpr uint32_t kPause = 2000;  // milliseconds
 
 const char* half_name(uint32_t half) { return half == CLSKIVEOM_REQUEST ? "request" : "reply"; }
 
-/// The text of a document; empty when it is too long.
-std::string text_of(const xml::Document& document) {
-  std::string text;
-  write_tree(document, text);
-  if (text.size() > kLongestSent) text.clear();
-  return text;
-}
-
 uint32_t attempts(const Context& context) {
   return context.is_daemon ? 3 : context.flags & CLSKIVEO_STDERR ? 70 : 500;
 }
@@ -33,8 +25,9 @@ DaemonConnection connect_for(const Message& message, const char* url, const std:
   return DaemonConnection(message.context(), url, profile, CLSKIVEOM_ALTERNATES | CLSKIVEOM_BY_PROFILE,
                           deadline);
 } catch (const Failure& failure) {
-  KIVEO_TRACE_RESULT(message.context(), 0, failure.status, "Failed to connect to call url \"%s\", msg=%p",
-                     url, static_cast<const void*>(&message));
+  KIVEO_TRACE_RESULT(message.context(), 0, failure.status,
+                     "Failed to connect to call url \"%s\", msg=%p dom=%p", url,
+                     static_cast<const void*>(&message), static_cast<void*>(message.find(CLSKIVEOM_REQUEST)));
   throw;
 }
 
@@ -49,69 +42,77 @@ uint32_t status_of_http(const HttpHeader& header) {
 }  // namespace
 
 /// Sends a piece whole. After a failure the connection would go on reading the bytes, so it ends.
-uint32_t MessageChannel::send(std::string_view bytes, const char* what) {
+uint32_t MessageChannel::send(std::string_view bytes, const char* message, bool is_body) {
   uint32_t sent = 0;
   const uint32_t result =
       zelkSendSyncF(ZELK_HERE, endpoint_, 0, bytes.data(), uint32_t(bytes.size()), &sent, 0);
   if (result == zelkretSuccess && sent == bytes.size()) return CLSKIVEO_OK;
   zelkDisconnectF(ZELK_HERE, endpoint_, 0);
-  KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkSendSync(ep) %s send failed len=%u/%u", zelkretTranslate(result),
-              result, what, sent, unsigned(bytes.size()));
+  const char* const name = zelkretTranslate(result);
+  const void* const place = bytes.data();
+  if (is_body) {
+    KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkSendSync(ep,mbod) Msg-%s body mbuf=%p send failed mlen=%u",
+                name, result, message, place, sent);
+  } else {
+    KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkSendSync(ep,hdr) Msg-%s hbuf=%p send failed hlen=%u", name,
+                result, message, place, sent);
+  }
   return result == zelkretSuccess ? uint32_t(CLSKIVEO_COMM_ERR) : status_of_zelk(result);
 }
 
 void MessageChannel::send(Message& message, uint32_t half) {
   const bool is_request = half == CLSKIVEOM_REQUEST;
-  std::string text = text_of(message.document(half));
-  if (text.empty()) {
-    KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_TOO_BIG, "failed to serialize %s %p - empty msg",
-                       half_name(half), static_cast<void*>(&message));
+  std::string text;
+  write_tree(message.document(half), text);
+  if (text.size() > kLongestSent) {
+    KIVEO_TRACE_RESULT(context_, 0, CLSKIVEO_TOO_BIG, "failed to serialize %s %p, rqsz=%u - empty msg",
+                       half_name(half), static_cast<void*>(&message), unsigned(text.size()));
+    text.clear();
     if (is_request) throw Failure(CLSKIVEO_TOO_BIG);
     result_of([&] { message.add_failure(CLSKIVEO_TOO_BIG); });  // it may have one already
   }
   const std::string header = (is_request ? http_request : http_reply)(context_.machine, text.size());
   context_.trace_text(__func__, 6, header);
-  const uint32_t status = send(header, "header");
+  const uint32_t status = send(header, is_request ? "request hdr" : "reply hdr", false);
   must(status == CLSKIVEO_COMM_TIMEOUT ? uint32_t(CLSKIVEO_CALL_AGAIN) : status);
   if (text.empty()) return;
   context_.trace_text(__func__, 4, text);
-  if (send(text, "body") != CLSKIVEO_OK) throw Failure(CLSKIVEO_CALL_AGAIN);
+  if (send(text, half_name(half), true) != CLSKIVEO_OK) throw Failure(CLSKIVEO_CALL_AGAIN);
 }
 
 void MessageChannel::send_http_failure(const char* status) {
   const std::string header = http_failure(context_.machine, status);
   context_.trace_text(__func__, 4, header);
-  must(send(header, "error reply"));
+  must(send(header, "err-reply", false));
 }
 
-std::string MessageChannel::receive_piece(size_t longest) {
+MessageChannel::Piece MessageChannel::receive_piece(size_t longest) {
   std::string bytes(longest, '\0');
   void* place = bytes.data();
   uint32_t length = 0;
   char sender[256] = "";
-  const uint32_t result =
+  uint32_t result =
       zelkRecvSyncF(ZELK_HERE, endpoint_, &place, uint32_t(longest), &length, sender, sizeof sender, 0);
-  if (result == zelkretConnectionLost) return {};
-  if (result != zelkretSuccess) {
-    KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkRecvSync(ep,'%s') rlen=%u", zelkretTranslate(result), result,
-                sender, length);
-    throw Failure(status_of_zelk(result));
-  }
-  bytes.resize(length);
-  return bytes;
+  if (result == zelkretSuccess && length == 0) result = zelkretConnectionLost;
+  bytes.resize(result == zelkretSuccess ? length : 0);
+  return {result, sender, std::move(bytes)};
 }
 
 uint32_t MessageChannel::receive(Message& message, uint32_t half) {
   const bool is_request = half == CLSKIVEOM_REQUEST;
-  const std::string start = receive_piece(kLongestHeader);
-  if (start.empty()) {
-    if (!is_request) throw Failure(CLSKIVEO_COMM_ERR);
+  const Piece start = receive_piece(kLongestHeader);
+  if (is_request && start.result == zelkretConnectionLost) {
     KIVEO_TRACE(context_, 3, "empty header and conn lost, treat as client connect test - ignored");
     throw Failure(CLSKIVEO_CALL_AGAIN);
   }
-  if (start.size() == kLongestHeader)
+  if (start.result != zelkretSuccess) {
+    KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkRecvSync(ep,ch,from '%s') hdrbuf=\"\"",
+                zelkretTranslate(start.result), start.result, start.sender.c_str());
+    throw Failure(status_of_zelk(start.result));
+  }
+  if (start.bytes.size() == kLongestHeader)
     KIVEO_FAIL(context_, CLSKIVEO_ERR, "RECV Msg-%s HTTP header is too long", half_name(half));
-  const HttpHeader header = read_http(context_, start, is_request);
+  const HttpHeader header = read_http(context_, start.bytes, is_request);
   if (!is_request) must(status_of_http(header));
   if (header.length == 0) {
     KIVEO_TRACE(context_, 3, "empty header - retry");
@@ -121,12 +122,18 @@ uint32_t MessageChannel::receive(Message& message, uint32_t half) {
     KIVEO_FAIL(context_, CLSKIVEO_TOO_BIG, "kiveo-message hdr msg len=%u is too big. Message ignored.",
                header.length);
   }
-  const std::string text = receive_piece(header.length);
-  if (text.size() != header.length) {
-    KIVEO_FAIL(context_, CLSKIVEO_COMM_ERR, "ZELK comm error. Reading body of message, wanted %u got %u",
-               header.length, unsigned(text.size()));
+  const Piece body = receive_piece(header.length);
+  if (body.result != zelkretSuccess) {
+    KIVEO_TRACE(context_, 0, "ZELK %s (%u) zelkRecvSync(ep,msg,'%s') rlen=0", zelkretTranslate(body.result),
+                body.result, body.sender.c_str());
+    throw Failure(status_of_zelk(body.result));
   }
-  return message.read(text, half);
+  if (body.bytes.size() != header.length) {
+    KIVEO_FAIL(context_, CLSKIVEO_COMM_ERR,
+               "ZELK comm error. Reading body of message from '%s', wanted %u got %u", body.sender.c_str(),
+               header.length, unsigned(body.bytes.size()));
+  }
+  return message.read(body.bytes, half);
 }
 
 /// One exchange over a connection of its own. A daemon that cannot be reached ends all tries.

@@ -69,15 +69,16 @@ bool HttpHeader::take(std::string_view line, bool is_request) {
 }
 
 HttpHeader read_http(const Context& context, std::string_view text, bool is_request) {
+  const char* const half = is_request ? "request" : "reply";
   HttpHeader header;
   for (int number = 1; !text.empty(); ++number) {
     std::string_view line = take_field(text, '\n');
     if (line.ends_with('\r')) line.remove_suffix(1);
     if (line.empty()) break;
-    KIVEO_TRACE(context, 4, "RECV Msg header %d: %.*s", number, int(line.size()), line.data());
+    KIVEO_TRACE(context, 4, "RECV Msg-%s header %d: %.*s", half, number, int(line.size()), line.data());
     if (!header.take(line, is_request)) {
-      KIVEO_FAIL(context, CLSKIVEO_ERR, "RECV Msg-%s Unexpected HTTP header: %.*s",
-                 is_request ? "request" : "reply", int(line.size()), line.data());
+      KIVEO_FAIL(context, CLSKIVEO_ERR, "RECV Msg-%s Unexpected HTTP header: %.*s", half, int(line.size()),
+                 line.data());
     }
   }
   return header;

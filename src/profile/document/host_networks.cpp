@@ -36,6 +36,24 @@ bool says_nothing(const xml::Node& network) {
   return !first || (!first->next() && *first->name()->qualified == "id");
 }
 
+void trace_missing_host(const Profile& profile, const std::string& host, bool has_generic) {
+  const void* const place = &profile;
+  if (host.empty()) {
+    KIVEO_TRACE(profile.context(), 0,
+                "profile %p Network-Profile section: no HostNetwork info specified for generic host", place);
+  } else if (has_generic) {
+    KIVEO_TRACE(profile.context(), 3,
+                "profile %p Network-Profile section: HostNetwork info does not specify '%s' host-specific "
+                "override; there is a generic host info.",
+                place, host.c_str());
+  } else {
+    KIVEO_TRACE(profile.context(), 0,
+                "profile %p Network-Profile section: no HostNetwork info specified for neither generic host, "
+                "nor for '%s' host",
+                place, host.c_str());
+  }
+}
+
 }  // namespace
 
 std::vector<xml::Node*> elements(xml::Node& above, const char* name) {
@@ -71,7 +89,8 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, b
   for (xml::Node* const one : elements(*section, "HostNetwork")) {
     const xml::Node* const name = one->find_attribute("HostName");
     if (!name || name->value().empty()) {
-      KIVEO_TRACE(context(), 0, "profile section has HostNetwork w/o HostName attr");
+      KIVEO_TRACE(context(), 0, "profile %p Network-Profile section has HostNetwork w/o HostName attr",
+                  static_cast<void*>(profile_.get()));
       continue;
     }
     const bool is_generic = name->value() == kEveryHost;
@@ -86,8 +105,7 @@ HostNetworks::HostNetworks(std::shared_ptr<Profile> profile, std::string host, b
   if (!element_ && similar.size() == 1) element_ = similar.front();
   if (!element_) {
     if (!create) {
-      KIVEO_TRACE(context(), has_generic ? 3 : 0, "profile section: no HostNetwork for host '%s'%s",
-                  shown_host(), has_generic ? "; there is a generic host info." : "");
+      trace_missing_host(*profile_, host_, has_generic);
       throw Failure(CLSKIVEO_NOT_FOUND);
     }
     if (!host_.empty()) check_text(context(), host_);
@@ -191,14 +209,15 @@ void HostNetworks::set_value(uint32_t index, bool create, const char* name, cons
   if (!element) {
     if (!value) return;
     if (!create) {
-      KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND, "host %s net %u attr %s -- network elt not found",
-                 shown_host(), index, name);
+      KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND, "host %s net %u attr %s -- network elt not found, isdel:%u",
+                 shown_host(), index, name, index < count());
     }
     element = &make_network(index);
   }
   xml::Node* const attribute = element->find_attribute(name);
   if (!attribute && (!value || !create)) {
-    KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND, "host %s net %u attr %s not found", shown_host(), index, name);
+    KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND, "host %s net %u attr %s not found, isdel:0", shown_host(),
+               index, name);
   }
   KIVEO_TRACE(context(), 3, "host %s net %u SET attr %s=\"%s\", old val=\"%s\"", shown_host(), index, name,
               value ? value : "<none>", attribute ? attribute->value().c_str() : "<none>");
@@ -214,14 +233,16 @@ void HostNetworks::set_value(uint32_t index, bool create, const char* name, cons
 void HostNetworks::set(uint32_t index, bool create, const clskiveox_netintf& network) {
   const auto uses = names_of_uses(network.use);
   if (!uses) {
-    KIVEO_FAIL(context(), CLSKIVEO_UNSUPPORTED, "failed to convert net intf use flags (%x)",
-               unsigned(network.use));
+    KIVEO_FAIL(context(), CLSKIVEO_UNSUPPORTED, "failed to convert net intf use flags (%u) to string (%s)",
+               unsigned(network.use), clskiveo_getErrStr(CLSKIVEO_UNSUPPORTED));
   }
   const std::string adapter(text_in(network.adapter)), address(text_in(network.address));
   // Nothing is changed unless all can be.
   check_text(context(), address);
   if (!create && !this->network(index)) {
-    KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND, "host %s net %u -- network elt not found", shown_host(), index);
+    KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND,
+               "failed to create a new network (requested index: %d, total nets: %d)", int(index),
+               int(count()));
   }
   set_value(index, true, kAdapter, adapter.c_str());
   set_value(index, true, kAddress, address.c_str());
@@ -236,7 +257,10 @@ void HostNetworks::set(uint32_t index, bool create, const clskiveox_netintf& net
 /// a host that has none.
 void HostNetworks::remove(uint32_t index) {
   xml::Node* const removed = network(index);
-  if (!removed) throw Failure(CLSKIVEO_NOT_FOUND);
+  if (!removed) {
+    KIVEO_FAIL(context(), CLSKIVEO_NOT_FOUND,
+               "failed to delete a network (requested index: %d, total nets: %d)", int(index), int(count()));
+  }
   modify();
   take_out(*removed);
   is_emptied_ = !has_networks();

@@ -132,7 +132,8 @@ uint32_t clskiveox_prfGetOvrHostNames(clskiveop* handle, char*** names, uint32_t
     xml::Node* const section = only_element(profile.context(), profile.root(), "Network-Profile");
     const auto networks = section ? elements(*section, "HostNetwork") : std::vector<xml::Node*>();
     if (networks.empty()) {
-      KIVEO_FAIL(profile.context(), CLSKIVEO_NOT_FOUND, "profile has no/empty %s section", "HostNetwork");
+      KIVEO_FAIL(profile.context(), CLSKIVEO_NOT_FOUND, "profile %p has no/empty %s section",
+                 static_cast<void*>(&profile), "HostNetwork");
     }
     std::vector<std::string> found;
     for (const xml::Node* const one : networks) {

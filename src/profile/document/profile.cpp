@@ -18,11 +18,12 @@ void declare(xml::Document& document) {
 }
 
 /// Reads a text as XML, or fails with a result.
-std::unique_ptr<xml::Document> parse(const Context& context, const std::string& text, uint32_t failure) {
+std::unique_ptr<xml::Document> parse(const Profile& profile, const std::string& text, uint32_t failure) {
   try {
     return xml::parse(text);
   } catch (const xml::ParseError& error) {
-    KIVEO_FAIL(context, failure, "failed to parse profile: error %u, %s", error.number, error.what());
+    KIVEO_FAIL(profile.context(), failure, "failed to parse profile p=%p dom=(nil): error %u, %s",
+               static_cast<const void*>(&profile), error.number, error.what());
   }
 }
 
@@ -82,7 +83,7 @@ void Profile::set_text(std::string text) {
 void Profile::set_document(const xml::Node& node) {
   std::string text;
   write_tree(node, text);
-  auto copy = parse(*context_, text, CLSKIVEO_XML_ERR);
+  auto copy = parse(*this, text, CLSKIVEO_XML_ERR);
   clear();
   adopt(std::move(copy));
 }
@@ -116,10 +117,7 @@ const std::string& Profile::text() {
 }
 
 xml::Document& Profile::document() {
-  if (!document_) {
-    if (text_.empty()) KIVEO_FAIL(*context_, CLSKIVEO_BAD_PROFILE, "attempt to parse empty profile");
-    adopt(parse(*context_, text_, CLSKIVEO_BAD_PROFILE));
-  }
+  if (!document_) adopt(parse(*this, text_, CLSKIVEO_BAD_PROFILE));
   return *document_;
 }
 
@@ -144,7 +142,8 @@ Profile::Sequence Profile::sequence() {
     KIVEO_FAIL(*context_, CLSKIVEO_BAD_PROFILE, "profile has no sequence number but '%s'",
                text ? text->c_str() : "");
   }
-  KIVEO_TRACE(*context_, 4, "seq is '%s'=%u", text->c_str(), *number);
+  KIVEO_TRACE_RESULT(*context_, 4, CLSKIVEO_OK, "seq of p=%p is '%s'=%u", static_cast<void*>(this),
+                     text->c_str(), *number);
   return *(sequence_ = Sequence{text, *number});
 }
 
@@ -152,7 +151,7 @@ void Profile::set_sequence(const std::string& text) {
   const auto number = to_number<uint32_t>(text);
   if (!number) {
     KIVEO_FAIL(*context_, text.empty() ? CLSKIVEO_NOT_FOUND : CLSKIVEO_BAD_VALUE,
-               "bad sequence value '%s' - not set", text.c_str());
+               "bad sequence value '%s' - not set into p=%p", text.c_str(), static_cast<void*>(this));
   }
   const uint32_t current = sequence().value;
   const int32_t difference = compare_sequences(current, *number);

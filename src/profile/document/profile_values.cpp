@@ -30,7 +30,8 @@ std::string qualified_name(xml::Document& document, const clsxutil_step& step) {
 
 xml::Node* Profile::find(Path path) {
   xml::Node* const found = follow(&root(), path);
-  KIVEO_TRACE(*context_, 4, "found elt %p in profile", static_cast<void*>(found));
+  KIVEO_TRACE(*context_, 4, "found elt %p in profile %p", static_cast<void*>(found),
+              static_cast<void*>(this));
   return found;
 }
 

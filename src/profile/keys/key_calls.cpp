@@ -138,7 +138,12 @@ uint32_t clskiveokRLGetCK(clskiveocx* handle, const char* locator, const char* p
   return traced(*context, __func__, [&] {
     if (!locator) throw Failure(CLSKIVEO_ERR);
     const auto provider = provider_at(*context, locator, password && *password ? password : nullptr);
-    *record = hand_out(*context, provider->read(identity, CLSKIVEO_KEY_WALLET));
+    const uint32_t status =
+        result_of([&] { *record = hand_out(*context, provider->read(identity, CLSKIVEO_KEY_WALLET)); });
+    if (status != CLSKIVEO_OK) {
+      KIVEO_FAIL(*context, status, "Cannot get CK from security key provider, id=%u, cktyp=%u", identity,
+                 uint32_t(CLSKIVEO_KEY_WALLET));
+    }
   });
 }
 

@@ -157,8 +157,8 @@ uint32_t WalletsInRegistry::open() {
   try {
     wallets_.emplace(is_local ? kLocal : kCluster, context_.component);
   } catch (const KeyStoreError& error) {
-    KIVEO_TRACE(context_, 0, "Failed to init CLSW-%s context. Error (%d): %s", is_local ? "NIVET" : "PEGRA",
-                int(error.code()), error.what());
+    KIVEO_TRACE(context_, 0, "Failed to init CLSW-%s context. CLSW Error (%d): %s",
+                is_local ? "NIVET" : "PEGRA", int(CLSW_REGISTRY), error.what());
     return CLSKIVEO_PEGRA_INIT;
   }
   KIVEO_TRACE(context_, 4, "CLSW Initialized");
@@ -167,7 +167,7 @@ uint32_t WalletsInRegistry::open() {
 
 /// Does the work on the wallet of an identity, after the registry was opened again if need be.
 template <class Work>
-void WalletsInRegistry::use(uint32_t identity, const char* action, const Work& work) {
+void WalletsInRegistry::use(uint32_t identity, const char* action, const char* done, const Work& work) {
   constexpr uint32_t kLaterPause = 2000;
   const char* const identity_text = identity_name(identity);
   if (!identity_text) throw Failure(CLSKIVEO_BAD_ID);
@@ -188,25 +188,25 @@ void WalletsInRegistry::use(uint32_t identity, const char* action, const Work& w
   } catch (const CryptoError&) {
     throw Failure(CLSKIVEO_CRYPTO_ERR);
   }
-  KIVEO_TRACE(context_, 3, "CLSW - wallet \"%s\": %s done", name.c_str(), action);
+  KIVEO_TRACE(context_, 3, "CLSW - wallet \"%s\" %s", name.c_str(), done);
 }
 
 std::shared_ptr<Wallet> WalletsInRegistry::open_wallet(uint32_t identity, const char* password) {
   auto wallet = std::make_shared<Wallet>();
-  use(identity, "open", [&](const RegistryWallets& wallets, const char* name) {
+  use(identity, "open", "opened", [&](const RegistryWallets& wallets, const char* name) {
     wallets.open(name, password, nullptr, 0, *wallet);
   });
   return wallet;
 }
 
 void WalletsInRegistry::save_wallet(uint32_t identity, const char* password, const Wallet& wallet) {
-  use(identity, "save", [&](const RegistryWallets& wallets, const char* name) {
+  use(identity, "save", "saved", [&](const RegistryWallets& wallets, const char* name) {
     wallets.save(name, password, password, wallet);
   });
 }
 
 void WalletsInRegistry::remove_wallet(uint32_t identity, const char* password) {
-  use(identity, "delete",
+  use(identity, "delete", "deleted",
       [&](const RegistryWallets& wallets, const char* name) { wallets.remove(name, password); });
 }
 

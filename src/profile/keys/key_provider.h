@@ -75,7 +75,7 @@ class WalletsInRegistry : public KeyProvider {
 
  private:
   template <class Work>
-  void use(uint32_t identity, const char* action, const Work& work);
+  void use(uint32_t identity, const char* action, const char* done, const Work& work);
 
   const Context& context_;
   const Registry registry_;

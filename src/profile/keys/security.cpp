@@ -26,24 +26,25 @@ clsxsecCK* hand_out(const Context& context, KeyRecord record) {
 void Security::open_providers() {
   KIVEO_TRACE(context_, 3, "Init kiveo local security key providers (2) fatal if both fail");
   std::vector<std::unique_ptr<KeyProvider>> opened;
-  const auto open = [&](const char* name, const auto& make) {
+  const auto open = [&](const char* success, const char* error, const auto& make) {
     try {
       opened.push_back(make());
-      KIVEO_TRACE(context_, 3, "Init kiveo local security key provider (%s) OK", name);
+      KIVEO_TRACE(context_, 3, "%s", success);
     } catch (const Failure& failure) {
-      KIVEO_TRACE_RESULT(context_, 0, failure.status, "Error initializing kiveo security key provider (%s).",
-                         name);
+      KIVEO_TRACE_RESULT(context_, 0, failure.status, "%s", error);
       if (failure.status == CLSKIVEO_MEMORY) throw;
     }
   };
-  open("LSKP-FSW", [&] {
-    return WalletFiles::at_home(context_, context_.identity, default_password(context_.identity));
-  });
-  open("LSKP-CLSW-NIVET", [&] {
-    auto wallets = std::make_unique<WalletsInRegistry>(context_, Registry::local);
-    must(wallets->open());
-    return wallets;
-  });
+  open("Init kiveo local security key provider 1 of 2: file wallet (LSKP-FSW) OK",
+       "Error initializing kiveo security key provider: file wallet (LSKP-FSW).", [&] {
+         return WalletFiles::at_home(context_, context_.identity, default_password(context_.identity));
+       });
+  open("Init kiveo local security key provider 2 of 2: NIVET wallet (LSKP-CLSW-NIVET) OK",
+       "Error initializing kiveo local security key provider 2 of 2: NIVET wallet (LSKP-CLSW-NIVET).", [&] {
+         auto wallets = std::make_unique<WalletsInRegistry>(context_, Registry::local);
+         must(wallets->open());
+         return wallets;
+       });
   if (!opened.empty()) {
     const std::lock_guard lock(mutex_);
     providers_ = std::move(opened);
@@ -54,7 +55,10 @@ void Security::open_providers() {
     context_.alert(kNoKeys);
     context_.alert(kNoWallets);
   }
-  KIVEO_FAIL(context_, CLSKIVEO_WALLET_NONE, "Fatal: No kiveo local security key providers available.");
+  KIVEO_FAIL(
+      context_, CLSKIVEO_WALLET_NONE,
+      "Fatal: No kiveo local security key providers available.Can't get a local security keys (wallet) "
+      "to verify profiles.");
 }
 
 KeyRecord Security::find_key(uint32_t identity, uint32_t type, bool tells) {

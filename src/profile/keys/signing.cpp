@@ -114,24 +114,26 @@ uint32_t verify(Profile& profile, uint32_t identities, CallersKey key) {
 
 void verify_for_call(Profile& profile, const char* cluster, const char* version) {
   const Context& context = profile.context();
+  const void* const place = &profile;
   if (result_of([&] { profile.document(); }) != CLSKIVEO_OK) {
-    KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "Invalid (NWF) profile");
+    KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "Invalid (NWF) profile %p", place);
   }
   const uint32_t result = verify(profile, CLSKIVEO_PEER | CLSKIVEO_AUTHORITY);
   if (result != CLSKIVEO_SIG_VALPEER && result != CLSKIVEO_SIG_VALAUTH) {
-    KIVEO_FAIL(context, result, "Profile failed to verify.");
+    KIVEO_FAIL(context, result, "Profile failed to verify.  prf=%p", place);
   }
-  KIVEO_TRACE_RESULT(context, 3, result, "Profile verified.");
+  KIVEO_TRACE_RESULT(context, 3, result, "Profile verified.  prf=%p", place);
   const std::string* const name = profile.value("ClusterName");
-  if (!name) KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "profile has no cname");
+  if (!name) KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "profile %p has no cname", place);
   if (claims_another(cluster, *name)) {
-    KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "profile cname \"%s\" does not match claimed cname \"%s\"",
-               name->c_str(), cluster);
+    KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "profile %p cname \"%s\" does not match claimed cname \"%s\"",
+               place, name->c_str(), cluster);
   }
   const std::string& sequence = *profile.sequence().text;
   if (claims_another(version, sequence)) {
-    KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE, "profile version \"%s\" does not match claimed version \"%s\"",
-               sequence.c_str(), version);
+    KIVEO_FAIL(context, CLSKIVEO_BAD_PROFILE,
+               "profile %p version \"%s\" does not match claimed version \"%s\"", place, sequence.c_str(),
+               version);
   }
 }
 

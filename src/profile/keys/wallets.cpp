@@ -33,10 +33,11 @@ std::string read_wallet_file(const Context& context, const std::string& path) {
     if (!image.empty()) return image;
   } catch (const std::system_error& error) {
     const int reason = error.code().value();
-    const uint32_t status = reason == ENOENT  ? CLSKIVEO_WALLET_NONE
-                            : reason == EFBIG ? CLSKIVEO_WALLET_BIG
-                                              : CLSKIVEO_IO;
-    KIVEO_FAIL(context, status, "Cannot read wallet file: '%s': %s", path.c_str(), error.what());
+    if (reason == ENOENT) {
+      KIVEO_FAIL(context, CLSKIVEO_WALLET_NONE, "Wallet file not found: '%s'", path.c_str());
+    }
+    KIVEO_FAIL(context, reason == EFBIG ? CLSKIVEO_WALLET_BIG : CLSKIVEO_IO,
+               "Cannot read wallet file: '%s': %s", path.c_str(), error.what());
   }
   KIVEO_FAIL(context, CLSKIVEO_WALLET_BAD, "Wallet file: '%s' is empty. Wallet invalid.", path.c_str());
 }
@@ -90,9 +91,15 @@ std::shared_ptr<Wallet> open_wallet_in(const Context& context, std::string_view 
   if (directory.size() > kLongestLocation) throw Failure(CLSKIVEO_ERR);
   if (password && !*password) password = nullptr;
   const std::string path = wallet_file(directory, password);
-  auto wallet = open_wallet(read_wallet_file(context, path), password);
-  KIVEO_TRACE(context, 3, "Opened %swallet: '%s'", password ? "" : "SSO ", path.c_str());
-  return wallet;
+  try {
+    auto wallet = open_wallet(read_wallet_file(context, path), password);
+    KIVEO_TRACE(context, 3, "Opened %swallet: '%s'", password ? "" : "SSO ", path.c_str());
+    return wallet;
+  } catch (const Failure& failure) {
+    KIVEO_TRACE_RESULT(context, 0, failure.status, "Cannot open wallet: 'file:%.*s'", int(directory.size()),
+                       directory.data());
+    throw;
+  }
 }
 
 KeyRecord take_key(const std::shared_ptr<Wallet>& wallet, uint32_t identity, uint32_t type,
