@@ -130,7 +130,7 @@ void LastGaspMonitor::run() noexcept {
     watch();
     trace_.write(0, "Last Gasp Monitor thread exiting");
   } catch (const std::exception& failure) {
-    trace_.write(1, "%s", failure.what());
+    trace_.write(1, "Fatal during wait ret %s (%u), thread terminating", failure.what(), 1u);
     trace_.write(0, "Last Gasp Monitor Thread terminated with exception %u", 1u);
   }
 }

@@ -110,12 +110,14 @@ class Exchange {
     return {CLSDHCP_NO_SOCKET, identifier, format("zelkEndpoint Failed at Port %d\n", int(server_port))};
   }
 
-  Origin origin(uint32_t server_port) const {
+  Origin origin(uint32_t server_port) const try {
     in_addr address;
     const bool is_address = ::inet_pton(AF_INET, local_address_, &address) == 1;
     const auto origin = is_address ? origin_at(address) : std::nullopt;
     if (!origin) throw no_socket("(:CLSDH00003:)", server_port);
     return *origin;
+  } catch (const std::system_error&) {
+    throw no_socket("(:CLSDH00003:)", server_port);
   }
 
   /// Answers come by broadcast or to the local address, so the socket takes both.

@@ -114,9 +114,9 @@ sockaddr_in address_of(const char* host) {
   return address;
 }
 
-uint32_t record(const Refusal& refusal) {
+uint32_t record(const Refusal& refusal, const char* function = "clsicmp_ping") {
   if (const StartedLayer layer; layer)
-    clskThrRecordPrintf("clsicmp_clsk_err", nullptr, "clsicmp_ping", "", "%s", refusal.step.c_str());
+    clskThrRecordPrintf("clsicmp_clsk_err", nullptr, function, "", "%s", refusal.step.c_str());
   return refusal.result;
 }
 
@@ -135,7 +135,8 @@ uint32_t ping(const char* source, const char* host) {
     is_understood = is_understood && !is_from_host;
     if (deadline.passed()) break;  // whoever sends without a pause
   }
-  if (!is_understood) record({kFailed, format("ICMP Ping response decode failed %d", int(kFailed))});
+  if (!is_understood)
+    record({kFailed, format("ICMP Ping response decode failed %d", int(kFailed))}, "clsicmp_pingdecode");
   return kSilent;
 }
 

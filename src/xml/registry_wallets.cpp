@@ -97,7 +97,9 @@ std::optional<KeyValue> RegistryWallets::read(const char* call, const char* name
       throw;
     }
   };
-  return step(call, "prpegra_open_key", read_key, without_right);
+  const std::string step_name =
+      std::string_view(call) == kSave ? format("prpegra_open_key [%s]", name) : "prpegra_open_key";
+  return step(call, step_name.c_str(), read_key, without_right);
 }
 
 Wallet RegistryWallets::decode(const char* call, const char* name, const char* password,
