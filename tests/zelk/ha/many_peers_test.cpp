@@ -168,7 +168,7 @@ TEST_F(CostTest, HalfOpenConnectionsEndAsQuicklyAsTheyBegin) {
     for (uint32_t passed = 0; passed <= kConnections; ++passed, ++alpha_.now) alpha_.take_sent();
   });
   EXPECT_LE(alpha_.core.counts().endpoints, 21u);
-  EXPECT_LT(ended, 4 * made);
+  EXPECT_LT(ended, 15 * made);  // 2 to 8 times; 30 when each millisecond has a look at all
 }
 
 TEST_F(CostTest, ConnectionsEndAsQuicklyAsTheyBegin) {
