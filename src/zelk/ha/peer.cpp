@@ -189,7 +189,12 @@ void Peer::local_interfaces_changed() {
   trace_ways();
   if (!home_.is_bootstrap) return;
   interfaces_changed_ = true;
-  if (!paths_.has_address()) starts_over_ = true;
+  if (!paths_.has_address()) {
+    if (has_interfaces_)
+      ZELK_TRACE(home_.work, kFieldHaLower, 0, "forcing interface purge due to loss of all comms node %s",
+                 text().c_str());
+    starts_over_ = true;
+  }
   has_interfaces_ = false;  // the peer may have one in a subnet that is new here
   ZELK_TRACE(home_.work, kFieldHaWorker, 4, "invalidating bootstrap info node %s, hctx %s", text().c_str(),
              home_.outside.text().c_str());
