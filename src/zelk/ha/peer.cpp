@@ -460,10 +460,10 @@ bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Mill
 
 void Peer::report(Millis now) {
   const Timers& timers = home_.timers;
-  if (const size_t late = incoming.drop_older(now - timers.hold))
+  if (const auto late = incoming.drop_older(now - timers.hold))
     ZELK_TRACE(home_.work, kFieldHaLower, 0,
-               "dropping because of sequence timeout, waited %u, msg %u, node %s", timers.hold,
-               unsigned(late), text().c_str());
+               "dropping because of sequence timeout, waited %u, msg %s, node %s", timers.hold,
+               header_text(*late).c_str(), text().c_str());
   if (!outgoing.is_empty() && now - std::max({created_, sent_, reported_}) > timers.no_path) {
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "no valid interfaces found to node for %u ms, node %s",
                unsigned(now - sent_), text().c_str());
