@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "css/daemon/failure.h"
+#include "css/daemon/language.h"
 #include "css/daemon/time_limit.h"
 #include "platform/fork.h"
 #include "qvx/zelk.h"
@@ -115,6 +116,8 @@ class ZelkLink final : public Link {
     if (result == zelkretTimeout) return unsent_->add(messages);
     uint16_t type = 0;
     std::memcpy(&type, message.data() + 4, sizeof type);
+    if (type == kIntroduce)
+      CSS_FAIL(CLSSRET_COMM, "clsssInitNative: initial message send failed, rc %d", int(result));
     CSS_FAIL(CLSSRET_COMM, "clsssServerRPC: send failed with err %d, msg type %d\n", int(result), type);
   }
 

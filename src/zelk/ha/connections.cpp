@@ -222,24 +222,30 @@ void Connections::close(const Request& request) {
 
 // ---- What peers say
 
-void Connections::arrived(const Nodes::PeerPtr& from, Arrival& arrival, Millis now) try {
-  Message message = read_message(home_.work, arrival.body);
-  message.sequence = arrival.number;
-  ZELK_TRACE(home_.work, kFieldHaUpper, 5, "started with msg %s", message_text(message).c_str());
-  switch (message.type) {
-    case MessageType::send:
-    case MessageType::send_to:
-      return take_data(from, message, arrival);
-    case MessageType::connect:
-      return take_connect(from, message, now);
-    case MessageType::connect_ack:
-      return take_connect_ack(from, message);
-    case MessageType::disconnect:
-      return take_disconnect(from, message);
+void Connections::arrived(const Nodes::PeerPtr& from, Arrival& arrival, Millis now) {
+  Message message;
+  try {
+    message = read_message(home_.work, arrival.body);
+    message.sequence = arrival.number;
+    ZELK_TRACE(home_.work, kFieldHaUpper, 5, "started with msg %s", message_text(message).c_str());
+    switch (message.type) {
+      case MessageType::send:
+      case MessageType::send_to:
+        return take_data(from, message, arrival);
+      case MessageType::connect:
+        return take_connect(from, message, now);
+      case MessageType::connect_ack:
+        return take_connect_ack(from, message);
+      case MessageType::disconnect:
+        return take_disconnect(from, message);
+    }
+  } catch (const Failure& failure) {
+    // By type. One that can't be read has none.
+    constexpr const char* kSteps[] = {"RECV", "RECV", "RECVFROM", "ACCEPT", "CONNACK", "DISCONNECT"};
+    ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, failure.code,
+                    "error during %s processing for node %s, msg %s", kSteps[size_t(message.type)],
+                    from->text().c_str(), message_text(message).c_str());
   }
-} catch (const Failure& failure) {
-  ZELK_TRACE_CODE(home_.work, kFieldHaUpper, 2, failure.code,
-                  "exception during processing of a message from %s", from->text().c_str());
 }
 
 void Connections::take_data(const Nodes::PeerPtr& from, const Message& message, Arrival& arrival) {

@@ -22,10 +22,11 @@ bool is_same_interface(const Interface& a, const Interface& b) {
 constexpr uint32_t kMostTroubles = 200;  ///< traced in a minute
 
 /// Two hosts with one name would take each other's connections, so one of them has to go.
-[[noreturn]] void end_process(const Work& work, const PacketHeader& header, const std::string& from) {
-  ZELK_TRACE(work, kFieldHaLower, 0,
-             "SUICIDE because of node name conflict for Establish in BOOTSTRAP mode from hdr %s, peer '%s'",
-             header_text(header).c_str(), from.c_str());
+[[noreturn]] void end_process(const Home& home, const PacketHeader& header, const std::string& from) {
+  ZELK_TRACE(home.work, kFieldHaLower, 0,
+             "SUICIDE because of node name conflict for Establish in BOOTSTRAP mode from hdr %s, myNode %s, "
+             "peer '%s'",
+             header_text(header).c_str(), home.outside.text().c_str(), from.c_str());
   std::fflush(nullptr);
   abort_process();
 }
@@ -56,8 +57,9 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   Packet packet = read_packet(work, datagram, from);
   const PacketHeader& header = packet.header;
   if (header.from >> 32 == home_.instance) {
-    ZELK_TRACE(home_.work, kFieldHaLower, 5, "dropping possible mcast message from self name '%s', hdr %s",
-               home_.name.c_str(), header_text(header).c_str());
+    ZELK_TRACE(home_.work, kFieldHaLower, 5,
+               "dropping possible mcast message from self name '%s', hdr %s, localNode %s",
+               home_.name.c_str(), header_text(header).c_str(), home_.outside.text().c_str());
     return;
   }
 
@@ -96,7 +98,8 @@ void Nodes::received(std::string_view datagram, LocalId socket, const Address& f
   if (peer->incoming.unfinished() > 0) limit_unfinished(now);
 } catch (const Failure& failure) {
   ZELK_TRACE_CODE(work_for_strangers(now), kFieldHaLower, 2, failure.code,
-                  "error while processing a packet from '%s'", net::to_text(from).c_str());
+                  "error while processing req %s, hctx %s", net::to_text(from).c_str(),
+                  home_.outside.text().c_str());
   trouble_with_stranger(now);
 } catch (const std::bad_alloc&) {  // it comes again
   ZELK_TRACE_CODE(home_.work, kFieldHaLower, 2, zelkretOutOfMemory, "dropping a packet");
@@ -152,7 +155,7 @@ Nodes::PeerPtr Nodes::greeted(const Packet& packet, const Address& from, Millis 
     return nullptr;
   }
   if (home_.is_bootstrap && iequals(greeting.from_host, home_.host))
-    end_process(home_.work, header, net::to_text(from));
+    end_process(home_, header, net::to_text(from));
 
   PeerPtr peer = find(greeting.from_host, greeting.from_name);
   if (!peer) {

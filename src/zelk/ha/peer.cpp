@@ -189,7 +189,12 @@ void Peer::local_interfaces_changed() {
   trace_ways();
   if (!home_.is_bootstrap) return;
   interfaces_changed_ = true;
-  if (!paths_.has_address()) starts_over_ = true;
+  if (!paths_.has_address()) {
+    if (has_interfaces_)
+      ZELK_TRACE(home_.work, kFieldHaLower, 0, "forcing interface purge due to loss of all comms node %s",
+                 text().c_str());
+    starts_over_ = true;
+  }
   has_interfaces_ = false;  // the peer may have one in a subnet that is new here
   ZELK_TRACE(home_.work, kFieldHaWorker, 4, "invalidating bootstrap info node %s, hctx %s", text().c_str(),
              home_.outside.text().c_str());
@@ -455,10 +460,10 @@ bool Peer::transmit(Path& path, PacketHeader header, std::string_view body, Mill
 
 void Peer::report(Millis now) {
   const Timers& timers = home_.timers;
-  if (const size_t late = incoming.drop_older(now - timers.hold))
+  if (const auto late = incoming.drop_older(now - timers.hold))
     ZELK_TRACE(home_.work, kFieldHaLower, 0,
-               "dropping because of sequence timeout, waited %u, msg %u, node %s", timers.hold,
-               unsigned(late), text().c_str());
+               "dropping because of sequence timeout, waited %u, msg %s, node %s", timers.hold,
+               header_text(*late).c_str(), text().c_str());
   if (!outgoing.is_empty() && now - std::max({created_, sent_, reported_}) > timers.no_path) {
     ZELK_TRACE(home_.work, kFieldHaLower, 0, "no valid interfaces found to node for %u ms, node %s",
                unsigned(now - sent_), text().c_str());

@@ -157,14 +157,14 @@ void Incoming::forget(std::optional<Early>& early) {
   early.reset();
 }
 
-size_t Incoming::drop_older(Millis limit) {
-  size_t dropped = 0;
+std::optional<PacketHeader> Incoming::drop_older(Millis limit) {
+  std::optional<PacketHeader> first;
   for (std::optional<Early>& early : ahead_) {
     if (!early || early->came >= limit) continue;
+    if (!first) first = early->header;
     forget(early);
-    ++dropped;
   }
-  return dropped;
+  return first;
 }
 
 }  // namespace qvx::zelk::ha

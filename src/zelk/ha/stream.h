@@ -181,8 +181,8 @@ class Incoming {
   Arrival* next() { return ready_.empty() ? nullptr : &ready_.front(); }
   void pop() { ready_.pop_front(); }
 
-  /// Drops early packets that came before `limit`; the peer sends them again. Says how many.
-  size_t drop_older(Millis limit);
+  /// Drops early packets that came before `limit`; the peer sends them again. Answers the first.
+  std::optional<PacketHeader> drop_older(Millis limit);
 
   /// Whether something has come, but not what was sent before it.
   bool has_gap() const { return !ahead_.empty(); }

@@ -483,6 +483,22 @@ TEST_F(ConnectionTest, SilentPeerIsReportedWhereADaemonIs) {
   EXPECT_EQ(alpha_.core.counts().peers, 1u);
 }
 
+TEST_F(ConnectionTest, PeerBehindTheLastLostInterfaceIsReported) {
+  const auto output = std::make_shared<TraceOutput>();
+  output->components.fill(reinterpret_cast<clsdcid*>(&alpha_));  // any but null
+  output->writer = keep_line;
+  const LibraryContext library(output, 0, 0);
+  alpha_.core.home().work = Work(library);
+  establish(0);
+  const std::string interface =
+      field("10.0.0.2:2001", 32) + field("10.0.0.0", 32) + field("255.255.255.0", 32);
+  alpha_.hear(packet({.type = 8, .sequence = 2, .last_sequence = 1, .to = kOwn, .from = kBeta},
+                     little(1, 4) + interface + little(0, 4)));
+  alpha_.core.remove_local(alpha_.core.home().locals.front()->what);
+  expect_in_order(std::exchange(traced_lines.text, {}),
+                  {"forcing interface purge due to loss of all comms node ", "host 'beta'"});
+}
+
 /// One for a host that is away, for instance.
 TEST(SendsTest, MessageThatStaysLeavesNoRoomForThoseThatPassIt) {
   Sends sends;

@@ -188,7 +188,7 @@ TEST_F(IncomingTest, EarlyPacketsAreNotKeptForEver) {
   take(2, "b");
   now_ = 5;
   take(3, "c");
-  EXPECT_EQ(incoming_.drop_older(5), 1u);
+  EXPECT_EQ(incoming_.drop_older(5).value().sequence, 2u);
   take(1, "a");
   EXPECT_EQ(came(), "a ");
   EXPECT_TRUE(take(2, "b"));
