@@ -54,7 +54,7 @@
 #define ZELK_CONTEXT_THREADED 0x1u       ///< contexts: the default in a threaded library
 #define ZELK_CONTEXT_CHECKED 0x4u        ///< contexts: refuse a second thread in one that isn't threaded
 #define ZELK_CONTEXT_UNTHREADED 0x2000u  ///< contexts
-#define ZELK_CONTEXT_FIRST 0x40000u      ///< the library's own context, in place of a new one
+#define ZELK_CONTEXT_FIRST 0x40000u      ///< the library's own, in place of a new one: never destroy it
 #define ZELK_REUSE_ADDRESS 0x8000u       ///< endpoints
 #define ZELK_POSTABLE 0x20000u           ///< endpoints and containers: zelkPostF may end waits
 #define ZELK_FRAMED 0x20u  ///< endpoints: messages arrive as they were sent, one with each receive
