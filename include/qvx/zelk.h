@@ -99,7 +99,7 @@ typedef struct zelkreqinfo {
   uint32_t ret;    ///< how it went
   void* cookie;    ///< sends and connects: of the call, also null; others: of the endpoint
   uint64_t endpA;  ///< accepts: the new endpoint, which belongs to the caller now
-  uint64_t addr;   ///< sends and connects: where to
+  uint64_t addr;   ///< sends: the one given; connects: the endpoint's own, which names its peer
   char name[128];  ///< receives: the sender
   void* buf;       ///< sends: what was sent; receives: the data, for zelkReleaseBufferF
   uint32_t len;    ///< of the buffer
