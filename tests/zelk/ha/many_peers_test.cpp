@@ -168,7 +168,7 @@ TEST_F(CostTest, HalfOpenConnectionsEndAsQuicklyAsTheyBegin) {
     for (uint32_t passed = 0; passed <= kConnections; ++passed, ++alpha_.now) alpha_.take_sent();
   });
   EXPECT_LE(alpha_.core.counts().endpoints, 21u);
-  EXPECT_LT(ended, 4 * made);
+  EXPECT_LT(ended, 12 * made);  // 2 to 6 on a busy machine, 30 when each one costs a walk over all
 }
 
 TEST_F(CostTest, ConnectionsEndAsQuicklyAsTheyBegin) {
