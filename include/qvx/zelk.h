@@ -54,7 +54,7 @@
 #define ZELK_CONTEXT_THREADED 0x1u       ///< contexts: the default in a threaded library
 #define ZELK_CONTEXT_CHECKED 0x4u        ///< contexts: refuse a second thread in one that isn't threaded
 #define ZELK_CONTEXT_UNTHREADED 0x2000u  ///< contexts
-#define ZELK_CONTEXT_FIRST 0x40000u      ///< the library's own context, in place of a new one
+#define ZELK_CONTEXT_FIRST 0x40000u      ///< the library's own, in place of a new one: never destroy it
 #define ZELK_REUSE_ADDRESS 0x8000u       ///< endpoints
 #define ZELK_POSTABLE 0x20000u           ///< endpoints and containers: zelkPostF may end waits
 #define ZELK_FRAMED 0x20u  ///< endpoints: messages arrive as they were sent, one with each receive
@@ -99,7 +99,7 @@ typedef struct zelkreqinfo {
   uint32_t ret;    ///< how it went
   void* cookie;    ///< sends and connects: of the call, also null; others: of the endpoint
   uint64_t endpA;  ///< accepts: the new endpoint, which belongs to the caller now
-  uint64_t addr;   ///< sends and connects: where to
+  uint64_t addr;   ///< sends: the one given; connects: the endpoint's own, which names its peer
   char name[128];  ///< receives: the sender
   void* buf;       ///< sends: what was sent; receives: the data, for zelkReleaseBufferF
   uint32_t len;    ///< of the buffer

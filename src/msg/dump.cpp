@@ -79,7 +79,10 @@ class Dump {
   void connections(const std::string& label, const Block& block) {
     for (const auto& one : block.connections()) {
       connection(label, *one);
-      for (const auto& [id, its_handle] : one->handles) handle(label + "->shconq", *its_handle);
+      for (const auto& [id, its_handle] : one->handles) {
+        handle(label + "->shconq", *its_handle);
+        connection(label + "->shconq->icon", *one);
+      }
     }
   }
 

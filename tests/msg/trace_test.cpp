@@ -200,8 +200,9 @@ TEST_F(MessageTrace, DumpsEveryRecordOnTheWay) {
   user.listen("IPC", address);
   user.connect(address);
   clscctxDump(collect, &lines, "mine", user.context());
-  for (const char* label : {"mine:", "mine->gctx:", "mine->ugblmq:", "mine->ugblmq->iconq:",
-                            "mine->ugblmq->iconq->uid:", "mine->ugblmq->iconq->shconq:"}) {
+  for (const char* label :
+       {"mine:", "mine->gctx:", "mine->ugblmq:", "mine->ugblmq->iconq:", "mine->ugblmq->iconq->uid:",
+        "mine->ugblmq->iconq->shconq:", "mine->ugblmq->iconq->shconq->icon:"}) {
     EXPECT_TRUE(has(lines, std::string(label) + "  dump of 0x")) << label << '\n' << lines;
   }
   lines.clear();
