@@ -155,9 +155,13 @@ std::optional<Process> BackgroundService::process() {
   if (auto known = Process::find(mark_)) return known;
   if (!session_.empty()) return std::nullopt;
   auto left = left_in_background({program_, argument_}, everybody);
-  if (!left) left = left_in_background({}, [this](pid_t id) { return may_show_title(id); });
+  if (!left) left = left_with_title();
   if (left) keep(&*left);
   return left;
+}
+
+std::optional<Process> BackgroundService::left_with_title() const {
+  return left_in_background({}, [this](pid_t id) { return may_show_title(id); });
 }
 
 /// Whether a process runs the program, but shows a title in place of the command line. Later on, one that has
@@ -224,7 +228,8 @@ BackgroundService::End BackgroundService::end(int signal) {
   bool did_run = next || session != 0;
   bool has_ended = next ? end_with_session(*next, session, signal, limit, is_to_end)
                         : end_session(session, signal, limit, is_to_end);
-  while (has_ended && (next = left_worker())) {
+  const bool was_in_front = next && session_.empty();  // and maybe just on its way into the background
+  while (has_ended && ((next = left_worker()) || (was_in_front && (next = left_with_title())))) {
     did_run = true;
     has_ended = end_with_session(*next, session_of(next->id()), signal, limit, is_to_end);
   }
