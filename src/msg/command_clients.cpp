@@ -97,8 +97,13 @@ void CommandClients::take_message(clsccon* connection) {
     const auto& proved = handle->connection->authentication;
     sender.is_proved = proved && proved->status == CLSC_DONE;
   }
-  if (status != CLSC_DONE) {
+  if (status == CLSC_DISCONNECTED || status == CLSC_LOST) {
     QVX_TRACE(service_.log, 4, "Remote client has been disconnected.");
+    return drop(connection);
+  }
+  if (status != CLSC_DONE) {
+    complaints_.add(user, format("An error [%d] encountered during receiving %s message", int(status),
+                                 exchanges_.contains(connection) ? "command" : "meta"));
     return drop(connection);
   }
   try {

@@ -98,7 +98,9 @@ CommandBatch read_commands(std::string_view message, const RequestSizes& announc
   CommandBatch batch;
   batch.user = reader.bytes(announced.user);
   batch.text = reader.bytes(announced.text);
-  if (!reader.at_end()) throw WireError("sizes");
+  if (!reader.at_end()) {
+    throw WireError(format("An error [%d] encountered during receiving command message", int(CLSC_TOO_LONG)));
+  }
   if (batch.user.empty()) throw WireError("Usrnamelen is 0");
   return batch;
 }

@@ -11,6 +11,7 @@
 #include "msg/listener.h"
 #include "msg/process_file.h"
 #include "platform/thread.h"
+#include "platform/thread_id.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_server.h"
 
@@ -71,7 +72,7 @@ class CommandServer {
   bool listen();
 
   /// Writes the daemon's process file. Says no when that fails and an agent needs it.
-  bool record_process() const;
+  bool record_process(uint32_t daemon) const;
 
   void serve();
   void serve_in_thread();
@@ -137,8 +138,10 @@ bool CommandServer::listen() {
   return true;
 }
 
-bool CommandServer::record_process() const {
-  if (!daemon_.process_file || write_process_file(daemon_.process_file) || !is_action_) return true;
+bool CommandServer::record_process(uint32_t daemon) const {
+  if (!daemon_.process_file) return true;
+  QVX_TRACE(log_, 0, "PID for the Process [%d], connkey %d ", int(process_id()), int(daemon));
+  if (write_process_file(daemon_.process_file) || !is_action_) return true;
   QVX_TRACE(log_, 0, "Failed to record pid for %s", daemon_.name);
   return false;
 }
@@ -190,7 +193,7 @@ clsdmctx* clsdms_init(void*, void*, void*, uint32_t daemon, uint32_t options, co
   try {
     const auto server = std::make_shared<CommandServer>(daemon, callbacks, user);
     if (server->is_action()) forget_first_check();
-    if (!server->listen() || !server->record_process()) {
+    if (!server->listen() || !server->record_process(daemon)) {
       if (server->is_action()) server->end_action();
       return nullptr;
     }

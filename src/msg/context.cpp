@@ -39,7 +39,8 @@ uint32_t clscinit(void* trace_argument, clsctracefn trace, clscctx** context, ui
     close_message_global(message_global().process);
     throw;
   }
-  MSG_TRACE(3, "clsc_init: initializing ctx %p\n", static_cast<void*>(*context));
+  MSG_TRACE(3, "clsc_init: initializing ctx %p, gctx %p\n", static_cast<void*>(*context),
+            static_cast<void*>(&message_global()));
   return CLSC_DONE;
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;

@@ -147,7 +147,9 @@ uint32_t clsclistentimed(clscugblm* block_number, const char* address, void* use
   } catch (const std::system_error& failure) {
     const bool has_stream = listening->is_usable();
     disconnect(lock, handle);
-    return has_stream ? CLSC_FAILED : listen_failed(failure, address);
+    if (!has_stream) return listen_failed(failure, address);
+    MSG_TRACE(0, "clsclisten: Error listening on: %s\n", address);
+    return CLSC_FAILED;
   } catch (const std::bad_alloc&) {
     disconnect(lock, handle);
     return CLSC_MEMORY;

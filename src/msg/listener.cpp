@@ -152,8 +152,10 @@ void Listener::lack(const std::exception& failure) {
   block->remind(paused_);
   update_interest();
   try {
-    complaints.add({},
-                   format("clsc_answer: (%p) Error on accept: %s", static_cast<void*>(this), failure.what()));
+    const auto listening = primary();
+    complaints.add({}, format("clsc_answer: (%p) Error on conn %p: %s",
+                              static_cast<void*>(listening ? listening->number : nullptr),
+                              static_cast<void*>(this), failure.what()));
   } catch (const std::bad_alloc&) {
   }
 }

@@ -79,6 +79,7 @@ bool write_process_file(const std::string& name) {
     MSG_TRACE(0, "Error4 %d writing PID [%s] to the file [%s] ", int(result), id.c_str(), directory);
     return false;
   }
+  MSG_TRACE(0, "Writing PID [%s] to the file [%s] ", id.c_str(), file);
   return with_own_descriptors([&] { return write_or_name_nobody(directory, file, id); });
 }
 

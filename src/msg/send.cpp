@@ -291,7 +291,9 @@ uint32_t clscsendx(clsccon* connection, void* message, uint32_t length, clscsend
   if (request)
     return send_later(lock, *handle, static_cast<char*>(message), length, send_limit(seconds), request);
   const uint32_t status = send_message(lock, *handle, message, length, send_limit(seconds));
-  MSG_TRACE(3, "clscsendx: (%p) sent msg size %u, rc %u\n", static_cast<void*>(connection), length, status);
+  MSG_TRACE(3, "clscsendx: (%p) sent msg type %d, size %d, rc %d srqh (%p)\n", static_cast<void*>(connection),
+            static_cast<const clscmsghdr*>(message)->type, int(length), int(status),
+            static_cast<void*>(request));
   return status;
 } catch (const std::bad_alloc&) {
   return CLSC_MEMORY;

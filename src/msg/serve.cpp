@@ -29,6 +29,7 @@ void Connection::serve(Lock& lock, const Poller::Event& event, std::vector<char>
   try {
     work(lock, event, buffer, landing);
   } catch (const std::bad_alloc&) {
+    complain("clsc_receive: (%p) error %d", static_cast<void*>(this), int(CLSC_MEMORY));
     fail(CLSC_MEMORY);
     stream.shut_down();
   } catch (const std::system_error&) {

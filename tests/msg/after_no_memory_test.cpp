@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdarg>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -18,6 +19,7 @@
 #include "msg/message_layer.h"
 #include "msg/process_file.h"
 #include "platform/environment.h"
+#include "platform/text.h"
 #include "qvx/clsc_select.h"
 #include "qvx/clsc_send.h"
 #include "qvx/clsdm.h"
@@ -88,6 +90,43 @@ TEST(AfterNoMemory, TheNextMessageArrivesBehindTheOneBeforeIt) {
     clscdisc(connection);
     clscdisc(answered);
   });
+}
+
+QVX_PRINTF(2, 3) void find_end(void* has_end, const char* text, ...) {
+  const EnoughMemory own;
+  va_list arguments;
+  va_start(arguments, text);
+  const std::string line = vformat(text, arguments);
+  va_end(arguments);
+  *static_cast<bool*>(has_end) |= line.starts_with("clsc_receive: ") && line.ends_with(" error 4\n");
+}
+
+TEST(AfterNoMemory, AConnectionThatHasEndedForItIsToldOf) {
+  bool is_told = false, was_told = false;
+  clscctx* traced = nullptr;
+  ASSERT_EQ(clscinit(&is_told, find_end, &traced, 1), 0u);
+  {
+    const LayerUser server(2), client(1);
+    std::string address;
+    clsccon* const listener = server.listen("tcp", address);
+    run_after_shortage([&](const Shortly& shortly) {
+      is_told = false;
+      clsccon* answered = nullptr;
+      std::thread answering([&] { answered = LayerUser::answer(listener); });
+      clsccon* const connection = client.connect(address);
+      answering.join();
+      EXPECT_EQ(send(answered, message(100)), 0u);
+      char room[60];
+      std::string received;
+      shortly([&] { clscreceive(connection, room, sizeof room, 20'000, 0, 0); });
+      EXPECT_EQ(receive(connection, received) == CLSC_MEMORY, is_told);
+      was_told |= is_told;
+      clscdisc(connection);
+      clscdisc(answered);
+    });
+  }
+  clscterm(traced);
+  EXPECT_TRUE(was_told);
 }
 
 void count_line(void* lines, const char*, ...) { ++*static_cast<int*>(lines); }

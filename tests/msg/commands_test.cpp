@@ -664,6 +664,30 @@ TEST_F(Commands, OfStrangersLeaveRoomInTheLog) {
   EXPECT_EQ(std::count(log.begin() + ptrdiff_t(line), log.end(), '\n'), 2) << "the end is told, too: " << log;
 }
 
+TEST_F(Commands, ThatCannotBeReadAreToldOf) {
+  const std::string request = from_first_handle(request_message({4, 1})),
+                    no_message = from_first_handle(frame(3, 1, 0));
+  const struct {
+    std::string sent;
+    const char* line;
+  } cases[] = {
+      {no_message, "An error [2] encountered during receiving meta message\n"},
+      {request + no_message, "An error [2] encountered during receiving command message\n"},
+      {request + from_first_handle(commands_message(1, "root", "too long")),
+       "An error [12] encountered during receiving command message\n"},
+  };
+  for (const auto& row : cases) {
+    start();
+    HandwritingPeer peer(command_address(*command_daemon(CLSDM_TEST)));
+    peer.write(row.sent);
+    while (!peer.take().empty()) continue;
+    stop();
+  }
+  clsdterm();
+  const std::string log = read_file(file("test.log"));
+  for (const auto& row : cases) EXPECT_NE(log.find(row.line), log.npos) << row.line << log;
+}
+
 TEST_F(Commands, AreComplainedAboutOnceInAnInterval) {
   Complaints complaints(nullptr, std::chrono::milliseconds(100));
   for (const AccountLookup root(0, AccountLookup::Wanted::name, [] {}); !root.has_ended();)

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -26,6 +27,7 @@
 #include "qvx/clsdm.h"
 #include "qvx/clsg.h"
 #include "support/child.h"
+#include "support/refuse_call.h"
 #include "support/temp_dir.h"
 
 namespace qvx {
@@ -184,14 +186,36 @@ TEST_F(MessageTrace, TellsWhoWaitsLongForRoom) {
 /// The daemon has no diagnostics of its own.
 TEST_F(MessageTrace, OfACommandServerHasItsName) {
   choose_daemon_ports();
+  set_env("QVX_VOREL_HOME", dir_.path().c_str());
+  std::filesystem::create_directories(dir_.file("vorel/init"));
   int32_t error = 0;
   const clsdmcallbacks callbacks{};
-  clsdms_term(clsdms_init(nullptr, nullptr, nullptr, CLSDM_TEST, 0, &callbacks, nullptr, &error));
+  clsdms_term(clsdms_init(nullptr, nullptr, nullptr, CLSDM_VORELD, 0, &callbacks, nullptr, &error));
   EXPECT_EQ(error, 0);
   const std::string log = content(dir_.path(), "clsc.log");
   const size_t line = log.find("Listening to ");
   ASSERT_NE(line, log.npos) << log;
   EXPECT_NE(log.rfind("clsdmt]", line), log.npos) << log;
+  const int id = ::getpid();
+  EXPECT_TRUE(has(log, format("PID for the Process [%d], connkey 1 ", id))) << log;
+  EXPECT_TRUE(has(log, format("Writing PID [%d] to the file [%s", id, dir_.file("vorel/init/").c_str())))
+      << log;
+}
+
+TEST_F(MessageTrace, NamesTheAddressThatTheKernelDoesNotWatch) {
+  {
+    const LayerUser user(1);
+    bool is_refused = false;
+    std::thread([&] {
+      is_refused = refuse_call(SYS_epoll_ctl, ENOMEM);
+      clsccon* none;
+      const char* const address = "(ADDRESS=(PROTOCOL=IPC)(KEY=name))";
+      EXPECT_EQ(clsclisten(user.block(), address, nullptr, &none, 0), is_refused ? CLSC_FAILED : CLSC_DONE);
+    }).join();
+    if (!is_refused) GTEST_SKIP() << "this machine has no system call filters";
+  }
+  const std::string log = content(dir_.path(), "clsc.log");
+  EXPECT_TRUE(has(log, "clsclisten: Error listening on: (ADDRESS=(PROTOCOL=IPC)(KEY=name))")) << log;
 }
 
 TEST_F(MessageTrace, DumpsEveryRecordOnTheWay) {

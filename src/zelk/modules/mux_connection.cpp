@@ -274,14 +274,17 @@ void zelkmodMuxCallback(Work& work, const zelkmodMuxConnPointer& connection, Req
       joining.answer(request.code, request.error, 0);
   }
   Outcome outcome{request.has_failed() ? request.code : 0, request.error};
-  if (!outcome.code && request.type == RequestType::receive)
-    outcome = attempt([&] { zelkmodMuxCallbackRecv(work, connection, request); });
-  if (!outcome.code) return;
-  if (request.type == RequestType::receive) {
+  if (request.type == RequestType::receive && outcome.code) {
     ZELK_TRACE_CODE(work, kFieldMux, outcome.code == zelkretConnectionLost ? 4 : 2, outcome.code,
                     "internal receive request failed req %s", request_text(request).c_str());
+  } else if (request.type == RequestType::receive) {
+    outcome = attempt([&] { zelkmodMuxCallbackRecv(work, connection, request); });
+    if (outcome.code) {
+      ZELK_TRACE_CODE(work, kFieldMux, outcome.code == zelkretConnectionLost ? 4 : 1, outcome.code,
+                      "error during recv on endp %p", static_cast<void*>(connection->shared.get()));
+    }
   }
-  zelkmodMuxConnDisconnect(*connection);
+  if (outcome.code) zelkmodMuxConnDisconnect(*connection);
 }
 
 }  // namespace
