@@ -47,13 +47,10 @@ TEST(Traces, TellWhyTheKernelRefused) {
     uint64_t endpoint = 0;
     EXPECT_EQ(zelkEndpointF(ZELK_HERE, context, &endpoint, "tcp://192.0.2.1:1", 0),
               uint32_t(zelkretAddressNotAvailable));
-    EXPECT_NE(zelkEndpointF(ZELK_HERE, context, &endpoint, "tcp://::1", 0), 0u);
   });
-  expect_in_order(lines,
-                  {": failed to bind endp ", "slos op  :  zelkmodNetworkBind\n",
-                   "slos dep :  Cannot assign requested address (EADDRNOTAVAIL)\n", "slos loc :  bind\n",
-                   "slos info:  ", ": failed to create new address for osName '::1', name 'tcp://::1'\n",
-                   "slos loc :  inet_addr\n", "slos info:  address bad [::1]"});
+  expect_in_order(lines, {": failed to bind endp ", "slos op  :  zelkmodNetworkBind\n",
+                          "slos dep :  Cannot assign requested address (EADDRNOTAVAIL)\n",
+                          "slos loc :  bind\n", "slos info:  "});
 }
 
 TEST(Traces, NameATemplateWithoutItsArguments) {

@@ -354,10 +354,8 @@ void Context::serve(Lock& lock, std::span<const Poller::Event> events, void* own
     const Outcome outcome = attempt(
         [&] { transport->row.operations.socket_ready(work, *transport, event.readable, event.writable); });
     if (!outcome.code) continue;
-    ZELK_TRACE_CODE(work, kFieldNetwork, 2, outcome.code,
-                    "[network]  failed to process ecookie %p, mcookie %p, data %p, status %s",
-                    static_cast<void*>(&endpoint), static_cast<void*>(transport), nullptr,
-                    transport_code_text(0).c_str());
+    ZELK_TRACE_CODE(work, kFieldNetwork, 2, outcome.code, "[network]  failed to process endp %s",
+                    endpoint.text().c_str());
     if (endpoint.is(Endpoint::kFailureDisconnects)) zelkInternalDisconnectF(work, endpoint);
   }
   served = outer;

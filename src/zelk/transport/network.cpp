@@ -18,10 +18,9 @@ std::string rest_of(const Work& work, const char* name) {
 }
 
 /// Runs a step of the transport. What the kernel refuses is thrown as the library's code, and the trace tells
-/// the reason; `describe` gives its first line, `info` its last one where that isn't the kernel's.
+/// the reason; `describe` gives its first line.
 template <class Step, class Describe>
-void run_step(const WorkAt& at, const char* name, const Step& step, const Describe& describe,
-              const std::string& info = {}) {
+void run_step(const WorkAt& at, const char* name, const Step& step, const Describe& describe) {
   try {
     step();
   } catch (const std::system_error& failure) {
@@ -29,8 +28,7 @@ void run_step(const WorkAt& at, const char* name, const Step& step, const Descri
     const std::string text = describe();
     if (at.work.library->wants(kFieldNetwork, 2)) {
       trace(at.work, kFieldNetwork, 2, at.site, "%s", text.c_str());
-      trace_os_error(at.work, kFieldNetwork, 2, at.site, error, name,
-                     info.empty() ? failure.what() : info.c_str());
+      trace_os_error(at.work, kFieldNetwork, 2, at.site, error, name, failure.what());
     }
     throw Failure(code_of_error(error), text, error);
   }
@@ -158,11 +156,10 @@ void zelkmodNetworkResolve(Work& work, Module& module, const char* name, uint32_
   const std::string os_name = rest_of(work, name);
   OsAddress os_address;
   run_step(
-      work, "inet_addr", [&] { os_address = transport_of(module).resolve(os_name); },
+      work, "resolve", [&] { os_address = transport_of(module).resolve(os_name); },
       [&] {
         return format("failed to create new address for osName '%s', name '%s'", os_name.c_str(), name);
-      },
-      "address bad [" + os_name + "]");
+      });
   set_address(work, module, address, std::move(os_address));
 }
 
