@@ -144,7 +144,9 @@ QVX_API uint32_t zelkhaSendF(const char* func, const char* file, uint32_t line, 
 
 // Attributes, as text. `obj` is the context itself or an endpoint. The context has "haName", "haBootstrap",
 // "haNumSend" and times in milliseconds ("haRetryTime"); endpoints have "name" and "peerName" (HOST:PORT),
-// which can only be read.
+// which can only be read. Without a daemon, interfaces that come back are looked for every
+// "haInterfaceUpdateTime" (5000): with 1000, messages hardly pause when cables are pulled on two hosts in
+// turn.
 // ----------------------------------------------------------------------------------------------------------
 
 QVX_API uint32_t zelkhaSetAttributeStringF(const char* func, const char* file, uint32_t line, uint64_t hctx,
