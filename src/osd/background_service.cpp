@@ -230,6 +230,7 @@ BackgroundService::End BackgroundService::end(int signal) {
                         : end_session(session, signal, limit, is_to_end);
   const bool was_in_front = next && session_.empty();  // and maybe just on its way into the background
   while (has_ended && ((next = left_worker()) || (was_in_front && (next = left_with_title())))) {
+    if (next->id() == ::getpid()) break;  // the caller stays
     did_run = true;
     has_ended = end_with_session(*next, session_of(next->id()), signal, limit, is_to_end);
   }

@@ -11,6 +11,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <filesystem>
@@ -40,17 +41,20 @@ struct Identity {
 /// The groups that this process began with. Static variables are made before it can take others.
 Immortal<std::vector<gid_t>> first_groups(further_groups());
 
-/// Whether this is the account of who has started this program, which has root's rights and has taken other
-/// groups than his.
-bool has_lost_groups(uid_t account) {
-  const bool may_have = account != 0 && ::geteuid() == 0 && account == ::getauxval(AT_UID);
-  return may_have && (::getgid() != ::getauxval(AT_GID) || further_groups() != *first_groups);
+/// Whether this is the account of who has started this program, which has root's rights and has taken a group
+/// that isn't his. One that has only given up some of his groups means it.
+bool has_strange_group(uid_t account) {
+  if (account == 0 || ::geteuid() != 0 || account != ::getauxval(AT_UID)) return false;
+  const auto is_his = [](gid_t group) {
+    return group == ::getauxval(AT_GID) || std::ranges::find(*first_groups, group) != first_groups->end();
+  };
+  return !is_his(::getgid()) || !std::ranges::all_of(further_groups(), is_his);
 }
 
 /// The caller's own account can be taken by everybody, also by a program that has another's rights.
 Identity identity_of(uid_t account) {
   if (account == ::getuid()) {
-    if (has_lost_groups(account)) return {account, gid_t(::getauxval(AT_GID)), *first_groups};
+    if (has_strange_group(account)) return {account, gid_t(::getauxval(AT_GID)), *first_groups};
     return {account, ::getgid(), std::nullopt};
   }
   const auto group = primary_group(account);

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <span>
 
+#include "platform/listening.h"
 #include "platform/poller.h"
 
 namespace qvx {
@@ -113,7 +114,7 @@ class WaitingRoom {
   Sleeper *first_sleeper_ = nullptr, *last_sleeper_ = nullptr;
   const Waiter* in_kernel_ = nullptr;
   bool is_polling_ = false;  ///< that thread waits for events; else it is at work and looks by itself
-  bool is_busy_ = true;      ///< the last visit to the kernel ended before its time
+  Listening::LastWait last_wait_ = Listening::LastWait::interrupted;
   Deadline due_ = Deadline::never();
 
   // Among all rooms of the process.

@@ -411,6 +411,41 @@ TEST_F(ContainersTest, EndWhileTheirStarterWaitsForTheOneInTheBackground) {
   const pid_t instance = std::stoi(daemon.starts(1)[0]);
   EXPECT_EQ(kill("db1:0", daemon, SCLS_KILL_ONLY), 0);
   EXPECT_FALSE(daemon.runs(instance));
+
+  const ScriptHome home;  // the same for one that shows a title
+  home.write("db2", "fork or (POSIX::setsid(), run('instance'));\nsleep 1000;\n");
+  ASSERT_EQ(home.establish("db2"), 0);
+  ASSERT_EQ(home.establish("db2"), 0);
+  const Process titled = home.take("instance");
+  EXPECT_EQ(home.kill("db2"), 0);
+  EXPECT_TRUE(titled.has_ended());
+}
+
+/// One that shows a title, while its starter waits.
+TEST_F(ContainersTest, CanBeEndedByTheOneInTheBackground) {
+  constexpr rlim_t kFamily = 12345;
+  const Child starter([] { return ::setsid() < 0 ? 1 : ::pause(); });
+  starter.let_sleep();
+  ASSERT_EQ(session_of(starter.pid()), starter.pid());
+  const std::string texts[] = {std::filesystem::read_symlink("/proc/self/exe"),
+                               "db1",
+                               std::to_string(::geteuid()),
+                               Process::find(starter.pid()).value().mark(),
+                               format("QVX_SERVICE_START=%016llx", (unsigned long long)(kFamily)),
+                               ""};
+  const UniqueFd services = open_services();
+  std::string service;
+  for (const std::string& text : texts) service.append(text) += '\0';
+  write_file(state_folder("services") + "/service", service);
+  Child instance([&] {
+    ::setsid();
+    const rlimit family{kFamily, RLIM_INFINITY};
+    if (::setrlimit(RLIMIT_LOCKS, &family) != 0) return 1;
+    const auto end = BackgroundService(services.get(), "service").end(SIGKILL);
+    return end == BackgroundService::End::has_ended ? 0 : 2;
+  });
+  EXPECT_EQ(instance.wait(), 0);
+  EXPECT_FALSE(Process::find(texts[3]));
 }
 
 TEST_F(ContainersTest, AreNotTakenForTheWorkersThatTheyLeave) {

@@ -1,6 +1,7 @@
 #include "platform/program.h"
 
 #include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
 #include <sys/prctl.h>
@@ -137,7 +138,7 @@ TEST(Program, RunsAsAnotherAccountWithItsGroups) {
   EXPECT_EQ(stranger.wait(), 0);
 }
 
-TEST(Program, GivesTheCallerHisOwnGroupsWhenASetUidOneHasTakenRoots) {
+TEST(Program, GivesTheCallerHisOwnGroupsWhenASetUidOneHasTakenAnothers) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can give its rights to a program";
   const TempDir dir;
   const std::string program = dir.file("program"), output = dir.file("output");
@@ -146,9 +147,19 @@ TEST(Program, GivesTheCallerHisOwnGroupsWhenASetUidOneHasTakenRoots) {
   ASSERT_EQ(::chmod(program.c_str(), 04755), 0);
   write_file(output, "");
   std::filesystem::permissions(output, std::filesystem::perms(0666));
-  Child caller([&] { return ::execl(program.c_str(), "program", output.c_str(), nullptr); }, "nobody");
-  EXPECT_EQ(caller.wait(), 0);
-  EXPECT_EQ(read_file(output), "65534 65534\n");
+  const struct { const char *taken, *ids; } cases[] = {{"0", "65534 65534 4321\n"}, {"4321", "65534 4321\n"}};
+  for (const auto& row : cases) {
+    Child caller([&] {
+      constexpr uid_t kNobody = 65534;
+      constexpr gid_t kGroups[] = {4321, kNobody};
+      if (::setgroups(2, kGroups) != 0 || ::setresgid(kNobody, kNobody, kNobody) != 0 ||
+          ::setresuid(kNobody, kNobody, kNobody) != 0)
+        return 1;
+      return ::execl(program.c_str(), "program", output.c_str(), row.taken, nullptr);
+    });
+    EXPECT_EQ(caller.wait(), 0);
+    EXPECT_EQ(read_file(output), row.ids) << row.taken;
+  }
 }
 
 /// As service managers start an agent that is to run programs of others.

@@ -1,5 +1,5 @@
-// Takes root's groups, as a set-uid program may, and lets a program of its caller's account write its own ids
-// to a file.
+// `start_as_caller FILE GROUP` takes a group in place of all others, as a set-uid program may, and lets a
+// program of its caller's account write its own ids to the file.
 
 #include <grp.h>
 #include <unistd.h>
@@ -9,8 +9,8 @@
 #include "qvx/scls_process.h"
 
 int main(int, char** words) {
-  constexpr gid_t kRoots = 0;
-  if (::setgroups(1, &kRoots) != 0 || ::setgid(kRoots) != 0) return 1;
+  const auto group = gid_t(std::stoi(words[2]));
+  if (::setgroups(1, &group) != 0 || ::setgid(group) != 0) return 1;
   scls_meta_ctx context;
   slosError error;
   scls_user_id caller;
