@@ -38,15 +38,18 @@ pid_t id_in(const std::string& mark) {
   return to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' '))).value_or(0);
 }
 
-/// Whether a process was started long after the one with the mark.
-bool is_late(pid_t process, const std::string& mark) try {
+/// Whether a time, in ticks since the boot, is long after the start of the process with the mark.
+bool is_late(uint64_t time, const std::string& mark) {
   std::string_view rest = mark;
   take_field(rest, ' ');
   const uint64_t first = to_number<uint64_t>(take_field(rest, ' ')).value_or(0);
-  const uint64_t ticks = start_ticks(process) - first;
-  return std::chrono::seconds(ticks / uint64_t(::sysconf(_SC_CLK_TCK))) > latest_background;
-} catch (const std::system_error&) {  // it has ended
-  return true;
+  return std::chrono::seconds(int64_t(time - first) / ::sysconf(_SC_CLK_TCK)) > latest_background;
+}
+
+uint64_t ticks_now() {
+  timespec now;
+  ::clock_gettime(CLOCK_BOOTTIME, &now);
+  return uint64_t(now.tv_sec * ::sysconf(_SC_CLK_TCK));
 }
 
 constexpr char kStart[] = "QVX_SERVICE_START=";
@@ -155,20 +158,18 @@ std::optional<Process> BackgroundService::process() {
   if (auto known = Process::find(mark_)) return known;
   if (!session_.empty()) return std::nullopt;
   auto left = left_in_background({program_, argument_}, everybody);
-  if (!left) left = left_with_title();
+  if (!left) left = left_in_background({}, [this](pid_t id) { return may_show_title(id); });
   if (left) keep(&*left);
   return left;
 }
 
-std::optional<Process> BackgroundService::left_with_title() const {
-  return left_in_background({}, [this](pid_t id) { return may_show_title(id); });
-}
-
 /// Whether a process runs the program, but shows a title in place of the command line. Later on, one that has
 /// its variables may as well be a helper with other arguments, and one that came late is a worker.
-bool BackgroundService::may_show_title(pid_t process) const {
+bool BackgroundService::may_show_title(pid_t process) const try {
   return runs_program(process, program_) &&
-         (is_starting_ || (start_in_variables(process).empty() && !is_late(process, mark_)));
+         (is_starting_ || (start_in_variables(process).empty() && !is_late(start_ticks(process), mark_)));
+} catch (const std::system_error&) {  // it has ended
+  return false;
 }
 
 /// The one process that `fits` and has the command line and a session of its own, and was started by no other
@@ -228,8 +229,10 @@ BackgroundService::End BackgroundService::end(int signal) {
   bool did_run = next || session != 0;
   bool has_ended = next ? end_with_session(*next, session, signal, limit, is_to_end)
                         : end_session(session, signal, limit, is_to_end);
-  const bool was_in_front = next && session_.empty();  // and maybe just on its way into the background
-  while (has_ended && ((next = left_worker()) || (was_in_front && (next = left_with_title())))) {
+  // One that is new may have been on its way into the background, where it shows a title.
+  const bool is_new = next && session_.empty() && !is_late(ticks_now(), mark_);
+  const auto may_be_it = [this](pid_t id) { return id != ::getpid() && may_show_title(id); };
+  while (has_ended && ((next = left_worker()) || (is_new && (next = left_in_background({}, may_be_it))))) {
     did_run = true;
     has_ended = end_with_session(*next, session_of(next->id()), signal, limit, is_to_end);
   }
