@@ -49,14 +49,14 @@ Listening::~Listening() {
   }
 }
 
-Deadline Listening::renew_all(bool is_busy) {
+Deadline Listening::renew_all(bool is_busy, bool was_cut_short) {
   if (!first.load(std::memory_order_relaxed)) return Deadline::never();
   constexpr auto kLongestTick = std::chrono::milliseconds(10);
   timespec now;
   ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
   const int64_t tick = now.tv_sec * 1'000'000'000 + now.tv_nsec;
   if (looked.exchange(tick, std::memory_order_relaxed) != tick || !is_busy) renew_if_changed();
-  return is_busy ? Deadline::after(kLongestTick) : Deadline::never();
+  return was_cut_short ? Deadline::after(kLongestTick) : Deadline::never();
 }
 
 void Listening::renew_if_changed() {

@@ -157,14 +157,15 @@ void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self
   const Place place(*this, self);
   Poller::Event events[64];
   size_t count;
-  const Deadline until = std::min({deadline, due_, Listening::renew_all(is_busy_)});
+  const Deadline until = std::min({deadline, due_, Listening::renew_all(is_busy_, was_cut_short_)});
   {
     is_polling_ = true;
     const Unlocked unlocked(lock);
     count = poller_.wait(events, until);
   }
   is_polling_ = false;
-  is_busy_ = count > 0 || !until.passed();
+  is_busy_ = count > 0;
+  was_cut_short_ = is_busy_ || !until.passed();
   serve(lock, std::span(events).first(count), self.own);
   // Not before: what came in time may have waited for this thread.
   if (due_.passed()) {

@@ -112,8 +112,9 @@ class WaitingRoom {
   Poller poller_;
   Sleeper *first_sleeper_ = nullptr, *last_sleeper_ = nullptr;
   const Waiter* in_kernel_ = nullptr;
-  bool is_polling_ = false;  ///< that thread waits for events; else it is at work and looks by itself
-  bool is_busy_ = true;      ///< the last visit to the kernel ended before its time
+  bool is_polling_ = false;    ///< that thread waits for events; else it is at work and looks by itself
+  bool is_busy_ = false;       ///< the last visit to the kernel brought something
+  bool was_cut_short_ = true;  ///< it ended before its time
   Deadline due_ = Deadline::never();
 
   // Among all rooms of the process.
