@@ -158,9 +158,13 @@ std::optional<Process> BackgroundService::process() {
   if (auto known = Process::find(mark_)) return known;
   if (!session_.empty()) return std::nullopt;
   auto left = left_in_background({program_, argument_}, everybody);
-  if (!left) left = left_in_background({}, [this](pid_t id) { return may_show_title(id); });
+  if (!left) left = left_with_title();
   if (left) keep(&*left);
   return left;
+}
+
+std::optional<Process> BackgroundService::left_with_title() const {
+  return left_in_background({}, [this](pid_t id) { return may_show_title(id); });
 }
 
 /// Whether a process runs the program, but shows a title in place of the command line. Later on, one that has
@@ -220,6 +224,7 @@ pid_t BackgroundService::left_session() const {
 BackgroundService::End BackgroundService::end(int signal) {
   if (mark_.empty()) return End::did_not_run;
   const Deadline limit = Deadline::after(longest_end);
+  const bool is_new = !is_late(ticks_now(), mark_);
   auto next = process();
   const pid_t session = next ? session_of(next->id()) : left_session();
   // A worker may be in somebody else's session, who stays.
@@ -229,10 +234,9 @@ BackgroundService::End BackgroundService::end(int signal) {
   bool did_run = next || session != 0;
   bool has_ended = next ? end_with_session(*next, session, signal, limit, is_to_end)
                         : end_session(session, signal, limit, is_to_end);
-  // One that is new may have been on its way into the background, where it shows a title.
-  const bool is_new = next && session_.empty() && !is_late(ticks_now(), mark_);
-  const auto may_be_it = [this](pid_t id) { return id != ::getpid() && may_show_title(id); };
-  while (has_ended && ((next = left_worker()) || (is_new && (next = left_in_background({}, may_be_it))))) {
+  const bool was_in_front = is_new && next && session_.empty();  // and maybe on its way into the background
+  while (has_ended && ((next = left_worker()) || (was_in_front && (next = left_with_title())))) {
+    if (next->id() == ::getpid()) break;  // the caller stays
     did_run = true;
     has_ended = end_with_session(*next, session_of(next->id()), signal, limit, is_to_end);
   }

@@ -48,6 +48,7 @@ class BackgroundService {
 
  private:
   std::optional<Process> process();
+  std::optional<Process> left_with_title() const;
   bool may_show_title(pid_t process) const;
   std::optional<Process> left_in_background(const std::vector<std::string>& words, const Fits& fits) const;
   void keep(const Process* process);

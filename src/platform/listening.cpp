@@ -49,14 +49,16 @@ Listening::~Listening() {
   }
 }
 
-Deadline Listening::renew_all(bool is_busy, bool was_cut_short) {
+Deadline Listening::renew_all(LastWait last) {
   if (!first.load(std::memory_order_relaxed)) return Deadline::never();
   constexpr auto kLongestTick = std::chrono::milliseconds(10);
   timespec now;
   ::clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
   const int64_t tick = now.tv_sec * 1'000'000'000 + now.tv_nsec;
-  if (looked.exchange(tick, std::memory_order_relaxed) != tick || !is_busy) renew_if_changed();
-  return was_cut_short ? Deadline::after(kLongestTick) : Deadline::never();
+  const bool was_looked_at = looked.exchange(tick, std::memory_order_relaxed) == tick;
+  if (was_looked_at && last == LastWait::with_events) return Deadline::after(kLongestTick);
+  renew_if_changed();
+  return last == LastWait::interrupted ? Deadline::after(kLongestTick) : Deadline::never();
 }
 
 void Listening::renew_if_changed() {

@@ -20,15 +20,16 @@ class Listening {
   Listening(const Listening&) = delete;
   ~Listening();
 
+  /// How the last wait for clients has ended.
+  enum class LastWait { in_time, with_events, interrupted };
+
   /// To be called before each wait for clients, which may last until the returned time at most. An account
   /// that the process can still go back to isn't given up.
   ///
-  /// `is_busy`: the last wait brought something. As long as that goes on, the account is looked at once in
-  /// each tick of the coarse clock, not thousands of times.
-  ///
-  /// `was_cut_short`: the last wait ended before its time, or there was none. Then one look isn't enough: the
-  /// signal that ended the wait may have told of a new group, and the new account comes right behind it.
-  static Deadline renew_all(bool is_busy, bool was_cut_short);
+  /// As long as events come, the account is looked at once in each tick of the coarse clock, not thousands of
+  /// times. After an interruption one look isn't enough: the signal may have told of a new group, and the new
+  /// account comes right behind it.
+  static Deadline renew_all(LastWait last);
 
   /// A forked process serves its parent's socket from now on. Until then that keeps the parent's account.
   void take_over();

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "platform/fork.h"
-#include "platform/listening.h"
 
 namespace qvx {
 namespace {
@@ -157,15 +156,15 @@ void WaitingRoom::visit_kernel(Lock& lock, Deadline deadline, const Waiter& self
   const Place place(*this, self);
   Poller::Event events[64];
   size_t count;
-  const Deadline until = std::min({deadline, due_, Listening::renew_all(is_busy_, was_cut_short_)});
+  const Deadline until = std::min({deadline, due_, Listening::renew_all(last_wait_)});
   {
     is_polling_ = true;
     const Unlocked unlocked(lock);
     count = poller_.wait(events, until);
   }
   is_polling_ = false;
-  is_busy_ = count > 0;
-  was_cut_short_ = is_busy_ || !until.passed();
+  using LastWait = Listening::LastWait;
+  last_wait_ = count > 0 ? LastWait::with_events : until.passed() ? LastWait::in_time : LastWait::interrupted;
   serve(lock, std::span(events).first(count), self.own);
   // Not before: what came in time may have waited for this thread.
   if (due_.passed()) {

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <span>
 
+#include "platform/listening.h"
 #include "platform/poller.h"
 
 namespace qvx {
@@ -112,9 +113,8 @@ class WaitingRoom {
   Poller poller_;
   Sleeper *first_sleeper_ = nullptr, *last_sleeper_ = nullptr;
   const Waiter* in_kernel_ = nullptr;
-  bool is_polling_ = false;    ///< that thread waits for events; else it is at work and looks by itself
-  bool is_busy_ = false;       ///< the last visit to the kernel brought something
-  bool was_cut_short_ = true;  ///< it ended before its time
+  bool is_polling_ = false;  ///< that thread waits for events; else it is at work and looks by itself
+  Listening::LastWait last_wait_ = Listening::LastWait::interrupted;
   Deadline due_ = Deadline::never();
 
   // Among all rooms of the process.

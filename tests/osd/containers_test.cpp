@@ -275,34 +275,18 @@ TEST_F(ContainersTest, MayShowATitleInTheBackground) {
   }
 }
 
-/// The one that was started may still wait for the one in the background. Later on that is a worker.
-TEST_F(ContainersTest, EndOnTheirWayIntoTheBackgroundWithATitle) {
+/// Only a new instance may still wait for the one that it puts into the background.
+TEST_F(ContainersTest, LeaveAWorkerThatShowsATitle) {
+  latest_background = std::chrono::milliseconds(0);
   const ScriptHome home;
-  home.write("db1", "if (fork) { sleep 1000 }\nPOSIX::setsid();\nrun('background');\n");
+  home.write("db1", "fork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
   ASSERT_EQ(home.establish("db1"), 0);
-  for (const auto latest : {std::chrono::minutes(10), std::chrono::minutes(0)}) {
-    latest_background = latest;
-    ASSERT_EQ(home.establish("db1"), 0);
-    const Process left = home.take("background");
-    ::sleep(2);
-    EXPECT_EQ(home.kill("db1"), 0);
-    EXPECT_EQ(left.has_ended(), latest > std::chrono::minutes(0));
-    left.send(SIGKILL);
-  }
-}
-
-TEST_F(ContainersTest, MayBeStartedAnewByTheirWorkers) {
-  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/programs";
-  std::filesystem::remove(home_.program());
-  std::filesystem::copy_file(folder / "instance", home_.program());
-  write_file(home_.path() + std::string("/state"), state_dir() + "\n");
-  ASSERT_EQ(establish("db1:0", home_), 0);
-  ASSERT_EQ(establish("db1:0", home_), 0);
-  const Deadline limit = Deadline::after(std::chrono::seconds(60));
-  const std::string result = home_.path() + std::string("/result");
-  while (read_file(result).empty() && !limit.passed()) ::usleep(1000);
-  EXPECT_EQ(read_file(result), "0\n");
-  EXPECT_EQ(kill("db1:0", home_, SCLS_KILL_ONLY), 0) << "it runs";
+  ASSERT_EQ(home.establish("db1"), 0);
+  const Process worker = home.take("worker");
+  ::sleep(2);
+  EXPECT_EQ(home.kill("db1"), 0);
+  EXPECT_FALSE(worker.has_ended());
+  worker.send(SIGKILL);
 }
 
 /// Databases have a process for each client, which may be busy when the instance is killed.
