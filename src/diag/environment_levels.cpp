@@ -26,13 +26,14 @@ std::optional<int> leading_number(std::string_view text) {
   return to_number<int>(text.substr(0, text.find_first_not_of("0123456789", text.starts_with('-'))));
 }
 
-/// The entries of a list "NAME=level,NAME=level"; an apostrophe or a colon may stand for the "=".
+/// The entries of a list "NAME=level,NAME=level"; an apostrophe or a colon may stand for the "=". A name may
+/// itself hold a colon.
 std::vector<Entry> entries_of(const char* variable) {
   const std::string list = env(variable, kLongestList).value_or("");
   std::vector<Entry> entries;
   for (std::string_view rest = list; !rest.empty();) {
     const std::string_view entry = take_field(rest, ',');
-    const size_t end = entry.find_first_of("=':");
+    const size_t end = entry.find_first_of(entry.find_first_of("='") == entry.npos ? ":" : "='");
     const std::string_view name = trim(entry.substr(0, end)).substr(0, kLongestName);
     if (name.empty()) continue;
     const std::string_view level = end == entry.npos ? "" : trim(entry.substr(end + 1));

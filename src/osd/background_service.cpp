@@ -38,15 +38,18 @@ pid_t id_in(const std::string& mark) {
   return to_number<pid_t>(std::string_view(mark).substr(0, mark.find(' '))).value_or(0);
 }
 
-/// Whether a process was started long after the one with the mark.
-bool is_late(pid_t process, const std::string& mark) try {
+/// Whether a time, in ticks since the boot, is long after the start of the process with the mark.
+bool is_late(uint64_t time, const std::string& mark) {
   std::string_view rest = mark;
   take_field(rest, ' ');
   const uint64_t first = to_number<uint64_t>(take_field(rest, ' ')).value_or(0);
-  const uint64_t ticks = start_ticks(process) - first;
-  return std::chrono::seconds(ticks / uint64_t(::sysconf(_SC_CLK_TCK))) > latest_background;
-} catch (const std::system_error&) {  // it has ended
-  return true;
+  return std::chrono::seconds(int64_t(time - first) / ::sysconf(_SC_CLK_TCK)) > latest_background;
+}
+
+uint64_t ticks_now() {
+  timespec now;
+  ::clock_gettime(CLOCK_BOOTTIME, &now);
+  return uint64_t(now.tv_sec * ::sysconf(_SC_CLK_TCK));
 }
 
 constexpr char kStart[] = "QVX_SERVICE_START=";
@@ -166,9 +169,11 @@ std::optional<Process> BackgroundService::left_with_title() const {
 
 /// Whether a process runs the program, but shows a title in place of the command line. Later on, one that has
 /// its variables may as well be a helper with other arguments, and one that came late is a worker.
-bool BackgroundService::may_show_title(pid_t process) const {
+bool BackgroundService::may_show_title(pid_t process) const try {
   return runs_program(process, program_) &&
-         (is_starting_ || (start_in_variables(process).empty() && !is_late(process, mark_)));
+         (is_starting_ || (start_in_variables(process).empty() && !is_late(start_ticks(process), mark_)));
+} catch (const std::system_error&) {  // it has ended
+  return false;
 }
 
 /// The one process that `fits` and has the command line and a session of its own, and was started by no other
@@ -219,6 +224,7 @@ pid_t BackgroundService::left_session() const {
 BackgroundService::End BackgroundService::end(int signal) {
   if (mark_.empty()) return End::did_not_run;
   const Deadline limit = Deadline::after(longest_end);
+  const bool is_new = !is_late(ticks_now(), mark_);
   auto next = process();
   const pid_t session = next ? session_of(next->id()) : left_session();
   // A worker may be in somebody else's session, who stays.
@@ -228,7 +234,7 @@ BackgroundService::End BackgroundService::end(int signal) {
   bool did_run = next || session != 0;
   bool has_ended = next ? end_with_session(*next, session, signal, limit, is_to_end)
                         : end_session(session, signal, limit, is_to_end);
-  const bool was_in_front = next && session_.empty();  // and maybe just on its way into the background
+  const bool was_in_front = is_new && next && session_.empty();  // and maybe on its way into the background
   while (has_ended && ((next = left_worker()) || (was_in_front && (next = left_with_title())))) {
     if (next->id() == ::getpid()) break;  // the caller stays
     did_run = true;

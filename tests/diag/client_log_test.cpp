@@ -155,9 +155,9 @@ TEST_F(ClientLog, LevelsComeFromTheEnvironment) {
     const char* module;
     int result;
     uint32_t level;
-  } const cases[] = {{"RD=2,RD=4", "RD", 0, 4},    {"XRD=2", "RD", 1, 0},   {"RD", "RD", 1, 0},
-                     {" RD = 3 ,A=1", "RD", 0, 3}, {"", "RD", 1, 0},        {"RD=x", "RD", 1, 0},
-                     {"RD=3;A=1", "RD", 0, 3},     {"A:1,RD:3", "RD", 0, 3}};
+  } const cases[] = {{"RD=2,RD=4", "RD", 0, 4},    {"XRD=2", "RD", 1, 0},    {"RD", "RD", 1, 0},
+                     {" RD = 3 ,A=1", "RD", 0, 3}, {"", "RD", 1, 0},         {"RD=x", "RD", 1, 0},
+                     {"RD=3;A=1", "RD", 0, 3},     {"A:1,RD:3", "RD", 0, 3}, {"A:B=3", "A:B", 0, 3}};
   for (const auto& row : cases) {
     set_env("QVX_DAEMON_LOGGING_LEVELS", row.list);
     uint32_t level = 9;

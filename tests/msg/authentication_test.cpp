@@ -364,6 +364,39 @@ TEST(LocalServer, AuthenticatesClientsAfterItChangedItsAccount) {
   }
 }
 
+/// Not each time: when it looks between the new group and the new account, that takes 10 ms.
+TEST(LocalServer, AuthenticatesTheNextClientAfterItChangedItsAccount) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root, to become another account";
+  int authenticated = 0;
+  for (int i = 0; i < 10; ++i) {
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    Child server([&] {
+      const LayerUser own(1);
+      std::string address;
+      clsccon* const listener = own.listen("IPC", address);
+      const Waiter waiting([&] {
+        char user[161];
+        clsccon* connection;
+        clscanswer(listener, nullptr, &connection, "/auth", nullptr, user, sizeof user, 20,
+                   CLSC_ANSWER_BLOCK | CLSC_CON_AUTHENTICATE);
+      });
+      become("nobody");
+      return ::write(ends[1], "", 1) != 1;
+    });
+    char byte;
+    ASSERT_EQ(::read(ends[0], &byte, 1), 1);
+    server.let_sleep();
+    const LayerUser client(1);
+    clsccon* connection;
+    const uint32_t status =
+        clscconnect(client.block(), "(ADDRESS=(PROTOCOL=IPC)(KEY=test listener))", nullptr, &connection,
+                    nullptr, nullptr, nullptr, 0, 0, CLSC_CON_AUTHENTICATE);
+    authenticated += status == CLSC_DONE;
+  }
+  EXPECT_GT(authenticated, 5);
+}
+
 // The sanitizers have locks of their own, which a child of several threads may never get.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST(Background, LetsAServerLookItsClientsUp) {

@@ -275,6 +275,20 @@ TEST_F(ContainersTest, MayShowATitleInTheBackground) {
   }
 }
 
+/// Only a new instance may still wait for the one that it puts into the background.
+TEST_F(ContainersTest, LeaveAWorkerThatShowsATitle) {
+  latest_background = std::chrono::milliseconds(0);
+  const ScriptHome home;
+  home.write("db1", "fork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
+  ASSERT_EQ(home.establish("db1"), 0);
+  ASSERT_EQ(home.establish("db1"), 0);
+  const Process worker = home.take("worker");
+  ::sleep(2);
+  EXPECT_EQ(home.kill("db1"), 0);
+  EXPECT_FALSE(worker.has_ended());
+  worker.send(SIGKILL);
+}
+
 /// Databases have a process for each client, which may be busy when the instance is killed.
 TEST_F(ContainersTest, StartAgainBesideAWorkerThatShowsATitle) {
   latest_background = std::chrono::milliseconds(0);
