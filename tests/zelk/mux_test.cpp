@@ -17,6 +17,7 @@
 #include "platform/wire.h"
 #include "support/other_account.h"
 #include "support/room_for.h"
+#include "support/waiter.h"
 #include "zelk/plain_peer.h"
 #include "zelk/silent_name_server.h"
 
@@ -331,7 +332,7 @@ class SharedWithStranger : public Shared {
     while (sent < most) {
       const clock_t cpu = std::clock();
       if (::poll(&writable, 1, 1000) == 0) {
-        if (std::clock() - cpu < CLOCKS_PER_SEC / 20) break;
+        if (std::clock() - cpu < CLOCKS_PER_SEC / 20 && other_threads_sleep()) break;
         continue;
       }
       const bool is_first = sent < first.size();
