@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <optional>
 #include <thread>
 
 #include "platform/ancestors.h"
 #include "platform/keys/digest.h"
 #include "support/background.h"
 #include "support/child.h"
+#include "support/strangers_mount.h"
 
 namespace qvx {
 namespace {
@@ -27,17 +27,8 @@ TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
   }).join();
 }
 
-/// Makes a process whose id another one had. Says no when the kernel lets nobody choose.
-bool take_id(pid_t id, std::optional<Child>& taker) {
-  do {  // others make processes, too
-    std::ofstream last("/proc/sys/kernel/ns_last_pid");
-    if (!(last << id - 1).flush()) return false;
-    taker.emplace([] { return ::pause(); });
-  } while (taker->pid() != id);
-  return true;
-}
-
-TEST(Ancestors, AreNotThoseWhoGetTheirIdsLater) {
+/// Gives the id of a daemon's ended parent to another process. Nobody else may take ids meanwhile.
+void use_id_twice() {
   int ids[2], is_taken[2];
   ASSERT_EQ(::pipe(ids), 0);
   ASSERT_EQ(::pipe(is_taken), 0);
@@ -56,11 +47,24 @@ TEST(Ancestors, AreNotThoseWhoGetTheirIdsLater) {
   pid_t id = 0;
   ASSERT_EQ(::read(ids[0], &id, sizeof id), ssize_t(sizeof id));
   ::usleep(20'000);  // the kernel notes starts in hundredths of a second
-  std::optional<Child> taker;
-  const bool can_choose = take_id(id, taker);
+  std::ofstream("/proc/sys/kernel/ns_last_pid") << id - 1;
+  const Child taker([] { return ::pause(); });
+  EXPECT_EQ(taker.pid(), id);
   EXPECT_EQ(::write(is_taken[1], "", 1), 1);
   EXPECT_TRUE(daemon.ends_well());
-  if (!can_choose) GTEST_SKIP() << "only root can choose the id of a process";
+}
+
+TEST(Ancestors, AreNotThoseWhoGetTheirIdsLater) {
+  constexpr int kCannotChoose = 2;
+  const auto use_own_ids = [] {
+    if (!enter_mount_namespace() || ::mount("proc", "/proc", "proc", 0, nullptr) != 0) return kCannotChoose;
+    use_id_twice();
+    return int(testing::Test::HasFailure());
+  };
+  Child parent([&] { return ::unshare(CLONE_NEWPID) == 0 ? Child(use_own_ids).wait() : kCannotChoose; });
+  const int result = parent.wait();
+  if (result == kCannotChoose) GTEST_SKIP() << "only root can choose the id of a process";
+  EXPECT_EQ(result, 0);
 }
 
 }  // namespace
