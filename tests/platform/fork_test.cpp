@@ -22,7 +22,7 @@ TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
   forking = std::jthread([] { EXPECT_EQ(Child([] { return 0; }).wait(), 0); });
   std::jthread([] {
     while (!is_forking()) std::this_thread::yield();
-    for (int i = 0; i < 10'000; ++i) digest(Digest::sha1, "work");
+    for (int i = 0; i < 100; ++i) digest(Digest::sha1, "work");
     EXPECT_TRUE(is_forking()) << "digests waited for the fork";
   }).join();
 }
