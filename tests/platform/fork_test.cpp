@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/ancestors.h"
+#include "platform/clock.h"
 #include "platform/keys/digest.h"
 #include "support/background.h"
 #include "support/child.h"
@@ -22,7 +23,8 @@ TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
   forking = std::jthread([] { EXPECT_EQ(Child([] { return 0; }).wait(), 0); });
   std::jthread([] {
     while (!is_forking()) std::this_thread::yield();
-    for (int i = 0; i < 100; ++i) digest(Digest::sha1, "work");
+    const Deadline end = Deadline::after(std::chrono::milliseconds(100));  // the fork waits for a second
+    while (!end.passed()) digest(Digest::sha1, "work");
     EXPECT_TRUE(is_forking()) << "digests waited for the fork";
   }).join();
 }
