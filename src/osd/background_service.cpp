@@ -43,8 +43,8 @@ bool is_late(pid_t process, const std::string& mark) try {
   std::string_view rest = mark;
   take_field(rest, ' ');
   const uint64_t first = to_number<uint64_t>(take_field(rest, ' ')).value_or(0);
-  const auto ticks = int64_t(start_ticks(process) - first);  // negative for a worker of an earlier start
-  return std::chrono::seconds(ticks / ::sysconf(_SC_CLK_TCK)) > latest_background;
+  const uint64_t ticks = start_ticks(process) - first;
+  return std::chrono::seconds(ticks / uint64_t(::sysconf(_SC_CLK_TCK))) > latest_background;
 } catch (const std::system_error&) {  // it has ended
   return true;
 }
