@@ -307,13 +307,15 @@ TEST_F(ContainersTest, StartAgainBesideAWorkerThatShowsATitle) {
 
 TEST_F(ContainersTest, LeaveNothingWhenTheyFailToStart) {
   const ScriptHome home;
+  const std::string time = std::to_string(100'000 + ::getpid());  // no other test has it
   home.write("db1",
              "for my $name ('one', 'two') { fork or (POSIX::setsid(), run($name)) }\n"
-             "fork or (POSIX::setsid(), exec '/bin/sleep', '98765');\n");
+             "fork or (POSIX::setsid(), exec '/bin/sleep', '" +
+                 time + "');\n");
   ASSERT_EQ(home.establish("db1"), 0);
   EXPECT_EQ(home.establish("db1"), 1) << "nobody knows which one is the instance";
   EXPECT_FALSE(find_process({}, [&](pid_t id) { return runs_program(id, home.program()); }));
-  EXPECT_FALSE(find_process({"/bin/sleep", "98765"}, everybody));
+  EXPECT_FALSE(find_process({"/bin/sleep", time}, everybody));
 }
 
 /// Daemons leave the session that they have made to the next process with its number.

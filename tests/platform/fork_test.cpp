@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <optional>
 #include <thread>
 
 #include "platform/ancestors.h"
+#include "platform/clock.h"
 #include "platform/keys/digest.h"
 #include "support/background.h"
 #include "support/child.h"
+#include "support/strangers_mount.h"
 
 namespace qvx {
 namespace {
@@ -22,22 +23,14 @@ TEST(NoFork, LetsOthersWorkWhileAForkWaitsForTheBus) {
   forking = std::jthread([] { EXPECT_EQ(Child([] { return 0; }).wait(), 0); });
   std::jthread([] {
     while (!is_forking()) std::this_thread::yield();
-    for (int i = 0; i < 10'000; ++i) digest(Digest::sha1, "work");
+    const Deadline end = Deadline::after(std::chrono::milliseconds(100));  // the fork waits for a second
+    while (!end.passed()) digest(Digest::sha1, "work");
     EXPECT_TRUE(is_forking()) << "digests waited for the fork";
   }).join();
 }
 
-/// Makes a process whose id another one had. Says no when the kernel lets nobody choose.
-bool take_id(pid_t id, std::optional<Child>& taker) {
-  do {  // others make processes, too
-    std::ofstream last("/proc/sys/kernel/ns_last_pid");
-    if (!(last << id - 1).flush()) return false;
-    taker.emplace([] { return ::pause(); });
-  } while (taker->pid() != id);
-  return true;
-}
-
-TEST(Ancestors, AreNotThoseWhoGetTheirIdsLater) {
+/// Gives the id of a daemon's ended parent to another process. Nobody else may take ids meanwhile.
+void use_id_twice() {
   int ids[2], is_taken[2];
   ASSERT_EQ(::pipe(ids), 0);
   ASSERT_EQ(::pipe(is_taken), 0);
@@ -56,11 +49,24 @@ TEST(Ancestors, AreNotThoseWhoGetTheirIdsLater) {
   pid_t id = 0;
   ASSERT_EQ(::read(ids[0], &id, sizeof id), ssize_t(sizeof id));
   ::usleep(20'000);  // the kernel notes starts in hundredths of a second
-  std::optional<Child> taker;
-  const bool can_choose = take_id(id, taker);
+  std::ofstream("/proc/sys/kernel/ns_last_pid") << id - 1;
+  const Child taker([] { return ::pause(); });
+  EXPECT_EQ(taker.pid(), id);
   EXPECT_EQ(::write(is_taken[1], "", 1), 1);
   EXPECT_TRUE(daemon.ends_well());
-  if (!can_choose) GTEST_SKIP() << "only root can choose the id of a process";
+}
+
+TEST(Ancestors, AreNotThoseWhoGetTheirIdsLater) {
+  constexpr int kCannotChoose = 2;
+  const auto use_own_ids = [] {
+    if (!enter_mount_namespace() || ::mount("proc", "/proc", "proc", 0, nullptr) != 0) return kCannotChoose;
+    use_id_twice();
+    return int(testing::Test::HasFailure());
+  };
+  Child parent([&] { return ::unshare(CLONE_NEWPID) == 0 ? Child(use_own_ids).wait() : kCannotChoose; });
+  const int result = parent.wait();
+  if (result == kCannotChoose) GTEST_SKIP() << "only root can choose the id of a process";
+  EXPECT_EQ(result, 0);
 }
 
 }  // namespace

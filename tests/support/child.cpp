@@ -32,13 +32,7 @@ void become(const char* user) {
 void let_threads_sleep() {
 #ifdef __SANITIZE_ADDRESS__
   const Deadline deadline = Deadline::after(std::chrono::seconds(1));
-  const auto is_awake = [](const std::filesystem::path& thread) {
-    return std::stoi(thread.filename()) != ::gettid() && !sleeps(thread);
-  };
-  const std::filesystem::directory_iterator end;
-  while (!deadline.passed() &&
-         std::any_of(std::filesystem::directory_iterator("/proc/self/task"), end, is_awake)) {
-  }
+  while (!deadline.passed() && !other_threads_sleep()) continue;
 #endif
 }
 

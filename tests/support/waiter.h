@@ -1,6 +1,10 @@
 #pragma once
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <string>
@@ -15,6 +19,14 @@ inline bool sleeps(const std::string& thread) {
   std::ifstream file(thread + "/stat");
   std::string line;
   return !std::getline(file, line) || line.compare(line.rfind(')') + 2, 1, "S") == 0;
+}
+
+/// Whether all other threads of this process sleep. One that waits for a processor doesn't.
+inline bool other_threads_sleep() {
+  const auto is_awake = [](const std::filesystem::path& thread) {
+    return std::stoi(thread.filename()) != ::gettid() && !sleeps(thread);
+  };
+  return std::none_of(std::filesystem::directory_iterator("/proc/self/task"), {}, is_awake);
 }
 
 /// A thread that runs `body`, which is to wait for something. The constructor returns when it sleeps there.

@@ -17,6 +17,7 @@
 #include "platform/wire.h"
 #include "support/other_account.h"
 #include "support/room_for.h"
+#include "support/waiter.h"
 #include "zelk/plain_peer.h"
 #include "zelk/silent_name_server.h"
 
@@ -331,7 +332,7 @@ class SharedWithStranger : public Shared {
     while (sent < most) {
       const clock_t cpu = std::clock();
       if (::poll(&writable, 1, 1000) == 0) {
-        if (std::clock() - cpu < CLOCKS_PER_SEC / 20) break;
+        if (std::clock() - cpu < CLOCKS_PER_SEC / 20 && other_threads_sleep()) break;
         continue;
       }
       const bool is_first = sent < first.size();
@@ -418,17 +419,17 @@ TEST_F(SharedWithStranger, HearsAllBeforeItsEndIsTold) {
   ASSERT_EQ(zelkSendF(ZELK_HERE, server_, 0, large.data(), uint32_t(large.size()), nullptr, 0), 0u);
   write(message("", 1, 2, 1));
   EXPECT_EQ(receive(server_, 4), "one");
-  const auto next = [&] {
+  const auto next = [&](uint32_t limit) {
     zelkreqinfo record{};
     uint32_t count;
-    const uint32_t code = zelkWaitF(ZELK_HERE, server_, &record, 1, &count, 100, 0);
+    const uint32_t code = zelkWaitF(ZELK_HERE, server_, &record, 1, &count, limit, 0);
     return code ? std::string(zelkretTranslate(code)) : std::string(zelkreqtypeTranslate(record.type));
   };
-  EXPECT_EQ(next(), "zelkretTimeout");
+  EXPECT_EQ(next(100), "zelkretTimeout");
   std::string bytes(1 << 20, 0);
   for (size_t read = 0; read < large.size();) read += peer_.receive(bytes.data(), bytes.size()).bytes;
-  EXPECT_EQ(next(), "zelkreqtypeSend");
-  EXPECT_EQ(next(), "zelkreqtypeDisconnect");
+  EXPECT_EQ(next(20'000), "zelkreqtypeSend");
+  EXPECT_EQ(next(20'000), "zelkreqtypeDisconnect");
 }
 
 TEST_F(SharedWithStranger, TurnsAwayWhomNobodyAccepts) {

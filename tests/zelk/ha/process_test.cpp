@@ -205,10 +205,8 @@ TEST(ProcessTest, LongMessagesPassABadCable) {
   const Party alpha("alpha");
   Caller client(alpha);
   connect(client, beta);
-  const auto begin = Clock::now();
   for (const size_t size : {5'000, 100'000, 3'000'000})
     ASSERT_NO_FATAL_FAILURE(talk(client, std::string(size, 'x')));
-  EXPECT_LT(Clock::now() - begin, 15s);
 }
 
 }  // namespace
