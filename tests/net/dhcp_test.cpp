@@ -248,9 +248,13 @@ TEST_F(Dhcp, ProgramsThatRenewAndReleaseAtOnceHearTheirOwnAnswers) {
     if (kind_of(message) == kRelease) return {};
     return {{kind_of(message) == kDiscover ? kOffer : kAcknowledgement, kLocal}};
   });
-  const auto work = [] {
+  int gate[2];
+  ASSERT_EQ(::pipe(gate), 0);
+  const auto work = [&] {
     ::alarm(20);
-    int failures = 0;
+    ::close(gate[1]);
+    char byte;
+    int failures = int(::read(gate[0], &byte, 1));  // until all are there: a server at work spoils a fork
     for (int i = 0; i < 50; ++i) {
       failures += clsdhcp_renewlease("clu-vip", kPort, kLocal, kLocal) != 0;
       failures += clsdhcp_releaselease("clu-vip", kPort, kLocal, kLocal) != 0;
@@ -258,7 +262,9 @@ TEST_F(Dhcp, ProgramsThatRenewAndReleaseAtOnceHearTheirOwnAnswers) {
     return failures;
   };
   Child programs[] = {Child(work), Child(work), Child(work), Child(work)};
+  ::close(gate[1]);
   for (Child& program : programs) EXPECT_EQ(program.wait(), 0);
+  ::close(gate[0]);
 }
 
 TEST_F(Dhcp, SaysWhatIsWrong) {

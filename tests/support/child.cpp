@@ -27,10 +27,10 @@ void become(const char* user) {
   }
 }
 
-/// The address sanitizer's allocator stays locked in the child when another thread uses it at the fork.
-/// Threads that never sleep are waited for in vain.
+/// The sanitizers' allocators stay locked in the child when another thread uses them at the fork. Threads
+/// that never sleep are waited for in vain.
 void let_threads_sleep() {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   const Deadline deadline = Deadline::after(std::chrono::seconds(1));
   while (!deadline.passed() && !other_threads_sleep()) continue;
 #endif
