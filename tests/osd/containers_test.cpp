@@ -228,6 +228,11 @@ class ScriptHome {
                    script);
   }
 
+  void start(const std::string& instance, const std::string& script) const {
+    write(instance, script);
+    EXPECT_EQ(establish(instance), 0);  // made
+    EXPECT_EQ(establish(instance), 0);
+  }
   int establish(const std::string& instance) const {
     return call(scls_process_establish_container, instance, 0);
   }
@@ -251,9 +256,7 @@ class ScriptHome {
 
 TEST_F(ContainersTest, EndTheirWorkersAlsoWhenTheseShowTitles) {
   const ScriptHome home;
-  home.write("db1", "run(fork ? 'instance' : 'worker');\n");
-  ASSERT_EQ(home.establish("db1"), 0);
-  ASSERT_EQ(home.establish("db1"), 0);
+  home.start("db1", "run(fork ? 'instance' : 'worker');\n");
   const Process worker = home.take("worker");
   crash(home.take("instance"));
   EXPECT_EQ(home.establish("db1"), 0);
@@ -279,9 +282,7 @@ TEST_F(ContainersTest, MayShowATitleInTheBackground) {
 TEST_F(ContainersTest, LeaveAWorkerThatShowsATitle) {
   latest_background = std::chrono::milliseconds(0);
   const ScriptHome home;
-  home.write("db1", "fork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
-  ASSERT_EQ(home.establish("db1"), 0);
-  ASSERT_EQ(home.establish("db1"), 0);
+  home.start("db1", "fork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
   const Process worker = home.take("worker");
   ::sleep(2);
   EXPECT_EQ(home.kill("db1"), 0);
@@ -293,9 +294,7 @@ TEST_F(ContainersTest, LeaveAWorkerThatShowsATitle) {
 TEST_F(ContainersTest, StartAgainBesideAWorkerThatShowsATitle) {
   latest_background = std::chrono::milliseconds(0);
   const ScriptHome home;
-  home.write("db1", "sleep 2;\nfork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
-  ASSERT_EQ(home.establish("db1"), 0);
-  ASSERT_EQ(home.establish("db1"), 0);
+  home.start("db1", "sleep 2;\nfork or (POSIX::setsid(), run('worker'));\nrun('instance');\n");
   const Process first = home.take("worker");
   crash(home.take("instance"));
   EXPECT_EQ(home.establish("db1"), 0);
@@ -322,9 +321,7 @@ TEST_F(ContainersTest, LeaveNothingWhenTheyFailToStart) {
 TEST_F(ContainersTest, LeaveAnotherOneAloneThatHasTheirOldSession) {
   const ScriptHome home;
   for (const std::string name : {"db1", "db2"}) {
-    home.write(name, "into_background();\nrun('" + name + "');\n");
-    ASSERT_EQ(home.establish(name), 0);
-    ASSERT_EQ(home.establish(name), 0);
+    home.start(name, "into_background();\nrun('" + name + "');\n");
   }
   const Process first = home.take("db1"), second = home.take("db2");
   const std::string old_session = std::to_string(session_of(first.id()));
