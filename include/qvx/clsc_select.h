@@ -35,11 +35,12 @@ QVX_API uint32_t clscselect(clscugblm* block, clscselectfn callback, uint32_t li
 
 /// Ends a clscselect that waits, or else the next one; in a plain context also a clscanswer that waits. Each
 /// post ends one: a call that has events to tell leaves it to the next, and so does one that only looks in a
-/// block with a thread of its own. Posts that nobody waits for are one.
+/// block with a thread of its own. So as many posts as there are threads end them all, also when they are at
+/// work. More would end later waits; no more are kept than the process has threads.
 QVX_API uint32_t clscpost(clscugblm* block);
 
-/// Ends a clscreceive or clscanswer that waits on this handle, or else the next one that finds nothing. Posts
-/// that nobody waits for are one. Only in a threaded context.
+/// Ends a clscreceive or clscanswer that waits on this handle, or else the next one that finds nothing. As
+/// many posts are kept as with clscpost. Only in a threaded context.
 QVX_API uint32_t clscpostcon(clsccon* connection);
 
 /// Stops reading from a connection, or taking new ones on a listener; 0 goes on.

@@ -213,8 +213,8 @@ QVX_API uint32_t zelkWaitF(const char* func, const char* file, uint32_t line, ui
                            zelkreqinfo* records, uint32_t nreq, uint32_t* creq, uint32_t timeout,
                            uint32_t flags);
 
-/// Each post ends one wait on the object, or else one of the next two. Posts that nobody waits for are one. A
-/// post to an endpoint in a container is one to the container, which must be postable, too.
+/// Each post ends one wait on the object, or else one of the next two. No more are kept than the process has
+/// threads. A post to an endpoint in a container is one to the container, which must be postable, too.
 QVX_API uint32_t zelkPostF(const char* func, const char* file, uint32_t line, uint64_t obj, uint32_t flags);
 
 // Diagnosis

@@ -51,7 +51,8 @@ class Block : public std::enable_shared_from_this<Block>, public WaitingRoom {
     wait(lock, Deadline::after(std::chrono::milliseconds(0)), [] { return false; });
   }
 
-  uint32_t posts = 0;  ///< by clscpost; each ends one wait
+  uint32_t posts = 0;        ///< by clscpost; each ends one wait
+  bool is_post_due = false;  ///< a select has told events in its place
 
   /// Handles that may have an event for select, in the order in which that came about.
   std::list<Handle*> eventful;

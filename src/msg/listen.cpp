@@ -65,7 +65,8 @@ uint32_t wait_for_connection(Lock& lock, Listener& listener, Handle& listening, 
     const Deadline deadline = blocks ? Deadline::never() : Deadline::after(std::chrono::milliseconds(0));
     block.wait(lock, deadline, [&] {
       return listener.has_pending(told) || listening.posts > 0 || listening.is_quiesced ||
-             !listener.is_usable() || block.is_ending() || (block.posts > 0 && !block.is_threaded());
+             !listener.is_usable() || block.is_ending() ||
+             (blocks && block.posts > 0 && !block.is_threaded());
     });
   }
   handle = listener.take_pending(told, flags & CLSC_CON_AUTHENTICATE);

@@ -192,14 +192,23 @@ uint32_t clscselect(clscugblm* number, clscselectfn callback, uint32_t limit, ui
   const auto is_posted = [&] { return heeds_posts && block->posts > 0; };
   const auto lost_all = [&] { return had_connections && !block->has_connections(); };
   const auto is_over = [&] { return is_posted() || block->is_ending() || (limit > 0 && deadline.passed()); };
+  const auto report_post = [&] {
+    --block->posts;
+    block->is_post_due = false;
+    return CLSC_NO_EVENT;
+  };
   Pass pass(lock, *block, number, callback, flags & CLSC_SELECT_ONE);
   // Events that nobody takes must not keep the network from being read.
   if (!block->is_threaded() && (is_posted() || has_events())) block->look(lock);
+  if (is_posted() && block->is_post_due) return report_post();
   for (;;) {
     const bool in_time = block->wait(
         lock, deadline, [&] { return is_posted() || block->is_ending() || lost_all() || has_events(); });
-    if (pass.run(is_over)) return CLSC_DONE;
-    if (is_posted()) return --block->posts, CLSC_NO_EVENT;
+    if (pass.run(is_over)) {
+      block->is_post_due |= is_posted();
+      return CLSC_DONE;
+    }
+    if (is_posted()) return report_post();
     if (block->is_ending()) return CLSC_NO_EVENT;
     if (lost_all() && !block->is_threaded()) return CLSC_BAD_ARGUMENT;
     if (!in_time || lost_all()) return limit > 0 ? CLSC_TIMEOUT : CLSC_NO_EVENT;

@@ -1,6 +1,7 @@
 #include "platform/thread_id.h"
 
 #include <pthread.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -24,6 +25,11 @@ pid_t thread_id() {
 pid_t process_id() {
   if (process == 0 || !learns_of_forks) process = ::getpid();
   return process;
+}
+
+size_t count_threads() {
+  struct stat folder;  // has a link for each, and two more
+  return ::stat("/proc/self/task", &folder) == 0 ? folder.st_nlink - 2 : 1000;
 }
 
 uint64_t lasting_thread_id() {

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <cstddef>
 #include <cstdint>
 
 namespace qvx {
@@ -14,5 +15,8 @@ pid_t process_id();
 
 /// Tells the calling thread from all others that the process ever had. The kernel uses its numbers again.
 uint64_t lasting_thread_id();
+
+/// How many threads the process has. Where /proc isn't there to tell it: 1000, which are hardly ever more.
+size_t count_threads();
 
 }  // namespace qvx

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/fork.h"
+#include "platform/thread_id.h"
 
 namespace qvx {
 namespace {
@@ -111,12 +112,8 @@ void WaitingRoom::take_over() try {
   // No memory, descriptors or threads now. Who waits works for all, and who comes next tries again.
 }
 
-void WaitingRoom::add_post(uint32_t& posts) const {
-  ++posts;
-  uint32_t awaited = is_polling_ && in_kernel_->ready();
-  for (const Sleeper* sleeper = first_sleeper_; sleeper; sleeper = sleeper->next)
-    awaited += sleeper->waiter.ready();
-  posts = std::min(posts, awaited + 1);
+void WaitingRoom::add_post(uint32_t& posts) {
+  if (posts == 0 || posts < count_threads()) ++posts;
 }
 
 void WaitingRoom::remind(Deadline deadline) {

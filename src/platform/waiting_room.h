@@ -53,9 +53,10 @@ class WaitingRoom {
   /// After a change that somebody may wait for. Called with the lock held.
   void changed();
 
-  /// Counts one more of the posts that each end one wait. Those that nobody waits for are one: somebody may
-  /// post at each occasion and only wait now and then. Called with the lock held, before `changed`.
-  void add_post(uint32_t& posts) const;
+  /// Counts one more of the posts that each end one wait. Who is to hear of them may be at work, or have only
+  /// just been started, so as many are kept as the process has threads. There are no more: somebody may post
+  /// at each occasion and only wait now and then.
+  static void add_post(uint32_t& posts);
 
   /// Has `expire` called at that time, if somebody waits then. Called with the lock held.
   void remind(Deadline deadline);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <latch>
 #include <memory>
 #include <string>
 #include <thread>
@@ -168,7 +169,7 @@ TEST_P(Fairness, ARequestThatNobodyCollectsHidesNoMessage) {
   EXPECT_EQ(events, "6262");
 }
 
-TEST_P(Fairness, APostEndsOneWaitAndThoseThatNobodyWaitsForAreOne) {
+TEST_P(Fairness, APostEndsOneWaitOrOneOfTheNext) {
   const auto take = [](clsccon* connection, uint32_t, clscugblm*, void*) { take_one(connection); };
   const auto select = [&](uint32_t limit) {
     return clscselect(server_.block(), take, limit, 0, limit ? 0 : CLSC_SELECT_BLOCK);
@@ -178,15 +179,45 @@ TEST_P(Fairness, APostEndsOneWaitAndThoseThatNobodyWaitsForAreOne) {
   let_read(server_.block(), pair.server, 1);
   for (int i = 0; i < 1000; ++i) EXPECT_EQ(clscpost(server_.block()), 0u);
   EXPECT_EQ(select(0), CLSC_DONE) << "a message leaves the post to the next call";
-  EXPECT_EQ(select(0), CLSC_NO_EVENT);
-  EXPECT_EQ(select(5), CLSC_TIMEOUT);
+  int ended = 0;
+  while (select(5) == CLSC_NO_EVENT) ++ended;
+  EXPECT_GT(ended, 0);
+  EXPECT_LT(ended, 20) << "one for each thread of the process";
 
-  std::vector<std::unique_ptr<Waiter>> waiters;
-  for (int i = 0; i < 4; ++i)
-    waiters.push_back(std::make_unique<Waiter>([&] { EXPECT_EQ(select(0), CLSC_NO_EVENT); }));
-  for (int i = 0; i < 4; ++i) EXPECT_EQ(clscpost(server_.block()), 0u);
-  waiters.clear();  // waits for them
-  EXPECT_EQ(select(5), CLSC_TIMEOUT);
+  for (const bool are_at_work : {false, true}) {
+    std::latch work(are_at_work);
+    std::vector<std::unique_ptr<Waiter>> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.push_back(std::make_unique<Waiter>([&] {
+        work.wait();
+        EXPECT_EQ(select(0), CLSC_NO_EVENT);
+      }));
+    }
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(clscpost(server_.block()), 0u);
+    if (are_at_work) work.count_down();
+    threads.clear();  // waits for them
+    EXPECT_EQ(select(5), CLSC_TIMEOUT);
+  }
+
+  // A message that always waits doesn't keep a post back for longer than one call.
+  EXPECT_EQ(send(pair.client, message(60)), 0u);
+  let_read(server_.block(), pair.server, 1);
+  EXPECT_EQ(clscpost(server_.block()), 0u);
+  const auto leave = [](clsccon*, uint32_t, clscugblm*, void*) {};
+  for (const uint32_t expected : {CLSC_DONE, CLSC_NO_EVENT, CLSC_DONE})
+    EXPECT_EQ(clscselect(server_.block(), leave, 0, 0, CLSC_SELECT_BLOCK), expected);
+}
+
+TEST_P(Fairness, APostHidesNoClientFromWhoOnlyLooksForOne) {
+  EXPECT_EQ(clscpost(server_.block()), 0u);
+  const std::jthread client([&] { client_.connect(address_, 0); });
+  clsccon* connection;
+  const auto deadline = Deadline::after(std::chrono::seconds(20));
+  uint32_t status;
+  do {
+    status = clscanswer(listener_, nullptr, &connection, nullptr, nullptr, nullptr, 0, 0, 0);
+  } while (status == CLSC_NOT_READY && !deadline.passed());
+  ASSERT_EQ(status, 0u);
 }
 
 TEST_P(Fairness, WhoWaitsForAListenerHearsOfItsEnd) {

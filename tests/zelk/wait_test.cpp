@@ -1,4 +1,5 @@
 #include <functional>
+#include <latch>
 #include <thread>
 
 #include "support/waiter.h"
@@ -82,18 +83,24 @@ TEST_F(Waits, SleepWhileOnlyAnotherKindIsThere) {
 
 TEST_F(Waits, KeepAPostUntilOneReportsIt) {
   arrive("x");
-  for (int i = 0; i < 1000; ++i)
-    EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);  // where nobody waits, they are one
-  EXPECT_EQ(wait(outer_, 0), Told{"Recv x"});        // the post came together with a record
+  for (int i = 0; i < 1000; ++i) EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
+  EXPECT_EQ(wait(outer_, 0), Told{"Recv x"});  // the post came together with a record
   EXPECT_EQ(wait(outer_, ZELK_WAIT_IGNORE_POSTS), Told{"zelkretTimeout"});
-  EXPECT_EQ(wait(outer_, 0), Told{"zelkretPosted"});
-  EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
+  int ended = 0;
+  while (wait(outer_, 0) == Told{"zelkretPosted"}) ++ended;
+  EXPECT_GT(ended, 0);
+  EXPECT_LT(ended, 20) << "one for each thread of the process";
 
-  {
-    const auto wait_for_post = [&] { EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"zelkretPosted"}); };
+  for (const bool are_at_work : {false, true}) {
+    std::latch work(are_at_work);
+    const auto wait_for_post = [&] {
+      work.wait();
+      EXPECT_EQ(wait(outer_, 0, 1, ZELK_INFINITE), Told{"zelkretPosted"});
+    };
     const Waiter threads[]{Waiter(wait_for_post), Waiter(wait_for_post), Waiter(wait_for_post),
                            Waiter(wait_for_post)};
     for (int i = 0; i < 4; ++i) EXPECT_EQ(zelkPostF(ZELK_HERE, outer_, 0), 0u);
+    if (are_at_work) work.count_down();
   }
   EXPECT_EQ(wait(outer_, 0), Told{"zelkretTimeout"});
   // A post to a member is one to its container.
