@@ -11,11 +11,12 @@
 // command is a type, a key (mostly the name of a component, "default" or "all") and a value; keys have no '/'
 // and no ';', values no ';'.
 //
-// A daemon obeys its own account and the stack's administrators. The kernel tells whose a connection is, but
-// only who made it, not who uses it. That will do for all but a request to exit: for this the client also
-// proves its account as clscconnect does with authentication, so it needs the daemon's state directory. Such
-// a request is refused as a whole (-16) from those who can't: programs with a library that is older than this
-// rule, and containers with a state directory of their own.
+// A daemon obeys its own account and the stack's administrators, but nobody for whom it only acts for a while
+// (seteuid). The kernel tells whose a connection is, but only who made it, not who uses it. That will do for
+// all but a request to exit: for this the client also proves its account as clscconnect does with
+// authentication, so it needs the daemon's state directory. Such a request is refused as a whole (-16) from
+// those who can't: programs with a library that is older than this rule, and containers with a state
+// directory of their own.
 
 typedef struct clsdmctx clsdmctx;
 typedef struct clsdmlist clsdmlist;

@@ -1,5 +1,6 @@
 #include "platform/account_lookup.h"
 
+#include <sys/auxv.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -36,8 +37,14 @@ constexpr size_t kMostThreads = 32;
 
 constexpr size_t kMostNames = 1000;
 
-/// Whom nobody else's silence may hold up.
-bool is_own(uid_t number) { return number == 0 || number == ::geteuid(); }
+/// Whom nobody else's silence may hold up: root, and the account that the process belongs to. One for which
+/// it only acts, or has acted, is not named by two of the other ids.
+bool is_own(uid_t number) {
+  uid_t real, effective, saved;
+  ::getresuid(&real, &effective, &saved);
+  const uid_t others[] = {real, saved, uid_t(::getauxval(AT_EUID))};
+  return number == 0 || (number == effective && std::count(std::begin(others), std::end(others), number) > 1);
+}
 
 /// The questions of all servers of the process. A thread that waits in vain for an answer can't be stopped:
 /// it has nothing but its question, and outlasts even the server that asked.

@@ -81,7 +81,9 @@ std::vector<gid_t> further_groups() {
 }
 
 std::vector<gid_t> groups_of(uid_t user) {
-  if (user == ::getuid() && user == ::geteuid()) {
+  uid_t real, effective, saved;
+  ::getresuid(&real, &effective, &saved);
+  if (user == real && user == effective && user == saved) {  // else they may be somebody else's
     std::vector<gid_t> groups = further_groups();
     groups.push_back(::getgid());
     return groups;

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <functional>
 #include <list>
 #include <thread>
 
@@ -57,6 +58,29 @@ TEST(AccountLookup, DoesNotTrustTheCallerOfASetUidProgram) {
     return int(testing::Test::HasFailure());
   });
   EXPECT_EQ(program.wait(), 0);
+}
+
+TEST(AccountLookup, GivesNoPrivilegeToWhomRootActsFor) {
+  if (::getuid() != 0) GTEST_SKIP() << "needs root";
+  constexpr uid_t kKeep = -1;
+  const uid_t client = number_of("daemon");
+  const struct {
+    const char* how;
+    std::function<int()> act;
+    bool is_for_good = false;
+  } rows[] = {{"seteuid", [=] { return ::seteuid(client); }},
+              {"setreuid", [=] { return ::setreuid(kKeep, client); }},
+              {"setreuid and back", [=] { return ::setreuid(kKeep, client) + ::seteuid(0); }},
+              {"setresuid", [=] { return ::setresuid(client, client, 0); }},
+              {"setuid", [=] { return ::setuid(client); }, true}};
+  for (const auto& row : rows) {
+    Child daemon([&] {
+      EXPECT_EQ(row.act(), 0);
+      EXPECT_EQ(find(client, AccountLookup::Wanted::privilege).is_privileged, row.is_for_good) << row.how;
+      return int(testing::Test::HasFailure());
+    });
+    EXPECT_EQ(daemon.wait(), 0);
+  }
 }
 
 /// Lookups of which nobody knows when they end.
