@@ -109,6 +109,27 @@ bool has_descriptors_for_new_file() {
   });
 }
 
+// These return 0, or the reason why a copy can't be moved. ENOENT and EEXIST say that somebody else rotates,
+// too: only one finds each copy, and the free place behind it.
+
+int move_copy(int folder, const char* from, const char* to) {
+  if (::renameat2(folder, from, folder, to, RENAME_NOREPLACE) == 0) return 0;
+  if (errno == ENOENT || errno == EEXIST) return errno;  // else perhaps nobody can tell whether it's free
+  return ::renameat(folder, from, folder, to) == 0 ? 0 : errno;
+}
+
+int replace_copy(int folder, const char* from, const char* to) {
+  struct stat moved {
+  }, replaced{};
+  const bool are_one = ::fstatat(folder, from, &moved, AT_SYMLINK_NOFOLLOW) == 0 && moved.st_nlink > 1 &&
+                       ::fstatat(folder, to, &replaced, AT_SYMLINK_NOFOLLOW) == 0 &&
+                       moved.st_ino == replaced.st_ino && moved.st_dev == replaced.st_dev;
+  // The kernel would leave both names of one file where they are.
+  const int result = are_one ? ::unlinkat(folder, from, 0) : ::renameat(folder, from, folder, to);
+  if (result == 0) return 0;
+  return errno == EEXIST ? ENOTEMPTY : errno;  // file systems call a folder with files either way
+}
+
 }  // namespace
 
 bool DiskFile::open(Troubles& troubles) {
@@ -224,12 +245,12 @@ bool DiskFile::look_again(Troubles& troubles) {
 }
 
 /// Whether who holds the lock may be rotating the file. Everybody who can read the file can take its lock,
-/// and must not keep it from being rotated: no rotation takes as long as this.
+/// and must not keep it from being rotated: no rotation takes as long as this. The clock's last digits give
+/// each process another time, or all would begin at once.
 bool DiskFile::others_rotate() {
-  constexpr std::chrono::seconds kLongestRotation(1);
   const nanoseconds time = since_epoch(now(CLOCK_MONOTONIC));
   if (!locked_since_) locked_since_ = time;
-  return time - *locked_since_ < kLongestRotation;
+  return time - *locked_since_ < std::chrono::milliseconds(500 + locked_since_->count() % 500);
 }
 
 LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
@@ -240,29 +261,23 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
   });
   const bool is_locked = ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
   if (is_locked && others_rotate()) return Rotation::done;  // the next write looks again
-  if (!is_live()) {
-    open_path(true, Phase::rotation, troubles);
-    return Rotation::done;
-  }
-  if (!has_descriptors_for_new_file()) {
-    ::flock(file_.get(), LOCK_UN);
-    return Rotation::done;  // the next write tries again
-  }
+  if (!is_live() || !has_descriptors_for_new_file()) return try_again(troubles);
   const UniqueFd folder = open_or_make_folder(place_.directory.c_str());
   if (!folder) {
     troubles.push_back(rename_trouble(paths[0], paths[1], errno));
     return keep_file(troubles);
   }
   let_others_notice(folder.get(), name_of(paths.back()));
+  if (!is_live()) return try_again(troubles);
   for (size_t i = paths.size() - 1; i > 0; --i) {
     const std::string& from = paths[i - 1];
     const std::string& to = paths[i];
-    if (::renameat(folder.get(), name_of(from), folder.get(), name_of(to)) == 0) continue;
-    if (errno != ENOENT) {
-      troubles.push_back(rename_trouble(from, to, errno));
-      return keep_file(troubles);
-    }
-    ::unlinkat(folder.get(), name_of(to), 0);
+    const auto move = i == copies ? replace_copy : move_copy;
+    const int error = move(folder.get(), name_of(from), name_of(to));
+    if (error == ENOENT || error == EEXIST) return try_again(troubles);
+    if (error == 0) continue;
+    troubles.push_back(rename_trouble(from, to, error));
+    return keep_file(troubles);
   }
   const int error = open_path(true, Phase::rotation, troubles);
   if (error == 0) return Rotation::done;
@@ -272,6 +287,13 @@ LogStore::Rotation DiskFile::rotate(uint32_t copies, Troubles& troubles) {
   return take_back(folder.get(), troubles);
 }
 
+/// Leaves it to the next write, or to others. What they have moved away may be gone soon.
+LogStore::Rotation DiskFile::try_again(Troubles& troubles) {
+  ::flock(file_.get(), LOCK_UN);
+  if (!is_live()) open_path(true, Phase::rotation, troubles);
+  return Rotation::done;
+}
+
 /// Gives the file its name back after no new one could be made.
 LogStore::Rotation DiskFile::take_back(int folder, Troubles& troubles) {
   const std::string newest = place_.copy_of(path_, 1);
@@ -279,9 +301,8 @@ LogStore::Rotation DiskFile::take_back(int folder, Troubles& troubles) {
     return keep_file(troubles);
   }
   const int error = errno;
+  if (error == EEXIST) return try_again(troubles);  // another process made the new file
   ::flock(file_.get(), LOCK_UN);
-  if (error == EEXIST)
-    return Rotation::done;  // another process made the new file; the next write looks again
   troubles.push_back(rename_trouble(newest, path_, error));
   troubles.push_back(logging_ended(names()));
   return Rotation::logging_ended;

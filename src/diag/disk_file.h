@@ -36,6 +36,7 @@ class DiskFile : public LogStore {
   int keep_private();
   int change_mode(mode_t which, mode_t mode);
   bool others_rotate();
+  Rotation try_again(Troubles& troubles);
   Rotation take_back(int folder, Troubles& troubles);
   Rotation keep_file(Troubles& troubles);
   /// The name below the file's directory. Others may put a link in the place of a folder on the way, so paths

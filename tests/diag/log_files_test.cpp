@@ -145,28 +145,40 @@ TEST_F(LogFiles, that_may_not_grow_end_no_process) {
 }
 
 TEST_F(LogFiles, are_rotated_once_when_processes_share_them) {
-  constexpr int kProcesses = 4, kLines = 3000;
-  std::vector<std::unique_ptr<Child>> children;
-  for (int process = 0; process < kProcesses; ++process) {
-    children.push_back(std::make_unique<Child>([=, this] {
-      start_with_copies(99, 20'000);
-      for (int line = 0; line < kLines; ++line) clsdprintft(nullptr, 0, "<%d %d>", process, line);
-      clsdterm();
-      return 0;
-    }));
-  }
-  for (const auto& child : children) EXPECT_EQ(child->wait(), 0);
-  std::set<std::string> texts;
-  size_t count = 0;
-  for (const std::string& path : logs()) {
-    std::ifstream log(path);
-    for (std::string line; std::getline(log, line);) {
-      if (line.ends_with('>')) texts.insert(line.substr(line.find('<'))), ++count;
+  constexpr int kProcesses = 4, kLines = 3000, kOld = 60;
+  for (const bool is_locked : {false, true}) {  // by somebody who may only read them
+    for (const std::string& log : logs()) std::filesystem::remove(log);
+    for (int i = 1; i <= kOld; ++i) write_file(file(format("test.l%02d", i)), format("<old %d>\n", i));
+    write_file(file("test.log"), "");
+    const UniqueFd reader(::open(file("test.log").c_str(), O_RDONLY));
+    ASSERT_EQ(::flock(reader.get(), is_locked ? LOCK_SH : LOCK_UN), 0);
+    const auto begin = std::chrono::steady_clock::now();
+    std::vector<std::unique_ptr<Child>> children;
+    for (int process = 0; process < kProcesses; ++process) {
+      children.push_back(std::make_unique<Child>([=, this] {
+        start_with_copies(200, 20'000);
+        for (int line = 0; line < kLines; ++line) {
+          if (is_locked && line == 500)
+            std::this_thread::sleep_until(begin + std::chrono::milliseconds(1500));
+          clsdprintft(nullptr, 0, "<%d %d>", process, line);
+        }
+        clsdterm();
+        return 0;
+      }));
     }
+    for (const auto& child : children) EXPECT_EQ(child->wait(), 0);
+    std::set<std::string> texts;
+    size_t count = 0;
+    for (const std::string& path : logs()) {
+      std::ifstream log(path);
+      for (std::string line; std::getline(log, line);) {
+        if (line.ends_with('>')) texts.insert(line.substr(line.find('<'))), ++count;
+      }
+    }
+    EXPECT_EQ(texts.size(), size_t(kOld + kProcesses * kLines)) << is_locked;
+    EXPECT_EQ(count, texts.size());
+    EXPECT_LT(logs().size(), kOld + 60u);  // 12,000 lines of 60 bytes fill about 36 files
   }
-  EXPECT_EQ(texts.size(), size_t(kProcesses * kLines));
-  EXPECT_EQ(count, texts.size());
-  EXPECT_LT(logs().size(), 60u);  // 12,000 lines of 60 bytes fill about 36 files
 }
 
 TEST_F(LogFiles, are_rotated_though_a_reader_keeps_them_locked) {
@@ -178,6 +190,16 @@ TEST_F(LogFiles, are_rotated_though_a_reader_keeps_them_locked) {
   EXPECT_FALSE(std::filesystem::exists(file("test.l01"))) << "another process may be at it";
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   write_long_line('c');
+  EXPECT_THAT(read_file(file("test.l01")), EndsWith("bbb\n"));
+  EXPECT_THAT(read_file(file("test.log")), EndsWith("ccc\n"));
+}
+
+TEST_F(LogFiles, are_rotated_though_a_copy_has_two_names) {
+  start_with_copies(2, 1000);
+  write_file(file("test.l01"), "old\n");
+  std::filesystem::create_hard_link(file("test.l01"), file("test.l02"));
+  for (const char letter : {'a', 'b', 'c'}) write_long_line(letter);
+  EXPECT_THAT(read_file(file("test.l02")), EndsWith("aaa\n"));
   EXPECT_THAT(read_file(file("test.l01")), EndsWith("bbb\n"));
   EXPECT_THAT(read_file(file("test.log")), EndsWith("ccc\n"));
 }
