@@ -15,8 +15,11 @@
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
 /// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. The
-/// function may log, trace and raise alerts itself. What it serves itself comes to it at once; from inside of
-/// that, a call that would come back once more is refused.
+/// function may log and raise alerts itself, also with a lock held that others of these functions need: they
+/// get what it says when it has returned. In a program with several threads they get it after 100 ms if it
+/// takes longer than that, from another thread. From inside of that, a call that would come back once more is
+/// refused. A function that ends the process by _exit() or abort() calls clsdfflush() first, without the
+/// lock.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the

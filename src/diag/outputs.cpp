@@ -1,10 +1,12 @@
 #include "diag/outputs.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <system_error>
 
 #include "diag/alerts.h"
 #include "diag/service.h"
+#include "diag/serving.h"
 #include "diag/standard_streams.h"
 #include "diag/thread_role.h"
 
@@ -263,6 +265,8 @@ void Outputs::flush(uint32_t which, std::chrono::milliseconds limit) {
   if (which != kAll) tasks = flush_of(kKinds[which - 1]);
   const Deadline deadline = Deadline::after(limit);
   if (writer_.wait_for(tasks, deadline) == LineWriter::Outcome::no_thread) flush_files(tasks, deadline);
+  // A function may hold a lock that the others need.
+  wait_for_inner_messages(is_in_function ? std::min(deadline, Deadline::after(kMoment)) : deadline);
 }
 
 void Outputs::write_last_lines(const Deadline& deadline) {

@@ -10,6 +10,7 @@
 
 #include "diag/alerts.h"
 #include "diag/service_fixture.h"
+#include "platform/clock.h"
 #include "platform/text.h"
 #include "qvx/clsd_alert.h"
 #include "qvx/clsd_tools.h"
@@ -382,16 +383,15 @@ TEST_F(Service_, comes_back_only_once_to_functions_of_the_caller_that_log) {
   }
 }
 
-bool is_inside = false;
+std::mutex functions_mutex;
 int32_t results_inside[2];
 
-/// Sees itself that it comes back.
+/// Holds a lock that all functions of the caller need.
 int32_t log_and_alert_once(const char*, ...) {
-  if (is_inside) return 0;
-  is_inside = true;
+  const std::lock_guard guard(functions_mutex);
+  if (results_inside[0] != 0) return 0;
   results_inside[0] = clsdwrft("from inside");
   results_inside[1] = clsd_alertprintf(8008, "from inside");
-  is_inside = false;
   return 0;
 }
 
@@ -420,6 +420,47 @@ TEST_F(Service_, takes_lines_and_alerts_from_functions_that_come_back_once) {
         EXPECT_THAT(read_file(file("alerts.log")), EndsWith("VOREL-8008:from inside\n"));
       }
     }
+  }
+}
+
+std::atomic<int> lines_taken, alerts_taken;
+
+int32_t take_alert(const char*, ...) { return ++alerts_taken; }
+
+/// As one whose disk is full, and who can't go on before somebody has heard of it.
+int32_t wait_until_alert_is_taken(const char*, ...) {
+  clsd_alertprintf(8008, "x");
+  const auto deadline = Deadline::after(std::chrono::seconds(20));
+  while (alerts_taken == 0 && !deadline.passed()) std::this_thread::yield();
+  return ++lines_taken;
+}
+
+int32_t say_much(const char*, ...) {
+  static std::atomic<bool> has_begun = false;
+  if (!has_begun.exchange(true)) {
+    for (int i = 0; i < 30'000; ++i) clsdwrft("x");
+  }
+  return ++lines_taken;
+}
+
+TEST_F(Service_, gives_out_what_a_function_says_that_takes_long_or_says_much) {
+  const struct {
+    clsdlinefn log_line;
+    int lines, alerts;
+  } cases[] = {{wait_until_alert_is_taken, 1, 1}, {say_much, 30'001, 0}};
+  for (const auto& row : cases) {
+    lines_taken = alerts_taken = 0;
+    clsdusrcbk callbacks{};
+    callbacks.log_line = row.log_line;
+    callbacks.alert_line = take_alert;
+    start(
+        CLSD_INIT_THREAD, [] {}, &callbacks);
+    const auto began = Clock::now();
+    clsdwrft("x");
+    clsdterm();
+    EXPECT_LT(Clock::now() - began, std::chrono::seconds(15));
+    EXPECT_EQ(lines_taken, row.lines);
+    EXPECT_EQ(alerts_taken, row.alerts);
   }
 }
 
