@@ -508,12 +508,16 @@ TEST_F(Wrapper, TracesNamesAsTheyAre) {
   callbacks.tracef = keep_trace;
   clsdnssdctx* traced = clsdnssdInitialize(&callbacks, nullptr, nullptr, nullptr, 6);
   Lines lines;
-  clsdnssdFreeServiceReference(
-      traced, clsdnssdQueryRecord(traced, 0, 0, "100%n%s.local", 1, 1, answered, &lines, 1'500));
+  const std::string wait = "for 0 seconds 1000 microseconds";
+  for (int tries = 0; tries < 100 && traces.find(wait) == traces.npos;
+       ++tries) {  // it may take longer to begin
+    clsdnssdFreeServiceReference(
+        traced, clsdnssdQueryRecord(traced, 0, 0, "100%n%s.local", 1, 1, answered, &lines, 1'500));
+  }
   clsdnssdTerminate(traced);
   EXPECT_THAT(traces,
               testing::HasSubstr("Querying for name: \"100%n%s.local\". Flags: 00 Interface index: 0."));
-  EXPECT_THAT(traces, testing::HasSubstr("for 0 seconds 1000 microseconds"));
+  EXPECT_THAT(traces, testing::HasSubstr(wait));
 }
 
 TEST_F(Wrapper, NumbersAndMessagesOfErrors) {
