@@ -14,10 +14,11 @@
 // not log until it starts a service of its own.
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
-/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken. The
-/// function may log and raise alerts itself, also with a lock held that others of these functions need: they
-/// get what it says when it has returned. In a program with several threads they get it after 100 ms if it
-/// takes longer than that, from another thread. From inside of that, a call that would come back once more is
+/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.
+///
+/// The function may log and raise alerts itself, also with a lock held that others of these functions need:
+/// what it says comes to them when it has returned. If it takes longer than 100 ms in a program with several
+/// threads, another thread brings it. Who comes back to a function in this way and logs there once more is
 /// refused. A function that ends the process by _exit() or abort() calls clsdfflush() first, without the
 /// lock.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);

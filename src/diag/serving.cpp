@@ -35,6 +35,7 @@ struct InnerMessage {
     const Meanwhile is_serving(serving_outputs, serving), is_refusing(refusing_outputs, refusing);
     if (give_each(function, Message(text), output) == 0) write_standard_error(text);
   }
+  bool waits() const { return giver == std::thread::id(); }  ///< nobody gives it yet
 
   clsdlinefn function;
   uint32_t output;
@@ -44,7 +45,7 @@ struct InnerMessage {
   Service* service = Service::made();
   std::thread::id speaker = std::this_thread::get_id();
   Deadline patience = Deadline::never();  ///< with the speaker
-  std::thread::id giver{};                ///< who gives it just now
+  std::thread::id giver{};
 };
 
 /// Those of all threads, until they are given out.
@@ -54,14 +55,15 @@ class InnerMessages {
 
   void add(clsdlinefn function, uint32_t output, std::span<const char> text) {
     const std::lock_guard lock(mutex_);
-    const bool thread_comes = !messages_.empty() && messages_.back().giver == std::thread::id() &&
-                              !messages_.back().patience.is_never();
+    // For the message before this one the thread wakes by itself.
+    const bool is_expected =
+        !messages_.empty() && messages_.back().waits() && !messages_.back().patience.is_never();
     messages_.push_back({function, output, {text.begin(), text.end()}});
     ++count_;
     if (!has_thread_) start();
     // A program with one thread of its own may rely on it that its functions are called one at a time.
     if (count_threads() > 1u + has_thread_) messages_.back().patience = Deadline::after(milliseconds(100));
-    if (!thread_comes) ::sem_post(&wake_);
+    if (!is_expected) ::sem_post(&wake_);
   }
 
   void give_own() {
@@ -104,7 +106,7 @@ class InnerMessages {
     std::unique_lock lock(mutex_);
     while (true) {
       give(lock, is_late);
-      const auto next = std::ranges::find(messages_, std::thread::id(), &InnerMessage::giver);
+      const auto next = std::ranges::find_if(messages_, &InnerMessage::waits);
       const bool is_timed = next != messages_.end() && !next->patience.is_never();
       const timespec until = monotonic_after(is_timed ? uint32_t(next->patience.poll_timeout()) : 0);
       lock.unlock();
@@ -117,12 +119,10 @@ class InnerMessages {
     }
   }
 
-  /// Gives those that `are_wanted` and that nobody gives yet.
+  /// Gives those that wait and `are_wanted`, without the lock.
   template <class Wanted>
   void give(std::unique_lock<std::mutex>& lock, const Wanted& are_wanted) {
-    const auto is_next = [&](const InnerMessage& one) {
-      return one.giver == std::thread::id() && are_wanted(one);
-    };
+    const auto is_next = [&](const InnerMessage& one) { return one.waits() && are_wanted(one); };
     while (true) {
       const auto next = std::ranges::find_if(messages_, is_next);
       if (next == messages_.end()) return;

@@ -42,7 +42,7 @@ constexpr size_t kMostNames = 1000;
 bool is_own(uid_t number) {
   uid_t real, effective, saved;
   ::getresuid(&real, &effective, &saved);
-  const uid_t others[] = {real, saved, uid_t(::getauxval(AT_EUID))};
+  const uid_t others[] = {real, saved, uid_t(::getauxval(AT_EUID))};  // the last one is that of the start
   return number == 0 || (number == effective && std::count(std::begin(others), std::end(others), number) > 1);
 }
 

@@ -16,7 +16,7 @@ pid_t process_id();
 /// Tells the calling thread from all others that the process ever had. The kernel uses its numbers again.
 uint64_t lasting_thread_id();
 
-/// How many threads the process has. Where /proc isn't there to tell it: 1000, which are hardly ever more.
+/// How many threads the process has; 1000 where /proc isn't there to tell it.
 size_t count_threads();
 
 }  // namespace qvx

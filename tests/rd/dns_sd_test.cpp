@@ -509,8 +509,8 @@ TEST_F(Wrapper, TracesNamesAsTheyAre) {
   clsdnssdctx* traced = clsdnssdInitialize(&callbacks, nullptr, nullptr, nullptr, 6);
   Lines lines;
   const std::string wait = "for 0 seconds 1000 microseconds";
-  for (int tries = 0; tries < 100 && traces.find(wait) == traces.npos;
-       ++tries) {  // it may take longer to begin
+  // Its time may be over before it waits.
+  for (int tries = 0; tries < 100 && traces.find(wait) == traces.npos; ++tries) {
     clsdnssdFreeServiceReference(
         traced, clsdnssdQueryRecord(traced, 0, 0, "100%n%s.local", 1, 1, answered, &lines, 1'500));
   }
