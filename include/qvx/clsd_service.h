@@ -16,11 +16,11 @@
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
 /// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.
 ///
-/// The function may log and raise alerts itself, also with a lock held that others of these functions need:
-/// what it says comes to them when it has returned. If it takes longer than 100 ms in a program with several
-/// threads, another thread brings it. Who comes back to a function in this way and logs there once more is
-/// refused. A function that ends the process by _exit() or abort() calls clsdfflush() first, without the
-/// lock.
+/// The function may log and raise alerts itself. In the service's thread (CLSD_INIT_THREAD) what it says for
+/// one of these functions comes when it has returned. If it calls exit() instead, that goes to standard
+/// error; if the process ends in any other way before that, it's lost. Without that thread it comes at once,
+/// from inside, as traces always do: so the function must not hold a lock that the other one needs, unless
+/// it's a recursive one. What would lead into the same function a third time is refused.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the

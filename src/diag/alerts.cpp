@@ -4,7 +4,7 @@
 #include "base/message_table.h"
 #include "diag/line_prefix.h"
 #include "diag/service.h"
-#include "diag/serving.h"
+#include "diag/thread_role.h"
 #include "platform/text.h"
 #include "platform/thread_id.h"
 

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstring>
 
+#include "diag/thread_role.h"
+
 namespace qvx {
 namespace {
 
@@ -69,6 +71,20 @@ bool Callbacks::files_are_ready() const { return !usable((*this)->files) || file
 CallerFunctions Callbacks::files() const {
   const clsdfilefns& files = (*this)->files;
   return usable(files) ? CallerFunctions{&files, files_context_} : CallerFunctions{};
+}
+
+size_t give_each(clsdlinefn function, Messages messages, uint32_t output) {
+  const ServingScope scope(output);
+  size_t taken = 0;
+  for (; !messages.empty(); messages = messages.without_first(1), ++taken) {
+    const std::span<char> message = messages.front();
+    std::replace(message.begin(), message.end(), '\0', ' ');
+    message.back() = '\0';
+    const int32_t result = function("%s\n", message.data());
+    message.back() = '\n';
+    if (result < 0) break;
+  }
+  return taken;
 }
 
 }  // namespace qvx

@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "diag/caller_file.h"
+#include "diag/messages.h"
 #include "qvx/clsd_service.h"
 
 namespace qvx {
@@ -37,5 +38,9 @@ class Callbacks {
   std::atomic<void*> files_context_{nullptr};
   std::atomic<bool> files_began_{false};
 };
+
+/// Gives each message to the function of the caller that serves an output (CLSD_OUTPUT_...) and ends the line
+/// itself. Returns how many it took.
+size_t give_each(clsdlinefn function, Messages messages, uint32_t output);
 
 }  // namespace qvx

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "diag/patient_lock.h"
+#include "diag/standard_streams.h"
 #include "diag/thread_role.h"
 #include "platform/thread.h"
 
@@ -24,6 +25,17 @@ void LineWriter::start(uint32_t limit, std::function<void()> begin) {
   });
   ::pthread_setname_np(thread_.native_handle(), "clsd-writer");
   state_ = State::on;
+}
+
+bool LineWriter::push_from_inside(Sink& sink, std::string_view message) {
+  if (serving_outputs == 0 || writer_ == std::thread::id()) return false;
+  if (!runs()) {
+    write_standard_error(message);
+    return true;
+  }
+  if (std::this_thread::get_id() != writer_) return false;
+  inner_.push_back({sink, std::string(message)});
+  return true;
 }
 
 bool LineWriter::accepts(std::unique_lock<std::mutex>& lock) {
@@ -94,6 +106,10 @@ LineWriter::Outcome LineWriter::wait_for(uint32_t tasks, const Deadline& deadlin
 }
 
 bool LineWriter::stop(milliseconds limit) {
+  if (std::this_thread::get_id() == writer_) {  // in a function of the caller, which may not return
+    for (const InnerMessage& one : inner_) write_standard_error(one.text);
+    limit = milliseconds(0);
+  }
   std::unique_lock lock(mutex_);
   const auto ended = [this] { return state_ == State::off; };
   if (state_ == State::stopping) return progress_.wait_for(lock, limit, ended);  // by another thread
@@ -136,6 +152,7 @@ void LineWriter::run() {
     write(alerts_);
     write(log_);
     owner_.end_round(tasks, refused);
+    write_inner_messages();
     lock.lock();
     done_ = taken;
     progress_.notify_all();
@@ -156,6 +173,7 @@ void LineWriter::write(Queue& queue) {
     const bool is_patient = !gave_up_ || state_ == State::on;
     for (int tries = 1;; ++tries) {
       const auto taken = queue.sink.write(batch);
+      write_inner_messages();  // they may make room for the next try
       if (taken > 0u) ++writes_;
       batch = batch.without_first(taken.value_or(0));
       gave_up_ = !batch.empty();
@@ -165,6 +183,20 @@ void LineWriter::write(Queue& queue) {
     if (!batch.empty()) queue.sink.give_up(batch);
   }
   queue.in_work.clear();
+}
+
+void LineWriter::write_inner_messages() {
+  while (!inner_.empty()) {
+    InnerMessage one = std::move(inner_.front());
+    inner_.pop_front();
+    const Meanwhile serving(serving_outputs, one.serving), refusing(refusing_outputs, one.refusing);
+    const Message message(one.text);
+    if (one.sink.write(message) == 1u) {
+      ++writes_;
+    } else {
+      one.sink.give_up(message);
+    }
+  }
 }
 
 }  // namespace qvx

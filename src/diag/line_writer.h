@@ -4,13 +4,16 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <thread>
 
 #include "diag/messages.h"
+#include "diag/thread_role.h"
 #include "platform/clock.h"
 
 namespace qvx {
@@ -41,6 +44,9 @@ class LineWriter {
   LineWriter(Sink& log, Sink& alerts, Owner& owner) : log_{log}, alerts_{alerts}, owner_(owner) {}
   LineWriter(const LineWriter&) = delete;
 
+  /// A new run of the service begins, which has no thread yet.
+  void begin_run() { writer_ = std::thread::id(); }
+
   /// Starts the thread, which calls `begin` first; at most `limit` details wait for it, and as many lines of
   /// level 0. Throws std::system_error when there can be no thread.
   void start(uint32_t limit, std::function<void()> begin);
@@ -52,6 +58,12 @@ class LineWriter {
   bool push(std::string_view line, uint32_t level);
   /// The same for an alert, which the sink has to give up at once when too many wait.
   bool push_alert(const Messages& alert);
+
+  /// Keeps what a function of the caller says for another one, if the thread has called it; else false. The
+  /// other one is called when the first has returned, which may hold a lock that both need. Among the lines
+  /// that wait it would be forgotten who said it, and functions could answer each other without end. Once the
+  /// thread has ended, what is said goes to standard error.
+  bool push_from_inside(Sink& sink, std::string_view message);
 
   /// Has the thread do these tasks in its next round. False when there is no thread.
   bool ask_for(uint32_t tasks);
@@ -75,9 +87,17 @@ class LineWriter {
     MessageList in_work{};  // belongs to the thread
   };
 
+  /// What a function of the caller has said, and the state of its thread then.
+  struct InnerMessage {
+    Sink& sink;
+    std::string text;
+    uint32_t serving = serving_outputs, refusing = refusing_outputs;
+  };
+
   bool accepts(std::unique_lock<std::mutex>& lock);
   void run();
   void write(Queue& queue);
+  void write_inner_messages();
 
   std::mutex mutex_;
   std::condition_variable wake_;          // for the thread: there is something to do
@@ -93,8 +113,9 @@ class LineWriter {
   std::atomic<uint64_t> done_{0};
   std::atomic<uint64_t> writes_{0};  // that succeeded
   bool gave_up_ = false;             // what it tried last; belongs to the thread
+  std::deque<InnerMessage> inner_;   // belongs to the thread
   std::thread thread_;
-  std::atomic<std::thread::id> writer_;
+  std::atomic<std::thread::id> writer_;  // of this run, also when it has ended
 };
 
 }  // namespace qvx

@@ -7,7 +7,7 @@
 
 #include "diag/line_prefix.h"
 #include "diag/service.h"
-#include "diag/serving.h"
+#include "diag/thread_role.h"
 #include "diag/tracer.h"
 #include "platform/text.h"
 #include "qvx/clsd.h"

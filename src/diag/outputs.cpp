@@ -1,12 +1,10 @@
 #include "diag/outputs.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <system_error>
 
 #include "diag/alerts.h"
 #include "diag/service.h"
-#include "diag/serving.h"
 #include "diag/standard_streams.h"
 #include "diag/thread_role.h"
 
@@ -34,6 +32,7 @@ constexpr uint32_t flush_of(FileKind kind) { return 0x100u << int(kind); }
 void Outputs::begin(const clsdusrcbk* given, uint32_t flags) {
   shows_threads_ = !(flags & CLSD_INIT_NO_THREAD_ID);
   callbacks.begin_run(given);
+  writer_.begin_run();
   lacks_writer_ = false;
   opens_slowly_ = false;
   log_sink_.take_lost();
@@ -136,17 +135,12 @@ void Outputs::tell(const Troubles& troubles) {
   trace.end();
 }
 
-/// Whether a message for a function of the caller comes from inside of one, in the service's thread. Behind
-/// the others it would come in a new round, where nobody sees that it has come back.
-bool Outputs::comes_from_inside(clsdlinefn function) {
-  return function && serving_outputs != 0 && thread_role == ThreadRole::worker;
-}
-
 bool Outputs::write_log(char* line, size_t length, uint32_t level, bool kept) {
   if (!kept && writer_.runs()) return true;
   line[length] = '\n';
   const Message message({line, length + 1});
-  if (!comes_from_inside(callbacks->log_line) && writer_.push({line, length + 1}, level)) return true;
+  if (callbacks->log_line && writer_.push_from_inside(log_sink_, {line, length + 1})) return true;
+  if (writer_.push({line, length + 1}, level)) return true;
   const auto taken = log_sink_.write(message);
   if (taken == 0u) log_sink_.give_up(message);
   if (taken == 1u) log_sink_.report_lost();
@@ -199,7 +193,8 @@ bool Outputs::write_trace(std::string text) {
 void Outputs::write_alert(std::string_view text) {
   std::string line = std::string(text) + "\n";
   const Message message(line);
-  if (!comes_from_inside(callbacks->alert_line) && writer_.push_alert(message)) return;
+  if (callbacks->alert_line && writer_.push_from_inside(alert_sink_, line)) return;
+  if (writer_.push_alert(message)) return;
   if (alert_sink_.write(message) != 1u) alert_sink_.give_up(message);
 }
 
@@ -265,8 +260,6 @@ void Outputs::flush(uint32_t which, std::chrono::milliseconds limit) {
   if (which != kAll) tasks = flush_of(kKinds[which - 1]);
   const Deadline deadline = Deadline::after(limit);
   if (writer_.wait_for(tasks, deadline) == LineWriter::Outcome::no_thread) flush_files(tasks, deadline);
-  // A function may hold a lock that the others need.
-  wait_for_inner_messages(is_in_function ? std::min(deadline, Deadline::after(kMoment)) : deadline);
 }
 
 void Outputs::write_last_lines(const Deadline& deadline) {

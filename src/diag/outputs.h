@@ -121,7 +121,6 @@ class Outputs {
     Outputs& outputs_;
   };
 
-  static bool comes_from_inside(clsdlinefn function);
   LogFile::State open(LogFile& file);
   LogFile::State open_in_thread(FileKind kind);
   LogFile& file_of(FileKind kind);

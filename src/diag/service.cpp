@@ -5,7 +5,6 @@
 
 #include "diag/init_file.h"
 #include "diag/places.h"
-#include "diag/serving.h"
 #include "diag/standard_streams.h"
 #include "diag/thread_role.h"
 #include "platform/text.h"
@@ -149,9 +148,7 @@ std::vector<std::string> Service::last_words(bool name_all) {
 void Service::end_run(milliseconds limit, const std::vector<std::string>& last_words) {
   const ThreadRoleScope scope(ThreadRole::worker);
   state_ = stopping;
-  const bool has_stopped = outputs().stop_writer(limit);
-  if (!is_in_function) wait_for_inner_messages(Deadline::after(limit));
-  if (has_stopped) {
+  if (outputs().stop_writer(limit)) {
     for (const std::string& line : last_words) outputs().write_own_line(line);
     outputs().close();
   } else {

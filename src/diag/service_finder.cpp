@@ -5,15 +5,12 @@
 
 #include "diag/patient_lock.h"
 #include "diag/service.h"
-#include "diag/serving.h"
 #include "diag/thread_role.h"
 #include "osd/state_per_thread.h"
 #include "platform/last_lines.h"
 
 namespace qvx {
 namespace {
-
-constexpr std::chrono::seconds kPatience(2);
 
 /// All services of the process: one, or one for each thread that needed it.
 struct Services {
@@ -31,29 +28,23 @@ constinit thread_local Service* service_of_thread = nullptr;
 void at_exit() {
   Services* const list = services;
   if (!list) return;
-  {
-    const std::lock_guard lock(list->mutex);
-    for (Service& service : list->all) service.prepare_exit();
-  }
-  give_up_inner_messages(Deadline::after(kPatience));
+  const std::lock_guard lock(list->mutex);
+  for (Service& service : list->all) service.prepare_exit();
 }
 
 /// The process ends without at_exit(), perhaps in the middle of something that the log does.
 void write_last_lines_of_all() {
+  constexpr std::chrono::seconds kPatience(2);
   Services* const list = services;
-  if (!list) return;
+  if (!list || thread_role == ThreadRole::worker) return;  // that one would wait for itself
   const Deadline deadline = Deadline::after(kPatience);
-  if (thread_role != ThreadRole::worker) {  // it would wait for itself
-    if (const auto lock = lock_until(list->mutex, deadline)) {
-      for (Service& service : list->all) service.outputs().write_last_lines(deadline);
-    }
-  }
-  give_up_inner_messages(deadline);
+  const auto lock = lock_until(list->mutex, deadline);
+  if (!lock) return;
+  for (Service& service : list->all) service.outputs().write_last_lines(deadline);
 }
 
 /// The child has neither the threads of its parent nor their locks, so it begins with services of its own.
 void after_fork() {
-  forget_inner_messages();
   services_of_parent = services.exchange(nullptr);
   service_of_process = nullptr;
   service_of_thread = nullptr;

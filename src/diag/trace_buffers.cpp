@@ -9,7 +9,7 @@
 
 #include "diag/alerts.h"
 #include "diag/service.h"
-#include "diag/serving.h"
+#include "diag/thread_role.h"
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "qvx/clsd_trace.h"
@@ -121,8 +121,9 @@ std::string line_of(const clsdcid& component, const TraceRecord& record, size_t 
     line += format("%04d-%02d-%02d %02d:%02d:%02d (%d msec)", now[0], now[1], now[2], now[3], now[4], now[5],
                    now[6]);
   } else if (const auto formatter = reinterpret_cast<clsdformatter>(load(component.caller_value))) {
+    const ServingScope scope(CLSD_OUTPUT_TRACE);
     char text[kMostText] = "";
-    serve(CLSD_OUTPUT_TRACE, [&] { formatter(record.id, record.data, text, uint32_t(room - line.size())); });
+    formatter(record.id, record.data, text, uint32_t(room - line.size()));
     line += text;
   } else {
     line += words_of(record);
@@ -163,7 +164,8 @@ void clsdtrace(clsdcid* component, uint32_t id, uint32_t level, const void* data
   const bool is_on = load(component->flags) & load(all->flags) & CLSD_COMPONENT_TRACE;
   if (!is_on || load(component->trace_level) < uint16_t(level)) return;
   if (const auto take = service->outputs().callbacks->binary_trace) {
-    return serve(CLSD_OUTPUT_TRACE, [&] { take(component->name, id, level, data, length); });
+    const ServingScope scope(CLSD_OUTPUT_TRACE);
+    return take(component->name, id, level, data, length);
   }
   TraceRecord record{uint32_t(std::time(nullptr)),
                      service->traces.next_sequence(),
@@ -188,8 +190,8 @@ void clsdflush(clsdcid* component) try {
   if (!is_component(component)) return;
   const Callbacks& callbacks = service->outputs().callbacks;
   if (callbacks->binary_trace) {
-    if (const auto flush = callbacks->flush)
-      serve(CLSD_OUTPUT_TRACE, [&] { flush(component->name, clsdget_regcomp()); });
+    const ServingScope scope(CLSD_OUTPUT_TRACE);
+    if (const auto flush = callbacks->flush) flush(component->name, clsdget_regcomp());
     return;
   }
   if (component != all) {

@@ -6,9 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <list>
-#include <mutex>
 #include <thread>
-#include <vector>
 
 #include "base/assertion.h"
 #include "diag/service_fixture.h"
@@ -97,56 +95,28 @@ TEST_F(LastLines, hold_up_no_end_for_long) {
   }
 }
 
-std::mutex functions_mutex;
-bool is_locked;
-void (*end_process)();
-
-/// Says something itself and doesn't return.
-int32_t end_inside(const char*, ...) {
+int32_t log_twice_then_end(const char*, ...) {
   static int calls = 0;
-  const std::unique_lock lock =
-      is_locked ? std::unique_lock(functions_mutex) : std::unique_lock<std::mutex>();
-  if (++calls == 2) {
-    std::fputs("given", stderr);
-    std::fflush(stderr);
-    return 0;
-  }
+  if (++calls == 2) std::exit(7);
+  clsdwrf("the reason");
   clsdwrf("last words");
-  end_process();
   return 0;
 }
 
-TEST_F(LastLines, of_a_function_that_ends_the_process_are_given_out_unless_it_holds_their_lock) {
-  const struct {
-    void (*end)();
-    const char* told_when_locked;
-  } ends[] = {{[] { std::exit(7); }, "last words\n"},
-              {[] { scls_exit_fast(7); }, "last words\n"},
-              {[] { clsdfflush(1), ::_exit(7); }, ""}};
-  std::list<Child> processes;
-  std::vector<const char*> expected;
-  for (const auto& row : ends) {
-    for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
-      for (const bool locked : {false, true}) {
-        processes.emplace_back([&] {
-          if (!std::freopen(file(std::to_string(expected.size())).c_str(), "w", stderr)) return 1;
-          is_locked = locked;
-          end_process = row.end;
-          clsdusrcbk callbacks{};
-          callbacks.log_line = end_inside;
-          start(
-              flags, [] {}, &callbacks);
-          clsdwrf("x");
-          std::this_thread::sleep_for(seconds(20));
-          return 1;
-        });
-        expected.push_back(locked ? row.told_when_locked : "given");
-      }
-    }
-  }
-  for (Child& process : processes) EXPECT_EQ(process.wait(), 7);
-  for (size_t i = 0; i < expected.size(); ++i)
-    EXPECT_THAT(read_file(file(std::to_string(i))), EndsWith(expected[i]));
+TEST_F(LastLines, of_a_function_that_ends_the_process_are_told) {
+  const auto began = steady_clock::now();
+  Child child([this] {
+    if (!std::freopen(file("errors").c_str(), "w", stderr)) return 1;
+    clsdusrcbk callbacks{};
+    callbacks.log_line = log_twice_then_end;
+    start_with_thread(&callbacks);
+    clsdwrf("x");
+    std::this_thread::sleep_for(seconds(20));
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 7);
+  EXPECT_LT(steady_clock::now() - began, seconds(3));
+  EXPECT_THAT(read_file(file("errors")), EndsWith("]last words\n"));
 }
 
 /// The signal comes while the thread logs, perhaps with a lock of the log held.

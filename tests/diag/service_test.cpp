@@ -10,7 +10,6 @@
 
 #include "diag/alerts.h"
 #include "diag/service_fixture.h"
-#include "platform/clock.h"
 #include "platform/text.h"
 #include "qvx/clsd_alert.h"
 #include "qvx/clsd_tools.h"
@@ -22,9 +21,11 @@ namespace qvx {
 namespace {
 
 using testing::AllOf;
+using testing::Each;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::SizeIs;
 
 class Service_ : public ServiceTest {};
 
@@ -36,6 +37,7 @@ QVX_PRINTF(1, 2) int32_t block_on_first_line(const char* format, ...) {
   va_start(arguments, format);
   writes.push_back(vformat(format, arguments));
   va_end(arguments);
+  if (writes.back().starts_with("WARNING")) clsdwrf("noted");
   if (writes.size() == 1) {
     first_line_arrived.count_down();
     go_on.wait();
@@ -56,8 +58,9 @@ TEST_F(Service_, drops_and_counts_lines_that_find_no_room) {
   for (int i = 0; i < 5; ++i) EXPECT_GT(clsdwrf("%d", i), 0);
   go_on.count_down();
   clsdterm();
-  EXPECT_THAT(writes, ElementsAre(EndsWith("]first\n"), EndsWith("]0\n"), EndsWith("]1\n"), EndsWith("]2\n"),
-                                  EndsWith("]3\n"), "WARNING: 1 log messages dropped\n"));
+  EXPECT_THAT(writes,
+              ElementsAre(EndsWith("]first\n"), EndsWith("]0\n"), EndsWith("]1\n"), EndsWith("]2\n"),
+                          EndsWith("]3\n"), "WARNING: 1 log messages dropped\n", EndsWith("]noted\n")));
 }
 
 TEST_F(Service_, keeps_room_for_what_must_not_be_missed) {
@@ -76,21 +79,35 @@ TEST_F(Service_, keeps_room_for_what_must_not_be_missed) {
   EXPECT_EQ(std::count_if(writes.begin(), writes.end(),
                           [](const std::string& line) { return line.ends_with("]notice\n"); }),
             kNotices);
-  EXPECT_EQ(writes.back(), format("WARNING: %d log messages dropped\n", kDetails - 4096));
+  EXPECT_EQ(writes.at(writes.size() - 2), format("WARNING: %d log messages dropped\n", kDetails - 4096));
 }
 
-int32_t take_no_alert(const char*, ...) { return -1; }
+std::mutex functions_mutex;  // of functions of the caller that share one
 
-TEST_F(Service_, tells_every_alert_that_is_not_taken_before_it_stops) {
+int32_t take_no_alert(const char*, ...) {
+  const std::lock_guard lock(functions_mutex);
+  return -1;
+}
+
+int32_t take_no_line(const char*, ...) {
+  const std::lock_guard lock(functions_mutex);
+  clsd_alertprintf(8008, "no room");
+  return -1;
+}
+
+TEST_F(Service_, tells_all_that_is_not_taken_before_it_stops) {
   clsdusrcbk callbacks{};
   callbacks.alert_line = take_no_alert;
+  callbacks.log_line = take_no_line;
   testing::internal::CaptureStderr();
   start(
       CLSD_INIT_THREAD, [] {}, &callbacks);
   for (const char* text : {"one", "two", "three"}) write_alert({}, text);
+  clsdwrft("x");
   clsdterm();
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               AllOf(HasSubstr("]one\n"), HasSubstr("]two\n"), HasSubstr("]three\n"),
+                    HasSubstr("VOREL-8008:no room\n"), HasSubstr("WARNING: 1 log messages dropped\n"),
                     testing::Not(HasSubstr("giving up"))));
 }
 
@@ -351,8 +368,11 @@ TEST_F(Service_, comes_back_only_once_to_functions_of_the_caller_that_log) {
     const char* name;
     void (*set)(clsdusrcbk&);
     void (*call)();
+    int calls = 2;
   } cases[] = {
       {"log_line", [](clsdusrcbk& own) { own.log_line = log_while_logging; }, [] { clsdwrft("x"); }},
+      {"log_line and alert_line", [](clsdusrcbk& own) { own.log_line = own.alert_line = log_while_logging; },
+       [] { clsdwrft("x"); }, 9},
       {"alert_line", [](clsdusrcbk& own) { own.alert_line = log_while_logging; },
        [] { clsd_alertprintf(8008, "x"); }},
       {"trace_line", [](clsdusrcbk& own) { own.trace_line = log_while_logging; },
@@ -369,7 +389,7 @@ TEST_F(Service_, comes_back_only_once_to_functions_of_the_caller_that_log) {
        },
        [] { clsdflush(nullptr); }},
   };
-  for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
+  for (const uint32_t flags : {CLSD_INIT_THREAD, 0}) {  // the second run has no thread, though the first had
     for (const auto& row : cases) {
       calls_of_functions = 0;
       clsdusrcbk callbacks{};
@@ -378,18 +398,18 @@ TEST_F(Service_, comes_back_only_once_to_functions_of_the_caller_that_log) {
           flags, [] {}, &callbacks);
       row.call();
       clsdterm();
-      EXPECT_EQ(calls_of_functions, 2) << row.name;
+      EXPECT_EQ(calls_of_functions, row.calls) << row.name;
     }
   }
 }
 
-std::mutex functions_mutex;
+bool share_lock, has_spoken;
 int32_t results_inside[2];
 
-/// Holds a lock that all functions of the caller need.
 int32_t log_and_alert_once(const char*, ...) {
-  const std::lock_guard guard(functions_mutex);
-  if (results_inside[0] != 0) return 0;
+  std::unique_lock lock(functions_mutex, std::defer_lock);
+  if (share_lock) lock.lock();
+  if (std::exchange(has_spoken, true)) return 0;
   results_inside[0] = clsdwrft("from inside");
   results_inside[1] = clsd_alertprintf(8008, "from inside");
   return 0;
@@ -407,6 +427,8 @@ TEST_F(Service_, takes_lines_and_alerts_from_functions_that_come_back_once) {
   };
   for (const uint32_t flags : {0, CLSD_INIT_THREAD}) {
     for (const auto& row : cases) {
+      share_lock = flags & CLSD_INIT_THREAD;  // else they are called from inside
+      has_spoken = false;
       std::fill_n(results_inside, 2, 0);
       clsdusrcbk callbacks{};
       row.set(callbacks);
@@ -423,45 +445,50 @@ TEST_F(Service_, takes_lines_and_alerts_from_functions_that_come_back_once) {
   }
 }
 
-std::atomic<int> lines_taken, alerts_taken;
+bool has_room;
+int tries = 0;
 
-int32_t take_alert(const char*, ...) { return ++alerts_taken; }
+int32_t make_room(const char*, ...) { return has_room = true, 0; }
 
-/// As one whose disk is full, and who can't go on before somebody has heard of it.
-int32_t wait_until_alert_is_taken(const char*, ...) {
-  clsd_alertprintf(8008, "x");
-  const auto deadline = Deadline::after(std::chrono::seconds(20));
-  while (alerts_taken == 0 && !deadline.passed()) std::this_thread::yield();
-  return ++lines_taken;
+int32_t ask_for_room(const char*, ...) {
+  ++tries;
+  if (has_room) return 0;
+  clsd_alertprintf(8008, "no room");
+  return -1;
 }
 
+TEST_F(Service_, hears_a_function_of_the_caller_out_before_it_tries_again) {
+  clsdusrcbk callbacks{};
+  callbacks.log_line = ask_for_room;
+  callbacks.alert_line = make_room;
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  clsdwrft("x");
+  clsdterm();
+  EXPECT_EQ(tries, 2);
+}
+
+std::vector<std::thread::id> callers;
+
+/// Has no lock, and takes long.
 int32_t say_much(const char*, ...) {
-  static std::atomic<bool> has_begun = false;
-  if (!has_begun.exchange(true)) {
-    for (int i = 0; i < 30'000; ++i) clsdwrft("x");
-  }
-  return ++lines_taken;
+  callers.push_back(std::this_thread::get_id());
+  if (callers.size() > 1) return 0;
+  for (int i = 0; i < 5000; ++i) clsdwrft("x");
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  return 0;
 }
 
-TEST_F(Service_, gives_out_what_a_function_says_that_takes_long_or_says_much) {
-  const struct {
-    clsdlinefn log_line;
-    int lines, alerts;
-  } cases[] = {{wait_until_alert_is_taken, 1, 1}, {say_much, 30'001, 0}};
-  for (const auto& row : cases) {
-    lines_taken = alerts_taken = 0;
-    clsdusrcbk callbacks{};
-    callbacks.log_line = row.log_line;
-    callbacks.alert_line = take_alert;
-    start(
-        CLSD_INIT_THREAD, [] {}, &callbacks);
-    const auto began = Clock::now();
-    clsdwrft("x");
-    clsdterm();
-    EXPECT_LT(Clock::now() - began, std::chrono::seconds(15));
-    EXPECT_EQ(lines_taken, row.lines);
-    EXPECT_EQ(alerts_taken, row.alerts);
-  }
+TEST_F(Service_, calls_functions_of_the_caller_in_its_thread_only) {
+  clsdusrcbk callbacks{};
+  callbacks.log_line = say_much;
+  callbacks.binary_trace = [](const char*, uint32_t, uint32_t, const void*, int32_t) { clsdwrft("x"); };
+  start(
+      CLSD_INIT_THREAD, [] {}, &callbacks);
+  clsdfflush(1);  // the thread works
+  clsdtrace(nullptr, 1, 0, "text", 5);
+  clsdterm();
+  EXPECT_THAT(callers, AllOf(SizeIs(5001), Each(callers.at(0))));
 }
 
 int32_t log_an_alert(const char*, ...) { return clsdwrft("an alert"); }
