@@ -17,10 +17,11 @@
 /// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.
 ///
 /// The function may log and raise alerts itself. In the service's thread (CLSD_INIT_THREAD) what it says for
-/// one of these functions comes when it has returned. If it calls exit() instead, that goes to standard
-/// error; if the process ends in any other way before that, it's lost. Without that thread it comes at once,
-/// from inside, as traces always do: so the function must not hold a lock that the other one needs, unless
-/// it's a recursive one. What would lead into the same function a third time is refused.
+/// one of these functions comes when it has returned. If it calls exit() instead, or is called after exit()
+/// has ended that thread, standard error gets it; if the process ends in any other way before that, it's
+/// lost. In a service without that thread it comes at once, from inside, as traces always do: so the function
+/// must not hold a lock that the other one needs, unless it's a recursive one. What would lead into the same
+/// function a third time is refused.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the
