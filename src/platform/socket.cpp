@@ -45,8 +45,6 @@ int Socket::connect(const sockaddr_in& address) {
   return ::connect(fd(), any(address), sizeof address) < 0 ? errno : 0;
 }
 
-int Socket::pending_error() { return option(SOL_SOCKET, SO_ERROR); }
-
 std::optional<Socket> Socket::accept() {
   UniqueFd taken;
   do {

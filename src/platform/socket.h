@@ -28,10 +28,8 @@ class Socket {
   void bind(const sockaddr_in& address);
   void listen(int most_waiting);
 
-  /// 0, or errno: EINPROGRESS when the socket becomes writable at the end, and `pending_error` tells how it
-  /// went.
+  /// 0, or errno: EINPROGRESS when the socket becomes writable at the end.
   int connect(const sockaddr_in& address);
-  int pending_error();
 
   /// The next connection; nothing when there is none now.
   std::optional<Socket> accept();

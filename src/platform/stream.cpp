@@ -79,8 +79,9 @@ int Stream::connect_to_next(bool& is_pending) {
     fd_ = PeerSocket(UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)));
     if (!fd_) return errno;
     prepare_tcp(fd_.get());
-    if (::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0) return 0;
-    reason = errno;
+    const bool is_there = ::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0;
+    reason = is_there ? outcome_of_connect(fd_.get()) : errno;
+    if (reason == 0) return 0;
     is_pending = reason == EINPROGRESS;
     if (is_pending) return 0;
   }
@@ -104,9 +105,7 @@ std::optional<Stream> Stream::accept() {
 int Stream::finish_connect(bool& is_pending) {
   is_pending = false;
   if (endpoint_.is_local()) return connect_locally_again(is_pending);
-  int result = 0;
-  socklen_t size = sizeof result;
-  if (::getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &result, &size) < 0) result = errno;
+  const int result = outcome_of_connect(fd_.get());
   return result != 0 && untried_ ? connect_to_next(is_pending) : result;
 }
 

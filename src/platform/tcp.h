@@ -22,4 +22,8 @@ inline constinit TcpPatience tcp_patience;
 /// messages go out at once, and who waits for a host that is gone hears of it.
 void prepare_tcp(int socket);
 
+/// How a connect has gone: 0 or errno. Where nobody listens, the kernel may give a client just the port that
+/// it calls, and so connects it with itself: then the port is given back, and the answer is ECONNREFUSED.
+int outcome_of_connect(int socket);
+
 }  // namespace qvx

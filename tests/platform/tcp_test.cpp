@@ -72,5 +72,17 @@ TEST(TcpConnection, EndsWhenTheOtherHostIsGoneButNotWhileItLives) {
   EXPECT_EQ(end_of(sending, seconds(20)), ETIMEDOUT);
 }
 
+/// As when the kernel chooses that port for a client.
+TEST(TcpConnection, WithItselfIsRefused) {
+  sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+  socklen_t size = sizeof own;
+  auto* const address = reinterpret_cast<sockaddr*>(&own);
+  const UniqueFd socket(::socket(AF_INET, SOCK_STREAM, 0));
+  ASSERT_EQ(::bind(socket.get(), address, size), 0);
+  ASSERT_EQ(::getsockname(socket.get(), address, &size), 0);
+  ASSERT_EQ(::connect(socket.get(), address, size), 0);
+  EXPECT_EQ(outcome_of_connect(socket.get()), ECONNREFUSED);
+}
+
 }  // namespace
 }  // namespace qvx

@@ -42,9 +42,10 @@ class TcpLine final : public Line {
   }
   int connect(const OsAddress& address) override {
     if (has_named_port_) leave_port_to_others();
-    return socket_.connect(address.ip);
+    const int error = socket_.connect(address.ip);
+    return error ? error : finish_connect();
   }
-  int finish_connect() override { return socket_.pending_error(); }
+  int finish_connect() override { return outcome_of_connect(socket_.fd()); }
 
   std::unique_ptr<Line> accept() override {
     auto socket = socket_.accept();
