@@ -163,12 +163,12 @@ Wait wait_on(const Context& context, DNSServiceRef reference, std::optional<Micr
 template <class Done>
 void clsdnssdWait(const Context& context, DNSServiceRef reference, uint32_t limit, Done is_done) {
   constexpr Microseconds kPause(100'000);
-  constexpr int kLastPause = 3;
+  constexpr uint32_t kQuiet = 300;  // milliseconds, by the clock: signals cut waits short
   const Place place(context, "clsdnssdWait");
   place.trace(6, "enter");
   const uint32_t longest = limit / 1000, start = tick_ms();
-  uint32_t replies = 0;
-  for (int pauses = 0; !is_done() && pauses < kLastPause;) {
+  uint32_t replies = 0, last_reply = 0;
+  while (!is_done()) {
     const uint32_t spent = tick_ms() - start;
     if (limit > 0 && spent >= longest) break;
     const uint32_t left = limit > 0 ? longest - spent : 0;
@@ -182,7 +182,7 @@ void clsdnssdWait(const Context& context, DNSServiceRef reference, uint32_t limi
                 left, longest, result == Wait::ready, int(replies));
     if (result == Wait::failed) place.clsdnssdThrowException(kDNSServiceErr_Unknown);
     if (result == Wait::timed_out) {
-      if (limit > 0 && replies > 0) ++pauses;  // without a limit, only signals end a wait
+      if (limit > 0 && replies > 0 && tick_ms() - start - last_reply >= kQuiet) break;
       continue;
     }
     const uint64_t before = replies_given(reference);
@@ -190,7 +190,7 @@ void clsdnssdWait(const Context& context, DNSServiceRef reference, uint32_t limi
     if (error != kDNSServiceErr_NoError) place.clsdnssdThrowException(error);
     if (replies_given(reference) == before) continue;  // the responder said something that is no reply
     ++replies;
-    pauses = 0;
+    last_reply = tick_ms() - start;
   }
   place.trace(5, "clsdnssdWait spent %u msec of %u allowed, nwork %u", tick_ms() - start, longest, replies);
   place.trace(6, "exit");
