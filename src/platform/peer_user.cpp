@@ -154,26 +154,59 @@ std::string text(const TcpEnd& end) {
   return result + format(":%04X", ntohs(end.port));
 }
 
+constexpr uid_t kNobodyYet = uid_t(-1);  // no account has this number
+
 /// Nothing when two sockets have these ends, each on a link of its own: the table doesn't show the links.
+/// Nobody yet has one that waits to be accepted.
 std::optional<uid_t> holder_in(const char* path, const std::string& ends) {
   const std::string table = read_kernel_file(path);
   std::string user, inode = "0";
+  bool is_waiting = false;
   for (size_t place = 0; (place = table.find(ends, place)) != table.npos;) {
     std::string_view behind = std::string_view(table).substr(place += ends.size());
     // State, queues, timer, retransmits, user, timeout, inode.
     const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
-    if (fields.size() <= 6 || fields[6] == "0" || fields[6] == inode) continue;
+    if (fields.size() <= 6) continue;
+    if (fields[6] == "0") is_waiting = fields[0] == "01";
+    if (fields[6] == "0" || fields[6] == inode) continue;
     if (inode != "0") return std::nullopt;
     user = fields[4];
     inode = fields[6];
   }
-  return to_number<uid_t>(user);
+  return inode == "0" && is_waiting ? kNobodyYet : to_number<uid_t>(user);
 }
 
+/// The account of all who listen at this end. They are in the table of the connection itself: the other kind
+/// of address may have another server on the same port.
+std::optional<uid_t> listener_in(const char* path, const std::string& local) {
+  const size_t port = local.rfind(':');
+  const std::string all(port, '0'), rest = " " + all + ":0000 0A ";
+  const std::string table = read_kernel_file(path);
+  std::optional<uid_t> user;
+  for (const std::string& ends : {local + rest, all + local.substr(port) + rest}) {
+    for (size_t place = 0; (place = table.find(ends, place)) != table.npos;) {
+      std::string_view behind = std::string_view(table).substr(place += ends.size());
+      // Queues, timer, retransmits, user.
+      const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
+      const auto found = fields.size() > 3 ? to_number<uid_t>(fields[3]) : std::nullopt;
+      if (!found || (user && user != found)) return std::nullopt;
+      user = found;
+    }
+  }
+  return user;
+}
+
+/// As `owner_of`.
 std::optional<uid_t> owner_in(const char* path, const std::string& local, const std::string& remote) {
-  const std::string ends = local + " " + remote + " ";
-  const auto user = holder_in(path, ends);
-  return user == uid_t(0) ? holder_in(path, ends) : user;  // as in `holder_of`
+  const auto holder = [&, ends = local + " " + remote + " "] {
+    const auto user = holder_in(path, ends);
+    return user == uid_t(0) ? holder_in(path, ends) : user;  // as in `holder_of`
+  };
+  const auto user = holder();
+  if (user != kNobodyYet) return user;
+  const auto listener = listener_in(path, local);
+  const auto again = holder();  // else the listener may be a later one
+  return again == kNobodyYet ? listener : again;
 }
 
 std::optional<uid_t> owner_by_table(const TcpEnd& local, const TcpEnd& remote) {

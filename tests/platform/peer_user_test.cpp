@@ -107,6 +107,8 @@ void expect_owners_of_tcp_clients() {
 TEST(PeerUser, IsFoundWithoutSocketDiagnosticsToo) {
   if (!refuse_call(SYS_socket, EPERM, AF_NETLINK)) GTEST_SKIP() << "this machine has no system call filters";
   expect_owners_of_tcp_clients();
+  const TcpServer server;
+  EXPECT_EQ(peer_user(server.connect().get()), ::getuid()) << "before the server has accepted";
 }
 
 TEST(PeerUser, IsFoundInTheTableOrNotWithoutMemory) {
