@@ -26,10 +26,12 @@ std::string secrets() { return made_state_dir() + "/challenges/"; }
 
 bool has_room_for(const std::string& path) { return path.size() < sizeof sockaddr_un::sun_path; }
 
-/// No other name begins like a digest.
+/// No other name begins like a digest. Which ones are too long doesn't depend on the folder's own path: in a
+/// container the same state directory may have another one.
 std::string path_in(const std::string& folder, std::string_view name) {
-  const std::string path = folder + file_name(name);
-  return has_room_for(path) ? path : folder + digest_name(name);
+  const std::string usual = "/var/lib/qvxruvogen11" + folder.substr(state_dir().size());
+  const std::string file = file_name(name);
+  return folder + (has_room_for(usual + file) ? file : digest_name(name));
 }
 
 /// A free place in a folder. Its name is none that an address has.
