@@ -15,6 +15,7 @@
 #include "platform/text.h"
 #include "qvx/clsu.h"
 #include "qvx/clsz.h"
+#include "qvx/zelk.h"
 
 namespace qvx::css {
 namespace {
@@ -28,11 +29,24 @@ struct Identity {
   uint32_t number;
 };
 
+/// Runs the communication library for threads, unless the program has started it without: what other threads
+/// begin meanwhile may need that, and would be refused.
+struct ThreadedLibrary {
+  ThreadedLibrary() : is_started(zelkInitializeF(ZELK_HERE, nullptr, ZELK_THREADED) == zelkretSuccess) {}
+  ThreadedLibrary(const ThreadedLibrary&) = delete;
+  ~ThreadedLibrary() {
+    if (is_started) zelkShutdownF(ZELK_HERE, 0);
+  }
+
+  const bool is_started;
+};
+
 Identity ask_daemon() {
+  const ThreadedLibrary library;
   clsssfunctions functions{};
   functions.print = functions.trace = write_identity_trace;
-  const auto context =
-      std::make_shared<Context>(own_record(&functions), CLSSS_MAY_CONNECT | CLSSS_READ_REGISTRY);
+  const uint32_t flags = CLSSS_MAY_CONNECT | CLSSS_READ_REGISTRY | (library.is_started ? CLSSS_THREADED : 0);
+  const auto context = std::make_shared<Context>(own_record(&functions), flags);
   context->connect();
   const uint32_t number = number_of_this_node(*context->global);
   const std::string name = name_of_node(*context->global, NameKind::node, number);
