@@ -59,10 +59,10 @@ bool is_at_risk(int socket) {
 /// Bytes that nobody read would make the kernel reset the connection, and the peer lose what was sent last.
 /// False when nothing more can come.
 bool read_what_came(int socket, Receive receive) {
-  char unread[65536];
+  char unread[16384];  // callers' threads may have small stacks
   const iovec piece{unread, sizeof unread};
   ssize_t size = 1;
-  for (int i = 0; i < 64 && size > 0; ++i) size = receive(socket, {&piece, 1});
+  for (int i = 0; i < 256 && size > 0; ++i) size = receive(socket, {&piece, 1});
   return size > 0 || (size < 0 && errno == EAGAIN);
 }
 
