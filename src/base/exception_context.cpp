@@ -1,10 +1,12 @@
 #include "base/exception_context.h"
 
-#include <cxxabi.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <list>
+#include <memory>
 #include <mutex>
+#include <new>
 #include <utility>
 
 #include "base/exception_layer.h"
@@ -16,8 +18,6 @@
 #include "platform/thread_id.h"
 #include "qvx/clsg.h"
 #include "qvx/clsu_debug.h"
-
-extern "C" __attribute__((visibility("hidden"))) void* __dso_handle;
 
 namespace qvx {
 namespace {
@@ -64,12 +64,17 @@ void end_thread(void*) {
   delete std::exchange(this_thread, nullptr);
 }
 
+// Ends the record with its thread. A thread_local object would take the linker's lock, which is held while a
+// plugin's static objects are made or destroyed: these may wait for a thread of ours.
+pthread_key_t key;
+const bool has_key = ::pthread_key_create(&key, end_thread) == 0;
+
 /// Frames that are open stay: they stand on the thread's stack whatever becomes of the context.
 clskThr& make_thread(const clskCtx& context) {
   if (!this_thread) {
-    this_thread = new clskThr;
-    // Unlike a thread_local object this works also for a record that is made while the thread is ending.
-    abi::__cxa_thread_atexit(end_thread, nullptr, &__dso_handle);
+    auto made = std::make_unique<clskThr>();
+    if (!has_key || ::pthread_setspecific(key, made.get()) != 0) throw std::bad_alloc();
+    this_thread = made.release();
   }
   clskThr& thread = *this_thread;
   drop_errors(thread);

@@ -80,7 +80,9 @@ Context::Context(std::shared_ptr<clskvxctx> given_tool, uint32_t flags, uint32_t
       component(tool->component),
       security(std::make_unique<Security>(*this)),
       caches(std::make_unique<Caches>(*this)) {
-  clskInit(is_threaded(), &callbacks, component);
+  clscb lasting = callbacks;  // others may use the layer for longer than the caller's memory functions last
+  lasting.allocf = nullptr;
+  clskInit(is_threaded(), &lasting, component);
 }
 
 Context::~Context() {

@@ -87,7 +87,9 @@ void stop_process(const std::string& text) {
 Context::Context(void* user, uint32_t flags, uint32_t trace_level, const rdcb* given)
     : user(user), flags(flags), callbacks(complete(given)) {
   component = clsdcompreg("Resource Discovery", "RD", 1024, trace_level, trace_level, 0);
-  clskInit(flags & RD_THREADED, reinterpret_cast<const clscb*>(&callbacks), user);
+  rdcb lasting = callbacks;  // others may use the layer for longer than the caller's memory functions last
+  lasting.allocf = nullptr;
+  clskInit(flags & RD_THREADED, reinterpret_cast<const clscb*>(&lasting), user);
 }
 
 uint32_t Context::open() {

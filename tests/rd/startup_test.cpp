@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <string>
 
 #include "platform/environment.h"
@@ -60,6 +61,25 @@ TEST(DiscoveryStartup, TakesItsLevelFromTheEnvironment) {
     rd_cxTerm(context);
   }
   clsrdTerminate(startup);
+}
+
+/// Others go on with the exception layer that it has started.
+TEST(DiscoveryStartup, TakesItsMemoryFunctionsAlongWhenItEnds) {
+  static bool has_ended;
+  static int late_calls;
+  has_ended = false, late_calls = 0;
+  rdcb own{};
+  own.allocf = [](void*, size_t size) { return late_calls += has_ended, std::malloc(size); };
+  own.freef = [](void*, void* memory) { late_calls += has_ended, std::free(memory); };
+  rd_cx *first, *second;
+  ASSERT_EQ(rd_cxInit(&first, nullptr, 0, 0, &own, nullptr), 0u);
+  ASSERT_EQ(rd_cxInit(&second, nullptr, 0, 0, nullptr, nullptr), 0u);
+  rd_cxTerm(first);
+  has_ended = true;
+  rdsi* none = nullptr;
+  EXPECT_NE(rd_cxStringToSi(second, 0, "no provider", &none), 0u);
+  rd_cxTerm(second);
+  EXPECT_EQ(late_calls, 0);
 }
 
 }  // namespace
