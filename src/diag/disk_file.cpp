@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "platform/regular_file.h"
+#include "platform/thread.h"
 
 namespace qvx {
 namespace {
@@ -74,30 +75,6 @@ bool files_are_limited() {
   rlimit limit{};
   return ::getrlimit(RLIMIT_FSIZE, &limit) != 0 || limit.rlim_cur != RLIM_INFINITY;
 }
-
-/// Lets a write beyond that size fail as on a full disk: the kernel also sends a signal, which ends a program
-/// that doesn't expect it.
-class NoSizeSignal {
- public:
-  NoSizeSignal() {
-    ::sigemptyset(&signal_);
-    ::sigaddset(&signal_, SIGXFSZ);
-    ::pthread_sigmask(SIG_BLOCK, &signal_, &before_);
-    sigset_t pending;
-    ::sigpending(&pending);
-    is_anothers_ = ::sigismember(&pending, SIGXFSZ);
-  }
-  NoSizeSignal(const NoSizeSignal&) = delete;
-  ~NoSizeSignal() {
-    const timespec no_time{};
-    if (!is_anothers_) ::sigtimedwait(&signal_, nullptr, &no_time);
-    ::pthread_sigmask(SIG_SETMASK, &before_, nullptr);
-  }
-
- private:
-  sigset_t signal_, before_;
-  bool is_anothers_;
-};
 
 /// A rotation that fails is the last one, so none begins while the process lacks the descriptors to end it.
 bool has_descriptors_for_new_file() {
@@ -193,8 +170,8 @@ size_t DiskFile::write(std::string_view text) {
 }
 
 size_t DiskFile::append(std::string_view text) {
-  std::optional<NoSizeSignal> no_signal;
-  if (has_largest_size_) no_signal.emplace();
+  std::optional<NoSignalOfFailure> no_signal;
+  if (has_largest_size_) no_signal.emplace(SIGXFSZ);
   const ssize_t result = TEMP_FAILURE_RETRY(::write(file_.get(), text.data(), text.size()));
   const size_t written = result > 0 ? size_t(result) : 0;
   end_is_whole_ = written == text.size();

@@ -1,7 +1,10 @@
 #include "diag/standard_streams.h"
 
 #include <algorithm>
+#include <csignal>
+#include <optional>
 
+#include "platform/thread.h"
 #include "qvx/clsd.h"
 #include "qvx/sclsemlog.h"
 
@@ -9,6 +12,8 @@ namespace qvx {
 namespace {
 
 int32_t write_stream(std::FILE* stream, std::string_view text) {
+  std::optional<NoSignalOfFailure> no_signal;
+  if (stream == stderr) no_signal.emplace(SIGPIPE);  // nobody may read the complaints any more
   const bool written =
       std::fwrite(text.data(), 1, text.size(), stream) == text.size() && std::fflush(stream) == 0;
   return written ? int32_t(text.size()) : -2;

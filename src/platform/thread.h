@@ -28,6 +28,30 @@ class NoSignals {
   sigset_t before_;
 };
 
+/// Lets a write of this thread only fail: with some failures the kernel also sends a signal, which ends a
+/// program that doesn't expect it.
+class NoSignalOfFailure {
+ public:
+  explicit NoSignalOfFailure(int signal) {
+    ::sigemptyset(&signal_);
+    ::sigaddset(&signal_, signal);
+    ::pthread_sigmask(SIG_BLOCK, &signal_, &before_);
+    sigset_t pending;
+    ::sigpending(&pending);
+    is_anothers_ = ::sigismember(&pending, signal);
+  }
+  NoSignalOfFailure(const NoSignalOfFailure&) = delete;
+  ~NoSignalOfFailure() {
+    const timespec no_time{};
+    if (!is_anothers_) ::sigtimedwait(&signal_, nullptr, &no_time);
+    ::pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+  }
+
+ private:
+  sigset_t signal_, before_;
+  bool is_anothers_;
+};
+
 /// How the library starts each of its own threads.
 template <class Body>
 std::thread start_thread(Body&& body) {

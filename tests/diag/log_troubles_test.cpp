@@ -96,6 +96,16 @@ TEST_F(LogTroubles, at_the_end_are_told_on_standard_error) {
                     HasSubstr("WARNING: 5 log messages dropped\n")));
 }
 
+TEST_F(LogTroubles, do_not_end_a_program_whose_standard_error_nobody_reads) {
+  Child child([] {
+    std::signal(SIGPIPE, SIG_DFL);
+    int ends[2];
+    if (::pipe(ends) != 0 || ::close(ends[0]) != 0 || ::dup2(ends[1], STDERR_FILENO) < 0) return 1;
+    return clsdserr("nobody\n") == -2 ? 0 : 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+}
+
 TEST_F(LogTroubles, a_text_with_line_ends_is_written_whole) {
   start();
   const auto size = [this] { return std::filesystem::file_size(file("test.log")); };
