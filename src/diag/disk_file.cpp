@@ -213,11 +213,15 @@ bool DiskFile::look_again(Troubles& troubles) {
   has_largest_size_ = files_are_limited();
   end_is_whole_ = false;
   if (is_live()) return false;
+  const bool had_file = bool(file_);
   if (!file_.is_still_open()) file_.reset();
-  if (open_path(true, Phase::opening, troubles) == 0) return true;
+  const int error = open_path(true, Phase::opening, troubles);
+  if (error == 0) return true;
   // Lines go on in the old file, unless it was deleted: nobody would ever read them there.
   struct stat old {};
-  if (::fstat(file_.get(), &old) == 0 && old.st_nlink == 0) file_.reset();
+  if (!had_file || (::fstat(file_.get(), &old) == 0 && old.st_nlink > 0)) return false;
+  file_.reset();
+  troubles.push_back(file_system_trouble(3, "open", Phase::opening, names(), error));
   return false;
 }
 
