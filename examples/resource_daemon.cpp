@@ -68,7 +68,7 @@ std::map<std::string, Attributes> resources() {
   };
   vorel_qstatctx query;
   vorel_qstat_init(&query, registry);
-  vorel_qstat_pegra(&query, 0, nullptr, collect, &lines);
+  check(vorel_qstat_pegra(&query, 0, nullptr, collect, &lines), "the registry can't be read");
   vorel_qstat_term(&query);
 
   std::map<std::string, Attributes> found;

@@ -11,17 +11,21 @@
 // (qvx/scls.h) each thread has its own. Whoever starts it first decides on files, levels and mode; the others
 // are counted, get 1, and their settings are ignored. So a program that wants a log of its own starts the
 // service before it initialises anything else, and after it has gone to the background: a forked child does
-// not log until it starts a service of its own.
+// not log until it starts a service of its own. The first line opens the log, and the first alert its file: a
+// program that gives up its rights writes them before that.
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
 /// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.
 ///
 /// The function may log and raise alerts itself. In the service's thread (CLSD_INIT_THREAD) what it says for
-/// one of these functions comes when it has returned. If it calls exit() instead, or is called after exit()
-/// has ended that thread, standard error gets it; if the process ends in any other way before that, it's
-/// lost. In a service without that thread it comes at once, from inside, as traces always do: so the function
-/// must not hold a lock that the other one needs, unless it's a recursive one. What would lead into the same
-/// function a third time is refused.
+/// one of these functions comes when it has returned, so it must not wait for the effect. If it
+/// calls exit() instead, or is called after exit() has ended that thread, standard error gets it; if the
+/// process ends in any other way before that, it's lost. In a service without that thread it comes at once,
+/// from inside, as traces always do: so the function must not hold a lock that the other one needs, unless
+/// it's a recursive one. What would lead into the same function a third time is refused.
+///
+/// A Python function can't be called any more once the interpreter has ended, which is before exit(): such a
+/// program calls clsdterm() in its own `atexit`, or its last lines are lost.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the

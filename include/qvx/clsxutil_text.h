@@ -23,7 +23,7 @@ QVX_API uint64_t clsxutil_Text2Frag(qvx_xml* xml, const clscb* cb, qvx_xml_node*
                                     qvx_xml_node** fragment, uint32_t* xml_error);
 
 // Writers fill a buffer of `*size` bytes. `*size` becomes the length of the text, also when it doesn't fit
-// and the answer is CLSXERR_BUFFER_TOO_SMALL; a null buffer asks for the length.
+// and the answer is CLSXERR_BUFFER_TOO_SMALL; a null buffer asks for it. The zero byte needs room, too.
 
 /// Writes the markup of one node; for an element its start tag. `has_children` may be null.
 QVX_API uint64_t clsxutil_Node2Text(const clscb* cb, qvx_xml* xml, const qvx_xml_node* node, char* buffer,

@@ -9,7 +9,8 @@
 #include "qvx/rdsi.h"
 
 // Resource discovery: services are registered under identifiers and found again. A context holds all that
-// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. There is
+// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. Meanwhile
+// other threads may only stop that one; operations begin and end in callbacks or between such calls. There is
 // one provider, DNS-SD, which needs the host's Avahi daemon. examples/find_service.c shows the whole road.
 //
 // What is found was published by whoever is in the network: nobody has checked that it's true. A host that
@@ -25,7 +26,8 @@
 // Results are those of qvx/rdret.h. An invalid handle ends the process, and so does want of memory. Only what
 // is said to may be null. Texts that are handed out are released with rd_cxStrFree.
 
-/// A clscb whose last words are used too. Functions may be null.
+/// A clscb whose last words are used too. Functions may be null. With CLSK_TRACELEVEL set, tracef may be
+/// called after its context's end, while others use the exception layer.
 typedef struct rdcb {
   uint32_t magic1, magic2;
   uint64_t version;
@@ -44,7 +46,7 @@ typedef struct rdcb {
 } rdcb;
 
 enum {
-  RD_THREADED = 0x1,
+  RD_THREADED = 0x1,           ///< the process has several threads
   RD_CHECK = 0x4,              ///< check all lists with every trace call, where one thread uses the context;
                                ///< RD_DEBUG=true does the same
   RD_THROW = 0x80,             ///< failures are thrown as errors of the exception layer
