@@ -105,6 +105,23 @@ LineWriter::Outcome LineWriter::wait_for(uint32_t tasks, const Deadline& deadlin
   return Outcome::done;
 }
 
+template <class Condition>
+bool LineWriter::wait_while_it_writes(std::unique_lock<std::mutex>& lock, milliseconds limit,
+                                      Condition is_met) {
+  while (true) {
+    const uint64_t writes = writes_;
+    if (progress_.wait_for(lock, limit, is_met)) return true;
+    if (writes == writes_) return false;
+  }
+}
+
+bool LineWriter::wait_for_rest(milliseconds limit) {
+  if (!runs() || std::this_thread::get_id() == writer_) return true;
+  std::unique_lock lock(mutex_);
+  const uint64_t goal = taken_;
+  return wait_while_it_writes(lock, limit, [&] { return done_ >= goal || state_ == State::off; });
+}
+
 bool LineWriter::stop(milliseconds limit) {
   if (std::this_thread::get_id() == writer_) {  // in a function of the caller, which may not return
     for (const InnerMessage& one : inner_) write_standard_error(one.text);
@@ -116,13 +133,10 @@ bool LineWriter::stop(milliseconds limit) {
   if (ended()) return true;
   state_ = State::stopping;
   wake_.notify_one();
-  uint64_t writes = 0;
-  do {
-    writes = writes_;
-  } while (!progress_.wait_for(lock, limit, ended) && writes != writes_);
+  const bool has_ended = wait_while_it_writes(lock, limit, ended);
 
   std::thread thread = std::move(thread_);
-  if (!ended()) {
+  if (!has_ended) {
     state_ = State::off;
     progress_.notify_all();
     thread.detach();

@@ -74,6 +74,9 @@ class LineWriter {
   /// Whatever the calling thread is and holds, that takes no longer than until the deadline.
   Outcome wait_for(uint32_t tasks, const Deadline& deadline);
 
+  /// Waits until the thread has written what was taken. False when it wrote nothing for the given time.
+  bool wait_for_rest(std::chrono::milliseconds limit);
+
   /// Lets the thread write what was taken, and ends it. False when it wrote nothing for the given time: it is
   /// on its own then, and this object must stay.
   bool stop(std::chrono::milliseconds limit);
@@ -95,6 +98,9 @@ class LineWriter {
   };
 
   bool accepts(std::unique_lock<std::mutex>& lock);
+  template <class Condition>
+  bool wait_while_it_writes(std::unique_lock<std::mutex>& lock, std::chrono::milliseconds limit,
+                            Condition is_met);
   void run();
   void write(Queue& queue);
   void write_inner_messages();

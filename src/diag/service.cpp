@@ -25,7 +25,13 @@ constexpr int32_t kNotStarted = -1;
 
 Service::Service() : outputs_(&all_outputs_.emplace_back(*this)) {}
 
+void Service::write_rest() {
+  if (state_ == stopped || outputs().wait_for_writer(kPatience)) return;
+  if (!outputs().stop_writer(milliseconds(0))) state_ = stopped;
+}
+
 void Service::prepare_exit() {
+  if (state_ == stopped) return;  // perhaps since its thread hangs, with locks held
   if (!outputs().stop_writer(kPatience)) {
     state_ = stopped;
   } else if (thread_role != ThreadRole::locked_out) {  // a file function of the caller may end the process

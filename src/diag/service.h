@@ -53,6 +53,18 @@ class Service {
   int32_t start(const Start& start, std::string_view user, uint32_t& status);
   void stop(std::string_view user);
 
+  /// Functions of the caller that what waits is given to, beside those that serve an output
+  /// (CLSD_OUTPUT_...).
+  enum : uint32_t { kOpensFile = 0x100, kWritesFile = 0x200 };
+
+  /// Says that such a function was called. In its first call it may have made static objects: exit() won't
+  /// destroy them before what waits is written.
+  static void note_call(uint32_t function);
+
+  // Both are for exit(), and wait no longer for a thread that hangs.
+
+  /// Has what waits written.
+  void write_rest();
   /// Ends the thread that writes, and settles what is unfinished. Lines are written directly from now on.
   void prepare_exit();
 

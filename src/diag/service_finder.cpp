@@ -24,12 +24,12 @@ std::atomic<Services*> services_of_parent{nullptr};
 std::atomic<Service*> service_of_process{nullptr};
 constinit thread_local Service* service_of_thread = nullptr;
 
-/// The lines that wait are written before the process ends; later ones are written at once.
+template <void (Service::*step)()>
 void at_exit() {
   Services* const list = services;
   if (!list) return;
   const std::lock_guard lock(list->mutex);
-  for (Service& service : list->all) service.prepare_exit();
+  for (Service& service : list->all) (service.*step)();
 }
 
 /// The process ends without at_exit(), perhaps in the middle of something that the log does.
@@ -56,7 +56,7 @@ const bool learns_of_ends = (set_last_lines_writer(write_last_lines_of_all), tru
 Services& all_services() {
   // Not a guarded variable: a process that is forked meanwhile would wait there for ever.
   static constinit std::atomic<bool> registered = false;
-  if (!registered.exchange(true)) std::atexit(at_exit);
+  if (!registered.exchange(true)) std::atexit(at_exit<&Service::prepare_exit>);
   Services* list = services;
   if (list) return *list;
   auto made = std::make_unique<Services>();
@@ -107,6 +107,12 @@ Service* Service::made() {
 Service& Service::current() {
   if (Service* const service = made()) return *service;
   return state_is_per_thread() ? make_service_of_thread() : make_service_of_process();
+}
+
+void Service::note_call(uint32_t function) {
+  static constinit std::atomic<uint32_t> called{0};
+  if (called & function || called.fetch_or(function) & function) return;
+  std::atexit(at_exit<&Service::write_rest>);
 }
 
 void Service::adopt_thread() { service_of_thread = this; }

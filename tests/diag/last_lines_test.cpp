@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <list>
 #include <thread>
 
@@ -21,6 +22,7 @@ namespace {
 using testing::EndsWith;
 using testing::HasSubstr;
 
+using std::chrono::milliseconds;
 using std::chrono::seconds;
 using std::chrono::steady_clock;
 
@@ -117,6 +119,52 @@ TEST_F(LastLines, of_a_function_that_ends_the_process_are_told) {
   EXPECT_EQ(child.wait(), 7);
   EXPECT_LT(steady_clock::now() - began, seconds(3));
   EXPECT_THAT(read_file(file("errors")), EndsWith("]last words\n"));
+}
+
+std::string own_file;
+
+int32_t write_to_own_file(const char*, ...) {
+  static std::ofstream file(own_file);  // closed by exit()
+  std::this_thread::sleep_for(milliseconds(10));
+  file << "x" << std::flush;
+  return 0;
+}
+
+TEST_F(LastLines, come_before_exit_destroys_what_their_function_keeps) {
+  Child child([this] {
+    own_file = file("own");
+    clsdusrcbk callbacks{};
+    callbacks.log_line = write_to_own_file;
+    start_with_thread(&callbacks);
+    clsdwrf("first");
+    clsdfflush(4);
+    for (int i = 0; i < 3; ++i) clsdwrf("last");
+    std::exit(0);
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  EXPECT_EQ(read_file(file("own")), "xxxx");
+}
+
+int32_t stay_in_one_thread(const char*, ...) {
+  static const std::thread::id first = std::this_thread::get_id();
+  if (std::this_thread::get_id() != first) std::_Exit(1);
+  return 0;
+}
+
+/// The function may have no lock, and other threads may log until that exit handler has ended them.
+TEST_F(LastLines, of_an_exit_handler_come_from_the_same_thread_as_all_others) {
+  Child child([this] {
+    clsdusrcbk callbacks{};
+    callbacks.log_line = stay_in_one_thread;
+    start_with_thread(&callbacks);
+    std::atexit([] { clsdwrf("late"); });
+    clsdwrf("first");
+    clsdfflush(4);
+    std::exit(0);
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
 }
 
 /// The signal comes while the thread logs, perhaps with a lock of the log held.
