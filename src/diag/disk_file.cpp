@@ -117,10 +117,14 @@ bool DiskFile::open(Troubles& troubles) {
     error = open_path(place_.append, Phase::opening, troubles);
   } while (error == EEXIST);
   if (error == 0) return true;
-  const bool exists = ::faccessat(AT_FDCWD, path_.c_str(), F_OK, AT_EACCESS) == 0;
-  troubles.push_back(file_system_trouble(exists ? 3 : 23, exists ? "open" : "create default permissions for",
-                                         Phase::opening, names(), error));
+  troubles.push_back(cannot_open(error));
   return false;
+}
+
+Trouble DiskFile::cannot_open(int error) const {
+  const bool exists = ::faccessat(AT_FDCWD, path_.c_str(), F_OK, AT_EACCESS) == 0;
+  return file_system_trouble(exists ? 3 : 23, exists ? "open" : "create default permissions for",
+                             Phase::opening, names(), error);
 }
 
 /// Makes the file, or opens what is there when it may be reused. Returns 0 or the reason why not.
@@ -213,15 +217,15 @@ bool DiskFile::look_again(Troubles& troubles) {
   has_largest_size_ = files_are_limited();
   end_is_whole_ = false;
   if (is_live()) return false;
-  const bool had_file = bool(file_);
+  const bool is_told = !file_;
   if (!file_.is_still_open()) file_.reset();
   const int error = open_path(true, Phase::opening, troubles);
   if (error == 0) return true;
   // Lines go on in the old file, unless it was deleted: nobody would ever read them there.
   struct stat old {};
-  if (!had_file || (::fstat(file_.get(), &old) == 0 && old.st_nlink > 0)) return false;
+  if (is_told || (::fstat(file_.get(), &old) == 0 && old.st_nlink > 0)) return false;
   file_.reset();
-  troubles.push_back(file_system_trouble(3, "open", Phase::opening, names(), error));
+  troubles.push_back(cannot_open(error));
   return false;
 }
 

@@ -31,6 +31,7 @@ class DiskFile : public LogStore {
 
  private:
   int open_path(bool reuse, Phase phase, Troubles& troubles);
+  Trouble cannot_open(int error) const;
   bool is_live();
   size_t append(std::string_view text);
   int keep_private();

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
+#include "css/core/context.h"
 #include "css/nodes/node_identity.h"
 #include "css/scripted_peer.h"
 #include "platform/environment.h"
@@ -185,6 +187,22 @@ TEST(NodeIdentity, MayComeLaterThanTheConnection) {
   uint32_t number = 9;
   EXPECT_EQ(clsz_getnodenum(&number), 0u);
   EXPECT_EQ(number, 7u);
+}
+
+/// The first of the process's contexts decides for those that others make meanwhile.
+TEST(NodeIdentity, LeavesOthersTheirThreadsAndTheClientsLog) {
+  set_env("QVX_CSS_TRACE_LVL", "3");
+  ScriptedPeer daemon;
+  bool is_threaded = false;
+  daemon.answer(30, [&](const ScriptedPeer::Sent& sent) {
+    is_threaded = Context(own_record(), CLSSS_THREADED).global->is(CLSSS_THREADED);
+    return ScriptedPeer::first_answers().at(30)(sent);
+  });
+  EXPECT_EQ(clsz_Init(), 0u);
+  EXPECT_TRUE(is_threaded);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(state_dir() + "/log"))
+    EXPECT_TRUE(entry.is_directory() || entry.path().filename() == "css.log") << entry.path();
+  EXPECT_NE(logged(), "");
 }
 
 TEST(NodeIdentity, HasATraceOfItsOwn) {

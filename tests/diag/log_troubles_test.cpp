@@ -65,6 +65,22 @@ TEST_F(LogTroubles, a_log_that_is_deleted_on_a_full_disk_begins_anew) {
                            EndsWith("WARNING: 1 log messages dropped\n")));
 }
 
+TEST_F(LogTroubles, a_log_in_whose_place_is_something_else_is_told_once) {
+  start(0, [this] { clsdset_alertloc(dir_.path().c_str(), "s"); });
+  const auto write = [](const char* line) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // a tick of the clock
+    clsdwrf("%s", line);
+  };
+  write("first");
+  std::filesystem::remove(file("test.log"));
+  std::filesystem::create_directory(file("test.log"));  // where even root can't write
+  for (int i = 0; i < 3; ++i) write("lost");
+  EXPECT_EQ(count(read_file(file("alerts.log")), "/test.log\" could not be opened"), 1);
+  std::filesystem::remove(file("test.log"));
+  write("next");
+  EXPECT_THAT(log(), HasSubstr("]next\n"));
+}
+
 TEST_F(LogTroubles, exit_writes_what_a_stop_would_write) {
   Child child([this] {
     start();

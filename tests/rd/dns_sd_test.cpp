@@ -442,7 +442,7 @@ TEST_F(Wrapper, RegistersRecordsAndQueriesThem) {
 }
 
 /// The record that needs no probes is answered at once, the other one after many signals.
-TEST_F(Wrapper, WaitsForItsOwnAnswerWhateverComesBefore) {
+TEST_F(Wrapper, WaitsForAnswersWhateverComesBefore) {
   NEED_RESPONDER();
   const unsigned char address[] = {10, 1, 2, 3};
   DNSServiceRef connection = clsdnssdCreateConnection(context_);
@@ -458,6 +458,8 @@ TEST_F(Wrapper, WaitsForItsOwnAnswerWhateverComesBefore) {
   clsdnssdRegisterRecord(
       context_, connection, kDNSServiceFlagsUnique, 0, "vip.local.", 1, 1, 4, address, 120,
       [](void* calls) { ++*static_cast<int*>(calls); }, &calls);
+  Lines lines;
+  EXPECT_GE(ask("vip.local", 5'000'000, lines), 290u);  // others may answer, too
   ::setitimer(ITIMER_REAL, &never, nullptr);
   EXPECT_EQ(calls, 1);
   clsdnssdFreeServiceReference(context_, connection);

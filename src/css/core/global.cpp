@@ -32,7 +32,7 @@ uint32_t trace_level() {
 
 }  // namespace
 
-Diagnostics::Diagnostics(uint32_t level) {
+Diagnostics::Diagnostics() {
   vorelwcfg settings{};
   settings.log_name = settings.trace_name = settings.alerts = "css";
   settings.process_name = "client";
@@ -43,6 +43,7 @@ Diagnostics::Diagnostics(uint32_t level) {
   const int32_t result = clsdinit(vorelwconfig, &settings, nullptr, 0, 0, &status);
   is_started_ = result != -1;
   if (result == -1 || (result == 2 && status & CLSD_STATUS_NO_LOG)) return;
+  const uint32_t level = trace_level();
   trace_component = clsdcompreg("CSSCLNT", "CSSCLNT", 3200, level, level, 0);
 }
 
@@ -51,10 +52,7 @@ Diagnostics::~Diagnostics() {
 }
 
 Global::Global(uint32_t flags)
-    : registry(flags & CLSSS_THREADED),
-      networks(flags & CLSSS_THREADED),
-      diagnostics_(trace_level()),
-      flags_(flags) {
+    : registry(flags & CLSSS_THREADED), networks(flags & CLSSS_THREADED), flags_(flags) {
   if (flags & CLSSS_READ_REGISTRY) registry.only_read();
 }
 

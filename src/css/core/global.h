@@ -24,7 +24,7 @@ struct SlotTableUse {
 
 /// The diagnostic service with the client's component.
 struct Diagnostics {
-  explicit Diagnostics(uint32_t level);
+  Diagnostics();
   Diagnostics(const Diagnostics&) = delete;
   ~Diagnostics();
 

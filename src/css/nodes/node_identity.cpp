@@ -38,6 +38,7 @@ struct ThreadedLibrary {
     if (is_started) zelkShutdownF(ZELK_HERE, 0);
   }
 
+  const Diagnostics diagnostics;  // first: the library would begin a log for each process
   const bool is_started;
 };
 
