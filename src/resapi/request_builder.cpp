@@ -1,8 +1,8 @@
 #include "resapi/request_builder.h"
 
-#include <cstdio>
 #include <cstring>
 
+#include "qvx/clsd.h"
 #include "qvx/clsvorel_request.h"
 #include "qvx/scls_unsupported.h"
 #include "resapi/context.h"
@@ -31,8 +31,8 @@ std::optional<std::string> clsvorelcmd_getPrimaryGroup(clsvorel_ctx* context) {
   }
   if (answer == SCLS_SUCCESS) return name.c_str();
   if (answer == SCLS_NO_SUCH_INFO) return "";
-  std::fprintf(stderr, "category: %d, operation: %s, loc: %s, OS error: %d, other: %s\n", int(error.category),
-               error.operation, error.location, int(error.oserr), error.other);
+  clsdserr("category: %d, operation: %s, loc: %s, OS error: %d, other: %s\n", int(error.category),
+           error.operation, error.location, int(error.oserr), error.other);
   VOREL_TRACE(context, 1, "clsvorelcmd_getPrimaryGroup getgroup error");
   return std::nullopt;
 }
