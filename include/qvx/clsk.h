@@ -20,7 +20,8 @@ struct clscb;
 
 /// Starts the layer, or adds a reference to it. The first call copies the callback record (null: the default
 /// one); `user_pointer` goes to its trace writer. Later calls change neither. Every thread has an error stack
-/// and try frames of its own, whatever the flags.
+/// and try frames of its own, whatever the flags. From trace level 1 on, the writer is also called at the end
+/// of each thread, when its `thread_local` objects have gone.
 QVX_API void clskInit(uint32_t flags, const struct clscb* callbacks, void* user_pointer);
 
 /// Drops a reference; the last one ends the layer. By then no other thread may be using it. One call too many

@@ -4,9 +4,7 @@
 #include <unistd.h>
 
 #include <list>
-#include <memory>
 #include <mutex>
-#include <new>
 #include <utility>
 
 #include "base/exception_layer.h"
@@ -72,9 +70,9 @@ const bool has_key = ::pthread_key_create(&key, end_thread) == 0;
 /// Frames that are open stay: they stand on the thread's stack whatever becomes of the context.
 clskThr& make_thread(const clskCtx& context) {
   if (!this_thread) {
-    auto made = std::make_unique<clskThr>();
-    if (!has_key || ::pthread_setspecific(key, made.get()) != 0) throw std::bad_alloc();
-    this_thread = made.release();
+    this_thread = new clskThr;
+    // A process has 1,024 keys. When there was none for us, the record stays.
+    if (has_key) ::pthread_setspecific(key, this_thread);
   }
   clskThr& thread = *this_thread;
   drop_errors(thread);

@@ -1,15 +1,19 @@
 #pragma once
 
+#include "qvx/clscb.h"
 #include "qvx/clsk.h"
 
 namespace qvx {
 
-/// A reference to the exception layer, for as long as the object lives.
+/// A reference to the exception layer, for as long as the object lives. Others may use the layer for longer
+/// than the caller's memory functions last, so it never gets these.
 class ExceptionLayer {
  public:
   explicit ExceptionLayer(const clscb* callbacks = nullptr, void* user_pointer = nullptr,
                           uint32_t flags = 0) {
-    clskInit(flags, callbacks, user_pointer);
+    clscb lasting = callbacks ? *callbacks : *clskgcbGetDefaultCallbacks();
+    lasting.allocf = nullptr;
+    clskInit(flags, &lasting, user_pointer);
   }
   ExceptionLayer(const ExceptionLayer&) = delete;
   ~ExceptionLayer() { clskTerm(); }

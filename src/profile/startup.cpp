@@ -78,12 +78,9 @@ Context::Context(std::shared_ptr<clskvxctx> given_tool, uint32_t flags, uint32_t
       tool(std::move(given_tool)),
       callbacks(tool->callbacks),
       component(tool->component),
+      exception_layer(&callbacks, component, is_threaded()),
       security(std::make_unique<Security>(*this)),
-      caches(std::make_unique<Caches>(*this)) {
-  clscb lasting = callbacks;  // others may use the layer for longer than the caller's memory functions last
-  lasting.allocf = nullptr;
-  clskInit(is_threaded(), &lasting, component);
-}
+      caches(std::make_unique<Caches>(*this)) {}
 
 Context::~Context() {
   stop();
@@ -91,7 +88,6 @@ Context::~Context() {
     zelkDestroyF(ZELK_HERE, zelk, 0);
     zelkShutdownF(ZELK_HERE, 0);
   }
-  clskTerm();
 }
 
 void Context::start(int32_t level, const clskiveoinitparams& given) {

@@ -85,12 +85,11 @@ void stop_process(const std::string& text) {
 }
 
 Context::Context(void* user, uint32_t flags, uint32_t trace_level, const rdcb* given)
-    : user(user), flags(flags), callbacks(complete(given)) {
-  component = clsdcompreg("Resource Discovery", "RD", 1024, trace_level, trace_level, 0);
-  rdcb lasting = callbacks;  // others may use the layer for longer than the caller's memory functions last
-  lasting.allocf = nullptr;
-  clskInit(flags & RD_THREADED, reinterpret_cast<const clscb*>(&lasting), user);
-}
+    : user(user),
+      flags(flags),
+      callbacks(complete(given)),
+      component(clsdcompreg("Resource Discovery", "RD", 1024, trace_level, trace_level, 0)),
+      exception_layer(reinterpret_cast<const clscb*>(&callbacks), user, flags & RD_THREADED) {}
 
 uint32_t Context::open() {
   if (const auto level = level_in_environment()) clsdset_loglvl(component, *level);
@@ -120,8 +119,6 @@ Context::~Context() {
   while (!lists->items.empty()) destroy(*look_up<List>(static_cast<rdl*>(lists->items.front()->pointer)));
   while (!elements->items.empty()) destroy(*elements->items.front());
   for (const List* list : unlisted) HandleTable<rdl, List>::only().remove(list->handle);
-  errors_.reset();
-  clskTerm();
 }
 
 char* Context::copy(std::string_view text) const {

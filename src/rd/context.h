@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/assertion.h"
+#include "base/exception_layer.h"
 #include "diag/tracer.h"
 #include "platform/clock.h"
 #include "platform/handle_table.h"
@@ -102,7 +103,8 @@ class Context : public std::enable_shared_from_this<Context> {
   void* const user;
   uint32_t flags;
   rdcb callbacks;
-  clsdcid* component = nullptr;
+  clsdcid* component;
+  const ExceptionLayer exception_layer;  // outlives all errors below
   std::atomic<bool> stopped = false, looping = false, loop_stopped = false;
   std::atomic<bool> caller_has_left = false;  // from a callback: nothing of his is called any more
   bool working = false;                       // rd_cxWork is under way

@@ -1,6 +1,7 @@
 #include "platform/keys/digest.h"
 
 #include <gtest/gtest.h>
+#include <openssl/err.h>
 
 #include <cstdlib>
 
@@ -19,6 +20,12 @@ TEST(Digest_, ServesStaticObjectsThatEndWithTheProcess) {
     return 1;
   });
   EXPECT_EQ(child.wait(), 7);
+}
+
+TEST(Digest_, LeavesTheErrorsOfTheCallersOwnCalls) {
+  ERR_raise(ERR_LIB_USER, 1);
+  digest(Digest::sha1, "x");
+  EXPECT_NE(ERR_get_error(), 0u);
 }
 
 }  // namespace

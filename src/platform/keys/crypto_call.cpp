@@ -9,11 +9,12 @@ namespace qvx {
 
 void check_for_memory() { ::operator delete(::operator new(size_t(1) << 20)); }
 
-CryptoCall::CryptoCall() {
+CryptoUse::CryptoUse() {
   // Else exit() would take away what other threads and the caller's static objects still work with.
   OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
-  ERR_clear_error();
 }
+
+CryptoCall::CryptoCall() { ERR_clear_error(); }
 
 CryptoCall::~CryptoCall() { ERR_clear_error(); }
 

@@ -29,8 +29,17 @@ auto with_second_look(const Work& work) {
   return work();
 }
 
-/// Stands around calls into libcrypto. Its thread's list of errors is empty before and after them, and no
-/// fork leaves the locks that they take to a child.
+/// Stands around calls into libcrypto. No fork leaves the locks that they take to a child, and what they work
+/// with lasts until the process has gone.
+class CryptoUse {
+ public:
+  CryptoUse();
+
+ private:
+  const NoFork no_fork_{ForeignLibrary::crypto};
+};
+
+/// The same for calls that may fail. Their thread's list of errors is empty before and after them.
 class CryptoCall {
  public:
   CryptoCall();
@@ -52,7 +61,7 @@ class CryptoCall {
   }
 
  private:
-  const NoFork no_fork_{ForeignLibrary::crypto};
+  const CryptoUse use_;
 };
 
 template <auto release>

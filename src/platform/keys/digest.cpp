@@ -24,7 +24,7 @@ const EVP_MD* method_of(Digest kind) {
 std::string digest(Digest kind, std::string_view bytes) {
   char result[EVP_MAX_MD_SIZE];
   unsigned length;
-  const CryptoCall call;
+  const CryptoUse use;  // the caller keeps the errors of his own calls
   // Only memory can be missing here.
   if (!EVP_Digest(bytes.data(), bytes.size(), reinterpret_cast<unsigned char*>(result), &length,
                   method_of(kind), nullptr)) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/exception_layer.h"
 #include "platform/stop_sign.h"
 #include "platform/thread.h"
 #include "profile/core/daemon_urls.h"
@@ -87,6 +88,7 @@ class Context {
   const std::shared_ptr<clskvxctx> tool;
   const clscb callbacks;
   clsdcid* const component;
+  const ExceptionLayer exception_layer;
   std::shared_ptr<rd_cx> discovery;              ///< null without discovery
   mutable std::recursive_mutex discovery_mutex;  ///< callbacks of discovery may call again
   std::shared_ptr<qvx_xml> xml;
