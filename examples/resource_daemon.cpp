@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <set>
 #include <sstream>
+#include <stdexcept>
 #include <vector>
 
 #include "message.h"
@@ -68,8 +69,9 @@ std::map<std::string, Attributes> resources() {
   };
   vorel_qstatctx query;
   vorel_qstat_init(&query, registry);
-  check(vorel_qstat_pegra(&query, 0, nullptr, collect, &lines), "the registry can't be read");
+  const uint32_t status = vorel_qstat_pegra(&query, 0, nullptr, collect, &lines);
   vorel_qstat_term(&query);
+  if (status != 0) throw std::runtime_error("the registry can't be read");
 
   std::map<std::string, Attributes> found;
   std::string key, value, name;

@@ -28,8 +28,8 @@
 // clscconquiesce(connection, 0) after the fork, and clscdisc once the child has ended. A connection on which
 // the parent was just sending or receiving has ended in the child. A daemon that closes all its descriptors
 // does so after it has forked and before its first call here: the layer can't do without those that it has
-// opened since. It also opens /dev/null as 0, 1 and 2 then: otherwise connections get these numbers, and
-// their peers what the daemon or this library prints.
+// opened since. Next the daemon opens /dev/null as 0, 1 and 2. Otherwise connections get these numbers, and
+// what the daemon or this library prints goes to their peers.
 
 typedef struct clscctx clscctx;
 typedef struct clscugblm clscugblm;

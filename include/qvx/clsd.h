@@ -8,8 +8,10 @@
 #include "qvx/export.h"
 
 // Log lines. Any thread may log at any time: before, during, between and after runs of the diagnostic service
-// (qvx/clsd_service.h); without a running service a line is refused. Signal handlers may not, nor may they
-// call exit(): they would wait for the log call that they have interrupted. scls_exit_fast() is for them.
+// (qvx/clsd_service.h); without a running service a line is refused.
+//
+// A signal handler must not log, nor call exit(): it may wait for ever for the log call that the signal has
+// interrupted. To end the process it calls scls_exit_fast() (qvx/scls_node.h).
 //
 // A line is a date stamp, the component's name, the number of the thread and the text. It has at most 1023
 // bytes; a longer text is split into several lines with the same beginning. A null component means "default".
@@ -49,7 +51,8 @@ QVX_API int32_t clsdwrft(const char* format, ...) QVX_PRINTF(1, 2);
 QVX_API int32_t clsdwrf(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// Writes a text of at most 1023 bytes as it stands to standard output or standard error. Returns the number
-/// of bytes written, or -2; standard error that nobody reads gives -2, too, and no SIGPIPE.
+/// of bytes written, or -2. When nobody reads standard error any more, clsdserr answers -2, too, and raises
+/// no SIGPIPE.
 QVX_API int32_t clsdsout(const char* format, ...) QVX_PRINTF(1, 2);
 QVX_API int32_t clsdserr(const char* format, ...) QVX_PRINTF(1, 2);
 

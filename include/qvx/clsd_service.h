@@ -11,8 +11,10 @@
 // (qvx/scls.h) each thread has its own. Whoever starts it first decides on files, levels and mode; the others
 // are counted, get 1, and their settings are ignored. So a program that wants a log of its own starts the
 // service before it initialises anything else, and after it has gone to the background: a forked child does
-// not log until it starts a service of its own. The first line opens the log, and the first alert its file: a
-// program that gives up its rights writes them before that.
+// not log until it starts a service of its own.
+//
+// The first line opens the log, and the first alert the alert log. A program that gives up its rights
+// with setuid() writes a line and an alert before: afterwards it may not be allowed to make these files.
 
 /// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
 /// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.

@@ -130,8 +130,8 @@ QVX_API clsdmctx* clsdms_init(void* core, void* format, void* threads, uint32_t 
                               const clsdmcallbacks* callbacks, void* user, int32_t* error);
 
 /// Ends the server when the callback that runs has returned. A callback may call this too; then it is the
-/// last one. Call it before main returns: callbacks run until the process has ended, also when the program's
-/// static objects are destroyed already.
+/// last one. Call it before main returns: otherwise callbacks go on while exit() destroys the program's
+/// static objects.
 QVX_API int32_t clsdms_term(clsdmctx* context);
 
 #endif

@@ -16,8 +16,8 @@
 // one that is thrown in a clause or in the finally block, goes on to the enclosing statement.
 //
 // Errors travel as C++ exceptions, so destructors run on the way. A `catch (...)` between a throw and its try
-// statement must end in `throw;`. Leaving a statement by return, break, continue, goto or co_await ends the
-// process.
+// statement must end in `throw;`. Leaving a statement by return, break, continue or goto ends the process,
+// and a co_await inside of one may do so, too.
 //
 // Other C++ exceptions (std::bad_alloc) pass through a statement without running any of its clauses, nor its
 // finally block: what must be released in any case belongs into a destructor.

@@ -41,8 +41,12 @@ enum {
 };
 
 /// Flags of clskiveo_Init. Bits up to 0x7f are handed on to the components that the context stands on.
+///
+/// Who starts Zelk (qvx/zelk.h) first decides for the whole process whether it is for threads. So
+/// CLSKIVEO_THREADED fails (1) while there is a context without threads, be it of this header, of clsss.h or
+/// of clsinet.h.
 enum {
-  CLSKIVEO_THREADED = 0x1,        ///< fails (1) beside a context without it, also of clsinet.h or clsss.h
+  CLSKIVEO_THREADED = 0x1,        ///< the process has several threads
   CLSKIVEO_THREADS = 0x2,         ///< threaded, and a daemon's context may start threads of its own
   CLSKIVEO_NO_ZELK = 0x80,        ///< for work on profiles alone: no daemon is asked, no keys are loaded
   CLSKIVEO_TOLERANT = 0x100,      ///< go on without discovery, communication or keys when they fail
@@ -55,7 +59,7 @@ enum {
 typedef struct clskiveoinitparams {
   const char* log_name;  ///< of the client log that the context starts
   clskvxctx* tool;
-  /// Zelk may get them, too: then they are called until nobody uses it any more (zelkInitializeF).
+  /// logf and tracef may be called after the context's end, while others use Zelk or the exception layer.
   const clscb* callbacks;
   const void* catalogue;  ///< this and the next two have no effect
   const void* message_file;

@@ -87,7 +87,7 @@ typedef struct clsssinitrec {
   void* functions_context;          ///< their first argument
 } clsssinitrec;
 
-// Flags of clsssinit. From CLSSS_THREADED on they count only in the process's first context.
+// Flags of clsssinit. CLSSS_THREADED and those below it count only in the process's first context.
 #define CLSSS_CONNECT 0x1u          ///< fail without the daemon, as without any of the first five
 #define CLSSS_CONNECT_ONLY 0x2u     ///< the same, and not together with CLSSS_VENDOR_ONLY
 #define CLSSS_MAY_CONNECT 0x4u      ///< go on without the daemon, unless one of the two above is given

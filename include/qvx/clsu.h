@@ -15,9 +15,9 @@
 /// QVX_VOREL_BASEPORT says.
 QVX_API uint32_t clsutcpbase(void);
 
-/// The host's name, lower case and without domain, or the emulated one in QVX_EMULATED_HOST when
-/// QVX_ENVIRON_OPTS and QVX_NODE_EMULATION are "true". The buffer needs room for the domain, too; an emulated
-/// name that doesn't fit is ignored. `length` may be null.
+/// The host's name, lower case and without domain. When the environment variables QVX_ENVIRON_OPTS and
+/// QVX_NODE_EMULATION are "true", it's the one in QVX_EMULATED_HOST, if that fits. The buffer needs room for
+/// the domain, too. `length` may be null.
 QVX_API int clsuhost(char* buffer, size_t size, size_t* length);
 
 /// Cuts a host name at its first dot and makes it lower case. IPv4 addresses stay, but "::ffff:10.0.0.1" is

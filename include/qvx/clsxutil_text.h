@@ -22,8 +22,9 @@ QVX_API uint64_t clsxutil_Text2Frag(qvx_xml* xml, const clscb* cb, qvx_xml_node*
                                     const char* encoding, uint32_t discard_whitespace,
                                     qvx_xml_node** fragment, uint32_t* xml_error);
 
-// Writers fill a buffer of `*size` bytes. `*size` becomes the length of the text, also when it doesn't fit
-// and the answer is CLSXERR_BUFFER_TOO_SMALL; a null buffer asks for it. The zero byte needs room, too.
+// Writers fill a buffer of `*size` bytes, which needs room for the text and its zero byte. `*size` becomes
+// the length of the text, without that byte, also when it doesn't fit and the answer is
+// CLSXERR_BUFFER_TOO_SMALL; a null buffer asks for the length.
 
 /// Writes the markup of one node; for an element its start tag. `has_children` may be null.
 QVX_API uint64_t clsxutil_Node2Text(const clscb* cb, qvx_xml* xml, const qvx_xml_node* node, char* buffer,

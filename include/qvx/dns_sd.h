@@ -6,8 +6,10 @@
 // it.
 //
 // What differs: DNSServiceProcessResult doesn't wait when there is no reply. When the responder is gone it
-// answers kDNSServiceErr_Unknown, and nothing but a lost or missing responder gives that code. Registrations
-// without a callback need it, too: otherwise a service whose name another host has already is never offered.
+// answers kDNSServiceErr_Unknown, and nothing but a lost or missing responder gives that code. Call it for
+// registrations without a callback, too: otherwise a service whose name another host has already gets no
+// other name, and is never offered.
+//
 // Each reference has a connection to the system bus, of which an account may have 256:
 // kDNSServiceErr_Refused. Reply handlers may open and close references, their own included.
 // DNSServiceRegister refuses names with control characters. DNSServiceAddRecord, DNSServiceReconfirmRecord

@@ -2,8 +2,8 @@
 #define QVX_EXPORT_H
 
 // What holds in all headers: a pointer may be null only where a comment says so, but for values that are only
-// handed back to the caller's own functions. Texts end with a zero byte, sizes are in bytes. A thread that is
-// cancelled (pthread_cancel) in a call may end the process.
+// handed back to the caller's own functions. Texts end with a zero byte, sizes are in bytes. Don't cancel a
+// thread (pthread_cancel) that may be in a call: that can end the process.
 
 /// Stands on the declaration of every exported function; everything else in the library is hidden.
 #ifdef __cplusplus

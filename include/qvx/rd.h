@@ -9,9 +9,11 @@
 #include "qvx/rdsi.h"
 
 // Resource discovery: services are registered under identifiers and found again. A context holds all that
-// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. Meanwhile
-// other threads may only stop that one; operations begin and end in callbacks or between such calls. There is
+// belongs to a caller; operations go on while one thread drives it with rd_cxWork or rd_cxWorkloop. There is
 // one provider, DNS-SD, which needs the host's Avahi daemon. examples/find_service.c shows the whole road.
+//
+// While a thread is in one of these two calls, others may do nothing with the context but stop it (rd_cxStop,
+// rd_cxStoploop). Begin and end operations in callbacks, or between the calls.
 //
 // What is found was published by whoever is in the network: nobody has checked that it's true. A host that
 // vanishes without a word is found for some minutes yet, and a search for details of its services may never
@@ -26,8 +28,8 @@
 // Results are those of qvx/rdret.h. An invalid handle ends the process, and so does want of memory. Only what
 // is said to may be null. Texts that are handed out are released with rd_cxStrFree.
 
-/// A clscb whose last words are used too. Functions may be null. With CLSK_TRACELEVEL set, tracef may be
-/// called after its context's end, while others use the exception layer.
+/// A clscb whose last words are used too. Functions may be null. logf and tracef may be called after the
+/// context's end, while others use the exception layer (qvx/clsk.h).
 typedef struct rdcb {
   uint32_t magic1, magic2;
   uint64_t version;

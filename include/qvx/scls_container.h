@@ -14,8 +14,8 @@
 // program may go into the background as daemon() does: the one process that it leaves there with its command
 // line is the instance then. A worker that ends the instance stays itself, so it can start it anew.
 //
-// An instance is found by its process ids. Where containers share a state directory but not these, each one
-// starts an instance of its own, on the same data.
+// An instance is found by its process ids. Linux containers that share a state directory must therefore share
+// their process ids (the PID namespace), too: otherwise each starts an instance of its own, on the same data.
 //
 // With QVX_ENVIRON_OPTS=true, QVX_NODE_EMULATION and QVX_XARP_NONSRVCINST set, instances are plain processes
 // of the caller's account instead.

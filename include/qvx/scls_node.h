@@ -6,8 +6,8 @@
 // The end of a process, its priority, the reset of the node, datagrams between nodes and the node's
 // management controller. Conventions and results as in qvx/scls.h, unless an operation says otherwise.
 
-/// Registers a function for the three ends below, at most 20; exit() and a return from main don't call it.
-/// They run once each, the newest first.
+/// Registers a function that scls_exit, scls_exit_fast and scls_abort run; exit() and a return from main
+/// don't. There may be 20. They run once each, the newest first.
 QVX_API int scls_exit_set(void (*callback)(void));
 
 /// Run the registered functions, then end the process: as exit does, as _exit does, or as abort does. In the

@@ -28,8 +28,8 @@
 //
 // Synchronous calls wait without limit, unless their endpoint has one in milliseconds: its attributes
 // "timeout.syncConnect", "timeout.syncSend", "timeout.syncRecv" and "timeout.syncAccept"
-// (qvx/zelk_attribute.h). Signals don't end a call that waits, nor zelkWaitF: a program that stops at one
-// sets a limit and looks at its flag in between.
+// (qvx/zelk_attribute.h). A signal ends neither these calls nor zelkWaitF. A program that is to stop at a
+// signal waits with a limit, and looks after each wait whether the signal has come.
 //
 // A forked process has copies of its parent's endpoints. What comes there may reach either of the two: a
 // server that has a process for each client forks first, and lets the child accept. A connection on which the
@@ -108,7 +108,7 @@ typedef struct zelkreqinfo {
 } zelkreqinfo;
 
 /// Starts the library, or counts one more user of it. `callbacks` may bring a trace writer; null for none.
-/// That of the first user is called until the last one has ended the library; others are ignored.
+/// Only that of the first user counts, and it is called until the last user has ended the library.
 /// zelkretInitialization when it runs already, but not for threads.
 QVX_API uint32_t zelkInitializeF(const char* func, const char* file, uint32_t line, const clscb* callbacks,
                                  uint32_t flags);

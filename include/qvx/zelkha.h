@@ -27,8 +27,11 @@
 // The stack's Zelk daemon must run on each host. Bootstrap mode does without it: set the context's attribute
 // "haBootstrap" to "true" before all else. Peers are then found by broadcast and multicast, on other hosts
 // only, and callers must know their names (zelkhaRegisterF): zelkhaResolveF answers the caller's own.
-// examples/lasting_connection.c does this. Hosts need different names, and so do containers that share one's
-// network (ZELK_HOST_NAME): a process that is called from a host with its own host's name aborts.
+// examples/lasting_connection.c does this.
+//
+// In bootstrap mode no two hosts may have the same name: a process aborts when it is called from a host that
+// is named like its own. Containers count as hosts, too: those that share their host's network mostly share
+// its name as well, and need a ZELK_HOST_NAME each.
 //
 // Each process of a host needs a name of its own. Peers take two of one name for one that has begun anew, and
 // end the connections of the first. So ZELK_BOOTSTRAP_HA allows one process of each component on a host.
@@ -41,8 +44,8 @@
 // Names of processes and hosts have at most 127 letters, or 255 in bootstrap mode. Calls refuse longer ones
 // (zelkretBadArg). Of a port's name above 63 letters peers see the beginning and a digest.
 //
-// Any thread may call, also from a callback; but there nothing may wait: no publishing, resolving or
-// shutdown, nor for a lock that somebody holds who does one of these.
+// Any thread may call, also from a callback. But a callback must not wait: it doesn't publish, resolve or
+// shut down, nor take a lock that another thread holds while it does one of these.
 //
 // Shut the context down before main returns. Otherwise callbacks go on while exit() destroys the program's
 // static objects, and what was sent last may never arrive.
