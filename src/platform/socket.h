@@ -28,7 +28,8 @@ class Socket {
   void bind(const sockaddr_in& address);
   void listen(int most_waiting);
 
-  /// 0, or errno: EINPROGRESS when the socket becomes writable at the end.
+  /// 0, or errno: EINPROGRESS when the socket becomes writable at the end, and `outcome_of_connect` tells
+  /// how it went.
   int connect(const sockaddr_in& address);
 
   /// The next connection; nothing when there is none now.

@@ -79,9 +79,8 @@ int Stream::connect_to_next(bool& is_pending) {
     fd_ = PeerSocket(UniqueFd(::socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)));
     if (!fd_) return errno;
     prepare_tcp(fd_.get());
-    const bool is_there = ::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0;
-    reason = is_there ? outcome_of_connect(fd_.get()) : errno;
-    if (reason == 0) return 0;
+    if (::connect(fd_.get(), address->ai_addr, address->ai_addrlen) == 0) return 0;
+    reason = errno;
     is_pending = reason == EINPROGRESS;
     if (is_pending) return 0;
   }

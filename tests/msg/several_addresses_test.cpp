@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 #include <netdb.h>
 
+#include <fstream>
 #include <string>
 #include <thread>
 
 #include "msg/message_layer.h"
 #include "msg/trusted_server.h"
+#include "support/network_namespace.h"
 
 static int questions = 0;
 
@@ -47,6 +49,13 @@ TEST(SeveralAddresses, AreTriedWhileSomebodyAsksWhoListens) {
   const Connection& inner = *handles().find(connection)->connection;
   while (clscwaitconnectcompl(connection, 0, 0) == CLSC_NOT_READY) is_trusted_server(inner);
   EXPECT_TRUE(is_trusted_server(inner));
+}
+
+/// The kernel has only that port for the client.
+TEST(APortWhereNobodyListens, IsNotAnsweredByTheClientItself) {
+  if (!enter_network_namespace()) GTEST_SKIP() << "only root can make a network namespace";
+  std::ofstream("/proc/sys/net/ipv4/ip_local_port_range") << "50001 50001";
+  LayerUser(1).connect("(ADDRESS=(PROTOCOL=tcp)(HOST=127.0.0.1)(PORT=50001))", 0, CLSC_UNREACHABLE);
 }
 
 TEST(ASilentNameServer, IsAskedOnce) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <pthread.h>
 #include <sys/socket.h>
 
 #include <string>
@@ -46,6 +47,22 @@ TEST(Farewell, OfManyAtOnceLosesNothing) {
   }
   for (const UniqueFd& client : clients) ASSERT_EQ(::send(client.get(), "more", 4, MSG_NOSIGNAL), 4);
   for (size_t i = 0; i < kClients; ++i) EXPECT_EQ(read_all(clients[i].get()), answered[i]) << i;
+}
+
+TEST(Farewell, NeedsLittleStack) {
+  int ends[2];
+  ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+  const UniqueFd own(ends[0]), peer(ends[1]);
+  const auto end = [](void* socket) -> void* {
+    end_connection(*static_cast<int*>(socket), receive_pieces, {});
+    return nullptr;
+  };
+  pthread_attr_t small;
+  ::pthread_attr_init(&small);
+  ASSERT_EQ(::pthread_attr_setstacksize(&small, 64 * 1024), 0);
+  pthread_t thread;
+  ASSERT_EQ(::pthread_create(&thread, &small, end, &ends[0]), 0);
+  EXPECT_EQ(::pthread_join(thread, nullptr), 0);
 }
 
 /// The packet is sent again, but a connection that is closed by then answers what comes with a reset.

@@ -275,6 +275,13 @@ TEST(Tcp, MayConnectAfterItWasRefusedAnAddressOfAnotherKind) {
   EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, text_of(listener, "name")), 0), 0u);
 }
 
+TEST(Tcp, RefusesAConnectionWithItself) {
+  const Started library;
+  const Handle context = make_context(), client = make_endpoint(context, "tcp://127.0.0.1");
+  EXPECT_EQ(zelkConnectSyncF(ZELK_HERE, client, make_address(context, text_of(client, "name")), 0),
+            uint32_t(zelkretConnectionRefused));
+}
+
 TEST(Tcp, HoldsAPortFromTheBindOnAndNotForOldConnections) {
   const Started library;
   const Handle context = make_context(), listener = make_listener(context, "tcp://127.0.0.1");

@@ -42,8 +42,7 @@ class TcpLine final : public Line {
   }
   int connect(const OsAddress& address) override {
     if (has_named_port_) leave_port_to_others();
-    const int error = socket_.connect(address.ip);
-    return error ? error : finish_connect();
+    return socket_.connect(address.ip);
   }
   int finish_connect() override { return outcome_of_connect(socket_.fd()); }
 
