@@ -21,22 +21,22 @@
 namespace qvx {
 namespace {
 
-std::string sockets() { return made_state_dir() + "/sockets/"; }
-std::string secrets() { return made_state_dir() + "/challenges/"; }
+// Below the state directory.
+constexpr char kSockets[] = "/sockets/", kSecrets[] = "/challenges/";
 
 bool has_room_for(const std::string& path) { return path.size() < sizeof sockaddr_un::sun_path; }
 
-/// No other name begins like a digest. Which ones are too long doesn't depend on the folder's own path: in a
-/// container the same state directory may have another one.
-std::string path_in(const std::string& folder, std::string_view name) {
-  const std::string usual = "/var/lib/qvxruvogen11" + folder.substr(state_dir().size());
+/// No other name begins like a digest. Those are too long that would be in the usual state directory,
+/// wherever it is: in a container the same one may have another path.
+std::string path_in(const char* folder, std::string_view name) {
   const std::string file = file_name(name);
-  return folder + (has_room_for(usual + file) ? file : digest_name(name));
+  const bool has_room = has_room_for(std::string(kUsualStateDir) + folder + file);
+  return made_state_dir() + folder + (has_room ? file : digest_name(name));
 }
 
 /// A free place in a folder. Its name is none that an address has.
-std::string new_place(const std::string& folder) {
-  return folder + format("=%016llx", random_number<unsigned long long>());
+std::string new_place(const char* folder) {
+  return made_state_dir() + folder + format("=%016llx", random_number<unsigned long long>());
 }
 
 bool connect_to(int socket, const std::string& path) {
@@ -81,9 +81,9 @@ bool is_vacant(const char* path) {
 
 }  // namespace
 
-std::string local_socket_path(std::string_view name) { return path_in(sockets(), name); }
+std::string local_socket_path(std::string_view name) { return path_in(kSockets, name); }
 
-std::string secret_socket_path(std::string_view name) { return path_in(secrets(), name); }
+std::string secret_socket_path(std::string_view name) { return path_in(kSecrets, name); }
 
 sockaddr_un address_of_socket(const std::string& path) {
   sockaddr_un address{};
@@ -116,7 +116,7 @@ SocketFile& SocketFile::operator=(SocketFile&& other) noexcept {
   return *this;
 }
 
-SocketFile SocketFile::bind(int socket) { return bind_at(socket, new_place(sockets())); }
+SocketFile SocketFile::bind(int socket) { return bind_at(socket, new_place(kSockets)); }
 
 /// The kernel shows everybody where a socket was bound. So that is done behind a closed door, and the file
 /// moves to its name from there.
@@ -128,7 +128,7 @@ SocketFile SocketFile::bind_secretly(int socket, const std::string& path) {
     ~ClosedFolder() { ::rmdir(path.c_str()); }
     const std::string path;
   };
-  const ClosedFolder folder(new_place(secrets()));
+  const ClosedFolder folder(new_place(kSecrets));
   SocketFile file = bind_at(socket, folder.path + "/s");
   if (!file.publish(path)) throw_system_error("local socket", EADDRINUSE);
   return file;

@@ -8,14 +8,14 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
+#include <set>
 #include <string>
-#include <vector>
 
 #include "platform/error.h"
 #include "platform/kernel_file.h"
 #include "platform/netlink.h"
-#include "platform/split.h"
 #include "platform/tcp_end.h"
 #include "platform/text.h"
 
@@ -30,6 +30,14 @@ struct Peer {
   /// By which its packets come in: that to which the other end is bound, else "lo". Without it the kernel
   /// finds no socket that is bound to one.
   uint32_t interface;
+};
+
+/// What the kernel shows of a socket. One that no process has may show user 0.
+struct Found {
+  uint8_t state;
+  uid_t user;
+  bool is_held;
+  auto operator<=>(const Found&) const = default;
 };
 
 uint32_t interface_between(int socket) {
@@ -48,7 +56,7 @@ inet_diag_req_v2 question_about(uint8_t family) {
 }
 
 /// Asks the kernel for the one socket with these ends, in whatever state it is.
-std::optional<inet_diag_msg> find_socket(const Peer& peer) {
+std::optional<Found> find_socket(const Peer& peer) {
   inet_diag_req_v2 wanted = question_about(peer.local.family);
   wanted.id.idiag_sport = peer.local.port;
   wanted.id.idiag_dport = peer.remote.port;
@@ -63,7 +71,8 @@ std::optional<inet_diag_msg> find_socket(const Peer& peer) {
   const auto& found = question.answered<inet_diag_msg>();
   // Without such a connection the kernel answers with whoever listens on the port.
   const bool is_other = peer.remote.port != 0 && found.idiag_state == kListening;
-  return is_other ? std::nullopt : std::optional(found);
+  if (is_other) return std::nullopt;
+  return Found{found.idiag_state, found.idiag_uid, found.idiag_inode != 0};
 }
 
 /// A kernel that lacks the module for this answers that there is no such socket, whichever it's asked for. So
@@ -74,27 +83,27 @@ bool can_find_sockets(uint8_t family) {
   return question.ask(NETLINK_SOCK_DIAG) == 0 && question.answered<int>() == 0;
 }
 
-/// Whether a process has the socket. One that nobody has shows user 0.
-bool is_held(const inet_diag_msg& socket) { return socket.idiag_inode != 0; }
+/// `find_socket` or `find_in_table`.
+using Find = std::optional<Found> (*)(const Peer&);
 
 /// The account of a socket that was held. Older kernels look for the user before they look whether somebody
 /// has it, so one that was just being accepted may have shown user 0, too.
-std::optional<uid_t> holder_of(const inet_diag_msg& found, const Peer& peer) {
-  if (found.idiag_uid != 0) return found.idiag_uid;
-  const auto again = find_socket(peer);
-  return again && is_held(*again) ? std::optional(again->idiag_uid) : std::nullopt;
+std::optional<uid_t> holder_of(const Found& found, const Peer& peer, Find find) {
+  if (found.user != 0) return found.user;
+  const auto again = find(peer);
+  return again && again->is_held ? std::optional(again->user) : std::nullopt;
 }
 
 /// The account of a connection's end, if somebody has it. One that waits to be accepted belongs to the
 /// listener.
-std::optional<uid_t> owner_of(const inet_diag_msg& found, const Peer& peer) {
-  if (is_held(found)) return holder_of(found, peer);
-  if (found.idiag_state != kEstablished) return std::nullopt;
-  const auto listener = find_socket({peer.local, TcpEnd(peer.local.family), peer.interface});
-  const auto again = find_socket(peer);  // else the listener may be a later one
-  if (again && is_held(*again)) return holder_of(*again, peer);
-  if (!again || again->idiag_state != kEstablished) return std::nullopt;
-  return listener && listener->idiag_state == kListening ? std::optional(listener->idiag_uid) : std::nullopt;
+std::optional<uid_t> owner_of(const Found& found, const Peer& peer, Find find) {
+  if (found.is_held) return holder_of(found, peer, find);
+  if (found.state != kEstablished) return std::nullopt;
+  const auto listener = find({peer.local, TcpEnd(peer.local.family), peer.interface});
+  const auto again = find(peer);  // else the listener may be a later one
+  if (again && again->is_held) return holder_of(*again, peer, find);
+  if (!again || again->state != kEstablished) return std::nullopt;
+  return listener && listener->state == kListening ? std::optional(listener->user) : std::nullopt;
 }
 
 bool is_loopback(const TcpEnd& end) {
@@ -154,68 +163,50 @@ std::string text(const TcpEnd& end) {
   return result + format(":%04X", ntohs(end.port));
 }
 
-constexpr uid_t kNobodyYet = uid_t(-1);  // no account has this number
-
-/// Nothing when two sockets have these ends, each on a link of its own: the table doesn't show the links.
-/// Nobody yet has one that waits to be accepted.
-std::optional<uid_t> holder_in(const char* path, const std::string& ends) {
-  const std::string table = read_kernel_file(path);
-  std::string user, inode = "0";
-  bool is_waiting = false;
-  for (size_t place = 0; (place = table.find(ends, place)) != table.npos;) {
-    std::string_view behind = std::string_view(table).substr(place += ends.size());
-    // State, queues, timer, retransmits, user, timeout, inode.
-    const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
-    if (fields.size() <= 6) continue;
-    if (fields[6] == "0") is_waiting = fields[0] == "01";
-    if (fields[6] == "0" || fields[6] == inode) continue;
-    if (inode != "0") return std::nullopt;
-    user = fields[4];
-    inode = fields[6];
-  }
-  return inode == "0" && is_waiting ? kNobodyYet : to_number<uid_t>(user);
-}
-
-/// The account of all who listen at this end. They are in the table of the connection itself: the other kind
-/// of address may have another server on the same port.
-std::optional<uid_t> listener_in(const char* path, const std::string& local) {
-  const size_t port = local.rfind(':');
-  const std::string all(port, '0'), rest = " " + all + ":0000 0A ";
-  const std::string table = read_kernel_file(path);
-  std::optional<uid_t> user;
-  for (const std::string& ends : {local + rest, all + local.substr(port) + rest}) {
+/// What the table of all sockets shows of those with these ends.
+std::set<Found> rows_of(const Peer& peer) {
+  const std::string table =
+      read_kernel_file(peer.local.family == AF_INET ? "/proc/net/tcp" : "/proc/net/tcp6");
+  TcpEnd everywhere(peer.local.family);  // where only listeners are
+  everywhere.port = peer.local.port;
+  std::set<Found> rows;
+  for (const TcpEnd& local : {peer.local, everywhere}) {
+    const std::string ends = text(local) + " " + text(peer.remote) + " ";
     for (size_t place = 0; (place = table.find(ends, place)) != table.npos;) {
-      std::string_view behind = std::string_view(table).substr(place += ends.size());
-      // Queues, timer, retransmits, user.
-      const std::vector<std::string> fields = split(take_field(behind, '\n'), " ");
-      const auto found = fields.size() > 3 ? to_number<uid_t>(fields[3]) : std::nullopt;
-      if (!found || (user && user != found)) return std::nullopt;
-      user = found;
+      uint8_t state;
+      uid_t user;
+      unsigned long inode;
+      // Between them: queues, timer, retransmits; timeout.
+      const char* const behind = table.c_str() + (place += ends.size());
+      if (std::sscanf(behind, "%hhx %*s %*s %*s %u %*s %lu", &state, &user, &inode) == 3)
+        rows.insert({state, user, inode != 0});
     }
   }
-  return user;
+  return rows;
 }
 
-/// As `owner_of`.
-std::optional<uid_t> owner_in(const char* path, const std::string& local, const std::string& remote) {
-  const auto holder = [&, ends = local + " " + remote + " "] {
-    const auto user = holder_in(path, ends);
-    return user == uid_t(0) ? holder_in(path, ends) : user;  // as in `holder_of`
-  };
-  const auto user = holder();
-  if (user != kNobodyYet) return user;
-  const auto listener = listener_in(path, local);
-  const auto again = holder();  // else the listener may be a later one
-  return again == kNobodyYet ? listener : again;
+/// As `find_socket`, for those who may not ask. The table doesn't show on which links sockets are: nothing
+/// when several have these ends, and differ.
+std::optional<Found> find_in_table(const Peer& peer) {
+  std::set<Found> rows = rows_of(peer);
+  if (rows.size() > 1) rows = rows_of(peer);  // one that was just being accepted may have come twice
+  return rows.size() == 1 ? std::optional(*rows.begin()) : std::nullopt;
 }
 
-std::optional<uid_t> owner_by_table(const TcpEnd& local, const TcpEnd& remote) {
-  if (local.family == AF_INET6) return owner_in("/proc/net/tcp6", text(local), text(remote));
-  const auto owner = owner_in("/proc/net/tcp", text(local), text(remote));
-  if (owner || ::access("/proc/net/tcp6", F_OK) != 0) return owner;
+/// The form that an IPv4 end has in an IPv6 socket.
+TcpEnd mapped(const TcpEnd& ipv4) {
+  TcpEnd end(AF_INET6);
+  end.port = ipv4.port;
+  end.address[2] = htonl(0xffff);
+  end.address[3] = ipv4.address[0];
+  return end;
+}
+
+std::optional<uid_t> owner_by_table(const Peer& peer) {
+  if (const auto found = find_in_table(peer)) return owner_of(*found, peer, find_in_table);
+  if (peer.local.family == AF_INET6 || ::access("/proc/net/tcp6", F_OK) != 0) return std::nullopt;
   // An IPv6 socket may hold the end of an IPv4 connection.
-  const std::string mapped = format("%08X%08X%08X", 0u, 0u, htonl(0xffff));
-  return owner_in("/proc/net/tcp6", mapped + text(local), mapped + text(remote));
+  return owner_by_table({mapped(peer.local), mapped(peer.remote), peer.interface});
 }
 
 }  // namespace
@@ -238,12 +229,12 @@ std::optional<uid_t> peer_user(int socket) {
   // An address may have moved to another host, and left connections behind.
   if (!is_here(peer.local)) return std::nullopt;
   try {
-    if (const auto found = find_socket(peer)) return owner_of(*found, peer);
+    if (const auto found = find_socket(peer)) return owner_of(*found, peer, find_socket);
     if (can_find_sockets(peer.local.family)) return std::nullopt;
   } catch (const std::system_error&) {
     // The table does as well.
   }
-  return owner_by_table(peer.local, peer.remote);
+  return owner_by_table(peer);
 }
 
 bool peer_is_on_this_host(int socket) {

@@ -61,7 +61,7 @@ class LastCheck {
 
 }  // namespace
 
-std::string state_dir() { return env("QVX_STATE_DIR").value_or("/var/lib/qvxruvogen11"); }
+std::string state_dir() { return env("QVX_STATE_DIR").value_or(kUsualStateDir); }
 
 std::string made_state_dir() {
   static Immortal<LastCheck> last_check;

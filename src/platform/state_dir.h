@@ -6,7 +6,9 @@
 
 namespace qvx {
 
-/// The directory below which all state on disk and all local sockets live: /var/lib/qvxruvogen11, or what
+inline constexpr char kUsualStateDir[] = "/var/lib/qvxruvogen11";
+
+/// The directory below which all state on disk and all local sockets live: the usual one, or what
 /// QVX_STATE_DIR names.
 std::string state_dir();
 

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <set>
 #include <string>
 #include <system_error>
@@ -12,9 +14,11 @@
 #include "platform/folder.h"
 #include "platform/peer_socket.h"
 #include "platform/state_dir.h"
+#include "platform/stream.h"
 #include "platform/unique_fd.h"
 #include "support/child.h"
 #include "support/refuse_call.h"
+#include "support/temp_dir.h"
 
 namespace qvx {
 namespace {
@@ -29,6 +33,33 @@ TEST(LocalSocket, NoNameLeadsOutOfTheFolder) {
     EXPECT_TRUE(paths.insert(path).second) << path;
   }
   EXPECT_NE(local_socket_path(std::string(300, 'x')), local_socket_path(std::string(301, 'x')));
+}
+
+/// A container may see the same directory under another one.
+TEST(LocalSocket, IsFoundUnderEachPathOfTheStateDirectory) {
+  const TempDir folder;
+  const std::string servers = folder.file(std::string(60, 's')), clients = folder.file("c");
+  ASSERT_EQ(::mkdir(servers.c_str(), 0755), 0);
+  ASSERT_EQ(::symlink(servers.c_str(), clients.c_str()), 0);
+  for (const size_t length : {1, 50, 100}) {
+    const Endpoint name = Endpoint::local(std::string(length, 'n'));
+    ::setenv("QVX_STATE_DIR", servers.c_str(), 1);
+    const Stream listener = Stream::listen(name);
+    ::setenv("QVX_STATE_DIR", clients.c_str(), 1);
+    bool is_pending = false;
+    EXPECT_NO_THROW(Stream::connect(name, Deadline::never(), is_pending)) << length;
+  }
+}
+
+/// Programs of earlier releases may run beside new ones.
+TEST(LocalSocket, HasADigestForANameFromTheSameLengthOnAsEver) {
+  const auto first_length = [](std::string (*path)(std::string_view)) {
+    size_t length = 1;
+    while (path(std::string(length, 'n')).ends_with('n')) ++length;
+    return length;
+  };
+  EXPECT_EQ(first_length(local_socket_path), 78u);
+  EXPECT_EQ(first_length(secret_socket_path), 75u);
 }
 
 TEST(LocalSocket, LeavesNoFileWithoutDescriptors) {

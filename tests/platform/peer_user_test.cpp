@@ -288,11 +288,14 @@ TEST(PeerUser, IsNotWhoHasTheSameEndsOnAnotherLink) {
     return connect_on_link(on_link(link, "fe80::5", kOther), on_link(link, "fe80::5", kPort));
   };
   const UniqueFd roots = connect("own0"), roots_end = accept(listener);
-  const Child stranger([&] { return connect("own1").get() >= 0 ? ::pause() : 1; }, "nobody");
+  Child stranger([&] { return connect("own1").get() >= 0 ? ::pause() : 1; }, "nobody");
   const UniqueFd connection = accept(listener);
   EXPECT_EQ(peer_user(connection.get()), ::getpwnam("nobody")->pw_uid);
   if (!refuse_call(SYS_socket, EAFNOSUPPORT, AF_NETLINK)) GTEST_SKIP() << "there are no system call filters";
   EXPECT_EQ(peer_user(connection.get()), std::nullopt);
+  stranger.kill(SIGKILL);
+  stranger.wait();
+  EXPECT_EQ(peer_user(connection.get()), std::nullopt) << "not root's either when his own is closed";
 }
 
 TEST(PeerUser, IsNobodyHereWhenThePeerIsOnAnotherHost) {
