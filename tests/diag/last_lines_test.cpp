@@ -121,6 +121,8 @@ TEST_F(LastLines, of_a_function_that_ends_the_process_are_told) {
   EXPECT_THAT(read_file(file("errors")), EndsWith("]last words\n"));
 }
 
+int32_t refuse(const char*, ...) { return -1; }
+
 std::string own_file;
 
 int32_t write_to_own_file(const char*, ...) {
@@ -144,6 +146,21 @@ TEST_F(LastLines, come_before_exit_destroys_what_their_function_keeps) {
   });
   EXPECT_EQ(child.wait(), 0);
   EXPECT_EQ(read_file(file("own")), "xxxx");
+}
+
+TEST_F(LastLines, are_counted_when_exit_has_no_time_to_offer_them_again_and_again) {
+  constexpr int kMoreThanOneWrite = 2000;
+  Child child([this] {
+    if (!std::freopen(file("errors").c_str(), "w", stderr)) return 1;
+    clsdusrcbk callbacks{};
+    callbacks.log_line = refuse;
+    start_with_thread(&callbacks);
+    for (int i = 0; i < kMoreThanOneWrite; ++i) clsdwrf("x");
+    std::exit(0);
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  EXPECT_EQ(read_file(file("errors")), "WARNING: 2000 log messages dropped\n");
 }
 
 int32_t stay_in_one_thread(const char*, ...) {
