@@ -109,10 +109,16 @@ Service& Service::current() {
   return state_is_per_thread() ? make_service_of_thread() : make_service_of_process();
 }
 
-void Service::note_call(uint32_t function) {
-  static constinit std::atomic<uint32_t> called{0};
-  if (called & function || called.fetch_or(function) & function) return;
-  std::atexit(at_exit<&Service::write_rest>);
+void Service::note_call_of(const void* function) {
+  static constinit std::atomic<const void*> called[64]{};  // no program has more
+  for (std::atomic<const void*>& one : called) {
+    const void* known = one;
+    if (!known && one.compare_exchange_strong(known, function)) {
+      std::atexit(at_exit<&Service::write_rest>);
+      return;
+    }
+    if (known == function) return;
+  }
 }
 
 void Service::adopt_thread() { service_of_thread = this; }

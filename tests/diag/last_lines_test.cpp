@@ -121,6 +121,7 @@ TEST_F(LastLines, of_a_function_that_ends_the_process_are_told) {
   EXPECT_THAT(read_file(file("errors")), EndsWith("]last words\n"));
 }
 
+int32_t take(const char*, ...) { return 0; }
 int32_t refuse(const char*, ...) { return -1; }
 
 std::string own_file;
@@ -136,6 +137,10 @@ TEST_F(LastLines, come_before_exit_destroys_what_their_function_keeps) {
   Child child([this] {
     own_file = file("own");
     clsdusrcbk callbacks{};
+    callbacks.log_line = take;
+    start_with_thread(&callbacks);
+    clsdwrf("of an earlier run, with another function");
+    clsdterm();
     callbacks.log_line = write_to_own_file;
     start_with_thread(&callbacks);
     clsdwrf("first");
