@@ -28,7 +28,12 @@ template <void (Service::*step)()>
 void at_exit() {
   Services* const list = services;
   if (!list) return;
-  const std::lock_guard lock(list->mutex);
+  std::unique_lock lock(list->mutex, std::defer_lock);
+  if (thread_role == ThreadRole::user) {
+    lock.lock();
+  } else if (!lock.try_lock()) {
+    return;  // a function of the caller calls exit(): another thread is here already, and waits for it
+  }
   for (Service& service : list->all) (service.*step)();
 }
 
