@@ -16,18 +16,24 @@
 // The first line opens the log, and the first alert the alert log. A program that gives up its rights
 // with setuid() writes a line and an alert before: afterwards it may not be allowed to make these files.
 
-/// Takes texts of one kind in place of a file, called like printf with "%s\n" and the text of one call. It
-/// may hold line ends; zero bytes in it come as blanks. A negative result means that it was not taken.
+/// A function of the caller that takes log lines, alerts or traces in place of a file. It's called like
+/// printf, with "%s\n" and the text of one call. The text may hold line ends; zero bytes in it come as
+/// blanks. A negative result means that it was not taken.
 ///
-/// The function may log and raise alerts itself. In the service's thread (CLSD_INIT_THREAD) what it says for
-/// one of these functions comes when it has returned, so it must not wait for the effect. If it
-/// calls exit() instead, or is called after exit() has ended that thread, standard error gets it; if the
-/// process ends in any other way before that, it's lost. In a service without that thread it comes at once,
-/// from inside, as traces always do: so the function must not hold a lock that the other one needs, unless
-/// it's a recursive one. What would lead into the same function a third time is refused.
+/// Call clsdterm() before main returns: then the function has got all lines. Without that, exit() still has
+/// the waiting lines written before it destroys the static objects that the function made in its first call.
+/// But the first call may be running just then, if the program logs once and returns. And what other threads
+/// or destructors log later may reach the function when its objects have gone. A Python function can't be
+/// called after the interpreter has ended, which is before exit(): there clsdterm() belongs in `atexit`.
 ///
-/// A Python function can't be called any more once the interpreter has ended, which is before exit(): such a
-/// program calls clsdterm() in its own `atexit`, or its last lines are lost.
+/// The function may log and raise alerts itself. In the service's thread (CLSD_INIT_THREAD), what it says for
+/// a function of this type comes when it has returned, so it must not wait for the effect. Standard error
+/// gets it if the function calls exit() instead, or is called after exit() has ended that thread. If the
+/// process ends in any other way meanwhile, it's lost.
+///
+/// In a service without that thread it comes at once, from inside, as traces always do. So the function must
+/// not hold a lock that the other one needs, unless it's a recursive one. What would lead into the same
+/// function a third time is refused.
 typedef int32_t (*clsdlinefn)(const char* format, ...) QVX_PRINTF(1, 2);
 
 /// File functions of the caller. They replace the file system when open, close and write are all there; the

@@ -82,7 +82,7 @@ size_t give_each(clsdlinefn function, Messages messages, uint32_t output) {
     std::replace(message.begin(), message.end(), '\0', ' ');
     message.back() = '\0';
     const int32_t result = function("%s\n", message.data());
-    Service::note_call(output);
+    Service::note_call(function);
     message.back() = '\n';
     if (result < 0) break;
   }

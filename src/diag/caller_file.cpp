@@ -15,7 +15,7 @@ bool CallerFile::open_again() {
   const bool is_new = functions_.exists && functions_.exists(context_, name.c_str()) == 0;
   int32_t status = 0;
   file_ = functions_.open(context_, name.c_str(), &status);
-  Service::note_call(Service::kOpensFile);
+  Service::note_call(functions_.open);
   if (!file_) return false;
   if (is_new && functions_.made) functions_.made(context_, name.c_str(), 0, 0, 0);
   char directory[256] = "";
@@ -37,7 +37,7 @@ size_t CallerFile::write(std::string_view text) {
     const size_t rest = lines.size() - written;
     size_t length = rest;
     const int32_t failure = functions_.write(context_, file_, lines.c_str() + written, &length, 0);
-    Service::note_call(Service::kWritesFile);
+    Service::note_call(functions_.write);
     if (failure != 0) {
       size_ += written;
       return written;

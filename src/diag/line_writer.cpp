@@ -39,8 +39,8 @@ bool LineWriter::push_from_inside(Sink& sink, std::string_view message) {
 }
 
 bool LineWriter::accepts(std::unique_lock<std::mutex>& lock) {
-  if (state_ == State::stopping && std::this_thread::get_id() != writer_) {
-    progress_.wait(lock, [this] { return state_ != State::stopping; });
+  if (std::this_thread::get_id() != writer_) {
+    progress_.wait(lock, [this] { return state_ == State::on || state_ == State::off; });
   }
   return state_ == State::on;
 }
@@ -115,11 +115,12 @@ bool LineWriter::wait_while_it_writes(std::unique_lock<std::mutex>& lock, millis
   }
 }
 
-bool LineWriter::wait_for_rest(milliseconds limit) {
-  if (!runs() || std::this_thread::get_id() == writer_) return true;
+bool LineWriter::write_rest(milliseconds limit) {
+  if (std::this_thread::get_id() == writer_) return true;  // it would wait for itself
   std::unique_lock lock(mutex_);
-  const uint64_t goal = taken_;
-  return wait_while_it_writes(lock, limit, [&] { return done_ >= goal || state_ == State::off; });
+  if (state_ == State::on) state_ = State::writing_rest;
+  wake_.notify_one();
+  return wait_while_it_writes(lock, limit, [this] { return state_ == State::on || state_ == State::off; });
 }
 
 bool LineWriter::stop(milliseconds limit) {
@@ -156,7 +157,12 @@ void LineWriter::run() {
   writer_ = std::this_thread::get_id();
   while (true) {
     wake_.wait(lock, [&] { return has_work() || state_ != State::on; });
-    if (!has_work()) break;
+    if (!has_work()) {
+      if (state_ == State::stopping) break;
+      state_ = State::on;
+      progress_.notify_all();
+      continue;
+    }
     for (Queue* const queue : {&alerts_, &log_}) queue->waiting.swap(queue->in_work);
     const uint64_t taken = taken_;
     const uint32_t refused = std::exchange(refused_, 0), tasks = std::exchange(tasks_, 0);
@@ -175,7 +181,7 @@ void LineWriter::run() {
   progress_.notify_all();
 }
 
-/// What a sink doesn't take is offered again for about three seconds. While the thread is being stopped there
+/// What a sink doesn't take is offered again for about three seconds. While somebody waits for the rest there
 /// is time for that only once.
 void LineWriter::write(Queue& queue) {
   constexpr size_t kLargestWrite = 57342;

@@ -31,8 +31,8 @@ class Outputs {
   /// Writes what was taken and ends the thread. False when it hangs: then these outputs must be left alone.
   bool stop_writer(std::chrono::milliseconds limit) { return writer_.stop(limit); }
   bool has_writer() const { return writer_.runs(); }
-  /// Waits until the thread has written what was taken. False when it hangs.
-  bool wait_for_writer(std::chrono::milliseconds limit) { return writer_.wait_for_rest(limit); }
+  /// Has the thread write what was taken. False when it hangs.
+  bool write_rest(std::chrono::milliseconds limit) { return writer_.write_rest(limit); }
 
   /// Before the service or the process ends: writes what is unfinished. What cannot be written, and the count
   /// of lines that were lost, go to standard error.

@@ -26,7 +26,7 @@ constexpr int32_t kNotStarted = -1;
 Service::Service() : outputs_(&all_outputs_.emplace_back(*this)) {}
 
 void Service::write_rest() {
-  if (state_ == stopped || outputs().wait_for_writer(kPatience)) return;
+  if (state_ == stopped || outputs().write_rest(kPatience)) return;
   if (!outputs().stop_writer(milliseconds(0))) state_ = stopped;
 }
 

@@ -53,13 +53,12 @@ class Service {
   int32_t start(const Start& start, std::string_view user, uint32_t& status);
   void stop(std::string_view user);
 
-  /// Functions of the caller that what waits is given to, beside those that serve an output
-  /// (CLSD_OUTPUT_...).
-  enum : uint32_t { kOpensFile = 0x100, kWritesFile = 0x200 };
-
-  /// Says that such a function was called. In its first call it may have made static objects: exit() won't
-  /// destroy them before what waits is written.
-  static void note_call(uint32_t function);
+  /// Says that a function of the caller was called. In its first call it may have made static objects: exit()
+  /// has what waits written before it destroys them.
+  template <class Function>
+  static void note_call(Function* function) {
+    note_call_of(reinterpret_cast<const void*>(function));
+  }
 
   // Both are for exit(), and wait no longer for a thread that hangs.
 
@@ -85,6 +84,8 @@ class Service {
 
  private:
   enum State { stopped, settings, stopping, started };
+
+  static void note_call_of(const void* function);
 
   int32_t start_run(const Start& start, uint32_t& status);
   int32_t configure(const Start& start);

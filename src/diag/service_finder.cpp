@@ -28,7 +28,12 @@ template <void (Service::*step)()>
 void at_exit() {
   Services* const list = services;
   if (!list) return;
-  const std::lock_guard lock(list->mutex);
+  std::unique_lock lock(list->mutex, std::defer_lock);
+  if (thread_role == ThreadRole::user) {
+    lock.lock();
+  } else if (!lock.try_lock()) {
+    return;  // a function of the caller calls exit(): another thread is here already, and waits for it
+  }
   for (Service& service : list->all) (service.*step)();
 }
 
@@ -109,10 +114,16 @@ Service& Service::current() {
   return state_is_per_thread() ? make_service_of_thread() : make_service_of_process();
 }
 
-void Service::note_call(uint32_t function) {
-  static constinit std::atomic<uint32_t> called{0};
-  if (called & function || called.fetch_or(function) & function) return;
-  std::atexit(at_exit<&Service::write_rest>);
+void Service::note_call_of(const void* function) {
+  static constinit std::atomic<const void*> called[64]{};  // no program has more
+  for (std::atomic<const void*>& one : called) {
+    const void* known = one;
+    if (!known && one.compare_exchange_strong(known, function)) {
+      std::atexit(at_exit<&Service::write_rest>);
+      return;
+    }
+    if (known == function) return;
+  }
 }
 
 void Service::adopt_thread() { service_of_thread = this; }

@@ -121,6 +121,9 @@ TEST_F(LastLines, of_a_function_that_ends_the_process_are_told) {
   EXPECT_THAT(read_file(file("errors")), EndsWith("]last words\n"));
 }
 
+int32_t take(const char*, ...) { return 0; }
+int32_t refuse(const char*, ...) { return -1; }
+
 std::string own_file;
 
 int32_t write_to_own_file(const char*, ...) {
@@ -134,6 +137,10 @@ TEST_F(LastLines, come_before_exit_destroys_what_their_function_keeps) {
   Child child([this] {
     own_file = file("own");
     clsdusrcbk callbacks{};
+    callbacks.log_line = take;
+    start_with_thread(&callbacks);
+    clsdwrf("of an earlier run, with another function");
+    clsdterm();
     callbacks.log_line = write_to_own_file;
     start_with_thread(&callbacks);
     clsdwrf("first");
@@ -144,6 +151,21 @@ TEST_F(LastLines, come_before_exit_destroys_what_their_function_keeps) {
   });
   EXPECT_EQ(child.wait(), 0);
   EXPECT_EQ(read_file(file("own")), "xxxx");
+}
+
+TEST_F(LastLines, are_counted_when_exit_has_no_time_to_offer_them_again_and_again) {
+  constexpr int kMoreThanOneWrite = 2000;
+  Child child([this] {
+    if (!std::freopen(file("errors").c_str(), "w", stderr)) return 1;
+    clsdusrcbk callbacks{};
+    callbacks.log_line = refuse;
+    start_with_thread(&callbacks);
+    for (int i = 0; i < kMoreThanOneWrite; ++i) clsdwrf("x");
+    std::exit(0);
+    return 1;
+  });
+  EXPECT_EQ(child.wait(), 0);
+  EXPECT_EQ(read_file(file("errors")), "WARNING: 2000 log messages dropped\n");
 }
 
 int32_t stay_in_one_thread(const char*, ...) {
