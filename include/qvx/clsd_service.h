@@ -27,9 +27,9 @@
 /// called after the interpreter has ended, which is before exit(): there clsdterm() belongs in `atexit`.
 ///
 /// The function may log and raise alerts itself. In the service's thread (CLSD_INIT_THREAD), what it says for
-/// a function of this type comes when it has returned, so it must not wait for the effect. Standard error
-/// gets it if the function calls exit() instead, or is called after exit() has ended that thread. If the
-/// process ends in any other way meanwhile, it's lost.
+/// a function of this type comes when it has returned: it must not wait until that has been written. Standard
+/// error gets it if the function calls exit() instead, or is called after exit() has ended that thread. If
+/// the process ends in any other way meanwhile, it's lost.
 ///
 /// In a service without that thread it comes at once, from inside, as traces always do. So the function must
 /// not hold a lock that the other one needs, unless it's a recursive one. What would lead into the same
