@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include <cerrno>
 #include <new>
 #include <thread>
 #include <utility>
@@ -42,9 +43,11 @@ class NoSignalOfFailure {
   }
   NoSignalOfFailure(const NoSignalOfFailure&) = delete;
   ~NoSignalOfFailure() {
+    const int error = errno;  // no signal waits as a rule, which is an error as well
     const timespec no_time{};
     if (!is_anothers_) ::sigtimedwait(&signal_, nullptr, &no_time);
     ::pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    errno = error;
   }
 
  private:

@@ -122,6 +122,12 @@ TEST_F(LogTroubles, do_not_end_a_program_whose_standard_error_nobody_reads) {
   EXPECT_EQ(child.wait(), 0);
 }
 
+TEST_F(LogTroubles, can_be_told_on_standard_error_before_errno_is_read) {
+  errno = ENOENT;
+  clsdserr("it can't be opened\n");
+  EXPECT_EQ(errno, ENOENT);
+}
+
 TEST_F(LogTroubles, a_text_with_line_ends_is_written_whole) {
   start();
   const auto size = [this] { return std::filesystem::file_size(file("test.log")); };
