@@ -158,7 +158,7 @@ void LineWriter::run() {
   while (true) {
     wake_.wait(lock, [&] { return has_work() || state_ != State::on; });
     if (!has_work()) {
-      if (state_ == State::stopping) break;
+      if (state_ != State::writing_rest) break;
       state_ = State::on;
       progress_.notify_all();
       continue;
