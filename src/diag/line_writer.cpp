@@ -119,6 +119,7 @@ bool LineWriter::write_rest(milliseconds limit) {
   if (std::this_thread::get_id() == writer_) return true;  // it would wait for itself
   std::unique_lock lock(mutex_);
   if (state_ == State::on) state_ = State::writing_rest;
+  is_exiting_ = true;
   wake_.notify_one();
   return wait_while_it_writes(lock, limit, [this] { return state_ == State::on || state_ == State::off; });
 }
@@ -181,8 +182,8 @@ void LineWriter::run() {
   progress_.notify_all();
 }
 
-/// What a sink doesn't take is offered again for about three seconds. While somebody waits for the rest there
-/// is time for that only once.
+/// What a sink doesn't take is offered again for about three seconds. While the thread is being stopped, and
+/// from the beginning of exit() on, there is time for that only once.
 void LineWriter::write(Queue& queue) {
   constexpr size_t kLargestWrite = 57342;
   constexpr milliseconds kRetryTime(100);
@@ -190,7 +191,7 @@ void LineWriter::write(Queue& queue) {
   for (Messages rest = queue.in_work.all(); !rest.empty();) {
     Messages batch = rest.first_within(kLargestWrite);
     rest = rest.without_first(batch.count());
-    const bool is_patient = !gave_up_ || state_ == State::on;
+    const bool is_patient = !gave_up_ || (state_ == State::on && !is_exiting_);
     for (int tries = 1;; ++tries) {
       const auto taken = queue.sink.write(batch);
       write_inner_messages();  // they may make room for the next try

@@ -74,7 +74,7 @@ class LineWriter {
   /// Whatever the calling thread is and holds, that takes no longer than until the deadline.
   Outcome wait_for(uint32_t tasks, const Deadline& deadline);
 
-  /// Lets the thread write what was taken. False when it wrote nothing for the given time.
+  /// Lets the thread write what was taken, for exit(). False when it wrote nothing for the given time.
   bool write_rest(std::chrono::milliseconds limit);
 
   /// The same, and ends the thread. After false it is on its own, and this object must stay.
@@ -116,9 +116,10 @@ class LineWriter {
   uint32_t tasks_ = 0;
   uint64_t taken_ = 0;  // lines, alerts and tasks, of all time
   std::atomic<uint64_t> done_{0};
-  std::atomic<uint64_t> writes_{0};  // that succeeded
-  bool gave_up_ = false;             // what it tried last; belongs to the thread
-  std::deque<InnerMessage> inner_;   // belongs to the thread
+  std::atomic<uint64_t> writes_{0};      // that succeeded
+  std::atomic<bool> is_exiting_{false};  // refused lines get no more time
+  bool gave_up_ = false;                 // what it tried last; belongs to the thread
+  std::deque<InnerMessage> inner_;       // belongs to the thread
   std::thread thread_;
   std::atomic<std::thread::id> writer_;  // of this run, also when it has ended
 };
